@@ -1,0 +1,145 @@
+/** Keeps the newest console lines in memory and, once the log folder is known, in a log file of bounded size. */
+import { appendFileSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { format } from 'node:util';
+import { redact } from '../util/redact.js';
+
+export type LogLevel = 'info' | 'warn' | 'error';
+
+export interface LogEntry {
+  atMs: number;
+  level: LogLevel;
+  text: string;
+}
+
+const MAX_LINES = 400;
+const MAX_LINE_CHARS = 400;
+const MAX_FILE_BYTES = 2 * 1024 * 1024;
+/** The tunnel's keepalive lines would push out everything that the tail exists to keep. */
+const NOISE = ['[tunnel] client ping', '[tunnel] ping received'];
+const WRAPPED = { log: 'info', info: 'info', warn: 'warn', error: 'error' } as const;
+
+const ring: LogEntry[] = [];
+let installed = false;
+let filePath: string | null = null;
+let fileFailed = false;
+let fileBytes = 0;
+
+/** Wraps the console. Nothing that goes wrong in here may ever stop the agent. */
+export function installLogCapture(): void {
+  if (installed) return;
+  installed = true;
+  for (const name of ['log', 'info', 'warn', 'error'] as const) {
+    const print = console[name].bind(console);
+    console[name] = (...args: unknown[]) => {
+      capture(WRAPPED[name], args);
+      print(consoleLine(args));
+    };
+  }
+}
+
+/** A copy of the newest entries, oldest first. */
+export function getLogTail(limit = 60): LogEntry[] {
+  return limit > 0 ? ring.slice(-limit) : [];
+}
+
+/** The log file, or null in a run that logs to memory only. */
+export function getLogFilePath(): string | null {
+  return filePath;
+}
+
+/** Attaches the file and hands it the lines captured so far; null when the folder cannot be used. */
+export function startFileLogging(folder: string): string | null {
+  if (filePath !== null || fileFailed) return filePath;
+  try {
+    mkdirSync(folder, { recursive: true });
+    filePath = join(folder, 'agent.log');
+    fileBytes = statSync(filePath, { throwIfNoEntry: false })?.size ?? 0;
+    for (const entry of ring) appendToFile(entry);
+  } catch {
+    fileFailed = true;
+    filePath = null;
+  }
+  return filePath;
+}
+
+/** An HTTP client's error carries the request with its headers; the console gets one line of it instead. */
+export function compactConsoleArg(value: unknown): unknown {
+  if (!isHttpClientError(value)) return value;
+  const method = value.config?.method?.toUpperCase() ?? '';
+  const address = (value.config?.url ?? '').replace(/\?.*$/s, '');
+  const request = [method, address].filter(Boolean).join(' ');
+  const outcome = value.response?.status ?? value.code;
+  const where = request === '' ? '' : ` (${request}${outcome === undefined ? '' : ` → ${outcome}`})`;
+  return `HTTP client error: ${value.message || 'request failed'}${where}`;
+}
+
+interface HttpClientError {
+  message?: string;
+  code?: string;
+  config?: { method?: string; url?: string };
+  response?: { status?: number };
+}
+
+function isHttpClientError(value: unknown): value is HttpClientError {
+  return (
+    typeof value === 'object' && value !== null && 'isAxiosError' in value && value.isAxiosError === true
+  );
+}
+
+function consoleLine(args: unknown[]): string {
+  try {
+    return redact(format(...args.map(compactConsoleArg)));
+  } catch {
+    return '[log] a line could not be printed';
+  }
+}
+
+function capture(level: LogLevel, args: unknown[]): void {
+  try {
+    // Redaction comes before the cut: half a token would no longer be recognised.
+    const text = redact(args.map(textOf).join(' ')).slice(0, MAX_LINE_CHARS);
+    if (NOISE.includes(text)) return;
+    const entry = { atMs: Date.now(), level, text };
+    ring.push(entry);
+    if (ring.length > MAX_LINES) ring.splice(0, ring.length - MAX_LINES);
+    appendToFile(entry);
+  } catch {
+    // a lost line is better than an agent that stops recording
+  }
+}
+
+function textOf(value: unknown): string {
+  if (typeof value === 'string') return value;
+  if (value instanceof Error) return value.message;
+  try {
+    return JSON.stringify(value) ?? '';
+  } catch {
+    return String(value);
+  }
+}
+
+function appendToFile(entry: LogEntry): void {
+  if (filePath === null || fileFailed) return;
+  try {
+    const line = `${new Date().toISOString()} [${entry.level}] ${entry.text}\n`;
+    const bytes = Buffer.byteLength(line);
+    if (fileBytes + bytes > MAX_FILE_BYTES) rotate(filePath);
+    appendFileSync(filePath, line);
+    fileBytes += bytes;
+  } catch {
+    fileFailed = true;
+  }
+}
+
+/** One older generation: together the two files never pass twice the cap. */
+function rotate(path: string): void {
+  const older = path.replace(/\.log$/, '.1.log');
+  rmSync(older, { force: true });
+  try {
+    renameSync(path, older);
+    fileBytes = 0;
+  } catch {
+    fileFailed = true;
+  }
+}

@@ -1,0 +1,86 @@
+/** Where recordings and live buffers go, and whether a folder can take recordings. */
+import type { Stats } from 'node:fs';
+import { accessSync, constants, mkdirSync, realpathSync, statSync } from 'node:fs';
+import { dirname, join, resolve, sep } from 'node:path';
+import { appHome } from '../../config.js';
+import { errorText } from '../util/records.js';
+import { changeUserConfig, homeRecordingsDir, loadUserConfig } from './userConfig.js';
+import { checkVolumePresence } from './volumes.js';
+
+export type RecordingsDirSource = 'env' | 'default' | 'config';
+export type FolderVerdict = { ok: true } | { ok: false; reason: string };
+
+const SYSTEM_FOLDERS = ['/', '/System', '/Library', '/Volumes', '/private', '/tmp', '/var', '/etc', '/usr'];
+
+/** The chosen recordings folder, looked at without touching the disk. */
+export function resolveRecordingsDir(): string {
+  return process.env.TREVIK_RECORDINGS_DIR || loadUserConfig().recordingsDir;
+}
+
+export function getRecordingsDirSource(): RecordingsDirSource {
+  if (process.env.TREVIK_RECORDINGS_DIR) return 'env';
+  return loadUserConfig().recordingsDir === homeRecordingsDir() ? 'default' : 'config';
+}
+
+export function resolveLiveBufferDir(): string {
+  return process.env.TREVIK_LIVE_BUFFER_DIR || join(dirname(resolveRecordingsDir()), 'LiveBuffer');
+}
+
+/** The recordings folder by its real path. It is made when missing, but never in place of a drive that is absent. */
+export function getRecordingsDir(): string {
+  const dir = resolveRecordingsDir();
+  try {
+    if (checkVolumePresence(dir).present) mkdirSync(dir, { recursive: true });
+    return realpathSync(dir);
+  } catch {
+    return dir;
+  }
+}
+
+export function setRecordingsDir(dir: string): void {
+  changeUserConfig({ recordingsDir: dir });
+  try {
+    if (checkVolumePresence(dir).present) mkdirSync(dir, { recursive: true });
+  } catch {
+    console.error(`[userConfig] Failed to mkdir ${dir}`);
+  }
+  if (process.env.TREVIK_RECORDINGS_DIR) {
+    console.warn('[userConfig] TREVIK_RECORDINGS_DIR is set — it overrides the configured recordingsDir');
+  }
+  console.log(`[userConfig] recordingsDir → ${dir}`);
+}
+
+export function validateRecordingsDir(dir: string): FolderVerdict {
+  const path = resolve(dir);
+  const refuse = (reason: string): FolderVerdict => ({ ok: false, reason });
+  if (SYSTEM_FOLDERS.includes(path)) return refuse(`${path} is a system directory`);
+  const volume = checkVolumePresence(path);
+  if (!volume.present) return refuse(volume.reason ?? `the drive holding ${path} is not mounted`);
+  const found = statOrNull(path);
+  if (found === null) {
+    if (!`${path}${sep}`.startsWith(`${appHome()}${sep}`))
+      return refuse(`${path} does not exist (is the drive mounted?)`);
+    try {
+      mkdirSync(path, { recursive: true });
+    } catch (error) {
+      return refuse(`could not create ${path}: ${errorText(error)}`);
+    }
+  }
+  let stats: Stats;
+  try {
+    stats = statSync(path);
+  } catch (error) {
+    return refuse(`could not stat ${path}: ${errorText(error)}`);
+  }
+  if (!stats.isDirectory()) return refuse(`${path} is not a directory`);
+  try {
+    accessSync(path, constants.W_OK);
+  } catch {
+    return refuse(`${path} is not writable`);
+  }
+  return { ok: true };
+}
+
+function statOrNull(path: string): Stats | null {
+  return statSync(path, { throwIfNoEntry: false }) ?? null;
+}

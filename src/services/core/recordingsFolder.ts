@@ -1,0 +1,177 @@
+/** Settles the recordings folder at boot without asking anyone, and checks a folder the user picks later. */
+import { mkdirSync } from 'node:fs';
+import { config } from '../../config.js';
+import { shell } from '../../shell/index.js';
+import { hasSufficientDiskSpace } from './diskCheck.js';
+import type { FolderVerdict, RecordingsDirSource } from './paths.js';
+import {
+  getRecordingsDirSource,
+  resolveRecordingsDir,
+  setRecordingsDir,
+  validateRecordingsDir,
+} from './paths.js';
+import {
+  configFileExists,
+  getDefaultRecordingsDir,
+  homeRecordingsDir,
+  loadUserConfig,
+} from './userConfig.js';
+import { checkVolumePresence } from './volumes.js';
+
+export interface FolderDecision {
+  dir: string;
+  outcome: 'configured' | 'created' | 'fellBackToDefault' | 'degraded';
+  warning: string | null;
+  recordable: boolean;
+}
+
+export interface FolderFacts {
+  dir: string;
+  source: RecordingsDirSource;
+  defaultDir: string;
+  validate(dir: string): FolderVerdict;
+  /** May throw; the validation that follows decides. */
+  create(dir: string): void;
+  store(dir: string): void;
+}
+
+/** The notifier reads the tray and the log first; a warning that comes with the very first paint gets lost. */
+const NOTICE_DELAY_MS = 5000;
+
+export function decideRecordingsDir(facts: FolderFacts): FolderDecision {
+  const { dir, defaultDir } = facts;
+  const createAndValidate = (folder: string): boolean => {
+    try {
+      facts.create(folder);
+    } catch {
+      // the validation says what is wrong
+    }
+    return facts.validate(folder).ok;
+  };
+  const verdict = facts.validate(dir);
+  if (verdict.ok) return { dir, outcome: 'configured', warning: null, recordable: true };
+  if (createAndValidate(dir)) return { dir, outcome: 'created', warning: null, recordable: true };
+
+  const reason = verdict.reason || 'unknown';
+  const degraded = (warning: string): FolderDecision => ({
+    dir,
+    outcome: 'degraded',
+    warning,
+    recordable: false,
+  });
+  if (facts.source === 'env') {
+    return degraded(
+      `TREVIK_RECORDINGS_DIR points at an unusable folder (${reason}). KORVA is running but cannot record until it is fixed.`,
+    );
+  }
+  if (defaultDir !== dir && createAndValidate(defaultDir)) {
+    facts.store(defaultDir);
+    return {
+      dir: defaultDir,
+      outcome: 'fellBackToDefault',
+      warning: `Your recordings folder (${dir}) is unavailable — ${reason}. KORVA is recording to ${defaultDir} for now. Reconnect the drive and pick it again from the tray menu.`,
+      recordable: true,
+    };
+  }
+  return degraded(
+    `KORVA cannot write to ${dir} (${reason}) and the default location is unavailable too. Choose a folder from the tray menu to start recording.`,
+  );
+}
+
+/** Loads the settings and decides the folder; `notify` hears of a problem a little later. */
+export function decideRecordingsDirAtBoot(notify: (warning: string) => void): FolderDecision {
+  const firstRun = !configFileExists();
+  loadUserConfig();
+  const source = getRecordingsDirSource();
+  const decision = decideRecordingsDir({
+    dir: resolveRecordingsDir(),
+    source,
+    defaultDir: getDefaultRecordingsDir(),
+    validate: validateRecordingsDir,
+    // On an absent drive a new folder would land on the startup disk, under the drive's name.
+    create: (dir) => void (checkVolumePresence(dir).present && mkdirSync(dir, { recursive: true })),
+    store: setRecordingsDir,
+  });
+  console.log(`[paths] Recordings directory: ${decision.dir} (${source}, ${decision.outcome})`);
+  const { warning } = decision;
+  if (warning !== null) {
+    console.warn(`[paths] ${warning}`);
+    setTimeout(() => notify(warning), NOTICE_DELAY_MS).unref();
+  }
+  if (decision.recordable) void reportFreeSpace();
+  if (firstRun) console.log(`[main] First run — recordings directory chosen automatically: ${decision.dir}`);
+  return decision;
+}
+
+/** The tray's "change folder": a picker, then a check that ends with a folder that works or with the previous one. */
+export async function promptChangeRecordingsDir(repaint: () => void): Promise<boolean> {
+  const previous = resolveRecordingsDir();
+  const chosen = await pickFolder(previous);
+  if (chosen === null || chosen === previous) return false;
+  setRecordingsDir(chosen);
+  repaint();
+  const accepted = await checkInteractively(previous);
+  repaint();
+  if (!accepted) return false;
+  await shell().dialogs.showMessage({
+    type: 'info',
+    title: 'KORVA',
+    message: 'Recording folder updated',
+    detail: `New recordings will be saved to:\n${resolveRecordingsDir()}\n\nExisting recordings remain in the previous folder.`,
+    buttons: ['OK'],
+  });
+  return true;
+}
+
+async function checkInteractively(previous: string): Promise<boolean> {
+  for (;;) {
+    const dir = resolveRecordingsDir();
+    const source = getRecordingsDirSource();
+    const verdict = validateRecordingsDir(dir);
+    if (verdict.ok) {
+      console.log(`[paths] Recordings directory: ${dir} (${source})`);
+      return true;
+    }
+    console.error(`[paths] Recordings directory invalid: ${verdict.reason}`);
+    const box = { type: 'error', title: 'KORVA', message: 'Recording folder unavailable' } as const;
+    if (source === 'env') {
+      await shell().dialogs.showMessage({
+        ...box,
+        detail: `TREVIK_RECORDINGS_DIR points to an unusable location:\n${verdict.reason}\n\nIt overrides the folder you just picked. Unset the variable or point it at a writable folder, then relaunch KORVA.`,
+        buttons: ['OK'],
+      });
+      return false;
+    }
+    const answer = await shell().dialogs.showMessage({
+      ...box,
+      detail: `${verdict.reason}\n\nIf your recordings live on an external drive, connect it and choose the folder again.`,
+      buttons: ['Choose New Folder…', 'Keep Previous'],
+      defaultId: 0,
+      cancelId: 1,
+    });
+    if (answer !== 0) {
+      setRecordingsDir(previous);
+      return false;
+    }
+    const chosen = await pickFolder(homeRecordingsDir());
+    if (chosen !== null) setRecordingsDir(chosen);
+  }
+}
+
+function pickFolder(startIn: string): Promise<string | null> {
+  return shell().dialogs.pickFolder({ title: 'Choose Recording Folder', startIn });
+}
+
+async function reportFreeSpace(): Promise<void> {
+  const floor = config.minDiskPreflightGb;
+  const disk = await hasSufficientDiskSpace(floor);
+  if (disk.volumeAbsent) {
+    console.warn(
+      `[paths] Recordings drive not mounted (${disk.reason}) — recordings will be refused, not redirected`,
+    );
+  } else if (!disk.ok) {
+    console.warn(
+      `[paths] Only ${disk.freeGb} GB free on the recordings volume (need ${floor} GB) — recordings will be blocked until space is freed`,
+    );
+  }
+}

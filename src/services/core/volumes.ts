@@ -1,0 +1,162 @@
+/** Is the drive that holds a folder really there, and how much room is left on it. */
+import { lstatSync, readlinkSync, realpathSync, statSync } from 'node:fs';
+import { statfs } from 'node:fs/promises';
+import { dirname, join, resolve, win32 } from 'node:path';
+import { BYTES_PER_GB } from './units.js';
+
+export interface VolumePresence {
+  present: boolean;
+  /** The mount root or drive that the path names; null on the startup disk. */
+  volume: string | null;
+  /** The real path of the deepest part that exists. */
+  resolvedPath: string | null;
+  /** A sentence when the drive is absent. */
+  reason: string | null;
+}
+
+export interface VolumeSpace {
+  path: string;
+  resolvedPath: string | null;
+  volume: string | null;
+  volumePresent: boolean;
+  reason: string | null;
+  availBytes: number;
+  totalBytes: number;
+  availGb: number;
+  totalGb: number;
+  /** The drive is present, but its space could not be read. */
+  unverified: boolean;
+}
+
+/** What the presence check asks of the file system; each answers null or false where it would fail. */
+export interface VolumeFs {
+  exists(path: string): boolean;
+  device(path: string): number | null;
+  realPath(path: string): string | null;
+  isLink(path: string): boolean;
+  linkTarget(path: string): string | null;
+  space(path: string): Promise<{ availBytes: number; totalBytes: number } | null>;
+}
+
+const MOUNT_ROOTS: Partial<Record<NodeJS.Platform, RegExp[]>> = {
+  darwin: [/^\/Volumes\/[^/]+/],
+  linux: [/^\/media\/[^/]+\/[^/]+/, /^\/run\/media\/[^/]+\/[^/]+/, /^\/mnt\/[^/]+/],
+};
+
+/** The part of a path that names a separate volume, or null when it lies on the startup disk. */
+export function volumeRootOf(path: string, platform: NodeJS.Platform = process.platform): string | null {
+  for (const root of MOUNT_ROOTS[platform] ?? []) {
+    const match = root.exec(path);
+    if (match) return match[0];
+  }
+  return null;
+}
+
+/** Cheap enough for every recording start and every repaint: a few look-ups, no space statistics. */
+export function checkVolumePresence(
+  folder: string,
+  options: { platform?: NodeJS.Platform; fs?: Partial<VolumeFs> } = {},
+): VolumePresence {
+  const fs = { ...realFs, ...options.fs };
+  const platform = options.platform ?? process.platform;
+  if (platform === 'win32') return checkWindowsDrive(folder, fs);
+
+  const path = resolve(folder);
+  const anchor = deepestExisting(path, fs);
+  const resolvedPath = anchor === null ? null : fs.realPath(anchor);
+  const volume = (resolvedPath && volumeRootOf(resolvedPath, platform)) ?? volumeRootOf(path, platform);
+
+  if (volume === null) {
+    const dangling = anchor !== null && anchor !== path ? firstMissing(anchor, path) : null;
+    if (dangling === null || !fs.isLink(dangling))
+      return { present: true, volume: null, resolvedPath, reason: null };
+    const target = resolve(dirname(dangling), fs.linkTarget(dangling) ?? '');
+    const targetVolume = volumeRootOf(target, platform);
+    const reason = targetVolume
+      ? `${targetVolume} is not mounted (${dangling} points at it)`
+      : `${dangling} points at a location that does not exist`;
+    return { present: false, volume: targetVolume, resolvedPath, reason };
+  }
+
+  // Some people mount a drive on /mnt itself: then the folders below it are ordinary folders of that drive.
+  const mnt = platform === 'linux' && volume.startsWith('/mnt/') ? fs.device('/mnt') : null;
+  if (mnt !== null && mnt !== fs.device('/'))
+    return { present: true, volume: '/mnt', resolvedPath, reason: null };
+
+  const device = fs.device(volume);
+  const absent = (reason: string): VolumePresence => ({ present: false, volume, resolvedPath, reason });
+  if (device === null) return absent(`${volume} is not mounted`);
+  if (fs.device(dirname(volume)) === device) {
+    return absent(`${volume} is a folder on the startup disk, not a mounted drive`);
+  }
+  return { present: true, volume, resolvedPath, reason: null };
+}
+
+export async function readVolumeSpace(folder: string, fs: Partial<VolumeFs> = {}): Promise<VolumeSpace> {
+  const presence = checkVolumePresence(folder, { fs });
+  const facts = {
+    path: folder,
+    resolvedPath: presence.resolvedPath,
+    volume: presence.volume,
+    volumePresent: presence.present,
+    reason: presence.reason,
+  };
+  const unknown = { ...facts, availBytes: 0, totalBytes: 0, availGb: 0, totalGb: 0 };
+  if (!presence.present) return { ...unknown, unverified: false };
+  const space = await (fs.space ?? realFs.space)(folder);
+  if (space === null) return { ...unknown, unverified: true };
+  const gb = (bytes: number) => Math.round((bytes / BYTES_PER_GB) * 100) / 100;
+  return {
+    ...facts,
+    ...space,
+    availGb: gb(space.availBytes),
+    totalGb: gb(space.totalBytes),
+    unverified: false,
+  };
+}
+
+function checkWindowsDrive(folder: string, fs: VolumeFs): VolumePresence {
+  const path = win32.resolve(folder);
+  const root = win32.parse(path).root;
+  if (root && !fs.exists(root)) {
+    return { present: false, volume: root, resolvedPath: null, reason: `drive ${root} is not present` };
+  }
+  const resolvedPath = fs.realPath(path) ?? deepestExisting(path, fs, win32.dirname);
+  return { present: true, volume: null, resolvedPath, reason: null };
+}
+
+function deepestExisting(path: string, fs: VolumeFs, parentOf = dirname): string | null {
+  for (let at = path; ; at = parentOf(at)) {
+    if (fs.exists(at)) return at;
+    if (parentOf(at) === at) return null;
+  }
+}
+
+function firstMissing(anchor: string, path: string): string {
+  const below = path.slice(anchor.length).split('/').filter(Boolean);
+  return join(anchor, below[0] ?? '');
+}
+
+function orNull<T>(read: () => T): T | null {
+  try {
+    return read();
+  } catch {
+    return null;
+  }
+}
+
+const realFs: VolumeFs = {
+  exists: (path) => orNull(() => statSync(path)) !== null,
+  device: (path) => orNull(() => statSync(path).dev),
+  realPath: (path) => orNull(() => realpathSync(path)),
+  isLink: (path) => orNull(() => lstatSync(path).isSymbolicLink()) ?? false,
+  linkTarget: (path) => orNull(() => readlinkSync(path)),
+  async space(path) {
+    try {
+      const stats = await statfs(path);
+      return { availBytes: stats.bavail * stats.bsize, totalBytes: stats.blocks * stats.bsize };
+    } catch {
+      return null;
+    }
+  },
+};

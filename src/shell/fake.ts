@@ -1,0 +1,194 @@
+/** A desktop in memory: tests look at what the agent showed and act as its user. */
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type {
+  BridgeMember,
+  DesktopNotification,
+  MenuItem,
+  PowerEvent,
+  Shell,
+  ShellWindow,
+  WindowOptions,
+} from './types.js';
+
+export interface FakeWindow extends ShellWindow {
+  options: WindowOptions;
+  /** Channels of the messages that the page received. */
+  received: string[];
+  /** Closes the window as its user would. */
+  closeByUser(): void;
+}
+
+export interface FakeShell extends Shell {
+  secrets: Map<string, string>;
+  notificationsShown: DesktopNotification[];
+  notificationsSupported: boolean;
+  openWindows: FakeWindow[];
+  /** Answers for the dialogs to come: a button's index, or a folder. */
+  dialogAnswers: (number | string | null)[];
+  messages: string[];
+  opened: string[];
+  clipboardText: string;
+  trayLook: { tooltip: string; menu: () => MenuItem[] };
+  quitRequests: number;
+  exitCode: number | null;
+  keepingRunning: boolean;
+  emitPower(event: PowerEvent): void;
+  secondLaunch(): void;
+  clickTray(): void;
+  callChannel(channel: string, ...args: unknown[]): unknown;
+}
+
+export function createFakeShell(userDataDir = mkdtempSync(join(tmpdir(), 'shell-'))): FakeShell {
+  const power = new Map<PowerEvent, (() => void)[]>();
+  const channels = new Map<string, (...args: unknown[]) => unknown>();
+  const secondLaunchListeners: (() => void)[] = [];
+  const trayClicks: ((at: null) => void)[] = [];
+  const beforeQuit: ((quit: { hold(): void }) => void)[] = [];
+  const willQuit: (() => number | undefined)[] = [];
+  const entry = (service: string, account: string) => `${service}/${account}`;
+
+  const fake: FakeShell = {
+    secrets: new Map(),
+    notificationsShown: [],
+    notificationsSupported: true,
+    openWindows: [],
+    dialogAnswers: [],
+    messages: [],
+    opened: [],
+    clipboardText: '',
+    trayLook: { tooltip: '', menu: () => [] },
+    quitRequests: 0,
+    exitCode: null,
+    keepingRunning: false,
+    emitPower: (event) => power.get(event)?.forEach((listener) => void listener()),
+    secondLaunch: () => secondLaunchListeners.forEach((listener) => void listener()),
+    clickTray: () => trayClicks.forEach((listener) => void listener(null)),
+    callChannel: (channel, ...args) => channels.get(channel)?.(...args),
+
+    lifecycle: {
+      userDataDir,
+      logDir: join(userDataDir, 'logs'),
+      appName: 'KORVA',
+      whenReady: async () => ({ missing: [] }),
+      requestSingleInstance: async () => true,
+      onSecondLaunch: (listener) => void secondLaunchListeners.push(listener),
+      onBeforeQuit: (listener) => void beforeQuit.push(listener),
+      onWillQuit: (listener) => void willQuit.push(listener),
+      quit() {
+        fake.quitRequests += 1;
+        let held = false;
+        for (const listener of beforeQuit)
+          listener({
+            hold: () => {
+              held = true;
+            },
+          });
+        if (!held)
+          fake.exitCode = willQuit.map((listener) => listener()).find((code) => code !== undefined) ?? 0;
+      },
+      exit: (code) => {
+        fake.exitCode = code;
+      },
+      relaunchAfterExit() {},
+    },
+    power: {
+      on: (event, listener) => void power.set(event, [...(power.get(event) ?? []), listener]),
+      keepRunning() {
+        fake.keepingRunning = true;
+        return () => {
+          fake.keepingRunning = false;
+        };
+      },
+    },
+    tray: {
+      create: ({ tooltip }) => {
+        fake.trayLook.tooltip = tooltip;
+      },
+      setIcon() {},
+      setTooltip: (text) => {
+        fake.trayLook.tooltip = text;
+      },
+      setMenu: (build) => {
+        fake.trayLook.menu = build;
+      },
+      onClick: (listener) => void trayClicks.push(listener),
+    },
+    windows: {
+      async open(options) {
+        const window = fakeWindow(options, () => {
+          fake.openWindows = fake.openWindows.filter((other) => other !== window);
+        });
+        fake.openWindows.push(window);
+        return window;
+      },
+      handle: (channel, handler) => void channels.set(channel, handler),
+      listen: (channel, listener) => void channels.set(channel, listener),
+      setBridge(_members: BridgeMember[]) {},
+    },
+    dialogs: {
+      async showMessage(box) {
+        fake.messages.push(`${box.message}: ${box.detail ?? ''}`);
+        const answer = fake.dialogAnswers.shift();
+        return typeof answer === 'number' ? answer : (box.cancelId ?? 0);
+      },
+      async pickFolder() {
+        const answer = fake.dialogAnswers.shift();
+        return typeof answer === 'string' ? answer : null;
+      },
+    },
+    notifications: {
+      isSupported: () => fake.notificationsSupported,
+      show: (notification) => void fake.notificationsShown.push(notification),
+    },
+    keychain: {
+      get: async (service, account) => fake.secrets.get(entry(service, account)) ?? null,
+      set: async (service, account, secret) => void fake.secrets.set(entry(service, account), secret),
+      delete: async (service, account) => void fake.secrets.delete(entry(service, account)),
+    },
+    clipboard: {
+      writeText: async (text) => {
+        fake.clipboardText = text;
+      },
+    },
+    opener: {
+      openExternal: async (url) => fake.opened.push(url) > 0,
+      openPath: async (path) => fake.opened.push(path) > 0,
+      revealFile: async (path) => fake.opened.push(path) > 0,
+    },
+  };
+  return fake;
+}
+
+function fakeWindow(options: WindowOptions, gone: () => void): FakeWindow {
+  const closed: (() => void)[] = [];
+  let visible = true;
+  const close = () => {
+    visible = false;
+    gone();
+    for (const listener of closed.splice(0)) listener();
+  };
+  return {
+    options,
+    received: [],
+    closeByUser: close,
+    async show() {
+      visible = true;
+    },
+    async hide() {
+      visible = false;
+    },
+    isVisible: () => visible,
+    async focus() {},
+    async setSize() {},
+    async close() {
+      close();
+    },
+    onClosed: (listener) => void closed.push(listener),
+    onBlur() {},
+    send(channel) {
+      this.received.push(channel);
+    },
+  };
+}

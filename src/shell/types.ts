@@ -1,0 +1,171 @@
+/** What the agent asks of the desktop it runs on. `linux/` is the real one, `fake.ts` keeps it in memory for tests. */
+
+export interface Shell {
+  readonly lifecycle: ShellLifecycle;
+  readonly power: ShellPower;
+  readonly tray: ShellTray;
+  readonly windows: ShellWindows;
+  readonly dialogs: ShellDialogs;
+  readonly notifications: ShellNotifications;
+  readonly keychain: ShellKeychain;
+  readonly clipboard: { writeText(text: string): Promise<void> };
+  /** Hands files, folders and web addresses to the desktop's own programs; false when nothing took them. */
+  readonly opener: {
+    openExternal(url: string): Promise<boolean>;
+    openPath(path: string): Promise<boolean>;
+    /** Shows the file selected in its folder. */
+    revealFile(path: string): Promise<boolean>;
+  };
+}
+
+export interface ShellLifecycle {
+  /** The per-user data folder: small state files of the agent live here. */
+  readonly userDataDir: string;
+  readonly logDir: string;
+  readonly appName: string;
+  /** Connects to the desktop; resolves also where parts of it are missing, and then names them in `missing`. */
+  whenReady(): Promise<{ missing: string[] }>;
+  /** False when another agent of this user already runs; that one is told through its `onSecondLaunch`. */
+  requestSingleInstance(): Promise<boolean>;
+  onSecondLaunch(listener: () => void): void;
+  /** Runs on every quit request; `hold()` keeps the process alive until `quit()` is called again. */
+  onBeforeQuit(listener: (quit: { hold(): void }) => void): void;
+  /** Runs last, after a quit that nobody held; the answer replaces the exit code. */
+  onWillQuit(listener: () => number | undefined): void;
+  quit(): void;
+  /** Leaves at once, without the quit listeners. */
+  exit(code: number): void;
+  /** Starts a new instance once this process has ended. */
+  relaunchAfterExit(): void;
+}
+
+export type PowerEvent = 'suspend' | 'resume' | 'lock' | 'unlock';
+
+export interface ShellPower {
+  /** `suspend` listeners run before the computer sleeps. */
+  on(event: PowerEvent, listener: () => void): void;
+  /** Keeps an idle computer from sleeping, never the user from putting it to sleep; the answer ends it. */
+  keepRunning(reason: string): () => void;
+}
+
+/** Straight RGBA pixels, rows from the top. */
+export interface Bitmap {
+  width: number;
+  height: number;
+  data: Buffer;
+}
+
+export type MenuItem =
+  | { type: 'separator' }
+  | { type?: 'item'; label: string; enabled?: boolean; click?: () => void }
+  | {
+      type: 'checkbox' | 'radio';
+      label: string;
+      checked: boolean;
+      enabled?: boolean;
+      click?: (checked: boolean) => void;
+    }
+  | { type: 'submenu'; label: string; enabled?: boolean; items: MenuItem[] };
+
+export interface ShellTray {
+  /** Shows the icon; later calls of the setters change it. */
+  create(look: { icon: Bitmap | string; tooltip: string }): void;
+  setIcon(icon: Bitmap | string): void;
+  setTooltip(text: string): void;
+  /** The menu is built afresh each time the desktop is about to show it. */
+  setMenu(build: () => MenuItem[]): void;
+  /** A plain click, with its place on the screen where the desktop tells it. */
+  onClick(listener: (at: { x: number; y: number } | null) => void): void;
+}
+
+export interface WindowOptions {
+  title: string;
+  width: number;
+  height: number;
+  resizable?: boolean;
+  /** No frame, above other windows, not in the task bar; for the popover. */
+  popover?: boolean;
+  position?: { x: number; y: number };
+  /** A page below `assets/ui/`, which gets the bridge, or a web address, which does not. */
+  content: { page: string } | { url: string };
+}
+
+export interface ShellWindow {
+  show(): Promise<void>;
+  hide(): Promise<void>;
+  isVisible(): boolean;
+  focus(): Promise<void>;
+  setSize(width: number, height: number): Promise<void>;
+  close(): Promise<void>;
+  onClosed(listener: () => void): void;
+  /** The window lost the keyboard focus. */
+  onBlur(listener: () => void): void;
+  /** Sends a message to the page's listeners; only pages of our own hear it. */
+  send(channel: string): void;
+}
+
+export interface ShellWindows {
+  /** Rejects with `NoDisplayError` where there is no display. */
+  open(options: WindowOptions): Promise<ShellWindow>;
+  /** Answers a page's call on a channel; a rejection fails the page's call. */
+  handle(channel: string, handler: (...args: unknown[]) => unknown): void;
+  /** Takes a page's one-way message. */
+  listen(channel: string, listener: (...args: unknown[]) => void): void;
+  /** Runs before pages load: the members of `window.trevik`, each bound to one channel. */
+  setBridge(members: BridgeMember[]): void;
+}
+
+export interface BridgeMember {
+  name: string;
+  channel: string;
+  /** `invoke` awaits an answer, `send` does not, `listen` registers a callback for messages to the page. */
+  kind: 'invoke' | 'send' | 'listen';
+}
+
+/** There is no display to show a window on. */
+export class NoDisplayError extends Error {
+  constructor() {
+    super('no display');
+  }
+}
+
+export interface ShellDialogs {
+  /** The index of the chosen button; `cancelId` when the box is closed or cannot be shown. */
+  showMessage(box: {
+    type: 'info' | 'error' | 'question' | 'warning';
+    title?: string;
+    message: string;
+    detail?: string;
+    buttons: string[];
+    defaultId?: number;
+    cancelId?: number;
+  }): Promise<number>;
+  /** The chosen folder, or null. */
+  pickFolder(options: { title: string; startIn: string }): Promise<string | null>;
+}
+
+export interface DesktopNotification {
+  title: string;
+  /** Plain text; it reads exactly as given. */
+  body: string;
+  silent?: boolean;
+  buttons?: string[];
+  onClick?: () => void;
+  onButton?: (index: number) => void;
+}
+
+export interface ShellNotifications {
+  /** Known once the shell is ready. */
+  isSupported(): boolean;
+  /** Throws when the notification cannot be handed to the desktop. */
+  show(notification: DesktopNotification): void;
+}
+
+/** Every call answers or fails within 5 s; secrets live in the desktop's keyring and nowhere else. */
+export interface ShellKeychain {
+  /** Null only when there is no such entry. */
+  get(service: string, account: string): Promise<string | null>;
+  set(service: string, account: string, secret: string): Promise<void>;
+  /** Deleting what is not there succeeds. */
+  delete(service: string, account: string): Promise<void>;
+}
