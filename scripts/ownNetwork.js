@@ -1,0 +1,16 @@
+/** Runs a command in a network of its own: low ports need no root, two runs never meet, nothing reaches the real home. */
+import { spawn, spawnSync } from 'node:child_process';
+
+const enter = ['-rn', 'sh', '-c', 'ip link set lo up && exec "$0" "$@"'];
+
+if (spawnSync('unshare', [...enter, 'true']).status !== 0) {
+  console.error(
+    'This machine does not let programs make a network of their own. Allow it until the next start with\n' +
+      '  sudo sysctl -w kernel.unprivileged_userns_clone=1 kernel.apparmor_restrict_unprivileged_userns=0\n' +
+      '(a name that this system does not know can be left out), then try again.',
+  );
+  process.exit(1);
+}
+const child = spawn('unshare', [...enter, ...process.argv.slice(2)], { stdio: 'inherit' });
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => child.kill(signal));
+child.on('exit', (code, signal) => process.exit(signal ? 1 : (code ?? 1)));

@@ -1,0 +1,81 @@
+import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { beforeEach, expect, test, vi } from 'vitest';
+
+type UserConfigModule = typeof import('../../src/services/core/userConfig.js');
+let settings: UserConfigModule;
+
+async function freshStart(): Promise<UserConfigModule> {
+  vi.resetModules();
+  settings = await import('../../src/services/core/userConfig.js');
+  return settings;
+}
+
+/** Starts on a given settings file and returns what was stored after the first use. */
+async function startOn(content: string): Promise<Record<string, unknown>> {
+  await freshStart();
+  mkdirSync(dirname(settings.getConfigFilePath()), { recursive: true });
+  writeFileSync(settings.getConfigFilePath(), content);
+  settings.loadUserConfig();
+  return JSON.parse(readFileSync(settings.getConfigFilePath(), 'utf8'));
+}
+
+beforeEach(freshStart);
+
+test('a first start draws the token and the identity, for the owner alone', async () => {
+  const { localStreamToken, agentId } = settings.loadUserConfig();
+  expect(localStreamToken).toMatch(/^[0-9a-f]{64}$/);
+  expect(statSync(settings.getConfigFilePath()).mode & 0o777).toBe(0o600);
+  expect(statSync(dirname(settings.getConfigFilePath())).mode & 0o777).toBe(0o700);
+  await freshStart();
+  expect(settings.loadUserConfig()).toMatchObject({ localStreamToken, agentId });
+});
+
+test('what the file holds is taken only where it makes sense', async () => {
+  const stored = await startOn(
+    JSON.stringify({
+      recordingsDir: '/somewhere',
+      localStreamToken: 'a'.repeat(31),
+      agentId: 'kept',
+      notifications: { a: 1 },
+      directMode: 'sideways',
+      stranger: true,
+    }),
+  );
+  expect(stored).toMatchObject({ recordingsDir: '/somewhere', agentId: 'kept', keepLocalRecordings: true });
+  expect(stored.localStreamToken).toHaveLength(64);
+  expect(Object.keys(stored)).not.toEqual(expect.arrayContaining(['stranger']));
+  expect(stored.notifications).toBeUndefined();
+  expect(settings.getDirectMode()).toBe('auto');
+});
+
+test('a settings file with a typing error is kept beside the new one', async () => {
+  await startOn('{"agentId": "mine",}');
+  expect(readFileSync(`${settings.getConfigFilePath()}.bad`, 'utf8')).toContain('"mine"');
+  expect(existsSync(settings.getConfigFilePath())).toBe(true);
+});
+
+test.each([
+  { stored: { directPort: 40_500 }, keeps: false, scheme: 2 },
+  { stored: { directPort: 40_500, directMode: 'manual' }, keeps: true, scheme: 'user' },
+  { stored: { directPort: 30_000, directPortScheme: 2 }, keeps: true, scheme: 2 },
+  { stored: { directPort: 8089, directPortScheme: 'user' }, keeps: false, scheme: 2 },
+])('the direct port of $stored', async ({ stored, keeps, scheme }) => {
+  await startOn(JSON.stringify(stored));
+  const port = settings.getDirectPort();
+  expect(port === stored.directPort).toBe(keeps);
+  expect(port).toBeGreaterThanOrEqual(settings.DIRECT_PORT_MIN);
+  expect(settings.loadUserConfig().directPortScheme).toBe(scheme);
+  expect(settings.getDirectPort()).toBe(port);
+  for (const bad of [8089, 9999, 65_536, 30_000.5])
+    expect(() => settings.setDirectPort(bad)).toThrow('invalid direct port');
+});
+
+test('the LAN token changes only when another account signs in', () => {
+  const first = settings.getLocalStreamToken();
+  expect(settings.noteLocalStreamTokenAccount('ann')).toBe(false);
+  expect(settings.noteLocalStreamTokenAccount('ann')).toBe(false);
+  expect(settings.getLocalStreamToken()).toBe(first);
+  expect(settings.noteLocalStreamTokenAccount('bob')).toBe(true);
+  expect(settings.getLocalStreamToken()).not.toBe(first);
+});
