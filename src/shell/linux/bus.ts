@@ -89,9 +89,12 @@ export class Bus {
   /** True for a name that is there or that the bus starts when it is called. */
   async offers(name: string): Promise<boolean> {
     const [owned] = await this.call(BUS, 'NameHasOwner', 's', [name]);
-    if (owned === true) return true;
-    const [activatable] = await this.call(BUS, 'ListActivatableNames');
-    return Array.isArray(activatable) && activatable.includes(name);
+    return owned === true || this.starts(name);
+  }
+
+  async starts(name: string): Promise<boolean> {
+    const [names] = await this.call(BUS, 'ListActivatableNames');
+    return Array.isArray(names) && names.includes(name);
   }
 
   private setOwner(name: string, owner: string): void {
