@@ -4,6 +4,8 @@
  */
 import type { LibraryState } from './library.js';
 import { addLibraryRoutes } from './library.js';
+import type { RecordingsState } from './recordings.js';
+import { addRecordingRoutes } from './recordings.js';
 import type { Router } from './router.js';
 import { startRouter } from './router.js';
 import type { SessionState } from './session.js';
@@ -12,6 +14,7 @@ import { addSessionRoutes } from './session.js';
 export interface Backend extends Router {
   session: SessionState;
   library: LibraryState;
+  recordings: RecordingsState;
 }
 
 /** `BACKEND_URL` and `DASHBOARD_URL` of an agent at this household are both the answer's `url`. */
@@ -20,5 +23,6 @@ export async function startBackend(port = 0): Promise<Backend> {
   return Object.assign(router, {
     session: addSessionRoutes(router),
     library: addLibraryRoutes(router),
+    recordings: addRecordingRoutes(router),
   });
 }
