@@ -66,6 +66,25 @@ test('the dashboard brings a session, and whoever asked hears of it', async () =
   expect(await auth.getAgentCredential()).toBeNull();
 });
 
+test('nothing that opens the account is printed or logged on the way', async () => {
+  const printed = (['log', 'warn', 'error'] as const).map((name) => vi.spyOn(console, name));
+  const { installLogCapture, getLogTail } = await import('../../src/services/core/log.js');
+  installLogCapture();
+  backend.setFault('POST /api/auth/agent-session/revoke', 'down');
+  const asked = signIn.openLoginWindow();
+  const page = await signInAtDashboard();
+  await asked;
+  console.log('everything at once', [...desktop.secrets], page.url, backend.requests);
+  await auth.clearToken();
+
+  const exchange = backend.received('POST /api/auth/agent-code/exchange')[0]?.body ?? {};
+  const revoked = backend.received('POST /api/auth/agent-session/revoke')[0]?.body ?? {};
+  const said = [...getLogTail(), ...printed.map((spy) => spy.mock.calls)].map((part) => JSON.stringify(part));
+  expect(said.join()).toContain('everything at once');
+  for (const secret of [exchange.code, exchange.code_verifier, revoked.agent_token])
+    expect(said.join()).not.toContain(secret);
+});
+
 test('a page that guesses the port signs nobody in, and the wait goes on', async () => {
   const asked = signIn.openLoginWindow();
   const { searchParams } = await windowAddress();
