@@ -33,6 +33,8 @@ export const config = Object.freeze({
   hdhrDiscoveryPort: 65_001,
   hdhrDiscoveryTimeout: 3000,
   hdhrStaticIp: env.HDHOMERUN_IP ?? '',
+  /** The one host from which posters are shown. */
+  posterImageHost: env.TREVIK_POSTER_HOST ?? 'image.tmdb.org',
   keychainService: 'Trevik Agent',
   keychainAccount: 'jwt',
 });

@@ -4,6 +4,8 @@
  */
 import type { LibraryState } from './library.js';
 import { addLibraryRoutes } from './library.js';
+import type { LibraryItemsState } from './libraryItems.js';
+import { addLibraryItemRoutes } from './libraryItems.js';
 import type { RecordingsState } from './recordings.js';
 import { addRecordingRoutes } from './recordings.js';
 import type { Router } from './router.js';
@@ -15,6 +17,7 @@ export interface Backend extends Router {
   session: SessionState;
   library: LibraryState;
   recordings: RecordingsState;
+  libraryItems: LibraryItemsState;
 }
 
 /** `BACKEND_URL` and `DASHBOARD_URL` of an agent at this household are both the answer's `url`. */
@@ -24,5 +27,6 @@ export async function startBackend(port = 0): Promise<Backend> {
     session: addSessionRoutes(router),
     library: addLibraryRoutes(router),
     recordings: addRecordingRoutes(router),
+    libraryItems: addLibraryItemRoutes(router),
   });
 }

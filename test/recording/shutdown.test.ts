@@ -12,6 +12,7 @@ beforeEach(async () => {
   backend = await startBackend();
   await backend.session.signIn(desktop.keychain);
   process.env.BACKEND_URL = backend.url;
+  backend.route('POST /system/heartbeat', () => ({}));
   vi.resetModules();
   (await import('../../src/shell/index.js')).setShell(desktop);
   shutdown = await import('../../src/services/recording/shutdown.js');
