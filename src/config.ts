@@ -34,7 +34,9 @@ export const config = Object.freeze({
   hdhrDiscoveryTimeout: 3000,
   hdhrStaticIp: env.HDHOMERUN_IP ?? '',
   /** The one host from which posters are shown. */
-  posterImageHost: env.TREVIK_POSTER_HOST ?? 'image.tmdb.org',
+  posterImageHost: env.TREVIK_POSTER_HOST ?? 'posters.film-database.invalid',
+  /** The tuner maker's cloud, which lists the household's devices; empty means that only the home network is asked. */
+  hdhrCloudUrl: env.TREVIK_HDHR_CLOUD_URL ?? '',
   keychainService: 'Trevik Agent',
   keychainAccount: 'jwt',
 });

@@ -16,8 +16,8 @@ import { addSessionRoutes } from './session.js';
 export interface Backend extends Router {
   session: SessionState;
   library: LibraryState;
-  recordings: RecordingsState;
   libraryItems: LibraryItemsState;
+  recordings: RecordingsState;
 }
 
 /** `BACKEND_URL` and `DASHBOARD_URL` of an agent at this household are both the answer's `url`. */
@@ -26,7 +26,7 @@ export async function startBackend(port = 0): Promise<Backend> {
   return Object.assign(router, {
     session: addSessionRoutes(router),
     library: addLibraryRoutes(router),
-    recordings: addRecordingRoutes(router),
     libraryItems: addLibraryItemRoutes(router),
+    recordings: addRecordingRoutes(router),
   });
 }
