@@ -18,6 +18,8 @@ export interface Backend extends Router {
   library: LibraryState;
   libraryItems: LibraryItemsState;
   recordings: RecordingsState;
+  recordings: RecordingsState;
+  libraryItems: LibraryItemsState;
 }
 
 /** `BACKEND_URL` and `DASHBOARD_URL` of an agent at this household are both the answer's `url`. */
@@ -28,5 +30,7 @@ export async function startBackend(port = 0): Promise<Backend> {
     library: addLibraryRoutes(router),
     libraryItems: addLibraryItemRoutes(router),
     recordings: addRecordingRoutes(router),
+    recordings: addRecordingRoutes(router),
+    libraryItems: addLibraryItemRoutes(router),
   });
 }
