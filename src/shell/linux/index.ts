@@ -33,7 +33,10 @@ export function createLinuxShell(): Shell {
     ...createHeadlessShell(),
     lifecycle: createLifecycle({
       connect,
-      disconnect: async () => power.disconnect(),
+      disconnect: async () => {
+        power.disconnect();
+        await notifications.delivered();
+      },
       abandon: () => {},
     }),
     power,
