@@ -1,4 +1,5 @@
 /** Decides which physical tuner a tune names, and keeps the ledger of tuners that this agent has asked for and not yet let go. */
+import { within } from '../util/within.js';
 
 export type TuneChoice =
   | { kind: 'tuner'; index: number; reason: string }
@@ -120,16 +121,10 @@ export async function readTunerOccupancy(
   ip: string,
   timeoutMs = OCCUPANCY_READ_TIMEOUT_MS,
 ): Promise<Occupancy> {
-  let timer: NodeJS.Timeout | undefined;
-  const tooLate = new Promise<null>((settle) => {
-    timer = setTimeout(settle, timeoutMs, null); // it keeps the process alive: a tune waits for this answer
-  });
   try {
-    return await Promise.race([readOccupancy(ip), tooLate]);
+    return await within(timeoutMs, readOccupancy(ip), 'late');
   } catch {
     return null;
-  } finally {
-    clearTimeout(timer);
   }
 }
 
