@@ -2,6 +2,8 @@
  * The simulated cloud backend with its dashboard, on a loopback port of its own.
  * Each route family has a file of its own, which adds its routes and answers the state that tests look into and switch.
  */
+import type { ChannelsState } from './channels.js';
+import { addChannelRoutes } from './channels.js';
 import type { LibraryState } from './library.js';
 import { addLibraryRoutes } from './library.js';
 import type { LibraryItemsState } from './libraryItems.js';
@@ -18,6 +20,7 @@ export interface Backend extends Router {
   library: LibraryState;
   libraryItems: LibraryItemsState;
   recordings: RecordingsState;
+  channels: ChannelsState;
 }
 
 /** `BACKEND_URL` and `DASHBOARD_URL` of an agent at this household are both the answer's `url`. */
@@ -28,5 +31,6 @@ export async function startBackend(port = 0): Promise<Backend> {
     library: addLibraryRoutes(router),
     libraryItems: addLibraryItemRoutes(router),
     recordings: addRecordingRoutes(router),
+    channels: addChannelRoutes(router),
   });
 }
