@@ -1,5 +1,6 @@
 /** Reading the paths that callers send. */
-import { resolve, sep } from 'node:path';
+import { resolve } from 'node:path';
+import { isInside } from '../../util/isInside.js';
 
 /** The text before the first "?". */
 export function pathnameOf(url: string): string {
@@ -17,8 +18,6 @@ export function safeDecode(text: string): string | null {
 
 /** The path of a name below a folder, or null when it would lie anywhere else. */
 export function containedPath(base: string, name: string): string | null {
-  if (name.includes('\0')) return null;
-  const root = resolve(base);
-  const path = resolve(root, name);
-  return path.startsWith(root + sep) ? path : null;
+  const path = resolve(base, name);
+  return !name.includes('\0') && isInside(resolve(base), path) ? path : null;
 }
