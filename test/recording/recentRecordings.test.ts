@@ -89,18 +89,26 @@ test('posters come from the library, only from the one image service, and outlas
   symlinkSync(recordings, link);
   const poster = (source_path: string, poster_url: string) =>
     backend.libraryItems.items.push({ id: source_path, source_path, poster_url, agent_id: 'device-of-ann' });
-  poster(real, 'https://image.tmdb.org/t/p/original/a.jpg');
+  poster(real, 'https://posters.film-database.invalid/t/p/original/a.jpg');
   poster('/tv/b.ts', 'https://elsewhere.example/t/p/w500/b.jpg');
-  poster('/tv/c.ts', 'http://image.tmdb.org/t/p/w500/c.jpg');
-  for (let i = 3; i < 301; i += 1) poster(`/tv/${i}.ts`, 'https://image.tmdb.org/t/p/w500/n.jpg');
+  poster('/tv/c.ts', 'http://posters.film-database.invalid/t/p/w500/c.jpg');
+  for (let i = 3; i < 301; i += 1)
+    poster(`/tv/${i}.ts`, 'https://posters.film-database.invalid/t/p/w500/n.jpg');
 
   await posters.refreshArtwork();
   const known = () =>
     [real, join(link, 'Posters', 'a.ts'), '/tv/b.ts', '/tv/c.ts', '/tv/299.ts', '/tv/300.ts'].map(
       posters.getPosterFor,
     );
-  const small = 'https://image.tmdb.org/t/p/w92/a.jpg';
-  const expected = [small, small, undefined, undefined, 'https://image.tmdb.org/t/p/w92/n.jpg', undefined];
+  const small = 'https://posters.film-database.invalid/t/p/w92/a.jpg';
+  const expected = [
+    small,
+    small,
+    undefined,
+    undefined,
+    'https://posters.film-database.invalid/t/p/w92/n.jpg',
+    undefined,
+  ];
   expect(known()).toEqual(expected);
   expect(recent.getRecentRecordings(100).find((entry) => entry.filePath === real)?.posterUrl).toBe(small);
 

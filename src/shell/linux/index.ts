@@ -44,7 +44,7 @@ export function createLinuxShell(): Shell {
 
   async function disconnect(): Promise<void> {
     power.disconnect();
-    await windows.disconnect();
+    await Promise.all([notifications.delivered(), windows.disconnect()]);
   }
 
   const clipboard = { writeText: windows.writeClipboard };

@@ -16,10 +16,13 @@ const CLICK = 'default'; // the interface's name for a click on the notification
 export interface LinuxNotifications extends ShellNotifications {
   /** False when nothing here shows notifications. */
   connect(bus: Bus | null): Promise<boolean>;
+  /** Settles when the desktop has everything that was shown; what a quit says would be lost otherwise. */
+  delivered(): Promise<unknown>;
 }
 
 export function createNotifications(appName: string): LinuxNotifications {
   const shown = new Map<unknown, DesktopNotification>();
+  const sending = new Set<Promise<void>>();
   let server: Bus | null = null;
   let present = false;
   let startsOnCall = false;
@@ -71,9 +74,11 @@ export function createNotifications(appName: string): LinuxNotifications {
     isSupported: () => present || startsOnCall,
     show(notification) {
       if (server === null || !(present || startsOnCall)) throw new Error('nothing here shows notifications');
-      send(server, notification).catch((error) =>
-        console.warn(`[shell] a notification was not shown: ${errorText(error)}`),
-      );
+      const sent = send(server, notification)
+        .catch((error) => console.warn(`[shell] a notification was not shown: ${errorText(error)}`))
+        .finally(() => sending.delete(sent));
+      sending.add(sent);
     },
+    delivered: () => Promise.all(sending),
   };
 }
