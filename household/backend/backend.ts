@@ -6,6 +6,10 @@ import type { ChannelsState } from './channels.js';
 import { addChannelRoutes } from './channels.js';
 import type { LibraryState } from './library.js';
 import { addLibraryRoutes } from './library.js';
+import type { LibraryItemsState } from './libraryItems.js';
+import { addLibraryItemRoutes } from './libraryItems.js';
+import type { RecordingsState } from './recordings.js';
+import { addRecordingRoutes } from './recordings.js';
 import type { Router } from './router.js';
 import { startRouter } from './router.js';
 import type { SessionState } from './session.js';
@@ -15,6 +19,8 @@ export interface Backend extends Router {
   session: SessionState;
   library: LibraryState;
   channels: ChannelsState;
+  libraryItems: LibraryItemsState;
+  recordings: RecordingsState;
 }
 
 /** `BACKEND_URL` and `DASHBOARD_URL` of an agent at this household are both the answer's `url`. */
@@ -24,5 +30,7 @@ export async function startBackend(port = 0): Promise<Backend> {
     session: addSessionRoutes(router),
     library: addLibraryRoutes(router),
     channels: addChannelRoutes(router),
+    libraryItems: addLibraryItemRoutes(router),
+    recordings: addRecordingRoutes(router),
   });
 }

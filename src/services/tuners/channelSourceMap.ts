@@ -44,7 +44,7 @@ export async function lookupChannelSource(channelNumber: string | number): Promi
   const now = Date.now();
   const fresh = sources !== null && now - fetchedAt <= TRUST_MS;
   if (known && fresh) return { found: true, source: known };
-  if (known && isAntenna(known)) {
+  if (known?.consumesTuner) {
     void refreshChannelSourceMap(); // an antenna channel needs nothing that could have changed: it never waits
     return { found: true, source: known };
   }
@@ -143,10 +143,6 @@ export function logSafeUrl(url: string): string {
 /** Only the web is fetched, whatever else a provider's playlist names. */
 export function isFetchableUrl(url: string): boolean {
   return URL.canParse(url) && /^https?:$/.test(new URL(url).protocol);
-}
-
-function isAntenna(source: StreamSource): boolean {
-  return source.sourceType === OTA_SOURCE_TYPE && source.consumesTuner;
 }
 
 /** A backend that hangs costs a tune no more than this; the read itself goes on and serves the next one. */
