@@ -18,9 +18,9 @@ import { addSessionRoutes } from './session.js';
 export interface Backend extends Router {
   session: SessionState;
   library: LibraryState;
-  channels: ChannelsState;
   libraryItems: LibraryItemsState;
   recordings: RecordingsState;
+  channels: ChannelsState;
 }
 
 /** `BACKEND_URL` and `DASHBOARD_URL` of an agent at this household are both the answer's `url`. */
@@ -29,8 +29,8 @@ export async function startBackend(port = 0): Promise<Backend> {
   return Object.assign(router, {
     session: addSessionRoutes(router),
     library: addLibraryRoutes(router),
-    channels: addChannelRoutes(router),
     libraryItems: addLibraryItemRoutes(router),
     recordings: addRecordingRoutes(router),
+    channels: addChannelRoutes(router),
   });
 }

@@ -66,12 +66,12 @@ function put(name: string, bytes = MIB): string {
 }
 
 /** What the recorder does before it starts a capture. */
-async function beginCapture(id: string, title: string, file: string | null = null): Promise<void> {
+async function beginCapture(id: string, title: string, file?: string): Promise<void> {
   await notes.takeInHand(async () => {
     backend.recordings.begin(id, title);
     return { recordingId: id };
   });
-  if (file !== null) notes.noteCapture(id, file);
+  if (file) notes.noteCapture(id, file);
 }
 
 const journalFile = (name = '') => trevik('.cache/pending-completions', name);
@@ -176,8 +176,11 @@ const crashes: { name: string; leave(): void | Promise<void>; status: string; fi
     status: 'failed',
   },
   {
-    name: 'a start without a file',
-    leave: () => beginCapture('x', 'News'),
+    name: 'a start without a file, and no title to go by',
+    async leave() {
+      put('News/a.ts');
+      await beginCapture('x', ' ');
+    },
     status: 'failed',
   },
   {

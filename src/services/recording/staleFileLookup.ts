@@ -11,7 +11,9 @@ export function walkRecordings(folder: string): string[] {
 }
 
 /** A title in the form that folder and file names carry; empty when nothing is left of it. */
-export const sanitizeForFs = (title: string): string => nameFromTitle(title);
+export function sanitizeForFs(title: string): string {
+  return nameFromTitle(title);
+}
 
 /**
  * Looks by the alias, by the id in a name, then by the title. Shows repeat and folders fill up:
@@ -27,11 +29,12 @@ export function findStaleFile(
   const name = sanitizeForFs(title);
   const bearsId = (path: string) => basename(path).includes(recordingId);
   const bearsTitle = (path: string) =>
-    path.slice(recordingsDir.length).includes(`${sep}${name}${sep}`) || basename(path).includes(name);
+    name !== '' &&
+    (path.slice(recordingsDir.length).includes(`${sep}${name}${sep}`) || basename(path).includes(name));
   return (
     behindAlias(recordingsDir, recordingId) ??
     files.find((path) => bearsId(path) && !isTaken(path)) ??
-    (name && files.find((path) => bearsTitle(path) && !isTaken(path))) ??
+    files.find((path) => bearsTitle(path) && !isTaken(path)) ??
     null
   );
 }
@@ -39,8 +42,9 @@ export function findStaleFile(
 /** The second names of captures: organised files have spaces in their names and stand in folders. */
 export function listAliases(recordingsDir: string): string[] {
   try {
-    const names = readdirSync(recordingsDir).filter((name) => isSafeMediaId(name) && name.endsWith('.ts'));
-    return names.map((name) => join(recordingsDir, name));
+    return readdirSync(recordingsDir)
+      .filter((name) => name.endsWith('.ts') && isSafeMediaId(name.slice(0, -3)))
+      .map((name) => join(recordingsDir, name));
   } catch {
     return [];
   }

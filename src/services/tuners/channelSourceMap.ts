@@ -1,6 +1,7 @@
 /** Knows where each channel's bytes come from: a tuner, a playlist address of the backend's lineup, or the TV-provider relay. */
 import { getApiClient } from '../../api.js';
 import { onAccountChange } from '../../auth.js';
+import { bypassProxy } from '../util/proxyBypass.js';
 import type { JsonRecord } from '../util/records.js';
 import { asRecord, errorText, isRecord, textOrNull } from '../util/records.js';
 import { within } from '../util/within.js';
@@ -120,6 +121,7 @@ export function tveNetworkIdOf(ref: string | null | undefined): string | null {
 /** The relay names its address, path secret included, once it listens, and null when it stops. */
 export function setTveRelayBase(base: string | null): void {
   tveRelayBase = base;
+  if (base !== null) bypassProxy([new URL(base).hostname]); // the path secret is for this computer alone
 }
 
 /** Where the relay serves a network; null while it is down, so that nobody tunes to a dead address. */

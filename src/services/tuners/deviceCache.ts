@@ -12,7 +12,7 @@ export function getCachedDevices(): readonly TunerDevice[] {
 
 export function setCachedDevices(found: readonly TunerDevice[]): void {
   devices = found;
-  bypassProxy(found.map((device) => device.ip)); // for the children that read the devices' streams
+  bypassProxy(found.map((device) => device.ip));
 }
 
 export function getPrimaryDevice(): TunerDevice | null {
