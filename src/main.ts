@@ -1,0 +1,57 @@
+/** The process entry: what must stand before any service loads, then the agent itself. */
+import { join } from 'node:path';
+import { isFirstQuitPassRunning } from './quit.js';
+import { installLogCapture } from './services/core/log.js';
+import { registerToastIdentity } from './services/core/toastIdentity.js';
+import {
+  exitReasonRecorded,
+  logPreviousExit,
+  recordExitReason,
+  setExitJournalPath,
+} from './services/update/exitJournal.js';
+import { applyLinuxMediaEnv } from './services/update/linuxMediaEnv.js';
+import { setShell, shell } from './shell/index.js';
+import { createLinuxShell } from './shell/linux/index.js';
+
+installLogCapture();
+
+if (process.platform === 'win32') {
+  const identity = registerToastIdentity();
+  if (!identity.applied) {
+    const detail = identity.detail ? `: ${identity.detail}` : '';
+    console.warn(
+      `[toastIdentity] NOT applied (${identity.reason})${detail} — toasts will show the raw app id`,
+    );
+  }
+}
+const mediaEnvNote = applyLinuxMediaEnv(); // every later child inherits it
+
+setShell(createLinuxShell());
+const { lifecycle } = shell();
+if (!(await lifecycle.requestSingleInstance())) lifecycle.exit(0);
+
+setExitJournalPath(join(lifecycle.userDataDir, 'exit-reasons.log'));
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+  process.on(signal, () => {
+    // At the end of a login session two signals come together: the second must not cut the first pass short.
+    if (isFirstQuitPassRunning()) return;
+    console.log(`[shutdown] ${signal} received — quitting`);
+    recordExitReason(`signal=${signal}`);
+    lifecycle.quit();
+  });
+}
+process.on('exit', (code) => {
+  if (!exitReasonRecorded()) recordExitReason(`exit code=${code} (no signal seen)`);
+});
+// A fault in one service must not end the recording of another.
+process.on('unhandledRejection', (reason) => console.error('[main] unhandled rejection', reason));
+process.on('uncaughtException', (error) => console.error('[main] uncaught exception', error));
+logPreviousExit();
+
+try {
+  const { startAgent } = await import('./agent.js');
+  await startAgent(mediaEnvNote);
+} catch (error) {
+  console.error('[main] the agent could not start', error);
+  lifecycle.exit(1);
+}

@@ -1,0 +1,132 @@
+/** Remembers when this computer slept or the agent was not running, so that a missed recording can say why. */
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { shell } from '../../shell/index.js';
+import { readJsonFile } from '../util/atomicFile.js';
+import { asRecord, isRecord } from '../util/records.js';
+
+export type BlindKind = 'suspend' | 'gap';
+
+export interface BlindInterval {
+  fromMs: number;
+  toMs: number;
+  kind: BlindKind;
+}
+
+const HEARTBEAT_INTERVAL_MS = 30_000;
+const GAP_THRESHOLD_MS = 3 * HEARTBEAT_INTERVAL_MS;
+const RETENTION_MS = 14 * 24 * 60 * 60 * 1000;
+
+let intervals: BlindInterval[] = [];
+let suspendedAt: number | null = null;
+let timer: NodeJS.Timeout | null = null;
+
+/** Call before anything judges a missed recording: the time the agent was down must already be on the books. */
+export function startSleepJournal(): void {
+  const now = Date.now();
+  const file = readJournal();
+  intervals = file.intervals.filter((interval) => interval.toMs > now - RETENTION_MS);
+  if (file.lastAliveMs !== null && now - file.lastAliveMs > GAP_THRESHOLD_MS) {
+    intervals.push({ fromMs: file.lastAliveMs, toMs: now, kind: 'gap' });
+    console.log(
+      `[sleepJournal] agent was not running for ${seconds(now - file.lastAliveMs)} s (until ${iso(now)}) — recorded as a gap`,
+    );
+  }
+  persist();
+  timer ??= setInterval(persist, HEARTBEAT_INTERVAL_MS).unref();
+}
+
+export function stopSleepJournal(): void {
+  if (timer !== null) clearInterval(timer);
+  timer = null;
+}
+
+/** Written at once: the process may never run again before the resume. */
+export function noteSuspend(): void {
+  suspendedAt = Date.now();
+  write(suspendedAt);
+  console.log(`[sleepJournal] suspend at ${iso(suspendedAt)}`);
+}
+
+export function noteResume(): void {
+  const now = Date.now();
+  const fromMs = suspendedAt ?? readJournal().lastAliveMs;
+  suspendedAt = null;
+  if (fromMs === null) {
+    console.warn('[sleepJournal] resume with no recorded suspend — cannot attribute the interval');
+  } else {
+    intervals.push({ fromMs, toMs: now, kind: 'suspend' });
+    console.log(
+      `[sleepJournal] resumed after ${seconds(now - fromMs)} s asleep (${iso(fromMs)} → ${iso(now)})`,
+    );
+  }
+  persist();
+}
+
+/** What kept the agent blind for most of a time window, or null when nothing did. */
+export function blindDuring(startMs: number, endMs: number): BlindKind | null {
+  let longest = 0;
+  let kind: BlindKind | null = null;
+  for (const interval of intervals) {
+    const overlap = Math.min(endMs, interval.toMs) - Math.max(startMs, interval.fromMs);
+    if (overlap <= 0 || overlap < longest) continue;
+    // On a tie the sleep is named: that is the cause its user can do something about.
+    if (overlap === longest && interval.kind !== 'suspend') continue;
+    longest = overlap;
+    kind = interval.kind;
+  }
+  return kind;
+}
+
+export function missReasonCodeFor(
+  startMs: number,
+  endMs: number,
+): 'MACHINE_ASLEEP' | 'AGENT_NOT_RUNNING' | null {
+  const kind = blindDuring(startMs, endMs);
+  if (kind === null) return null;
+  return kind === 'suspend' ? 'MACHINE_ASLEEP' : 'AGENT_NOT_RUNNING';
+}
+
+export function getBlindIntervals(): BlindInterval[] {
+  return intervals.map((interval) => ({ ...interval }));
+}
+
+function persist(): void {
+  const now = Date.now();
+  intervals = intervals.filter((interval) => interval.toMs > now - RETENTION_MS);
+  write(now);
+}
+
+function journalPath(): string {
+  return join(shell().lifecycle.userDataDir, 'sleep-journal.json');
+}
+
+function write(lastAliveMs: number): void {
+  const path = journalPath();
+  try {
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, JSON.stringify({ lastAliveMs, intervals }));
+  } catch (error) {
+    console.error('[sleepJournal] could not persist', error);
+  }
+}
+
+function readJournal(): { lastAliveMs: number | null; intervals: BlindInterval[] } {
+  const file = asRecord(readJsonFile(journalPath()));
+  return {
+    lastAliveMs: typeof file.lastAliveMs === 'number' ? file.lastAliveMs : null,
+    intervals: Array.isArray(file.intervals) ? file.intervals.filter(isInterval) : [],
+  };
+}
+
+function isInterval(value: unknown): value is BlindInterval {
+  return (
+    isRecord(value) &&
+    typeof value.fromMs === 'number' &&
+    typeof value.toMs === 'number' &&
+    (value.kind === 'suspend' || value.kind === 'gap')
+  );
+}
+
+const seconds = (ms: number): number => Math.round(ms / 1000);
+const iso = (ms: number): string => new Date(ms).toISOString();

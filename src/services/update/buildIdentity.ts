@@ -1,0 +1,110 @@
+/** Is this process running the code that is installed on disk? */
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { readJsonFile } from '../util/atomicFile.js';
+import { asRecord } from '../util/records.js';
+
+export interface BuildInfo {
+  commit: string;
+  builtAt: string;
+  /** Null when the build did not say. */
+  dirty: boolean | null;
+}
+
+export interface StalenessInput {
+  startedAt: number;
+  runningCommit: string | null;
+  installedBuiltAt: number | null;
+  installedCommit: string | null;
+}
+
+export interface Staleness {
+  stale: boolean;
+  behindSec: number;
+  reason: string | null;
+}
+
+/** Sent as it stands, in this order, by the heartbeat and by `/health`. */
+export interface BuildIdentity {
+  version: string;
+  commit: string | null;
+  builtAt: string | null;
+  startedAt: string;
+  installedCommit: string | null;
+  installedBuiltAt: string | null;
+  stale: boolean;
+  behindSec: number;
+  staleReason: string | null;
+}
+
+const startedAt = Date.now() - Math.round(process.uptime() * 1000);
+// Read once: a later look would find the new build's stamp and call a superseded process current.
+const running = readBuildInfo();
+let lastWarning: string | null = null;
+
+/** The stamp lies beside the built process entry, two folders above this module. */
+export function buildInfoPath(): string {
+  return join(dirname(fileURLToPath(import.meta.url)), '..', '..', 'build-info.json');
+}
+
+export function readBuildInfo(path = buildInfoPath()): BuildInfo | null {
+  const { commit, builtAt, dirty } = asRecord(readJsonFile(path));
+  if (typeof commit !== 'string' || typeof builtAt !== 'string') return null;
+  return { commit, builtAt, dirty: typeof dirty === 'boolean' ? dirty : null };
+}
+
+export function getBuildIdentity(version: string): BuildIdentity {
+  const installed = readBuildInfo();
+  const builtAtMs = installed === null ? Number.NaN : Date.parse(installed.builtAt);
+  const verdict = assessStaleness({
+    startedAt,
+    runningCommit: running?.commit ?? null,
+    installedBuiltAt: Number.isNaN(builtAtMs) ? null : builtAtMs,
+    installedCommit: installed?.commit ?? null,
+  });
+  return {
+    version,
+    commit: running?.commit ?? null,
+    builtAt: running?.builtAt ?? null,
+    startedAt: new Date(startedAt).toISOString(),
+    installedCommit: installed?.commit ?? null,
+    installedBuiltAt: installed?.builtAt ?? null,
+    stale: verdict.stale,
+    behindSec: verdict.behindSec,
+    staleReason: verdict.reason,
+  };
+}
+
+export function assessStaleness(input: StalenessInput): Staleness {
+  const current = { stale: false, behindSec: 0, reason: null };
+  const { startedAt, runningCommit, installedBuiltAt, installedCommit } = input;
+  if (installedBuiltAt === null) return current;
+  if (runningCommit && runningCommit === installedCommit) return current;
+  if (installedBuiltAt <= startedAt) return current;
+  const behindSec = Math.round((installedBuiltAt - startedAt) / 1000);
+  const [start, built] = [startedAt, installedBuiltAt].map((ms) => new Date(ms).toISOString());
+  return {
+    stale: true,
+    behindSec,
+    reason: `This process started ${start} but dist/ was built ${built} — it is running code that is ${describeDuration(behindSec)} out of date. Restart the agent before trusting anything it reports.`,
+  };
+}
+
+/** Logs once for each installed build that this process is behind. */
+export function warnIfStale(identity: BuildIdentity): void {
+  const key = identity.stale ? identity.installedBuiltAt : null;
+  if (key !== null && key !== lastWarning) console.warn(`[build] STALE PROCESS — ${identity.staleReason}`);
+  lastWarning = key;
+}
+
+/** Whole units, the largest that fits: "89 seconds", "2 hours". */
+export function describeDuration(seconds: number): string {
+  const words = (count: number, unit: string) => `${count} ${unit}${count === 1 ? '' : 's'}`;
+  const s = Math.max(0, Math.round(seconds));
+  if (s < 90) return words(s, 'second');
+  const m = Math.round(s / 60);
+  if (m < 90) return words(m, 'minute');
+  const h = Math.round(m / 60);
+  if (h < 36) return words(h, 'hour');
+  return words(Math.round(h / 24), 'day');
+}

@@ -1,0 +1,159 @@
+/** The life of the process: one agent for each data folder, a quit that services can hold, a start after the end. */
+import { spawn } from 'node:child_process';
+import { mkdirSync, openSync, rmdirSync, rmSync, statSync } from 'node:fs';
+import { createConnection, createServer } from 'node:net';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { errorText } from '../services/util/records.js';
+import type { ShellLifecycle } from './types.js';
+
+/** What the lifecycle needs of the desktop below it. */
+export interface DesktopConnection {
+  /** Names the parts of the desktop that are missing; never rejects. */
+  connect(): Promise<string[]>;
+  /** Gives back windows, locks and children of the desktop. */
+  disconnect(): Promise<void>;
+  /** The same where nothing can be awaited any more. */
+  abandon(): void;
+}
+
+const DISCONNECT_LIMIT_MS = 1500;
+const TAKEOVER_STALE_MS = 5000;
+const SECOND_LAUNCH = 'open\n';
+
+export function createLifecycle(desktop: DesktopConnection): ShellLifecycle {
+  const userDataDir = join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'trevik-agent');
+  const secondLaunch: (() => void)[] = [];
+  const beforeQuit: ((quit: { hold(): void }) => void)[] = [];
+  const willQuit: (() => number | undefined)[] = [];
+  let ready: Promise<{ missing: string[] }> | null = null;
+  let leaving = false;
+  let relaunch = false;
+
+  const exit = (code: number) => {
+    desktop.abandon();
+    if (relaunch) startSuccessor();
+    process.exit(code);
+  };
+
+  return {
+    userDataDir,
+    logDir: join(userDataDir, 'logs'),
+    appName: 'KORVA',
+    whenReady: () => {
+      ready ??= desktop.connect().then((missing) => ({ missing }));
+      return ready;
+    },
+    requestSingleInstance: () => takeInstanceLock(userDataDir, () => runAll('second launch', secondLaunch)),
+    onSecondLaunch: (listener) => void secondLaunch.push(listener),
+    onBeforeQuit: (listener) => void beforeQuit.push(listener),
+    onWillQuit: (listener) => void willQuit.push(listener),
+    quit() {
+      if (leaving) return;
+      let held = false;
+      const hold = () => {
+        held = true;
+      };
+      runAll('before-quit', beforeQuit, { hold });
+      if (held) return;
+      leaving = true;
+      const code = runAll('will-quit', willQuit).find((answer) => answer !== undefined) ?? 0;
+      const limit = sleep(DISCONNECT_LIMIT_MS);
+      void Promise.race([desktop.disconnect(), limit]).finally(() => exit(code));
+    },
+    exit,
+    relaunchAfterExit() {
+      relaunch = true;
+    },
+  };
+}
+
+/** A listener that throws must not keep the others from running, nor the process from ending. */
+function runAll<A extends unknown[], R>(what: string, listeners: ((...args: A) => R)[], ...args: A): R[] {
+  return listeners.flatMap((listener) => {
+    try {
+      return [listener(...args)];
+    } catch (error) {
+      console.error(`[shell] a ${what} listener failed: ${errorText(error)}`);
+      return [];
+    }
+  });
+}
+
+/**
+ * The lock is a socket in the data folder: it dies with its process, and through it a second launch makes itself
+ * known. False when another agent holds it.
+ */
+async function takeInstanceLock(dir: string, onSecondLaunch: () => void): Promise<boolean> {
+  mkdirSync(dir, { recursive: true, mode: 0o700 });
+  const path = socketPath(dir, 'instance.sock');
+  const takeover = join(dir, 'instance.takeover');
+  for (;;) {
+    if (await tellRunningAgent(path)) return false;
+    // Only one starting process at a time may judge a left-over socket and replace it.
+    if (!claimFolder(takeover)) {
+      await sleep(50);
+      continue;
+    }
+    try {
+      if (await tellRunningAgent(path)) return false;
+      rmSync(path, { force: true });
+      await listen(path, onSecondLaunch);
+      return true;
+    } catch (error) {
+      console.warn(`[shell] no instance lock, starting without it: ${errorText(error)}`);
+      return true;
+    } finally {
+      rmdirSync(takeover);
+    }
+  }
+}
+
+/** A socket's path may have 107 bytes; by the folder's descriptor it is short wherever the home folder lies. */
+function socketPath(dir: string, name: string): string {
+  return process.platform === 'linux' ? `/proc/self/fd/${openSync(dir, 'r')}/${name}` : join(dir, name);
+}
+
+function claimFolder(path: string): boolean {
+  try {
+    mkdirSync(path);
+    return true;
+  } catch {
+    const made = statSync(path, { throwIfNoEntry: false })?.mtimeMs;
+    if (made !== undefined && Date.now() - made > TAKEOVER_STALE_MS) rmdirSync(path);
+    return false;
+  }
+}
+
+function tellRunningAgent(path: string): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = createConnection(path, () => socket.end(SECOND_LAUNCH, () => resolve(true)));
+    socket.on('error', () => resolve(false));
+  });
+}
+
+function listen(path: string, onSecondLaunch: () => void): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const server = createServer((socket) => {
+      socket.on('error', () => {});
+      socket.once('data', (data) => {
+        if (data.toString() === SECOND_LAUNCH) onSecondLaunch();
+        socket.destroy();
+      });
+    });
+    server.on('error', reject);
+    server.listen(path, resolve);
+  });
+}
+
+/** A shell that waits for the end of this process, seen as the end of its input, and becomes the new agent. */
+function startSuccessor(): void {
+  const { APPIMAGE } = process.env; // the unpacked program vanishes with this process, the image stays
+  const program = APPIMAGE ? [APPIMAGE] : [process.execPath, ...process.execArgv];
+  const args = APPIMAGE ? process.argv.slice(2) : process.argv.slice(1);
+  spawn('sh', ['-c', 'cat >/dev/null; exec "$@" </dev/null', 'sh', ...program, ...args], {
+    stdio: ['pipe', 'inherit', 'inherit'],
+    detached: true,
+  });
+}

@@ -1,0 +1,81 @@
+import { mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { beforeEach, expect, test, vi } from 'vitest';
+
+const real = { ...console };
+let log: typeof import('../../src/services/core/log.js');
+let printed: string[];
+
+beforeEach(async () => {
+  printed = [];
+  Object.assign(console, real, {
+    log: (line: string) => printed.push(line),
+    error: (line: string) => printed.push(line),
+  });
+  vi.resetModules();
+  log = await import('../../src/services/core/log.js');
+  log.installLogCapture();
+  return () => void Object.assign(console, real);
+});
+
+const folder = () => mkdtempSync(join(tmpdir(), 'log-'));
+const texts = () => log.getLogTail(400).map((entry) => entry.text);
+
+test('the ring keeps what tells something, cut and counted', () => {
+  console.log('[tunnel] client ping');
+  console.log('[tunnel] client ping late');
+  const circle: Record<string, unknown> = {};
+  circle.self = circle;
+  console.error('failed', new Error('disk full'), { a: 1 }, circle);
+  console.log('x'.repeat(1000));
+  expect(texts()).toEqual([
+    '[tunnel] client ping late',
+    'failed disk full {"a":1} [object Object]',
+    'x'.repeat(400),
+  ]);
+  for (let i = 0; i < 400; i++) console.log(`line ${i}`);
+  expect(texts()).toHaveLength(400);
+  expect(texts()[0]).toBe('line 0');
+  expect(log.getLogTail()).toHaveLength(60);
+});
+
+test('no secret leaves through the console, the ring or the file', async () => {
+  const { registerSecret } = await import('../../src/services/util/redact.js');
+  log.startFileLogging(folder());
+  const opaque = 'refresh-3f9a8b7c';
+  registerSecret(opaque);
+  const jwt = 'eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiJhbm4ifQ.c2lnbmF0dXJl';
+  console.log(`GET https://viewer:pass@host.example/agent/tunnel?token=abc&x=1 Bearer ${jwt} ${opaque}`);
+  console.error(
+    'request failed',
+    Object.assign(new Error('x'), {
+      isAxiosError: true,
+      config: { method: 'get', url: '/guide/channels?page=2', headers: { Authorization: `Bearer ${jwt}` } },
+      response: { status: 402 },
+    }),
+  );
+  console.log('x'.repeat(390), jwt);
+  const everything = [...printed, ...texts(), readFileSync(log.getLogFilePath() ?? '', 'utf8')].join('\n');
+  expect(everything).not.toMatch(/eyJ|token=abc|pass@|page=2|refresh-3f9a/);
+  expect(printed[1]).toContain('x (GET /guide/channels → 402)');
+});
+
+test('the log file takes over earlier lines, and rotates once', () => {
+  console.log('before the file');
+  const dir = folder();
+  writeFileSync(join(dir, 'agent.log'), 'o'.repeat(2 * 1024 * 1024 - 10));
+  writeFileSync(join(dir, 'agent.1.log'), 'oldest');
+  expect(log.startFileLogging(dir)).toBe(join(dir, 'agent.log'));
+  expect(readFileSync(join(dir, 'agent.log'), 'utf8')).toMatch(/^\S+Z \[info\] before the file\n$/);
+  expect(statSync(join(dir, 'agent.1.log')).size).toBe(2 * 1024 * 1024 - 10);
+});
+
+test('a folder that cannot be made leaves the log in memory', () => {
+  const file = join(folder(), 'file');
+  writeFileSync(file, '');
+  expect(log.startFileLogging(join(file, 'logs'))).toBeNull();
+  console.log('still here');
+  expect(texts()).toEqual(['still here']);
+  expect(log.getLogFilePath()).toBeNull();
+});

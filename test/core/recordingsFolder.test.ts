@@ -1,0 +1,85 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { FakeShell } from '../../src/shell/fake.js';
+
+type Folders = typeof import('../../src/services/core/recordingsFolder.js') &
+  typeof import('../../src/services/core/paths.js');
+let folders: Folders;
+let desktop: FakeShell;
+
+beforeEach(async () => {
+  vi.resetModules();
+  delete process.env.TREVIK_RECORDINGS_DIR;
+  const { createFakeShell } = await import('../../src/shell/fake.js');
+  const { setShell } = await import('../../src/shell/index.js');
+  desktop = createFakeShell();
+  setShell(desktop);
+  folders = {
+    ...(await import('../../src/services/core/recordingsFolder.js')),
+    ...(await import('../../src/services/core/paths.js')),
+  };
+});
+
+const bad = (reason: string) => ({ ok: false as const, reason });
+
+test.each([
+  { case: 'works', usable: ['/mine'], outcome: 'configured' },
+  { case: 'can be made', usable: [], makes: ['/mine'], outcome: 'created' },
+  { case: 'is gone', usable: ['/default'], outcome: 'fellBackToDefault', stored: '/default' },
+  { case: 'is gone and the default too', usable: [], outcome: 'degraded' },
+  {
+    case: 'comes from the environment and is gone',
+    usable: ['/default'],
+    source: 'env' as const,
+    outcome: 'degraded',
+  },
+])('a folder that $case', ({ usable, makes = [], source = 'config' as const, outcome, stored = null }) => {
+  const there = new Set<string>(usable);
+  let kept: string | null = null;
+  const decision = folders.decideRecordingsDir({
+    dir: '/mine',
+    source,
+    defaultDir: '/default',
+    validate: (dir) => (there.has(dir) ? { ok: true } : bad('gone')),
+    create(dir) {
+      if (!(makes as string[]).includes(dir)) throw new Error('no');
+      there.add(dir);
+    },
+    store: (dir) => {
+      kept = dir;
+    },
+  });
+  expect(decision).toMatchObject({ outcome, recordable: outcome !== 'degraded' });
+  expect(decision.warning === null).toBe(outcome === 'configured' || outcome === 'created');
+  expect(kept).toBe(stored);
+});
+
+test('a folder is judged by what can really be done with it', () => {
+  const file = join(homedir(), 'a file');
+  writeFileSync(file, '');
+  expect(folders.validateRecordingsDir('/tmp')).toEqual(bad('/tmp is a system directory'));
+  expect(folders.validateRecordingsDir('/nowhere/tv')).toEqual(
+    bad('/nowhere/tv does not exist (is the drive mounted?)'),
+  );
+  expect(folders.validateRecordingsDir(file)).toEqual(bad(`${file} is not a directory`));
+  expect(folders.validateRecordingsDir(join(homedir(), 'new', 'tv'))).toEqual({ ok: true });
+  expect(folders.resolveLiveBufferDir()).toBe(join(homedir(), 'Trevik', 'LiveBuffer'));
+});
+
+test('a bad pick in the tray can be taken back', async () => {
+  const before = folders.resolveRecordingsDir();
+  const file = join(homedir(), 'no folder');
+  writeFileSync(file, '');
+  desktop.dialogAnswers = [file, 1];
+  expect(await folders.promptChangeRecordingsDir(() => {})).toBe(false);
+  expect(folders.resolveRecordingsDir()).toBe(before);
+
+  const good = join(homedir(), 'good');
+  mkdirSync(good);
+  desktop.dialogAnswers = [file, 0, good];
+  expect(await folders.promptChangeRecordingsDir(() => {})).toBe(true);
+  expect(folders.getRecordingsDir()).toBe(good);
+  expect(desktop.messages.at(-1)).toContain(`New recordings will be saved to:\n${good}`);
+});

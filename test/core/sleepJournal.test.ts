@@ -1,0 +1,73 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { FakeShell } from '../../src/shell/fake.js';
+
+const NOW = Date.parse('2026-03-01T12:00:00Z');
+const MINUTE = 60_000;
+const DAY = 24 * 60 * MINUTE;
+let journal: typeof import('../../src/services/core/sleepJournal.js');
+let desktop: FakeShell;
+
+beforeEach(async () => {
+  vi.useFakeTimers({ now: NOW });
+  vi.resetModules();
+  const { createFakeShell } = await import('../../src/shell/fake.js');
+  const { setShell } = await import('../../src/shell/index.js');
+  desktop = createFakeShell();
+  setShell(desktop);
+  journal = await import('../../src/services/core/sleepJournal.js');
+});
+afterEach(() => journal.stopSleepJournal());
+
+const store = (content: unknown) =>
+  writeFileSync(join(desktop.lifecycle.userDataDir, 'sleep-journal.json'), JSON.stringify(content));
+
+test('a start after an absence records it; a short or unknown one does not count', () => {
+  for (const [lastAliveMs, count] of [
+    [NOW - MINUTE, 0],
+    [NOW - 100_000, 1],
+  ] as const) {
+    store({ lastAliveMs, intervals: [] });
+    journal.startSleepJournal();
+    expect(journal.getBlindIntervals()).toHaveLength(count);
+  }
+  store({ lastAliveMs: NOW, intervals: 'damaged' });
+  journal.startSleepJournal();
+  expect(journal.getBlindIntervals()).toEqual([]);
+});
+
+test('a sleep survives the process that saw it begin', () => {
+  journal.startSleepJournal();
+  journal.noteSuspend();
+  vi.setSystemTime(NOW + 10 * MINUTE);
+  journal.noteResume();
+  expect(journal.getBlindIntervals()).toEqual([{ fromMs: NOW, toMs: NOW + 10 * MINUTE, kind: 'suspend' }]);
+  vi.setSystemTime(NOW + 20 * MINUTE);
+  journal.noteResume(); // no suspend was seen: the last stamp of life tells its start
+  expect(journal.getBlindIntervals()[1]).toMatchObject({ fromMs: NOW + 10 * MINUTE });
+});
+
+test('the longest overlap names the cause, a sleep before an absence, within two weeks', () => {
+  const at = (from: number, to: number, kind: string) => ({
+    fromMs: NOW + from * MINUTE,
+    toMs: NOW + to * MINUTE,
+    kind,
+  });
+  store({
+    lastAliveMs: NOW,
+    intervals: [
+      { fromMs: NOW - 16 * DAY, toMs: NOW - 15 * DAY, kind: 'gap' },
+      { fromMs: NOW - 15 * DAY, toMs: NOW - 13 * DAY, kind: 'gap' },
+      at(-100, -90, 'suspend'),
+      at(-90, -70, 'gap'),
+    ],
+  });
+  journal.startSleepJournal();
+  const reason = (from: number, to: number) =>
+    journal.missReasonCodeFor(NOW + from * MINUTE, NOW + to * MINUTE);
+  expect(journal.getBlindIntervals()).toHaveLength(3);
+  expect(reason(-100, -70)).toBe('AGENT_NOT_RUNNING');
+  expect(reason(-100, -80)).toBe('MACHINE_ASLEEP');
+  expect(reason(-70, -60)).toBeNull();
+});

@@ -1,0 +1,102 @@
+import { expect, test } from 'vitest';
+import type { VolumeFs } from '../../src/services/core/volumes.js';
+import { checkVolumePresence, readVolumeSpace } from '../../src/services/core/volumes.js';
+
+/** A file system of folders on given devices, with links. */
+function disk(devices: Record<string, number>, links: Record<string, string> = {}): Partial<VolumeFs> {
+  const follow = (path: string): string => {
+    const link = Object.keys(links).find((at) => path === at || path.startsWith(`${at}/`));
+    return link === undefined ? path : follow(`${links[link]}${path.slice(link.length)}`);
+  };
+  return {
+    exists: (path) => follow(path) in devices,
+    device: (path) => devices[follow(path)] ?? null,
+    realPath: (path) => (follow(path) in devices ? follow(path) : null),
+    isLink: (path) => path in links,
+    linkTarget: (path) => links[path] ?? null,
+    space: async () => null,
+  };
+}
+
+test.each([
+  {
+    case: 'a plain folder where the drive belongs',
+    platform: 'darwin',
+    folder: '/Volumes/Media/TV',
+    fs: disk({ '/': 1, '/Volumes': 1, '/Volumes/Media': 1, '/Volumes/Media/TV': 1 }),
+    volume: '/Volumes/Media',
+    reason: '/Volumes/Media is a folder on the startup disk, not a mounted drive',
+  },
+  {
+    case: 'a drive that is gone with its folder',
+    platform: 'darwin',
+    folder: '/Volumes/Media/TV',
+    fs: disk({ '/': 1, '/Volumes': 1 }),
+    volume: '/Volumes/Media',
+    reason: '/Volumes/Media is not mounted',
+  },
+  {
+    case: 'a link to an unplugged drive',
+    platform: 'linux',
+    folder: '/home/u/Recordings/TV',
+    fs: disk({ '/': 1, '/home': 1, '/home/u': 1, '/media': 1 }, { '/home/u/Recordings': '/media/u/usb/Rec' }),
+    volume: '/media/u/usb',
+    reason: '/media/u/usb is not mounted (/home/u/Recordings points at it)',
+  },
+  {
+    case: 'a link to nowhere',
+    platform: 'linux',
+    folder: '/home/u/Recordings',
+    fs: disk({ '/': 1, '/home': 1, '/home/u': 1 }, { '/home/u/Recordings': '/gone' }),
+    volume: null,
+    reason: '/home/u/Recordings points at a location that does not exist',
+  },
+  {
+    case: 'a mounted drive',
+    platform: 'linux',
+    folder: '/media/u/usb/tv',
+    fs: disk({ '/': 1, '/media': 1, '/media/u': 1, '/media/u/usb': 2, '/media/u/usb/tv': 2 }),
+    volume: '/media/u/usb',
+    reason: null,
+  },
+  {
+    case: 'a drive on /mnt itself',
+    platform: 'linux',
+    folder: '/mnt/tv',
+    fs: disk({ '/': 1, '/mnt': 2, '/mnt/tv': 2 }),
+    volume: '/mnt',
+    reason: null,
+  },
+  {
+    case: 'a folder still to be made on the startup disk',
+    platform: 'linux',
+    folder: '/home/u/new',
+    fs: disk({ '/': 1, '/home': 1, '/home/u': 1 }),
+    volume: null,
+    reason: null,
+  },
+  {
+    case: 'a missing drive letter',
+    platform: 'win32',
+    folder: 'E:\\Recordings',
+    fs: disk({}),
+    volume: 'E:\\',
+    reason: 'drive E:\\ is not present',
+  },
+] as const)('$case', ({ platform, folder, fs, volume, reason }) => {
+  expect(checkVolumePresence(folder, { platform, fs })).toMatchObject({
+    present: reason === null,
+    volume,
+    reason,
+  });
+});
+
+test('space that cannot be read is told apart from a drive that is absent', async () => {
+  expect(await readVolumeSpace('/home/u/new', disk({ '/': 1 }))).toMatchObject({
+    volumePresent: true,
+    unverified: true,
+  });
+  const space = await readVolumeSpace('/tmp');
+  expect(space).toMatchObject({ unverified: false, availGb: Math.round(space.availBytes / 1e7) / 100 });
+  expect(space.totalBytes).toBeGreaterThan(space.availBytes);
+});

@@ -1,0 +1,59 @@
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { startAgent } from '../../household/harness.js';
+
+let home: string;
+beforeEach(async () => {
+  home = await mkdtemp(join(tmpdir(), 'e2e-'));
+});
+afterEach(() => rm(home, { recursive: true, force: true }));
+
+const journal = () =>
+  readFileSync(join(home, '.config/trevik-agent/exit-reasons.log'), 'utf8').trim().split('\n');
+
+/** Processes that carry this test's HOME: the agent and whatever it started. */
+function processesOf(dir: string): string[] {
+  return readdirSync('/proc').filter((pid) => {
+    try {
+      return /^\d+$/.test(pid) && readFileSync(`/proc/${pid}/environ`, 'utf8').includes(`HOME=${dir}\0`);
+    } catch {
+      return false; // it has just ended, or is another user's
+    }
+  });
+}
+
+test('an agent without a desktop starts, says what is missing, and leaves nothing running', async () => {
+  const agent = await startAgent({ home });
+  expect(agent.lines.filter((line) => line.includes('[main] This session has no'))).toHaveLength(1);
+  expect(await agent.stop()).toBe(0);
+  expect(journal()).toEqual([expect.stringMatching(/^\S+Z pid=\d+ signal=SIGTERM$/)]);
+  expect(processesOf(home)).toEqual([]);
+
+  const next = await startAgent({ home });
+  await next.line(/previous exit: .*signal=SIGTERM/);
+  await next.stop('SIGINT');
+  expect(journal()).toHaveLength(2);
+});
+
+test('a second start gives way to the first one', async () => {
+  const first = await startAgent({ home });
+  const second = await startAgent({ home, waitFor: null });
+  expect(await second.ended).toBe(0);
+  await first.line('[main] Second launch');
+  await first.stop();
+  expect(journal()).toHaveLength(1);
+});
+
+test('a damaged settings file costs neither the identity nor the start', async () => {
+  const first = await startAgent({ home });
+  await first.stop();
+  const file = join(home, '.trevik/config.json');
+  const before = readFileSync(file, 'utf8');
+  writeFileSync(file, before.replace('{', '{,'));
+  const second = await startAgent({ home });
+  await second.stop();
+  expect(readFileSync(`${file}.bad`, 'utf8')).toContain(before.slice(1));
+});

@@ -1,0 +1,69 @@
+import type { ChildProcess } from 'node:child_process';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { afterEach, expect, test, vi } from 'vitest';
+
+const program = fileURLToPath(new URL('lifecycleProgram.ts', import.meta.url));
+const started: ChildProcess[] = [];
+const successors: number[] = [];
+
+afterEach(() => {
+  for (const child of started.splice(0)) child.kill('SIGKILL');
+  for (const pid of successors.splice(0)) process.kill(pid, 'SIGKILL');
+});
+
+function start() {
+  const child = spawn(process.execPath, ['--import', 'tsx', program], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  started.push(child);
+  let output = '';
+  child.stdout.on('data', (data) => {
+    output += data;
+  });
+  const saw = (text: string) => vi.waitFor(() => expect(output).toContain(text), { timeout: 15_000 });
+  return { child, saw, output: () => output, ended: once(child, 'exit').then(([code]) => code) };
+}
+
+test('of several simultaneous launches one runs and hears of the others, also after a crash', async () => {
+  process.env.XDG_CONFIG_HOME = join(
+    process.env.HOME ?? '',
+    'a-folder-name-past-the-limit-of-socket-paths'.repeat(4),
+  );
+  mkdirSync(process.env.XDG_CONFIG_HOME);
+  const crashed = start();
+  await crashed.saw('running');
+  crashed.child.kill('SIGKILL');
+  await crashed.ended;
+
+  const launches = [start(), start(), start()];
+  const codes: unknown[] = [];
+  for (const launch of launches) void launch.ended.then((code) => codes.push(code));
+  await vi.waitFor(() => expect(codes).toEqual([3, 3]), { timeout: 15_000 });
+  const first = launches.find((launch) => launch.child.exitCode === null);
+  await vi.waitFor(() => expect(first?.output().match(/second launch/g)).toHaveLength(2));
+});
+
+test('a held quit waits for the next request, and a failing listener does not keep the process', async () => {
+  const agent = start();
+  await agent.saw('running');
+  agent.child.kill('SIGTERM');
+  await agent.saw('pass 1');
+  agent.child.kill('SIGTERM');
+  expect(await agent.ended).toBe(0);
+  expect(agent.output()).toContain('pass 2');
+});
+
+test('a new instance starts once the old one has ended', async () => {
+  const agent = start();
+  await agent.saw('running');
+  agent.child.kill('SIGUSR2');
+  expect(await agent.ended).toBe(75);
+  await vi.waitFor(() => expect(agent.output().match(/running/g)).toHaveLength(2), { timeout: 15_000 });
+  const pid = Number(agent.output().match(/pid=(\d+)\n$/)?.[1]);
+  successors.push(pid);
+  expect(pid).not.toBe(agent.child.pid);
+});

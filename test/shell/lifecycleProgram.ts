@@ -1,0 +1,24 @@
+/** A process with nothing but a lifecycle; the test reads its lines and sends it signals. */
+import { createHeadlessShell } from '../../src/shell/headless.js';
+
+const { lifecycle } = createHeadlessShell();
+const say = (line: string) => process.stdout.write(`${line} pid=${process.pid}\n`);
+
+if (!(await lifecycle.requestSingleInstance())) lifecycle.exit(3);
+let passes = 0;
+lifecycle.onSecondLaunch(() => say('second launch'));
+lifecycle.onBeforeQuit((quit) => {
+  passes += 1;
+  say(`pass ${passes}`);
+  if (passes === 1) quit.hold();
+});
+lifecycle.onBeforeQuit(() => {
+  throw new Error('a service that fails to stop');
+});
+lifecycle.onWillQuit(() => undefined);
+process.on('SIGTERM', () => lifecycle.quit());
+process.on('SIGUSR2', () => {
+  lifecycle.relaunchAfterExit();
+  lifecycle.exit(75);
+});
+say('running');

@@ -1,0 +1,127 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { afterEach, expect, test } from 'vitest';
+import { assessStaleness, describeDuration, warnIfStale } from '../../src/services/update/buildIdentity.js';
+import { clampExitJournalLimit, parseExitJournalLine } from '../../src/services/update/exitJournal.js';
+import {
+  ensureLinuxAppEntry,
+  ensureLinuxAutostart,
+  quoteExecArg,
+} from '../../src/services/update/linuxAutostart.js';
+import { judgeWakeCapability, parseWakeTimerSetting } from '../../src/services/update/wakeCapability.js';
+
+afterEach(() => void delete process.env.APPIMAGE);
+
+test.each([
+  ['a newer build of other code', { installedBuiltAt: 61_000, installedCommit: 'b' }, 61],
+  ['a newer build of the same code', { installedBuiltAt: 61_000, installedCommit: 'a' }, 0],
+  ['an older build', { installedBuiltAt: -5, installedCommit: 'b' }, 0],
+  ['no stamp', { installedBuiltAt: null, installedCommit: null }, 0],
+])('%s on disk', (_case, installed, behindSec) => {
+  expect(assessStaleness({ startedAt: 0, runningCommit: 'a', ...installed })).toMatchObject({
+    stale: behindSec > 0,
+    behindSec,
+  });
+});
+
+test('durations read in whole units', () => {
+  const words = [-3, 1, 89, 90, 5369, 5370, 35.5 * 3600, 129_600].map(describeDuration);
+  expect(words).toEqual([
+    '0 seconds',
+    '1 second',
+    '89 seconds',
+    '2 minutes',
+    '89 minutes',
+    '2 hours',
+    '2 days',
+    '2 days',
+  ]);
+});
+
+test('each build that this process is behind is told once', () => {
+  const warned: unknown[] = [];
+  const warn = console.warn;
+  console.warn = (line: unknown) => void warned.push(line);
+  const identity = (installedBuiltAt: string, stale = true) =>
+    warnIfStale({ installedBuiltAt, stale, staleReason: installedBuiltAt } as Parameters<
+      typeof warnIfStale
+    >[0]);
+  for (const build of ['one', 'one', 'two']) identity(build);
+  identity('two', false);
+  identity('two');
+  console.warn = warn;
+  expect(warned).toHaveLength(3);
+});
+
+test('the exit journal reads its own lines and nothing else', () => {
+  const line = '2026-01-05T03:04:05.006Z pid=412 signal=SIGTERM';
+  expect(parseExitJournalLine(line)).toMatchObject({
+    ts: '2026-01-05T03:04:05.006Z',
+    reason: 'signal=SIGTERM',
+  });
+  expect(parseExitJournalLine('yesterday pid=1 x').ts).toBeNull();
+  const limits = [null, ' ', 'abc', '0.5', '2.9', ' 7 ', '1e3', '0x10'].map(clampExitJournalLimit);
+  expect(limits).toEqual([20, 20, 20, 20, 2, 7, 200, 16]);
+});
+
+test('start at login follows the AppImage and the user', () => {
+  expect(ensureLinuxAutostart().action).toBe('skipped');
+  process.env.APPIMAGE = '/apps/KORVA 1.AppImage';
+  const file = join(homedir(), '.config/autostart/korva.desktop');
+  expect(ensureLinuxAutostart()).toMatchObject({ action: 'written', file });
+  expect(ensureLinuxAutostart().action).toBe('unchanged');
+  expect(readFileSync(file, 'utf8')).toContain('Exec="/apps/KORVA 1.AppImage"\n');
+  process.env.APPIMAGE = '/apps/KORVA 2.AppImage';
+  expect(ensureLinuxAutostart().action).toBe('updated');
+  writeFileSync(file, '[Desktop Entry]\nhidden = TRUE\n');
+  expect(ensureLinuxAutostart().action).toBe('left-disabled');
+  expect(quoteExecArg('/a$b"c\\d')).toBe(String.raw`"/a\\$b\\"c\\\\d"`);
+});
+
+test('the app menu gets an entry with its icon, unless the user made it his own', () => {
+  process.env.APPIMAGE = '/apps/KORVA.AppImage';
+  const icon = join(dirname(fileURLToPath(import.meta.url)), '../../assets/icon.png');
+  const data = join(homedir(), '.local/share');
+  const file = join(data, 'applications/korva.desktop');
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, '[Desktop Entry]\nName=Telly\n');
+  expect(ensureLinuxAppEntry(icon).action).toBe('left-user-edited');
+  expect(existsSync(join(data, 'icons'))).toBe(false);
+  writeFileSync(file, 'X-KORVA-Managed=true\n');
+  expect(ensureLinuxAppEntry(icon).action).toBe('updated');
+  expect(readFileSync(join(data, 'icons/hicolor/512x512/apps/korva.png'))).toEqual(readFileSync(icon));
+});
+
+const SLEEP_STATES = `The following sleep states are available on this system:
+    Standby (S3)
+    Hibernate
+    Fast Startup
+
+The following sleep states are not available on this system:
+    Standby (S0 Low Power Idle)
+        The system firmware does not support this standby state.
+`;
+const setting = (value: string) =>
+  `  Current AC Power Setting Index: ${value}\r\n  Current DC Power Setting Index: 0x0\r\n`;
+
+test.each([
+  ['timers on', SLEEP_STATES, setting('0x00000001'), 'available'],
+  ['timers off', SLEEP_STATES, setting('0x00000000'), 'wake-timers-disabled'],
+  ['important timers only', SLEEP_STATES, setting('2'), 'wake-timers-important-only'],
+  ['no setting', SLEEP_STATES, '', 'probe-failed'],
+  ['another language', 'Die folgenden Standbymodusfunktionen', '', 'no-wakeable-sleep-state'],
+])('Windows with %s', (_case, states, timers, expected) => {
+  const verdict = judgeWakeCapability('win32', (_command, args) => (args[0] === '/a' ? states : timers));
+  expect(verdict.available ? 'available' : verdict.reason).toBe(expected);
+  if (verdict.available) expect(verdict.sleepStates).toEqual(['Standby (S3)', 'Hibernate']);
+});
+
+test('a power tool that cannot run is a verdict, not a fault', () => {
+  const verdict = judgeWakeCapability('win32', () => {
+    throw new Error('not found');
+  });
+  expect(verdict).toMatchObject({ reason: 'probe-failed', detail: expect.stringContaining('not found') });
+  expect(parseWakeTimerSetting('nothing')).toBeNull();
+});
