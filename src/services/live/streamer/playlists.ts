@@ -47,11 +47,18 @@ export function countPlayableSegments(hlsDir: string, rungCount: number | null):
   return Math.min(...counts);
 }
 
-/** The number of the first segment that a playlist lists; null without a readable playlist. */
-export function readMediaSequence(file: string): number | null {
+/** What a media playlist lists: the numbers from `first` up to, but not with, `next`. */
+export interface SegmentList {
+  text: string;
+  first: number;
+  next: number;
+}
+
+export function readSegmentList(file: string): SegmentList | null {
   const text = readText(file);
   if (text === null) return null;
-  return Number(/^#EXT-X-MEDIA-SEQUENCE:(\d+)/m.exec(text)?.[1] ?? 0);
+  const first = Number(/^#EXT-X-MEDIA-SEQUENCE:(\d+)/m.exec(text)?.[1] ?? 0);
+  return { text, first, next: first + segmentCount(text) };
 }
 
 /** A long home playlist for a viewer away from home: its newest entries, played from close to live. */
