@@ -1,0 +1,107 @@
+/** The alert inbox: what the household was told, until somebody has seen it. */
+import type { CategoryId } from './categories.js';
+import { CATEGORIES } from './categories.js';
+import type { Delivery, InboxEntry } from './notifyStore.js';
+import { evict, expireRead, notifyState, saveNotifyState } from './notifyStore.js';
+
+let listener = () => {};
+
+/** Sets the one listener that hears of every change of the inbox. */
+export function onInboxChanged(changed: () => void): void {
+  listener = changed;
+}
+
+export function tellInboxChanged(): void {
+  try {
+    listener();
+  } catch (error) {
+    console.error('[notifier] inbox listener threw', error);
+  }
+}
+
+export function unreadAlertCount(): number {
+  return notifyState().inbox.filter((entry) => entry.readAtMs === null).length;
+}
+
+/** A copy, newest first. */
+export function getInbox(): InboxEntry[] {
+  const state = notifyState();
+  const kept = expireRead(state.inbox, Date.now());
+  if (kept.length < state.inbox.length) {
+    state.inbox = kept;
+    saveNotifyState();
+  }
+  return copyNewestFirst(kept);
+}
+
+export function copyNewestFirst(entries: InboxEntry[]): InboxEntry[] {
+  return entries.map((entry) => ({ ...entry })).reverse();
+}
+
+/** Marks the entries with these ids read; without a list, all of them. */
+export function markInboxRead(ids?: string[]): void {
+  const unread = notifyState().inbox.filter((entry) => entry.readAtMs === null && isSelected(entry, ids));
+  if (unread.length === 0) return;
+  const now = Date.now();
+  for (const entry of unread) entry.readAtMs = now;
+  saveNotifyState();
+  tellInboxChanged();
+}
+
+/** Removes the entries with these ids, read or unread; without a list, all of them. */
+export function dismissInbox(ids?: string[]): void {
+  const state = notifyState();
+  const removed = state.inbox.filter((entry) => isSelected(entry, ids));
+  if (removed.length === 0) return;
+  const now = Date.now();
+  for (const { latchKey } of removed) {
+    // The condition still holds: its daily reminder must not bring back what the user has just put away.
+    if (latchKey !== undefined && state.latches[latchKey] !== undefined)
+      state.dismissedConditions[latchKey] = now;
+  }
+  state.inbox = state.inbox.filter((entry) => !removed.includes(entry));
+  saveNotifyState();
+  tellInboxChanged();
+}
+
+/** The user has seen the list of missed recordings: those that ended before now are not shown again. */
+export function acknowledgeMissedRecordings(): void {
+  notifyState().missedAckMs = Date.now();
+  saveNotifyState();
+  tellInboxChanged();
+}
+
+export function getMissedRecordingsAckMs(): number {
+  return notifyState().missedAckMs ?? 0;
+}
+
+/** Files an alert; the caller saves. False for good news, which nobody has to acknowledge. */
+export function toInbox(
+  payload: { title: string; body: string; occurredAtMs?: number },
+  category: CategoryId,
+  delivery: Delivery,
+  atMs: number,
+  latchKey?: string,
+): boolean {
+  if (CATEGORIES[category].kind !== 'alert') return false;
+  const state = notifyState();
+  const sequence = (state.inboxSeq ?? 0) + 1;
+  state.inboxSeq = sequence;
+  state.inbox.push({
+    id: `${atMs}-${category}-${sequence}`,
+    category,
+    title: payload.title,
+    body: payload.body,
+    atMs,
+    occurredAtMs: payload.occurredAtMs || undefined,
+    readAtMs: null,
+    delivery,
+    latchKey,
+  });
+  state.inbox = evict(state.inbox);
+  return true;
+}
+
+function isSelected(entry: InboxEntry, ids: string[] | undefined): boolean {
+  return ids === undefined || ids.includes(entry.id);
+}

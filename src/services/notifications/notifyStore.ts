@@ -1,0 +1,158 @@
+/** The notifier's memory between runs: what was raised once, which conditions hold, and the alert inbox. */
+import { join } from 'node:path';
+import { shell } from '../../shell/index.js';
+import { readJsonFile, writeJsonAtomic } from '../util/atomicFile.js';
+import { asRecord, isRecord } from '../util/records.js';
+import type { CategoryId } from './categories.js';
+import { isCategoryId } from './categories.js';
+
+const STATE_FILE = 'notify-state.json';
+export const HOUR_MS = 3_600_000;
+const DAY_MS = 24 * HOUR_MS;
+const EVENT_TTL_MS = 30 * DAY_MS;
+const INBOX_READ_TTL_MS = 7 * DAY_MS;
+const INBOX_MAX = 100;
+
+/** Whether a banner was attempted, withheld by the hourly ceiling, or impossible on this computer. */
+export type Delivery = 'shown' | 'rateLimited' | 'unsupported';
+
+export interface InboxEntry {
+  id: string;
+  category: CategoryId;
+  title: string;
+  body: string;
+  /** When it was filed; `occurredAtMs` is when the event itself happened, where that is known. */
+  atMs: number;
+  occurredAtMs?: number;
+  readAtMs: number | null;
+  delivery: Delivery;
+  /** The condition that raised it, as long as its end may still retire or restate the entry. */
+  latchKey?: string;
+  /** It was counted in a banner that reminds of unread alerts. */
+  resurfaced?: boolean;
+}
+
+type Moments = Record<string, number>;
+
+export interface PersistedState {
+  version: 1;
+  /** One-shot keys, each with the moment it was first raised. */
+  events: Moments;
+  /** Oldest first. */
+  inbox: InboxEntry[];
+  /** Conditions that hold, each with the moment it was last announced or refreshed. */
+  latches: Moments;
+  /** Conditions whose inbox entry the user removed while they still held. */
+  dismissedConditions: Moments;
+  seriesNotifyCount: Record<string, number>;
+  /** The moments of the banners of the last hour. */
+  history: number[];
+  suppressedByRateLimit: number;
+  permissionExplained: boolean;
+  inboxSeq?: number;
+  lastTestAt?: number;
+  missedAckMs?: number;
+}
+
+let state: PersistedState | null = null;
+
+/** The one record that the notifier's modules read and change; the first use in a process reads the file. */
+export function notifyState(): PersistedState {
+  state ??= prune(parseState(readJsonFile(stateFile())), Date.now());
+  return state;
+}
+
+/** Writes the record; where that fails the agent goes on with what it has in memory. */
+export function saveNotifyState(): void {
+  if (state === null) return;
+  try {
+    writeJsonAtomic(stateFile(), state);
+  } catch (error) {
+    console.warn('[notifier] could not persist state', error);
+  }
+}
+
+/** Drops the excess over the inbox's size: read entries before unread ones, old before new. */
+export function evict(inbox: InboxEntry[]): InboxEntry[] {
+  const excess = inbox.length - INBOX_MAX;
+  if (excess <= 0) return inbox;
+  const read = inbox.filter((entry) => entry.readAtMs !== null);
+  const unread = inbox.filter((entry) => entry.readAtMs === null);
+  const dropped = new Set([...read, ...unread].slice(0, excess));
+  return inbox.filter((entry) => !dropped.has(entry));
+}
+
+/** Drops what was read a week ago. */
+export function expireRead(inbox: InboxEntry[], now: number): InboxEntry[] {
+  return inbox.filter((entry) => entry.readAtMs === null || entry.readAtMs > now - INBOX_READ_TTL_MS);
+}
+
+export function ofLastHour(history: number[], now: number): number[] {
+  return history.filter((moment) => moment > now - HOUR_MS);
+}
+
+function stateFile(): string {
+  return join(shell().lifecycle.userDataDir, STATE_FILE);
+}
+
+function prune(loaded: PersistedState, now: number): PersistedState {
+  const keep = (moments: Moments, test: (key: string, moment: number) => boolean): Moments =>
+    Object.fromEntries(Object.entries(moments).filter(([key, moment]) => test(key, moment)));
+  return {
+    ...loaded,
+    events: keep(loaded.events, (_, raisedAt) => raisedAt > now - EVENT_TTL_MS),
+    dismissedConditions: keep(loaded.dismissedConditions, (key) => loaded.latches[key] !== undefined),
+    history: ofLastHour(loaded.history, now),
+    inbox: evict(expireRead(loaded.inbox, now)),
+  };
+}
+
+function parseState(content: unknown): PersistedState {
+  const raw = asRecord(content);
+  return {
+    version: 1,
+    events: numbersIn(raw.events),
+    inbox: Array.isArray(raw.inbox) ? raw.inbox.flatMap(parseEntry) : [],
+    latches: numbersIn(raw.latches),
+    dismissedConditions: numbersIn(raw.dismissedConditions),
+    seriesNotifyCount: numbersIn(raw.seriesNotifyCount),
+    history: Array.isArray(raw.history) ? raw.history.filter((moment) => typeof moment === 'number') : [],
+    suppressedByRateLimit: numberOr(raw.suppressedByRateLimit, 0),
+    permissionExplained: raw.permissionExplained === true,
+    inboxSeq: numberOr(raw.inboxSeq, undefined),
+    lastTestAt: numberOr(raw.lastTestAt, undefined),
+    missedAckMs: numberOr(raw.missedAckMs, undefined),
+  };
+}
+
+function parseEntry(raw: unknown): InboxEntry[] {
+  if (!isRecord(raw)) return [];
+  const { id, category, title, body, atMs, delivery, latchKey } = raw;
+  if (typeof id !== 'string' || typeof title !== 'string' || typeof body !== 'string') return [];
+  if (typeof atMs !== 'number' || !isCategoryId(category)) return [];
+  return [
+    {
+      id,
+      category,
+      title,
+      body,
+      atMs,
+      occurredAtMs: numberOr(raw.occurredAtMs, undefined),
+      readAtMs: numberOr(raw.readAtMs, null),
+      delivery: delivery === 'rateLimited' || delivery === 'unsupported' ? delivery : 'shown',
+      latchKey: typeof latchKey === 'string' ? latchKey : undefined,
+      resurfaced: raw.resurfaced === true || undefined,
+    },
+  ];
+}
+
+function numbersIn(value: unknown): Moments {
+  const numeric = Object.entries(asRecord(value)).filter(
+    (entry): entry is [string, number] => typeof entry[1] === 'number',
+  );
+  return Object.fromEntries(numeric);
+}
+
+function numberOr<T>(value: unknown, fallback: T): number | T {
+  return typeof value === 'number' ? value : fallback;
+}

@@ -1,0 +1,41 @@
+/** Turns the recorder's outcomes into notifications: the recorder knows no listeners, the notifier no recorder. */
+import type { OutcomeSource, RecordingOutcome } from '../recording/outcome.js';
+import {
+  notifyRecordingCompleted,
+  notifyRecordingCutShort,
+  notifyRecordingFailed,
+  notifyTunerConflict,
+} from './raisers.js';
+
+let listening = false;
+
+export function startNotificationWiring(onOutcome: OutcomeSource): void {
+  if (listening) return;
+  listening = true;
+  onOutcome((outcome) => {
+    try {
+      notifyOf(outcome);
+    } catch (error) {
+      console.error('[notifyWiring] failed to notify for an outcome', error);
+    }
+  });
+  console.log('[notifyWiring] Listening for recording outcomes');
+}
+
+function notifyOf(outcome: RecordingOutcome): void {
+  switch (outcome.result) {
+    case 'completed':
+      notifyRecordingCompleted(outcome);
+      break;
+    case 'partial':
+      notifyRecordingCutShort({ ...outcome, capturedSec: outcome.durationSec });
+      break;
+    case 'failed':
+      notifyRecordingFailed(outcome);
+      break;
+    case 'prevented':
+      if (outcome.code === 'NO_TUNER_AVAILABLE') notifyTunerConflict(outcome);
+      else notifyRecordingFailed(outcome);
+      break;
+  }
+}

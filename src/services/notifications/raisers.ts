@@ -1,0 +1,259 @@
+/** What the rest of the agent reports to the household: one operation for each event or condition, with its words. */
+import { formatFileSize } from '../core/units.js';
+import type { NotificationPayload } from './banner.js';
+import type { Summarizer } from './notifier.js';
+import { fireOnce, queueOnce, setCondition } from './notifier.js';
+import { minutes, namedList, quoted } from './wording.js';
+
+export function thisComputer(): string {
+  return process.platform === 'darwin' ? 'This Mac' : 'This PC';
+}
+
+export function thisComputerLower(): string {
+  return process.platform === 'darwin' ? 'this Mac' : 'this PC';
+}
+
+/** Why a scheduled recording never happened. */
+export function missReason(
+  code: string | null | undefined,
+  channelNumber: string | null | undefined,
+): string {
+  switch (code) {
+    case 'DEVICE_UNREACHABLE':
+      return 'KORVA couldn’t reach your HDHomeRun.';
+    case 'CHANNEL_UNAVAILABLE':
+      return `Channel ${channelNumber || '—'} wasn’t in your HDHomeRun’s channel list.`;
+    case 'NO_TUNER_AVAILABLE':
+      return 'Every tuner was already busy.';
+    case 'INSUFFICIENT_DISK_SPACE':
+    case 'INSUFFICIENT_DISK_SPACE_RUNTIME':
+      return 'The recordings drive was out of space.';
+    case 'RECORDINGS_VOLUME_ABSENT':
+      return 'The recordings drive wasn’t connected.';
+    case 'MACHINE_ASLEEP':
+      return `${thisComputer()} was asleep when the recording was due, and KORVA can’t wake it.`;
+    case 'AGENT_NOT_RUNNING':
+      return `KORVA wasn’t running on ${thisComputerLower()} when the recording was due.`;
+    default:
+      return 'KORVA doesn’t know why this recording was missed.';
+  }
+}
+
+/** Why a recording ended badly. */
+export function problemReason(code: string | undefined): string {
+  switch (code) {
+    case 'NO_SIGNAL':
+      return 'The channel came through with no picture — usually a weak antenna signal.';
+    case 'STREAM_ENDED_EARLY':
+      return 'The channel stopped broadcasting partway through.';
+    case 'FFMPEG_EXIT':
+      return 'The recording stopped unexpectedly.';
+    case 'FFMPEG_FAILED':
+      return 'It stopped before anything watchable was saved.';
+    case 'SPAWN_FAILED':
+      return 'KORVA couldn’t start recording at all.';
+    case 'NO_OUTPUT_FILE':
+      return 'Nothing was written to the recordings drive.';
+    case 'DISK_FULL_RUNTIME':
+    case 'INSUFFICIENT_DISK_SPACE':
+      return 'The recordings drive ran out of space.';
+    case 'RECORDINGS_VOLUME_ABSENT':
+      return 'The recordings drive wasn’t connected.';
+    case 'STOPPED_EARLY':
+      return 'It was stopped before the scheduled end.';
+    case 'AGENT_SHUTDOWN':
+      return 'KORVA was closed while it was recording.';
+    default:
+      return 'Something interrupted it.';
+  }
+}
+
+export interface MissedNotice {
+  scheduleId: string;
+  title: string;
+  channelNumber: string;
+  reasonCode?: string | null;
+  /** The listed start of the programme. */
+  airedAtMs?: number;
+}
+
+export function notifyMissed(missed: MissedNotice): void {
+  const payload: NotificationPayload = {
+    title: `KORVA missed ${quoted(missed.title)}`,
+    body: `${missReason(missed.reasonCode, missed.channelNumber)} Nothing was recorded.`,
+    actions: ['again', 'details'],
+    occurredAtMs: missed.airedAtMs,
+  };
+  queueOnce('missed', `missed:${missed.scheduleId}`, missed.title, payload, summarizeMissed);
+}
+
+export function notifyRecordingFailed(failed: { recordingId: string; title: string; code?: string }): void {
+  const payload: NotificationPayload = {
+    title: `Recording failed: ${quoted(failed.title)}`,
+    body: `${problemReason(failed.code)} Nothing was saved.`,
+    actions: ['again', 'details'],
+  };
+  queueOnce('recordingProblem', `failed:${failed.recordingId}`, failed.title, payload, summarizeFailed);
+}
+
+export function notifyRecordingCutShort(short: {
+  recordingId: string;
+  title: string;
+  capturedSec: number;
+  expectedSec?: number;
+  code?: string;
+}): void {
+  const { capturedSec, expectedSec } = short;
+  const ofExpected =
+    expectedSec !== undefined && expectedSec > capturedSec ? ` of ${minutes(expectedSec)}` : '';
+  const payload: NotificationPayload = {
+    title: `Recording cut short: ${quoted(short.title)}`,
+    body: `Saved ${minutes(capturedSec)}${ofExpected}. ${problemReason(short.code)} What was captured is watchable.`,
+    actions: ['details'],
+  };
+  queueOnce('recordingProblem', `cutshort:${short.recordingId}`, short.title, payload, summarizeCutShort);
+}
+
+export function notifyRecordingCompleted(done: {
+  recordingId: string;
+  title: string;
+  durationSec: number;
+  sizeBytes: number;
+}): void {
+  const size = formatFileSize(done.sizeBytes, { zero: '0 MB' });
+  const payload: NotificationPayload = {
+    title: `Recorded ${quoted(done.title)}`,
+    body: `${minutes(done.durationSec)} · ${size} · Ready to watch.`,
+    actions: ['dashboard'],
+  };
+  queueOnce('recordingCompleted', `done:${done.recordingId}`, done.title, payload, summarizeCompleted);
+}
+
+export function notifyTunerConflict(conflict: { scheduleId: string; title: string; detail?: string }): void {
+  const detail = conflict.detail ? ` ${conflict.detail}` : '';
+  const payload: NotificationPayload = {
+    title: `Couldn’t record ${quoted(conflict.title)}`,
+    body: `Your HDHomeRun can only record a few shows at once, and every tuner was busy.${detail}`,
+    actions: ['again', 'details'],
+  };
+  queueOnce('tunerConflict', `tuner:${conflict.scheduleId}`, conflict.title, payload, summarizeConflicts);
+}
+
+export interface ChannelNotice {
+  scheduleId: string;
+  channelNumber: string;
+  title: string;
+}
+
+export function notifyChannelUnavailable({ scheduleId, channelNumber, title }: ChannelNotice): void {
+  fireOnce('deviceProblem', `channel:${scheduleId}`, {
+    title: `Channel ${channelNumber} isn’t available`,
+    body: `Your HDHomeRun doesn’t list it, so ${quoted(title)} can’t record. Run a channel scan in the HDHomeRun app.`,
+    actions: ['details'],
+  });
+}
+
+export function notifyRecordingsPathProblem(detail: string): void {
+  fireOnce('deviceProblem', 'recordingsPath', {
+    title: 'KORVA’s recording folder needs attention',
+    body: detail,
+    actions: ['details'],
+  });
+}
+
+export function notifyOffline(lost: boolean): void {
+  const payload: NotificationPayload = {
+    title: 'KORVA lost its connection',
+    body: 'New and changed recordings won’t be picked up until it’s back. Anything already recording keeps going.',
+    actions: ['details'],
+  };
+  const allClear = { title: 'KORVA is back online', body: 'Your schedule is up to date again.' };
+  setCondition('offline', 'offline', lost, payload, { allClear });
+}
+
+/** `firstTime`: nobody has ever signed in on this computer. */
+export function notifySignInRequired(signedOut: boolean, firstTime = false): void {
+  const payload: NotificationPayload = {
+    title: firstTime ? 'Sign in to KORVA' : 'Sign in to KORVA again',
+    body: firstTime
+      ? 'KORVA isn’t signed in yet, so nothing can be recorded until you sign in.'
+      : 'KORVA is signed out, so nothing can be recorded until you sign back in.',
+    actions: ['signin', 'details'],
+  };
+  const allClear = {
+    title: firstTime ? 'KORVA is signed in' : 'KORVA is signed in again',
+    body: 'Scheduled recordings will run as normal.',
+  };
+  setCondition('signInRequired', 'signedOut', signedOut, payload, { allClear });
+}
+
+export function notifyDiskCritical(
+  critical: boolean,
+  { freeGb, neededGb, forTitle }: { freeGb: number; neededGb: number; forTitle?: string | null },
+): void {
+  const next = forTitle ? `${quoted(forTitle)} needs` : 'the next recording needs';
+  const payload: NotificationPayload = {
+    title: 'Almost out of space for recordings',
+    body: `Only ${freeGb.toFixed(1)} GB free and ${next} about ${neededGb.toFixed(0)} GB. Free up space or choose another drive.`,
+    actions: ['drive', 'details'],
+  };
+  const allClear = {
+    title: 'Recording space is OK again',
+    body: 'There’s enough room for upcoming recordings.',
+  };
+  setCondition('diskCritical', 'diskCritical', critical, payload, { allClear });
+}
+
+export function notifyDeviceUnreachable(unreachable: boolean): void {
+  const payload: NotificationPayload = {
+    title: 'KORVA can’t find your HDHomeRun tuner',
+    body: 'Recordings will fail until it’s back. Check that it’s plugged in, powered on, and on the same network as this computer.',
+    actions: ['details'],
+  };
+  const allClear = {
+    title: 'Your HDHomeRun tuner is back',
+    body: 'KORVA can reach it again, so recordings will run as normal.',
+  };
+  setCondition('deviceProblem', 'deviceUnreachable', unreachable, payload, { allClear });
+}
+
+/** Said once for a build, also across restarts: it cannot be true again before an update. */
+export function notifySecurityUpdate(required: boolean): void {
+  const payload: NotificationPayload = {
+    title: 'Security update available for KORVA',
+    body: 'This version has a known security problem. Open KORVA to install the update.',
+    actions: ['details'],
+  };
+  const allClear = { title: 'KORVA security update installed', body: 'This recorder is up to date again.' };
+  setCondition('securityUpdate', 'securityUpdate', required, payload, { allClear, rearm: false });
+}
+
+const summarizeMissed: Summarizer = (titles) => ({
+  title: `KORVA missed ${titles.length} recordings`,
+  body: `${namedList(titles)} — nothing was recorded.`,
+  actions: ['dashboard', 'details'],
+});
+
+const summarizeFailed: Summarizer = (titles) => ({
+  title: `${titles.length} recordings failed`,
+  body: `${namedList(titles)} — nothing was saved.`,
+  actions: ['dashboard', 'details'],
+});
+
+const summarizeCutShort: Summarizer = (titles) => ({
+  title: `${titles.length} recordings were cut short`,
+  body: `${namedList(titles)} — each saved less than scheduled.`,
+  actions: ['details'],
+});
+
+const summarizeCompleted: Summarizer = (titles) => ({
+  title: `Recorded ${titles.length} shows`,
+  body: `${namedList(titles)} · Ready to watch.`,
+  actions: ['dashboard'],
+});
+
+const summarizeConflicts: Summarizer = (titles) => ({
+  title: `Not enough tuners for ${titles.length} recordings`,
+  body: `${namedList(titles)} — your HDHomeRun can only record a few shows at once, so none of these started.`,
+  actions: ['dashboard', 'details'],
+});

@@ -1,0 +1,114 @@
+/** Decides which folder below the recordings folder a capture goes into, and lists the folders to choose from. */
+import type { Stats } from 'node:fs';
+import { lstatSync, mkdirSync, realpathSync, statSync } from 'node:fs';
+import { readdir } from 'node:fs/promises';
+import { basename, dirname, join, resolve, sep } from 'node:path';
+import { isInside } from '../util/isInside.js';
+import { errorText } from '../util/records.js';
+import { checkFolderName, showFolderName } from './saveFolder.js';
+
+export type RequestedFolderVerdict = { ok: true; name: string; dir: string } | { ok: false; reason: string };
+
+export interface CaptureDirChoice {
+  /** Exists when the answer is given. */
+  dir: string;
+  folder: string;
+  /** The user's folder is used. */
+  chosen: boolean;
+  /** Why the user's folder is not used although there was one. */
+  refusal: string | null;
+}
+
+export interface RecordingFoldersListing {
+  folders: { name: string }[];
+  volumePresent: boolean;
+  /** For display: a player sends back a name, never a path. */
+  root: string;
+  separator: string;
+}
+
+/** The folder of a capture, made when missing. A folder that cannot be had never costs the recording. */
+export function resolveCaptureDir(
+  root: string,
+  requested: string | null | undefined,
+  showTitle: string,
+): CaptureDirChoice {
+  if (!requested) return showFolder(root, showTitle, null);
+  const verdict = checkRequestedFolder(root, requested);
+  if (!verdict.ok) return showFolder(root, showTitle, verdict.reason);
+  try {
+    mkdirSync(verdict.dir, { recursive: true });
+  } catch (error) {
+    return showFolder(root, showTitle, `Could not create the folder: ${errorCode(error)}`);
+  }
+  return { dir: verdict.dir, folder: verdict.name, chosen: true, refusal: null };
+}
+
+/** A requested folder stands directly below the root, also when it is a link. */
+export function checkRequestedFolder(root: string, requested: unknown): RequestedFolderVerdict {
+  const refuse = (reason: string): RequestedFolderVerdict => ({ ok: false, reason });
+  const verdict = checkFolderName(requested);
+  if (!verdict.ok) return verdict;
+  const { name } = verdict;
+  const dir = join(root, name);
+  if (dirname(dir) !== resolve(root) || basename(dir) !== name) {
+    return refuse('Folder does not resolve directly inside the recordings folder.');
+  }
+  const found = orNull(() => lstatSync(dir));
+  if (found?.isSymbolicLink()) {
+    if (!isInside(realPathOf(root), realPathOf(dir))) {
+      return refuse('Folder is a link to somewhere outside the recordings folder.');
+    }
+    const target = orNull(() => statSync(dir));
+    if (target === null) return refuse('Folder is a broken link.');
+    return target.isDirectory() ? { ok: true, name, dir } : refuse('A file with that name is in the way.');
+  }
+  if (found !== null && !found.isDirectory()) return refuse('A file with that name is in the way.');
+  return { ok: true, name, dir };
+}
+
+/** The folders that the record dialog offers; each of them passes `checkRequestedFolder`. */
+export async function listRecordingFolders(
+  root: string,
+  { volumePresent = true }: { volumePresent?: boolean } = {},
+): Promise<RecordingFoldersListing> {
+  const entries = volumePresent ? await readdir(root, { withFileTypes: true }).catch(() => []) : [];
+  const folders = entries
+    .filter((entry) => entry.isDirectory() || entry.isSymbolicLink())
+    .map((entry) => entry.name)
+    .filter((name) => {
+      const verdict = checkRequestedFolder(root, name);
+      return verdict.ok && verdict.name === name; // a name that the rule tidies would come back as another folder's
+    })
+    .sort((a, b) => a.localeCompare(b))
+    .map((name) => ({ name }));
+  return { folders, volumePresent, root: resolve(root), separator: sep };
+}
+
+function showFolder(root: string, title: string, refusal: string | null): CaptureDirChoice {
+  const name = showFolderName(title);
+  const folder = name === '.' || name === '..' ? 'Unknown' : name;
+  const dir = join(root, folder);
+  mkdirSync(dir, { recursive: true });
+  return { dir, folder, chosen: false, refusal };
+}
+
+function realPathOf(path: string): string {
+  try {
+    return realpathSync(path);
+  } catch {
+    return resolve(path);
+  }
+}
+
+function errorCode(error: unknown): string {
+  return error instanceof Error && 'code' in error ? String(error.code) : errorText(error);
+}
+
+function orNull(read: () => Stats): Stats | null {
+  try {
+    return read();
+  } catch {
+    return null;
+  }
+}

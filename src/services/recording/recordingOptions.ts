@@ -1,0 +1,91 @@
+/** What the user chose for one recording: the episode in its file name, and whether commercials are looked for. */
+import { join } from 'node:path';
+import { shell } from '../../shell/index.js';
+import { readJsonFile, writeFileAtomic } from '../util/atomicFile.js';
+import { asRecord, textOrNull } from '../util/records.js';
+import type { CaptureNameParts } from './recordingName.js';
+import { isEpisodeNumber } from './recordingName.js';
+import { tidySpaces } from './saveFolder.js';
+
+export interface StartOptions {
+  season: number | null;
+  episode: number | null;
+  episodeTitle: string | null;
+  commercialDetection: boolean;
+}
+
+/** The guide's word on an episode, as a schedule carries it. */
+export interface GuideEpisode {
+  seasonNumber?: number;
+  episodeNumber?: number;
+  episodeTitle?: string;
+}
+
+export const EPISODE_TITLE_MAX = 512;
+const MAX_IDS = 5000;
+
+/** Recordings never to be searched for commercials, oldest first; null until the file has been read. */
+let offList: Set<string> | null = null;
+
+/** Reads the options from the backend's answer to a start; without an answer they are the defaults. */
+export function readStartOptions(reply?: unknown): StartOptions {
+  const body = asRecord(reply);
+  const season = body.save_season ?? body.saveSeason;
+  const episode = body.save_episode ?? body.saveEpisode;
+  const title = body.save_episode_title ?? body.saveEpisodeTitle;
+  const episodeTitle = typeof title === 'string' ? tidySpaces(title) : '';
+  return {
+    season: isEpisodeNumber(season) ? season : null,
+    episode: isEpisodeNumber(episode) ? episode : null,
+    episodeTitle: episodeTitle.length <= EPISODE_TITLE_MAX ? textOrNull(episodeTitle) : null,
+    commercialDetection: (body.commercial_detection ?? body.commercialDetection) !== false,
+  };
+}
+
+/** Part by part: what the user gave, else what the guide says. */
+export function fileEpisodeParts(
+  schedule: GuideEpisode,
+  options: StartOptions,
+): Pick<CaptureNameParts, 'season' | 'episode' | 'episodeTitle'> {
+  return {
+    season: options.season ?? schedule.seasonNumber ?? null,
+    episode: options.episode ?? schedule.episodeNumber ?? null,
+    episodeTitle: options.episodeTitle ?? schedule.episodeTitle ?? null,
+  };
+}
+
+/** Off at the start of the recording or off at its import: either one wins. */
+export function shouldDetectCommercials(startFlag: boolean | undefined, importAnswer: unknown): boolean {
+  return startFlag !== false && asRecord(importAnswer).commercial_detection !== false;
+}
+
+export function isCommercialDetectionOff(recordingId: string | null | undefined): boolean {
+  return Boolean(recordingId) && loadOffList().has(String(recordingId));
+}
+
+export function markCommercialDetectionOff(recordingId: string | null | undefined): void {
+  const ids = loadOffList();
+  if (!recordingId || ids.has(recordingId)) return;
+  ids.add(recordingId);
+  for (const oldest of ids) {
+    if (ids.size <= MAX_IDS) break;
+    ids.delete(oldest);
+  }
+  try {
+    writeFileAtomic(offListPath(), JSON.stringify({ version: 1, recordingIds: [...ids] }));
+  } catch (error) {
+    console.warn('[recordingOptions] could not persist the commercial-detection off list', error);
+  }
+}
+
+function loadOffList(): Set<string> {
+  if (offList === null) {
+    const stored = asRecord(readJsonFile(offListPath())).recordingIds;
+    offList = new Set(Array.isArray(stored) ? stored.filter((id) => textOrNull(id) !== null) : []);
+  }
+  return offList;
+}
+
+function offListPath(): string {
+  return join(shell().lifecycle.userDataDir, 'commercial-detection-off.json');
+}

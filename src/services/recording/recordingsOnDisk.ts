@@ -1,0 +1,204 @@
+/** The one definition of what counts as a recording on disk, and the one walk that finds them. */
+import type { Dirent } from 'node:fs';
+import { lstatSync, readdirSync, readlinkSync, realpathSync, rmdirSync, statSync, unlinkSync } from 'node:fs';
+import { join, sep } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
+import { config } from '../../config.js';
+import { errorText } from '../util/records.js';
+
+export interface RecordingFile {
+  path: string;
+  sizeBytes: number;
+  mtimeMs: number;
+  /** 0 where the file system does not keep it. */
+  birthtimeMs: number;
+  /** Large enough to be worth keeping. */
+  viable: boolean;
+}
+
+export interface RecordingListing {
+  files: RecordingFile[];
+  /** There was more than `max` allowed. */
+  truncated: boolean;
+}
+
+/** `<recordingId>.ts`: a second name beside the organised file, by which players find it. */
+export interface FlatLink {
+  path: string;
+  target: string;
+  resolvedTarget: string | null;
+  dangling: boolean;
+}
+
+export interface OrphanReport {
+  danglingFlatLinks: FlatLink[];
+  /** Deepest first. */
+  emptyDirs: string[];
+  subFloorCaptures: RecordingFile[];
+}
+
+export interface OrphanSweepResult {
+  dryRun: boolean;
+  report: OrphanReport;
+  removed: string[];
+  refused: { path: string; reason: string }[];
+}
+
+export const RECORDING_EXTENSION = '.ts';
+export const FLAT_LINK_NAME_RE = /^[0-9a-f-]{8,}\.ts$/i;
+const COUNT_TURN_MS = 20;
+
+export function isFlatLinkName(name: string): boolean {
+  return FLAT_LINK_NAME_RE.test(name);
+}
+
+export function viableFloorBytes(): number {
+  return config.minRecordingSizeBytes;
+}
+
+/** The recordings below a folder, sorted by path; what is too small to keep comes only with `includeSubFloor`. */
+export function listRecordingFiles(
+  root: string,
+  { max = Infinity, includeSubFloor = false }: { max?: number; includeSubFloor?: boolean } = {},
+): RecordingListing {
+  const files: RecordingFile[] = [];
+  let truncated = false;
+  for (const path of transportStreams(root, isRecordingPart)) {
+    if (files.length >= max) {
+      truncated = true;
+      break;
+    }
+    const file = readFacts(path);
+    if (file !== null && (file.viable || includeSubFloor)) files.push(file);
+  }
+  return { files: files.sort(byPath), truncated };
+}
+
+/** How many recordings there are. It runs with every heartbeat, so it lets others have their turn in between. */
+export async function countRecordingFiles(root: string): Promise<number> {
+  let count = 0;
+  let turnEnds = performance.now() + COUNT_TURN_MS;
+  for (const path of transportStreams(root, isRecordingPart)) {
+    if (readFacts(path)?.viable) count += 1;
+    if (performance.now() < turnEnds) continue;
+    await setImmediate();
+    turnEnds = performance.now() + COUNT_TURN_MS;
+  }
+  return count;
+}
+
+/**
+ * The regular `.ts` files below a folder, depth first; an unreadable folder holds none.
+ * Links are neither listed nor followed, so the walk cannot loop. `accept` judges the names of files and folders.
+ */
+export function* transportStreams(
+  folder: string,
+  accept: (entry: Dirent) => boolean = () => true,
+): Generator<string> {
+  for (const entry of entriesOf(folder)) {
+    if (!accept(entry)) continue;
+    const path = join(folder, entry.name);
+    if (entry.isDirectory()) yield* transportStreams(path, accept);
+    else if (entry.isFile() && entry.name.toLowerCase().endsWith(RECORDING_EXTENSION)) yield path;
+  }
+}
+
+export function listFlatLinks(recordingsDir: string): FlatLink[] {
+  const links: FlatLink[] = [];
+  for (const entry of entriesOf(recordingsDir)) {
+    if (!entry.isSymbolicLink() || !isFlatLinkName(entry.name)) continue;
+    const path = join(recordingsDir, entry.name);
+    const target = orNull(() => readlinkSync(path));
+    const resolvedTarget = orNull(() => realpathSync(path));
+    if (target !== null) links.push({ path, target, resolvedTarget, dangling: resolvedTarget === null });
+  }
+  return links.sort(byPath);
+}
+
+export function findOrphans(recordingsDir: string): OrphanReport {
+  const depth = (path: string) => path.split(sep).length;
+  return {
+    danglingFlatLinks: listFlatLinks(recordingsDir).filter((link) => link.dangling),
+    emptyDirs: [...emptyFolders(recordingsDir)]
+      .filter((path) => path !== recordingsDir)
+      .sort((a, b) => depth(b) - depth(a) || inTextOrder(a, b)),
+    subFloorCaptures: listRecordingFiles(recordingsDir, { includeSubFloor: true }).files.filter(
+      (file) => !file.viable,
+    ),
+  };
+}
+
+/** Removes dangling aliases and empty folders, and only when told `dryRun: false`; captures are never removed. */
+export function sweepOrphans(
+  recordingsDir: string,
+  { dryRun = true }: { dryRun?: boolean } = {},
+): OrphanSweepResult {
+  const report = findOrphans(recordingsDir);
+  const result: OrphanSweepResult = { dryRun, report, removed: [], refused: [] };
+  if (dryRun) return result;
+  const remove = (path: string, removeNow: () => string | undefined) => {
+    let reason: string | undefined;
+    try {
+      reason = removeNow();
+    } catch (error) {
+      reason = errorText(error);
+    }
+    if (reason === undefined) result.removed.push(path);
+    else result.refused.push({ path, reason });
+  };
+  for (const { path } of report.danglingFlatLinks) {
+    remove(path, () => {
+      if (!lstatSync(path).isSymbolicLink()) return 'not a symlink any more';
+      if (orNull(() => statSync(path)) !== null) return 'target reappeared';
+      unlinkSync(path);
+    });
+  }
+  for (const path of report.emptyDirs) remove(path, () => void rmdirSync(path));
+  return result;
+}
+
+/** Hidden names and aliases are no recordings, and neither is anything in a hidden folder. */
+function isRecordingPart(entry: Dirent): boolean {
+  return !entry.name.startsWith('.') && (entry.isDirectory() || !isFlatLinkName(entry.name));
+}
+
+function readFacts(path: string): RecordingFile | null {
+  const stats = orNull(() => statSync(path, { throwIfNoEntry: false }));
+  if (!stats) return null;
+  const { size, mtimeMs, birthtimeMs } = stats;
+  return {
+    path,
+    sizeBytes: size,
+    mtimeMs,
+    birthtimeMs: Number.isFinite(birthtimeMs) ? birthtimeMs : 0,
+    viable: size >= viableFloorBytes(),
+  };
+}
+
+/** Folders without any entry; one that cannot be read is not empty. */
+function* emptyFolders(folder: string): Generator<string> {
+  const entries = orNull(() => readdirSync(folder, { withFileTypes: true }));
+  for (const entry of entries ?? []) if (entry.isDirectory()) yield* emptyFolders(join(folder, entry.name));
+  if (entries?.length === 0) yield folder;
+}
+
+function entriesOf(folder: string): Dirent[] {
+  return orNull(() => readdirSync(folder, { withFileTypes: true })) ?? [];
+}
+
+function orNull<T>(read: () => T): T | null {
+  try {
+    return read();
+  } catch {
+    return null;
+  }
+}
+
+function byPath(a: { path: string }, b: { path: string }): number {
+  return inTextOrder(a.path, b.path);
+}
+
+/** Code unit by code unit: the same order on every computer. */
+function inTextOrder(a: string, b: string): number {
+  return a < b ? -1 : Number(a > b);
+}

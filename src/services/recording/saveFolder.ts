@@ -1,0 +1,62 @@
+/** The rules for folder names below the recordings folder: made from a show's title, or given by the user. */
+
+export type FolderNameVerdict = { ok: true; name: string } | { ok: false; reason: string };
+
+/** What file systems allow for one name. */
+export const NAME_MAX_BYTES = 255;
+export const SAVE_FOLDER_MAX_LEN = 100;
+
+const FORBIDDEN = /[/\\:*?"<>|]/g;
+const RESERVED = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(?=\.|$)/i;
+const UNNAMED = 'Unknown';
+
+export function tidySpaces(text: string): string {
+  return text.replace(/\s+/g, ' ').trim();
+}
+
+/** A guide's text as part of a file or folder name; empty when nothing is left of it. */
+export function nameFromTitle(title: string, maxBytes = NAME_MAX_BYTES): string {
+  return cutToBytes(tidySpaces(title.replaceAll('\0', '').replace(FORBIDDEN, '-')), maxBytes);
+}
+
+/** The folder that holds a show unless the user chose another; never empty. */
+export function showFolderName(title: string, platform: NodeJS.Platform = process.platform): string {
+  const name = nameFromTitle(title);
+  if (platform !== 'win32') return name || UNNAMED;
+  // Windows drops trailing dots without a word and keeps some names for its devices.
+  return nameFromTitle(name.replace(/[. ]+$/, '').replace(RESERVED, '$1_')) || UNNAMED;
+}
+
+/** Judges a folder name that the user gave. Apart from spaces nothing is rewritten: they get the folder they named. */
+export function checkFolderName(value: unknown): FolderNameVerdict {
+  const refuse = (reason: string): FolderNameVerdict => ({ ok: false, reason });
+  if (typeof value !== 'string') return refuse('Folder name must be text.');
+  const name = tidySpaces(value);
+  if (name === '') return refuse('Folder name is empty.');
+  if (name.length > SAVE_FOLDER_MAX_LEN) {
+    return refuse(`Folder name is longer than ${SAVE_FOLDER_MAX_LEN} characters.`);
+  }
+  if ([...name].some(isControlCharacter)) return refuse('Folder name contains a control character.');
+  if (name.search(FORBIDDEN) !== -1) return refuse(`A folder name can't contain / \\ : * ? " < > |`);
+  if (name.startsWith('.')) return refuse("A folder name can't start with a dot.");
+  if (name.endsWith('.')) return refuse("A folder name can't end with a dot.");
+  if (RESERVED.test(name)) return refuse('That name is reserved by Windows.');
+  return { ok: true, name };
+}
+
+function isControlCharacter(character: string): boolean {
+  return character < ' ' || character === '\x7f';
+}
+
+/** Shortens at the end, by whole characters as a reader sees them. */
+function cutToBytes(text: string, maxBytes: number): string {
+  if (Buffer.byteLength(text) <= maxBytes) return text;
+  let kept = '';
+  let bytes = 0;
+  for (const { segment } of new Intl.Segmenter().segment(text)) {
+    bytes += Buffer.byteLength(segment);
+    if (bytes > maxBytes) break;
+    kept += segment;
+  }
+  return kept.trimEnd();
+}

@@ -1,0 +1,152 @@
+/** Where recordings and live buffers are kept, how much room is left, and how long it will last. */
+import type { Dirent } from 'node:fs';
+import { lstat, readdir, stat } from 'node:fs/promises';
+import { basename, dirname, join, resolve } from 'node:path';
+import type { RecordingsDirSource } from '../core/paths.js';
+import { getRecordingsDirSource, resolveLiveBufferDir, resolveRecordingsDir } from '../core/paths.js';
+import { ASSUMED_BYTES_PER_HOUR, hoursRemaining } from '../core/units.js';
+import { readVolumeSpace } from '../core/volumes.js';
+import { listRecordingFiles } from './recordingsOnDisk.js';
+
+export { ASSUMED_BYTES_PER_HOUR };
+
+export interface StorageSummary {
+  recordingsDir: string;
+  recordingsDirSource: RecordingsDirSource;
+  liveBufferDir: string;
+  liveBufferOnSameVolume: boolean;
+  disk: { freeBytes: number; totalBytes: number; volumePresent: boolean; volumeReason: string | null };
+  /** One for each folder of recordings, then the live buffer. */
+  folders: FolderUsage[];
+  recordedBytesPerHour: number | null;
+  assumedBytesPerHour: number;
+  estimatedHoursRemaining: number;
+  estimateBasis: 'measured' | 'assumed';
+}
+
+export interface FolderUsage {
+  name: string;
+  bytes: number;
+  fileCount: number;
+  /** The folder holds more files than were counted. */
+  truncated?: true;
+}
+
+export interface RateSample {
+  bytes: number;
+  durationHours: number;
+}
+
+export const MAX_FILES_PER_FOLDER = 10_000;
+/** Shorter or smaller files say more about the start of a capture than about its rate. */
+export const MIN_SAMPLE_HOURS = 0.1;
+export const MIN_SAMPLE_BYTES = 50 * 1024 * 1024;
+const MS_PER_HOUR = 3_600_000;
+
+export async function buildStorageSummary(): Promise<StorageSummary> {
+  const recordingsDir = resolveRecordingsDir();
+  const liveBufferDir = resolveLiveBufferDir();
+  const space = await readVolumeSpace(recordingsDir);
+  const [device, liveDevice] = await Promise.all([deviceOf(recordingsDir), deviceOf(liveBufferDir)]);
+  const names = (await foldersIn(recordingsDir)).sort((a, b) => a.localeCompare(b));
+  const shows = names.map((name) => ({ name, ...measureFolder(join(recordingsDir, name)) }));
+  const live = await measureLiveBuffer(liveBufferDir);
+  const rate = measuredBytesPerHour(shows.flatMap((show) => show.samples));
+  return {
+    recordingsDir,
+    recordingsDirSource: getRecordingsDirSource(),
+    liveBufferDir,
+    liveBufferOnSameVolume: device !== null && device === liveDevice,
+    disk: {
+      freeBytes: space.availBytes,
+      totalBytes: space.totalBytes,
+      volumePresent: space.volumePresent,
+      volumeReason: space.reason,
+    },
+    folders: [...shows.map(({ samples: _, ...usage }) => usage), { name: basename(liveBufferDir), ...live }],
+    recordedBytesPerHour: rate,
+    assumedBytesPerHour: ASSUMED_BYTES_PER_HOUR,
+    estimatedHoursRemaining: estimatedHoursFor(space.availBytes, rate),
+    estimateBasis: rate === null ? 'assumed' : 'measured',
+  };
+}
+
+/** The summary's measured rate alone. */
+export async function measuredBytesPerHourForDir(
+  recordingsDir = resolveRecordingsDir(),
+  maxFiles = MAX_FILES_PER_FOLDER,
+): Promise<number | null> {
+  const names = await foldersIn(recordingsDir);
+  return measuredBytesPerHour(
+    names.flatMap((name) => measureFolder(join(recordingsDir, name), maxFiles).samples),
+  );
+}
+
+/** Weighted by duration: an hour of one recording counts as much as an hour of another. */
+export function measuredBytesPerHour(samples: RateSample[]): number | null {
+  const fit = samples.filter(
+    ({ bytes, durationHours }) => durationHours >= MIN_SAMPLE_HOURS && bytes >= MIN_SAMPLE_BYTES,
+  );
+  const hours = fit.reduce((sum, sample) => sum + sample.durationHours, 0);
+  return hours === 0 ? null : fit.reduce((sum, sample) => sum + sample.bytes, 0) / hours;
+}
+
+export function estimatedHoursFor(freeBytes: number, bytesPerHour: number | null): number {
+  return hoursRemaining(freeBytes, bytesPerHour ?? ASSUMED_BYTES_PER_HOUR);
+}
+
+function measureFolder(
+  folder: string,
+  maxFiles = MAX_FILES_PER_FOLDER,
+): Omit<FolderUsage, 'name'> & { samples: RateSample[] } {
+  const { files, truncated } = listRecordingFiles(folder, { max: maxFiles });
+  return {
+    bytes: files.reduce((sum, file) => sum + file.sizeBytes, 0),
+    fileCount: files.length,
+    ...(truncated && { truncated }),
+    // A capture is written from its first second to its last: its file's age at the last write is its length.
+    samples: files
+      .filter((file) => file.birthtimeMs > 0 && file.mtimeMs > file.birthtimeMs)
+      .map((file) => ({
+        bytes: file.sizeBytes,
+        durationHours: (file.mtimeMs - file.birthtimeMs) / MS_PER_HOUR,
+      })),
+  };
+}
+
+/** Counts every regular file: the segments of live streams are far smaller than any recording. */
+async function measureLiveBuffer(root: string): Promise<Omit<FolderUsage, 'name'>> {
+  const usage: Omit<FolderUsage, 'name'> = { bytes: 0, fileCount: 0 };
+  const measure = async (folder: string): Promise<void> => {
+    for (const entry of await entriesOf(folder)) {
+      if (usage.fileCount >= MAX_FILES_PER_FOLDER) usage.truncated = true;
+      if (usage.truncated) return;
+      const path = join(folder, entry.name);
+      if (entry.isDirectory()) await measure(path);
+      if (!entry.isFile()) continue;
+      const stats = await lstat(path).catch(() => null); // segments come and go while we count
+      if (stats === null) continue;
+      usage.bytes += stats.size;
+      usage.fileCount += 1;
+    }
+  };
+  await measure(root);
+  return usage;
+}
+
+/** The device of a folder, or of its nearest parent while the folder does not exist. */
+async function deviceOf(folder: string): Promise<number | null> {
+  const path = resolve(folder);
+  const stats = await stat(path).catch(() => null);
+  if (stats !== null) return stats.dev;
+  const parent = dirname(path);
+  return parent === path ? null : deviceOf(parent);
+}
+
+async function foldersIn(dir: string): Promise<string[]> {
+  return (await entriesOf(dir)).filter((entry) => entry.isDirectory()).map((entry) => entry.name);
+}
+
+function entriesOf(dir: string): Promise<Dirent[]> {
+  return readdir(dir, { withFileTypes: true }).catch(() => []);
+}

@@ -1,0 +1,181 @@
+import {
+  chmodSync,
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { homedir, tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+
+/**
+ * Stands before the real ffmpeg and plays the hardware: encoders named in `working` pass, the others fail.
+ * While `hold` exists, hardware trials take their time.
+ */
+const BENCH = `#!/bin/sh
+here=$(dirname "$0")
+echo "$*" >> "$here/runs"
+case "$*" in *-c:v\\ h264_*) ;; *) exec ffmpeg "$@" ;; esac
+while [ -e "$here/hold" ]; do sleep 0.02; done
+for encoder in $(cat "$here/working"); do
+  case "$*" in *"-c:v $encoder "*) exit 0 ;; esac
+done
+echo "Cannot load the driver" >&2
+exit 1
+`;
+
+const system = process.platform;
+const pretend = (platform: string) => Object.defineProperty(process, 'platform', { value: platform });
+const state = join(homedir(), '.trevik');
+const cache = join(state, 'encoder-capability.json');
+let bench: string;
+let caps: typeof import('../../src/services/core/ffmpegCaps.js');
+let pipeline: typeof import('../../src/services/core/hwPipeline.js');
+
+/** A new run of the agent on a computer where these hardware encoders work. */
+async function start(platform: string, ...working: string[]): Promise<void> {
+  pretend(platform);
+  writeFileSync(join(bench, 'working'), working.join(' '));
+  vi.resetModules();
+  vi.doMock('../../src/services/core/platform.js', async (original) => ({
+    ...(await original<typeof import('../../src/services/core/platform.js')>()),
+    resolveFfmpegBin: () => join(bench, 'ffmpeg'),
+  }));
+  caps = await import('../../src/services/core/ffmpegCaps.js');
+  pipeline = await import('../../src/services/core/hwPipeline.js');
+}
+
+/** The encoders tried since the last question, in order. */
+function tried(): string[] {
+  const runs = existsSync(join(bench, 'runs')) ? readFileSync(join(bench, 'runs'), 'utf8') : '';
+  rmSync(join(bench, 'runs'), { force: true });
+  return [...runs.matchAll(/-c:v (\w+) -f null/g)].map((run) => run[1] ?? '');
+}
+
+beforeEach(() => {
+  bench = mkdtempSync(join(tmpdir(), 'bench-'));
+  writeFileSync(join(bench, 'ffmpeg'), BENCH);
+  chmodSync(join(bench, 'ffmpeg'), 0o755);
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+  pretend(system);
+  rmSync(state, { recursive: true, force: true });
+  delete process.env.TREVIK_HW_PIPELINE;
+  delete process.env.APPDIR;
+});
+
+test('the first encoder that passes is chosen, kept for the next run and named truthfully', async () => {
+  await start('win32', 'h264_qsv');
+  expect([caps.selectedEncoder(), caps.encoderSummary()]).toEqual(['libx264', caps.ENCODER_UNKNOWN_LABEL]);
+  expect(await Promise.all([caps.detectBestEncoder(), caps.detectBestEncoder()])).toEqual([
+    'h264_qsv',
+    'h264_qsv',
+  ]);
+  expect(tried()).toEqual(['h264_nvenc', 'h264_qsv']);
+  expect(caps.encoderSummary()).toBe('Quick Sync — hardware accelerated');
+  expect(caps.hardwareEncoderFound()).toBe(true);
+
+  await start('win32');
+  expect(await caps.detectBestEncoder()).toBe('h264_qsv');
+  expect(tried()).toEqual([]);
+});
+
+test('without working hardware libx264 is left, and its trial is a real one', async () => {
+  await start('linux');
+  expect(await caps.detectBestEncoder()).toBe('libx264');
+  expect(JSON.parse(readFileSync(cache, 'utf8'))).toMatchObject({
+    [caps.cacheKey(join(bench, 'ffmpeg'))]: {
+      encoder: 'libx264',
+      probed: { h264_nvenc: false, h264_vaapi: false, h264_qsv: false, libx264: true },
+    },
+  });
+  expect([caps.encoderVerdict(), caps.hardwareEncoderFound()]).toEqual(['fallback', false]);
+});
+
+test('macOS encodes in software by choice', async () => {
+  await start('darwin', 'h264_videotoolbox');
+  expect(await caps.detectBestEncoder()).toBe('libx264');
+  expect(caps.encoderVerdict()).toBe('preferred');
+  expect(caps.encoderSummary()).toMatch(/^libx264 — software by design on Mac/);
+  expect([caps.hardwareEncodingIsAChoice(), caps.hardwareEncoderFound()]).toEqual([false, null]);
+});
+
+test('a trial that hangs counts as failed', async () => {
+  await start('linux', 'h264_nvenc', 'h264_vaapi', 'h264_qsv');
+  writeFileSync(join(bench, 'hold'), '');
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const answer = caps.detectBestEncoder();
+  await vi.advanceTimersByTimeAsync(50_000);
+  expect(await answer).toBe('libx264');
+});
+
+test('hardware switched off while the trials run ends with libx264', async () => {
+  await start('linux', 'h264_qsv');
+  writeFileSync(join(bench, 'hold'), '');
+  const first = caps.detectBestEncoder();
+  await vi.waitUntil(() => existsSync(join(bench, 'runs')));
+  pipeline.applyHardwareEncoding(false, 'tray');
+  rmSync(join(bench, 'hold'));
+  expect(await first).toBe('libx264');
+  expect([caps.selectedEncoder(), caps.encoderVerdict()]).toEqual(['libx264', 'disabled']);
+  expect(existsSync(cache)).toBe(false); // half a trial says nothing about this computer
+});
+
+test('the switch reaches the next stream in both directions', async () => {
+  await start('linux', 'h264_qsv');
+  expect(await pipeline.detectHardwarePipeline()).toMatchObject({ encoder: 'h264_qsv' });
+  pipeline.applyHardwareEncoding(false, 'tray');
+  expect(pipeline.activeHwPipeline()).toBeNull();
+
+  await start('linux', 'h264_qsv');
+  expect(await pipeline.detectHardwarePipeline()).toBeNull();
+  expect([caps.encoderVerdict(), caps.hardwareEncoderFound()]).toEqual(['disabled', null]);
+  tried();
+  pipeline.applyHardwareEncoding(true, 'glance');
+  await vi.waitUntil(() => pipeline.activeHwPipeline() !== null);
+  expect(caps.encoderVerdict()).toBe('accelerated');
+  expect(tried()).toEqual([]); // the earlier verdict was kept
+});
+
+test('an encoder without a hardware chain is not called accelerated', async () => {
+  await start('linux', 'h264_nvenc');
+  expect(await pipeline.detectHardwarePipeline()).toBeNull();
+  expect([caps.encoderVerdict(), caps.encoderLabel()]).toEqual(['fallback', 'libx264']);
+});
+
+test('the chain is tried on interlaced MPEG-2, and the sample is gone afterwards', async () => {
+  const samples = () => readdirSync(tmpdir()).filter((name) => name === `trevik-hwprobe-${process.pid}.ts`);
+  await start('linux', 'h264_qsv');
+  await caps.detectBestEncoder();
+  writeFileSync(join(bench, 'hold'), '');
+  const answer = pipeline.detectHardwarePipeline();
+  await vi.waitUntil(() =>
+    readFileSync(join(bench, 'runs'), 'utf8').includes('vpp_qsv=deinterlace=2,vpp_qsv=w=320:h=240'),
+  );
+  expect(samples()).toHaveLength(1);
+  writeFileSync(join(bench, 'working'), '');
+  rmSync(join(bench, 'hold'));
+  expect(await answer).toBeNull();
+  expect(samples()).toEqual([]);
+});
+
+test('TREVIK_HW_PIPELINE=off tries nothing', async () => {
+  process.env.TREVIK_HW_PIPELINE = ' OFF ';
+  await start('linux', 'h264_qsv');
+  expect(await pipeline.detectHardwarePipeline()).toBeNull();
+  expect(tried()).toEqual([]);
+});
+
+test('an AppImage keeps its verdict wherever it is mounted', async () => {
+  await start('linux');
+  process.env.APPDIR = bench;
+  const key = `linux/${process.arch}/appimage:ffmpeg@${BENCH.length}`;
+  expect(caps.cacheKey(join(bench, 'ffmpeg'))).toBe(key);
+  expect(caps.cacheKey(join(bench, 'none'))).toMatch(/appimage:none@unknown$/);
+  expect(caps.cacheKey('/usr/bin/ffmpeg')).toBe(`linux/${process.arch}//usr/bin/ffmpeg`);
+});

@@ -1,0 +1,33 @@
+/** An agent's notifications on a desktop in memory; `restart` is a new process on the same files. */
+import { vi } from 'vitest';
+import type { FakeShell } from '../../src/shell/fake.js';
+import { createFakeShell } from '../../src/shell/fake.js';
+
+export type Agent = Awaited<ReturnType<typeof startAgent>>;
+
+export async function startAgent(desktop: FakeShell = createFakeShell()) {
+  vi.resetModules();
+  const { setShell } = await import('../../src/shell/index.js');
+  setShell(desktop);
+  const opened: string[] = [];
+  const notifier = await import('../../src/services/notifications/notifier.js');
+  notifier.initNotifier({
+    showDetails: () => opened.push('details'),
+    openDashboard: () => opened.push('dashboard'),
+    signIn: () => opened.push('signin'),
+    balloon: (title) => opened.push(`balloon: ${title}`),
+  });
+  return {
+    ...notifier,
+    ...(await import('../../src/services/notifications/inbox.js')),
+    ...(await import('../../src/services/notifications/raisers.js')),
+    ...(await import('../../src/services/notifications/seriesAlerts.js')),
+    ...(await import('../../src/services/notifications/resurfacing.js')),
+    ...(await import('../../src/services/notifications/notifierState.js')),
+    ...(await import('../../src/services/notifications/notifyWiring.js')),
+    desktop,
+    opened,
+    banners: () => desktop.notificationsShown.map((banner) => banner.title),
+    restart: () => startAgent(desktop),
+  };
+}

@@ -1,0 +1,162 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { RecordingOutcome } from '../../src/services/recording/outcome.js';
+import type { Agent } from './agent.js';
+import { startAgent } from './agent.js';
+
+const MIN = 60_000;
+const DAY = 24 * 60 * MIN;
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const outcome: RecordingOutcome = {
+  recordingId: 'r1',
+  scheduleId: 's1',
+  title: '<b>News & more</b>',
+  channelNumber: '5.1',
+  startedAtMs: 0,
+  filePath: '/recordings/news.ts',
+  result: 'completed',
+  durationSec: 5430,
+  sizeBytes: 4.2e9,
+};
+
+test.each<[string, Partial<RecordingOutcome>, string, string]>([
+  ['a whole one', {}, 'Recorded “<b>News & more</b>”', '1 hr 31 min · 4.2 GB · Ready to watch.'],
+  [
+    'one cut short',
+    { result: 'partial', code: 'FFMPEG_EXIT', durationSec: 90, expectedSec: 3600 },
+    'Recording cut short: “<b>News & more</b>”',
+    'Saved 2 min of 1 hr. The recording stopped unexpectedly. What was captured is watchable.',
+  ],
+  [
+    'one cut short after its end',
+    { result: 'partial', code: 'AGENT_SHUTDOWN', durationSec: 7, expectedSec: 7 },
+    'Recording cut short: “<b>News & more</b>”',
+    'Saved 7 sec. KORVA was closed while it was recording. What was captured is watchable.',
+  ],
+  [
+    'a failed one',
+    { result: 'failed', code: 'SPAWN_FAILED' },
+    'Recording failed: “<b>News & more</b>”',
+    'KORVA couldn’t start recording at all. Nothing was saved.',
+  ],
+  [
+    'one without a tuner',
+    { result: 'prevented', code: 'NO_TUNER_AVAILABLE' },
+    'Couldn’t record “<b>News & more</b>”',
+    'Your HDHomeRun can only record a few shows at once, and every tuner was busy.',
+  ],
+  [
+    'one without its drive',
+    { result: 'prevented', code: 'RECORDINGS_VOLUME_ABSENT' },
+    'Recording failed: “<b>News & more</b>”',
+    'The recordings drive wasn’t connected. Nothing was saved.',
+  ],
+])('the household hears of a recording: %s', async (_, change, title, body) => {
+  const agent = await startAgent();
+  agent.setCategoryEnabled('recordingCompleted', true);
+  let recorder: (outcome: RecordingOutcome) => void = () => {};
+  agent.startNotificationWiring((listener) => {
+    recorder = listener;
+  });
+  recorder({ ...outcome, ...change });
+  recorder({ ...outcome, ...change });
+  vi.advanceTimersByTime(MIN);
+  expect(agent.desktop.notificationsShown).toHaveLength(1);
+  const [banner] = agent.desktop.notificationsShown;
+  expect(banner?.title).toBe(title);
+  expect(banner?.body.startsWith(body)).toBe(true);
+  expect(agent.unreadAlertCount()).toBe(change.result === undefined ? 0 : 1);
+});
+
+test('six missed recordings make one banner that names five, and six alerts with their own times', async () => {
+  const agent = await startAgent();
+  for (const id of ['A', 'B', 'C', 'D', 'E', 'F'])
+    agent.notifyMissed({ scheduleId: id, title: id, channelNumber: '5.1', airedAtMs: id.charCodeAt(0) });
+  vi.advanceTimersByTime(MIN);
+  expect(agent.desktop.notificationsShown).toMatchObject([
+    {
+      title: 'KORVA missed 6 recordings',
+      body: expect.stringMatching(/^A, B, C, D, E and 1 more — nothing/),
+    },
+  ]);
+  expect(agent.getInbox()).toHaveLength(6);
+  expect(agent.getInbox()[0]).toMatchObject({
+    title: 'KORVA missed “F”',
+    body: 'KORVA doesn’t know why this recording was missed. Nothing was recorded.',
+    occurredAtMs: 70,
+  });
+});
+
+test('a low disk is told in numbers, and its end in words', async () => {
+  const agent = await startAgent();
+  agent.notifyDiskCritical(true, { freeGb: 3.14, neededGb: 6.4, forTitle: 'Film' });
+  agent.notifyDiskCritical(true, { freeGb: 3, neededGb: 6 });
+  expect(agent.getNotifierState().holding).toEqual(['Low disk space']);
+  agent.notifyDiskCritical(false, { freeGb: 90, neededGb: 6 });
+  expect(agent.desktop.notificationsShown.map((banner) => banner.body)).toEqual([
+    'Only 3.1 GB free and “Film” needs about 6 GB. Free up space or choose another drive. Click this to choose another drive.',
+    'There’s enough room for upcoming recordings.',
+  ]);
+});
+
+const series = (status: string, ruleId = '7', title = 'Lost?') => ({
+  ruleId,
+  title,
+  status,
+  detail: null,
+  lastExpandedAt: '2030-03-05T12:00:00Z',
+  seriesMode: 'new_only',
+  channelNumber: '5.1',
+});
+
+/** The heartbeat reports the same set every few minutes for a number of days. */
+function report(agent: Agent, problems: ReturnType<typeof series>[], days: number): void {
+  for (let passed = 0; passed < days * DAY; passed += 10 * MIN) {
+    agent.syncSeriesProblems(problems);
+    vi.advanceTimersByTime(10 * MIN);
+  }
+}
+
+test('a broken series is told twice, a week apart; a new cause or a relapse is told anew', async () => {
+  let agent = await startAgent();
+  report(agent, [series('no-upcoming-airings')], 6);
+  agent = await agent.restart();
+  expect(agent.getNotifierState().holding).toEqual(['A series has nothing upcoming in the guide']);
+  report(agent, [series('no-upcoming-airings')], 30);
+  expect(agent.banners()).toEqual(Array(2).fill('Nothing is scheduled for “Lost?”'));
+  report(agent, [series('channel-missing')], 1);
+  report(agent, [], 1);
+  expect(agent.getNotifierState().holding).toEqual([]);
+  report(agent, [series('no-upcoming-airings')], 1);
+  expect(agent.banners().slice(2)).toEqual([
+    'KORVA can’t find the channel for “Lost?”',
+    'Nothing is scheduled for “Lost?”',
+  ]);
+});
+
+test('series problems while their category is off cost nothing, and recoveries still count', async () => {
+  const agent = await startAgent();
+  report(agent, [series('booking-failed')], 1);
+  agent.setCategoryEnabled('seriesProblem', false);
+  report(agent, [series('capture-failing')], 1);
+  expect(agent.getNotifierState().holding).toEqual([]);
+  agent.setCategoryEnabled('seriesProblem', true);
+  report(agent, [series('capture-failing'), series('odd', '8', 'Who')], 1);
+  expect(agent.banners()).toEqual(['KORVA couldn’t schedule “Lost?”', '2 series need attention']);
+  expect(agent.desktop.notificationsShown[1]?.body).toContain('each one. Lost?, Who. Click');
+});
+
+test.each([
+  [
+    'all-conflicted',
+    /^If the clash .* instead\. Every upcoming .* recording\. Nothing has .* Mar 5\. Cancelling /,
+  ],
+  ['no-upcoming-airings', /^Open the .* too\. No new episodes .* guide\. Nothing .* Mar 5\. Some channels /],
+  ['channel-missing', /^Channel 5\.1 wasn't in .* to do\. Nothing has .* Mar 5\. The guide lists /],
+  ['odd', /what the problem is\. Nothing has been added to your schedule since Mar 5\.$/],
+])('the advice for a series that is %s', async (status, body) => {
+  const agent = await startAgent();
+  expect(agent.seriesProblemBody(series(status))).toMatch(body);
+});

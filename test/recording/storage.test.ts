@@ -1,0 +1,141 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  realpathSync,
+  symlinkSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { beforeEach, expect, test } from 'vitest';
+import * as disk from '../../src/services/recording/recordingsOnDisk.js';
+import * as storage from '../../src/services/recording/storageSummary.js';
+
+const MIB = 1_048_576;
+let root: string;
+
+/** A file of the given size that takes no room on the disk; with `hours` it looks written over that long. */
+function put(name: string, bytes = MIB, hours = 0): string {
+  const path = join(root, name);
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, '');
+  truncateSync(path, bytes);
+  if (hours > 0) utimesSync(path, new Date(), new Date(Date.now() + hours * 3_600_000));
+  return path;
+}
+
+beforeEach(() => {
+  root = realpathSync(mkdtempSync(join(process.env.HOME ?? '', 'rec-')));
+  process.env.TREVIK_RECORDINGS_DIR = root;
+  process.env.TREVIK_LIVE_BUFFER_DIR = join(root, '..', `${basename(root)}-live`);
+});
+
+test('what counts as a recording', async () => {
+  put('b/2026-03-14 - News.TS');
+  put('B/deep/er/20260314 x.ts');
+  put('b/small.ts', MIB - 1);
+  put('b/20260314.ts');
+  put('b/0f8e1d2c-77aa.ts');
+  put('b/movie.mp4');
+  put('b/half.ts.part');
+  put('b/.hidden.ts');
+  put('.trash/old.ts');
+  symlinkSync('b', join(root, 'linked folder'));
+  symlinkSync('2026-03-14 - News.TS', join(root, 'b/linked.ts'));
+
+  const names = (options?: Parameters<typeof disk.listRecordingFiles>[1]) =>
+    disk.listRecordingFiles(root, options).files.map((file) => basename(file.path));
+  expect(names()).toEqual(['20260314 x.ts', '2026-03-14 - News.TS']);
+  expect(names({ includeSubFloor: true })).toContain('small.ts');
+  expect(await disk.countRecordingFiles(root)).toBe(2);
+  expect(await disk.countRecordingFiles(join(root, 'gone'))).toBe(0);
+});
+
+test('a listing says when there was more', () => {
+  put('a/1.ts');
+  put('a/2.ts');
+  const listed = [0, 1, 2].map((max) => disk.listRecordingFiles(root, { max }));
+  expect(listed.map(({ files, truncated }) => `${files.length} ${truncated}`)).toEqual([
+    '0 true',
+    '1 true',
+    '2 false',
+  ]);
+});
+
+test('counting many recordings lets other work go on', async () => {
+  for (let i = 0; i < 5000; i++) put(`${i % 50}/${i} x.ts`);
+  let turns = 0;
+  const others = setInterval(() => turns++, 1);
+  expect(await disk.countRecordingFiles(root)).toBe(5000);
+  clearInterval(others);
+  expect(turns).toBeGreaterThan(0);
+});
+
+test('the sweep removes dead aliases and empty folders, never a capture, and nothing unasked', () => {
+  const small = put('News/small.ts', 5);
+  const dead = join(root, 'aaaaaaaa-0001.ts');
+  const alive = join(root, 'aaaaaaaa-0002.ts');
+  symlinkSync('gone.ts', dead);
+  symlinkSync(small, alive);
+  mkdirSync(join(root, 'x/y'), { recursive: true });
+  mkdirSync(join(root, 'z'));
+
+  const { report, removed } = disk.sweepOrphans(root);
+  expect(removed).toEqual([]);
+  expect(report.danglingFlatLinks).toEqual([
+    { path: dead, target: 'gone.ts', resolvedTarget: null, dangling: true },
+  ]);
+  expect(report.emptyDirs).toEqual([join(root, 'x/y'), join(root, 'z')]);
+  expect(report.subFloorCaptures.map((file) => file.path)).toEqual([small]);
+
+  expect(disk.sweepOrphans(root, { dryRun: false }).removed).toEqual([
+    dead,
+    join(root, 'x/y'),
+    join(root, 'z'),
+  ]);
+  expect(disk.findOrphans(root).emptyDirs).toEqual([join(root, 'x')]);
+  expect([small, alive].every(existsSync)).toBe(true);
+});
+
+test('the summary measures its rate from the recordings', async () => {
+  put('beta/long.ts', 1e9, 3);
+  put('Alpha/short.ts', 3e9, 1);
+  put('Alpha/five minutes.ts', 3e9, 5 / 60);
+  put('Alpha/tiny.ts', 40 * MIB, 1);
+  put('in the root.ts', 1e9, 1);
+  put('.hidden/a.ts');
+  const live = process.env.TREVIK_LIVE_BUFFER_DIR ?? '';
+  mkdirSync(join(live, 'stream'), { recursive: true });
+  writeFileSync(join(live, 'stream/.part'), 'four');
+
+  const summary = await storage.buildStorageSummary();
+  expect(summary.folders).toEqual([
+    { name: '.hidden', bytes: MIB, fileCount: 1 },
+    { name: 'Alpha', bytes: 6e9 + 40 * MIB, fileCount: 3 },
+    { name: 'beta', bytes: 1e9, fileCount: 1 },
+    { name: basename(live), bytes: 4, fileCount: 1 },
+  ]);
+  expect(summary.recordedBytesPerHour).toBeCloseTo(1e9, -5);
+  expect(await storage.measuredBytesPerHourForDir()).toBe(summary.recordedBytesPerHour);
+  expect(summary).toMatchObject({
+    recordingsDir: root,
+    recordingsDirSource: 'env',
+    liveBufferOnSameVolume: true,
+    disk: { volumePresent: true, volumeReason: null },
+    estimateBasis: 'measured',
+  });
+  expect(summary.estimatedHoursRemaining).toBeCloseTo(summary.disk.freeBytes / 1e9, 0);
+});
+
+test('an empty home: no rate, the assumed one counts, and the buffer need not exist yet', async () => {
+  const summary = await storage.buildStorageSummary();
+  expect(summary.folders).toEqual([{ name: basename(summary.liveBufferDir), bytes: 0, fileCount: 0 }]);
+  expect(summary).toMatchObject({
+    recordedBytesPerHour: null,
+    estimateBasis: 'assumed',
+    liveBufferOnSameVolume: true,
+  });
+  expect(storage.estimatedHoursFor(12e9, null)).toBe(2);
+});
