@@ -1,4 +1,5 @@
 /** What the address of a playlist channel may be, and how ffmpeg is made to stay on the web with it. */
+import { redact } from './redact.js';
 
 /** The manifest, its segments and its keys; `tls` carries https and `crypto` reads AES-128 segments. */
 export const WEB_INPUT_PROTOCOL_WHITELIST = 'http,https,tcp,tls,crypto';
@@ -24,8 +25,29 @@ export function isWebSourceUrl(url: unknown): url is string {
   return /^https?:$/.test(protocol) && hostname !== '';
 }
 
+export interface WebSourceProblem {
+  code: 'NO_STREAM_URL' | 'STREAM_URL_NOT_WEB';
+  message: string;
+}
+
+/** Why the address of a playlist channel cannot be opened, in words for the user; null when it can. */
+export function webSourceProblem(channel: string, url: string | null | undefined): WebSourceProblem | null {
+  if (!url) {
+    const message = `Channel ${channel} has no stream URL. Its source may have been removed or failed to refresh.`;
+    return { code: 'NO_STREAM_URL', message };
+  }
+  if (isWebSourceUrl(url)) return null;
+  const message = `Channel ${channel} is not a web address. Playlist channels must start with http:// or https://.`;
+  return { code: 'STREAM_URL_NOT_WEB', message };
+}
+
 /** ffmpeg's input arguments for a playlist address: a web manifest can then not lead it to a local file. */
 export function webSourceInputArgs(url: string): string[] {
   if (!isWebSourceUrl(url)) throw new NonWebSourceError();
   return ['-protocol_whitelist', WEB_INPUT_PROTOCOL_WHITELIST, '-i', url];
+}
+
+/** For logs: providers put a subscriber's name and password into the path of a playlist as well as into its query. */
+export function redactWebPaths(text: string): string {
+  return redact(text).replace(/(https?:\/\/[^\s/"']+)\/[^\s"']*/gi, '$1/…');
 }

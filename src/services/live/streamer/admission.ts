@@ -3,7 +3,7 @@ import { yieldBackgroundTuners } from '../../tuners/backgroundTuners.js';
 import type { StreamSource } from '../../tuners/channelSourceMap.js';
 import type { Occupancy } from '../../tuners/tunerChoice.js';
 import { planTune, tunerIsAtsc3Capable } from '../../tuners/tunerChoice.js';
-import { isWebSourceUrl } from '../../util/webSource.js';
+import { webSourceProblem } from '../../util/webSource.js';
 import {
   getAtsc3InUseCount,
   getMaxConcurrentStreams,
@@ -72,19 +72,8 @@ export function assertStartable(channel: string, source: StreamSource): void {
   const restMs = (failure?.cooldownUntil ?? 0) - Date.now();
   if (failure && restMs > 0) throw new ChannelUnavailableError(failure.reason, restMs);
   if (providers.capability(channel)?.drm || source.drm) throw new DrmChannelError(channel);
-  if (source.consumesTuner) return;
-  if (!source.url) {
-    throw new ChannelUnavailableError(
-      `Channel ${channel} has no stream URL. Its source may have been removed or failed to refresh.`,
-      0,
-    );
-  }
-  if (!isWebSourceUrl(source.url)) {
-    throw new ChannelUnavailableError(
-      `Channel ${channel} is not a web address. Playlist channels must start with http:// or https://.`,
-      0,
-    );
-  }
+  const problem = source.consumesTuner ? null : webSourceProblem(channel, source.url);
+  if (problem) throw new ChannelUnavailableError(problem.message, 0);
 }
 
 /**
@@ -125,5 +114,8 @@ function chooseTuner({ channel, deviceIp, deviceBusy, forceAuto }: TunerRequest)
   const suits = (_: string, { tuner }: LiveStreamEntry) =>
     tuner === null || tunerIsAtsc3Capable(deviceIp, tuner);
   const freed = reclaimOldestWarmStream(channel, needsAtsc3 ? suits : undefined);
-  return { tuner: null, reason: freed === null ? choice.reason : `${choice.reason} — reclaimed warm ${freed}` };
+  return {
+    tuner: null,
+    reason: freed === null ? choice.reason : `${choice.reason} — reclaimed warm ${freed}`,
+  };
 }

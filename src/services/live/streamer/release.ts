@@ -153,9 +153,7 @@ export function reclaimOldestWarmStream(
   const sessionFirst = session && (!stream || stream.watched || session.since < stream.since);
   if (sessionFirst && providers.rawWarm.reclaim(session.channel)) {
     noteTunerFreed();
-    console.log(
-      `[streamer] Reclaimed warm raw session ${session.channel} — a real request needs the tuner`,
-    );
+    console.log(`[streamer] Reclaimed warm raw session ${session.channel} — a real request needs the tuner`);
     return session.channel;
   }
   if (!stream) return null;

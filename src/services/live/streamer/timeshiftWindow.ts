@@ -7,7 +7,10 @@ const TIMESHIFT_MAX_MIN = 180;
 const TIMESHIFT_FALLBACK_SEC = 600;
 
 /** The length of the ring: the environment's minutes, else the user's, else the default, held to sane bounds. */
-export function timeshiftWindowSec(envMinutes: string | undefined, configMinutes: number | undefined): number {
+export function timeshiftWindowSec(
+  envMinutes: string | undefined,
+  configMinutes: number | undefined,
+): number {
   const fromEnv = envMinutes?.trim() ? Number(envMinutes) : Number.NaN;
   const minutes = [fromEnv, configMinutes].find(Number.isFinite) ?? TIMESHIFT_DEFAULT_MIN;
   return Math.min(TIMESHIFT_MAX_MIN, Math.max(TIMESHIFT_MIN_MIN, Math.round(minutes))) * 60;
