@@ -9,6 +9,11 @@ export function registerSecret(value: string | null | undefined): void {
   if (value && value.length >= MIN_SECRET_LENGTH) secrets.add(value);
 }
 
+/** For secrets that change all the time: one that no longer opens anything need not be looked for in every line. */
+export function forgetSecret(value: string | null | undefined): void {
+  if (value) secrets.delete(value);
+}
+
 const PATTERNS: [RegExp, string][] = [
   [/\beyJ[\w-]+\.[\w-]+(?:\.[\w-]*)?/g, HIDDEN], // access tokens
   [/\bv1\.[\w-]{16,}\.[\w-]{16,}/g, HIDDEN], // direct tickets

@@ -1,0 +1,24 @@
+/**
+ * The simulated cloud backend with its dashboard, on a loopback port of its own.
+ * Each route family has a file of its own, which adds its routes and answers the state that tests look into and switch.
+ */
+import type { LibraryState } from './library.js';
+import { addLibraryRoutes } from './library.js';
+import type { Router } from './router.js';
+import { startRouter } from './router.js';
+import type { SessionState } from './session.js';
+import { addSessionRoutes } from './session.js';
+
+export interface Backend extends Router {
+  session: SessionState;
+  library: LibraryState;
+}
+
+/** `BACKEND_URL` and `DASHBOARD_URL` of an agent at this household are both the answer's `url`. */
+export async function startBackend(port = 0): Promise<Backend> {
+  const router = await startRouter(port);
+  return Object.assign(router, {
+    session: addSessionRoutes(router),
+    library: addLibraryRoutes(router),
+  });
+}

@@ -1,0 +1,149 @@
+/** The HTTP side of the simulated backend: routes, who may call them, their faults, and a record of every request. */
+import type { IncomingHttpHeaders, IncomingMessage, Server, ServerResponse } from 'node:http';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { setTimeout as delay } from 'node:timers/promises';
+import type { JsonRecord } from '../../src/services/util/records.js';
+import { asRecord } from '../../src/services/util/records.js';
+
+export interface BackendRequest {
+  method: string;
+  path: string;
+  query: URLSearchParams;
+  headers: IncomingHttpHeaders;
+  /** The parts of the path that the route names, such as `:id`. */
+  params: Record<string, string>;
+  raw: Buffer;
+  /** The JSON or form body; empty when there is none. */
+  body: JsonRecord;
+  /** Whose access token came with it, or null. */
+  account: string | null;
+}
+
+export interface Answer {
+  /** 200 when left out. */
+  status?: number;
+  headers?: Record<string, string>;
+  /** A text goes out as HTML, anything else as JSON. */
+  body?: unknown;
+}
+
+/** What a route does in place of its work: hang up, take the request and never answer, answer late, or answer this. */
+export type Fault = 'down' | 'silent' | { delayMs: number } | Answer;
+
+export interface Router {
+  readonly url: string;
+  /** For the WebSocket routes: they listen for `upgrade`. */
+  readonly server: Server;
+  /** Every request that arrived, also those that a fault swallowed. */
+  readonly requests: BackendRequest[];
+  /** Adds a route such as `GET /api/things/:id`. Unless `open`, it answers 401 without a valid access token. */
+  route(
+    name: string,
+    handler: (request: BackendRequest) => Answer | Promise<Answer>,
+    options?: { open?: boolean },
+  ): void;
+  /** Switches a route's fault on, `*` meaning every route, or off again with null. */
+  setFault(name: string, fault: Fault | null): void;
+  /** The requests that reached a route, oldest first. */
+  received(name: string): BackendRequest[];
+  /** The account of an access token; the session routes fill it in. */
+  accountOf: (accessToken: string) => string | null;
+  close(): Promise<void>;
+}
+
+interface Route {
+  name: string;
+  matches: RegExp;
+  open: boolean;
+  handler: (request: BackendRequest) => Answer | Promise<Answer>;
+}
+
+export async function startRouter(port = 0): Promise<Router> {
+  const routes: Route[] = [];
+  const faults = new Map<string, Fault>();
+  const requests: BackendRequest[] = [];
+  const arrivals = new Map<string, BackendRequest[]>();
+
+  const server = createServer((incoming, response) => {
+    answer(incoming, response).catch((error: unknown) => {
+      if (!response.headersSent) send(response, { status: 500, body: { error: String(error) } });
+    });
+  });
+
+  async function answer(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
+    const request = await readRequest(incoming, router.accountOf);
+    requests.push(request);
+    const called = `${request.method} ${request.path}`;
+    const route = routes.find((candidate) => candidate.matches.test(called));
+    if (route) {
+      request.params = { ...route.matches.exec(called)?.groups };
+      arrivals.set(route.name, [...(arrivals.get(route.name) ?? []), request]);
+    }
+    const fault = faults.get(route?.name ?? called) ?? faults.get('*');
+    if (fault === 'down') return void incoming.socket.destroy();
+    if (fault === 'silent') return;
+    if (fault && 'delayMs' in fault) await delay(fault.delayMs);
+    else if (fault) return send(response, fault);
+
+    if (!route) return send(response, { status: 404, body: { error: 'no such route' } });
+    if (!route.open && request.account === null)
+      return send(response, { status: 401, body: { error: 'not signed in' } });
+    send(response, await route.handler(request));
+  }
+
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject).listen(port, '127.0.0.1', resolve);
+  });
+  const router: Router = {
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    server,
+    requests,
+    route(name, handler, { open = false } = {}) {
+      const pattern = name.replace(/[.*+?^$()|[\]\\]/g, '\\$&').replace(/:(\w+)/g, '(?<$1>[^/]+)');
+      routes.push({ name, matches: new RegExp(`^${pattern}$`), open, handler });
+    },
+    setFault: (name, fault) => void (fault === null ? faults.delete(name) : faults.set(name, fault)),
+    received: (name) => arrivals.get(name) ?? [],
+    accountOf: () => null,
+    close: () =>
+      new Promise((resolve) => {
+        server.close(() => resolve());
+        server.closeAllConnections();
+      }),
+  };
+  return router;
+}
+
+async function readRequest(
+  incoming: IncomingMessage,
+  accountOf: Router['accountOf'],
+): Promise<BackendRequest> {
+  const chunks: Buffer[] = [];
+  for await (const chunk of incoming) chunks.push(chunk);
+  const raw = Buffer.concat(chunks);
+  const url = new URL(incoming.url ?? '/', 'http://backend');
+  const token = /^Bearer (.+)$/.exec(incoming.headers.authorization ?? '')?.[1];
+  return {
+    method: incoming.method ?? 'GET',
+    path: url.pathname,
+    query: url.searchParams,
+    headers: incoming.headers,
+    params: {},
+    raw,
+    body: parseBody(incoming.headers['content-type'] ?? '', raw),
+    account: token === undefined ? null : accountOf(token),
+  };
+}
+
+function parseBody(type: string, raw: Buffer): JsonRecord {
+  if (type.startsWith('application/x-www-form-urlencoded'))
+    return Object.fromEntries(new URLSearchParams(raw.toString()));
+  return type.startsWith('application/json') && raw.length > 0 ? asRecord(JSON.parse(raw.toString())) : {};
+}
+
+function send(response: ServerResponse, { status = 200, headers = {}, body }: Answer): void {
+  const isPage = typeof body === 'string';
+  response.writeHead(status, { 'content-type': isPage ? 'text/html' : 'application/json', ...headers });
+  response.end(isPage || body === undefined ? body : JSON.stringify(body));
+}

@@ -1,0 +1,77 @@
+/** The one client through which the services call the backend: it adds the access token and outlives its end. */
+import type { AxiosRequestConfig, AxiosResponse, InternalAxiosRequestConfig } from 'axios';
+import { getToken, jwtSub, noteTokenAccepted, refreshToken, setTokenChangeListener } from './auth.js';
+import { config } from './config.js';
+import { createHttpClient, failedStatus } from './http.js';
+
+type Answer = Promise<AxiosResponse<unknown>>;
+
+/** Paths are relative to the backend's origin. A status outside 2xx rejects; `failedStatus` of `http.ts` reads it. */
+export interface ApiClient {
+  get(path: string, options?: AxiosRequestConfig): Answer;
+  post(path: string, body?: unknown, options?: AxiosRequestConfig): Answer;
+  put(path: string, body?: unknown, options?: AxiosRequestConfig): Answer;
+  patch(path: string, body?: unknown, options?: AxiosRequestConfig): Answer;
+  delete(path: string, options?: AxiosRequestConfig): Answer;
+}
+
+type SentRequest = InternalAxiosRequestConfig & { token?: string | null; replayed?: boolean };
+
+const TIMEOUT_MS = 15_000;
+
+let client: ApiClient | null = null;
+
+export function getApiClient(): ApiClient {
+  client ??= createApiClient();
+  return client;
+}
+
+/** The next caller gets a new client; requests under way finish on the old one. */
+export function resetApiClient(): void {
+  client = null;
+}
+
+setTokenChangeListener(resetApiClient);
+
+function createApiClient(): ApiClient {
+  const http = createHttpClient({ baseURL: config.backendUrl, timeout: TIMEOUT_MS });
+
+  http.interceptors.request.use(async (request: SentRequest) => {
+    request.token = await getToken();
+    if (request.token === null) request.headers.delete('Authorization');
+    else request.headers.set('Authorization', `Bearer ${request.token}`);
+    return request;
+  });
+
+  http.interceptors.response.use(
+    (response) => {
+      if ((response.config as SentRequest).token) noteTokenAccepted();
+      return response;
+    },
+    async (error) => {
+      const request: SentRequest | undefined = error.config;
+      const status = failedStatus(error);
+      if (status === 401 && request && !request.replayed && (await renewToken(request))) {
+        console.log(`[api] 401 on ${request.url} — refreshed token, retrying`);
+        return http.request({ ...request, replayed: true } as SentRequest);
+      }
+      console.error(`[api] ${status ?? 'ERR'} ${request?.url}`, error.message);
+      throw error;
+    },
+  );
+  return http;
+}
+
+async function renewToken({ url, token: refused }: SentRequest): Promise<boolean> {
+  try {
+    const token = await getToken();
+    // When many requests fail together, some answers come only after the refresh that the first one started.
+    const renewedMeanwhile = token !== null && token !== refused;
+    if (renewedMeanwhile && refused) return jwtSub(token) === jwtSub(refused);
+    if (renewedMeanwhile || (await refreshToken())) return true;
+    console.warn(`[api] 401 on ${url} — token refresh failed`);
+  } catch (error) {
+    console.error('[api] Token refresh threw', error);
+  }
+  return false;
+}

@@ -1,0 +1,203 @@
+import { format } from 'node:util';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Backend } from '../../household/backend/backend.js';
+import { startBackend } from '../../household/backend/backend.js';
+import type { FakeShell } from '../../src/shell/fake.js';
+import { createFakeShell } from '../../src/shell/fake.js';
+
+let backend: Backend;
+let desktop: FakeShell;
+let auth: typeof import('../../src/auth.js');
+let api: typeof import('../../src/api.js');
+let deadCalls: boolean[];
+
+beforeEach(async () => {
+  backend = await startBackend();
+  backend.route('GET /things/:id', ({ account, params }) => ({ body: { account, id: params.id } }));
+  process.env.BACKEND_URL = backend.url;
+  desktop = createFakeShell();
+  await restart();
+});
+
+afterEach(() => backend.close());
+
+/** A new process on the same keychain. */
+async function restart() {
+  vi.resetModules();
+  (await import('../../src/shell/index.js')).setShell(desktop);
+  auth = await import('../../src/auth.js');
+  api = await import('../../src/api.js');
+  deadCalls = [];
+  auth.setAuthDeadListener((dead) => deadCalls.push(dead));
+}
+
+const refreshes = () => backend.received('POST /auth/refresh').length;
+const stored = (account: string) => desktop.secrets.get(`Trevik Agent/${account}`);
+
+test('50 requests with an expired token cost one refresh, also when answers come late', async () => {
+  await backend.session.signIn(desktop.keychain);
+  backend.session.expireAccessTokens();
+  const refuseLate = async ({ account }: { account: string | null }) => {
+    if (account !== null) return {};
+    await vi.waitFor(() => expect(backend.received('GET /things/:id')).toHaveLength(98));
+    return { status: 401 };
+  };
+  backend.route('GET /late', refuseLate, { open: true });
+  const paths = Array.from({ length: 49 }, (_, id) => `/things/${id}`);
+  const answers = await Promise.all([...paths, '/late'].map((path) => api.getApiClient().get(path)));
+  expect(answers.map(({ status }) => status)).toEqual(Array(50).fill(200));
+  expect(answers[7]?.data).toEqual({ account: 'ann', id: '7' });
+  expect(refreshes()).toBe(1);
+  expect(backend.received('GET /things/:id')).toHaveLength(98);
+});
+
+test('a request is replayed once, with its body; other failures come back at once', async () => {
+  await backend.session.signIn(desktop.keychain);
+  backend.route('POST /things', ({ body }) => ({ body }));
+  backend.session.expireAccessTokens();
+  expect((await api.getApiClient().post('/things', { a: 'ö' })).data).toEqual({ a: 'ö' });
+
+  backend.setFault('POST /things', { status: 401 });
+  await expect(api.getApiClient().post('/things', {})).rejects.toThrow('401');
+  expect(backend.received('POST /things')).toHaveLength(4);
+
+  const before = refreshes();
+  for (const fault of [{ status: 404 }, { status: 500 }, 'down'] as const) {
+    backend.setFault('POST /things', fault);
+    await expect(api.getApiClient().post('/things', {})).rejects.toThrow();
+  }
+  expect(refreshes()).toBe(before);
+});
+
+test('a stop between the two writes of a refresh needs no new sign-in', async () => {
+  await backend.session.signIn(desktop.keychain);
+  backend.session.credentials.clear();
+  backend.session.expireAccessTokens();
+  const write = desktop.keychain.set;
+  desktop.keychain.set = (service, account, secret) =>
+    account === 'jwt' ? new Promise(() => {}) : write(service, account, secret);
+  const old = stored('refresh_token');
+  void auth.refreshToken();
+  await vi.waitFor(() => expect(stored('refresh_token')).not.toBe(old));
+
+  desktop.keychain.set = write;
+  await restart();
+  expect(await auth.validateOrRefresh()).toBe(true);
+  expect(await auth.validateToken()).toBe(true);
+});
+
+test('when the session is gone, the recorder credential brings a new one', async () => {
+  await backend.session.signIn(desktop.keychain);
+  backend.session.revokeSessions();
+  backend.setFault('POST /api/auth/agent-session', { status: 503 });
+  expect(await auth.refreshToken()).toBe(false);
+  expect(stored('agent_credential')).toBeDefined();
+  backend.setFault('POST /api/auth/agent-session', null);
+  expect(await auth.refreshToken()).toBe(true);
+  expect(await auth.validateToken()).toBe(true);
+
+  backend.session.revokeSessions();
+  backend.session.credentials.clear();
+  expect(await auth.refreshToken()).toBe(false);
+  expect(stored('agent_credential')).toBeUndefined();
+});
+
+test('three failures in a row say once that the session is dead, the next success that it lives', async () => {
+  await backend.session.signIn(desktop.keychain);
+  backend.setFault('*', 'down');
+  for (let i = 0; i < 4; i += 1) expect(await auth.refreshToken()).toBe(false);
+  expect(deadCalls).toEqual([true]);
+  expect(auth.isAuthDead()).toBe(true);
+  backend.setFault('*', null);
+  // An older backend answers the access token alone, by another name.
+  backend.setFault('POST /auth/refresh', { body: { token: 'eyJnew.token.x' } });
+  const kept = stored('refresh_token');
+  expect(await auth.refreshToken()).toBe(true);
+  expect([stored('jwt'), stored('refresh_token')]).toEqual(['eyJnew.token.x', kept]);
+  expect(deadCalls).toEqual([true, false]);
+  expect(auth.getConsecutiveRefreshFailures()).toBe(0);
+});
+
+test('a fresh install asks the backend nothing and knows that nobody ever signed in', async () => {
+  expect(await auth.validateOrRefresh()).toBe(false);
+  expect(auth.hasStoredSignIn()).toBe(false);
+  expect(backend.requests).toEqual([]);
+});
+
+test.each(['request', 'refresh'] as const)(
+  'a start without network is signed out only until the first good %s',
+  async (sign) => {
+    await backend.session.signIn(desktop.keychain);
+    backend.setFault('*', 'down');
+    expect(await auth.validateOrRefresh()).toBe(false);
+    backend.setFault('*', null);
+    if (sign === 'request') await api.getApiClient().get('/things/1');
+    else await auth.refreshToken();
+    await api.getApiClient().get('/things/2');
+    expect(deadCalls).toEqual([false]);
+  },
+);
+
+test('a refresh that a sign-out or a new sign-in overtakes changes nothing', async () => {
+  await backend.session.signIn(desktop.keychain);
+  backend.setFault('POST /auth/refresh', { delayMs: 100 });
+  const overtaken = auth.refreshToken();
+  await vi.waitFor(() => expect(refreshes()).toBe(1));
+  const signOut = auth.clearToken();
+  const during = auth.refreshToken();
+  await signOut;
+  expect(await Promise.all([overtaken, during])).toEqual([false, false]);
+  expect([...desktop.secrets]).toEqual([]);
+  expect(backend.session.credentials.size).toBe(0);
+
+  await backend.session.signIn(desktop.keychain);
+  const late = auth.refreshToken();
+  await vi.waitFor(() => expect(refreshes()).toBe(2));
+  const fresh = { accessToken: 'eyJbob.new.x', refreshToken: 'refresh-of-bob', agentCredential: null };
+  await auth.storeSession(fresh);
+  expect(await late).toBe(false);
+  expect(Object.fromEntries(desktop.secrets)).toEqual({
+    'Trevik Agent/jwt': fresh.accessToken,
+    'Trevik Agent/refresh_token': fresh.refreshToken,
+  });
+  expect(auth.getConsecutiveRefreshFailures()).toBe(0);
+});
+
+test('a sign-out leaves no credential here when the backend is away, and fails when the keychain keeps one', async () => {
+  await backend.session.signIn(desktop.keychain);
+  const remove = desktop.keychain.delete;
+  desktop.keychain.delete = async (service, account) => {
+    if (account === 'refresh_token') throw new Error('locked');
+    await remove(service, account);
+  };
+  backend.setFault('*', 'down');
+  await expect(auth.clearToken()).rejects.toThrow('locked');
+  desktop.keychain.delete = remove;
+  await auth.clearToken();
+  expect(desktop.secrets.size).toBe(0);
+});
+
+test('a failed request shows no secret, however it is logged', async () => {
+  await backend.session.signIn(desktop.keychain);
+  backend.setFault('GET /things/:id', { status: 500, body: { echo: stored('refresh_token') } });
+  const error: unknown = await api
+    .getApiClient()
+    .get('/things/1?key=hidden')
+    .catch((reason) => reason);
+  const http = await import('../../src/http.js');
+  expect(http.failedStatus(error)).toBe(500);
+  const texts = [format(error), format({ nested: [error] }), JSON.stringify({ nested: error })].join('\n');
+  for (const secret of [stored('jwt'), stored('refresh_token'), 'Bearer', 'hidden'])
+    expect(texts).not.toContain(secret);
+});
+
+test.each([
+  [undefined, null],
+  ['', null],
+  ['one', null],
+  [`x.${btoa('{"sub":0}')}.x`, null],
+  [`x.${btoa('{"sub":""}')}.x`, null],
+  [`x.${Buffer.from('{"sub":"añ?~"}').toString('base64url')}.x`, 'añ?~'],
+])('the account of the access token %s is %s', (token, account) => {
+  expect(auth.jwtSub(token)).toBe(account);
+});
