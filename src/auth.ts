@@ -24,6 +24,7 @@ const DIRECT_KEY = 'direct_device_key';
 
 let refreshFailures = 0;
 let refreshHadSomething = true;
+let keychainFails = false;
 let refreshUnderWay: Promise<boolean> | null = null;
 /** Start-up found no session. It may have been the network, so the first sign of a good session takes it back. */
 let signedOutAtStart = false;
@@ -75,9 +76,13 @@ export function hasStoredSignIn(): boolean {
 
 export async function getToken(): Promise<string | null> {
   try {
-    return await readSecret(ACCESS_TOKEN);
+    const token = await readSecret(ACCESS_TOKEN);
+    keychainFails = false;
+    return token;
   } catch (error) {
-    console.error('[auth] Could not read the access token from the keychain', errorText(error));
+    // Every request asks; a computer without a keychain need not say so every time.
+    if (!keychainFails) console.error('[auth] The keychain cannot be read:', errorText(error));
+    keychainFails = true;
     return null;
   }
 }

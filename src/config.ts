@@ -33,6 +33,8 @@ export const config = Object.freeze({
   hdhrDiscoveryPort: 65_001,
   hdhrDiscoveryTimeout: 3000,
   hdhrStaticIp: env.HDHOMERUN_IP ?? '',
+  /** The tuner maker's cloud, which lists the household's devices; empty means that only the home network is asked. */
+  hdhrCloudUrl: env.TREVIK_HDHR_CLOUD_URL ?? '',
   keychainService: 'Trevik Agent',
   keychainAccount: 'jwt',
 });

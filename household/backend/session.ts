@@ -170,5 +170,5 @@ function signInPage(asked: Record<string, string>): string {
     ([name, value]) => `<input type="hidden" name="${attribute(name)}" value="${attribute(value)}">`,
   );
   return `<!doctype html><meta charset="utf-8"><title>Sign in</title>
-<h1>Sign in</h1><form method="post" action="/signin">${fields.join('')}<button>Sign in</button></form>`;
+<h1>Sign in</h1><form method="post" action="/signin">${fields.join('')}<button autofocus>Sign in</button></form>`;
 }

@@ -1,0 +1,237 @@
+/** Knows the account's library folders, and lets no file through that does not really lie in an enabled one. */
+import { realpath } from 'node:fs/promises';
+import { sep } from 'node:path';
+import { getApiClient } from '../../api.js';
+import { onAccountChange } from '../../auth.js';
+import { failedStatus, failureMessage } from '../../http.js';
+import { asRecord, textOrNull } from '../util/records.js';
+
+export interface LibraryFolder {
+  id: string;
+  /** The backend's device row of the agent that owns the folder. */
+  agent_id: string;
+  path: string;
+  enabled: boolean;
+}
+
+type Failure = { kind: 'error'; status: number | null; message: string };
+
+export type FolderListResult = { kind: 'ok'; folders: LibraryFolder[] } | { kind: 'flag_off' } | Failure;
+
+export type FolderOpResult =
+  /** A deletion brings no folder. */
+  | { kind: 'ok'; folder?: LibraryFolder }
+  | { kind: 'no_agent' | 'flag_off' | 'duplicate' | 'not_found' }
+  | Failure;
+
+const FOLDERS = '/api/library/folders';
+const RELOAD_COOLDOWN_MS = 10_000;
+const IGNORES_CASE = process.platform === 'darwin' || process.platform === 'win32';
+
+/** What is known of one account. Another account starts with a new one; answers meant for the old one find it gone. */
+interface Registry {
+  featureOn: boolean | null;
+  folders: LibraryFolder[];
+  load: { kind: 'never' } | { kind: 'loaded' | 'stale'; atMs: number; lastError?: string };
+  agentId: string | null;
+  reload: Promise<unknown> | null;
+}
+
+const emptyRegistry = (): Registry => ({
+  featureOn: null,
+  folders: [],
+  load: { kind: 'never' },
+  agentId: null,
+  reload: null,
+});
+
+let registry = emptyRegistry();
+
+onAccountChange(() => {
+  registry = emptyRegistry();
+});
+
+/** Null before the first answer. */
+export function isLibraryFeatureEnabled(): boolean | null {
+  return registry.featureOn;
+}
+
+/** This agent's own folders, as soon as its device id is known. */
+export function getCachedLibraryFolders(): LibraryFolder[] {
+  const { agentId, folders } = registry;
+  return agentId === null ? folders : folders.filter((folder) => folder.agent_id === agentId);
+}
+
+/** One line for the log beside a library request that was refused. */
+export function describeFolderCache(): string {
+  const { load, featureOn, folders } = registry;
+  const age = load.kind === 'never' ? 'never' : `${Math.round((Date.now() - load.atMs) / 1000)}s ago`;
+  const enabled = folders.filter((folder) => folder.enabled).length;
+  const error = load.kind === 'stale' ? ` lastError=${load.lastError}` : '';
+  return `load=${load.kind}(${age}) flag=${featureOn} folders=${folders.length} enabled=${enabled}${error}`;
+}
+
+/** This agent's device id at the backend, asked once; null when it cannot be had. */
+export async function resolveAgentId(): Promise<string | null> {
+  const known = registry;
+  if (known.agentId !== null) return known.agentId;
+  try {
+    const { data } = await getApiClient().post('/system/agent', {});
+    known.agentId = textOrNull(asRecord(data).device_id);
+    if (known.agentId === null) console.warn('[libraryFolders] /system/agent returned no device_id');
+  } catch (error) {
+    console.error('[libraryFolders] failed to resolve agent_id', failureMessage(error));
+  }
+  return known.agentId;
+}
+
+export async function refreshLibraryFolders(): Promise<FolderListResult> {
+  const known = registry;
+  try {
+    const { data } = await getApiClient().get(FOLDERS);
+    const { folders } = asRecord(data);
+    known.featureOn = true;
+    known.folders = Array.isArray(folders) ? folders.flatMap((row) => parseFolder(row) ?? []) : [];
+    known.load = { kind: 'loaded', atMs: Date.now() };
+    return { kind: 'ok', folders: known.folders };
+  } catch (error) {
+    const failure = failureOf(error);
+    if (failure.status === 404) {
+      known.featureOn = false;
+      known.folders = [];
+      known.load = { kind: 'loaded', atMs: Date.now() };
+      return { kind: 'flag_off' };
+    }
+    const { status, message } = failure;
+    known.load = { kind: 'stale', atMs: Date.now(), lastError: `${status ?? 'no-status'}:${message}` };
+    console.warn(
+      `[libraryFolders] refresh FAILED status=${status ?? 'none'} err=${message} — ` +
+        `library requests will deny until a reload succeeds (${describeFolderCache()})`,
+    );
+    return failure;
+  }
+}
+
+export async function addLibraryFolder(rawPath: string): Promise<FolderOpResult> {
+  const known = registry;
+  const agentId = await resolveAgentId();
+  if (agentId === null) return { kind: 'no_agent' };
+  try {
+    const body = { agent_id: agentId, path: withoutTrailingSeparators(rawPath) };
+    const folder = parseFolder(asRecord((await getApiClient().post(FOLDERS, body)).data).folder);
+    known.featureOn = true;
+    if (folder === null) return { kind: 'error', status: null, message: 'POST returned no folder' };
+    known.folders = [...known.folders.filter(({ id }) => id !== folder.id), folder];
+    return { kind: 'ok', folder };
+  } catch (error) {
+    const failure = failureOf(error);
+    if (failure.status === 409) return { kind: 'duplicate' };
+    if (failure.status !== 404) return failure;
+    known.featureOn = false;
+    return { kind: 'flag_off' };
+  }
+}
+
+export async function setLibraryFolderEnabled(id: string, enabled: boolean): Promise<FolderOpResult> {
+  const known = registry;
+  try {
+    const { data } = await getApiClient().patch(folderPath(id), { enabled });
+    const folder = parseFolder(asRecord(data).folder);
+    known.featureOn = true;
+    if (folder === null) return { kind: 'error', status: null, message: 'PATCH returned no folder' };
+    known.folders = known.folders.map((row) => (row.id === id ? folder : row));
+    return { kind: 'ok', folder };
+  } catch (error) {
+    return missingOrFailed(known, id, error);
+  }
+}
+
+export async function deleteLibraryFolder(id: string): Promise<FolderOpResult> {
+  const known = registry;
+  try {
+    await getApiClient().delete(folderPath(id));
+    known.featureOn = true;
+    known.folders = known.folders.filter((row) => row.id !== id);
+    return { kind: 'ok' };
+  } catch (error) {
+    return missingOrFailed(known, id, error);
+  }
+}
+
+/**
+ * The real path of a file that lies under an enabled folder, else null. Open the answer, not the path that was asked.
+ * A null is answered like a missing file, so that nobody learns what else is on this computer.
+ */
+export async function assertPathUnderEnabledFolder(sourcePath: string): Promise<string | null> {
+  const enabled = () => getCachedLibraryFolders().filter((folder) => folder.enabled);
+  if (enabled().length === 0 && registry.load.kind !== 'loaded') await reloadForDecision();
+  return assertPathUnderFolders(sourcePath, enabled());
+}
+
+export async function assertPathUnderFolders(
+  sourcePath: string,
+  folders: readonly LibraryFolder[],
+): Promise<string | null> {
+  const enabled = folders.filter((folder) => folder.enabled);
+  if (enabled.length === 0) return null;
+  const candidate = await realPathOrNull(sourcePath);
+  if (candidate === null) return null;
+  for (const folder of enabled) {
+    const root = await realPathOrNull(folder.path);
+    if (root !== null && liesUnder(candidate, root)) return candidate;
+  }
+  return null;
+}
+
+/** A player asks for a playlist and its segments at once: they share one reload, and a backend in trouble is left alone. */
+async function reloadForDecision(): Promise<void> {
+  const { load } = registry;
+  if (load.kind === 'stale' && Date.now() - load.atMs < RELOAD_COOLDOWN_MS) return;
+  const known = registry;
+  known.reload ??= refreshLibraryFolders().finally(() => {
+    known.reload = null;
+  });
+  await known.reload;
+}
+
+function liesUnder(candidate: string, root: string): boolean {
+  const prefix = root.endsWith(sep) ? root : root + sep;
+  return IGNORES_CASE
+    ? candidate.toLowerCase().startsWith(prefix.toLowerCase())
+    : candidate.startsWith(prefix);
+}
+
+function realPathOrNull(path: string): Promise<string | null> {
+  return realpath(path).catch(() => null);
+}
+
+/** A 404 means that the folder is gone, unless the whole feature is known to be off. */
+function missingOrFailed(known: Registry, id: string, error: unknown): FolderOpResult {
+  const failure = failureOf(error);
+  if (failure.status !== 404) return failure;
+  if (known.featureOn === false) return { kind: 'flag_off' };
+  known.folders = known.folders.filter((row) => row.id !== id);
+  return { kind: 'not_found' };
+}
+
+function failureOf(error: unknown): Failure {
+  return { kind: 'error', status: failedStatus(error), message: failureMessage(error) };
+}
+
+function folderPath(id: string): string {
+  return `${FOLDERS}/${encodeURIComponent(id)}`;
+}
+
+function parseFolder(value: unknown): LibraryFolder | null {
+  const row = asRecord(value);
+  const id = textOrNull(row.id);
+  const path = textOrNull(row.path);
+  if (id === null || path === null) return null;
+  return { id, agent_id: textOrNull(row.agent_id) ?? '', path, enabled: row.enabled === true };
+}
+
+function withoutTrailingSeparators(path: string): string {
+  let rest = path;
+  while (rest.length > 1 && /[\\/]$/.test(rest) && !/^[a-z]:[\\/]$/i.test(rest)) rest = rest.slice(0, -1);
+  return rest;
+}

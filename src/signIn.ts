@@ -1,0 +1,242 @@
+/**
+ * Signs the user in through the dashboard: the authorization-code flow with PKCE (RFC 7636) and a redirect to a
+ * loopback port. The code is worth nothing without the verifier, which leaves this process only to redeem it.
+ */
+import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import type { NewSession } from './auth.js';
+import { storeSession } from './auth.js';
+import { config } from './config.js';
+import type { HttpAnswer } from './http.js';
+import { askBackend } from './http.js';
+import { getAgentId } from './services/core/userConfig.js';
+import type { JsonRecord } from './services/util/records.js';
+import { errorText, textOrNull } from './services/util/records.js';
+import { registerSecret } from './services/util/redact.js';
+import { shell } from './shell/index.js';
+import type { ShellWindow } from './shell/types.js';
+import { NoDisplayError } from './shell/types.js';
+
+export interface AuthAttempt {
+  verifier: string;
+  challenge: string;
+  state: string;
+  redirectUri: string;
+}
+
+export type CallbackReading =
+  | { ok: true; code: string }
+  | { ok: false; reason: 'not_callback' | 'provider_error' | 'bad_state' | 'no_code' };
+
+export interface LoopbackListener {
+  redirectUri: string;
+  /** Null when the time is up or the listener was closed. */
+  code: Promise<string | null>;
+  close(): void;
+}
+
+const AUTH_TIMEOUT_MS = 180_000;
+const EXCHANGE_TIMEOUT_MS = 15_000;
+const IDLE_SOCKET_MS = 5000;
+
+let attemptUnderWay: Promise<boolean> | null = null;
+let openWindow: ShellWindow | null = null;
+
+/** True when new tokens were stored. All who ask while an attempt is under way share its outcome. */
+export function openLoginWindow(): Promise<boolean> {
+  if (attemptUnderWay === null) {
+    attemptUnderWay = signIn().finally(() => {
+      attemptUnderWay = null;
+    });
+  } else if (openWindow !== null) {
+    console.log('[auth] Login window already open — focusing it');
+    openWindow.focus().catch(() => {}); // it may be closing just now
+  }
+  return attemptUnderWay;
+}
+
+export function newAuthAttempt(redirectUri: string): AuthAttempt {
+  const verifier = randomBytes(32).toString('base64url');
+  return {
+    verifier,
+    challenge: createHash('sha256').update(verifier).digest('base64url'),
+    state: randomBytes(16).toString('base64url'),
+    redirectUri,
+  };
+}
+
+export function buildSignInUrl(dashboardUrl: string, attempt: AuthAttempt): string {
+  const query = new URLSearchParams({
+    agent: 'true',
+    redirect_uri: attempt.redirectUri,
+    code_challenge: attempt.challenge,
+    code_challenge_method: 'S256',
+    state: attempt.state,
+  });
+  return `${withoutTrailingSlashes(dashboardUrl)}/signin?${query}`;
+}
+
+/** Waits on 127.0.0.1 for the browser to come back. A callback that is not ours is refused and does not end the wait. */
+export async function startLoopbackListener(
+  expectedState: string,
+  timeoutMs = AUTH_TIMEOUT_MS,
+): Promise<LoopbackListener> {
+  let settle = (_code: string | null) => {};
+  const code = new Promise<string | null>((resolve) => {
+    settle = resolve;
+  });
+  const server = createServer((request, response) => {
+    const reading = readCallback(request.url, expectedState);
+    response.setHeader('Connection', 'close');
+    if (!reading.ok && reading.reason === 'not_callback') {
+      response.writeHead(404).end();
+      return;
+    }
+    response.writeHead(reading.ok ? 200 : 400, { 'Content-Type': 'text/html; charset=utf-8' });
+    response.end(resultPage(reading.ok));
+    if (reading.ok) settle(reading.code);
+    else console.error(`[auth] loopback callback rejected: ${reading.reason}`);
+  });
+  server.setTimeout(IDLE_SOCKET_MS); // a connection that sends nothing would outlive the listener
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject).listen(0, '127.0.0.1', resolve);
+  });
+  const timer = setTimeout(() => settle(null), timeoutMs).unref();
+  return {
+    redirectUri: `http://127.0.0.1:${(server.address() as AddressInfo).port}/callback`,
+    code,
+    close() {
+      clearTimeout(timer);
+      settle(null);
+      server.close();
+    },
+  };
+}
+
+export function readCallback(requestUrl: string | undefined, expectedState: string): CallbackReading {
+  const refuse = (reason: Extract<CallbackReading, { ok: false }>['reason']): CallbackReading => ({
+    ok: false,
+    reason,
+  });
+  if (!requestUrl || !URL.canParse(requestUrl, 'http://127.0.0.1')) return refuse('not_callback');
+  const { pathname, searchParams } = new URL(requestUrl, 'http://127.0.0.1');
+  if (pathname !== '/callback') return refuse('not_callback');
+  if (searchParams.get('error')) return refuse('provider_error');
+  if (!statesMatch(searchParams.get('state') ?? '', expectedState)) return refuse('bad_state');
+  const code = searchParams.get('code');
+  return code ? { ok: true, code } : refuse('no_code');
+}
+
+/** Digests have one length and are compared in constant time, so an answer tells nothing about how near a guess was. */
+export function statesMatch(a: string, b: string): boolean {
+  const digest = (text: string) => createHash('sha256').update(text).digest();
+  return timingSafeEqual(digest(a), digest(b));
+}
+
+export function resultPage(ok: boolean): string {
+  const [heading, line] = ok
+    ? ['Signed in', 'You can close this tab and return to KORVA.']
+    : ["Sign-in didn't complete", 'Return to KORVA and try signing in again.'];
+  return `<!doctype html>
+<html lang="en"><meta charset="utf-8"><title>KORVA</title>
+<style>body { background: #000; color: #fff; font-family: sans-serif; text-align: center; margin-top: 30vh }</style>
+<h1>${heading}</h1><p>${line}</p></html>
+`;
+}
+
+/** Spends the code; null when the backend gives no complete session for it. */
+export async function exchangeCode(
+  backendUrl: string,
+  code: string,
+  attempt: AuthAttempt,
+  post: (url: string, body: JsonRecord) => Promise<HttpAnswer>,
+  agentId?: string,
+): Promise<NewSession | null> {
+  const url = `${withoutTrailingSlashes(backendUrl)}/api/auth/agent-code/exchange`;
+  const request: JsonRecord = {
+    code,
+    code_verifier: attempt.verifier,
+    redirect_uri: attempt.redirectUri,
+    ...(agentId && { agent_id: agentId }),
+  };
+  const answer = await post(url, request).catch(() => null);
+  if (answer?.status !== 200) {
+    console.error(`[auth] code exchange failed: ${answer?.status ?? 'network'}`);
+    return null;
+  }
+  const accessToken = textOrNull(answer.body.access_token);
+  const refreshToken = textOrNull(answer.body.refresh_token);
+  if (accessToken === null || refreshToken === null) {
+    console.error('[auth] code exchange returned an incomplete session');
+    return null;
+  }
+  return { accessToken, refreshToken, agentCredential: textOrNull(answer.body.agent_token) };
+}
+
+async function signIn(): Promise<boolean> {
+  const draft = newAuthAttempt('');
+  registerSecret(draft.verifier);
+  let listener: LoopbackListener;
+  try {
+    listener = await startLoopbackListener(draft.state);
+  } catch (error) {
+    console.error(`[auth] could not bind a loopback port for sign-in: ${errorText(error)}`);
+    return false;
+  }
+  const attempt = { ...draft, redirectUri: listener.redirectUri };
+  try {
+    const code = await askForCode(attempt, listener);
+    if (code === null) {
+      console.log('[auth] Sign-in did not complete — closing the login window.');
+      return false;
+    }
+    registerSecret(code);
+    const post = (url: string, body: JsonRecord) =>
+      askBackend('POST', url, { body, timeoutMs: EXCHANGE_TIMEOUT_MS });
+    const session = await exchangeCode(config.backendUrl, code, attempt, post, getAgentId());
+    await closeWindow();
+    if (session === null) return false;
+    await storeSession(session);
+    return true;
+  } catch (error) {
+    if (!(error instanceof NoDisplayError)) throw error;
+    console.warn('[auth] There is no display to sign in on.');
+    return false;
+  } finally {
+    listener.close();
+    await closeWindow();
+  }
+}
+
+/** Shows the dashboard's page until the browser brings a code; null when the user closes the window or the time is up. */
+async function askForCode(attempt: AuthAttempt, listener: LoopbackListener): Promise<string | null> {
+  console.log(`[auth] Opening login window on ${attempt.redirectUri}`);
+  const window = await shell().windows.open({
+    title: 'KORVA — Sign In',
+    width: 480,
+    height: 660,
+    resizable: false,
+    content: { url: buildSignInUrl(config.dashboardUrl, attempt) },
+  });
+  openWindow = window;
+  window.onClosed(() => {
+    if (openWindow === window) openWindow = null;
+    listener.close();
+  });
+  const code = await listener.code;
+  listener.close();
+  return code;
+}
+
+/** An open window with a spent form would be focused by the next sign-in, and help nobody. */
+async function closeWindow(): Promise<void> {
+  await openWindow?.close().catch((error: unknown) => {
+    console.warn('[auth] Could not close the login window', errorText(error));
+  });
+  openWindow = null;
+}
+
+function withoutTrailingSlashes(origin: string): string {
+  return origin.replace(/\/+$/, '');
+}
