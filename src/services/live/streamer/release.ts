@@ -2,7 +2,7 @@
 import { stopProcess } from '../../core/platform.js';
 import { noteTunerFreed } from './accounting.js';
 import { bankSegmentNumbers, discardStreamFolder } from './liveBuffer.js';
-import { isSpeculative, PREWARM_MAX_MS, prewarmCapReached } from './prewarm.js';
+import { PREWARM_MAX_MS, prewarmCapReached } from './prewarm.js';
 import { providers } from './providers.js';
 import {
   channelsWithArmedRetry,
