@@ -6,6 +6,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorText } from '../services/util/records.js';
+import { runAll } from './listeners.js';
 import type { ShellLifecycle } from './types.js';
 
 /** What the lifecycle needs of the desktop below it. */
@@ -67,18 +68,6 @@ export function createLifecycle(desktop: DesktopConnection): ShellLifecycle {
       relaunch = true;
     },
   };
-}
-
-/** A listener that throws must not keep the others from running, nor the process from ending. */
-function runAll<A extends unknown[], R>(what: string, listeners: ((...args: A) => R)[], ...args: A): R[] {
-  return listeners.flatMap((listener) => {
-    try {
-      return [listener(...args)];
-    } catch (error) {
-      console.error(`[shell] a ${what} listener failed: ${errorText(error)}`);
-      return [];
-    }
-  });
 }
 
 /**

@@ -134,6 +134,7 @@ test('rows become sources', () => {
   };
   expect(source(provider)).toMatchObject({ url: null, tveNetworkId: 'abc-news', consumesTuner: false });
   map.setTveRelayBase('http://127.0.0.1:4000/tve/s3cret');
+  expect(process.env.no_proxy).toBe('127.0.0.1');
   expect(source(provider)?.url).toBe('http://127.0.0.1:4000/tve/s3cret/abc-news/master.m3u8');
   expect(source({ ...provider, source_key: 'tve:../etc' })).toMatchObject({ url: null, tveNetworkId: null });
 });

@@ -1,9 +1,7 @@
 import { execFile } from 'node:child_process';
-import { once } from 'node:events';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { promisify } from 'node:util';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { startTunerBox } from '../../household/tuner/box.js';
 import type { ChooseTunerInput } from '../../src/services/tuners/tunerChoice.js';
 
 let choice: typeof import('../../src/services/tuners/tunerChoice.js');
@@ -103,21 +101,34 @@ test('only a device address that leaves the choice open is rewritten', () => {
   expect(choice.tunerIndexOf('http://10.0.0.9:5004/auto/v7.1')).toBeNull();
 });
 
-test("ffmpeg's word for a full device is recognised, and no other refusal is taken for it", async () => {
-  const device = createServer((request, response) => {
-    response.writeHead(request.url === '/auto/v7.1' ? 503 : 404, {
-      'X-HDHomeRun-Error': '805 All Tuners In Use',
-    });
-    response.end();
-  }).listen(0, '127.0.0.1');
-  await once(device, 'listening');
-  const { port } = device.address() as AddressInfo;
-  const complaint = (path: string) =>
-    promisify(execFile)('ffmpeg', ['-i', `http://127.0.0.1:${port}${path}`, '-f', 'null', '-']).then(
-      () => '',
-      (error: { stderr: string }) => error.stderr,
-    );
-  expect(await complaint('/auto/v7.1')).toMatch(choice.TUNER_BUSY_STDERR);
-  expect(await complaint('/auto/v99.9')).not.toMatch(choice.TUNER_BUSY_STDERR);
-  device.close();
-});
+test('tunes that start together all get their picture, and the one too many is told so', async () => {
+  const ip = `127.1.${process.env.VITEST_POOL_ID}.20`;
+  const box = await startTunerBox({ ip, tunerCount: 3 });
+  const record = async (url: string) => {
+    const args = `-analyzeduration 500000 -i ${url} -t 0.1 -c copy -f null -`.split(' ');
+    const { stderr } = await promisify(execFile)('ffmpeg', args).catch((error: { stderr: string }) => error);
+    return stderr;
+  };
+  const tune = async () => {
+    const deviceBusy = await choice.readTunerOccupancy(ip);
+    const plan = choice.planTune({ ip, needsAtsc3: false, deviceBusy });
+    if (plan.kind !== 'tuner') return plan.kind;
+    const release = choice.holdTuner(ip, plan.index, 'recording');
+    return record(choice.withTuner(`http://${ip}:5004/auto/v7.1`, plan.index) ?? '').finally(release);
+  };
+  try {
+    choice.setTunerLayoutProvider(() => ({ tunerCount: 3, atsc3Capable: [] }));
+    choice.setTunerOccupancyReader(async () => new Set());
+    const outcomes = await Promise.all([tune(), tune(), tune(), tune()]);
+    expect(outcomes).toEqual([...Array(3).fill(expect.stringContaining('Video: mpeg2video')), 'none']);
+    expect(choice.heldTuners(ip)).toEqual(new Set());
+
+    await vi.waitUntil(() => box.busyTuners().length === 0);
+    const release = box.occupy(1, '7.1');
+    expect(await record(`http://${ip}:5004/tuner1/v7.1`)).toMatch(choice.TUNER_BUSY_STDERR);
+    release();
+    expect(await record(`http://${ip}:5004/nothing`)).not.toMatch(choice.TUNER_BUSY_STDERR);
+  } finally {
+    await box.close();
+  }
+}, 120_000);

@@ -1,6 +1,7 @@
 /** Knows where each channel's bytes come from: a tuner, a playlist address of the backend's lineup, or the TV-provider relay. */
 import { getApiClient } from '../../api.js';
 import { onAccountChange } from '../../auth.js';
+import { bypassProxy } from '../util/proxyBypass.js';
 import type { JsonRecord } from '../util/records.js';
 import { asRecord, errorText, isRecord, textOrNull } from '../util/records.js';
 import { within } from '../util/within.js';
@@ -44,7 +45,7 @@ export async function lookupChannelSource(channelNumber: string | number): Promi
   const now = Date.now();
   const fresh = sources !== null && now - fetchedAt <= TRUST_MS;
   if (known && fresh) return { found: true, source: known };
-  if (known && isAntenna(known)) {
+  if (known?.consumesTuner) {
     void refreshChannelSourceMap(); // an antenna channel needs nothing that could have changed: it never waits
     return { found: true, source: known };
   }
@@ -120,6 +121,7 @@ export function tveNetworkIdOf(ref: string | null | undefined): string | null {
 /** The relay names its address, path secret included, once it listens, and null when it stops. */
 export function setTveRelayBase(base: string | null): void {
   tveRelayBase = base;
+  if (base !== null) bypassProxy([new URL(base).hostname]); // the path secret is for this computer alone
 }
 
 /** Where the relay serves a network; null while it is down, so that nobody tunes to a dead address. */
@@ -143,10 +145,6 @@ export function logSafeUrl(url: string): string {
 /** Only the web is fetched, whatever else a provider's playlist names. */
 export function isFetchableUrl(url: string): boolean {
   return URL.canParse(url) && /^https?:$/.test(new URL(url).protocol);
-}
-
-function isAntenna(source: StreamSource): boolean {
-  return source.sourceType === OTA_SOURCE_TYPE && source.consumesTuner;
 }
 
 /** A backend that hangs costs a tune no more than this; the read itself goes on and serves the next one. */

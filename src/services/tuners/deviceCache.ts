@@ -1,4 +1,5 @@
 /** The tuner devices and the channel lineup as discovery last found them. */
+import { bypassProxy } from '../util/proxyBypass.js';
 import type { LineupChannel, TunerDevice } from './devicePages.js';
 
 let devices: readonly TunerDevice[] = [];
@@ -11,6 +12,7 @@ export function getCachedDevices(): readonly TunerDevice[] {
 
 export function setCachedDevices(found: readonly TunerDevice[]): void {
   devices = found;
+  bypassProxy(found.map((device) => device.ip));
 }
 
 export function getPrimaryDevice(): TunerDevice | null {
