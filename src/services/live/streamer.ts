@@ -7,6 +7,7 @@ export {
   getMaxConcurrentStreams,
   getRecordingTunerCount,
   isAtsc3Channel,
+  noteTunerFreed,
   setTunerCount,
 } from './streamer/accounting.js';
 export {
