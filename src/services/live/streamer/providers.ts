@@ -1,0 +1,69 @@
+/**
+ * What the streamer asks of services that stand below it. Each of them installs its answer when it loads;
+ * until then the answer is a neutral one.
+ */
+
+export interface ChannelCapability {
+  drm: boolean;
+  /** An ATSC 3.0 channel: not every tuner can receive it. */
+  hevc: boolean;
+}
+
+export interface RawWarmReclaimer {
+  oldest(): { channel: string; since: number } | null;
+  /** Ends the session if nobody reads it; false when somebody came back. */
+  reclaim(channel: string): boolean;
+}
+
+/** A raw session can feed the channel's encoder, which then needs no tuner of its own. */
+export interface RawFeed {
+  has(channel: string): boolean;
+  /** Somebody other than the encoder reads the session. */
+  viewed(channel: string): boolean;
+  url(channel: string): string;
+  drop(channel: string): void;
+}
+
+export const providers = {
+  recordingTunerCount: () => 0,
+  compositeTunerCount: () => 0,
+  rawTunerCount: () => 0,
+  rawWarm: { oldest: () => null, reclaim: () => false } as RawWarmReclaimer,
+  rawFeed: { has: () => false, viewed: () => false, url: () => '', drop: () => {} } as RawFeed,
+  capability: (_channel: string): ChannelCapability | null => null,
+  atsc3CapableCount: () => 0,
+  recordingChannels: (): string[] => [],
+};
+
+export function setRecordingTunerCountProvider(count: () => number): void {
+  providers.recordingTunerCount = count;
+}
+
+export function setCompositeTunerCountProvider(count: () => number): void {
+  providers.compositeTunerCount = count;
+}
+
+export function setRawTunerCountProvider(count: () => number): void {
+  providers.rawTunerCount = count;
+}
+
+export function setRawWarmReclaimer(reclaimer: RawWarmReclaimer): void {
+  providers.rawWarm = reclaimer;
+}
+
+export function setRawFeed(feed: RawFeed): void {
+  providers.rawFeed = feed;
+}
+
+export function setChannelCapabilityProvider(lookUp: (channel: string) => ChannelCapability | null): void {
+  providers.capability = lookUp;
+}
+
+export function setAtsc3CapableCountProvider(count: () => number): void {
+  providers.atsc3CapableCount = count;
+}
+
+/** The channels of the recordings that hold a tuner. */
+export function setRecordingChannelsProvider(channels: () => string[]): void {
+  providers.recordingChannels = channels;
+}
