@@ -12,6 +12,8 @@ import type { RecordingsState } from './recordings.js';
 import { addRecordingRoutes } from './recordings.js';
 import type { Router } from './router.js';
 import { startRouter } from './router.js';
+import type { SchedulesState } from './schedules.js';
+import { addScheduleRoutes } from './schedules.js';
 import type { SessionState } from './session.js';
 import { addSessionRoutes } from './session.js';
 
@@ -20,17 +22,20 @@ export interface Backend extends Router {
   library: LibraryState;
   libraryItems: LibraryItemsState;
   recordings: RecordingsState;
+  schedules: SchedulesState;
   channels: ChannelsState;
 }
 
 /** `BACKEND_URL` and `DASHBOARD_URL` of an agent at this household are both the answer's `url`. */
 export async function startBackend(port = 0): Promise<Backend> {
   const router = await startRouter(port);
+  const recordings = addRecordingRoutes(router);
   return Object.assign(router, {
     session: addSessionRoutes(router),
     library: addLibraryRoutes(router),
     libraryItems: addLibraryItemRoutes(router),
-    recordings: addRecordingRoutes(router),
+    recordings,
+    schedules: addScheduleRoutes(router, recordings),
     channels: addChannelRoutes(router),
   });
 }
