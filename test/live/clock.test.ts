@@ -12,11 +12,13 @@ import { ip, playable, startHousehold } from './household.js';
 let box: TunerBox;
 let live: Streamer;
 let state: typeof import('../../src/services/live/streamer/state.js');
+let buffer: typeof import('../../src/services/live/streamer/liveBuffer.js');
 let release: typeof import('../../src/services/live/streamer/release.js');
 
 beforeAll(async () => {
   ({ box, streamer: live } = await startHousehold());
   state = await import('../../src/services/live/streamer/state.js');
+  buffer = await import('../../src/services/live/streamer/liveBuffer.js');
   release = await import('../../src/services/live/streamer/release.js');
 });
 beforeEach(() => {
@@ -109,9 +111,7 @@ test('a ladder runs on past its start, its rungs stay in step, and its numbers o
   const reached = rungs(2)[0]?.next ?? 0;
   live.stopStream('2.2');
   await vi.waitFor(() => expect(existsSync(live.getStreamOutputDir('2.2'))).toBe(false), 10_000);
-  live.startStream('2.2', ip, '480p', true, undefined, { segmentSec: 1 });
-  await playable('2.2');
-  expect(rungs(1)[0]?.first).toBeGreaterThanOrEqual(reached);
+  expect(buffer.reserveStartNumber('2.2', live.getStreamOutputDir('2.2'))).toBeGreaterThanOrEqual(reached);
 });
 
 test('only who fetches media keeps a stream, and one segment brings a released one back', () => {

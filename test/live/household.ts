@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { afterAll, vi } from 'vitest';
 import type { TunerBox } from '../../household/tuner/box.js';
 import { startTunerBox } from '../../household/tuner/box.js';
+import { readLineup } from '../../src/services/tuners/devicePages.js';
 
 export type Streamer = typeof import('../../src/services/live/streamer.js');
 
@@ -31,8 +32,9 @@ function streamsClosed(of: TunerBox | null): void {
 export async function startHousehold(): Promise<{ box: TunerBox; streamer: Streamer }> {
   box = await startTunerBox({ ip });
   streamer = await import('../../src/services/live/streamer.js');
-  const { setTunerLayoutProvider } = await import('../../src/services/tuners/tunerChoice.js');
-  setTunerLayoutProvider(() => ({ tunerCount: 2, atsc3Capable: [] }));
+  const { setCachedDevices, setCachedLineup } = await import('../../src/services/tuners/deviceCache.js');
+  setCachedDevices([{ ip, DeviceID: box.deviceId, TunerCount: 2, ModelNumber: 'HOME-2T' }]);
+  setCachedLineup(await readLineup(ip));
   return { box, streamer };
 }
 

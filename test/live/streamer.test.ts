@@ -91,6 +91,14 @@ test('a tuner that refuses although it was named is left to the device', async (
   giveBack();
 });
 
+test('a refusal has a name of its own', async () => {
+  expect(() => live.startStream('9.1', ip)).toThrow(live.DrmChannelError);
+  const { setActiveRecordingChannelsProvider } = await import('../../src/services/tuners/deviceClient.js');
+  setActiveRecordingChannelsProvider(() => ['105.1', '105.1']); // both tuners that can receive it
+  expect(() => live.startStream('105.1', ip)).toThrow(live.Atsc3TunersBusyError);
+  setActiveRecordingChannelsProvider(() => []);
+});
+
 test('a channel that fails three times rests, and says until when', async () => {
   const giveBack = [box.occupy(0, '7.1'), box.occupy(1, '7.1')];
   for (let i = 0; i < 3; i += 1) {

@@ -6,7 +6,6 @@ export {
   getAvailableTunerCount,
   getMaxConcurrentStreams,
   getRecordingTunerCount,
-  isAtsc3Channel,
   setTunerCount,
 } from './streamer/accounting.js';
 export {
@@ -19,15 +18,12 @@ export {
 export { cleanupStaleStreamDirs, getStreamOutputDir } from './streamer/liveBuffer.js';
 export { declareCaptions, remoteLiveWindow, resolveReadyPlaylist } from './streamer/playlists.js';
 export { isPrewarmQuery, isPrewarmUrl, PREWARM_MAX_MS, prewarmCapReached } from './streamer/prewarm.js';
-export type { ChannelCapability, RawFeed, RawWarmReclaimer } from './streamer/providers.js';
+export type { RawFeed, RawWarmReclaimer } from './streamer/providers.js';
 export {
-  setAtsc3CapableCountProvider,
-  setChannelCapabilityProvider,
   setCompositeTunerCountProvider,
   setRawFeed,
   setRawTunerCountProvider,
   setRawWarmReclaimer,
-  setRecordingChannelsProvider,
   setRecordingTunerCountProvider,
 } from './streamer/providers.js';
 export type { QualityName } from './streamer/quality.js';

@@ -1,4 +1,6 @@
 /** Counts the household's tuners: how many there are, and how many of them this agent uses. */
+import { getActiveRecordingChannels, isAtsc3Channel } from '../../tuners/deviceClient.js';
+import { setTunerCountListener } from '../../tuners/discovery.js';
 import { providers } from './providers.js';
 import { activeStreams, holdsTuner } from './state.js';
 
@@ -12,8 +14,11 @@ const HANDOVER_MS = 2000;
 let maxConcurrentStreams = DEFAULT_MAX_CONCURRENT_STREAMS;
 let tunerFreedAt = Number.NEGATIVE_INFINITY;
 
-export function setTunerCount(count: number): void {
-  if (!Number.isInteger(count) || count < 1) {
+setTunerCountListener(setTunerCount);
+
+/** The tuners of all devices together; a count that makes no sense changes nothing. */
+export function setTunerCount(count: number | undefined): void {
+  if (count === undefined || !Number.isInteger(count) || count < 1) {
     console.warn(`[streamer] Invalid tuner count ${count} — keeping cap of ${maxConcurrentStreams}`);
     return;
   }
@@ -46,13 +51,9 @@ export function tunersInUse(): number {
   );
 }
 
-export function isAtsc3Channel(channel: string): boolean {
-  return providers.capability(channel)?.hevc === true;
-}
-
 /** A stream and a recording of one channel hold two tuners, and both count. */
 export function getAtsc3InUseCount(): number {
-  return [...activeStreams.keys(), ...providers.recordingChannels()].filter(isAtsc3Channel).length;
+  return [...activeStreams.keys(), ...getActiveRecordingChannels()].filter(isAtsc3Channel).length;
 }
 
 export function canStartBreakWatchStream(): boolean {

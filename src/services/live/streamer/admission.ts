@@ -1,17 +1,12 @@
 /** Decides whether a live start may have a tuner, and which: streams that nobody watches make room first. */
+import { getAtsc3TunerCount } from '../../tuners/atsc3.js';
 import { yieldBackgroundTuners } from '../../tuners/backgroundTuners.js';
 import type { StreamSource } from '../../tuners/channelSourceMap.js';
+import { getChannelCapability, isAtsc3Channel } from '../../tuners/deviceClient.js';
 import type { Occupancy } from '../../tuners/tunerChoice.js';
 import { planTune, tunerIsAtsc3Capable } from '../../tuners/tunerChoice.js';
 import { webSourceProblem } from '../../util/webSource.js';
-import {
-  getAtsc3InUseCount,
-  getMaxConcurrentStreams,
-  isAtsc3Channel,
-  noteTunerFreed,
-  tunersInUse,
-} from './accounting.js';
-import { providers } from './providers.js';
+import { getAtsc3InUseCount, getMaxConcurrentStreams, noteTunerFreed, tunersInUse } from './accounting.js';
 import { reclaimOldestWarmStream } from './release.js';
 import { getRecentStartFailure } from './startFailures.js';
 import type { LiveStreamEntry } from './state.js';
@@ -71,7 +66,7 @@ export function assertStartable(channel: string, source: StreamSource): void {
   const failure = getRecentStartFailure(channel);
   const restMs = (failure?.cooldownUntil ?? 0) - Date.now();
   if (failure && restMs > 0) throw new ChannelUnavailableError(failure.reason, restMs);
-  if (providers.capability(channel)?.drm || source.drm) throw new DrmChannelError(channel);
+  if (getChannelCapability(channel)?.drm || source.drm) throw new DrmChannelError(channel);
   const problem = source.consumesTuner ? null : webSourceProblem(channel, source.url);
   if (problem) throw new ChannelUnavailableError(problem.message, 0);
 }
@@ -100,7 +95,7 @@ function makeRoom(channel: string, why: string): boolean {
 }
 
 function makeAtsc3Room(channel: string): boolean {
-  const isFull = () => getAtsc3InUseCount() >= providers.atsc3CapableCount();
+  const isFull = () => getAtsc3InUseCount() >= getAtsc3TunerCount();
   while (isFull() && reclaimOldestWarmStream(channel, isAtsc3Channel) !== null);
   return !isFull();
 }

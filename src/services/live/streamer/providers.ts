@@ -3,12 +3,6 @@
  * until then the answer is a neutral one.
  */
 
-export interface ChannelCapability {
-  drm: boolean;
-  /** An ATSC 3.0 channel: not every tuner can receive it. */
-  hevc: boolean;
-}
-
 export interface RawWarmReclaimer {
   oldest(): { channel: string; since: number } | null;
   /** Ends the session if nobody reads it; false when somebody came back. */
@@ -30,9 +24,6 @@ export const providers = {
   rawTunerCount: () => 0,
   rawWarm: { oldest: () => null, reclaim: () => false } as RawWarmReclaimer,
   rawFeed: { has: () => false, viewed: () => false, url: () => '', drop: () => {} } as RawFeed,
-  capability: (_channel: string): ChannelCapability | null => null,
-  atsc3CapableCount: () => 0,
-  recordingChannels: (): string[] => [],
 };
 
 export function setRecordingTunerCountProvider(count: () => number): void {
@@ -53,17 +44,4 @@ export function setRawWarmReclaimer(reclaimer: RawWarmReclaimer): void {
 
 export function setRawFeed(feed: RawFeed): void {
   providers.rawFeed = feed;
-}
-
-export function setChannelCapabilityProvider(lookUp: (channel: string) => ChannelCapability | null): void {
-  providers.capability = lookUp;
-}
-
-export function setAtsc3CapableCountProvider(count: () => number): void {
-  providers.atsc3CapableCount = count;
-}
-
-/** The channels of the recordings that hold a tuner. */
-export function setRecordingChannelsProvider(channels: () => string[]): void {
-  providers.recordingChannels = channels;
 }

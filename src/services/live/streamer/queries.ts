@@ -1,5 +1,5 @@
 /** What streams at this moment, for those who only look. Nothing here starts a stream or touches a tuner. */
-import { isAtsc3Channel } from './accounting.js';
+import { isAtsc3Channel } from '../../tuners/deviceClient.js';
 import { countPlayableSegments, LIVE_READY_SEGMENTS } from './playlists.js';
 import { isSpeculative } from './prewarm.js';
 import { providers } from './providers.js';
