@@ -1,15 +1,27 @@
 /** Starts every service of the agent in order, and stops them. */
+import { checkSession, followAccount, refreshLibraryFoldersWithRetry, signIn } from './account.js';
 import { config } from './config.js';
 import type { QuitTask } from './quit.js';
 import { installQuit } from './quit.js';
+import { setState, updateTray } from './services/core/agentState.js';
+import { detectBestEncoder } from './services/core/ffmpegCaps.js';
 import { getLogFilePath, startFileLogging } from './services/core/log.js';
-import { decideRecordingsDirAtBoot } from './services/core/recordingsFolder.js';
+import { decideRecordingsDirAtBoot, promptChangeRecordingsDir } from './services/core/recordingsFolder.js';
 import {
   noteResume,
   noteSuspend,
   startSleepJournal,
   stopSleepJournal,
 } from './services/core/sleepJournal.js';
+import { flushNotifications, initNotifier } from './services/notifications/notifier.js';
+import { notifyRecordingsPathProblem } from './services/notifications/raisers.js';
+import { startAlertResurfacing } from './services/notifications/resurfacing.js';
+import { sweepOrphanFfmpeg } from './services/recording/orphanSweep.js';
+import { startArtworkRefresh, stopArtworkRefresh } from './services/recording/posters.js';
+import { startPurgeWorker, stopPurgeWorker } from './services/recording/purgeWorker.js';
+import { cleanupStaleRecordings } from './services/recording/recordingReconciliation.js';
+import { releaseDeviceClaimsBeforeQuit } from './services/recording/shutdown.js';
+import { runDiscovery, startDiscoveryRetry, stopDiscoveryRetry } from './services/tuners/discovery.js';
 import { getBuildIdentity, warnIfStale } from './services/update/buildIdentity.js';
 import {
   describeAppEntry,
@@ -34,13 +46,34 @@ const READY: Step[] = [
   { why: 'the log says whether this computer can wake for a recording', run: logWakeCapability },
   { why: 'the log says which code is running', run: logBuildIdentity },
   { why: 'everything that records or streams needs its folder', run: settleRecordingsFolder },
+  { why: 'trials take seconds; the first live stream wants their result', run: findEncoder },
+  { why: 'the listeners must hear of the session that the next step finds', run: followAccount },
+  { why: 'whatever follows speaks to the backend', run: checkSession },
+  {
+    why: 'no file may be judged while a left-over ffmpeg still writes it',
+    run: () => void sweepOrphanFfmpeg(),
+  },
+  { why: 'recordings that a crash cut off are settled before new ones begin', run: cleanupStaleRecordings },
+  { why: 'channels and recordings need a tuner', run: findTuners },
+  { why: 'it reports problems of what starts from here on', run: startNotifications },
+  { why: 'it deletes only what the household has given up', run: startPurgeWorker },
+  { why: 'posters are for the list of recent recordings', run: startArtworkRefresh },
 ];
 
 /** Run together, each under its own cap, while the quit is held. */
-const QUIT_FIRST: QuitTask[] = [];
+const QUIT_FIRST: QuitTask[] = [
+  { name: 'releaseDeviceClaimsBeforeQuit', run: () => releaseDeviceClaimsBeforeQuit() },
+];
 
 /** Run one after the other, without waiting. */
-const QUIT_THEN: (() => void)[] = [() => letComputerSleep(), stopSleepJournal];
+const QUIT_THEN: (() => void)[] = [
+  () => letComputerSleep(),
+  stopSleepJournal,
+  stopDiscoveryRetry,
+  stopPurgeWorker,
+  stopArtworkRefresh,
+  flushNotifications, // last: whatever the others raised while stopping is still told
+];
 
 let letComputerSleep = () => {};
 
@@ -48,7 +81,10 @@ export async function startAgent(mediaEnvNote: string | null): Promise<void> {
   const { lifecycle } = shell();
   if (process.platform === 'linux') registerWithDesktop(mediaEnvNote);
   installQuit(QUIT_FIRST, QUIT_THEN);
-  lifecycle.onSecondLaunch(() => console.log('[main] Second launch — this agent is already running'));
+  lifecycle.onSecondLaunch(() => {
+    console.log('[main] Second launch — this agent is already running');
+    showDetails();
+  });
 
   const { missing } = await lifecycle.whenReady();
   if (missing.length > 0)
@@ -104,5 +140,38 @@ function logBuildIdentity(): void {
 }
 
 function settleRecordingsFolder(): void {
-  decideRecordingsDirAtBoot(() => {});
+  decideRecordingsDirAtBoot(notifyRecordingsPathProblem);
+}
+
+function findEncoder(): void {
+  void detectBestEncoder().then(updateTray);
+}
+
+async function findTuners(): Promise<void> {
+  setState('online');
+  try {
+    startDiscoveryRetry((await runDiscovery()).status);
+  } catch (error) {
+    console.error('[main] Device discovery failed', error);
+    setState('error');
+    startDiscoveryRetry('blocked');
+  }
+  void refreshLibraryFoldersWithRetry();
+}
+
+function startNotifications(): void {
+  initNotifier({
+    showDetails,
+    openDashboard: () => void shell().opener.openExternal(config.dashboardUrl),
+    signIn: () => signIn(),
+    chooseDrive: () =>
+      void promptChangeRecordingsDir(updateTray).catch((error: unknown) =>
+        console.error('[main] the recordings folder could not be changed', error),
+      ),
+  });
+  startAlertResurfacing();
+}
+
+function showDetails(): void {
+  console.log('[main] The details window was asked for');
 }

@@ -12,10 +12,13 @@ try {
 const env = process.env;
 const isDev = env.NODE_ENV === 'development';
 
+/** The dashboard that every release may be opened from, whatever address this install was given. */
+export const PRODUCTION_DASHBOARD_URL = 'https://dashboard.trevik.invalid';
+
 export const config = Object.freeze({
   isDev,
   backendUrl: env.BACKEND_URL ?? (isDev ? 'http://localhost:3001' : 'https://api.trevik.invalid'),
-  dashboardUrl: env.DASHBOARD_URL ?? (isDev ? 'http://localhost:3000' : 'https://dashboard.trevik.invalid'),
+  dashboardUrl: env.DASHBOARD_URL ?? (isDev ? 'http://localhost:3000' : PRODUCTION_DASHBOARD_URL),
   agentVersion: env.AGENT_VERSION ?? packageVersion(),
   /** Comma-separated, tried in order; empty means that this agent has no relay path. */
   relayHosts: env.TREVIK_RELAY_HOSTS ?? '',
@@ -33,6 +36,10 @@ export const config = Object.freeze({
   hdhrDiscoveryPort: 65_001,
   hdhrDiscoveryTimeout: 3000,
   hdhrStaticIp: env.HDHOMERUN_IP ?? '',
+  /** The one host from which posters are shown. */
+  posterImageHost: env.TREVIK_POSTER_HOST ?? 'posters.film-database.invalid',
+  /** The tuner maker's cloud, which lists the household's devices; empty means that only the home network is asked. */
+  hdhrCloudUrl: env.TREVIK_HDHR_CLOUD_URL ?? '',
   keychainService: 'Trevik Agent',
   keychainAccount: 'jwt',
 });

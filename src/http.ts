@@ -36,9 +36,14 @@ export function failedStatus(error: unknown): number | null {
   return (isAxiosError(error) && error.response?.status) || null;
 }
 
+/** The JSON that a failed request was answered with; empty when there was none. */
+export function failedBody(error: unknown): JsonRecord {
+  return asRecord(isAxiosError(error) ? error.response?.data : null);
+}
+
 /** What the backend says about a failed request, else what the client says. */
 export function failureMessage(error: unknown): string {
-  const body = asRecord(isAxiosError(error) ? error.response?.data : null);
+  const body = failedBody(error);
   const texts = [body.error, body.message, error instanceof Error ? error.message : error];
   return texts.find((text) => typeof text === 'string' && text !== '')?.toString() ?? 'unknown error';
 }

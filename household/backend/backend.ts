@@ -2,8 +2,14 @@
  * The simulated cloud backend with its dashboard, on a loopback port of its own.
  * Each route family has a file of its own, which adds its routes and answers the state that tests look into and switch.
  */
+import type { ChannelsState } from './channels.js';
+import { addChannelRoutes } from './channels.js';
 import type { LibraryState } from './library.js';
 import { addLibraryRoutes } from './library.js';
+import type { LibraryItemsState } from './libraryItems.js';
+import { addLibraryItemRoutes } from './libraryItems.js';
+import type { RecordingsState } from './recordings.js';
+import { addRecordingRoutes } from './recordings.js';
 import type { Router } from './router.js';
 import { startRouter } from './router.js';
 import type { SessionState } from './session.js';
@@ -12,6 +18,9 @@ import { addSessionRoutes } from './session.js';
 export interface Backend extends Router {
   session: SessionState;
   library: LibraryState;
+  libraryItems: LibraryItemsState;
+  recordings: RecordingsState;
+  channels: ChannelsState;
 }
 
 /** `BACKEND_URL` and `DASHBOARD_URL` of an agent at this household are both the answer's `url`. */
@@ -20,5 +29,8 @@ export async function startBackend(port = 0): Promise<Backend> {
   return Object.assign(router, {
     session: addSessionRoutes(router),
     library: addLibraryRoutes(router),
+    libraryItems: addLibraryItemRoutes(router),
+    recordings: addRecordingRoutes(router),
+    channels: addChannelRoutes(router),
   });
 }

@@ -37,7 +37,7 @@ export interface Router {
   readonly server: Server;
   /** Every request that arrived, also those that a fault swallowed. */
   readonly requests: BackendRequest[];
-  /** Adds a route such as `GET /api/things/:id`. Unless `open`, it answers 401 without a valid access token. */
+  /** Adds a route such as `GET /api/things/:id`. Unless `open`, it answers 401 without a valid access token. An older one of the same name gives way. */
   route(
     name: string,
     handler: (request: BackendRequest) => Answer | Promise<Answer>,
@@ -101,7 +101,9 @@ export async function startRouter(port = 0): Promise<Router> {
     requests,
     route(name, handler, { open = false } = {}) {
       const pattern = name.replace(/[.*+?^$()|[\]\\]/g, '\\$&').replace(/:(\w+)/g, '(?<$1>[^/]+)');
-      routes.push({ name, matches: new RegExp(`^${pattern}$`), open, handler });
+      const older = routes.findIndex((route) => route.name === name);
+      const route = { name, matches: new RegExp(`^${pattern}$`), open, handler };
+      routes.splice(older < 0 ? routes.length : older, 1, route);
     },
     setFault: (name, fault) => void (fault === null ? faults.delete(name) : faults.set(name, fault)),
     received: (name) => arrivals.get(name) ?? [],

@@ -6,23 +6,22 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorText } from '../services/util/records.js';
+import { runAll } from './listeners.js';
 import type { ShellLifecycle } from './types.js';
 
 /** What the lifecycle needs of the desktop below it. */
 export interface DesktopConnection {
   /** Names the parts of the desktop that are missing; never rejects. */
   connect(): Promise<string[]>;
-  /** Gives back windows, locks and children of the desktop. */
+  /** Closes windows and gives back locks. What `exit` leaves no time for ends by itself with the process. */
   disconnect(): Promise<void>;
-  /** The same where nothing can be awaited any more. */
-  abandon(): void;
 }
 
 const DISCONNECT_LIMIT_MS = 1500;
 const TAKEOVER_STALE_MS = 5000;
 const SECOND_LAUNCH = 'open\n';
 
-export function createLifecycle(desktop: DesktopConnection): ShellLifecycle {
+export function createLifecycle(appName: string, desktop: DesktopConnection): ShellLifecycle {
   const userDataDir = join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'trevik-agent');
   const secondLaunch: (() => void)[] = [];
   const beforeQuit: ((quit: { hold(): void }) => void)[] = [];
@@ -32,7 +31,6 @@ export function createLifecycle(desktop: DesktopConnection): ShellLifecycle {
   let relaunch = false;
 
   const exit = (code: number) => {
-    desktop.abandon();
     if (relaunch) startSuccessor();
     process.exit(code);
   };
@@ -40,7 +38,7 @@ export function createLifecycle(desktop: DesktopConnection): ShellLifecycle {
   return {
     userDataDir,
     logDir: join(userDataDir, 'logs'),
-    appName: 'KORVA',
+    appName,
     whenReady: () => {
       ready ??= desktop.connect().then((missing) => ({ missing }));
       return ready;
@@ -67,18 +65,6 @@ export function createLifecycle(desktop: DesktopConnection): ShellLifecycle {
       relaunch = true;
     },
   };
-}
-
-/** A listener that throws must not keep the others from running, nor the process from ending. */
-function runAll<A extends unknown[], R>(what: string, listeners: ((...args: A) => R)[], ...args: A): R[] {
-  return listeners.flatMap((listener) => {
-    try {
-      return [listener(...args)];
-    } catch (error) {
-      console.error(`[shell] a ${what} listener failed: ${errorText(error)}`);
-      return [];
-    }
-  });
 }
 
 /**

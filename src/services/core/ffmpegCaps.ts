@@ -5,6 +5,7 @@ import { join, relative, sep } from 'node:path';
 import { appHome } from '../../config.js';
 import { readJsonFile, writeJsonAtomic } from '../util/atomicFile.js';
 import { asRecord, textOrNull } from '../util/records.js';
+import { createTurns } from '../util/turns.js';
 import { killProcess, resolveFfmpegBin } from './platform.js';
 import { getHardwareEncoding } from './userConfig.js';
 
@@ -53,7 +54,7 @@ let trials: TrialRecord | null = null;
 let detection: Promise<string> | null = null;
 let selectionRound = 0;
 let streamsInSoftware = () => false;
-let lastRun: Promise<unknown> = Promise.resolve();
+const inTurn = createTurns();
 
 /** The best encoder that works here; libx264 when nothing else does. Late callers join the detection under way. */
 export function detectBestEncoder(): Promise<string> {
@@ -138,9 +139,7 @@ export interface FfmpegResult {
  * One run at a time: hardware that takes a single session would refuse a second one and be written off.
  */
 export function tryFfmpeg(args: string[], limitMs: number): Promise<FfmpegResult> {
-  const result = lastRun.then(() => runFfmpeg(args, limitMs));
-  lastRun = result;
-  return result;
+  return inTurn(() => runFfmpeg(args, limitMs));
 }
 
 function candidatesOf(system: NodeJS.Platform): string[] {

@@ -1,4 +1,5 @@
 /** The alert inbox: what the household was told, until somebody has seen it. */
+import type { NotificationPayload } from './banner.js';
 import type { CategoryId } from './categories.js';
 import { CATEGORIES } from './categories.js';
 import type { Delivery, InboxEntry } from './notifyStore.js';
@@ -77,7 +78,7 @@ export function getMissedRecordingsAckMs(): number {
 
 /** Files an alert; the caller saves. False for good news, which nobody has to acknowledge. */
 export function toInbox(
-  payload: { title: string; body: string; occurredAtMs?: number },
+  payload: NotificationPayload,
   category: CategoryId,
   delivery: Delivery,
   atMs: number,

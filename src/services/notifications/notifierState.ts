@@ -1,5 +1,6 @@
 /** What the windows show of the notifier: its switches, what it holds back, and the inbox. */
 import { shell } from '../../shell/index.js';
+import { windowsNotificationName } from '../core/toastIdentity.js';
 import type { Category, CategoryId } from './categories.js';
 import { CATEGORIES, CATEGORY_ORDER } from './categories.js';
 import { copyNewestFirst, unreadAlertCount } from './inbox.js';
@@ -49,7 +50,8 @@ export function getNotifierState(): NotifierState {
     neverSupported: delivered('unsupported'),
     lastSentAt: state.history.at(-1) ?? null,
     lastTestAt: state.lastTestAt ?? null,
-    settingsName: shell().lifecycle.appName || 'KORVA',
+    settingsName:
+      process.platform === 'win32' ? windowsNotificationName() : shell().lifecycle.appName || 'KORVA',
     permissionExplained: state.permissionExplained,
     holding: Object.keys(state.latches).map(holdLabel),
     inbox: copyNewestFirst(state.inbox),

@@ -1,0 +1,162 @@
+/** A desktop of one's own: display, window manager, session bus, keyring, notifications and logind, never the user's. */
+import type { ChildProcess, StdioOptions } from 'node:child_process';
+import { execFile, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import type { Readable } from 'node:stream';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { promisify } from 'node:util';
+import type { Bus } from '../../src/shell/linux/bus.js';
+import { connectBus } from '../../src/shell/linux/bus.js';
+
+export type DesktopPart = 'display' | 'keyring' | 'prompter' | 'notifications' | 'logind';
+
+export interface Desktop {
+  /** What a program needs in its environment to run on this desktop. */
+  readonly env: Record<string, string>;
+  readonly bus: Bus;
+  /** Starts a part that was left out or ended before. */
+  start(part: DesktopPart): Promise<void>;
+  /** Types and clicks as the user would: the arguments of `xdotool`; answers what it prints. */
+  input(...args: string[]): Promise<string>;
+  /** Ends one part while the rest goes on. */
+  end(part: DesktopPart): Promise<void>;
+  stop(): Promise<void>;
+}
+
+const START_LIMIT_MS = 10_000;
+export const KEYRING_PASSWORD = 'only-for-this-desktop';
+const BUS_NAMES: Partial<Record<DesktopPart, string>> = {
+  keyring: 'org.freedesktop.secrets',
+  prompter: 'org.gnome.keyring.SystemPrompter',
+  notifications: 'org.freedesktop.Notifications',
+  logind: 'org.freedesktop.login1',
+};
+
+/** Nothing is started by the bus itself: a part that a test has ended stays away. */
+const busConfig = (dir: string) => `<busconfig>
+  <type>session</type>
+  <listen>unix:path=${dir}/bus</listen>
+  <auth>EXTERNAL</auth>
+  <policy context="default">
+    <allow send_destination="*" eavesdrop="true"/><allow eavesdrop="true"/><allow own="*"/>
+  </policy>
+</busconfig>`;
+
+const children = new Set<ChildProcess>();
+process.on('exit', () => {
+  for (const child of children) child.kill('SIGKILL');
+});
+
+export async function startDesktop(
+  parts: DesktopPart[] = ['display', 'keyring', 'notifications', 'logind'],
+): Promise<Desktop> {
+  const dir = mkdtempSync(join(tmpdir(), 'desk-'));
+  const address = `unix:path=${dir}/bus`;
+  const env: Record<string, string> = {
+    XDG_RUNTIME_DIR: dir,
+    DBUS_SESSION_BUS_ADDRESS: address,
+    DBUS_SYSTEM_BUS_ADDRESS: address,
+  };
+  const running = new Map<DesktopPart, ChildProcess[]>();
+
+  const run = (command: string, args: string[], stdio: StdioOptions = 'ignore'): ChildProcess => {
+    const home = { HOME: dir, XDG_CONFIG_HOME: join(dir, 'config'), XDG_DATA_HOME: join(dir, 'data') };
+    const child = spawn(command, args, { env: { PATH: process.env.PATH, ...home, ...env }, stdio });
+    children.add(child);
+    child.once('exit', () => children.delete(child));
+    return child;
+  };
+
+  const starters: Record<DesktopPart, () => Promise<ChildProcess[]>> = {
+    async display() {
+      // The server takes the first free number and writes it to the descriptor.
+      const args = ['-displayfd', '3', '-screen', '0', '1280x800x24', '-nolisten', 'tcp', '-noreset'];
+      const server = run('Xvfb', args, ['ignore', 'ignore', 'ignore', 'pipe']);
+      env.DISPLAY = `:${await firstLine(server, server.stdio[3] as Readable)}`;
+      return [server, run('openbox', ['--sm-disable'])];
+    },
+    async keyring() {
+      const options = ['--unlock', '--components=secrets', '--foreground', '--control-directory', dir];
+      const daemon = run('gnome-keyring-daemon', options, ['pipe', 'ignore', 'ignore']);
+      daemon.stdin?.end(KEYRING_PASSWORD);
+      return [daemon];
+    },
+    prompter: async () => [run('/usr/libexec/gcr-prompter', [])],
+    notifications: async () => [run('dunst', [])],
+    logind: async () => [run('/usr/bin/python3', ['-m', 'dbusmock', '--template', 'logind'])],
+  };
+
+  writeFileSync(join(dir, 'bus.conf'), busConfig(dir));
+  mkdirSync(join(dir, 'data'));
+  const daemon = run(
+    'dbus-daemon',
+    ['--nofork', '--print-address', `--config-file=${dir}/bus.conf`],
+    ['ignore', 'pipe', 'ignore'],
+  );
+  await firstLine(daemon, daemon.stdout as Readable);
+  const bus = await connectBus(address);
+  if (bus === null) throw new Error('the private session bus does not answer');
+
+  const desktop: Desktop = {
+    env,
+    bus,
+    async start(part) {
+      running.set(part, await starters[part]());
+      const name = BUS_NAMES[part];
+      if (name !== undefined) await waitUntil(() => bus.offers(name), `${part} did not start`);
+    },
+    input: async (...args) =>
+      (await promisify(execFile)('xdotool', args, { env: { ...process.env, ...env } })).stdout,
+    async end(part) {
+      await Promise.all((running.get(part) ?? []).reverse().map(endChild));
+      running.delete(part);
+    },
+    async stop() {
+      for (const part of [...running.keys()].reverse()) await desktop.end(part);
+      bus.connection.disconnect();
+      await endChild(daemon);
+      rmSync(dir, { recursive: true, force: true });
+    },
+  };
+  try {
+    // The display comes first: other parts open it when they start.
+    if (parts.includes('display')) await desktop.start('display');
+    await Promise.all(parts.filter((part) => part !== 'display').map(desktop.start));
+  } catch (error) {
+    await desktop.stop();
+    throw error;
+  }
+  return desktop;
+}
+
+async function endChild(child: ChildProcess): Promise<void> {
+  if (child.exitCode !== null || child.signalCode !== null) return;
+  const ended = once(child, 'exit');
+  child.kill('SIGTERM');
+  const force = setTimeout(() => child.kill('SIGKILL'), 3000);
+  await ended;
+  clearTimeout(force);
+}
+
+async function firstLine(child: ChildProcess, stream: Readable): Promise<string> {
+  const lines = createInterface(stream);
+  const failed = once(child, 'exit').then(() => {
+    throw new Error(`${child.spawnfile} ended before it was ready`);
+  });
+  const [line] = await Promise.race([once(lines, 'line'), failed]);
+  failed.catch(() => {});
+  return String(line);
+}
+
+/** Polls a condition; rejects with `message` when it has not come true in time. */
+export async function waitUntil(condition: () => Promise<boolean> | boolean, message: string): Promise<void> {
+  const end = Date.now() + START_LIMIT_MS;
+  while (!(await condition())) {
+    if (Date.now() > end) throw new Error(message);
+    await sleep(50);
+  }
+}

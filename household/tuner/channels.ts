@@ -1,0 +1,39 @@
+/** What the simulated tuners receive. */
+import type { Programme } from './programmes.js';
+
+export interface BoxChannel {
+  number: string;
+  name: string;
+  programme: Programme;
+  /** The transmission that carries it; channels of one station share it. */
+  frequencyHz: number;
+  /** Encrypted by the broadcaster: listed, never sent. */
+  drm?: boolean;
+}
+
+export const CHANNELS: readonly BoxChannel[] = [
+  { number: '2.1', name: 'HOME-HD', programme: 'hd', frequencyHz: 473_000_000 },
+  { number: '2.2', name: 'HOME-SD', programme: 'sd', frequencyHz: 473_000_000 },
+  { number: '5.1', name: 'LAKE', programme: 'h264', frequencyHz: 509_000_000 },
+  { number: '7.1', name: 'HILL', programme: 'sd', frequencyHz: 533_000_000 },
+  { number: '9.1', name: 'VAULT', programme: 'sd', frequencyHz: 569_000_000, drm: true },
+  { number: '105.1', name: 'LAKE-NEXT', programme: 'hevc', frequencyHz: 581_000_000 },
+];
+
+const VIDEO_CODECS = { hd: 'MPEG2', sd: 'MPEG2', h264: 'H264', hevc: 'HEVC' } as const;
+
+/** A channel's row as the device lists it; what does not apply is left out, not set to 0. */
+export function lineupRow(channel: BoxChannel, ip: string): Record<string, string | number> {
+  return {
+    GuideNumber: channel.number,
+    GuideName: channel.name,
+    VideoCodec: VIDEO_CODECS[channel.programme],
+    AudioCodec: 'AC3',
+    ...(channel.programme === 'sd' ? {} : { HD: 1 }),
+    ...(channel.programme === 'hevc' ? { ATSC3: 1 } : {}),
+    ...(channel.drm ? { DRM: 1 } : {}),
+    SignalStrength: 92,
+    SignalQuality: 88,
+    URL: `http://${ip}:5004/auto/v${channel.number}`,
+  };
+}

@@ -1,0 +1,60 @@
+/** The programmes that the simulated tuners receive: made once by ffmpeg and kept in the temporary folder. */
+import { execFile } from 'node:child_process';
+import { existsSync, mkdirSync, readFileSync, renameSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { Broadcast } from './broadcast.js';
+
+/** The first time in which 29.97 Hz pictures (960) and AC-3 frames (1001) both come out even: the seam cannot be heard or seen. */
+const LOOP_SECONDS = 32.032;
+/** Two pictures a frame, half the lines of each, as broadcasters send them. */
+const INTERLACED = '-vf interlace=lowpass=off,setfield=tff -c:v mpeg2video -g 15 -bf 2 -flags +ildct+ilme';
+
+/** The test picture carries its own running clock; the tone beeps once a second. */
+const RECIPES = {
+  hd: { picture: 's=1920x1080:r=60000/1001', video: `${INTERLACED} -b:v 6M -maxrate 8M -bufsize 2M` },
+  sd: {
+    picture: 's=704x480:r=60000/1001',
+    video: `${INTERLACED} -aspect 4:3 -b:v 1500k -maxrate 2M -bufsize 1M`,
+  },
+  h264: {
+    picture: 's=1280x720:r=30000/1001',
+    video: '-c:v libx264 -preset veryfast -g 30 -b:v 2M -maxrate 3M -bufsize 2M',
+  },
+  hevc: {
+    picture: 's=1280x720:r=30000/1001',
+    video: '-c:v libx265 -preset ultrafast -b:v 2M -x265-params log-level=error:open-gop=0:keyint=30',
+  },
+} as const;
+
+export type Programme = keyof typeof RECIPES;
+
+const loaded = new Map<Programme, Promise<Broadcast>>();
+
+export function loadProgramme(name: Programme): Promise<Broadcast> {
+  let broadcast = loaded.get(name);
+  if (broadcast === undefined) {
+    broadcast = programmeFile(name).then((path) => new Broadcast(readFileSync(path), LOOP_SECONDS));
+    loaded.set(name, broadcast);
+  }
+  return broadcast;
+}
+
+async function programmeFile(name: Programme): Promise<string> {
+  const { picture, video } = RECIPES[name];
+  const folder = join(tmpdir(), 'household-programmes');
+  const path = join(folder, `${name}-1.ts`); // the number rises with every change of a recipe
+  if (existsSync(path)) return path;
+  mkdirSync(folder, { recursive: true });
+  const unfinished = `${path}.${process.pid}.tmp`;
+  const source = `testsrc2=${picture}:d=${LOOP_SECONDS}`;
+  const tone = `sine=f=330:b=4:r=48000:d=${LOOP_SECONDS}`;
+  await promisify(execFile)('ffmpeg', [
+    ...['-v', 'error', '-nostdin', '-y', '-f', 'lavfi', '-i', source, '-f', 'lavfi', '-i', tone],
+    ...[...video.split(' '), '-c:a', 'ac3', '-ac', '2', '-b:a', '192k'],
+    ...['-metadata', `service_name=${name.toUpperCase()}`, '-f', 'mpegts', unfinished],
+  ]);
+  renameSync(unfinished, path); // two test files may make it at once: either result serves
+  return path;
+}

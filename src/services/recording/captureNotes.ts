@@ -1,0 +1,96 @@
+/**
+ * Remembers what this computer records until the backend has taken the end of it, also across a crash.
+ * Whoever settles recordings that seem stuck asks here first: another agent of the household may be recording them.
+ */
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { appHome } from '../../config.js';
+import { readJsonFile, writeJsonAtomic } from '../util/atomicFile.js';
+import { asRecord, textOrNull } from '../util/records.js';
+
+/** By recording id, the capture's file; null until it has one. */
+type Notes = Map<string, string | null>;
+
+let notes: Notes | null = null;
+/** The notes file exists: from its first day on, what this computer records stands in it. */
+let complete = false;
+/** Starts that the backend is being told about: their rows exist before their ids are known here. */
+let unnamedStarts = 0;
+/** Captures of this run, from their id to the end of their report. */
+const inHand = new Set<string>();
+/** Ends that the backend took in this run: a list that it sent earlier still names them as recording. */
+const ended = new Set<string>();
+
+/** Asks the backend to begin a recording; from now until `letGo` nothing else settles its row. */
+export async function takeInHand<T extends { recordingId: string }>(begin: () => Promise<T>): Promise<T> {
+  unnamedStarts += 1;
+  try {
+    const begun = await begin();
+    ended.delete(begun.recordingId);
+    inHand.add(begun.recordingId);
+    noteCapture(begun.recordingId, null);
+    return begun;
+  } finally {
+    unnamedStarts -= 1;
+  }
+}
+
+/** Call it before the first byte is written: after a crash the note leads to the file. */
+export function noteCapture(recordingId: string, filePath: string | null): void {
+  loadNotes().set(recordingId, filePath);
+  save();
+}
+
+/** The recorder has reported the capture, or given up on it. */
+export function letGo(recordingId: string): void {
+  inHand.delete(recordingId);
+}
+
+/** The backend has taken the end of a recording, or wants to hear no more of it. */
+export function noteEnd(recordingId: string): void {
+  ended.add(recordingId);
+  if (loadNotes().delete(recordingId)) save();
+}
+
+/** Whether a row that the backend calls "recording" is being looked after, or is over already. */
+export function isLookedAfter(recordingId: string): boolean {
+  const mayBeStarting = unnamedStarts > 0 && !loadNotes().has(recordingId);
+  return mayBeStarting || inHand.has(recordingId) || ended.has(recordingId);
+}
+
+export function notedCaptures(): ReadonlyMap<string, string | null> {
+  return loadNotes();
+}
+
+/** True once every recording of this computer is noted: an unknown one is then another agent's. */
+export function areNotesComplete(): boolean {
+  loadNotes();
+  return complete;
+}
+
+/** Ends the time before there were notes. */
+export function startNotes(): void {
+  if (!areNotesComplete()) save();
+}
+
+function loadNotes(): Notes {
+  if (notes === null) {
+    complete = existsSync(notesPath());
+    const captures = Object.entries(asRecord(asRecord(readJsonFile(notesPath())).captures));
+    notes = new Map(captures.map(([id, path]) => [id, textOrNull(path)]));
+  }
+  return notes;
+}
+
+function save(): void {
+  complete = true;
+  try {
+    writeJsonAtomic(notesPath(), { version: 1, captures: Object.fromEntries(loadNotes()) });
+  } catch (error) {
+    console.warn('[captureNotes] could not write down what is being recorded', error);
+  }
+}
+
+function notesPath(): string {
+  return join(appHome(), 'Trevik', '.cache', 'captures.json');
+}

@@ -1,0 +1,97 @@
+/**
+ * Which tuner devices this agent may record from, where several agents of a household see the same ones.
+ * The backend decides; until it has denied a device, the device is allowed: an unreachable backend costs no recording.
+ */
+import { isRecord, textOrNull } from '../util/records.js';
+
+/** The backend's lease on one tuner device. */
+export interface DeviceClaim {
+  hdhomerunId: string;
+  granted: boolean;
+  /** "acquired", "tookOver" or "denied"; only `granted` decides. */
+  outcome: string;
+  ownerAgentId: string | null;
+  ownerAgentLabel: string | null;
+  ownerAgentPlatform: string | null;
+  ownerSince: string | null;
+  ownerLastSeenAt: string | null;
+}
+
+let claims: DeviceClaim[] = [];
+let standby = false;
+
+/** Takes the claims of a heartbeat reply; true when they changed. A reply without claims changes nothing. */
+export function applyClaimResponse(deviceClaims: unknown, standbyFlag: unknown): boolean {
+  if (!Array.isArray(deviceClaims)) return false;
+  const before = summary();
+  const byDevice = new Map<string, DeviceClaim>();
+  for (const claim of deviceClaims.flatMap(parseClaim)) byDevice.set(claim.hdhomerunId, claim);
+  claims = [...byDevice.values()];
+  standby = standbyFlag === true || (claims.length > 0 && !claims.some((claim) => claim.granted));
+  if (summary() === before) return false;
+  for (const claim of claims) logClaim(claim);
+  return true;
+}
+
+export function mayRecordFrom(
+  deviceId: string | null | undefined,
+): { allowed: true } | { allowed: false; reason: string } {
+  const claim = claims.find((claim) => claim.hdhomerunId === deviceId);
+  if (claim === undefined || claim.granted) return { allowed: true };
+  return {
+    allowed: false,
+    reason: `another agent (${ownerOf(claim) ?? 'unknown'}) is the recorder for ${claim.hdhomerunId}`,
+  };
+}
+
+/** The status line of an agent that stands by, else null. */
+export function standbyLabel(): string | null {
+  if (!standby) return null;
+  const denied = claims.find((claim) => !claim.granted);
+  return `Standby — ${(denied && ownerOf(denied)) ?? 'another agent'} is the recorder`;
+}
+
+/** The devices to hand back at quit. */
+export function ownedDeviceIds(): string[] {
+  return claims.filter((claim) => claim.granted).map((claim) => claim.hdhomerunId);
+}
+
+function parseClaim(raw: unknown): DeviceClaim[] {
+  if (!isRecord(raw)) return [];
+  const hdhomerunId = textOrNull(raw.hdhomerunId);
+  if (hdhomerunId === null) return [];
+  return [
+    {
+      hdhomerunId,
+      granted: raw.granted === true,
+      outcome: textOrNull(raw.outcome) ?? 'denied',
+      ownerAgentId: textOrNull(raw.ownerAgentId),
+      ownerAgentLabel: textOrNull(raw.ownerAgentLabel),
+      ownerAgentPlatform: textOrNull(raw.ownerAgentPlatform),
+      ownerSince: textOrNull(raw.ownerSince),
+      ownerLastSeenAt: textOrNull(raw.ownerLastSeenAt),
+    },
+  ];
+}
+
+function ownerOf(claim: DeviceClaim): string | null {
+  return claim.ownerAgentLabel ?? claim.ownerAgentId;
+}
+
+/** One text that differs exactly when a device, a grant, an owner or the standby changed. */
+function summary(): string {
+  const decisions = claims.map((claim) => [claim.hdhomerunId, claim.granted || claim.ownerAgentId]);
+  return JSON.stringify([standby, decisions.map((decision) => JSON.stringify(decision)).sort()]);
+}
+
+function logClaim(claim: DeviceClaim): void {
+  const id = claim.hdhomerunId;
+  if (!claim.granted) {
+    const owner = ownerOf(claim) ?? 'another agent';
+    console.log(`[deviceClaim] STANDBY for ${id} — owned by ${owner} since ${claim.ownerSince ?? 'unknown'}`);
+  } else if (claim.outcome === 'tookOver') {
+    console.log(`[deviceClaim] took over ${id} — previous owner's lease had lapsed`);
+  } else if (claim.outcome === 'acquired') {
+    console.log(`[deviceClaim] now the recorder for ${id}`);
+  }
+}

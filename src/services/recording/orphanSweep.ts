@@ -1,0 +1,193 @@
+/** Ends the ffmpeg processes that a crashed run left behind: each still holds a tuner and writes into our folders. */
+import { execFileSync } from 'node:child_process';
+import { readFileSync } from 'node:fs';
+import { basename, join, resolve, win32 } from 'node:path';
+import { appHome } from '../../config.js';
+import { getRecordingsDir, resolveLiveBufferDir } from '../core/paths.js';
+import { asRecord, isRecord } from '../util/records.js';
+
+export interface ListedProcess {
+  pid: number;
+  ppid?: number;
+  name: string;
+  exePath: string;
+  cmdline: string;
+}
+
+export interface SweepFacts {
+  platform: NodeJS.Platform;
+  ownPid: number;
+  /** The folders that only this agent's ffmpeg processes write into. */
+  folders: string[];
+  /** The folder of the application, or null where the code lies loose among other things. */
+  installRoot: string | null;
+}
+
+const MAX_LISTING_BYTES = 16 * 1024 * 1024;
+const LISTING_TIMEOUT_MS = 20_000;
+const KILL_TIMEOUT_MS = 10_000;
+const MAX_LOGGED_CHARS = 200;
+
+const POWERSHELL_LISTING = `
+$ErrorActionPreference = 'Stop'
+[Console]::OutputEncoding = [Text.Encoding]::UTF8
+$found = @(Get-CimInstance Win32_Process | Where-Object { $_.Name -like 'ffmpeg*' } |
+  Select-Object ProcessId, ParentProcessId, Name, ExecutablePath, CommandLine)
+if ($found.Count -eq 0) { '[]' } else { ConvertTo-Json -InputObject $found -Compress -Depth 2 }`;
+
+/** Runs once at start, before anything judges a file that such a process may still be writing. Answers how many it ended. */
+export function sweepOrphanFfmpeg(): number {
+  let processes: ListedProcess[];
+  try {
+    processes = process.platform === 'win32' ? listOnWindows() : listOnPosix();
+  } catch (error) {
+    console.warn('[orphanSweep] could not list processes — skipping sweep', error);
+    return 0;
+  }
+  const orphans = orphansAmong(processes, {
+    platform: process.platform,
+    ownPid: process.pid,
+    folders: [getRecordingsDir(), resolveLiveBufferDir(), join(appHome(), 'Trevik', '.cache', 'hls')],
+    installRoot: findInstallRoot(),
+  });
+  if (orphans.length === 0) {
+    console.log(
+      `[orphanSweep] no orphaned ffmpeg processes (scanned ${processes.length} candidate process(es))`,
+    );
+    return 0;
+  }
+  const ended = orphans.filter(endOrphan).length;
+  console.log(
+    `[orphanSweep] reclaimed ${ended} of ${orphans.length} orphaned ffmpeg process(es) — each was holding a tuner`,
+  );
+  return ended;
+}
+
+export interface Orphan extends ListedProcess {
+  reason: string;
+}
+
+export function orphansAmong(processes: ListedProcess[], facts: SweepFacts): Orphan[] {
+  const windows = facts.platform === 'win32';
+  const normal = windows ? normalWindowsPath : (path: string) => path;
+  const byPid = new Map(processes.map((listed) => [listed.pid, listed]));
+  const reasonFor = ({ exePath, cmdline }: ListedProcess): string | null => {
+    const folder = facts.folders.find((folder) => folder && mentionsFolder(normal(cmdline), normal(folder)));
+    if (folder !== undefined) return `writes into ${folder}`;
+    // Elsewhere than on Windows only the command line holds a program's path whole, should it have blanks in it.
+    const program = normal(windows ? exePath : cmdline);
+    const fromOurs =
+      facts.installRoot !== null && program.startsWith(`${normal(facts.installRoot)}${windows ? '\\' : '/'}`);
+    return fromOurs ? `runs from our install (${exePath})` : null;
+  };
+  return processes.flatMap((listed) => {
+    if (!isFfmpeg(listed, windows) || listed.ppid === facts.ownPid) return [];
+    if (!windows && hasLivingParent(listed, byPid)) return [];
+    const reason = reasonFor(listed);
+    return reason === null ? [] : [{ ...listed, reason }];
+  });
+}
+
+/** The lines of `ps -o pid=,ppid=,command=`; a program's path ends at its first blank. */
+export function parsePs(output: string): ListedProcess[] {
+  return output.split('\n').flatMap((line) => {
+    const match = /^\s*(\d+)\s+(?:(\d+)\s+)?(\S.*)$/.exec(line);
+    if (match === null) return [];
+    const [, pid, ppid, cmdline = ''] = match;
+    const exePath = cmdline.split(/\s/, 1)[0] ?? '';
+    const parent = ppid === undefined ? {} : { ppid: Number(ppid) };
+    return [{ pid: Number(pid), ...parent, name: basename(exePath), exePath, cmdline }];
+  });
+}
+
+/** The JSON of the PowerShell listing: a list, or a single object where an older shell unwraps it. */
+export function parseCimProcesses(output: string): ListedProcess[] {
+  const parsed: unknown = JSON.parse(output);
+  return (Array.isArray(parsed) ? parsed : [parsed]).filter(isRecord).flatMap((row) => {
+    const { ProcessId: pid, ParentProcessId: ppid } = row;
+    if (typeof pid !== 'number' || !Number.isInteger(pid)) return [];
+    const text = (value: unknown) => (typeof value === 'string' ? value : '');
+    const parent = typeof ppid === 'number' ? { ppid } : {};
+    const { Name, ExecutablePath, CommandLine } = row;
+    return [{ pid, ...parent, name: text(Name), exePath: text(ExecutablePath), cmdline: text(CommandLine) }];
+  });
+}
+
+function listOnPosix(): ListedProcess[] {
+  return parsePs(runListing('ps', ['-axo', 'pid=,ppid=,command=']));
+}
+
+function listOnWindows(): ListedProcess[] {
+  const root = process.env.SystemRoot;
+  const shell = root
+    ? win32.join(root, 'System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe')
+    : 'powershell.exe';
+  return parseCimProcesses(
+    runListing(shell, ['-NoProfile', '-NonInteractive', '-Command', POWERSHELL_LISTING]),
+  );
+}
+
+function runListing(program: string, args: string[]): string {
+  return execFileSync(program, args, {
+    encoding: 'utf8',
+    maxBuffer: MAX_LISTING_BYTES,
+    timeout: LISTING_TIMEOUT_MS,
+    windowsHide: true,
+    stdio: ['ignore', 'pipe', 'ignore'],
+  });
+}
+
+function isFfmpeg({ name, exePath, cmdline }: ListedProcess, windows: boolean): boolean {
+  if (!windows) return /(?:^|\/)ffmpeg(?:\s|$)/.test(cmdline);
+  return [name, win32.basename(exePath)].some((file) => /^ffmpeg(\.exe)?$/i.test(file));
+}
+
+/**
+ * A process that lost its parent belongs to process 1 or to the user's service manager. Any other one was started
+ * by somebody who is still there: a second agent, or a user who converts a recording.
+ */
+function hasLivingParent({ ppid }: ListedProcess, byPid: Map<number, ListedProcess>): boolean {
+  const parent = ppid === undefined ? undefined : byPid.get(ppid);
+  return parent !== undefined && parent.pid !== 1 && !/\bsystemd\s+--user\b/.test(parent.cmdline);
+}
+
+/** A path below the folder appears in the text; `/tv/Recordings2` is not below `/tv/Recordings`, nor `/mnt/tv` below `/tv`. */
+function mentionsFolder(text: string, folder: string): boolean {
+  const separator = folder.includes('\\') ? '\\' : '/';
+  const inside = folder.endsWith(separator) ? folder : folder + separator;
+  for (let at = text.indexOf(inside); at !== -1; at = text.indexOf(inside, at + 1)) {
+    if (at === 0 || /[\s"'=:,|]/.test(text.charAt(at - 1))) return true;
+  }
+  return false;
+}
+
+function normalWindowsPath(path: string): string {
+  return path.toLowerCase().replaceAll('/', '\\').replace(/\\+/g, '\\').replace(/\\$/, '');
+}
+
+/** The application's folder, three above this module, when its own `package.json` confirms it. */
+function findInstallRoot(): string | null {
+  const root = resolve(import.meta.dirname, '../../..');
+  try {
+    const { name } = asRecord(JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')));
+    return name === 'trevik-agent' ? root : null;
+  } catch {
+    return null;
+  }
+}
+
+function endOrphan({ pid, reason, cmdline }: Orphan): boolean {
+  try {
+    if (process.platform === 'win32') {
+      const options = { timeout: KILL_TIMEOUT_MS, windowsHide: true, stdio: 'ignore' } as const;
+      execFileSync('taskkill', ['/PID', String(pid), '/F'], options);
+    } else {
+      process.kill(pid, 'SIGTERM');
+    }
+  } catch (error) {
+    console.warn(`[orphanSweep] failed to kill pid=${pid} (${reason})`, error);
+    return false;
+  }
+  console.log(`[orphanSweep] reclaimed pid=${pid} — ${reason} :: ${cmdline.slice(0, MAX_LOGGED_CHARS)}`);
+  return true;
+}

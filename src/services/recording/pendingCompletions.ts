@@ -1,0 +1,234 @@
+/** Tells the backend of every capture worth keeping, from a journal that outlives crashes and outages. */
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { getApiClient } from '../../api.js';
+import { appHome } from '../../config.js';
+import { failedBody, failedStatus, failureMessage } from '../../http.js';
+import { writeJsonAtomic } from '../util/atomicFile.js';
+import { asRecord, errorText } from '../util/records.js';
+import { noteEnd } from './captureNotes.js';
+
+export interface CompletionReport {
+  recording_id: string;
+  /** In MiB, to two decimals. */
+  file_size_mb: number;
+  /** 0 when nobody knows. */
+  duration_sec: number;
+  storage_url: string;
+  storage_type: 'local';
+  file_path: string;
+  partial?: true;
+  partial_reason?: string;
+}
+
+export interface CompletionResult {
+  /** Nothing more is to be done; false means that the journal keeps the report for the next replay. */
+  ok: boolean;
+  /** The backend's answer when it took the report. */
+  response: unknown;
+}
+
+interface PendingCompletion extends CompletionReport {
+  version: 1;
+  firstAttemptAt: string;
+}
+
+const WAITS_BEFORE_ATTEMPTS_MS = [0, 1000, 2000, 4000, 8000];
+const REPLAY_PACE_MS = 500;
+const EXPIRY_DAYS = 7;
+const MS_PER_DAY = 86_400_000;
+
+/** Reports whose attempts are under way: a replay must not send them a second time. */
+const sending = new Set<string>();
+
+/** A capture's size as the backend counts it. */
+export function sizeInMib(bytes: number): number {
+  return Math.round((bytes / 1_048_576) * 100) / 100;
+}
+
+/** With a reason the report says that the capture is partial. */
+export function completionReport(
+  recordingId: string,
+  filePath: string,
+  bytes: number,
+  durationSec: number,
+  partialReason?: string,
+): CompletionReport {
+  return {
+    recording_id: recordingId,
+    file_size_mb: sizeInMib(bytes),
+    duration_sec: durationSec,
+    storage_url: filePath,
+    storage_type: 'local',
+    file_path: filePath,
+    ...(partialReason !== undefined && { partial: true, partial_reason: partialReason }),
+  };
+}
+
+/** Journals the report, then sends it. Never rejects. */
+export async function completeWithRetry(report: CompletionReport): Promise<CompletionResult> {
+  const pending: PendingCompletion = { version: 1, ...report, firstAttemptAt: new Date().toISOString() };
+  try {
+    writeJsonAtomic(journalPath(report.recording_id), pending);
+  } catch (error) {
+    console.warn(
+      `[pendingCompletions] could not write pending file for ${report.recording_id} — falling back to in-memory retry`,
+      errorText(error),
+    );
+  }
+  return deliver(report);
+}
+
+/** Sends what earlier runs and outages left behind. Never rejects. */
+export async function drainPendingCompletions(): Promise<void> {
+  const names = journalNames();
+  if (names.length === 0) return;
+  console.log(`[pendingCompletions] draining ${names.length} pending completion(s)`);
+  let resolved = 0;
+  for (const [index, name] of names.entries()) {
+    if (index > 0) await delay(REPLAY_PACE_MS, undefined, { ref: false });
+    const report = takeFromJournal(name);
+    if (report !== null && !sending.has(report.recording_id) && (await deliver(report)).ok) resolved += 1;
+  }
+  console.log(`[pendingCompletions] drain complete — ${resolved}/${names.length} resolved`);
+}
+
+/** Whether the end of a recording is known here and still on its way to the backend. */
+export function isCompletionPending(recordingId: string): boolean {
+  return sending.has(recordingId) || existsSync(journalPath(recordingId));
+}
+
+async function deliver(report: CompletionReport): Promise<CompletionResult> {
+  const id = report.recording_id;
+  sending.add(id);
+  try {
+    for (const [index, waitMs] of WAITS_BEFORE_ATTEMPTS_MS.entries()) {
+      if (waitMs > 0) await delay(waitMs, undefined, { ref: false });
+      try {
+        const response = await getApiClient().post('/api/recordings/complete', report);
+        settle(id);
+        return { ok: true, response };
+      } catch (error) {
+        const status = failedStatus(error);
+        const said = `${status ?? 'ERR'} ${failureMessage(error)}`;
+        if (!isWorthRepeating(status)) {
+          const done = status === 404 || status === 409; // gone, or reported before: both are ends
+          console.warn(
+            done
+              ? `[pendingCompletions] ${id}: backend ${status} — treating as complete, removing pending file`
+              : `[pendingCompletions] ${id}: non-retryable ${said} — removing pending file`,
+          );
+          settle(id);
+          return { ok: true, response: null };
+        }
+        await waitAsAsked(id, said, error, index + 1);
+      }
+    }
+    return { ok: false, response: null };
+  } finally {
+    sending.delete(id);
+  }
+}
+
+async function waitAsAsked(id: string, said: string, error: unknown, attempt: number): Promise<void> {
+  const attempts = WAITS_BEFORE_ATTEMPTS_MS.length;
+  const asked = failedBody(error).retry_after_seconds;
+  if (attempt === attempts) {
+    console.warn(
+      `[pendingCompletions] ${id}: ${said} — exhausted ${attempts} attempts, leaving pending file for next drain`,
+    );
+  } else if (typeof asked === 'number' && Number.isFinite(asked)) {
+    const seconds = Math.min(Math.max(asked, 1), 60);
+    console.warn(`[pendingCompletions] ${id}: ${said} — honoring retry_after=${seconds}s`);
+    await delay(seconds * 1000, undefined, { ref: false });
+  } else {
+    console.warn(`[pendingCompletions] ${id}: ${said} — will retry`);
+  }
+}
+
+/** No answer, a session or an account that may recover, or a backend in trouble. */
+function isWorthRepeating(status: number | null): boolean {
+  return status === null || [401, 402, 429].includes(status) || (status >= 500 && status <= 599);
+}
+
+function settle(recordingId: string): void {
+  removeFromJournal(journalName(recordingId), recordingId);
+  noteEnd(recordingId);
+}
+
+/** The report of a journal file; one that is malformed or too old is removed. */
+function takeFromJournal(name: string): CompletionReport | null {
+  let text: string;
+  try {
+    text = readFileSync(join(journalDir(), name), 'utf8');
+  } catch (error) {
+    const gone = error instanceof Error && 'code' in error && error.code === 'ENOENT'; // delivered meanwhile
+    if (!gone) console.warn(`[pendingCompletions] could not read ${name}`, errorText(error));
+    return null;
+  }
+  const pending = parsePending(text);
+  if (pending === null) {
+    console.warn(`[pendingCompletions] malformed pending file ${name} — deleting`);
+    removeFromJournal(name, name);
+    return null;
+  }
+  const { version: _, firstAttemptAt, ...report } = pending;
+  const ageDays = (Date.now() - Date.parse(firstAttemptAt)) / MS_PER_DAY;
+  if (ageDays <= EXPIRY_DAYS) return report;
+  console.warn(
+    `[pendingCompletions] giving up on ${report.recording_id} after ${EXPIRY_DAYS} days, deleting`,
+  );
+  removeFromJournal(name, report.recording_id);
+  return null;
+}
+
+function parsePending(text: string): PendingCompletion | null {
+  try {
+    const value: unknown = JSON.parse(text);
+    return isPending(value) ? value : null;
+  } catch {
+    return null;
+  }
+}
+
+function isPending(value: unknown): value is PendingCompletion {
+  const record = asRecord(value);
+  const all = (type: string, names: string[]) => names.every((name) => typeof record[name] === type);
+  return (
+    record.version === 1 &&
+    record.storage_type === 'local' &&
+    all('string', ['recording_id', 'storage_url', 'file_path', 'firstAttemptAt']) &&
+    all('number', ['file_size_mb', 'duration_sec'])
+  );
+}
+
+function removeFromJournal(name: string, label: string): void {
+  try {
+    rmSync(join(journalDir(), name), { force: true });
+  } catch (error) {
+    console.warn(`[pendingCompletions] could not remove pending file for ${label}`, errorText(error));
+  }
+}
+
+function journalNames(): string[] {
+  try {
+    return readdirSync(journalDir()).filter((name) => name.endsWith('.json'));
+  } catch (error) {
+    const missing = error instanceof Error && 'code' in error && error.code === 'ENOENT';
+    if (!missing) console.warn(`[pendingCompletions] could not list ${journalDir()}`, errorText(error));
+    return [];
+  }
+}
+
+function journalPath(recordingId: string): string {
+  return join(journalDir(), journalName(recordingId));
+}
+
+function journalName(recordingId: string): string {
+  return `${recordingId.replace(/[^A-Za-z0-9_-]/g, '_')}.json`;
+}
+
+function journalDir(): string {
+  return join(appHome(), 'Trevik', '.cache', 'pending-completions');
+}

@@ -1,0 +1,84 @@
+/** Small posters for the list of recent recordings, as the backend's library knows them. */
+import { realpathSync } from 'node:fs';
+import { getApiClient } from '../../api.js';
+import { config } from '../../config.js';
+import { resolveAgentId } from '../core/libraryFolders.js';
+import { asRecord } from '../util/records.js';
+
+const PAGE_SIZE = 100;
+const MAX_PAGES = 3;
+const REFRESH_INTERVAL_MS = 900_000;
+
+/** By the path under which the library holds the file. */
+let posters = new Map<string, string>();
+const realPaths = new Map<string, string>();
+let timer: NodeJS.Timeout | null = null;
+let refreshing = false;
+
+export function startArtworkRefresh(): void {
+  if (timer !== null) return;
+  timer = setInterval(() => void refreshArtwork(), REFRESH_INTERVAL_MS).unref();
+  void refreshArtwork();
+}
+
+export function stopArtworkRefresh(): void {
+  if (timer !== null) clearInterval(timer);
+  timer = null;
+}
+
+/** One refresh; where it fails (offline, signed out, no library) the posters stay as they are. */
+export async function refreshArtwork(): Promise<void> {
+  if (refreshing) return;
+  refreshing = true;
+  try {
+    const agentId = await resolveAgentId();
+    if (agentId !== null) posters = await fetchPosters(agentId);
+  } catch {
+    // posters are an ornament: the next refresh tries again
+  } finally {
+    refreshing = false;
+  }
+}
+
+export function getPosterFor(filePath: string): string | undefined {
+  if (posters.size === 0) return undefined;
+  return posters.get(filePath) ?? posters.get(realPathOf(filePath));
+}
+
+/** The same picture in another width; null for any address but the image service's, the only one a window may load. */
+export function narrowTmdbWidth(address: string, width = 'w92'): string | null {
+  if (!URL.canParse(address)) return null;
+  const url = new URL(address);
+  const picture = /^\/t\/p\/(?:original|w\d+)\/(.+)$/.exec(url.pathname)?.[1];
+  if (url.origin !== `https://${config.posterImageHost}` || picture === undefined) return null;
+  return `${url.origin}/t/p/${width}/${picture}`;
+}
+
+async function fetchPosters(agentId: string): Promise<Map<string, string>> {
+  const found = new Map<string, string>();
+  for (let page = 0; page < MAX_PAGES; page += 1) {
+    const params = { agent_id: agentId, limit: PAGE_SIZE, offset: page * PAGE_SIZE };
+    const { items } = asRecord((await getApiClient().get('/api/library/items', { params })).data);
+    const rows = Array.isArray(items) ? items.map(asRecord) : [];
+    for (const { source_path: path, poster_url: address } of rows) {
+      const poster = typeof address === 'string' ? narrowTmdbWidth(address) : null;
+      if (typeof path === 'string' && poster !== null) found.set(path, poster);
+    }
+    if (rows.length < PAGE_SIZE) break;
+  }
+  return found;
+}
+
+/** The library may hold a file under its folder's real path while the recorder names it through a link. */
+function realPathOf(path: string): string {
+  const known = realPaths.get(path);
+  if (known !== undefined) return known;
+  let real = path;
+  try {
+    real = realpathSync(path);
+  } catch {
+    // it stands for itself
+  }
+  realPaths.set(path, real);
+  return real;
+}

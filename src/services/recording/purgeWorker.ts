@@ -1,0 +1,176 @@
+/** Deletes the files that the household removed from its library, and only those that lie in folders of ours. */
+import type { BigIntStats } from 'node:fs';
+import { lstat, readdir, realpath, unlink } from 'node:fs/promises';
+import { join } from 'node:path';
+import { getApiClient } from '../../api.js';
+import { failedStatus } from '../../http.js';
+import type { LibraryFolder } from '../core/libraryFolders.js';
+import { assertPathUnderFolders, getCachedLibraryFolders, resolveAgentId } from '../core/libraryFolders.js';
+import { getRecordingsDir, resolveRecordingsDir } from '../core/paths.js';
+import { getAgentId } from '../core/userConfig.js';
+import { checkVolumePresence } from '../core/volumes.js';
+import { asRecord } from '../util/records.js';
+
+interface QueuedItem {
+  id: string | number;
+  path: string;
+  /** The backend's device row and the install that the file belongs to, where it says so. */
+  agentId: unknown;
+  originAgent: unknown;
+}
+
+type Verdict = 'confirmed' | 'refused' | 'skipped' | 'failed';
+export type PurgeCounts = Record<Verdict, number>;
+
+const PURGE_INTERVAL_MS = 300_000;
+
+let timer: NodeJS.Timeout | null = null;
+let running = false;
+
+export function startPurgeWorker(): void {
+  if (timer !== null) return;
+  timer = setInterval(() => void tick(), PURGE_INTERVAL_MS).unref();
+  console.log(`[purgeWorker] started (every ${PURGE_INTERVAL_MS} ms)`);
+  void tick();
+}
+
+export function stopPurgeWorker(): void {
+  if (timer === null) return;
+  clearInterval(timer);
+  timer = null;
+  console.log('[purgeWorker] stopped');
+}
+
+async function tick(): Promise<void> {
+  if (running) return;
+  running = true;
+  try {
+    await runPurgeOnce();
+  } catch (error) {
+    console.error('[purgeWorker] tick failed', error);
+  } finally {
+    running = false;
+  }
+}
+
+export async function runPurgeOnce(): Promise<PurgeCounts> {
+  const counts: PurgeCounts = { confirmed: 0, refused: 0, skipped: 0, failed: 0 };
+  const queue = await fetchQueue();
+  if (queue.length === 0) return counts;
+
+  const agentId = await resolveAgentId();
+  const installId = getAgentId();
+  const recordings = { id: 'recordings', agent_id: '', path: resolveRecordingsDir(), enabled: true };
+  const folders = [recordings, ...getCachedLibraryFolders()];
+  const confirmed: QueuedItem['id'][] = [];
+  for (const item of queue) {
+    const isOurs = (owner: unknown, own: string | null) => !owner || owner === own;
+    const ours = isOurs(item.agentId, agentId) && isOurs(item.originAgent, installId);
+    const verdict = ours ? await purge(item.path, folders) : 'skipped';
+    counts[verdict] += 1;
+    if (verdict === 'confirmed') confirmed.push(item.id);
+  }
+  if (confirmed.length > 0) {
+    try {
+      await getApiClient().post('/api/library/purge-confirm', { ids: confirmed });
+    } catch (error) {
+      console.warn('[purgeWorker] purge-confirm failed (will retry next pass)', error);
+    }
+  }
+  if (counts.confirmed + counts.refused + counts.failed > 0) {
+    const numbers = Object.entries(counts).map(([verdict, count]) => `${verdict}=${count}`);
+    console.log(`[purgeWorker] pass done — ${numbers.join(' ')}`);
+  }
+  return counts;
+}
+
+async function fetchQueue(): Promise<QueuedItem[]> {
+  try {
+    const { items } = asRecord((await getApiClient().get('/api/library/purge-pending')).data);
+    return Array.isArray(items) ? items.map(asRecord).flatMap(parseItem) : [];
+  } catch (error) {
+    // 404: this account has no library
+    if (failedStatus(error) !== 404) console.warn('[purgeWorker] purge-pending fetch failed', error);
+    return [];
+  }
+}
+
+function parseItem({ id, source_path: path, agent_id, origin_agent }: Record<string, unknown>): QueuedItem[] {
+  if ((typeof id !== 'string' && typeof id !== 'number') || typeof path !== 'string' || !id || !path)
+    return [];
+  return [{ id, path, agentId: agent_id, originAgent: origin_agent }];
+}
+
+async function purge(path: string, folders: LibraryFolder[]): Promise<Verdict> {
+  try {
+    const stats = await lstat(path);
+    if (stats.isDirectory()) {
+      console.warn(`[purgeWorker] REFUSED purge of ${path} — is a directory; leaving row queued`);
+      return 'refused';
+    }
+  } catch (error) {
+    if (isMissing(error)) return missingVerdict(path);
+    console.warn(`[purgeWorker] lstat failed for ${path}`, error);
+    return 'failed';
+  }
+  const target = await assertPathUnderFolders(path, folders);
+  if (target === null) {
+    console.warn(
+      `[purgeWorker] REFUSED purge of ${path} — outside recordings dir and enabled library folders; leaving row queued`,
+    );
+    return 'refused';
+  }
+  const siblings = await unlinkFlatSiblings(target);
+  try {
+    await unlink(target);
+  } catch (error) {
+    if (!isMissing(error)) {
+      console.warn(`[purgeWorker] delete failed for ${path}`, error);
+      return 'failed';
+    }
+  }
+  const links = siblings.length > 0 ? ` (+${siblings.length} flat link(s): ${siblings.join(', ')})` : '';
+  console.log(`[purgeWorker] deleted ${target}${links}`);
+  return 'confirmed';
+}
+
+/** On an absent drive every file is missing: it is still there when the drive comes back, and stays queued until then. */
+function missingVerdict(path: string): Verdict {
+  return checkVolumePresence(path).present ? 'confirmed' : 'skipped';
+}
+
+/**
+ * Removes the other names of a recording, `<recordingId>.ts` in the recordings folder, and answers them.
+ * On Windows these are hard links: as long as one is left, the space is not free.
+ */
+async function unlinkFlatSiblings(target: string): Promise<string[]> {
+  const recordingsDir = getRecordingsDir();
+  const removed: string[] = [];
+  try {
+    const targetStats = await lstat(target, { bigint: true });
+    for (const name of await readdir(recordingsDir)) {
+      const path = join(recordingsDir, name);
+      if (path !== target && (await unlinkSibling(path, target, targetStats))) removed.push(name);
+    }
+  } catch {
+    // the target is gone, or there is no such folder: no names to remove
+  }
+  return removed;
+}
+
+async function unlinkSibling(path: string, target: string, targetStats: BigIntStats): Promise<boolean> {
+  try {
+    const stats = await lstat(path, { bigint: true });
+    const { dev, ino, nlink } = targetStats;
+    const isHardLink = stats.isFile() && nlink > 1n && ino !== 0n && stats.dev === dev && stats.ino === ino;
+    const isSibling = stats.isSymbolicLink() ? (await realpath(path)) === target : isHardLink;
+    if (isSibling) await unlink(path);
+    return isSibling;
+  } catch {
+    return false; // what cannot be read or removed is left alone
+  }
+}
+
+function isMissing(error: unknown): boolean {
+  return asRecord(error).code === 'ENOENT';
+}

@@ -1,0 +1,145 @@
+/** The newest recordings for the details window: what is on disk, and above that what the recorder said about it. */
+import { basename, dirname, extname, join } from 'node:path';
+import { appHome } from '../../config.js';
+import { getRecordingsDir } from '../core/paths.js';
+import { formatFileSize } from '../core/units.js';
+import { readJsonFile, writeFileAtomic } from '../util/atomicFile.js';
+import { isRecord } from '../util/records.js';
+import type { OutcomeSource, RecordingOutcome } from './outcome.js';
+import { getPosterFor } from './posters.js';
+import type { RecordingFile } from './recordingsOnDisk.js';
+import { listRecordingFiles } from './recordingsOnDisk.js';
+
+/** One verdict of the recorder. */
+export interface RecentRecording {
+  recordingId: string;
+  title: string;
+  channelNumber: string;
+  filePath: string;
+  /** When the capture began. */
+  atMs: number;
+  durationSec: number;
+  sizeBytes: number;
+  partial: boolean;
+  failed: boolean;
+}
+
+/** What only the walk found has no verdict, but may have an episode title. */
+export type ListedRecording = Pick<RecentRecording, 'title' | 'filePath' | 'atMs' | 'sizeBytes' | 'failed'> &
+  Partial<RecentRecording> & {
+    episodeTitle?: string;
+    sizeText: string;
+    posterUrl?: string;
+  };
+
+type FoundRecording = Omit<ListedRecording, 'sizeText' | 'posterUrl'>;
+
+/** How many files are carried into the list; all of them are walked. */
+export const SCAN_MAX_ENTRIES = 10_000;
+const LEDGER_MAX = 20;
+
+let ledger: RecentRecording[] | null = null;
+let listening = false;
+
+export function startRecentRecordings(onOutcome: OutcomeSource): void {
+  if (listening) return;
+  listening = true;
+  readLedger();
+  onOutcome(noteOutcome);
+}
+
+/** Newest first. */
+export function getRecentRecordings(limit = 5): ListedRecording[] {
+  const byPath = new Map<string, FoundRecording>();
+  for (const found of scan(getRecordingsDir())) byPath.set(found.filePath, found);
+  for (const entry of readLedger()) {
+    const sizeBytes = byPath.get(entry.filePath)?.sizeBytes ?? entry.sizeBytes;
+    byPath.set(entry.filePath, { ...entry, sizeBytes });
+  }
+  return [...byPath.values()]
+    .sort((a, b) => b.atMs - a.atMs)
+    .slice(0, limit)
+    .map((recording) => ({
+      ...recording,
+      sizeText: formatFileSize(recording.sizeBytes, { zero: '0 MB' }),
+      posterUrl: getPosterFor(recording.filePath),
+    }));
+}
+
+function noteOutcome(outcome: RecordingOutcome): void {
+  if (outcome.result === 'prevented') return; // it never opened a file
+  const { recordingId, title, channelNumber, filePath, startedAtMs, durationSec, sizeBytes, result } =
+    outcome;
+  const entry: RecentRecording = {
+    recordingId,
+    title,
+    channelNumber,
+    filePath,
+    atMs: startedAtMs,
+    durationSec,
+    sizeBytes,
+    partial: result === 'partial',
+    failed: result === 'failed',
+  };
+  ledger = [entry, ...readLedger()].slice(0, LEDGER_MAX);
+  try {
+    writeFileAtomic(ledgerFile(), JSON.stringify(ledger, null, 2));
+  } catch (error) {
+    console.warn('[recentRecordings] could not persist ledger', error);
+  }
+}
+
+function scan(recordingsDir: string): FoundRecording[] {
+  return listRecordingFiles(recordingsDir, { includeSubFloor: true })
+    .files.sort((a, b) => b.mtimeMs - a.mtimeMs)
+    .slice(0, SCAN_MAX_ENTRIES)
+    .map((file) => describeFile(file, recordingsDir));
+}
+
+/** A recording lies in the folder of its show, or directly in the recordings folder under its own name. */
+function describeFile(
+  { path, mtimeMs, sizeBytes, viable }: RecordingFile,
+  recordingsDir: string,
+): FoundRecording {
+  const name = basename(path, extname(path));
+  const folder = dirname(path);
+  return {
+    title: folder === recordingsDir ? name : basename(folder),
+    episodeTitle: / - S\d+E\d+ - (.+)$/.exec(name)?.[1],
+    filePath: path,
+    atMs: mtimeMs,
+    sizeBytes,
+    failed: !viable,
+  };
+}
+
+function ledgerFile(): string {
+  return join(appHome(), '.trevik', 'recent-recordings.json');
+}
+
+function readLedger(): RecentRecording[] {
+  if (ledger === null) {
+    const stored = readJsonFile(ledgerFile());
+    ledger = Array.isArray(stored) ? stored.flatMap(parseEntry) : [];
+  }
+  return ledger;
+}
+
+function parseEntry(raw: unknown): RecentRecording[] {
+  if (!isRecord(raw) || typeof raw.filePath !== 'string' || typeof raw.atMs !== 'number') return [];
+  const text = (value: unknown) => (typeof value === 'string' ? value : '');
+  const number = (value: unknown) => (typeof value === 'number' ? value : 0);
+  return [
+    {
+      recordingId: text(raw.recordingId),
+      title: text(raw.title),
+      channelNumber: text(raw.channelNumber),
+      filePath: raw.filePath,
+      atMs: raw.atMs,
+      durationSec: number(raw.durationSec),
+      sizeBytes: number(raw.sizeBytes),
+      partial: raw.partial === true,
+      failed: raw.failed === true,
+    },
+  ];
+}

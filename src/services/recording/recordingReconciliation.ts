@@ -1,0 +1,213 @@
+/** Settles recordings that the backend still calls "recording" although nobody records them any more. */
+import { existsSync, statSync } from 'node:fs';
+import { getApiClient } from '../../api.js';
+import { config } from '../../config.js';
+import { failureMessage } from '../../http.js';
+import { getRecordingsDir } from '../core/paths.js';
+import { checkVolumePresence } from '../core/volumes.js';
+import type { JsonRecord } from '../util/records.js';
+import { asRecord, errorText, textOrNull } from '../util/records.js';
+import { areNotesComplete, isLookedAfter, notedCaptures, noteEnd, startNotes } from './captureNotes.js';
+import { completeWithRetry, completionReport, isCompletionPending, sizeInMib } from './pendingCompletions.js';
+import { findStaleFile, listAliases, walkRecordings } from './staleFileLookup.js';
+
+interface StuckRow {
+  id: string;
+  title: string;
+}
+
+type Whole = { kind: 'whole'; path: string; bytes: number };
+type Lost = { kind: 'missing' | 'unreadable' } | { kind: 'tooSmall'; path: string; bytes: number };
+type Verdict = Whole | Lost | { kind: 'leave' };
+
+/** How a pass tells the backend and the log; a rejection ends the pass. */
+interface Report {
+  recovered(row: StuckRow, file: Whole): Promise<void>;
+  lost(row: StuckRow, loss: Lost): Promise<void>;
+}
+
+const DEBOUNCE_MS = 60_000;
+
+let lastRunAt = 0;
+let listImportedFiles: () => Iterable<[recordingId: string, path: string]> = () => [];
+
+/** The library names the files of the recordings that it holds. */
+export function setImportedFiles(list: typeof listImportedFiles): void {
+  listImportedFiles = list;
+}
+
+/** The pass at boot, before anything records. What a failure leaves undone, a later pass settles. */
+export async function cleanupStaleRecordings(): Promise<void> {
+  try {
+    const rows = await fetchStuckRows();
+    if (rows.length === 0) return;
+    const { recovered, failed } = await settleStuckRows(rows, {
+      async recovered({ id, title }, { path, bytes }) {
+        const { duration_sec: _, ...report } = completionReport(id, path, bytes, 0);
+        console.log(
+          `[cleanup] Recovered "${title}" (${report.file_size_mb} MB) at ${path} — marking complete`,
+        );
+        await getApiClient().post('/api/recordings/complete', report);
+        noteEnd(id);
+      },
+      async lost({ id, title }, loss) {
+        if (loss.kind === 'tooSmall') {
+          const size = `${sizeInMib(loss.bytes)} MB`;
+          console.log(`[cleanup] File for "${title}" is too small (${size}) — marking failed`);
+          await reportFailure(id, 'Recording file too small — likely interrupted');
+        } else {
+          console.log(`[cleanup] No file found for stale recording "${title}" — marking failed`);
+          await reportFailure(id, 'Agent restarted — recording was interrupted');
+        }
+      },
+    });
+    console.log(
+      `[cleanup] Processed ${rows.length} stale recording(s): ${recovered} recovered, ${failed} failed`,
+    );
+  } catch (error) {
+    console.error('[cleanup] Failed to clean up stale recordings:', error);
+  } finally {
+    startNotes(); // also without an answer: a new computer has no session yet, and nothing that an older agent left
+  }
+}
+
+/** The pass after every connection to the backend, at most one a minute. Never rejects. */
+export async function reconcileActiveRecordings(): Promise<void> {
+  const sinceLastMs = Date.now() - lastRunAt;
+  if (lastRunAt !== 0 && sinceLastMs < DEBOUNCE_MS) {
+    console.log(`[reconciliation] skipped — last run ${Math.round(sinceLastMs / 1000)}s ago`);
+    return;
+  }
+  lastRunAt = Date.now();
+  let rows: JsonRecord[];
+  try {
+    rows = await fetchStuckRows();
+  } catch (error) {
+    console.warn(`[reconciliation] GET failed — ${failureMessage(error)}`);
+    return;
+  }
+  if (rows.length === 0) {
+    console.log('[reconciliation] no stuck recordings');
+    return;
+  }
+  const { recovered, failed, skipped } = await settleStuckRows(rows, {
+    async recovered({ id, title }, { path, bytes }) {
+      const report = completionReport(id, path, bytes, 0);
+      const { ok } = await completeWithRetry(report);
+      console.log(
+        ok
+          ? `[reconciliation] recovered "${title}" (${report.file_size_mb} MB) at ${path}`
+          : `[reconciliation] "${title}" handed to pending queue for retry`,
+      );
+    },
+    lost: ({ id }, loss) => postFail(id, `agent crashed mid-recording: file ${describeLoss(loss)}`),
+  });
+  console.log(
+    `[reconciliation] processed ${rows.length} row(s): ${recovered} recovered, ${failed} failed, ${skipped} skipped`,
+  );
+}
+
+/** One row after the other, each judged by how things stand when its turn comes. */
+async function settleStuckRows(
+  rows: JsonRecord[],
+  report: Report,
+): Promise<{ recovered: number; failed: number; skipped: number }> {
+  const count = { recovered: 0, failed: 0, skipped: 0 };
+  const recordingsDir = getRecordingsDir();
+  let files: string[] | undefined; // most files are found without the walk
+  for (const raw of rows) {
+    const id = textOrNull(raw.id ?? raw.recording_id);
+    if (id === null) {
+      console.warn('[reconciliation] row missing id — skipping', raw);
+      continue;
+    }
+    const title = raw.title ?? raw.program_title;
+    const row = { id, title: typeof title === 'string' ? title : 'Untitled' };
+    const verdict = judge(row, recordingsDir, () => (files ??= walkRecordings(recordingsDir)));
+    if (verdict.kind === 'leave') {
+      count.skipped += 1;
+    } else if (verdict.kind === 'whole') {
+      await report.recovered(row, verdict);
+      count.recovered += 1;
+    } else {
+      await report.lost(row, verdict);
+      count.failed += 1;
+    }
+  }
+  return count;
+}
+
+function judge(row: StuckRow, recordingsDir: string, listFiles: () => string[]): Verdict {
+  const leave: Verdict = { kind: 'leave' };
+  if (isLookedAfter(row.id) || isCompletionPending(row.id)) return leave;
+  const noted = notedCaptures().get(row.id);
+  const path = noted && existsSync(noted) ? noted : findFile(row, listFiles(), recordingsDir);
+  const isBegunElsewhere = path === null && noted === undefined && areNotesComplete();
+  if (isBegunElsewhere) return leave; // another agent of the household may be recording it
+  const verdict: Verdict = path === null ? { kind: 'missing' } : measure(path);
+  // Asked last: a drive may go while its files are looked for, and nothing on it is lost.
+  const drives = [recordingsDir, noted ?? recordingsDir];
+  return drives.every((drive) => checkVolumePresence(drive).present) ? verdict : leave;
+}
+
+function measure(path: string): Verdict {
+  try {
+    const bytes = statSync(path).size;
+    return { kind: bytes >= config.minRecordingSizeBytes ? 'whole' : 'tooSmall', path, bytes };
+  } catch (error) {
+    console.warn(`[reconciliation] stat failed for ${path} — ${errorText(error)}`);
+    return { kind: 'unreadable' };
+  }
+}
+
+function findFile({ id, title }: StuckRow, files: string[], recordingsDir: string): string | null {
+  let others: Set<string> | undefined;
+  return findStaleFile(id, title, files, recordingsDir, (path) => {
+    others ??= filesOfOthers(id, recordingsDir);
+    return others.has(identityOf(path) ?? path);
+  });
+}
+
+/** What the aliases, the library and the notes give to other recordings than this one. */
+function filesOfOthers(recordingId: string, recordingsDir: string): Set<string> {
+  const noted = [...notedCaptures(), ...listImportedFiles()].filter(([id]) => id !== recordingId);
+  const paths = [...listAliases(recordingsDir), ...noted.map(([, path]) => path)];
+  return new Set(paths.map(identityOf).filter((identity) => identity !== null));
+}
+
+/** One file under several names has one identity; null where there is no file. */
+function identityOf(path: string | null): string | null {
+  try {
+    const stats = path === null ? null : statSync(path, { bigint: true });
+    return stats && `${stats.dev}:${stats.ino}`;
+  } catch {
+    return null;
+  }
+}
+
+function describeLoss(loss: Lost): string {
+  if (loss.kind === 'tooSmall') return `too small (${sizeInMib(loss.bytes)} MB)`;
+  return loss.kind === 'missing' ? 'not found' : 'unreadable';
+}
+
+async function fetchStuckRows(): Promise<JsonRecord[]> {
+  const { data } = await getApiClient().get('/api/recordings?status=recording');
+  const { recordings, data: listed } = asRecord(data);
+  const rows = [data, recordings, listed].find((value) => Array.isArray(value));
+  return (rows ?? []).map(asRecord);
+}
+
+async function reportFailure(recordingId: string, error: string): Promise<void> {
+  await getApiClient().post('/api/recordings/fail', { recording_id: recordingId, error });
+  noteEnd(recordingId);
+}
+
+/** A failure that cannot be reported now is found again by the next pass. */
+async function postFail(recordingId: string, reason: string): Promise<void> {
+  try {
+    await reportFailure(recordingId, reason);
+    console.log(`[reconciliation] failed ${recordingId}: ${reason}`);
+  } catch {
+    console.warn(`[reconciliation] /fail for ${recordingId} threw — will retry on next reconnect`);
+  }
+}

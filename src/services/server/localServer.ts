@@ -1,0 +1,34 @@
+/** The one plain-HTTP server of the agent: players at home and every way from away end here. */
+import type { Server } from 'node:http';
+import { createServer } from 'node:http';
+import { LOCAL_PORT } from '../core/localPort.js';
+import { handleRequest } from './localServer/dispatch.js';
+
+export { M3U_LOCAL_ONLY_BODY, pathBarsM3u } from './localServer/playlistSources.js';
+
+let server: Server | null = null;
+
+/** A port that is taken is not tried again: the watchdog stops and starts the server when it does not answer. */
+export function startLocalServer(): void {
+  if (server !== null) return;
+  const started = createServer((req, res) => {
+    // A player that keeps its connection would else stay with a server that has been stopped.
+    if (server !== started) res.shouldKeepAlive = false;
+    handleRequest(req, res);
+  });
+  server = started;
+  started.on('error', (error: NodeJS.ErrnoException) => {
+    if (error.code === 'EADDRINUSE')
+      console.error(`[localServer] Port ${LOCAL_PORT} already in use — skipping local server.`);
+    else console.error('[localServer] Server error', error);
+  });
+  started.listen(LOCAL_PORT, '0.0.0.0', () =>
+    console.log(`[localServer] Listening on http://localhost:${LOCAL_PORT}`),
+  );
+}
+
+/** Takes no new connection from now on; requests in progress run to their end. */
+export function stopLocalServer(): void {
+  server?.close(() => console.log('[localServer] Stopped.'));
+  server = null;
+}

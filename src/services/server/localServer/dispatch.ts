@@ -1,0 +1,65 @@
+/** What happens to every request before its route runs, and which route that is. */
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { noteLanRequest } from '../../viewers/remoteSessions.js';
+import type { StreamPath } from '../../viewers/streamPath.js';
+import { resolveStreamPath, resolveViewer } from '../../viewers/streamPath.js';
+import { CORS, denyNonReadMethods, internalError, notFound } from './answers.js';
+import { accountRemoteBytes } from './awayViewers.js';
+import { admitBrowser, authorize } from './gate.js';
+import { pathnameOf, safeDecode } from './paths.js';
+import type { Route } from './route.js';
+import { ROUTES } from './routeTable.js';
+
+/** Answers every request, whatever its path, headers or body hold. */
+export function handleRequest(req: IncomingMessage, res: ServerResponse): void {
+  dispatch(req, res).catch((error: unknown) => {
+    console.error(`[localServer] ${req.method} ${pathnameOf(req.url ?? '')} failed`, error);
+    if (res.headersSent) res.destroy();
+    else internalError(res);
+  });
+}
+
+async function dispatch(req: IncomingMessage, res: ServerResponse): Promise<void> {
+  const target = req.url ?? '/';
+  const browser = admitBrowser(req, res);
+  if (browser === null) return;
+  if (req.method === 'OPTIONS') return answerPreflight(res, target);
+  const url = authorize(req, res, target, browser.loopbackTrusted);
+  if (url === null) return;
+
+  const path = resolveStreamPath(req);
+  const viewer = resolveViewer(req, path);
+  const pathname = pathnameOf(url);
+  const query = new URLSearchParams(url.slice(pathname.length));
+  const [route, params] = findRoute(pathname, query.size > 0);
+  if (!route || !params || (route.notOverRelay && path === 'relay')) return notFound(res);
+  noteViewing(res, route, params[0] ?? '', path);
+  if (!route.handler) return notFound(res);
+  if (route.readOnly && denyNonReadMethods(req, res)) return;
+  await route.handler({ req, res, params, query, path, viewer });
+}
+
+/** Browsers send no credential with a preflight. One route may be called with other methods than GET. */
+function answerPreflight(res: ServerResponse, target: string): void {
+  const methods = /^\/stream\/[^/]+\/breaks\/watch(?:\?|$)/.test(target)
+    ? { 'Access-Control-Allow-Methods': 'GET, POST, DELETE, OPTIONS' }
+    : {};
+  res.writeHead(204, { ...CORS, ...methods }).end();
+}
+
+function findRoute(pathname: string, hasQuery: boolean): [Route?, string[]?] {
+  for (const route of ROUTES) {
+    const match = hasQuery && !route.query ? null : route.pattern.exec(pathname);
+    if (!match) continue;
+    const params = match.slice(1).map((group) => safeDecode(group ?? ''));
+    const readable = params.every((param) => param !== null) || route.checksId;
+    return readable ? [route, params.map((param) => param ?? '')] : [];
+  }
+  return [];
+}
+
+function noteViewing(res: ServerResponse, { stream, media }: Route, target: string, path: StreamPath): void {
+  if (stream === undefined) return;
+  if (path === 'lan') noteLanRequest(stream, target);
+  else if (media) accountRemoteBytes(res, path, stream, target);
+}

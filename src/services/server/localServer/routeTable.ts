@@ -1,0 +1,56 @@
+/** Every route of the local server, in the order in which they are tried: the first that matches answers. */
+import type { Route } from './route.js';
+import { health } from './routesStatus.js';
+
+export const ROUTES: readonly Route[] = [
+  { pattern: /^\/health\/?$/, handler: health },
+  { pattern: /^\/channels\/?$/ },
+  { pattern: /^\/tuners\/?$/ },
+  { pattern: /^\/hdhomerun\/status\/?$/, readOnly: true, notOverRelay: true },
+  { pattern: /^\/signal\/scan\/?$/, notOverRelay: true },
+  { pattern: /^\/storage\/summary\/?$/, readOnly: true, notOverRelay: true },
+  { pattern: /^\/recording-folders\/?$/, readOnly: true, notOverRelay: true },
+  { pattern: /^\/exit-journal$/, query: true, readOnly: true, notOverRelay: true },
+
+  { pattern: /^\/composite\/status$/ },
+  { pattern: /^\/composite\/start$/, query: true },
+  { pattern: /^\/composite\/layout$/, query: true },
+  { pattern: /^\/composite\/assign$/, query: true },
+  { pattern: /^\/composite\/stop$/ },
+  { pattern: /^\/composite\/master\.m3u8$/, media: true },
+  { pattern: /^\/composite\/(stream_[a-z\d]+\.m3u8)$/i, media: true },
+  { pattern: /^\/composite\/(seg_[a-z\d]+_\d+\.ts)$/i, media: true },
+
+  // A channel's side routes come before its media: `raw.ts` is no segment.
+  { pattern: /^\/stream\/([^/]+)\/stop$/, query: true, stream: 'live' },
+  { pattern: /^\/stream\/([^/]+)\/progress$/, query: true, stream: 'live' },
+  { pattern: /^\/stream\/([^/]+)\/status$/, query: true, stream: 'live' },
+  { pattern: /^\/stream\/([^/]+)\/breaks$/, query: true, readOnly: true },
+  { pattern: /^\/stream\/([^/]+)\/breaks\/(watch|unwatch)$/, query: true },
+  { pattern: /^\/stream\/([^/]+)\/raw\.ts$/, query: true, stream: 'live', media: true },
+  { pattern: /^\/stream\/([^/]+)\/playlist\.m3u8$/, query: true, stream: 'live', media: true },
+  { pattern: /^\/stream\/([^/]+)\/(stream(?:_\d+)?\.m3u8)$/, query: true, stream: 'live', media: true },
+  { pattern: /^\/stream\/([^/]+)\/(.+\.ts)$/, query: true, stream: 'live', media: true },
+
+  { pattern: /^\/recording\/([^/]+)\/stream\.m3u8$/, stream: 'recording', media: true, checksId: true },
+  { pattern: /^\/recording\/([^/]+)\/(seg_\d+\.ts)$/, stream: 'recording', media: true, checksId: true },
+  { pattern: /^\/recording\/([^/]+)\/(.+\.ts)$/, query: true, stream: 'recording', media: true },
+
+  { pattern: /^\/library\/([^/]+)\/thumb\.jpg$/, query: true, stream: 'recording', media: true },
+  { pattern: /^\/library\/([^/]+)\/subtitles\/([^/]+)$/ },
+  {
+    pattern: /^\/library\/([^/]+)\/download-(source|720|480)\.(json|mp4)$/,
+    query: true,
+    stream: 'recording',
+    media: true,
+  },
+  {
+    pattern: /^\/library\/([^/]+)\/direct-([a-z]{1,4})(\.m3u8|\.json|_seg_\d+\.ts)$/,
+    query: true,
+    stream: 'recording',
+    media: true,
+  },
+  { pattern: /^\/library\/([^/]+)\/(?:t(\d+)_)?(seg_\d+\.ts)$/, stream: 'recording', media: true },
+  { pattern: /^\/library\/([^/]+)\/stream(?:-t(\d+))?\.m3u8$/, stream: 'recording', media: true },
+  { pattern: /^\/library\/([^/]+)$/, stream: 'recording', media: true },
+];

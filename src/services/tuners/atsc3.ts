@@ -1,0 +1,73 @@
+/** Knows which tuners can decode ATSC 3.0. Nothing here asks a device: opening a tuner to find out would take it from somebody. */
+import { join } from 'node:path';
+import { appHome } from '../../config.js';
+import { readJsonFile } from '../util/atomicFile.js';
+import { asRecord } from '../util/records.js';
+import { getCachedDevices, getCachedLineup, isHevc, usableTunerCount } from './deviceCache.js';
+import type { TunerDevice } from './devicePages.js';
+
+const ATSC3_MODEL_TUNER_MAP: Readonly<Record<string, readonly number[]>> = { 'HDFX-4K': [0, 1] };
+const DEFAULT_TUNER_COUNT = 2;
+
+/** By device; a device about which nothing is known has no entry. */
+const capability = new Map<string, readonly number[]>();
+
+/** Finds out what is known of a device, for the calls below; where nothing is, every tuner counts as capable. */
+export function resolveAtsc3Capability(device: TunerDevice): readonly number[] {
+  const { DeviceID, FirmwareVersion, ModelNumber } = device;
+  const keep = (tuners: readonly number[]) => {
+    capability.set(DeviceID, tuners);
+    return tuners;
+  };
+  if (!getCachedLineup().some(isHevc)) return keep([]);
+  const report = (source: string, tuners: readonly number[]) =>
+    console.log(`[hdhomerun] ATSC3 capability for ${DeviceID} ${source}: [${tuners.join(', ')}]`);
+
+  const measured = measuredTuners(device);
+  if (measured !== null) {
+    report(`(fw ${FirmwareVersion}) from inherited measurement`, measured);
+    return keep(measured);
+  }
+  const known = tunersOfModel(device);
+  if (known !== null) {
+    report(`from model map (${ModelNumber})`, known);
+    return keep(known);
+  }
+  capability.delete(DeviceID);
+  const all = Array.from({ length: usableTunerCount(device) ?? DEFAULT_TUNER_COUNT }, (_, index) => index);
+  report('from tuner count (model unknown — assuming all capable; the device enforces)', all);
+  return all;
+}
+
+/**
+ * For the admission of live streams. It errs high: a stream too many is refused by the device,
+ * while a count too low would refuse what the device could play.
+ */
+export function getAtsc3TunerCount(): number {
+  if (!getCachedLineup().some(isHevc)) return 0;
+  return getCachedDevices().reduce(
+    (sum, device) => sum + (knownTuners(device)?.length ?? usableTunerCount(device) ?? DEFAULT_TUNER_COUNT),
+    0,
+  );
+}
+
+/** For the choice of a tuner, which never guesses: none where nothing is known. */
+export function knownAtsc3Tuners(device: TunerDevice): readonly number[] {
+  return getCachedLineup().some(isHevc) ? (knownTuners(device) ?? []) : [];
+}
+
+function knownTuners(device: TunerDevice): readonly number[] | null {
+  return capability.get(device.DeviceID) ?? tunersOfModel(device);
+}
+
+function tunersOfModel({ ModelNumber }: TunerDevice): readonly number[] | null {
+  return ATSC3_MODEL_TUNER_MAP[ModelNumber ?? ''] ?? null;
+}
+
+/** Earlier measurements, kept by device and firmware. The agent reads this file and never writes it. */
+function measuredTuners({ DeviceID, FirmwareVersion }: TunerDevice): readonly number[] | null {
+  const file = asRecord(readJsonFile(join(appHome(), '.trevik', 'atsc3-capability.json')));
+  const { capableTuners } = asRecord(file[`${DeviceID}/${FirmwareVersion}`]);
+  if (!Array.isArray(capableTuners)) return null;
+  return capableTuners.filter((tuner) => Number.isInteger(tuner) && tuner >= 0);
+}

@@ -1,0 +1,71 @@
+/** Remembers how loud each channel is and levels its live sound. No filter here looks ahead: the first segment never waits for audio. */
+import { join } from 'node:path';
+import { appHome } from '../../config.js';
+import { readJsonFile, writeFileAtomic } from '../util/atomicFile.js';
+import { asRecord, errorText } from '../util/records.js';
+
+export const TARGET_LUFS = -16;
+
+const MAX_SAMPLES = 9;
+const MIN_GAIN_DB = -6;
+const MAX_GAIN_DB = 15;
+const QUIETEST_LUFS = -45;
+const LIMITER = 'alimiter=limit=0.84:attack=2:release=50:level=disabled';
+/** For a channel that nobody has measured yet. */
+export const UNLEARNED_LIVE_FILTER = `acompressor=threshold=-26dB:ratio=4:attack=10:release=400:makeup=9dB,${LIMITER}`;
+
+/** Channel → its last measurements, oldest first. */
+let samples: Map<string, number[]> | null = null;
+
+/** Takes the integrated loudness of a finished recording; what cannot be a broadcast's is ignored. */
+export function recordChannelLoudness(channel: string, lufs: number): void {
+  if (channel === '' || !isPlausible(lufs)) return;
+  const known = load();
+  known.set(channel, [...(known.get(channel) ?? []), toTenth(lufs)].slice(-MAX_SAMPLES));
+  try {
+    writeFileAtomic(filePath(), JSON.stringify(Object.fromEntries(known)));
+  } catch (error) {
+    console.warn(`[channelLoudness] could not save: ${errorText(error)}`);
+  }
+}
+
+/** The median, so that one odd programme does not move the channel. */
+export function learnedLufs(channel: string): number | null {
+  const sorted = [...(load().get(channel) ?? [])].sort((a, b) => a - b);
+  const lower = sorted[Math.ceil(sorted.length / 2) - 1];
+  const upper = sorted[Math.floor(sorted.length / 2)];
+  return lower === undefined || upper === undefined ? null : (lower + upper) / 2;
+}
+
+/** In dB, to one decimal. */
+export function gainFor(lufs: number): number {
+  return toTenth(Math.min(MAX_GAIN_DB, Math.max(MIN_GAIN_DB, TARGET_LUFS - lufs)));
+}
+
+/** Its output must be at 48 kHz, which `buildAudioArgs` names. */
+export function liveAudioFilter(channel: string): string {
+  const lufs = learnedLufs(channel);
+  return lufs === null ? UNLEARNED_LIVE_FILTER : `volume=${gainFor(lufs)}dB,${LIMITER}`;
+}
+
+function filePath(): string {
+  return join(appHome(), 'Trevik', '.cache', 'channel-loudness.json');
+}
+
+function load(): Map<string, number[]> {
+  samples ??= new Map(
+    Object.entries(asRecord(readJsonFile(filePath()))).map(([channel, stored]) => [
+      channel,
+      Array.isArray(stored) ? stored.filter(isPlausible) : [],
+    ]),
+  );
+  return samples;
+}
+
+function isPlausible(lufs: unknown): lufs is number {
+  return typeof lufs === 'number' && lufs >= QUIETEST_LUFS && lufs <= 0;
+}
+
+function toTenth(value: number): number {
+  return Math.round(value * 10) / 10;
+}

@@ -1,0 +1,319 @@
+/** Asks the tuner devices that discovery found: what each tuner does now, whether they can be reached, where a channel streams from. */
+
+import { HttpStatusError } from '../util/httpGet.js';
+import { errorText } from '../util/records.js';
+import { knownAtsc3Tuners } from './atsc3.js';
+import {
+  getCachedDevices,
+  getCachedLineup,
+  getPrimaryDevice,
+  isHevc,
+  lineupRow,
+  setCachedDevices,
+  usableTunerCount,
+} from './deviceCache.js';
+import type { StatusItem, TunerDevice } from './devicePages.js';
+import { readDevice, readLineup, readStatus, readTunerPage } from './devicePages.js';
+import { noteTunerOccupancy, setTunerLayoutProvider, setTunerOccupancyReader } from './tunerChoice.js';
+import type { TunerPageFacts } from './tunerPage.js';
+import { parseTunerPage } from './tunerPage.js';
+
+export { getCachedDevices, getCachedLineup, getPrimaryDevice } from './deviceCache.js';
+export type { LineupChannel, StatusItem, TunerDevice } from './devicePages.js';
+
+/** One active tuner. */
+export interface TunerSignal {
+  hdhomerunId: string;
+  tunerIndex: number;
+  channelVct: string | null;
+  channelName: string | null;
+  isRecording: boolean;
+  signalStrengthPct: number | null;
+  signalQualityPct: number | null;
+  symbolQualityPct: number | null;
+  frequencyHz: number | null;
+  targetIp: string | null;
+  networkRateBps: number | null;
+  /** One time for all rows of a call. */
+  sampledAt: string;
+}
+
+export interface TunerFacts extends StatusItem {
+  index: number;
+  /** Neither tuned nor streaming to anybody. */
+  idle: boolean;
+}
+
+export interface DeviceStatusFacts<Tuner = TunerFacts> {
+  hdhomerunId: string;
+  name: string | undefined;
+  ip: string;
+  /** 0 when the device does not say. */
+  tunerCount: number;
+  channelCount: number;
+  /** Why the status could not be read; there are no tuners then. */
+  error?: string;
+  tuners: Tuner[];
+}
+
+export interface StatusFactsOptions {
+  /** Starts a new read even while one is under way: what began before a stop does not tell of the time after it. */
+  fresh?: boolean;
+  /** Asks this device alone, so that another one that is switched off cannot hold up the answer. */
+  hdhomerunId?: string;
+}
+
+export interface TunerStatusRow {
+  tunerIndex: number;
+  channel?: string;
+  recording: boolean;
+}
+
+export type Reachability = 'reachable' | 'unreachable' | 'unknown';
+
+const REACHABLE_TIMEOUT_MS = 3000;
+const DEVICE_RECORD_TIMEOUT_MS = 4000;
+const DEFAULT_TUNER_COUNT = 2;
+
+let recordingChannels: () => readonly string[] = () => [];
+let sharedFacts: Promise<DeviceStatusFacts[]> | null = null;
+const pageReads = new Map<string, Promise<TunerPageFacts>>();
+let reachability: Reachability = 'unknown';
+let unreachableSince: number | null = null;
+
+setTunerOccupancyReader(async (ip) => {
+  if (deviceAt(ip) === undefined) return null;
+  const items = await readTuners(ip);
+  return items.length === 0 ? null : busyTunerIndexes(items);
+});
+setTunerLayoutProvider((ip) => {
+  const device = deviceAt(ip);
+  const tunerCount = device && usableTunerCount(device);
+  return device && tunerCount ? { tunerCount, atsc3Capable: [...knownAtsc3Tuners(device)] } : null;
+});
+
+/** The recorder names the channels that its captures from a tuner record now. */
+export function setActiveRecordingChannelsProvider(provider: () => readonly string[]): void {
+  recordingChannels = provider;
+}
+
+export function getActiveRecordingChannels(): readonly string[] {
+  return recordingChannels();
+}
+
+/** What a tune of the channel needs to know beforehand; null for a channel that no device lists. */
+export function getChannelCapability(channelNumber: string): { drm: boolean; hevc: boolean } | null {
+  const row = lineupRow(channelNumber);
+  return row === undefined ? null : { drm: Boolean(row.DRM), hevc: isHevc(row) };
+}
+
+export function isAtsc3Channel(channelNumber: string): boolean {
+  return getChannelCapability(channelNumber)?.hevc ?? false;
+}
+
+/** The channel's stream on a tuner of the device's own choice. */
+export function getStreamUrl(device: TunerDevice, channelNumber: string): string {
+  return `http://${device.ip}:5004/auto/v${channelNumber}`;
+}
+
+export async function isDeviceReachable(device: TunerDevice): Promise<boolean> {
+  return readDevice(device.ip, REACHABLE_TIMEOUT_MS).then(
+    () => true,
+    () => false,
+  );
+}
+
+/** Asks the device itself, not the cached lineup. */
+export async function isChannelAvailable(device: TunerDevice, channelNumber: string): Promise<boolean> {
+  const lineup = await readLineup(device.ip).catch(() => []);
+  return lineup.some((row) => row.GuideNumber === channelNumber);
+}
+
+/** Asks the primary device for its current `DeviceAuth`; null when it does not answer or has none. */
+export async function refreshPrimaryDeviceAuth(): Promise<string | null> {
+  const primary = getPrimaryDevice();
+  if (primary === null) return null;
+  const fresh = await readDevice(primary.ip, DEVICE_RECORD_TIMEOUT_MS).catch(() => null);
+  if (fresh === null) return null;
+  const [current, ...others] = getCachedDevices();
+  if (current === primary) setCachedDevices([fresh, ...others]); // a discovery may have ended meanwhile
+  return fresh.DeviceAuth ?? null;
+}
+
+/** The tuners that are tuned or streaming now; devices that do not answer are left out. */
+export async function getTunerSignals(): Promise<TunerSignal[]> {
+  const sampledAt = new Date().toISOString();
+  const recording = recordingChannels();
+  const signals: TunerSignal[] = [];
+  for (const device of getCachedDevices()) {
+    const items = await readTuners(device.ip).catch(() => []);
+    for (const [tunerIndex, item] of items.entries()) {
+      const { channel, signalStrengthPct, signalQualityPct, symbolQualityPct } = item;
+      if ((channel ?? signalStrengthPct ?? signalQualityPct ?? symbolQualityPct) === null) continue;
+      signals.push({
+        hdhomerunId: device.DeviceID,
+        tunerIndex,
+        channelVct: channel,
+        channelName: lineupName(channel),
+        isRecording: channel !== null && recording.includes(channel),
+        signalStrengthPct,
+        signalQualityPct,
+        symbolQualityPct,
+        frequencyHz: item.frequencyHz,
+        targetIp: item.targetIp,
+        networkRateBps: item.networkRateBps,
+        sampledAt,
+      });
+    }
+  }
+  return signals;
+}
+
+/** Every device with what its tuners do now. Callers share a read that is under way, unless they ask for one of their own. */
+export function fetchDeviceStatusFacts(options: StatusFactsOptions = {}): Promise<DeviceStatusFacts[]> {
+  const { fresh, hdhomerunId } = options;
+  const devices = getCachedDevices();
+  if (hdhomerunId !== undefined)
+    return Promise.all(devices.filter((device) => device.DeviceID === hdhomerunId).map(statusFacts));
+  if (sharedFacts !== null && !fresh) return sharedFacts;
+  const read = Promise.all(devices.map(statusFacts)).finally(() => {
+    if (sharedFacts === read) sharedFacts = null; // a newer read may have taken its place
+  });
+  sharedFacts = read;
+  return read;
+}
+
+/** The same, with what only the devices' tuner pages tell. */
+export async function fetchDeviceStatusFactsWithTunerPages(): Promise<
+  DeviceStatusFacts<TunerFacts & TunerPageFacts>[]
+> {
+  const devices = await fetchDeviceStatusFacts();
+  return Promise.all(
+    devices.map(async (device) => ({
+      ...device,
+      tuners: await Promise.all(
+        device.tuners.map(async (tuner) => ({ ...tuner, ...(await tunerPageFacts(device.ip, tuner)) })),
+      ),
+    })),
+  );
+}
+
+/** One row a tuner for the heartbeat and the scheduler; renews the verdict on whether the devices can be reached. */
+export async function getTunerStatuses(): Promise<TunerStatusRow[]> {
+  const rows: TunerStatusRow[] = [];
+  const answers: boolean[] = [];
+  for (const device of getCachedDevices()) {
+    try {
+      const items = await readTuners(device.ip);
+      rows.push(...items.map(statusRow));
+      answers.push(true);
+    } catch (error) {
+      const count = device.TunerCount ?? DEFAULT_TUNER_COUNT;
+      for (let tunerIndex = 0; tunerIndex < count; tunerIndex++) rows.push({ tunerIndex, recording: false });
+      answers.push(error instanceof HttpStatusError); // it is there and merely lacks the page
+    }
+  }
+  reachability = classifyReachability(answers);
+  unreachableSince = nextUnreachableSince(unreachableSince, reachability, Date.now());
+  return rows;
+}
+
+export async function isTunerAvailable(): Promise<boolean> {
+  return (await getTunerStatuses()).some((row) => !row.recording);
+}
+
+/** One device that answers is enough. */
+export function classifyReachability(answers: readonly boolean[]): Reachability {
+  if (answers.length === 0) return 'unknown';
+  return answers.includes(true) ? 'reachable' : 'unreachable';
+}
+
+export function nextUnreachableSince(
+  current: number | null,
+  verdict: Reachability,
+  now: number,
+): number | null {
+  if (verdict === 'reachable') return null;
+  return verdict === 'unreachable' ? (current ?? now) : current;
+}
+
+export function getLastDeviceReachability(): Reachability {
+  return reachability;
+}
+
+export function getDeviceUnreachableSince(): number | null {
+  return unreachableSince;
+}
+
+/** The device's own name for a tuner counts, not the place in its list. */
+export function tunerIndexOfStatusItem(item: Pick<StatusItem, 'resource'>, position: number): number {
+  const index = /^tuner(\d+)$/i.exec(item.resource ?? '')?.[1];
+  return index === undefined ? position : Number(index);
+}
+
+/** Whoever holds them: this agent or another program at home. */
+export function busyTunerIndexes(items: readonly StatusItem[]): Set<number> {
+  return new Set(
+    items.flatMap((item, position) => (isBusy(item) ? [tunerIndexOfStatusItem(item, position)] : [])),
+  );
+}
+
+/** Every reading also tells the choice of tuners what is taken. An empty list says nothing about that. */
+async function readTuners(ip: string): Promise<StatusItem[]> {
+  const items = await readStatus(ip);
+  if (items.length > 0) noteTunerOccupancy(ip, busyTunerIndexes(items));
+  return items;
+}
+
+async function statusFacts(device: TunerDevice): Promise<DeviceStatusFacts> {
+  const facts = {
+    hdhomerunId: device.DeviceID,
+    name: device.FriendlyName,
+    ip: device.ip,
+    tunerCount: usableTunerCount(device) ?? 0,
+    channelCount: getCachedLineup().length,
+  };
+  try {
+    const items = await readTuners(device.ip);
+    return { ...facts, tuners: items.map(tunerFacts) };
+  } catch (error) {
+    return { ...facts, error: errorText(error), tuners: [] };
+  }
+}
+
+function tunerFacts(item: StatusItem, index: number): TunerFacts {
+  const channelName = lineupName(item.channel) ?? item.channelName;
+  return { ...item, index, channelName, idle: !isBusy(item) };
+}
+
+/** An idle tuner has nothing to tell, and a page that cannot be read never costs the other facts. */
+async function tunerPageFacts(ip: string, tuner: TunerFacts): Promise<TunerPageFacts> {
+  if (tuner.idle) return { modulation: null, programNumber: null };
+  const index = tunerIndexOfStatusItem(tuner, tuner.index);
+  const key = `${ip}#${index}`;
+  let read = pageReads.get(key);
+  if (read === undefined) {
+    read = readTunerPage(ip, index)
+      .catch(() => '')
+      .then(parseTunerPage)
+      .finally(() => pageReads.delete(key));
+    pageReads.set(key, read);
+  }
+  return read;
+}
+
+function statusRow(item: StatusItem, tunerIndex: number): TunerStatusRow {
+  return { tunerIndex, ...(item.channel !== null && { channel: item.channel }), recording: isBusy(item) };
+}
+
+function isBusy(item: StatusItem): boolean {
+  return item.channel !== null || item.targetIp !== null;
+}
+
+function lineupName(channelNumber: string | null): string | null {
+  return (channelNumber !== null && lineupRow(channelNumber)?.GuideName) || null;
+}
+
+function deviceAt(ip: string): TunerDevice | undefined {
+  return getCachedDevices().find((device) => device.ip === ip);
+}

@@ -1,0 +1,130 @@
+/** Decides how to look for tuners: which addresses first, and which networks to sweep when nothing else finds any. */
+import { isIPv4 } from 'node:net';
+import { networkInterfaces } from 'node:os';
+import { config } from '../../../config.js';
+import { readLastKnownIps } from '../lastKnownDevices.js';
+
+export interface DiscoveryPlan {
+  /** Asked first, in this order. */
+  directIps: string[];
+  useUdp: boolean;
+  useCloud: boolean;
+  /** The first three numbers of each network, "192.168.1". */
+  sweepSubnets: string[];
+  /** Why it was decided so, for the log. */
+  notes: string[];
+}
+
+export interface DiscoveryDeps {
+  env: { discovery?: string; sweep?: string; staticIp: string; subnets?: string };
+  localIpv4: string[];
+  knownDeviceIps: string[];
+}
+
+/** Container and virtual-machine networks can be many; a home has one or two. */
+export const MAX_SWEEP_SUBNETS = 4;
+const LAST_HOST = 254;
+
+/** Read afresh for every run: addresses and settings change while the agent runs. */
+export function discoveryDeps(): DiscoveryDeps {
+  const { env } = process;
+  return {
+    env: {
+      discovery: env.TREVIK_DISCOVERY,
+      sweep: env.TREVIK_DISCOVERY_SWEEP,
+      staticIp: config.hdhrStaticIp,
+      subnets: env.TREVIK_DISCOVERY_SUBNETS,
+    },
+    localIpv4: Object.values(networkInterfaces())
+      .flatMap((addresses) => addresses ?? [])
+      .filter((address) => address.family === 'IPv4' && !address.internal)
+      .map((address) => address.address),
+    knownDeviceIps: readLastKnownIps(),
+  };
+}
+
+export function planDiscovery({ env, localIpv4, knownDeviceIps }: DiscoveryDeps): DiscoveryPlan {
+  if (flag(env.discovery) === false) {
+    const notes = ['TREVIK_DISCOVERY=off — tuner discovery disabled entirely'];
+    return { directIps: [], useUdp: false, useCloud: false, sweepSubnets: [], notes };
+  }
+  const notes: string[] = [];
+  const configured = configuredIps(env.staticIp);
+  const remembered = knownDeviceIps.filter((ip) => subnetOf(ip) !== null);
+  const directIps = unique([...configured, ...remembered]);
+  if (configured.length > 0) notes.push(`HDHOMERUN_IP set — probing ${configured.join(', ')} first`);
+  if (remembered.length > 0)
+    notes.push(
+      `${remembered.length} address(es) remembered from a previous discovery — probed before any sweep`,
+    );
+
+  const sweep = flag(env.sweep);
+  if (sweep === true) notes.push('TREVIK_DISCOVERY_SWEEP=on — sweep forced');
+  else if (sweep === false) notes.push('TREVIK_DISCOVERY_SWEEP=off — sweep disabled');
+  else if (directIps.length > 0) notes.push('sweep skipped — a device address is already known');
+  const sweeps = sweep ?? directIps.length === 0;
+  const sweepSubnets = sweeps ? chooseSubnets(splitList(env.subnets), localIpv4, notes) : [];
+  return { directIps, useUdp: true, useCloud: true, sweepSubnets, notes };
+}
+
+function chooseSubnets(given: string[], localIpv4: string[], notes: string[]): string[] {
+  if (given.length > 0) {
+    notes.push(`TREVIK_DISCOVERY_SUBNETS — sweeping ${given.join(', ')}`);
+    return given;
+  }
+  const own = unique(localIpv4.filter(sweepable).flatMap((ip) => subnetOf(ip) ?? []));
+  const swept = own.slice(0, MAX_SWEEP_SUBNETS);
+  if (own.length === 0) {
+    notes.push('no usable local IPv4 address — nothing to sweep');
+  } else if (own.length > swept.length) {
+    const skipped = own.slice(MAX_SWEEP_SUBNETS).join(', ');
+    notes.push(
+      `${own.length} local subnets found; sweeping the first ${MAX_SWEEP_SUBNETS} (${swept.join(', ')}) and SKIPPING ${skipped}`,
+    );
+  } else {
+    notes.push(`sweeping own subnet(s): ${own.join(', ')}`);
+  }
+  return swept;
+}
+
+/** The valid addresses that the user configured. */
+export function configuredIps(staticIp: string): string[] {
+  return splitList(staticIp).filter((ip) => subnetOf(ip) !== null);
+}
+
+/** A switch of the environment; null when it is not set or says neither. */
+export function flag(value: string | undefined): boolean | null {
+  const word = value?.trim().toLowerCase() ?? '';
+  if (['on', '1', 'true', 'yes'].includes(word)) return true;
+  return ['off', '0', 'false', 'no'].includes(word) ? false : null;
+}
+
+export function splitList(list = ''): string[] {
+  return list
+    .split(',')
+    .map((item) => item.trim())
+    .filter((item) => item !== '');
+}
+
+export function subnetOf(ip: string): string | null {
+  return isIPv4(ip) ? ip.slice(0, ip.lastIndexOf('.')) : null;
+}
+
+/** Private home networks only: never a provider's, a VPN's or an address that no router handed out. */
+export function sweepable(ip: string): boolean {
+  return /^(10|192\.168|172\.(1[6-9]|2\d|3[01]))\./.test(ip);
+}
+
+export function sweepHosts(subnets: readonly string[]): string[] {
+  return subnets.flatMap((subnet) =>
+    Array.from({ length: LAST_HOST }, (_, index) => `${subnet}.${index + 1}`),
+  );
+}
+
+export function sweepHostCount(subnets: readonly string[]): number {
+  return subnets.length * LAST_HOST;
+}
+
+function unique(items: string[]): string[] {
+  return [...new Set(items)];
+}

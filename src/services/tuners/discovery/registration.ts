@@ -1,0 +1,55 @@
+/** Tells the backend about the household's tuners and what they receive. */
+import { getApiClient } from '../../../api.js';
+import { invalidateChannelSourceMap } from '../channelSourceMap.js';
+import type { LineupChannel, TunerDevice } from '../devicePages.js';
+
+/** Whether the backend took it. */
+export async function registerDevice(
+  device: TunerDevice,
+  channels: readonly LineupChannel[],
+): Promise<boolean> {
+  try {
+    await getApiClient().post('/system/agent', {
+      hdhomerun_id: device.DeviceID,
+      device_name: device.FriendlyName,
+      tuner_count: device.TunerCount,
+      device_auth: device.DeviceAuth,
+      channel_lineup: channels.map((row) => ({
+        number: row.GuideNumber,
+        name: row.GuideName,
+        url: row.URL,
+        drm: Boolean(row.DRM),
+      })),
+    });
+  } catch (error) {
+    console.error(`[hdhomerun] Failed to register device ${device.DeviceID}`, error);
+    return false;
+  }
+  console.log(`[hdhomerun] Registered device ${device.DeviceID} (${device.FriendlyName})`);
+  return true;
+}
+
+/** Replaces the account's list of antenna channels; whether the backend took it. */
+export async function postChannelLineup(channels: readonly LineupChannel[]): Promise<boolean> {
+  try {
+    await getApiClient().post('/guide/channels', {
+      channels: channels.map((row) => ({
+        GuideNumber: row.GuideNumber,
+        GuideName: row.GuideName,
+        HD: row.HD ?? 0,
+        SignalStrength: row.SignalStrength,
+        SignalQuality: row.SignalQuality,
+        URL: row.URL,
+        VideoCodec: row.VideoCodec,
+        AudioCodec: row.AudioCodec,
+        DRM: row.DRM ?? 0,
+      })),
+    });
+  } catch (error) {
+    console.error('[hdhomerun] Failed to post channel lineup', error);
+    return false;
+  }
+  console.log(`[hdhomerun] Posted ${channels.length} channel(s) to /guide/channels`);
+  invalidateChannelSourceMap('OTA lineup posted');
+  return true;
+}

@@ -1,0 +1,169 @@
+/** The ways to find a tuner's address. Each tells "nothing answered" apart from "could not look". */
+import { createSocket } from 'node:dgram';
+import { isIPv4 } from 'node:net';
+import { config } from '../../../config.js';
+import { httpGetJson, httpGetText } from '../../util/httpGet.js';
+import { asRecord } from '../../util/records.js';
+import type { TunerDevice } from '../devicePages.js';
+import { readDevice } from '../devicePages.js';
+import { sweepHosts } from './plan.js';
+
+export interface ProbeResult {
+  ip: string;
+  device: TunerDevice | null;
+  /** The probe never left this computer. */
+  blocked: boolean;
+  code: string | null;
+  ms: number;
+}
+
+export interface SweepResult {
+  ips: string[];
+  hosts: number;
+  blocked: number;
+  elapsedMs: number;
+  couldNotLook: boolean;
+  /** `<code>×<count>`, the commonest first. */
+  codes: string[];
+}
+
+export const DIRECT_PROBE_TIMEOUT_MS = 4000;
+export const SWEEP_PROBE_TIMEOUT_MS = 800;
+const CLOUD_TIMEOUT_MS = 5000;
+
+export const BLOCKED_CODES: ReadonlySet<string> = new Set([
+  'EHOSTUNREACH',
+  'ENETUNREACH',
+  'ENETDOWN',
+  'EPERM',
+  'EACCES',
+  'EADDRNOTAVAIL',
+  'EAFNOSUPPORT',
+]);
+
+/** Two discover requests: one without a true checksum, and the protocol's well-formed one for any tuner with any id. */
+const DISCOVER_MESSAGES = ['0002000048727946', '0002000c0104000000010204ffffffff4e507f35'].map((hex) =>
+  Buffer.from(hex, 'hex'),
+);
+
+export async function probeDevice(ip: string): Promise<ProbeResult> {
+  const startedAt = performance.now();
+  const result = (device: TunerDevice | null, error?: unknown): ProbeResult => ({
+    ip,
+    device,
+    blocked: neverLeft(error),
+    code: codeOf(error),
+    ms: Math.round(performance.now() - startedAt),
+  });
+  return readDevice(ip, DIRECT_PROBE_TIMEOUT_MS).then(
+    (device) => result(device),
+    (error) => result(null, error),
+  );
+}
+
+export function describeDirectProbes(probes: readonly ProbeResult[]): string {
+  if (probes.length === 0) return 'no addresses configured';
+  return probes
+    .map(({ ip, device, code, ms }) => `${ip}=${device ? 'ok' : (code ?? 'no-error-code')} ${ms}ms`)
+    .join(', ');
+}
+
+/** Broadcasts on the home network and collects who replies. */
+export function udpDiscover(): Promise<string[]> {
+  return new Promise((resolve) => {
+    const ips = new Set<string>();
+    const socket = createSocket('udp4');
+    let ended = false;
+    const end = () => {
+      if (ended) return;
+      ended = true;
+      clearTimeout(timer);
+      socket.close();
+      resolve([...ips]);
+    };
+    const timer = setTimeout(end, config.hdhrDiscoveryTimeout);
+    socket.on('error', end);
+    socket.on('message', (_, sender) => ips.add(sender.address));
+    socket.bind(0, () => {
+      socket.setBroadcast(true);
+      for (const message of DISCOVER_MESSAGES)
+        socket.send(message, config.hdhrDiscoveryPort, '255.255.255.255', (error) => {
+          if (error) end(); // nobody can answer what did not go out
+        });
+    });
+  });
+}
+
+/** The tuner maker's cloud knows the devices that call it from this home's internet address. */
+export async function cloudDiscover(): Promise<string[]> {
+  if (config.hdhrCloudUrl === '') return [];
+  const devices = await httpGetJson(`${config.hdhrCloudUrl}/discover`, CLOUD_TIMEOUT_MS).catch(() => null);
+  if (!Array.isArray(devices)) return [];
+  return devices
+    .map((device) => asRecord(device).LocalIP)
+    .filter((ip) => typeof ip === 'string')
+    .filter(isIPv4);
+}
+
+/** Asks every address of the given networks at once. */
+export async function subnetScan(subnets: readonly string[]): Promise<SweepResult> {
+  const startedAt = performance.now();
+  const hosts = sweepHosts(subnets);
+  const ips: string[] = [];
+  const tally = new Map<string, number>();
+  let blocked = 0;
+  const answers = await Promise.allSettled(
+    hosts.map((ip) => httpGetText(`http://${ip}/discover.json`, SWEEP_PROBE_TIMEOUT_MS)),
+  );
+  for (const [index, answer] of answers.entries()) {
+    if (answer.status === 'fulfilled') {
+      ips.push(hosts[index] ?? '');
+      continue;
+    }
+    if (neverLeft(answer.reason)) blocked += 1;
+    const code = codeOf(answer.reason);
+    if (code !== null) tally.set(code, (tally.get(code) ?? 0) + 1);
+  }
+  // A timer may ring a moment early by this clock; a probe that ran into its limit has waited all the same.
+  const waited = tally.has('ETIMEDOUT') ? SWEEP_PROBE_TIMEOUT_MS : 0;
+  const elapsedMs = Math.max(Math.round(performance.now() - startedAt), waited);
+  return {
+    ips,
+    hosts: hosts.length,
+    blocked,
+    elapsedMs,
+    couldNotLook: sweepCouldNotLook({
+      found: ips.length,
+      blocked,
+      elapsedMs,
+      timeoutMs: SWEEP_PROBE_TIMEOUT_MS,
+    }),
+    codes: [...tally].sort(([, a], [, b]) => b - a).map(([code, count]) => `${code}×${count}`),
+  };
+}
+
+/** A real sweep always meets silent addresses, so it lasts at least one time-out; a faster one never reached the network. */
+export function sweepCouldNotLook(sweep: {
+  found: number;
+  blocked: number;
+  elapsedMs: number;
+  timeoutMs: number;
+}): boolean {
+  if (sweep.found > 0) return false;
+  return sweep.blocked > 0 || sweep.elapsedMs < sweep.timeoutMs;
+}
+
+export function isBlockedFailure(error: unknown): boolean {
+  return BLOCKED_CODES.has(codeOf(error) ?? '');
+}
+
+/** On Linux EHOSTUNREACH is the ordinary answer for a device that is switched off. */
+function neverLeft(error: unknown): boolean {
+  if (process.platform === 'linux' && codeOf(error) === 'EHOSTUNREACH') return false;
+  return isBlockedFailure(error);
+}
+
+function codeOf(error: unknown): string | null {
+  const code = error instanceof Error && 'code' in error ? error.code : null;
+  return typeof code === 'string' ? code : null;
+}

@@ -1,0 +1,164 @@
+/** Decides which physical tuner a tune names, and keeps the ledger of tuners that this agent has asked for and not yet let go. */
+import { within } from '../util/within.js';
+
+export type TuneChoice =
+  | { kind: 'tuner'; index: number; reason: string }
+  /** The device chooses. */
+  | { kind: 'auto'; reason: string }
+  /** Every usable tuner is busy. */
+  | { kind: 'none'; reason: string };
+
+export interface LedgerHold {
+  ip: string;
+  index: number;
+  label: string;
+}
+
+export interface TunerLayout {
+  tunerCount: number;
+  atsc3Capable: number[];
+}
+
+/** The tuners that a device reports busy; null when it could not be read. */
+export type Occupancy = ReadonlySet<number> | null;
+
+export interface ChooseTunerInput {
+  tunerCount: number;
+  atsc3Capable: readonly number[];
+  deviceBusy: Occupancy;
+  agentHeld: ReadonlySet<number>;
+  needsAtsc3: boolean;
+  prefer?: 'highest';
+}
+
+export interface PlanTuneOptions {
+  ip: string;
+  needsAtsc3: boolean;
+  deviceBusy: Occupancy;
+  prefer?: 'highest';
+}
+
+export const OCCUPANCY_READ_TIMEOUT_MS = 1000;
+
+/** How a capture child words a device's refusal for want of a tuner. ffmpeg prints "5XX" with the letters. */
+export const TUNER_BUSY_STDERR = /server returned 5xx|503 service unavailable|resource locked/i;
+
+const AUTO_URL = /^(http:\/\/[^/]+:5004)\/auto\/((?:v|ch)[^/?#]*)$/;
+const TUNER_URL = /:5004\/tuner(\d+)\//;
+
+const ledger = new Set<LedgerHold>();
+const recentOccupancy = new Map<string, { busy: ReadonlySet<number>; at: number }>();
+let layoutOf: (ip: string) => TunerLayout | null = () => null;
+let readOccupancy: (ip: string) => Promise<Occupancy> = async () => null;
+
+export function setTunerLayoutProvider(provider: (ip: string) => TunerLayout | null): void {
+  layoutOf = provider;
+}
+
+export function setTunerOccupancyReader(reader: (ip: string) => Promise<Occupancy>): void {
+  readOccupancy = reader;
+}
+
+/**
+ * Tuners fill in order, and those that can decode ATSC 3.0 are kept for the channels that need them.
+ * Whatever would be a guess is left to the device.
+ */
+export function chooseTuner(input: ChooseTunerInput): TuneChoice {
+  const { tunerCount, atsc3Capable, deviceBusy, agentHeld, needsAtsc3, prefer } = input;
+  if (!Number.isInteger(tunerCount) || tunerCount < 1) return auto('tuner count unknown');
+  if (deviceBusy === null) return auto('device tuner status unreadable');
+  const order = Array.from({ length: tunerCount }, (_, index) => index);
+  if (prefer === 'highest') order.reverse();
+  const free = order.filter((index) => !deviceBusy.has(index) && !agentHeld.has(index));
+  const capable = order.filter((index) => atsc3Capable.includes(index));
+  const freeCapable = free.find((index) => capable.includes(index));
+
+  if (needsAtsc3) {
+    if (capable.length === 0) return auto('no known ATSC 3.0-capable tuner');
+    if (freeCapable === undefined) return none('no ATSC 3.0-capable tuner is free');
+    return tuner(freeCapable, 'ATSC 3.0 channel → first free 3.0-capable tuner');
+  }
+  const freeOrdinary = free.find((index) => !capable.includes(index));
+  if (freeOrdinary !== undefined) {
+    const kept = capable.length > 0;
+    return tuner(
+      freeOrdinary,
+      kept ? 'first free non-3.0 tuner (3.0 tuners kept for 3.0)' : 'first free tuner',
+    );
+  }
+  if (freeCapable !== undefined) {
+    return tuner(freeCapable, 'every non-3.0 tuner busy → a 3.0-capable tuner');
+  }
+  return none('the device reports every tuner busy');
+}
+
+/**
+ * Chooses by what is known now. The caller claims the answer with `holdTuner` before anything is awaited,
+ * so that tunes started together never get the same tuner from one reading.
+ */
+export function planTune({ ip, needsAtsc3, deviceBusy, prefer }: PlanTuneOptions): TuneChoice {
+  const layout = layoutOf(ip);
+  if (layout === null) return auto('tuner layout unknown');
+  return chooseTuner({ ...layout, deviceBusy, agentHeld: heldTuners(ip), needsAtsc3, prefer });
+}
+
+/**
+ * Adds a hold; the answer releases exactly this one, however often it is called. A hold belongs to the process
+ * that uses the tuner: it is released when that process has exited, not when it was asked to stop.
+ */
+export function holdTuner(ip: string, index: number, label: string): () => void {
+  const hold = { ip, index, label };
+  ledger.add(hold);
+  return () => void ledger.delete(hold);
+}
+
+export function heldTuners(ip: string): Set<number> {
+  return new Set([...ledger].filter((hold) => hold.ip === ip).map((hold) => hold.index));
+}
+
+/** The device's busy tuners now; null when it does not say so in time. */
+export async function readTunerOccupancy(
+  ip: string,
+  timeoutMs = OCCUPANCY_READ_TIMEOUT_MS,
+): Promise<Occupancy> {
+  try {
+    return await within(timeoutMs, readOccupancy(ip), 'late');
+  } catch {
+    return null;
+  }
+}
+
+export function noteTunerOccupancy(ip: string, busy: ReadonlySet<number>, at = Date.now()): void {
+  recentOccupancy.set(ip, { busy, at });
+}
+
+/** The last reading, for callers that must choose without waiting. */
+export function recentTunerOccupancy(ip: string, maxAgeMs: number, now = Date.now()): Occupancy {
+  const reading = recentOccupancy.get(ip);
+  return reading !== undefined && now - reading.at <= maxAgeMs ? reading.busy : null;
+}
+
+/** The address with a tuner named in it; null for any other address than a device's `/auto/` stream. */
+export function withTuner(autoUrl: string, index: number): string | null {
+  const parts = AUTO_URL.exec(autoUrl);
+  if (parts === null || !Number.isInteger(index) || index < 0) return null;
+  return `${parts[1]}/tuner${index}/${parts[2]}`;
+}
+
+export function tunerIndexOf(url: string): number | null {
+  const index = TUNER_URL.exec(url)?.[1];
+  return index === undefined ? null : Number(index);
+}
+
+export function tunerIsAtsc3Capable(ip: string, index: number): boolean {
+  return layoutOf(ip)?.atsc3Capable.includes(index) ?? false;
+}
+
+/** For logs. */
+export function describeTune(index: number | null): string {
+  return index === null ? "device's choice (/auto)" : `tuner${index}`;
+}
+
+const tuner = (index: number, reason: string): TuneChoice => ({ kind: 'tuner', index, reason });
+const auto = (reason: string): TuneChoice => ({ kind: 'auto', reason });
+const none = (reason: string): TuneChoice => ({ kind: 'none', reason });

@@ -1,0 +1,52 @@
+/** Plain HTTP reads from devices at home: straight to the address, whatever proxy the environment names, and never redirected. */
+import { get } from 'node:http';
+
+const MAX_BYTES = 8 * 1024 * 1024;
+
+/** The other side is there and answered, with a status outside 2xx. */
+export class HttpStatusError extends Error {
+  readonly status: number;
+
+  constructor(status: number) {
+    super(`answered with HTTP status ${status}`);
+    this.status = status;
+  }
+}
+
+/** The body of a 2xx answer that arrives whole within the time; a failure of the network keeps its error code. */
+export function httpGetText(url: string, timeoutMs: number, maxBytes = MAX_BYTES): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const request = get(url, { agent: false }, (response) => {
+      const status = response.statusCode ?? 0;
+      if (status < 200 || status > 299) return give(new HttpStatusError(status));
+      const chunks: Buffer[] = [];
+      let bytes = 0;
+      response.on('data', (chunk: Buffer) => {
+        bytes += chunk.length;
+        if (bytes > maxBytes) return give(new Error(`answered with more than ${maxBytes} bytes`));
+        chunks.push(chunk);
+      });
+      response.on('end', () => resolve(Buffer.concat(chunks).toString('utf8')));
+      response.on('error', give);
+    });
+    const timer = setTimeout(() => {
+      give(Object.assign(new Error(`no answer within ${timeoutMs} ms`), { code: 'ETIMEDOUT' }));
+    }, timeoutMs);
+    const give = (error: Error) => {
+      reject(error);
+      request.destroy();
+    };
+    request.on('error', give);
+    request.on('close', () => clearTimeout(timer));
+  });
+}
+
+/** The same for a JSON body; undefined when the body is no JSON. */
+export async function httpGetJson(url: string, timeoutMs: number): Promise<unknown> {
+  const text = await httpGetText(url, timeoutMs);
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}

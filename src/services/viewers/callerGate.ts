@@ -1,0 +1,114 @@
+/** Judges who may be served: by the host that was asked for, and by the credential that the caller's place demands. */
+import { execFileSync } from 'node:child_process';
+import { timingSafeEqual } from 'node:crypto';
+import type { IncomingMessage } from 'node:http';
+import { isIP } from 'node:net';
+import { hostname } from 'node:os';
+import { getLocalStreamToken } from '../core/userConfig.js';
+import { verifyDirectTicket } from './directTickets.js';
+import { isHomeNetworkAddress } from './homeNetwork.js';
+import { firstHeader, isLoopbackPeer } from './streamPath.js';
+
+export interface DirectCredentials {
+  deviceKey: Uint8Array | null;
+  deviceId: string | null;
+}
+
+export type CallerVerdict = 'admitted' | 'unauthorized' | 'outside';
+
+const SCUTIL_TIMEOUT_MS = 2000;
+const REFUSAL_LOG_INTERVAL_MS = 3_600_000;
+const MAX_LOGGED_ADDRESSES = 1000;
+
+const outsideRefusalsLogged = new Map<string, number>();
+let getDirectCredentials = (): DirectCredentials => ({ deviceKey: null, deviceId: null });
+let localHostName: string | null | undefined;
+
+/** Direct access hands in what its tickets are checked against; until then every ticket is refused. */
+export function setDirectCredentials(read: () => DirectCredentials): void {
+  getDirectCredentials = read;
+}
+
+/**
+ * This computer's own callers need nothing (unless a foreign page may have sent them), the household's players the
+ * LAN token, and everybody else a ticket: the LAN token never opens a forwarded port.
+ */
+export function judgeCaller(
+  req: IncomingMessage,
+  queryToken: string | null,
+  loopbackTrusted: boolean,
+): CallerVerdict {
+  if (loopbackTrusted && isLoopbackPeer(req)) return 'admitted';
+  const peer = req.socket.remoteAddress ?? '';
+  const bearer = /^Bearer (.+)$/s.exec(firstHeader(req, 'authorization') ?? '')?.[1];
+  const credential = bearer ?? queryToken;
+  if (isHomeNetworkAddress(peer)) {
+    return credential && tokensEqual(credential, getLocalStreamToken()) ? 'admitted' : 'unauthorized';
+  }
+  const { deviceKey, deviceId } = getDirectCredentials();
+  const verdict = verifyDirectTicket(credential, deviceKey, deviceId, undefined, { peerAddress: peer });
+  if (verdict.ok) return 'admitted';
+  noteOutsideRefusal(peer, verdict.reason);
+  return 'outside';
+}
+
+/** A page that rebinds its name to this computer still asks for its own name. */
+export function isAcceptableHost(header: string | undefined, ownNames = ownHostNames): boolean {
+  if (!header?.trim()) return true; // no browser leaves it out
+  const host = hostOfHeader(header).replace(/\.$/, '');
+  const [address = ''] = host.split('%');
+  return isIP(address) !== 0 || host === 'localhost' || ownNames().has(host);
+}
+
+/** The host part in lower case; a bare IPv6 address keeps its colons. */
+export function hostOfHeader(header: string): string {
+  const value = header.trim().toLowerCase();
+  const bracketed = /^\[([^\]]*)\]/.exec(value)?.[1];
+  if (bracketed !== undefined) return bracketed;
+  const [host = '', ...rest] = value.split(':');
+  return rest.length === 1 ? host : value;
+}
+
+/** No other ".local" name counts: any neighbour can answer to one. */
+export function ownHostNames(name = hostname(), localName = macLocalHostName()): Set<string> {
+  const names = new Set<string>();
+  for (const raw of [name, localName ?? '']) {
+    const full = raw.trim().toLowerCase().replace(/\.$/, '');
+    const [label] = full.split('.');
+    if (label) for (const own of [full, label, `${label}.local`]) names.add(own);
+  }
+  return names;
+}
+
+/** The name that macOS announces on the home network; it differs from the host name, and is asked for once. */
+export function macLocalHostName(): string | null {
+  if (localHostName !== undefined) return localHostName;
+  localHostName = null;
+  if (process.platform !== 'darwin') return null;
+  try {
+    const output = execFileSync('/usr/sbin/scutil', ['--get', 'LocalHostName'], {
+      encoding: 'utf8',
+      stdio: ['ignore', 'pipe', 'ignore'],
+      timeout: SCUTIL_TIMEOUT_MS,
+    });
+    localHostName = output.trim().toLowerCase() || null;
+  } catch {
+    // the host name alone has to do
+  }
+  return localHostName;
+}
+
+export function tokensEqual(presented: string, expected: string): boolean {
+  const [a, b] = [Buffer.from(presented), Buffer.from(expected)];
+  return a.length === b.length && timingSafeEqual(a, b);
+}
+
+/** One line an address and hour: a scanner must not push everything else out of the log. */
+function noteOutsideRefusal(peer: string, reason: string): void {
+  const now = Date.now();
+  const before = outsideRefusalsLogged.get(peer);
+  if (before !== undefined && now - before < REFUSAL_LOG_INTERVAL_MS) return;
+  if (outsideRefusalsLogged.size > MAX_LOGGED_ADDRESSES) outsideRefusalsLogged.clear();
+  outsideRefusalsLogged.set(peer, now);
+  console.warn(`[localServer] refused a request from outside the home network (${peer}): ${reason}`);
+}

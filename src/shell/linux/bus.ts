@@ -1,0 +1,146 @@
+/** Connections to the desktop's message buses: calls with a time limit, signals of a known sender, who is there. */
+import { existsSync } from 'node:fs';
+import type { Message, MessageBus } from 'dbus-next';
+import dbus from 'dbus-next';
+import { errorText } from '../../services/util/records.js';
+import { within } from '../../services/util/within.js';
+
+declare module 'dbus-next' {
+  interface MessageBus {
+    /** The connection's own name on the bus; the package's types leave it out. */
+    readonly name: string;
+  }
+}
+
+export interface BusTarget {
+  name: string;
+  path: string;
+  interface: string;
+}
+
+const BUS: BusTarget = {
+  name: 'org.freedesktop.DBus',
+  path: '/org/freedesktop/DBus',
+  interface: 'org.freedesktop.DBus',
+};
+const CALL_LIMIT_MS = 5000;
+const CONNECT_LIMIT_MS = 2000;
+
+export class Bus {
+  readonly connection: MessageBus;
+  /** The connection behind each watched name: a signal counts only when it comes from there. */
+  private readonly owners = new Map<string, string>();
+  private readonly watchers = new Map<string, ((present: boolean) => void)[]>();
+
+  constructor(connection: MessageBus) {
+    this.connection = connection;
+    connection.on('message', ({ sender, interface: from, member, body }) => {
+      if (sender !== BUS.name || from !== BUS.interface || member !== 'NameOwnerChanged') return;
+      const [name, , owner] = body as [string, string, string];
+      if (this.watchers.has(name)) this.setOwner(name, owner);
+    });
+  }
+
+  /** The answer's values; rejects when the other side refuses or stays silent. */
+  async call(
+    target: BusTarget,
+    member: string,
+    signature = '',
+    body: unknown[] = [],
+    limitMs = CALL_LIMIT_MS,
+  ): Promise<unknown[]> {
+    const { name: destination, path, interface: of } = target;
+    const message = new dbus.Message({ destination, path, interface: of, member, signature, body });
+    const reply = await within(limitMs, this.connection.call(message), `${of}.${member} did not answer`);
+    return reply?.body ?? [];
+  }
+
+  /** Tells whether a name has an owner, now and at every change. */
+  async watchName(name: string, listener: (present: boolean) => void): Promise<void> {
+    const known = this.watchers.get(name);
+    if (known) {
+      known.push(listener);
+      listener(this.owners.has(name));
+      return;
+    }
+    this.watchers.set(name, [listener]);
+    await this.call(BUS, 'AddMatch', 's', [
+      `type='signal',sender='${BUS.name}',member='NameOwnerChanged',arg0='${name}'`,
+    ]);
+    const owner = await this.call(BUS, 'GetNameOwner', 's', [name]).catch(() => []);
+    this.setOwner(name, String(owner[0] ?? ''));
+  }
+
+  /** Listens to one object, or with an empty path to all of its owner's; the answer ends it. */
+  async onSignal(
+    from: BusTarget,
+    member: string,
+    listener: (...values: unknown[]) => void,
+  ): Promise<() => void> {
+    await this.watchName(from.name, () => {});
+    const hear = (message: Message) => {
+      if (message.type !== dbus.MessageType.SIGNAL || message.sender !== this.owners.get(from.name)) return;
+      if (message.interface !== from.interface || message.member !== member) return;
+      if (from.path === '' || message.path === from.path) listener(...message.body);
+    };
+    this.connection.on('message', hear);
+    const path = from.path === '' ? '' : `,path='${from.path}'`;
+    const rule = `type='signal',sender='${from.name}',interface='${from.interface}',member='${member}'${path}`;
+    await this.call(BUS, 'AddMatch', 's', [rule]);
+    return () => {
+      this.connection.off('message', hear);
+      this.call(BUS, 'RemoveMatch', 's', [rule]).catch(() => {});
+    };
+  }
+
+  /** True for a name that is there or that the bus starts when it is called. */
+  async offers(name: string): Promise<boolean> {
+    const [owned] = await this.call(BUS, 'NameHasOwner', 's', [name]);
+    return owned === true || this.starts(name);
+  }
+
+  async starts(name: string): Promise<boolean> {
+    const [names] = await this.call(BUS, 'ListActivatableNames');
+    return Array.isArray(names) && names.includes(name);
+  }
+
+  private setOwner(name: string, owner: string): void {
+    if (owner === '') this.owners.delete(name);
+    else this.owners.set(name, owner);
+    for (const listener of this.watchers.get(name) ?? []) listener(owner !== '');
+  }
+}
+
+/** Null when the desktop has no such bus, or none that answers. */
+export async function connectBus(address: string | null): Promise<Bus | null> {
+  if (address === null) return null;
+  try {
+    const connection = dbus.sessionBus({ busAddress: address });
+    const connected = new Promise<void>((resolve, reject) => {
+      connection.on('connect', resolve);
+      // Without a listener a bus that goes away would end the process.
+      connection.on('error', (error) => {
+        reject(error);
+        if (connection.listenerCount('connect') === 0)
+          console.warn(`[shell] message bus: ${errorText(error)}`);
+      });
+    });
+    await within(CONNECT_LIMIT_MS, connected, 'no answer');
+    connection.removeAllListeners('connect');
+    return new Bus(connection);
+  } catch {
+    return null;
+  }
+}
+
+export function sessionAddress(): string | null {
+  const { DBUS_SESSION_BUS_ADDRESS: address, XDG_RUNTIME_DIR: dir } = process.env;
+  if (address) return address;
+  return dir && existsSync(`${dir}/bus`) ? `unix:path=${dir}/bus` : null;
+}
+
+export function systemAddress(): string | null {
+  const { DBUS_SYSTEM_BUS_ADDRESS: address } = process.env;
+  const usual = '/run/dbus/system_bus_socket';
+  return address || (existsSync(usual) ? `unix:path=${usual}` : null);
+}

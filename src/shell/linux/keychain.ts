@@ -1,0 +1,201 @@
+/**
+ * Secrets in the desktop's keyring, over the Secret Service interface. What was read or written once is answered
+ * from memory, so that a quit still has its token when the keyring has gone before it.
+ */
+import type { Variant } from 'dbus-next';
+import dbus from 'dbus-next';
+import { within } from '../../services/util/within.js';
+import type { ShellKeychain } from '../types.js';
+import type { Bus, BusTarget } from './bus.js';
+
+const LIMIT_MS = 5000;
+const SERVICE = 'org.freedesktop.secrets';
+const NONE = '/'; // the interface's word for "no object"
+
+type Attributes = Record<string, string>;
+
+export interface LinuxKeychain extends ShellKeychain {
+  /** False when this desktop has no keyring. */
+  connect(bus: Bus | null): Promise<boolean>;
+}
+
+export function createKeychain(): LinuxKeychain {
+  const known = new Map<string, string | null>();
+  let keyring: Keyring | null = null;
+  /** Writes land in their order, however long one of them waits for the keyring to open. */
+  let writes: Promise<unknown> = Promise.resolve();
+
+  const attributes = (service: string, username: string): Attributes => ({ service, username });
+  const keyOf = (service: string, account: string) => JSON.stringify([service, account]);
+  const open = (): Keyring => {
+    if (keyring === null) throw new Error('this desktop has no keyring');
+    return keyring;
+  };
+  const write = (work: (keyring: Keyring) => Promise<void>): Promise<void> => {
+    const done = writes.then(() => work(open()));
+    writes = done.catch(() => {});
+    return within(LIMIT_MS, done, 'the keyring did not open in time');
+  };
+
+  return {
+    async connect(bus) {
+      if (bus === null || !(await bus.offers(SERVICE).catch(() => false))) return false;
+      keyring = new Keyring(bus);
+      return true;
+    },
+    async get(service, account) {
+      const key = keyOf(service, account);
+      const remembered = known.get(key);
+      if (remembered !== undefined) return remembered;
+      const reading = open()
+        .read(attributes(service, account))
+        .then((secret) => {
+          // A write that came in between is the newer truth.
+          if (!known.has(key)) known.set(key, secret);
+          return known.get(key) ?? null;
+        });
+      return within(open().patienceMs(), reading, 'the keyring is locked');
+    },
+    async set(service, account, secret) {
+      known.set(keyOf(service, account), secret);
+      const label = `${service}: ${account}`;
+      await write((keyring) => keyring.write(attributes(service, account), label, secret));
+    },
+    async delete(service, account) {
+      known.set(keyOf(service, account), null);
+      await write((keyring) => keyring.remove(attributes(service, account)));
+    },
+  };
+}
+
+class Keyring {
+  private readonly bus: Bus;
+  private session: Promise<string> | null = null;
+  private unlocking: Promise<void> | null = null;
+  private unlockingSince = 0;
+  /** The user closed the prompt: only a write, which follows from something the user did, may ask again. */
+  private dismissed = false;
+
+  constructor(bus: Bus) {
+    this.bus = bus;
+    void bus.watchName(SERVICE, () => {
+      this.session = null;
+    });
+  }
+
+  /** Readers share one prompt and its time: a start-up that reads four entries does not wait four times. */
+  patienceMs(): number {
+    return this.unlocking === null ? LIMIT_MS : Math.max(0, this.unlockingSince + LIMIT_MS - Date.now());
+  }
+
+  async read(attributes: Attributes): Promise<string | null> {
+    const { open, locked } = await this.search(attributes);
+    const item = open[0] ?? locked[0];
+    if (item === undefined) return null;
+    if (open.length === 0) {
+      if (this.dismissed) throw new Error('the keyring is locked');
+      await this.unlock(item);
+    }
+    const [secret] = await this.call(item, 'Item', 'GetSecret', 'o', [await this.openSession()]);
+    const [, , value] = secret as [string, Buffer, Buffer, string];
+    return value.toString('utf8');
+  }
+
+  async write(attributes: Attributes, label: string, secret: string): Promise<void> {
+    const [alias] = await this.call(ROOT, 'Service', 'ReadAlias', 's', ['default']);
+    const collection = alias === NONE ? await this.createCollection() : String(alias);
+    await this.unlock(collection);
+    const properties = {
+      'org.freedesktop.Secret.Item.Label': new dbus.Variant('s', label),
+      'org.freedesktop.Secret.Item.Attributes': new dbus.Variant('a{ss}', attributes),
+    };
+    const value = [await this.openSession(), Buffer.alloc(0), Buffer.from(secret), 'text/plain'];
+    const [, prompt] = await this.call(collection, 'Collection', 'CreateItem', 'a{sv}(oayays)b', [
+      properties,
+      value,
+      true,
+    ]);
+    await this.prompt(prompt);
+  }
+
+  async remove(attributes: Attributes): Promise<void> {
+    const { open, locked } = await this.search(attributes);
+    for (const item of locked) await this.unlock(item);
+    for (const item of [...open, ...locked]) {
+      const [prompt] = await this.call(item, 'Item', 'Delete');
+      await this.prompt(prompt);
+    }
+  }
+
+  private async search(attributes: Attributes): Promise<{ open: string[]; locked: string[] }> {
+    const [open, locked] = await this.call(ROOT, 'Service', 'SearchItems', 'a{ss}', [attributes]);
+    return { open: open as string[], locked: locked as string[] };
+  }
+
+  /** Opens the keyring that holds the object; whoever needs it meanwhile waits for the same prompt. */
+  private unlock(object: string): Promise<void> {
+    if (this.unlocking === null) {
+      this.unlockingSince = Date.now();
+      this.unlocking = this.call(ROOT, 'Service', 'Unlock', 'ao', [[object]])
+        .then(([, prompt]) => this.prompt(prompt))
+        .then(
+          () => {
+            this.dismissed = false;
+          },
+          (error) => {
+            this.dismissed = true;
+            throw error;
+          },
+        )
+        .finally(() => {
+          this.unlocking = null;
+        });
+    }
+    return this.unlocking;
+  }
+
+  private async createCollection(): Promise<string> {
+    const label = { 'org.freedesktop.Secret.Collection.Label': new dbus.Variant('s', 'Default keyring') };
+    const [made, prompt] = await this.call(ROOT, 'Service', 'CreateCollection', 'a{sv}s', [label, 'default']);
+    const answer = await this.prompt(prompt);
+    return made === NONE ? String(answer) : String(made);
+  }
+
+  /** Shows the keyring's own dialog where it asks for one, and waits for the user however long that takes. */
+  private async prompt(path: unknown): Promise<unknown> {
+    if (typeof path !== 'string' || path === NONE) return undefined;
+    const target = { name: SERVICE, path, interface: 'org.freedesktop.Secret.Prompt' };
+    let answer: (outcome: unknown[]) => void = () => {};
+    const answered = new Promise<unknown[]>((resolve) => {
+      answer = resolve;
+    });
+    const stopListening = await this.bus.onSignal(target, 'Completed', (...outcome) => answer(outcome));
+    try {
+      await this.bus.call(target, 'Prompt', 's', ['']);
+      const [dismissed, result] = await answered;
+      if (dismissed === true) throw new Error('the keyring stayed locked');
+      return (result as Variant).value;
+    } finally {
+      stopListening();
+    }
+  }
+
+  /** The bus is the user's own: like the keyring it answers to nobody else, so secrets cross it as they are. */
+  private openSession(): Promise<string> {
+    this.session ??= this.call(ROOT, 'Service', 'OpenSession', 'sv', [
+      'plain',
+      new dbus.Variant('s', ''),
+    ]).then(([, path]) => String(path));
+    this.session.catch(() => {
+      this.session = null;
+    });
+    return this.session;
+  }
+
+  private call(path: string, kind: string, member: string, signature = '', body: unknown[] = []) {
+    const target: BusTarget = { name: SERVICE, path, interface: `org.freedesktop.Secret.${kind}` };
+    return this.bus.call(target, member, signature, body);
+  }
+}
+
+const ROOT = '/org/freedesktop/secrets';

@@ -1,0 +1,153 @@
+/** The tray menu as the desktop reads it over the bus: the desktop draws it and tells what was clicked. */
+import type { Variant } from 'dbus-next';
+import dbus from 'dbus-next';
+import { errorText } from '../../services/util/records.js';
+import { runAll } from '../listeners.js';
+import type { MenuItem } from '../types.js';
+
+type Properties = Record<string, Variant>;
+type Layout = [id: number, properties: Properties, children: Variant[]];
+type MenuEvent = [id: number, event: string, data: Variant, time: number];
+
+const ROOT_ID = 0;
+const REMEMBERED_CLICKS = 1000;
+
+export class TrayMenu extends dbus.interface.Interface {
+  readonly Version = 3;
+  readonly Status = 'normal';
+  readonly TextDirection = 'ltr';
+  readonly IconThemePath: string[] = [];
+
+  private build: () => MenuItem[] = () => [];
+  private revision = 1;
+  private lastId = ROOT_ID;
+  private root: Layout = [ROOT_ID, {}, []];
+  private items = new Map<number, Layout>();
+  /** Ids are never used again: a click in a menu that stood open during a change still does what its row said. */
+  private readonly clicks = new Map<number, () => void>();
+
+  constructor() {
+    super('com.canonical.dbusmenu');
+  }
+
+  setItems(build: () => MenuItem[]): void {
+    this.build = build;
+    this.rebuild();
+    this.LayoutUpdated();
+  }
+
+  GetLayout(parent: number, depth: number, _names: string[]): [number, Layout] {
+    const layout = this.items.get(parent) ?? this.root;
+    return [this.revision, depth === 0 ? [layout[0], layout[1], []] : layout];
+  }
+
+  GetGroupProperties(ids: number[], _names: string[]): [number, Properties][] {
+    const chosen = ids.length === 0 ? [...this.items.keys()] : ids;
+    return chosen.flatMap((id) => {
+      const item = this.items.get(id);
+      return item ? [[id, item[1]]] : [];
+    });
+  }
+
+  GetProperty(id: number, name: string): Variant {
+    const value = this.items.get(id)?.[1][name];
+    if (value === undefined)
+      throw new dbus.DBusError('org.freedesktop.DBus.Error.InvalidArgs', 'no such property');
+    return value;
+  }
+
+  Event(id: number, event: string, _data: Variant, _time: number): void {
+    const click = this.clicks.get(id);
+    if (event === 'clicked' && click) runAll('menu', [click]);
+  }
+
+  EventGroup(events: MenuEvent[]): number[] {
+    for (const event of events) this.Event(...event);
+    return events
+      .map(([id]) => id)
+      .filter((id) => id !== ROOT_ID && !this.clicks.has(id) && !this.items.has(id));
+  }
+
+  /** The moment before the menu opens: it is built afresh, so that it shows what is true now. */
+  AboutToShow(id: number): boolean {
+    if (id !== ROOT_ID) return false;
+    this.rebuild();
+    return true;
+  }
+
+  AboutToShowGroup(ids: number[]): [number[], number[]] {
+    return [ids.filter((id) => this.AboutToShow(id)), []];
+  }
+
+  LayoutUpdated(): [number, number] {
+    return [this.revision, ROOT_ID];
+  }
+
+  private rebuild(): void {
+    let built: MenuItem[];
+    try {
+      built = this.build();
+    } catch (error) {
+      console.error(`[shell] the tray menu could not be built: ${errorText(error)}`);
+      return;
+    }
+    this.revision += 1;
+    this.items = new Map();
+    this.root = [ROOT_ID, { 'children-display': text('submenu') }, built.map((item) => this.layoutOf(item))];
+    this.items.set(ROOT_ID, this.root);
+    for (const id of this.clicks.keys()) {
+      if (this.clicks.size <= REMEMBERED_CLICKS) break;
+      this.clicks.delete(id);
+    }
+  }
+
+  private layoutOf(item: MenuItem): Variant<Layout> {
+    this.lastId += 1;
+    const id = this.lastId;
+    const properties: Properties = {};
+    let children: Variant[] = [];
+    if (item.type === 'separator') {
+      properties.type = text('separator');
+    } else {
+      properties.label = text(item.label.replaceAll('_', '__')); // a single one marks the key to press
+      properties.enabled = new dbus.Variant('b', item.enabled ?? true);
+    }
+    if ('items' in item) {
+      properties['children-display'] = text('submenu');
+      children = item.items.map((child) => this.layoutOf(child));
+    } else if ('checked' in item) {
+      const { type, checked, click } = item;
+      properties['toggle-type'] = text(type === 'radio' ? 'radio' : 'checkmark');
+      properties['toggle-state'] = new dbus.Variant('i', checked ? 1 : 0);
+      if (click) this.clicks.set(id, () => click(type === 'radio' || !checked));
+    } else if ('click' in item && item.click) {
+      this.clicks.set(id, item.click);
+    }
+    const layout: Layout = [id, properties, children];
+    this.items.set(id, layout);
+    return new dbus.Variant('(ia{sv}av)', layout);
+  }
+}
+
+function text(value: string): Variant<string> {
+  return new dbus.Variant('s', value);
+}
+
+TrayMenu.configureMembers({
+  properties: {
+    Version: { signature: 'u', access: 'read' },
+    Status: { signature: 's', access: 'read' },
+    TextDirection: { signature: 's', access: 'read' },
+    IconThemePath: { signature: 'as', access: 'read' },
+  },
+  methods: {
+    GetLayout: { inSignature: 'iias', outSignature: 'u(ia{sv}av)' },
+    GetGroupProperties: { inSignature: 'aias', outSignature: 'a(ia{sv})' },
+    GetProperty: { inSignature: 'is', outSignature: 'v' },
+    Event: { inSignature: 'isvu', outSignature: '' },
+    EventGroup: { inSignature: 'a(isvu)', outSignature: 'ai' },
+    AboutToShow: { inSignature: 'i', outSignature: 'b' },
+    AboutToShowGroup: { inSignature: 'ai', outSignature: 'aiai' },
+  },
+  signals: { LayoutUpdated: { signature: 'ui' } },
+});

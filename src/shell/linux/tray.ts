@@ -1,0 +1,138 @@
+/** The tray icon, as an item that the desktop's tray reads over the bus. */
+import dbus from 'dbus-next';
+import { errorText } from '../../services/util/records.js';
+import { runAll } from '../listeners.js';
+import type { Bitmap, ShellTray } from '../types.js';
+import type { Bus } from './bus.js';
+import { TrayMenu } from './menu.js';
+
+const WATCHER = {
+  name: 'org.kde.StatusNotifierWatcher',
+  path: '/StatusNotifierWatcher',
+  interface: 'org.kde.StatusNotifierWatcher',
+};
+const ITEM_PATH = '/StatusNotifierItem';
+const MENU_PATH = '/MenuBar';
+
+type Pixmap = [width: number, height: number, data: Buffer];
+
+export interface LinuxTray extends ShellTray {
+  /** False when this desktop has no tray at the moment; the icon appears when one comes. */
+  connect(bus: Bus | null): Promise<boolean>;
+}
+
+export function createTray(appName: string): LinuxTray {
+  const clicks: ((at: { x: number; y: number } | null) => void)[] = [];
+  const menu = new TrayMenu();
+  const item = new TrayItem(appName, (x, y) =>
+    runAll('tray click', clicks, x === 0 && y === 0 ? null : { x, y }),
+  );
+  let bus: Bus | null = null;
+  let trayPresent = false;
+  let created = false;
+
+  const register = () => {
+    if (bus === null || !trayPresent || !created) return;
+    // By its path alone the tray asks the connection that called, so the item needs no name of its own.
+    bus
+      .call(WATCHER, 'RegisterStatusNotifierItem', 's', [ITEM_PATH])
+      .catch((error) => console.warn(`[shell] the tray did not take the icon: ${errorText(error)}`));
+  };
+
+  return {
+    async connect(session) {
+      if (session === null) return false;
+      bus = session;
+      bus.connection.export(ITEM_PATH, item);
+      bus.connection.export(MENU_PATH, menu);
+      // The tray may start after the agent, and start again: it knows an icon only when told each time.
+      await bus.watchName(WATCHER.name, (present) => {
+        trayPresent = present;
+        register();
+      });
+      return trayPresent;
+    },
+    create({ icon, tooltip }) {
+      item.setIcon(icon);
+      item.setTooltip(tooltip);
+      created = true;
+      register();
+    },
+    setIcon: (icon) => item.setIcon(icon),
+    setTooltip: (text) => item.setTooltip(text),
+    setMenu: (build) => menu.setItems(build),
+    onClick: (listener) => void clicks.push(listener),
+  };
+}
+
+class TrayItem extends dbus.interface.Interface {
+  readonly Category = 'ApplicationStatus';
+  readonly Id = 'korva';
+  readonly Status = 'Active';
+  readonly Menu = MENU_PATH;
+  readonly ItemIsMenu = false;
+  readonly Title: string;
+  IconName = '';
+  IconPixmap: Pixmap[] = [];
+  ToolTip: [icon: string, pixmap: Pixmap[], title: string, text: string] = ['', [], '', ''];
+  private readonly clicked: (x: number, y: number) => void;
+
+  constructor(title: string, clicked: (x: number, y: number) => void) {
+    super('org.kde.StatusNotifierItem');
+    this.Title = title;
+    this.clicked = clicked;
+  }
+
+  setIcon(icon: Bitmap | string): void {
+    this.IconName = typeof icon === 'string' ? icon : '';
+    this.IconPixmap = typeof icon === 'string' ? [] : [[icon.width, icon.height, alphaFirst(icon.data)]];
+    this.NewIcon();
+  }
+
+  setTooltip(text: string): void {
+    this.ToolTip = ['', [], text, ''];
+    this.NewToolTip();
+  }
+
+  Activate(x: number, y: number): void {
+    this.clicked(x, y);
+  }
+
+  // The desktop draws the menu by itself; these are part of the interface all the same.
+  ContextMenu(_x: number, _y: number): void {}
+  SecondaryActivate(_x: number, _y: number): void {}
+  Scroll(_delta: number, _orientation: string): void {}
+  NewIcon(): void {}
+  NewToolTip(): void {}
+}
+
+TrayItem.configureMembers({
+  properties: {
+    Category: { signature: 's', access: 'read' },
+    Id: { signature: 's', access: 'read' },
+    Title: { signature: 's', access: 'read' },
+    Status: { signature: 's', access: 'read' },
+    Menu: { signature: 'o', access: 'read' },
+    ItemIsMenu: { signature: 'b', access: 'read' },
+    IconName: { signature: 's', access: 'read' },
+    IconPixmap: { signature: 'a(iiay)', access: 'read' },
+    ToolTip: { signature: '(sa(iiay)ss)', access: 'read' },
+  },
+  methods: {
+    Activate: { inSignature: 'ii', outSignature: '' },
+    ContextMenu: { inSignature: 'ii', outSignature: '' },
+    SecondaryActivate: { inSignature: 'ii', outSignature: '' },
+    Scroll: { inSignature: 'is', outSignature: '' },
+  },
+  signals: { NewIcon: { signature: '' }, NewToolTip: { signature: '' } },
+});
+
+/** RGBA to the ARGB that the tray reads. */
+function alphaFirst(rgba: Buffer): Buffer {
+  const argb = Buffer.alloc(rgba.length);
+  for (let at = 0; at < rgba.length; at += 4) {
+    argb.writeUInt8(rgba.readUInt8(at + 3), at);
+    rgba.copy(argb, at + 1, at, at + 3);
+  }
+  return argb;
+}

@@ -1,0 +1,30 @@
+/** A process with the real desktop and the notifier. A line at its input is the title of a recording that fails. */
+import { createInterface } from 'node:readline';
+import { installQuit } from '../../src/quit.js';
+import { flushNotifications, initNotifier } from '../../src/services/notifications/notifier.js';
+import { startNotificationWiring } from '../../src/services/notifications/notifyWiring.js';
+import { startAlertResurfacing } from '../../src/services/notifications/resurfacing.js';
+import { setShell, shell } from '../../src/shell/index.js';
+import { createLinuxShell } from '../../src/shell/linux/index.js';
+
+setShell(createLinuxShell());
+await shell().lifecycle.whenReady();
+initNotifier({ showDetails: () => console.log('details window'), openDashboard: () => {} });
+startNotificationWiring((listener) => {
+  createInterface(process.stdin).on('line', (title) => {
+    const capture = { recordingId: title, scheduleId: title, channelNumber: '5.1', filePath: '/tv/a.ts' };
+    const result = {
+      result: 'failed',
+      code: 'NO_SIGNAL',
+      startedAtMs: 0,
+      durationSec: 9,
+      sizeBytes: 0,
+    } as const;
+    listener({ ...capture, ...result, title });
+    console.log('reported');
+  });
+});
+startAlertResurfacing();
+installQuit([], [flushNotifications]);
+process.on('SIGTERM', () => shell().lifecycle.quit());
+console.log('running');

@@ -1,0 +1,81 @@
+import { existsSync, linkSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Backend } from '../../household/backend/backend.js';
+import { startBackend } from '../../household/backend/backend.js';
+import { createFakeShell } from '../../src/shell/fake.js';
+
+let backend: Backend;
+let worker: typeof import('../../src/services/recording/purgeWorker.js');
+let recordings: string;
+let installId: string;
+
+beforeEach(async () => {
+  backend = await startBackend();
+  process.env.BACKEND_URL = backend.url;
+  const desktop = createFakeShell();
+  await backend.session.signIn(desktop.keychain);
+  vi.resetModules();
+  (await import('../../src/shell/index.js')).setShell(desktop);
+  worker = await import('../../src/services/recording/purgeWorker.js');
+  recordings = (await import('../../src/services/core/paths.js')).getRecordingsDir();
+  installId = (await import('../../src/services/core/userConfig.js')).getAgentId();
+});
+afterEach(() => backend.close());
+
+function file(path: string): string {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, 'video');
+  return path;
+}
+
+function enqueue(id: string, source_path: string, owner = {}): void {
+  backend.libraryItems.purgeQueue.push({ id, source_path, ...owner });
+}
+
+const queued = () => backend.libraryItems.purgeQueue.map((row) => row.id);
+
+test('only our own files in folders of ours are deleted, with all their names', async () => {
+  const news = file(join(recordings, 'News', 'news.ts'));
+  const film = file(join(recordings, 'Film', 'film.ts'));
+  const kept = file(join(recordings, 'Film', 'kept.ts'));
+  const outside = file(join(recordings, '..', 'diary.txt'));
+  symlinkSync(news, join(recordings, '0000-aaaa.ts'));
+  symlinkSync(kept, join(recordings, '0000-bbbb.ts'));
+  symlinkSync(outside, join(recordings, 'Film', 'way out.ts'));
+  linkSync(film, join(recordings, '0000-cccc.ts'));
+
+  enqueue('news', news, { origin_agent: installId, agent_id: 'device-of-ann' });
+  enqueue('film', film);
+  enqueue('gone', join(recordings, 'gone.ts'));
+  enqueue('other install', kept, { origin_agent: 'another' });
+  enqueue('other device', kept, { agent_id: 'device-of-bob' });
+  enqueue('outside', outside);
+  enqueue('way out', join(recordings, 'Film', 'way out.ts'));
+  enqueue('folder', join(recordings, 'Film'));
+  enqueue('absent drive', '/media/ann/Unplugged/film.ts');
+
+  expect(await worker.runPurgeOnce()).toEqual({ confirmed: 3, refused: 3, skipped: 3, failed: 0 });
+  expect(queued()).toEqual(['other install', 'other device', 'outside', 'way out', 'folder', 'absent drive']);
+  expect(readdirSync(recordings).sort()).toEqual(['0000-bbbb.ts', 'Film', 'News']);
+  expect([news, film, kept, outside].map(existsSync)).toEqual([false, false, true, true]);
+});
+
+test('a confirmation that got lost is made up for by the next pass', async () => {
+  const film = file(join(recordings, 'film.ts'));
+  enqueue('film', film);
+  backend.setFault('POST /api/library/purge-confirm', { status: 503 });
+  expect(await worker.runPurgeOnce()).toMatchObject({ confirmed: 1 });
+  expect(existsSync(film)).toBe(false);
+  expect(queued()).toEqual(['film']);
+  backend.setFault('POST /api/library/purge-confirm', null);
+  expect(await worker.runPurgeOnce()).toMatchObject({ confirmed: 1 });
+  expect(queued()).toEqual([]);
+});
+
+test('an account without a library, or a backend that is away, ends a pass quietly', async () => {
+  for (const fault of [{ status: 404 }, 'down', { body: { items: 'none' } }] as const) {
+    backend.setFault('GET /api/library/purge-pending', fault);
+    expect(await worker.runPurgeOnce()).toEqual({ confirmed: 0, refused: 0, skipped: 0, failed: 0 });
+  }
+});

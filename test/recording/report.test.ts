@@ -1,0 +1,300 @@
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Backend } from '../../household/backend/backend.js';
+import { startBackend } from '../../household/backend/backend.js';
+import { createFakeShell } from '../../src/shell/fake.js';
+
+/** Every wait of the code under test, in ms; none of them is waited. */
+const waits = vi.hoisted((): number[] => []);
+vi.mock('node:timers/promises', async (original) => ({
+  ...(await original<typeof import('node:timers/promises')>()),
+  setTimeout: async (ms: number) => void waits.push(ms),
+}));
+
+const MIB = 1_048_576;
+const desktop = createFakeShell();
+let backend: Backend;
+let root: string;
+let journal: typeof import('../../src/services/recording/pendingCompletions.js');
+let notes: typeof import('../../src/services/recording/captureNotes.js');
+let reconciliation: typeof import('../../src/services/recording/recordingReconciliation.js');
+
+beforeEach(async () => {
+  backend = await startBackend();
+  await backend.session.signIn(desktop.keychain);
+  process.env.BACKEND_URL = backend.url;
+  rmSync(trevik(), { recursive: true, force: true });
+  root = trevik('Recordings');
+  mkdirSync(root, { recursive: true });
+  await start();
+});
+
+afterEach(async () => {
+  vi.useRealTimers();
+  await backend.close();
+});
+
+/** A new run of the agent, on what the last one left behind. */
+async function start(): Promise<void> {
+  waits.length = 0;
+  vi.resetModules();
+  (await import('../../src/shell/index.js')).setShell(desktop);
+  journal = await import('../../src/services/recording/pendingCompletions.js');
+  notes = await import('../../src/services/recording/captureNotes.js');
+  reconciliation = await import('../../src/services/recording/recordingReconciliation.js');
+}
+
+function trevik(...below: string[]): string {
+  return join(process.env.HOME ?? '', 'Trevik', ...below);
+}
+
+function put(name: string, bytes = MIB): string {
+  const path = join(root, name);
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, '');
+  truncateSync(path, bytes);
+  return path;
+}
+
+/** What the recorder does before it starts a capture. */
+async function beginCapture(id: string, title: string, file?: string): Promise<void> {
+  await notes.takeInHand(async () => {
+    backend.recordings.begin(id, title);
+    return { recordingId: id };
+  });
+  if (file) notes.noteCapture(id, file);
+}
+
+const journalFile = (name = '') => trevik('.cache/pending-completions', name);
+const journalled = () => (existsSync(journalFile()) ? readdirSync(journalFile()) : []);
+const attempts = () => backend.received('POST /api/recordings/complete').length;
+const row = (id: string) => backend.recordings.rows.get(id);
+const cutShort = (id: string) => journal.completionReport(id, '/tv/a.ts', MIB / 2, 60, 'Agent quit');
+
+test('a report outlives an outage and a crash, arrives once and still says partial', async () => {
+  await beginCapture('a-1', 'News', put('News/a.ts'));
+  backend.setFault('POST /api/recordings/complete', 'down');
+  expect(await journal.completeWithRetry(cutShort('a-1'))).toEqual({ ok: false, response: null });
+  expect(waits).toEqual([1000, 2000, 4000, 8000]);
+
+  backend.setFault('POST /api/recordings/complete', null);
+  await start();
+  await reconciliation.cleanupStaleRecordings();
+  expect(row('a-1')?.status).toBe('recording');
+  await Promise.all([journal.drainPendingCompletions(), reconciliation.reconcileActiveRecordings()]);
+  expect(row('a-1')).toMatchObject({
+    status: 'partial',
+    report: { recording_id: 'a-1', file_size_mb: 0.5, duration_sec: 60, partial_reason: 'Agent quit' },
+  });
+  expect(row('a-1')?.report).not.toHaveProperty('firstAttemptAt');
+  expect(attempts()).toBe(5 + 1);
+  expect(journalled()).toEqual([]);
+});
+
+test.each([
+  { status: 402, ok: false, tries: 5 },
+  { status: 503, ok: false, tries: 5 },
+  { status: 400, ok: true, tries: 1 },
+  { status: 422, ok: true, tries: 1 },
+  { status: 404, ok: true, tries: 1 },
+  { status: 409, ok: true, tries: 1 },
+])('a report answered with $status', async ({ status, ok, tries }) => {
+  backend.setFault('POST /api/recordings/complete', { status });
+  expect(await journal.completeWithRetry(cutShort('a/1'))).toEqual({ ok, response: null });
+  expect(attempts()).toBe(tries);
+  expect(journalled()).toEqual(ok ? [] : ['a_1.json']);
+});
+
+test.each([
+  [0, 1000],
+  [3600, 60_000],
+  ['5', null],
+])('a backend that asks to wait %j seconds', async (asked, waited) => {
+  backend.setFault('POST /api/recordings/complete', { status: 429, body: { retry_after_seconds: asked } });
+  await journal.completeWithRetry(cutShort('a'));
+  const expected = [1000, 2000, 4000, 8000].flatMap((own) => (waited === null ? [own] : [waited, own]));
+  expect(waits).toEqual(expected);
+});
+
+test('a replay sends what is whole and fresh, and drops the rest', async () => {
+  const stored = (daysAgo: number, change = {}) => {
+    const firstAttemptAt = new Date(Date.now() - daysAgo * 86_400_000).toISOString();
+    return JSON.stringify({ version: 1, ...cutShort(`day-${daysAgo}`), firstAttemptAt, ...change });
+  };
+  mkdirSync(journalFile(), { recursive: true });
+  const files = {
+    'day-6_9.json': stored(6.9),
+    'old.json': stored(7.1),
+    'version.json': stored(1, { version: 2 }),
+    'cloud.json': stored(1, { storage_type: 'cloud' }),
+    'timeless.json': stored(1, { firstAttemptAt: undefined }),
+    'torn.json': stored(1).slice(0, 40),
+    'being written.json.77.tmp': stored(1).slice(0, 40),
+  };
+  for (const [name, text] of Object.entries(files)) writeFileSync(journalFile(name), text);
+  await journal.drainPendingCompletions();
+  expect(backend.received('POST /api/recordings/complete').map(({ body }) => body.recording_id)).toEqual([
+    'day-6.9',
+  ]);
+  expect(journalled()).toEqual(['being written.json.77.tmp']);
+  expect(waits).toEqual(Array(5).fill(500));
+});
+
+test('a replay does not repeat a report that is on its way', async () => {
+  backend.recordings.begin('a', 'News');
+  const first = journal.completeWithRetry(cutShort('a'));
+  await journal.drainPendingCompletions();
+  expect((await first).ok).toBe(true);
+  expect(attempts()).toBe(1);
+});
+
+/** What a crash leaves of the recording "x" titled "News", and what becomes of it. */
+const crashes: { name: string; leave(): void | Promise<void>; status: string; file?: string }[] = [
+  {
+    name: 'its noted file',
+    leave: () => beginCapture('x', 'News', put('Other/2026-01-01 - Renamed.ts')),
+    status: 'completed',
+    file: 'Other/2026-01-01 - Renamed.ts',
+  },
+  {
+    name: 'no file',
+    leave: () => beginCapture('x', 'News', join(root, 'News/gone.ts')),
+    status: 'failed',
+  },
+  {
+    name: 'a file one byte too small',
+    leave: () => beginCapture('x', 'News', put('News/a.ts', MIB - 1)),
+    status: 'failed',
+  },
+  {
+    name: 'a start without a file, and no title to go by',
+    async leave() {
+      put('News/a.ts');
+      await beginCapture('x', ' ');
+    },
+    status: 'failed',
+  },
+  {
+    name: 'a file on a drive that is away',
+    leave: () => beginCapture('x', 'News', '/media/nobody/drive/News/a.ts'),
+    status: 'recording',
+  },
+  {
+    name: 'an alias with a relative target',
+    leave() {
+      backend.recordings.begin('x', 'News');
+      put('Shows/a.ts');
+      symlinkSync('Shows/a.ts', join(root, 'x.ts'));
+    },
+    status: 'completed',
+    file: 'Shows/a.ts',
+  },
+  {
+    name: 'a dangling alias and a file of its title',
+    leave() {
+      backend.recordings.begin('x', 'News');
+      symlinkSync('Shows/gone.ts', join(root, 'x.ts'));
+      put('Shows/2026-01-01 - News.ts');
+    },
+    status: 'completed',
+    file: 'Shows/2026-01-01 - News.ts',
+  },
+  {
+    name: 'nothing, while the files of its title belong to others',
+    async leave() {
+      backend.recordings.begin('x', 'News');
+      symlinkSync(put('News/aliased.ts'), join(root, 'other.ts'));
+      notes.noteCapture('running', put('News/running.ts'));
+      put('News/imported.ts');
+    },
+    status: 'recording',
+  },
+  {
+    name: 'nothing here, because another agent records it',
+    leave: () => void backend.recordings.begin('x', 'News'),
+    status: 'recording',
+  },
+];
+
+test.each(crashes)('a crash that left $name', async ({ leave, status, file }) => {
+  for (const pass of ['cleanupStaleRecordings', 'reconcileActiveRecordings'] as const) {
+    rmSync(root, { recursive: true });
+    mkdirSync(root);
+    notes.startNotes();
+    await leave();
+    await start();
+    reconciliation.setImportedFiles(() => [['old', join(root, 'News/imported.ts')]]);
+    await reconciliation[pass]();
+    expect(row('x')?.status, pass).toBe(status);
+    if (file) expect(row('x')?.report).toMatchObject({ storage_type: 'local', file_path: join(root, file) });
+    if (status !== 'recording') expect(notes.notedCaptures().has('x'), pass).toBe(false);
+  }
+});
+
+test('rows of the time before notes fail once at the first boot; later ones may be of another agent', async () => {
+  backend.recordings.begin('before', 'News');
+  await reconciliation.cleanupStaleRecordings();
+  expect(row('before')?.report?.error).toBe('Agent restarted — recording was interrupted');
+  backend.recordings.begin('elsewhere', 'News');
+  await start();
+  await reconciliation.cleanupStaleRecordings();
+  expect(row('elsewhere')?.status).toBe('recording');
+});
+
+test('a computer that signs in after its first boot leaves the recordings of the others alone', async () => {
+  backend.recordings.begin('elsewhere', 'News');
+  backend.setFault('GET /api/recordings', { status: 401 });
+  await reconciliation.cleanupStaleRecordings();
+  backend.setFault('GET /api/recordings', null);
+  await reconciliation.reconcileActiveRecordings();
+  expect(row('elsewhere')?.status).toBe('recording');
+});
+
+test('a capture belongs to the recorder from before its row exists until after its end', async () => {
+  put('Old/2026-01-01 - News.ts');
+  const pass = async () => {
+    vi.setSystemTime(Date.now() + 60_000);
+    await reconciliation.reconcileActiveRecordings();
+  };
+  vi.useFakeTimers({ toFake: ['Date'] });
+  await notes.takeInHand(async () => {
+    backend.recordings.begin('x', 'News');
+    await pass();
+    return { recordingId: 'x' };
+  });
+  notes.noteCapture('x', put('News/a.ts'));
+  await pass();
+  expect(row('x')?.status).toBe('recording');
+
+  backend.setFault('GET /api/recordings', { body: { data: [{ recording_id: 'x', program_title: 'News' }] } });
+  await journal.completeWithRetry(cutShort('x'));
+  notes.letGo('x');
+  await pass(); // on a list that is older than the report
+  expect(row('x')?.status).toBe('partial');
+  expect(attempts()).toBe(1);
+});
+
+test('at most one pass a minute; a failure that was not heard is reported by the next', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  await beginCapture('x', 'News', put('News/a.ts', MIB - 1));
+  await start();
+  backend.setFault('POST /api/recordings/fail', 'down');
+  await reconciliation.reconcileActiveRecordings();
+  backend.setFault('POST /api/recordings/fail', null);
+  for (const laterMs of [59_999, 1]) {
+    expect(row('x')?.status).toBe('recording');
+    vi.setSystemTime(Date.now() + laterMs);
+    await reconciliation.reconcileActiveRecordings();
+  }
+  expect(row('x')?.report?.error).toBe('agent crashed mid-recording: file too small (1 MB)');
+  expect(existsSync(join(root, 'News/a.ts'))).toBe(true);
+});

@@ -1,0 +1,58 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Backend } from '../../household/backend/backend.js';
+import { startBackend } from '../../household/backend/backend.js';
+import { createFakeShell } from '../../src/shell/fake.js';
+
+const desktop = createFakeShell();
+let backend: Backend;
+let shutdown: typeof import('../../src/services/recording/shutdown.js');
+let claims: typeof import('../../src/services/recording/deviceClaim.js');
+
+beforeEach(async () => {
+  backend = await startBackend();
+  await backend.session.signIn(desktop.keychain);
+  process.env.BACKEND_URL = backend.url;
+  backend.route('POST /system/heartbeat', () => ({}));
+  vi.resetModules();
+  (await import('../../src/shell/index.js')).setShell(desktop);
+  shutdown = await import('../../src/services/recording/shutdown.js');
+  claims = await import('../../src/services/recording/deviceClaim.js');
+  claims.applyClaimResponse(
+    [
+      { hdhomerunId: 'MINE', granted: true },
+      { hdhomerunId: 'THEIRS', granted: false },
+    ],
+    false,
+  );
+});
+
+afterEach(() => backend.close());
+
+test('every capture is salvaged at once; a slow or failing one holds up neither the others nor the quit', async () => {
+  const salvaged: string[] = [];
+  const recorder = {
+    getActiveRecordings: () => ['fails', 'hangs', 'ends'].map((recordingId) => ({ recordingId })),
+    salvageForShutdown: async (id: string) => {
+      salvaged.push(id);
+      if (id === 'fails') throw new Error('no');
+      if (id === 'hangs') await new Promise(() => {});
+    },
+  };
+  await shutdown.finalizeActiveRecordingsBeforeQuit(recorder, 20);
+  expect(salvaged).toEqual(['fails', 'hangs', 'ends']);
+});
+
+test('the release names the devices of this agent alone', async () => {
+  await shutdown.releaseDeviceClaimsBeforeQuit();
+  const [request] = backend.received('POST /system/heartbeat');
+  expect(request?.body).toEqual({ agentId: expect.any(String), releasing: true, deviceIds: ['MINE'] });
+});
+
+test.each(['silent', 'down'] as const)('a backend that is %s does not hold the quit', async (fault) => {
+  backend.setFault('*', fault);
+  await shutdown.releaseDeviceClaimsBeforeQuit(20);
+  claims.applyClaimResponse([], false);
+  const before = backend.requests.length;
+  await shutdown.releaseDeviceClaimsBeforeQuit();
+  expect(backend.requests).toHaveLength(before);
+});

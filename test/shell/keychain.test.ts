@@ -1,0 +1,89 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { Desktop } from '../../household/desktop/desktop.js';
+import { KEYRING_PASSWORD, startDesktop } from '../../household/desktop/desktop.js';
+import type { LinuxKeychain } from '../../src/shell/linux/keychain.js';
+import { createKeychain } from '../../src/shell/linux/keychain.js';
+
+const SERVICE = 'Trevik Agent';
+let desktop: Desktop;
+
+beforeAll(async () => {
+  desktop = await startDesktop(['display', 'keyring', 'prompter']);
+});
+afterAll(() => desktop.stop());
+
+/** The keychain of a process that has just started and remembers nothing. */
+async function freshKeychain(): Promise<LinuxKeychain> {
+  const keychain = createKeychain();
+  expect(await keychain.connect(desktop.bus)).toBe(true);
+  return keychain;
+}
+
+async function lockKeyring() {
+  const path = '/org/freedesktop/secrets';
+  const service = { name: 'org.freedesktop.secrets', path, interface: 'org.freedesktop.Secret.Service' };
+  await desktop.bus.call(service, 'Lock', 'ao', [[`${path}/collection/login`]]);
+}
+
+test('a secret outlives the agent, changes, and goes; it never stands in a plain file', async () => {
+  const first = await freshKeychain();
+  expect(await first.get(SERVICE, 'jwt')).toBeNull();
+  await first.delete(SERVICE, 'jwt');
+  await first.set(SERVICE, 'jwt', 'first');
+  await first.set(SERVICE, 'jwt', 'héllo-secret');
+  await first.set(SERVICE, 'refresh_token', 'other');
+
+  const second = await freshKeychain();
+  expect(await second.get(SERVICE, 'jwt')).toBe('héllo-secret');
+  await second.delete(SERVICE, 'jwt');
+  const third = await freshKeychain();
+  expect(await third.get(SERVICE, 'jwt')).toBeNull();
+  expect(await third.get(SERVICE, 'refresh_token')).toBe('other');
+
+  const home = desktop.env.XDG_RUNTIME_DIR ?? '';
+  const files = readdirSync(home, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  expect(files.length).toBeGreaterThan(0);
+  for (const file of files)
+    expect(readFileSync(join(file.parentPath, file.name), 'latin1')).not.toContain('other');
+});
+
+test('a locked keyring asks once for all and fails in time; once open, everything waiting has happened', async () => {
+  await (await freshKeychain()).set(SERVICE, 'jwt', 'stored');
+  await lockKeyring();
+  const keychain = await freshKeychain();
+  const calls = [
+    keychain.get(SERVICE, 'jwt'),
+    keychain.get(SERVICE, 'refresh_token'),
+    keychain.get(SERVICE, 'jwt'),
+  ];
+  const written = keychain.set(SERVICE, 'agent_credential', 'late');
+  const outcomes = await Promise.allSettled([...calls, written]);
+  expect(outcomes.map((outcome) => outcome.status)).toEqual(Array(4).fill('rejected'));
+  // The prompt has had its time: the next reader does not wait for it again.
+  await expect(keychain.get(SERVICE, 'jwt')).rejects.toThrow('locked');
+  expect(await keychain.get(SERVICE, 'agent_credential')).toBe('late');
+
+  const prompts = (await desktop.input('search', '--onlyvisible', '--class', 'gcr-prompter'))
+    .trim()
+    .split('\n');
+  expect(prompts).toHaveLength(1);
+  await desktop.input('type', KEYRING_PASSWORD);
+  await desktop.input('key', 'Return');
+  await vi.waitFor(async () => expect(await keychain.get(SERVICE, 'jwt')).toBe('stored'), { timeout: 5000 });
+  await vi.waitFor(async () => {
+    expect(await (await freshKeychain()).get(SERVICE, 'agent_credential')).toBe('late');
+  });
+});
+
+test('when the keyring has gone, what was known is still answered and nothing else is called absent', async () => {
+  const keychain = await freshKeychain();
+  await keychain.set(SERVICE, 'jwt', 'for the quit');
+  await desktop.end('keyring');
+  expect(await keychain.get(SERVICE, 'jwt')).toBe('for the quit');
+  await expect(keychain.get(SERVICE, 'refresh_token')).rejects.toThrow();
+  await expect(keychain.set(SERVICE, 'jwt', 'new')).rejects.toThrow();
+  expect(await keychain.get(SERVICE, 'jwt')).toBe('new');
+  expect(await createKeychain().connect(desktop.bus)).toBe(false);
+});

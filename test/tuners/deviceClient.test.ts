@@ -1,0 +1,160 @@
+/** What the agent learns from a tuner device that it knows, also when that device is odd, slow or gone. */
+import { createServer } from 'node:http';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { TunerBox } from '../../household/tuner/box.js';
+import { startTunerBox } from '../../household/tuner/box.js';
+import { setCachedDevices, setCachedLineup } from '../../src/services/tuners/deviceCache.js';
+import * as client from '../../src/services/tuners/deviceClient.js';
+import { readDevice, readLineup, statusItem } from '../../src/services/tuners/devicePages.js';
+import { planTune, readTunerOccupancy, recentTunerOccupancy } from '../../src/services/tuners/tunerChoice.js';
+import { parseTunerPage } from '../../src/services/tuners/tunerPage.js';
+
+const home = `127.1.${process.env.VITEST_POOL_ID}`;
+const ip = `${home}.10`;
+let box: TunerBox;
+
+beforeAll(async () => {
+  box = await startTunerBox({ ip, tunerCount: 3 });
+}, 120_000);
+afterAll(() => box.close());
+
+/** Knows the box, and after it devices at addresses where nothing answers. */
+async function know(...silent: string[]) {
+  const device = await readDevice(ip, 4000);
+  setCachedDevices([device, ...silent.map((at) => ({ ...device, ip: at, DeviceID: at }))]);
+  setCachedLineup(await readLineup(ip));
+  return device;
+}
+
+const pageReads = (path: string) => box.log.filter((event) => event.path === path).length;
+const channelsSeen = () =>
+  client.fetchDeviceStatusFacts().then(([facts]) => facts?.tuners.map((tuner) => tuner.channel));
+
+beforeEach(async () => {
+  Object.assign(box.faults, { answerDelayMs: 0, missingPages: [] });
+  await know();
+});
+
+test('a busy tuner shows in the facts, the signals and the choice of the next tuner', async () => {
+  const release = box.occupy(1, '7.1');
+  try {
+    await vi.waitFor(async () => expect(await channelsSeen()).toEqual([null, '7.1', null]), 5000);
+    client.setActiveRecordingChannelsProvider(() => ['7.1']);
+    expect(await client.getTunerSignals()).toMatchObject([
+      { hdhomerunId: box.deviceId, tunerIndex: 1, channelVct: '7.1', channelName: 'HILL', isRecording: true },
+    ]);
+    expect(await readTunerOccupancy(ip)).toEqual(new Set([1]));
+    expect(recentTunerOccupancy(ip, 60_000)).toEqual(new Set([1]));
+    expect(planTune({ ip, needsAtsc3: false, deviceBusy: new Set([0, 1]) })).toMatchObject({ index: 2 });
+    const [facts] = await client.fetchDeviceStatusFactsWithTunerPages();
+    expect(facts?.tuners[1]).toMatchObject({ idle: false, modulation: '8vsb', programNumber: 1 });
+    expect(facts?.tuners[0]).toMatchObject({ idle: true, modulation: null, programNumber: null });
+    expect(pageReads('/tuners.html?page=tuner0')).toBe(0);
+  } finally {
+    release();
+  }
+});
+
+test('callers share a read under way, but one that wants the present gets a read of its own', async () => {
+  box.faults.answerDelayMs = 200;
+  const before = pageReads('/status.json');
+  const first = client.fetchDeviceStatusFacts();
+  expect(client.fetchDeviceStatusFacts()).toBe(first);
+  await vi.waitFor(() => expect(pageReads('/status.json')).toBe(before + 1));
+  box.faults.answerDelayMs = 600;
+  const fresh = client.fetchDeviceStatusFacts({ fresh: true });
+  expect(fresh).not.toBe(first);
+  await first;
+  expect(client.fetchDeviceStatusFacts()).toBe(fresh); // the older read did not clear the newer one away
+  expect(client.fetchDeviceStatusFacts({ hdhomerunId: box.deviceId })).not.toBe(fresh);
+  await fresh;
+});
+
+test('a device that lacks the status page is reachable, one that refuses is not', async () => {
+  const silent = `${home}.99`;
+  await know(silent);
+  expect(await client.getTunerStatuses()).toHaveLength(6);
+  expect(client.getLastDeviceReachability()).toBe('reachable');
+  const [there, gone] = await client.fetchDeviceStatusFacts();
+  expect(there?.error).toBeUndefined();
+  expect(gone).toMatchObject({ ip: silent, tuners: [], error: expect.stringContaining('ECONNREFUSED') });
+  expect(await client.fetchDeviceStatusFacts({ hdhomerunId: box.deviceId })).toHaveLength(1);
+
+  await know();
+  box.faults.missingPages = ['/status.json'];
+  expect(await client.getTunerStatuses()).toEqual(
+    [0, 1, 2].map((tunerIndex) => ({ tunerIndex, recording: false })),
+  );
+  expect(client.getLastDeviceReachability()).toBe('reachable');
+  setCachedDevices(client.getCachedDevices().map((device) => ({ ...device, ip: silent })));
+  await client.getTunerStatuses();
+  const since = client.getDeviceUnreachableSince();
+  expect([client.getLastDeviceReachability(), since]).toEqual(['unreachable', expect.any(Number)]);
+  expect(client.nextUnreachableSince(since, 'unknown', Date.now() + 5)).toBe(since);
+  expect(client.nextUnreachableSince(since, 'unreachable', Date.now() + 5)).toBe(since);
+});
+
+test('the primary device is asked for the key that it has drawn anew', async () => {
+  await know(`${home}.99`);
+  box.deviceAuth = 'household-auth-2';
+  expect(await client.refreshPrimaryDeviceAuth()).toBe('household-auth-2');
+  expect(client.getCachedDevices().map((device) => device.ip)).toEqual([ip, `${home}.99`]);
+  expect(client.getPrimaryDevice()?.DeviceAuth).toBe('household-auth-2');
+  box.faults.missingPages = ['/discover.json'];
+  expect(await client.refreshPrimaryDeviceAuth()).toBeNull();
+  expect(client.getPrimaryDevice()?.DeviceAuth).toBe('household-auth-2');
+});
+
+test('requests go to the device itself, whatever proxy the environment names', async () => {
+  const asked: (string | undefined)[] = [];
+  const proxy = createServer((request, response) => {
+    asked.push(request.url);
+    response.end('[]');
+  });
+  await new Promise<void>((listening) => void proxy.listen(0, `${home}.11`, listening));
+  const address = proxy.address();
+  if (address === null || typeof address === 'string') throw new Error('no port');
+  vi.stubEnv('http_proxy', `http://${home}.11:${address.port}`);
+  vi.stubEnv('HTTP_PROXY', `http://${home}.11:${address.port}`);
+  vi.stubEnv('NODE_USE_ENV_PROXY', '1');
+  try {
+    expect(await client.isChannelAvailable(await know(), '7.1')).toBe(true);
+    expect(asked).toEqual([]);
+  } finally {
+    vi.unstubAllEnvs();
+    proxy.close();
+  }
+});
+
+test('the oddities of a status page', () => {
+  const odd = [
+    { Resource: 'TUNER3', VctNumber: ' 5.1 ' },
+    { TargetIP: '10.0.0.9' },
+    { Resource: 'tuner0' },
+    'x',
+  ];
+  expect(client.busyTunerIndexes(odd.map(statusItem))).toEqual(new Set([3, 1]));
+  expect(
+    statusItem({ SignalStrengthPercent: '87', SignalQualityPercent: ' ', Frequency: 4.6, VctNumber: 7 }),
+  ).toEqual(
+    expect.objectContaining({ signalStrengthPct: 87, signalQualityPct: null, frequencyHz: 5, channel: null }),
+  );
+});
+
+test.each([
+  {
+    page: '<TR class="a">\n<td>Modulation&nbsp;Lock</td> <td><b>8vsb</b> &amp; more</td></TR><tr><td>Program Number</td><td>3</td></tr>',
+    facts: { modulation: '8vsb & more', programNumber: 3 },
+  },
+  {
+    page: '<tr><td>modulation lock</td><td>None</td></tr><tr><td>program number</td><td>+3</td></tr>',
+    facts: { modulation: null, programNumber: null },
+  },
+  {
+    page: '<tr><td>modulation lock</td><td>8vsb</td><td>x</td></tr><tr><th>program number</th><td>3</td></tr>',
+    facts: { modulation: null, programNumber: null },
+  },
+  { page: 7, facts: { modulation: null, programNumber: null } },
+])('a tuner page of $page', ({ page, facts }) => {
+  expect(parseTunerPage(page)).toEqual(facts);
+});

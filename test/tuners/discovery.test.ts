@@ -1,0 +1,180 @@
+/** From the search at home to what the backend and the next start know. */
+import { execFile } from 'node:child_process';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import { homedir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { promisify } from 'node:util';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { Backend } from '../../household/backend/backend.js';
+import { startBackend } from '../../household/backend/backend.js';
+import type { TunerBox } from '../../household/tuner/box.js';
+import { startTunerBox } from '../../household/tuner/box.js';
+import { createFakeShell } from '../../src/shell/fake.js';
+
+const home = `127.1.${process.env.VITEST_POOL_ID}`;
+const ip = `${home}.20`;
+const rememberedFile = join(homedir(), '.trevik', 'last-known-devices.json');
+let box: TunerBox;
+let backend: Backend;
+let discovery: typeof import('../../src/services/tuners/discovery.js');
+let client: typeof import('../../src/services/tuners/deviceClient.js');
+
+beforeAll(async () => {
+  box = await startTunerBox({ ip, tunerCount: 4 });
+}, 120_000);
+afterAll(() => box.close());
+
+beforeEach(async () => {
+  await box.powerOn();
+  backend = await startBackend();
+  const desktop = createFakeShell();
+  await backend.session.signIn(desktop.keychain);
+  process.env.BACKEND_URL = backend.url;
+  remember(ip);
+  vi.resetModules();
+  (await import('../../src/shell/index.js')).setShell(desktop);
+  discovery = await import('../../src/services/tuners/discovery.js');
+  client = await import('../../src/services/tuners/deviceClient.js');
+});
+afterEach(async () => {
+  discovery.stopDiscoveryRetry();
+  vi.useRealTimers();
+  vi.unstubAllEnvs();
+  await backend.close();
+});
+
+function remember(...ips: string[]) {
+  mkdirSync(dirname(rememberedFile), { recursive: true });
+  writeFileSync(rememberedFile, JSON.stringify({ devices: ips.map((at) => ({ ip: at })) }));
+}
+
+const registrations = () => backend.received('POST /system/agent').map(({ body }) => body);
+const lineups = () => backend.received('POST /guide/channels').map(({ body }) => body.channels);
+
+test('a box that answers is registered with its channels, and remembered', async () => {
+  const counts: unknown[] = [];
+  discovery.setTunerCountListener((count) => counts.push(count));
+  expect(discovery.getDiscoveryState().status).toBe('pending');
+  expect(await discovery.runDiscovery()).toMatchObject({ status: 'ok', reason: null, devices: [{ ip }] });
+  expect(counts).toEqual([4]);
+  expect(registrations()).toEqual([
+    expect.objectContaining({
+      hdhomerun_id: box.deviceId,
+      tuner_count: 4,
+      channel_lineup: expect.arrayContaining([
+        { number: '9.1', name: 'VAULT', url: `http://${ip}:5004/auto/v9.1`, drm: true },
+      ]),
+    }),
+  ]);
+  expect(lineups()).toEqual([
+    expect.arrayContaining([
+      expect.objectContaining({ GuideNumber: '7.1', HD: 0, DRM: 0, VideoCodec: 'MPEG2' }),
+    ]),
+  ]);
+  expect(client.getPrimaryDevice()?.DeviceID).toBe(box.deviceId);
+  expect(client.isAtsc3Channel('105.1')).toBe(true);
+  expect(JSON.parse(readFileSync(rememberedFile, 'utf8')).devices).toMatchObject([
+    { ip, deviceId: box.deviceId },
+  ]);
+});
+
+test('a box that is switched off is none, a network that is gone is not', async () => {
+  await discovery.runDiscovery();
+  const remembered = readFileSync(rememberedFile, 'utf8');
+
+  remember('10.99.0.5'); // there is no way to this address from here
+  const lost = await discovery.runDiscovery();
+  expect(lost).toMatchObject({ status: 'blocked', reason: expect.stringContaining('[ENETUNREACH]') });
+  expect(client.getCachedDevices()).toHaveLength(1);
+  const { blockedSinceMs } = discovery.getDiscoveryState();
+  expect(blockedSinceMs).toEqual(expect.any(Number));
+
+  writeFileSync(rememberedFile, remembered);
+  await box.powerOff();
+  expect((await discovery.runDiscovery()).status).toBe('none');
+  expect(client.getCachedDevices()).toEqual([]);
+  expect(discovery.getDiscoveryState()).toMatchObject({
+    blockedSinceMs: null,
+    noTunerSinceMs: expect.any(Number),
+  });
+  expect(readFileSync(rememberedFile, 'utf8')).toBe(remembered);
+
+  rmSync(rememberedFile);
+  expect((await discovery.runDiscovery()).status).toBe('blocked'); // no address to ask and no network to search
+});
+
+test('a lineup that cannot be read takes no channels away, and the retry delivers it', async () => {
+  await discovery.runDiscovery();
+  const known = client.getCachedLineup();
+  box.faults.lineupFailures = 1;
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const { status } = await discovery.runDiscovery();
+  expect(status).toBe('unreported');
+  expect(client.getCachedLineup()).toBe(known);
+  expect(lineups()).toHaveLength(1);
+  expect(registrations()[1]).toEqual(registrations()[0]);
+
+  discovery.startDiscoveryRetry(status);
+  vi.advanceTimersByTime(14_999);
+  expect(registrations()).toHaveLength(2);
+  vi.advanceTimersByTime(1);
+  await vi.waitFor(() => expect(discovery.getDiscoveryState().status).toBe('ok'));
+  expect(lineups()).toHaveLength(2);
+  expect(vi.getTimerCount()).toBe(0);
+});
+
+test('a lineup without channels is delivered as it is', async () => {
+  const { channels } = box;
+  box.channels = [];
+  try {
+    expect((await discovery.runDiscovery()).status).toBe('ok');
+    expect(lineups()).toEqual([[]]);
+  } finally {
+    box.channels = channels;
+  }
+});
+
+test('a backend that does not take the registration is told everything again', async () => {
+  backend.setFault('POST /system/agent', { status: 500 });
+  const { status, reason } = await discovery.runDiscovery();
+  expect([status, reason]).toEqual(['unreported', expect.stringContaining('could not tell the backend')]);
+  expect(client.getCachedDevices()).toHaveLength(1);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  discovery.startDiscoveryRetry(status);
+  backend.setFault('POST /system/agent', null);
+  vi.advanceTimersByTime(15_000);
+  await vi.waitFor(() => expect(discovery.getDiscoveryState().status).toBe('ok'));
+  expect([registrations().length, lineups().length]).toEqual([2, 2]);
+});
+
+test('something else on port 80 is no tuner', async () => {
+  const page = createServer((_, response) => response.end('<html>Welcome to your printer</html>'));
+  await new Promise<void>((listening) => void page.listen(80, `${home}.21`, listening));
+  try {
+    remember(`${home}.21`);
+    expect((await discovery.runDiscovery()).devices).toEqual([]);
+    expect(registrations()).toEqual([]);
+  } finally {
+    page.close();
+  }
+});
+
+test('a home with a network: sweep, remembered address, broadcast when the user looks again', async () => {
+  const program = new URL('./homeNetworkProgram.ts', import.meta.url).pathname;
+  const network = [
+    ...['ip link set lo up', 'ip link add home0 type bridge', 'ip link set home0 up'],
+    ...['1', '20', '21'].map((host) => `ip addr add 192.168.77.${host}/24 dev home0`),
+    ...['ip route add default dev home0', 'exec "$0" "$@"'],
+  ].join(' && ');
+  rmSync(rememberedFile);
+  const args = ['-rn', 'sh', '-c', network, process.execPath, '--import', 'tsx', program];
+  const { stdout } = await promisify(execFile)('unshare', args);
+  const steps = stdout.match(/^\[".*/gm)?.map((line) => JSON.parse(line));
+  expect(steps).toEqual([
+    ['nothing there', 'none'],
+    ['deaf to broadcasts', 'ok', '192.168.77.20'],
+    ['a second one, bought later', 'ok', '192.168.77.20'],
+    ['the user looks again', 'ok', '192.168.77.20', '192.168.77.21'],
+  ]);
+}, 60_000);

@@ -1,0 +1,26 @@
+/** Searches for tuners in a home network of its own, with a network card and broadcasts, and prints what it finds each time. */
+import { startBackend } from '../../household/backend/backend.js';
+import { startTunerBox } from '../../household/tuner/box.js';
+import { createFakeShell } from '../../src/shell/fake.js';
+import { setShell } from '../../src/shell/index.js';
+
+const backend = await startBackend();
+const desktop = createFakeShell();
+await backend.session.signIn(desktop.keychain);
+setShell(desktop);
+process.env.BACKEND_URL = backend.url;
+const { rediscoverNow, runDiscovery, stopDiscoveryRetry } = await import(
+  '../../src/services/tuners/discovery.js'
+);
+
+const print = (step: string, { status, devices }: Awaited<ReturnType<typeof runDiscovery>>) =>
+  process.stdout.write(`${JSON.stringify([step, status, ...devices.map((device) => device.ip)])}\n`);
+
+print('nothing there', await runDiscovery());
+const first = await startTunerBox({ ip: '192.168.77.20' });
+print('deaf to broadcasts', await runDiscovery());
+const second = await startTunerBox({ ip: '192.168.77.21', answersBroadcasts: true });
+print('a second one, bought later', await runDiscovery());
+print('the user looks again', await rediscoverNow());
+stopDiscoveryRetry();
+await Promise.all([first.close(), second.close(), backend.close()]);
