@@ -155,14 +155,18 @@ async function copyBytes(
   if ((await sending) && spareBuffers.length < MAX_SPARE_BUFFERS) spareBuffers.push(...buffers);
 }
 
-/** True when the piece has left and its memory may be used again, false when the viewer has. */
+/**
+ * True when the piece has left and its memory may be used again, false when the viewer has. The socket tells, not the
+ * response: one that still waits behind another on its connection never hears of the end.
+ */
 function writeOut(res: ServerResponse, piece: Buffer): Promise<boolean> {
-  if (res.destroyed) return Promise.resolve(false);
+  const { socket } = res.req;
+  if (socket.destroyed) return Promise.resolve(false);
   return new Promise((resolve) => {
     const onClose = () => resolve(false);
-    res.once('close', onClose);
+    socket.once('close', onClose);
     res.write(piece, (error) => {
-      res.off('close', onClose);
+      socket.off('close', onClose);
       resolve(!error);
     });
   });
