@@ -14,6 +14,8 @@ import type { Router } from './router.js';
 import { startRouter } from './router.js';
 import type { SessionState } from './session.js';
 import { addSessionRoutes } from './session.js';
+import type { TunnelState } from './tunnel.js';
+import { addTunnelRoute } from './tunnel.js';
 
 export interface Backend extends Router {
   session: SessionState;
@@ -21,16 +23,19 @@ export interface Backend extends Router {
   libraryItems: LibraryItemsState;
   recordings: RecordingsState;
   channels: ChannelsState;
+  tunnel: TunnelState;
 }
 
 /** `BACKEND_URL` and `DASHBOARD_URL` of an agent at this household are both the answer's `url`. */
 export async function startBackend(port = 0): Promise<Backend> {
   const router = await startRouter(port);
+  const session = addSessionRoutes(router);
   return Object.assign(router, {
-    session: addSessionRoutes(router),
+    session,
     library: addLibraryRoutes(router),
     libraryItems: addLibraryItemRoutes(router),
     recordings: addRecordingRoutes(router),
     channels: addChannelRoutes(router),
+    tunnel: addTunnelRoute(router, session),
   });
 }
