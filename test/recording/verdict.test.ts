@@ -84,8 +84,8 @@ const cases: [string, CaptureEnd, Partial<CaptureFacts>, string, string | undefi
 ];
 test.each(cases)('%s', (_, end, facts, result, code, partialReason) => {
   const verdict = judgeCapture(end, { ...whole, ...facts });
-  expect(verdict).toMatchObject({ result, code });
-  expect('partialReason' in verdict ? verdict.partialReason : undefined).toBe(partialReason);
+  const told = 'partialReason' in verdict ? verdict.partialReason : undefined;
+  expect([verdict.result, verdict.code, told]).toEqual([result, code, partialReason]);
 });
 
 test('a file that is gone is looked for only if there was one', () => {
