@@ -6,6 +6,7 @@ export {
   getAvailableTunerCount,
   getMaxConcurrentStreams,
   getRecordingTunerCount,
+  noteTunerFreed,
   setTunerCount,
 } from './streamer/accounting.js';
 export {
