@@ -7,6 +7,7 @@ export {
   getCompositeTunerCount,
   getMaxConcurrentStreams,
   getRecordingTunerCount,
+  noteTunerFreed,
   setTunerCount,
   tunersInUse,
 } from './streamer/accounting.js';

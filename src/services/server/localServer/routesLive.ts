@@ -89,13 +89,13 @@ export function stop({ res, params, query, path }: RouteRequest): void {
 /** The player's beat: it is still there, and where in the stream it plays. */
 export function progress({ res, params, query, path }: RouteRequest): void {
   const [channel = ''] = params;
-  const untracked = () => json(res, 200, { tracked: false });
-  if (isPrewarmQuery(query)) return untracked();
-  touchStream(channel);
+  const isViewer = !isPrewarmQuery(query);
+  if (isViewer) touchStream(channel);
   const reported = query.get('position')?.trim();
   const position = reported ? Number(reported) : -1;
-  if (path === 'lan' || !Number.isFinite(position) || position < 0) return untracked();
-  json(res, 200, { tracked: noteRemoteProgress(path, 'live', channel, position), position });
+  const isTold = isViewer && path !== 'lan' && Number.isFinite(position) && position >= 0;
+  const tracked = isTold && noteRemoteProgress(path, 'live', channel, position);
+  json(res, 200, { tracked, ...(isTold && { position }) });
 }
 
 export function startupStatus({ res, params }: RouteRequest): void {
