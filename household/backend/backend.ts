@@ -8,6 +8,7 @@ import type { LibraryState } from './library.js';
 import { addLibraryRoutes } from './library.js';
 import type { LibraryItemsState } from './libraryItems.js';
 import { addLibraryItemRoutes } from './libraryItems.js';
+import { addPlayerRoutes } from './player.js';
 import type { RecordingsState } from './recordings.js';
 import { addRecordingRoutes } from './recordings.js';
 import type { Router } from './router.js';
@@ -16,6 +17,8 @@ import type { SchedulesState } from './schedules.js';
 import { addScheduleRoutes } from './schedules.js';
 import type { SessionState } from './session.js';
 import { addSessionRoutes } from './session.js';
+import type { TunnelState } from './tunnel.js';
+import { addTunnelRoute } from './tunnel.js';
 
 export interface Backend extends Router {
   session: SessionState;
@@ -24,18 +27,22 @@ export interface Backend extends Router {
   recordings: RecordingsState;
   schedules: SchedulesState;
   channels: ChannelsState;
+  tunnel: TunnelState;
 }
 
 /** `BACKEND_URL` and `DASHBOARD_URL` of an agent at this household are both the answer's `url`. */
 export async function startBackend(port = 0): Promise<Backend> {
   const router = await startRouter(port);
+  addPlayerRoutes(router);
+  const session = addSessionRoutes(router);
   const recordings = addRecordingRoutes(router);
   return Object.assign(router, {
-    session: addSessionRoutes(router),
+    session,
     library: addLibraryRoutes(router),
     libraryItems: addLibraryItemRoutes(router),
     recordings,
     schedules: addScheduleRoutes(router, recordings),
     channels: addChannelRoutes(router),
+    tunnel: addTunnelRoute(router, session),
   });
 }

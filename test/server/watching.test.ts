@@ -1,0 +1,49 @@
+/** A channel as its viewers see it, from the first request to the running picture. */
+import type { Browser } from 'playwright-core';
+import { chromium } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { startBackend } from '../../household/backend/backend.js';
+import { LOCAL_PORT } from '../../src/services/core/localPort.js';
+import type { Household } from './household.js';
+import { startHousehold } from './household.js';
+
+let home: Household;
+let browser: Browser;
+beforeAll(async () => {
+  home = await startHousehold();
+  browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args: ['--no-sandbox'] });
+}, 60_000);
+afterEach(async () => {
+  home.streamer.stopAllStreams();
+  await vi.waitFor(() => expect(home.box.busyTuners()).toEqual([]), 10_000);
+});
+afterAll(async () => {
+  await browser?.close();
+  await home?.close();
+});
+
+async function openPlayer(dashboard: string) {
+  const page = await browser.newPage();
+  await page.goto(`${dashboard}/watch?recorder=http://127.0.0.1:${LOCAL_PORT}`);
+  return page;
+}
+
+test('the dashboard plays a channel and its time runs on; the same page of a stranger gets nothing', async () => {
+  const page = await openPlayer(home.backend.url);
+  await page.getByRole('button', { name: '5.1' }).click();
+  const time = () => page.evaluate('document.querySelector("video").currentTime') as Promise<number>;
+  await vi.waitFor(async () => expect(await time()).toBeGreaterThan(0.5), 20_000);
+  const before = await time();
+  await vi.waitFor(async () => expect(await time()).toBeGreaterThan(before + 2), 10_000);
+  expect(await page.getByRole('status').textContent()).toBe('5.1 LAKE');
+  await page.close();
+
+  const stranger = await startBackend();
+  const refused = await openPlayer(stranger.url);
+  await vi.waitFor(async () =>
+    expect(await refused.getByRole('status').textContent()).toContain('does not answer this page'),
+  );
+  expect(await refused.getByRole('button').count()).toBe(0);
+  await refused.close();
+  await stranger.close();
+});
