@@ -30,7 +30,7 @@ async function openPlayer(dashboard: string) {
 
 test('the dashboard plays a channel and its time runs on; the same page of a stranger gets nothing', async () => {
   const page = await openPlayer(home.backend.url);
-  await page.getByRole('button', { name: '5.1' }).click();
+  await page.getByRole('button', { name: '5.1 LAKE', exact: true }).click();
   const time = () => page.evaluate('document.querySelector("video").currentTime') as Promise<number>;
   await vi.waitFor(async () => expect(await time()).toBeGreaterThan(0.5), 20_000);
   const before = await time();
