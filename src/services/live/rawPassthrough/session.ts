@@ -27,6 +27,8 @@ const BUSY_RETRY_DELAYS_MS = [400, 800];
 export class RawSession {
   readonly channel: string;
   readonly startedAt = Date.now();
+  /** The tuner sends, or will in a moment. */
+  answered = false;
   /** Received from the tuner. */
   bytes = 0;
   /** Null where the device chooses. */
@@ -47,7 +49,6 @@ export class RawSession {
   #expiry: NodeJS.Timeout | undefined;
   #upstream: ClientRequest | null = null;
   #releaseTuner = () => {};
-  #answered = false;
   #served = false;
   #ended = false;
 
@@ -57,10 +58,6 @@ export class RawSession {
     this.#deviceIp = deviceIp;
     this.#onEnd = onEnd;
     this.#tuned = this.#tune();
-  }
-
-  get answered(): boolean {
-    return this.#answered;
   }
 
   /** Settles when the reader is being fed, or will not be. */
@@ -90,13 +87,12 @@ export class RawSession {
     const now = Date.now();
     this.warmSince ??= now;
     this.prewarmSince ??= now;
-    this.#endIn(
-      Math.min(RAW_PREWARM_IDLE_MS, this.prewarmSince + PREWARM_MAX_MS - now),
-      'pre-warm not taken up',
-    );
+    const leftMs = this.prewarmSince + PREWARM_MAX_MS - now;
+    this.#endIn(Math.min(RAW_PREWARM_IDLE_MS, leftMs), 'pre-warm not taken up');
     return true;
   }
 
+  /** Takes the encoder off within this turn. */
   dropFeeds(): void {
     const feeds = [...this.clients, ...this.#waiting].filter(({ feed }) => feed);
     for (const { response } of feeds) response.destroy();
@@ -136,7 +132,7 @@ export class RawSession {
     }
   }
 
-  /** Asks for the stream; asks again, after each of the delays, a device that has no tuner for it. */
+  /** Asks for the stream, and after each of the delays again while the device has no tuner for it. */
   async #open(why: string, [retryMs, ...laterRetries]: readonly number[]): Promise<void> {
     const answer = await this.#request(why);
     const { statusCode } = answer;
@@ -153,7 +149,7 @@ export class RawSession {
     this.#releaseTuner();
     this.tuner = null;
     await new Promise((resolve) => setTimeout(resolve, retryMs).unref());
-    if (!this.#ended) await this.#open('it may only now have let a tuner go', laterRetries);
+    if (!this.#ended) await this.#open('a tuner may have become free', laterRetries);
   }
 
   #request(why: string): Promise<IncomingMessage> {
@@ -167,7 +163,7 @@ export class RawSession {
   }
 
   #receive(stream: IncomingMessage): void {
-    this.#answered = true;
+    this.answered = true;
     this.#stall.refresh();
     stream.on('data', (bytes: Buffer) => this.#passOn(bytes));
     stream.on('end', () => this.end('tuner stream ended'));

@@ -11,6 +11,8 @@ import type { StreamSource } from '../../tuners/channelSourceMap.js';
 import { otaFallbackSource } from '../../tuners/channelSourceMap.js';
 import type { Occupancy } from '../../tuners/tunerChoice.js';
 import { describeTune, holdTuner } from '../../tuners/tunerChoice.js';
+import { bypassProxy } from '../../util/proxyBypass.js';
+import type { ProbeKind } from '../probeCache.js';
 import { probeKindFor } from '../probeCache.js';
 import { tunerStreamUrl } from '../tunerUrl.js';
 import { getMaxConcurrentStreams, tunerStreamCount } from './accounting.js';
@@ -29,10 +31,11 @@ import { providers } from './providers.js';
 import type { QualityName } from './quality.js';
 import { abrLadderEnabled, QUALITY_LADDER } from './quality.js';
 import { ensureCleanupTimer, stopStream, WARM_STREAM_TTL_MS } from './release.js';
+import type { SegmentCadence } from './segmentCadence.js';
 import { cadenceFor, FAST_TUNE, HLS_SEGMENT_SEC, listSizeFor } from './segmentCadence.js';
 import { disarmRetry } from './startFailures.js';
 import type { LiveStreamEntry, StereoReason } from './state.js';
-import { activeStreams, isWarm } from './state.js';
+import { activeStreams, holdsTuner, isWarm } from './state.js';
 import { otherStreamConsumers } from './streamConsumers.js';
 import { redactFor, superviseStart } from './supervision.js';
 import { streamWindowSec, timeshiftWindowSec } from './timeshiftWindow.js';
@@ -64,6 +67,8 @@ interface StartOrder {
   /** Known already when a surround stream was restarted for a browser. */
   stereoWhy: StereoReason | null;
 }
+
+bypassProxy(['127.0.0.1']); // raw sessions and provider channels come to ffmpeg from this computer
 
 /** The length of a folder's segments: one playlist never mixes two. */
 const folderSegmentSec = new Map<string, number>();
@@ -108,7 +113,9 @@ export function startStream(
     if (running.surround && !tuning.surround) order.stereoWhy = 'browser_joined';
     stopStream(channel);
   }
-  return playlistOf(begin(order));
+  const started = begin(order);
+  if (running) started.breakWatchUntil = running.breakWatchUntil;
+  return playlistOf(started);
 }
 
 /** Whoever asks for a stream takes it up: it is no longer held for a return, and no longer nobody's. */
@@ -135,57 +142,24 @@ function joinStream(channel: string, entry: LiveStreamEntry, requestIsPrewarm: b
 function begin(order: StartOrder): LiveStreamEntry {
   const { channel, deviceIp, quality, source, tuning } = order;
   assertStartable(channel, source);
-  const viaRaw = source.consumesTuner && providers.rawFeed.has(channel);
-  if (viaRaw) console.log(`[streamer:${channel}] reading the channel's raw session — no second tuner`);
-  const takesTuner = source.consumesTuner && !viaRaw;
-  let tuner: number | null = null;
-  if (takesTuner) {
-    const { deviceBusy = null, forceAuto = false } = tuning;
-    const grant = admitTuner({ channel, deviceIp, deviceBusy, forceAuto });
-    tuner = grant.tuner;
-    console.log(`[streamer:${channel}] ${describeTune(tuner)} — ${grant.reason}`);
-  }
-
+  const input = chooseInput(order);
   const folder = prepareFolder(order);
   const sound = chooseSound(order);
-  const streamUrl = viaRaw
-    ? providers.rawFeed.url(channel)
-    : takesTuner
-      ? tunerStreamUrl(deviceIp, channel, tuner)
-      : (source.url ?? '');
-  const encode = {
-    streamUrl,
-    webSource: !source.consumesTuner,
-    hw: source.consumesTuner ? activeHwPipeline() : null, // what else a web source sends is not known in advance
-    audioFilter: liveAudioFilter(channel),
-    surround: sound.surround,
-    startNumber: folder.startNumber,
-  };
-  const { hlsDir, cadence, windowSec, rungs } = folder;
-  const probe = rungs === null ? probeKindFor(channel) : 'long';
-  const args =
-    rungs === null
-      ? buildSingleArgs({ ...encode, quality, probe, cadence, windowSec, playlist: folder.playlist })
-      : buildLadderArgs({
-          ...encode,
-          rungs,
-          listSize: listSizeFor(windowSec, cadence),
-          segmentSec: cadence.steadySec,
-          outputPattern: join(hlsDir, 'stream_%v.m3u8'),
-        });
+  const probe = folder.rungs === null ? probeKindFor(channel) : 'long';
+  const args = encoderArgs(order, { ...input, ...folder, ...sound, probe });
   console.log(`[streamer] CMD: ${redactFor(source, [resolveFfmpegBin(), ...args].join(' '))}`);
   const child = spawn(resolveFfmpegBin(), args, { stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true });
 
   const now = Date.now();
+  const { tuner } = input;
   const prewarm = tuning.prewarm === true;
   const entry: LiveStreamEntry = {
     process: child,
-    hlsDir,
-    rungCount: rungs?.length ?? null,
+    hlsDir: folder.hlsDir,
+    rungCount: folder.rungs?.length ?? null,
     quality,
-    cadence,
-    segmentSec: cadence.steadySec,
-    windowSec,
+    segmentSec: folder.cadence.steadySec,
+    windowSec: folder.windowSec,
     probe,
     ...sound,
     createdAt: now,
@@ -201,7 +175,7 @@ function begin(order: StartOrder): LiveStreamEntry {
     lastProgressValue: -1,
     intentionalStop: false,
     consumesTuner: source.consumesTuner,
-    viaRaw,
+    viaRaw: input.viaRaw,
     tuner,
     releaseTuner: tuner === null ? () => {} : holdTuner(deviceIp, tuner, `live ${channel}`),
   };
@@ -214,15 +188,65 @@ function begin(order: StartOrder): LiveStreamEntry {
   activeStreams.set(channel, entry);
   disarmRetry(channel);
   ensureCleanupTimer();
-  const place = takesTuner ? ` on ${describeTune(tuner)}` : '';
+  const place = holdsTuner(entry) ? ` on ${describeTune(tuner)}` : '';
   console.log(
     `[streamer] Started stream for channel ${channel}${place} → ${folder.playlist} (${tunerStreamCount()}/${getMaxConcurrentStreams()} tuners)`,
   );
   return entry;
 }
 
+interface StreamInput {
+  streamUrl: string;
+  viaRaw: boolean;
+  tuner: number | null;
+}
+
+/** Where the encoder reads: the web, the channel's raw session when there is one, or a tuner of its own. */
+function chooseInput({ channel, deviceIp, source, tuning }: StartOrder): StreamInput {
+  if (!source.consumesTuner) return { streamUrl: source.url ?? '', viaRaw: false, tuner: null };
+  if (providers.rawFeed.has(channel)) {
+    console.log(`[streamer:${channel}] reading the channel's raw session — no second tuner`);
+    return { streamUrl: providers.rawFeed.url(channel), viaRaw: true, tuner: null };
+  }
+  const { deviceBusy = null, forceAuto = false } = tuning;
+  const { tuner, reason } = admitTuner({ channel, deviceIp, deviceBusy, forceAuto });
+  console.log(`[streamer:${channel}] ${describeTune(tuner)} — ${reason}`);
+  return { streamUrl: tunerStreamUrl(deviceIp, channel, tuner), viaRaw: false, tuner };
+}
+
+function encoderArgs(
+  { channel, quality, source }: StartOrder,
+  how: StreamInput & StreamFolder & { surround: boolean; probe: ProbeKind },
+): string[] {
+  const { rungs, cadence, windowSec, hlsDir } = how;
+  const encode = {
+    ...how,
+    webSource: !source.consumesTuner,
+    hw: source.consumesTuner ? activeHwPipeline() : null, // what a web source sends is not known in advance
+    audioFilter: liveAudioFilter(channel),
+  };
+  if (rungs === null) return buildSingleArgs({ ...encode, quality });
+  return buildLadderArgs({
+    ...encode,
+    rungs,
+    listSize: listSizeFor(windowSec, cadence),
+    segmentSec: cadence.steadySec,
+    outputPattern: join(hlsDir, 'stream_%v.m3u8'),
+  });
+}
+
+interface StreamFolder {
+  hlsDir: string;
+  playlist: string;
+  /** Null for a single rendition. */
+  rungs: readonly QualityName[] | null;
+  startNumber: number;
+  cadence: SegmentCadence;
+  windowSec: number;
+}
+
 /** The channel's folder and how it will be written: on from where it stands when it holds a playlist. */
-function prepareFolder({ channel, quality, tuning }: StartOrder) {
+function prepareFolder({ channel, quality, tuning }: StartOrder): StreamFolder {
   const { fallback } = resolveStreamBase();
   const hlsDir = getStreamOutputDir(channel);
   mkdirSync(hlsDir, { recursive: true });

@@ -2,7 +2,6 @@
 import type { ChildProcess } from 'node:child_process';
 import type { ProbeKind } from '../probeCache.js';
 import type { QualityName } from './quality.js';
-import type { SegmentCadence } from './segmentCadence.js';
 
 /** Why a stream has stereo sound although its viewer may have hoped for more. */
 export type StereoReason = 'not_asked' | 'setting_off' | 'browser_joined';
@@ -13,7 +12,6 @@ export interface LiveStreamEntry {
   /** The rungs of an adaptive stream; null for a single rendition. */
   rungCount: number | null;
   quality: QualityName;
-  cadence: SegmentCadence;
   /** The steady length of its segments. */
   segmentSec: number;
   /** How far back its viewers can go. */

@@ -41,7 +41,7 @@ const STDERR_TAIL_LINES = 12;
 const STDERR_LOGGED_LINES = 5;
 const LOG_CHUNK_CHARS = 320;
 /** An encoder that fell over leaves its folder to the viewers who come back, and to nobody else for long. */
-const ORPHAN_FOLDER_MS = 600_000;
+const ORPHAN_FOLDER_MS = 60_000;
 
 /** Called in the turn of the spawn, before the stream is registered. */
 export function superviseStart(live: LiveStart): void {
