@@ -8,7 +8,6 @@ import type { LibraryState } from './library.js';
 import { addLibraryRoutes } from './library.js';
 import type { LibraryItemsState } from './libraryItems.js';
 import { addLibraryItemRoutes } from './libraryItems.js';
-import { addPlayerRoutes } from './player.js';
 import type { RecordingsState } from './recordings.js';
 import { addRecordingRoutes } from './recordings.js';
 import type { Router } from './router.js';
@@ -33,7 +32,6 @@ export interface Backend extends Router {
 /** `BACKEND_URL` and `DASHBOARD_URL` of an agent at this household are both the answer's `url`. */
 export async function startBackend(port = 0): Promise<Backend> {
   const router = await startRouter(port);
-  addPlayerRoutes(router);
   const session = addSessionRoutes(router);
   const recordings = addRecordingRoutes(router);
   return Object.assign(router, {
