@@ -1,15 +1,11 @@
 /** The inside of the demo: everything that a household has, started in order, and removed at the end. */
-import { readFileSync } from 'node:fs';
 import type { Socket } from 'node:net';
 import { connect } from 'node:net';
-import { fileURLToPath } from 'node:url';
-import type { Backend } from '../backend/backend.js';
 import { startBackend } from '../backend/backend.js';
 import { startDesktop } from '../desktop/desktop.js';
 import { startAgent } from '../harness.js';
 import { startTunerBox } from '../tuner/box.js';
-
-const RECORDING_SEC = 60;
+import { addPlayerPage } from './playerPage.js';
 
 const [pagePort = 0, agentPort = 0] = process.argv.slice(2).map(Number);
 
@@ -18,7 +14,7 @@ const boxes = await Promise.all(
 );
 const backend = await startBackend(pagePort);
 backend.session.signsInByItself = true;
-addDemoPage(backend);
+addPlayerPage(backend, agentPort);
 const desktop = await startDesktop();
 const agent = await startAgent({
   port: agentPort,
@@ -49,37 +45,4 @@ async function leave(): Promise<void> {
   await agent.stop();
   await Promise.all([desktop.stop(), backend.close(), ...boxes.map((box) => box.close())]);
   process.exit(0);
-}
-
-/** The page of the simulated dashboard, with the two questions that it asks. */
-function addDemoPage({ route, recordings, schedules, tunnel }: Backend): void {
-  const files = {
-    'GET /': ['text/html', new URL('./player.html', import.meta.url)],
-    'GET /player.js': ['text/javascript', new URL('./player.js', import.meta.url)],
-    'GET /hls.js': ['text/javascript', new URL('../../node_modules/hls.js/dist/hls.min.js', import.meta.url)],
-  } as const;
-  for (const [name, [type, url]] of Object.entries(files)) {
-    const body = readFileSync(fileURLToPath(url), 'utf8');
-    route(name, () => ({ headers: { 'content-type': `${type}; charset=utf-8` }, body }), { open: true });
-  }
-
-  route(
-    'GET /demo/state',
-    () => ({ body: { agentPort, recordingSec: RECORDING_SEC, recordings: [...recordings.rows.values()] } }),
-    { open: true },
-  );
-  route(
-    'POST /demo/record/:channel',
-    ({ params }) => {
-      const channel = decodeURIComponent(params.channel ?? '');
-      const schedule = schedules.add(0, RECORDING_SEC, {
-        title: `A minute of ${channel}`,
-        channel_number: channel,
-        start_padding_min: 0,
-      });
-      tunnel.sockets.at(-1)?.send({ type: 'recording:start', schedule });
-      return { status: 202, body: {} };
-    },
-    { open: true },
-  );
 }
