@@ -26,6 +26,8 @@ export interface AgentOptions {
   env?: Record<string, string | undefined>;
   /** A HOME that outlives the agent, for a second start; else one is made and removed with the agent. */
   home?: string;
+  /** A free one when left out. */
+  port?: number;
   /** Resolves at once instead of when the agent runs. */
   waitFor?: RegExp | string | null;
 }
@@ -42,7 +44,7 @@ process.on('exit', () => {
 export async function startAgent(options: AgentOptions = {}): Promise<RunningAgent> {
   if (!existsSync(ENTRY)) throw new Error('the agent is not built: run npm run build');
   const home = options.home ?? mkdtempSync(join(tmpdir(), 'agent-'));
-  const port = await freePort();
+  const port = options.port ?? (await freePort());
   const child = spawn(process.execPath, [ENTRY], {
     cwd: home,
     env: { PATH: process.env.PATH, HOME: home, TREVIK_LOCAL_PORT: String(port), ...options.env },
