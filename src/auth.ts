@@ -1,6 +1,7 @@
 /** Keeps the agent's credentials in the keychain and its backend session alive without a user. */
 import { config } from './config.js';
 import { askBackend } from './http.js';
+import type { JsonRecord } from './services/util/records.js';
 import { asRecord, errorText, textOrNull } from './services/util/records.js';
 import { forgetSecret, registerSecret } from './services/util/redact.js';
 import { createTurns } from './services/util/turns.js';
@@ -192,14 +193,18 @@ export function clearToken(): Promise<void> {
   });
 }
 
-/** The account id of an access token. Read, not verified: the backend checks the token on every request. */
-export function jwtSub(token: string | null | undefined): string | null {
+/** What an access token says of itself. Read, not verified: the backend checks the token on every request. */
+export function jwtClaims(token: string | null | undefined): JsonRecord {
   try {
-    const payload = Buffer.from(token?.split('.')[1] ?? '', 'base64').toString('utf8');
-    return textOrNull(asRecord(JSON.parse(payload)).sub);
+    return asRecord(JSON.parse(Buffer.from(token?.split('.')[1] ?? '', 'base64').toString('utf8')));
   } catch {
-    return null;
+    return {};
   }
+}
+
+/** The account id of an access token. */
+export function jwtSub(token: string | null | undefined): string | null {
+  return textOrNull(jwtClaims(token).sub);
 }
 
 function changeAccount(change: () => Promise<void>): Promise<void> {

@@ -12,25 +12,35 @@ import type { RecordingsState } from './recordings.js';
 import { addRecordingRoutes } from './recordings.js';
 import type { Router } from './router.js';
 import { startRouter } from './router.js';
+import type { SchedulesState } from './schedules.js';
+import { addScheduleRoutes } from './schedules.js';
 import type { SessionState } from './session.js';
 import { addSessionRoutes } from './session.js';
+import type { TunnelState } from './tunnel.js';
+import { addTunnelRoute } from './tunnel.js';
 
 export interface Backend extends Router {
   session: SessionState;
   library: LibraryState;
   libraryItems: LibraryItemsState;
   recordings: RecordingsState;
+  schedules: SchedulesState;
   channels: ChannelsState;
+  tunnel: TunnelState;
 }
 
 /** `BACKEND_URL` and `DASHBOARD_URL` of an agent at this household are both the answer's `url`. */
 export async function startBackend(port = 0): Promise<Backend> {
   const router = await startRouter(port);
+  const session = addSessionRoutes(router);
+  const recordings = addRecordingRoutes(router);
   return Object.assign(router, {
-    session: addSessionRoutes(router),
+    session,
     library: addLibraryRoutes(router),
     libraryItems: addLibraryItemRoutes(router),
-    recordings: addRecordingRoutes(router),
+    recordings,
+    schedules: addScheduleRoutes(router, recordings),
     channels: addChannelRoutes(router),
+    tunnel: addTunnelRoute(router, session),
   });
 }

@@ -1,0 +1,13 @@
+/** Whether recordings and library items play from the on-disk HLS cache: the backend's word, else the environment's. */
+
+let backendSetting: boolean | null = null;
+
+/** Null when the backend says nothing about it, or cannot be reached. */
+export function setHlsCachedPlaylist(setting: boolean | null): void {
+  backendSetting = setting;
+}
+
+/** Asked anew for every request, so that a change of the setting counts from the next one on. */
+export function getHlsCachedPlaylistEnabled(): boolean {
+  return backendSetting ?? process.env.HLS_USE_CACHED_PLAYLIST === 'true';
+}

@@ -1,0 +1,239 @@
+/**
+ * Keeps one WebSocket open to the backend for as long as somebody is signed in. Through it come the requests of
+ * viewers away from home and the backend's commands.
+ */
+import type { WebSocket } from 'ws';
+import {
+  forgetRejectedAgentCredential,
+  getAgentCredential,
+  getToken,
+  isAuthDead,
+  jwtClaims,
+  jwtSub,
+  refreshToken,
+} from '../../auth.js';
+import { config } from '../../config.js';
+import { setHlsCachedPlaylist } from '../core/hlsCachedPlaylist.js';
+import { backendBackoff } from './backoff.js';
+import { handleMessage } from './tunnel/dispatch.js';
+import { CLIENT_PING_INTERVAL_MS, keepalivePulse, PONG_DEADLINE_MS } from './tunnel/keepalive.js';
+import { dialSocket, makeLink, sendOn } from './tunnel/links.js';
+import { cancelLinkRequests } from './tunnel/streamForwarding.js';
+import { encodeHello } from './tunnelV2.js';
+
+export { serveRelayLink } from './tunnel/dispatch.js';
+export type { TunnelLink } from './tunnel/links.js';
+export { dialSocket } from './tunnel/links.js';
+export { cancelLinkRequests } from './tunnel/streamForwarding.js';
+
+export interface TunnelState {
+  phase: 'stopped' | 'signedOut' | 'connected' | 'reconnecting' | 'connecting';
+  /** How long the wait is that a reconnect began with; null unless one is pending. */
+  retryInSec: number | null;
+}
+
+const NO_TOKEN_RETRY_MS = 10_000;
+const TOKEN_EXPIRY_MARGIN_MS = 60_000;
+const REJECTED_TOKEN_CODE = 1008;
+const INVALID_CREDENTIAL_REASON = 'Invalid recorder credential';
+
+let stopped = true;
+/** Nobody is signed in: only a sign-in wakes the tunnel again. */
+let parkedForAuth = false;
+/** Rises with every dial and stop; a dial that sees it move has been overtaken and opens nothing. */
+let latestDial = 0;
+let socket: WebSocket | null = null;
+/** The account that the backend filed the socket under. */
+let dialledAccount: string | null = null;
+/** The last sign of life on the socket; 0 while there is none to judge. */
+let peerLastSeenAt = 0;
+let keepalive: NodeJS.Timeout | undefined;
+let reconnect: { timer: NodeJS.Timeout; delayMs: number } | null = null;
+
+export function startTunnel(): void {
+  if (!stopped) return;
+  stopped = false;
+  parkedForAuth = false;
+  backendBackoff.reset();
+  void connect();
+}
+
+export function stopTunnel(): void {
+  stopped = true;
+  latestDial += 1;
+  clearReconnect();
+  forgetSocket()?.close();
+  console.log('[tunnel] Stopped.');
+}
+
+/** The session is good again. Without a socket or a pending dial this is the only thing that dials. */
+export function resumeTunnelAfterAuth(): void {
+  if (stopped) return;
+  if (parkedForAuth) console.log('[tunnel] Auth restored — resuming connection attempts.');
+  parkedForAuth = false;
+  backendBackoff.reset();
+  // A dial under way may hold the token of before: this one takes its place.
+  if (socket === null && reconnect === null) void connect();
+}
+
+/** The backend never looks again at whose socket it is, so another account needs another one. Answers whether it redialled. */
+export async function followSignedInAccount(): Promise<boolean> {
+  if (stopped || socket === null) return false;
+  const account = jwtSub(await getValidToken());
+  if (account === null || socket === null || account === dialledAccount) return false;
+  const old = forgetSocket();
+  clearReconnect();
+  parkedForAuth = false;
+  backendBackoff.reset();
+  console.log(
+    '[tunnel] Signed in as a different account — redialling so the backend files this recorder under it',
+  );
+  old?.close(1000, 'account changed');
+  void connect();
+  return true;
+}
+
+export function getTunnelState(): TunnelState {
+  if (stopped) return { phase: 'stopped', retryInSec: null };
+  if (parkedForAuth) return { phase: 'signedOut', retryInSec: null };
+  if (socket !== null && socket.readyState === socket.OPEN) return { phase: 'connected', retryInSec: null };
+  if (reconnect !== null) return { phase: 'reconnecting', retryInSec: Math.round(reconnect.delayMs / 1000) };
+  return { phase: 'connecting', retryInSec: null };
+}
+
+/** Never rejects: a dial that fails for whatever reason is followed by another. */
+async function connect(tokenRejected = false): Promise<void> {
+  if (stopped || parkedForAuth) return;
+  latestDial += 1;
+  const dial = latestDial;
+  try {
+    if (tokenRejected) {
+      console.log('[tunnel] Token rejected by server, refreshing...');
+      const renewed = await refreshToken();
+      if (dial !== latestDial) return;
+      if (!renewed && isAuthDead())
+        return park('Token refresh failed and auth is dead — PARKED until sign-in.');
+    }
+    const token = await getValidToken();
+    const credential = await getAgentCredential();
+    if (dial !== latestDial) return;
+    if (token === null) {
+      if (isAuthDead()) return park('Not signed in — PARKED until sign-in.');
+      console.warn('[tunnel] No auth token — retrying in 10 s');
+      return connectAfter(NO_TOKEN_RETRY_MS);
+    }
+    console.log('[tunnel] Connecting to backend…');
+    socket = dialSocket(
+      buildTunnelUrl(token),
+      credential === null ? {} : { 'X-Agent-Credential': credential },
+    );
+    dialledAccount = jwtSub(token);
+    serve(socket);
+  } catch (error) {
+    if (dial !== latestDial) return;
+    const delayMs = backendBackoff.next();
+    console.error(`[tunnel] Could not dial — trying again in ${delayMs / 1000}s`, error);
+    connectAfter(delayMs, tokenRejected);
+  }
+}
+
+function serve(opened: WebSocket): void {
+  const link = makeLink('cloud', opened);
+  const noteSignOfLife = () => {
+    if (opened === socket) peerLastSeenAt = Date.now();
+  };
+  opened.on('open', () => {
+    console.log('[tunnel] Connected to backend');
+    sendOn(link, encodeHello(config.agentVersion));
+    noteSignOfLife();
+    keepalive = setInterval(() => {
+      if (keepalivePulse(opened, peerLastSeenAt, PONG_DEADLINE_MS) === 'ping')
+        console.log('[tunnel] client ping');
+    }, CLIENT_PING_INTERVAL_MS).unref();
+  });
+  opened.on('ping', () => {
+    console.log('[tunnel] ping received');
+    noteSignOfLife();
+  });
+  opened.on('pong', noteSignOfLife);
+  opened.on('message', (raw) => {
+    noteSignOfLife(); // a busy link's pongs are late
+    handleMessage(link, raw);
+  });
+  opened.on('error', (error) => {
+    if (opened === socket) console.error('[tunnel] Error:', error.message);
+  });
+  opened.on('close', (code, reason) => {
+    cancelLinkRequests(link);
+    if (opened === socket) followLoss(code, reason.toString());
+    else if (!stopped)
+      console.log(`[tunnel] Superseded socket closed (code=${code}) — the current connection stays up`);
+  });
+}
+
+function followLoss(code: number, reason: string): void {
+  forgetSocket();
+  const tokenRejected = code === REJECTED_TOKEN_CODE;
+  if (tokenRejected && reason === INVALID_CREDENTIAL_REASON) {
+    console.warn(
+      '[tunnel] Recorder credential refused (revoked) — forgetting it; reconnecting with the session.',
+    );
+    forgetRejectedAgentCredential().catch((error: unknown) =>
+      console.error('[tunnel] The refused credential could not be forgotten', error),
+    );
+  }
+  if (tokenRejected && isAuthDead()) {
+    park(
+      'Token rejected (1008) and auth is dead — PARKED. No further connection attempts until sign-in succeeds.',
+    );
+    return;
+  }
+  const delayMs = backendBackoff.next();
+  console.log(
+    `[tunnel] Disconnected (code=${code} reason=${reason || 'none'}) — reconnecting in ${delayMs / 1000}s`,
+  );
+  connectAfter(delayMs, tokenRejected);
+}
+
+function park(why: string): void {
+  parkedForAuth = true;
+  console.warn(`[tunnel] ${why}`);
+}
+
+function connectAfter(delayMs: number, tokenRejected = false): void {
+  const timer = setTimeout(() => {
+    reconnect = null;
+    void connect(tokenRejected);
+  }, delayMs).unref();
+  reconnect = { timer, delayMs };
+}
+
+function clearReconnect(): void {
+  clearTimeout(reconnect?.timer);
+  reconnect = null;
+}
+
+/** What the backend said on the socket goes with it. Answers the socket, which may still be open. */
+function forgetSocket(): WebSocket | null {
+  const forgotten = socket;
+  socket = null;
+  peerLastSeenAt = 0;
+  clearInterval(keepalive);
+  setHlsCachedPlaylist(null);
+  return forgotten;
+}
+
+/** The stored token; one that would expire while dialling is renewed first. */
+async function getValidToken(): Promise<string | null> {
+  const token = await getToken();
+  const { exp } = jwtClaims(token);
+  if (typeof exp !== 'number' || exp * 1000 >= Date.now() + TOKEN_EXPIRY_MARGIN_MS) return token;
+  console.log('[tunnel] Token expired, refreshing...');
+  await refreshToken();
+  return getToken();
+}
+
+function buildTunnelUrl(token: string): string {
+  const base = config.backendUrl.replace(/^http/, 'ws'); // https becomes wss
+  return `${base}/agent/tunnel?token=${encodeURIComponent(token)}`;
+}

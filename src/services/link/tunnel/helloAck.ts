@@ -1,0 +1,44 @@
+/** Applies what the far end says when it takes a connection: how it wants to be sent to, and the backend's switches. */
+import { setHlsCachedPlaylist } from '../../core/hlsCachedPlaylist.js';
+import { refreshLibraryFolders } from '../../core/libraryFolders.js';
+import { drainPendingCompletions } from '../../recording/pendingCompletions.js';
+import { reconcileActiveRecordings } from '../../recording/recordingReconciliation.js';
+import type { JsonRecord } from '../../util/records.js';
+import { setRemoteLimitsEnabled } from '../../viewers/remoteSessions.js';
+import { backendBackoff } from '../backoff.js';
+import { MAX_CHUNK_SIZE } from '../tunnelV2.js';
+import type { TunnelLink } from './links.js';
+
+/** What had to wait for a signed-in connection, in the order of starting; nothing waits for them. */
+const CATCH_UP: { run: () => Promise<unknown>; warning: string }[] = [
+  { run: refreshLibraryFolders, warning: '[tunnel] library folder refresh unexpected throw' },
+  { run: drainPendingCompletions, warning: '[pendingCompletions] drain throw' },
+  { run: reconcileActiveRecordings, warning: '[reconciliation] unexpected throw' },
+];
+
+export function applyHelloAck(message: JsonRecord, link: TunnelLink): void {
+  const { serverChunkSize, serverWindow } = message;
+  if (isCount(serverChunkSize)) link.chunkSize = Math.min(serverChunkSize, MAX_CHUNK_SIZE);
+  if (isCount(serverWindow)) link.window = serverWindow;
+  const transport = `chunkSize=${link.chunkSize} window=${link.window}`;
+  // A relay knows nothing of the household, so its silence about the rest means nothing.
+  if (link.kind === 'relay') console.log(`[relay] hello_ack: ${transport} (transport only)`);
+  else followBackend(message, transport);
+}
+
+function followBackend(message: JsonRecord, transport: string): void {
+  backendBackoff.reset();
+  const { hlsCachedPlaylistEnabled: cached } = message;
+  const cachedPlaylist = typeof cached === 'boolean' ? cached : null;
+  setHlsCachedPlaylist(cachedPlaylist);
+  const remoteLimits = message.remoteLimitsEnabled === true;
+  setRemoteLimitsEnabled(remoteLimits);
+  console.log(
+    `[tunnel] hello_ack: ${transport} hlsCachedPlaylistEnabled=${cachedPlaylist ?? '<unset>'} remoteLimitsEnabled=${remoteLimits}`,
+  );
+  for (const { run, warning } of CATCH_UP) run().catch((error: unknown) => console.warn(warning, error));
+}
+
+function isCount(value: unknown): value is number {
+  return Number.isSafeInteger(value) && Number(value) >= 1;
+}

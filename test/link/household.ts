@@ -1,0 +1,65 @@
+/** An agent's tunnel between a simulated backend and a local server that does what a test says. */
+import type { IncomingMessage, Server, ServerResponse } from 'node:http';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { vi } from 'vitest';
+import type { Backend } from '../../household/backend/backend.js';
+import { startBackend } from '../../household/backend/backend.js';
+import type { FarEnd } from '../../household/backend/farEnd.js';
+import type { FakeShell } from '../../src/shell/fake.js';
+import { createFakeShell } from '../../src/shell/fake.js';
+
+export interface TunnelHousehold {
+  backend: Backend;
+  desktop: FakeShell;
+  tunnel: typeof import('../../src/services/link/tunnel.js');
+  auth: typeof import('../../src/auth.js');
+  localServer: Server;
+  close(): Promise<void>;
+}
+
+export async function startHousehold(
+  serve: (request: IncomingMessage, response: ServerResponse) => void = (_, response) => void response.end(),
+): Promise<TunnelHousehold> {
+  const localServer = createServer(serve);
+  await new Promise<void>((resolve) => localServer.listen(0, '127.0.0.1', resolve));
+  const backend = await startBackend();
+  const desktop = createFakeShell();
+  await backend.session.signIn(desktop.keychain);
+  process.env.BACKEND_URL = backend.url;
+  process.env.TREVIK_LOCAL_PORT = String((localServer.address() as AddressInfo).port);
+  vi.resetModules();
+  (await import('../../src/shell/index.js')).setShell(desktop);
+  const auth = await import('../../src/auth.js');
+  const tunnel = await import('../../src/services/link/tunnel.js');
+  return {
+    backend,
+    desktop,
+    tunnel,
+    auth,
+    localServer,
+    async close() {
+      tunnel.stopTunnel();
+      localServer.close();
+      localServer.closeAllConnections();
+      await backend.close();
+    },
+  };
+}
+
+/** Looks again after every turn of the event loop, whatever clock the test runs on. */
+export async function until<T>(look: () => T | null | undefined | false): Promise<T> {
+  for (;;) {
+    const seen = look();
+    if (seen) return seen;
+    await new Promise((resolve) => setImmediate(resolve));
+  }
+}
+
+/** The newest socket, once the agent has taken the backend's `hello_ack` on it. */
+export async function connected({ backend, tunnel }: TunnelHousehold): Promise<FarEnd> {
+  tunnel.startTunnel();
+  const farEnd = await until(() => backend.tunnel.sockets.at(-1));
+  await until(() => farEnd.messages.some(({ type }) => type === 'hello'));
+  return farEnd;
+}

@@ -1,0 +1,36 @@
+/** Asks the local server the way a real caller would: from an address of its own, with any headers, aborted at will. */
+import type { IncomingHttpHeaders, IncomingMessage } from 'node:http';
+import { request } from 'node:http';
+import { LOCAL_PORT } from '../../src/services/core/localPort.js';
+
+export interface Answer {
+  status: number;
+  headers: IncomingHttpHeaders;
+  body: Buffer;
+}
+
+export interface Question {
+  method?: string;
+  /** The source address; it must be one of this computer's. */
+  from?: string;
+  /** A list makes a repeated header. */
+  headers?: Record<string, string | string[] | undefined>;
+}
+
+/** Resolves with the head; the body is the caller's to read or to drop. */
+export function open(path: string, { method, from, headers }: Question = {}): Promise<IncomingMessage> {
+  return new Promise((resolve, reject) => {
+    const options = { host: '127.0.0.1', port: LOCAL_PORT, path, method, headers, agent: false };
+    request({ ...options, localAddress: from }, resolve)
+      .on('error', reject)
+      .end();
+  });
+}
+
+/** Rejects when the connection ends before the whole body has come. */
+export async function ask(path: string, question?: Question): Promise<Answer> {
+  const response = await open(path, question);
+  const chunks: Buffer[] = [];
+  for await (const chunk of response) chunks.push(chunk);
+  return { status: response.statusCode ?? 0, headers: response.headers, body: Buffer.concat(chunks) };
+}

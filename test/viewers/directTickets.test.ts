@@ -1,0 +1,124 @@
+import { createHmac, randomBytes } from 'node:crypto';
+import { afterEach, expect, test } from 'vitest';
+import {
+  bindingPrefix,
+  isLocalAddress,
+  normaliseAddress,
+} from '../../src/services/viewers/directAddressBinding.js';
+import {
+  decodeDeviceKey,
+  isValidProbeNonce,
+  probeAnswer,
+  verifyDirectTicket,
+} from '../../src/services/viewers/directTickets.js';
+
+const KEY = randomBytes(32);
+const DEVICE = 'device-1';
+const NOW = 1_800_000_000;
+const GOOD = { u: 'viewer', d: DEVICE, s: 'direct', e: NOW + 600 };
+
+afterEach(() => {
+  delete process.env.TREVIK_DIRECT_BIND;
+});
+
+function mint(payload: unknown, { key = KEY, version = 'v1', padding = '' } = {}): string {
+  const bytes = Buffer.from(JSON.stringify(payload));
+  const signature = createHmac('sha256', key).update(bytes).digest('base64url');
+  return [version, bytes.toString('base64url') + padding, signature].join('.');
+}
+
+const verdictOn = (ticket: unknown, peerAddress?: string) => {
+  const verdict = verifyDirectTicket(ticket, KEY, DEVICE, NOW, { peerAddress });
+  return verdict.ok ? verdict.binding : verdict.reason;
+};
+
+test.each([
+  ['a good one', mint(GOOD), 'unbound'],
+  ['padded base64', mint(GOOD, { padding: '==' }), 'unbound'],
+  ['nothing', undefined, 'malformed'],
+  ['two dots', '..', 'malformed'],
+  ['another version', mint(GOOD, { version: 'v2' }), 'malformed'],
+  ['a fourth part', `${mint(GOOD)}.x`, 'malformed'],
+  ['4097 characters', mint(GOOD).padEnd(4097, 'A'), 'malformed'],
+  ['4096 characters', mint(GOOD).padEnd(4096, 'A'), 'bad_signature'],
+  ['a foreign key', mint(GOOD, { key: randomBytes(32) }), 'bad_signature'],
+  ['a short signature', mint(GOOD).slice(0, -20), 'bad_signature'],
+  ['a list as payload', mint([]), 'malformed'],
+  ['an expiry in text', mint({ ...GOOD, e: String(GOOD.e) }), 'malformed'],
+  ['no viewer', mint({ ...GOOD, u: '' }), 'malformed'],
+  ['an address that is no text', mint({ ...GOOD, a: null }), 'malformed'],
+  ['everything wrong', mint({ ...GOOD, d: 'other', s: 'admin', e: 0 }), 'wrong_device'],
+  ['scope and expiry wrong', mint({ ...GOOD, s: 'admin', e: 0 }), 'wrong_scope'],
+  ['29 s late', mint({ ...GOOD, e: NOW - 29 }), 'unbound'],
+  ['30 s late', mint({ ...GOOD, e: NOW - 30 }), 'expired'],
+])('a ticket with %s', (_what, ticket, outcome) => {
+  expect(verdictOn(ticket)).toBe(outcome);
+});
+
+test('without a whole key and a device every ticket is refused', () => {
+  for (const [key, device] of [
+    [null, DEVICE],
+    [KEY.subarray(1), DEVICE],
+    [KEY, ''],
+  ] as const) {
+    expect(verifyDirectTicket(mint(GOOD), key, device, NOW)).toEqual({ ok: false, reason: 'no_key' });
+  }
+});
+
+test.each([
+  [{ a: '198.51.100.7' }, '198.51.100.200', 'match'],
+  [{ a: '198.51.100.7' }, '::ffff:198.51.100.9', 'match'],
+  [{ a: '198.51.100.7' }, '198.51.101.1', 'wrong_address'],
+  [{ a: '198.51.100.7', am: 'LOG' }, '198.51.101.1', 'wrong_address'],
+  [{ a: '198.51.100.7', am: 'log' }, '198.51.101.1', 'mismatch_logged'],
+  [{ a: '198.51.100.7' }, '100.64.0.9', 'peer_local'],
+  [{ a: '198.51.100.7' }, '', 'peer_local'],
+  [{ a: '198.51.100.7' }, undefined, 'not_checked'],
+  [{ a: '198.51.100.7' }, '2001:db8::1', 'family_differs'],
+  [{ a: '198.51.100.7', a6: '2001:db8:1234:5600::1' }, '2001:db8:1234:56ff::9', 'match'],
+  [{ a6: '2001:db8:1234:5600::1' }, '2001:db8:1234:5700::1', 'wrong_address'],
+  [{ a: 'somewhere' }, '198.51.101.1', 'claim_unreadable'],
+])('a ticket for %o presented from %s', (claims, peer, outcome) => {
+  expect(verdictOn(mint({ ...GOOD, ...claims }), peer)).toBe(outcome);
+});
+
+test('this computer may loosen the binding', () => {
+  const ticket = mint({ ...GOOD, a: '198.51.100.7' });
+  process.env.TREVIK_DIRECT_BIND = ' False ';
+  expect(verdictOn(ticket, '198.51.101.1')).toBe('disabled');
+  process.env.TREVIK_DIRECT_BIND = 'log';
+  expect(verdictOn(ticket, '198.51.101.1')).toBe('mismatch_logged');
+});
+
+test('addresses are read in every spelling and logged by their network alone', () => {
+  expect(normaliseAddress(' [2001:DB8::1%en0] ')).toBe('2001:db8::1');
+  for (const no of ['192.0.2.01', 'example.org', '192.168.1.300', 7]) expect(normaliseAddress(no)).toBeNull();
+  expect(bindingPrefix('198.51.100.77')).toBe('v4:198.51.100.0/24');
+  expect(bindingPrefix('2001:db8::1')).toBe('v6:2001:db8:0:0::/56');
+  expect(bindingPrefix('64:ff9b::192.0.2.1')).toBe('v6:64:ff9b:0:0::/56');
+  const local = [
+    '100.64.0.0',
+    '100.127.255.255',
+    '172.31.255.1',
+    '::',
+    '::1',
+    'febf::1',
+    'fd12::1',
+    '0.0.0.0',
+  ];
+  const publicOnes = ['100.63.255.255', '100.128.0.0', '172.15.0.1', '::2', 'fec0::1', 'nothing'];
+  expect(local.filter(isLocalAddress)).toEqual(local);
+  expect(publicOnes.filter(isLocalAddress)).toEqual([]);
+});
+
+test('keys and probe nonces have one form', () => {
+  const text = KEY.toString('base64url');
+  expect(decodeDeviceKey(text)).toEqual(KEY);
+  expect(decodeDeviceKey(`${text}=`)).toEqual(KEY);
+  for (const bad of [text.slice(1), `${text}A`, `${text}==`, `+${text.slice(1)}`, null])
+    expect(decodeDeviceKey(bad)).toBeNull();
+  expect(
+    ['a'.repeat(15), 'a'.repeat(129), `${'a'.repeat(20)}.`, undefined].filter(isValidProbeNonce),
+  ).toEqual([]);
+  expect(probeAnswer(KEY, 'a'.repeat(16))).toMatch(/^[0-9a-f]{64}$/);
+});

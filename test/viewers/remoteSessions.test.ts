@@ -1,0 +1,166 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+
+type Sessions = typeof import('../../src/services/viewers/remoteSessions.js');
+const MINUTE = 60_000;
+const START = new Date(2026, 4, 3, 12).getTime();
+
+let sessions: Sessions;
+let stopped: string[];
+let released: string[];
+const running = new Set<string>();
+const breakWatched = new Set<string>();
+let consumers: string[];
+
+beforeEach(async () => {
+  vi.resetModules();
+  sessions = await import('../../src/services/viewers/remoteSessions.js');
+  stopped = [];
+  released = [];
+  consumers = [];
+  running.clear();
+  breakWatched.clear();
+  for (const channel of ['5.1', '7.1', '9.1']) running.add(channel);
+  sessions.setLiveStreams({
+    isActive: (channel) => running.has(channel),
+    isBreakWatched: (channel) => breakWatched.has(channel),
+    otherConsumers: () => consumers,
+    release: (channel) => void released.push(channel),
+    stop: (channel) => void stopped.push(channel),
+  });
+  sessions.setRemoteLimitsEnabled(true);
+});
+
+/** A stream that has got its playlist. */
+function watch(path: 'relay' | 'direct' | 'p2p', channel: string, now = START) {
+  const refusal = sessions.admitRemoteStream(path, 'live', channel, now);
+  if (!refusal) sessions.settleRemoteStream(path, 'live', channel, true);
+  return refusal;
+}
+
+const keys = () => sessions.getRemoteSessionsInfo().map(({ path, target }) => `${path} ${target}`);
+
+test('the third stream is refused, a running one never', () => {
+  expect(watch('relay', '5.1')).toBeNull();
+  expect(sessions.admitRemoteStream('direct', 'recording', '5.1', START)).toBeNull();
+  expect(watch('relay', '9.1')).toMatchObject({ code: 'remote_stream_limit', limit: 2, retryAfterSec: 15 });
+  expect(watch('relay', '5.1')).toBeNull();
+  expect(sessions.admitRemoteStream('lan', 'live', '9.1')).toBeNull();
+  expect(keys()).toEqual(['relay 5.1', 'direct 5.1']);
+});
+
+test('a viewer who falls back to another path keeps the place and the clocks', () => {
+  watch('direct', '5.1');
+  watch('relay', '7.1');
+  sessions.noteRemoteBytes('direct', 'live', '5.1', 500, START);
+  expect(watch('relay', '5.1', START + MINUTE)).toBeNull();
+  expect(sessions.getRemoteSessionsInfo(START + MINUTE)).toMatchObject([
+    { path: 'relay', target: '7.1' },
+    { path: 'relay', target: '5.1', ageSec: 60, bytes: 0 },
+  ]);
+});
+
+test('a request that ends without a playlist gives its place back, unless another still waits', () => {
+  sessions.admitRemoteStream('relay', 'live', '5.1', START);
+  sessions.admitRemoteStream('relay', 'live', '5.1', START);
+  sessions.settleRemoteStream('relay', 'live', '5.1', false);
+  expect(keys()).toEqual(['relay 5.1']);
+  sessions.settleRemoteStream('relay', 'live', '5.1', false);
+  expect(keys()).toEqual([]);
+  watch('relay', '7.1');
+  sessions.admitRemoteStream('relay', 'live', '7.1', START);
+  sessions.settleRemoteStream('relay', 'live', '7.1', false);
+  expect(keys()).toEqual(['relay 7.1']);
+});
+
+test('at the limit a session whose channel has ended makes room after 20 s of silence', () => {
+  watch('relay', '5.1');
+  watch('relay', '7.1');
+  running.delete('5.1');
+  expect(watch('relay', '9.1', START + 19_000)).not.toBeNull();
+  expect(watch('relay', '9.1', START + 20_000)).toBeNull();
+  expect(keys()).toEqual(['relay 7.1', 'relay 9.1']);
+});
+
+test('bytes keep nobody alive, requests and progress do', () => {
+  watch('relay', '5.1');
+  watch('relay', '7.1');
+  sessions.noteRemoteBytes('relay', 'live', '5.1', 1000, START + 80_000);
+  expect(sessions.noteRemoteProgress('relay', 'live', '7.1', 0, START + 80_000)).toBe(true);
+  expect(sessions.sweepRemoteSessions(START + 91_000).expired).toEqual(['relay:live:5.1']);
+  expect(sessions.noteRemoteProgress('relay', 'live', '5.1', 3, START)).toBe(false);
+  expect(stopped).toEqual([]);
+});
+
+test.each([
+  { what: 'nobody else there', prepare: () => {}, lists: { killed: 1 }, ends: 'stop' },
+  {
+    what: 'somebody watching at home',
+    prepare: () => sessions.noteLanRequest('live', '5.1', START + 49 * MINUTE),
+    lists: { expired: 1 },
+  },
+  { what: 'a viewer on another path', prepare: () => consumers.push('direct'), lists: { expired: 1 } },
+  {
+    what: 'its own consumers alone',
+    prepare: () => consumers.push('p2p:abcdefgh'),
+    lists: { killed: 1 },
+    ends: 'stop',
+  },
+  { what: 'the channel gone', prepare: () => running.delete('5.1'), lists: { expired: 1 } },
+  { what: 'a break watch', prepare: () => breakWatched.add('5.1'), lists: { expired: 1 }, ends: 'release' },
+])('a player that stands still, with $what', ({ prepare, lists, ends }) => {
+  watch('p2p', '5.1');
+  sessions.noteRemoteProgress('p2p', 'live', '5.1', 100, START + 4 * MINUTE);
+  for (let minute = 5; minute < 50; minute++)
+    sessions.noteRemoteProgress('p2p', 'live', '5.1', 100.3, START + minute * MINUTE);
+  expect(sessions.sweepRemoteSessions(START + 49 * MINUTE).killed).toEqual([]);
+  prepare();
+  const { killed, expired } = sessions.sweepRemoteSessions(START + 49 * MINUTE + 1);
+  expect({ killed: killed.length, expired: expired.length }).toEqual({ killed: 0, expired: 0, ...lists });
+  expect({ stopped, released }).toEqual({
+    stopped: ends === 'stop' ? ['5.1'] : [],
+    released: ends === 'release' ? ['5.1'] : [],
+  });
+  expect(keys()).toEqual([]);
+});
+
+test('a client that never reports a position is warned about once and never stopped', () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  watch('relay', '5.1');
+  for (const minute of [46, 47]) {
+    watch('relay', '5.1', START + minute * MINUTE);
+    expect(sessions.sweepRemoteSessions(START + minute * MINUTE).unreapable).toHaveLength(1);
+  }
+  expect(warn).toHaveBeenCalledOnce();
+  expect(stopped).toEqual([]);
+});
+
+test('usage is kept for the three latest local days', () => {
+  const noon = (day: number) => new Date(2026, 8, day, 12).getTime();
+  for (const day of [9, 10, 12, 11]) sessions.noteRemoteBytes('cloud', 'live', '5.1', day, noon(day));
+  sessions.noteRemoteBytes('p2p', 'recording', 'x', 5, noon(12));
+  expect(sessions.getRemoteUsage()).toEqual([
+    { day: '2026-09-10', cloudBytes: 10, relayBytes: 0, directBytes: 0, p2pBytes: 0 },
+    { day: '2026-09-11', cloudBytes: 11, relayBytes: 0, directBytes: 0, p2pBytes: 0 },
+    { day: '2026-09-12', cloudBytes: 12, relayBytes: 0, directBytes: 0, p2pBytes: 5 },
+  ]);
+});
+
+test('with the limits off nothing is counted', () => {
+  watch('relay', '5.1');
+  sessions.setRemoteLimitsEnabled(false);
+  for (const channel of ['5.1', '7.1', '9.1']) expect(watch('relay', channel)).toBeNull();
+  sessions.noteRemoteBytes('relay', 'live', '5.1', 5);
+  expect([keys(), sessions.getRemoteUsage()]).toEqual([[], []]);
+});
+
+test.each([
+  ['3.7', 3],
+  ['0', 2],
+  ['0.5', 2],
+  ['-1', 2],
+  ['abc', 2],
+])('a limit of %s means %i streams', (value, limit) => {
+  vi.stubEnv('TREVIK_MAX_REMOTE_STREAMS', value);
+  expect(sessions.getMaxRemoteStreams()).toBe(limit);
+  vi.unstubAllEnvs();
+});
