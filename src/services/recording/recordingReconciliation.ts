@@ -140,9 +140,10 @@ async function settleStuckRows(
 function judge(row: StuckRow, recordingsDir: string, listFiles: () => string[]): Verdict {
   const leave: Verdict = { kind: 'leave' };
   if (isLookedAfter(row.id) || isCompletionPending(row.id)) return leave;
-  const noted = notedCaptures().get(row.id);
+  const note = notedCaptures().get(row.id);
+  const noted = note?.file;
   const path = noted && existsSync(noted) ? noted : findFile(row, listFiles(), recordingsDir);
-  const isBegunElsewhere = path === null && noted === undefined && areNotesComplete();
+  const isBegunElsewhere = path === null && note === undefined && areNotesComplete();
   if (isBegunElsewhere) return leave; // another agent of the household may be recording it
   const verdict: Verdict = path === null ? { kind: 'missing' } : measure(path);
   // Asked last: a drive may go while its files are looked for, and nothing on it is lost.
@@ -160,18 +161,26 @@ function measure(path: string): Verdict {
   }
 }
 
+/**
+ * Not every drive can hold aliases, so a file of the same show may well be nobody's. It is this recording's
+ * only if that was begun here, and before the file was last written.
+ */
 function findFile({ id, title }: StuckRow, files: string[], recordingsDir: string): string | null {
+  const note = notedCaptures().get(id);
+  const isOurs = note !== undefined || !areNotesComplete();
   let others: Set<string> | undefined;
-  return findStaleFile(id, title, files, recordingsDir, (path) => {
+  return findStaleFile(id, isOurs ? title : '', files, recordingsDir, (path) => {
     others ??= filesOfOthers(id, recordingsDir);
-    return others.has(identityOf(path) ?? path);
+    const { mtimeMs = 0 } = statSync(path, { throwIfNoEntry: false }) ?? {};
+    return mtimeMs < (note?.begunAtMs ?? 0) || others.has(identityOf(path) ?? path);
   });
 }
 
 /** What the aliases, the library and the notes give to other recordings than this one. */
 function filesOfOthers(recordingId: string, recordingsDir: string): Set<string> {
-  const noted = [...notedCaptures(), ...listImportedFiles()].filter(([id]) => id !== recordingId);
-  const paths = [...listAliases(recordingsDir), ...noted.map(([, path]) => path)];
+  const noted = [...notedCaptures()].map(([id, { file }]) => [id, file] as const);
+  const taken = [...noted, ...listImportedFiles()].filter(([id]) => id !== recordingId);
+  const paths = [...listAliases(recordingsDir), ...taken.map(([, path]) => path)];
   return new Set(paths.map(identityOf).filter((identity) => identity !== null));
 }
 
