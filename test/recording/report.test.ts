@@ -177,6 +177,14 @@ const crashes: { name: string; leave(): void | Promise<void>; status: string; fi
     status: 'failed',
   },
   {
+    name: 'a deleted file, whose name a later capture got',
+    async leave() {
+      await beginCapture('x', 'News', put('News/a.ts'));
+      symlinkSync('News/a.ts', join(root, 'later.ts'));
+    },
+    status: 'failed',
+  },
+  {
     name: 'a file one byte too small',
     leave: () => beginCapture('x', 'News', put('News/a.ts', MIB - 1)),
     status: 'failed',
