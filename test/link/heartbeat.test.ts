@@ -53,6 +53,12 @@ async function beat() {
   return home.backend.received(ROUTE).at(-1)?.body ?? {};
 }
 
+/** Whatever was sent before has arrived when it returns. */
+async function roundTrip(): Promise<void> {
+  const { getApiClient } = await import('../../src/api.js');
+  for (let trip = 0; trip < 3; trip++) await getApiClient().get('/auth/me');
+}
+
 test('a beat tells what the backend must know, and its answer arms the relay', async () => {
   home.backend.heartbeat.relay = relay;
   const { getAgentId, getLocalStreamToken } = await import('../../src/services/core/userConfig.js');
@@ -120,7 +126,8 @@ test('another account gets a new LAN token, and no relay by the answer to the on
   home.backend.session.account = 'ben';
   await home.backend.session.signIn(shell().keychain);
   await late;
-  expect(relay.presented).toEqual([]);
+  await roundTrip();
+  expect(relay.requests).toEqual([]);
   expect((await beat()).localToken).not.toBe(localToken);
   await until(relayLink.getAttachedRelayHost);
 });
@@ -152,9 +159,10 @@ test('a report that a quit overtakes is not sent: it would take the released tun
   const { installQuit } = await import('../../src/quit.js');
   installQuit([], []);
   heartbeat.startHeartbeat();
-  await until(() => home.box.log.some(({ path }) => path === '/discover.json'));
+  await until(() => home.box.log.some(({ path }) => path === '/status.json'));
+  const asked = home.box.log.length;
   shell().lifecycle.quit();
-  heartbeat.beatNow();
-  await (await import('../../src/api.js')).getApiClient().get('/auth/me');
+  await until(() => home.box.log.length > asked); // the beat goes on
+  await roundTrip();
   expect(home.backend.received(ROUTE)).toEqual([]);
 });

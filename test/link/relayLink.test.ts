@@ -72,11 +72,15 @@ test('each beat brings a new ticket; only one for somebody else replaces the soc
   await first.request('/film').answer;
   expect(relay.sockets).toHaveLength(1);
   first.socket.close();
-  await attached(2);
+  const { socket } = await attached(2);
   expect(relay.presented[1]).toBe(newest);
+  socket.pause(); // it will see its end late
   link.setRelayTicket(relay.issueTicket('ben', 'den'));
-  await attached(3);
-  await until(() => relay.sockets[1]?.socket.readyState === first.socket.CLOSED);
+  const third = await attached(3);
+  socket.resume();
+  await until(() => socket.readyState === socket.CLOSED);
+  await third.request('/film').answer;
+  expect(link.getAttachedRelayHost()).toBe(relay.url); // the old socket's end is not this one's
 });
 
 test('a relay that is away is tried again after 1, 2, 4 … 30 s, from 1 s on once it has taken a socket', async () => {
