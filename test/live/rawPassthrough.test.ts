@@ -8,13 +8,12 @@ import { promisify } from 'node:util';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { TunerBox } from '../../household/tuner/box.js';
 import { loadProgramme } from '../../household/tuner/programmes.js';
+import * as raw from '../../src/services/live/rawPassthrough.js';
+import * as live from '../../src/services/live/streamer.js';
 import { setTunerOccupancyReader } from '../../src/services/tuners/tunerChoice.js';
-import type { Streamer } from './household.js';
 import { ip, playable, startHousehold } from './household.js';
 
 let box: TunerBox;
-let live: Streamer;
-let raw: typeof import('../../src/services/live/rawPassthrough.js');
 let deviceIp = ip;
 let readBusyTuners = async () => new Set(box.busyTuners());
 
@@ -29,8 +28,7 @@ const urlOf = (channel: string) =>
   `http://127.0.0.1:${(server.address() as AddressInfo).port}/stream/${channel}/raw.ts`;
 
 beforeAll(async () => {
-  ({ box, streamer: live } = await startHousehold());
-  raw = await import('../../src/services/live/rawPassthrough.js');
+  box = await startHousehold();
   setTunerOccupancyReader(() => readBusyTuners());
   live.setRawTunerCountProvider(raw.rawTunerCount);
   live.setRawWarmReclaimer({ oldest: raw.oldestWarmRaw, reclaim: raw.reclaimWarmRaw });
@@ -75,6 +73,12 @@ async function join(channel: string): Promise<Viewer> {
     await vi.waitFor(() => expect(received().length).toBeGreaterThan(goal), 20_000);
   };
   return { answer, received, watch, leave: () => request.destroy() };
+}
+
+async function refusal({ answer, received }: Viewer): Promise<unknown> {
+  await once(answer, 'end');
+  expect(answer.statusCode).toBe(503);
+  return JSON.parse(received().toString());
 }
 
 /** What ffmpeg finds wrong with a stream, and its first picture. */
@@ -131,12 +135,7 @@ test('the last free tuner goes from channel to channel, and never from a viewer'
   await second.watch(1);
   expect(raw.getRawStreamsInfo()).toMatchObject([{ channel: '7.1', clients: 1 }]);
   const third = await join('2.2');
-  await once(third.answer, 'end');
-  expect(third.answer.statusCode).toBe(503);
-  expect(JSON.parse(third.received().toString())).toEqual({
-    error: 'All tuners are busy',
-    code: 'tuners_busy',
-  });
+  expect(await refusal(third)).toEqual({ error: 'All tuners are busy', code: 'tuners_busy' });
   live.setRecordingTunerCountProvider(() => 0);
   giveBack();
 });
@@ -144,12 +143,8 @@ test('the last free tuner goes from channel to channel, and never from a viewer'
 test('a tuner that others keep is an answer, too', async () => {
   const giveBack = [box.occupy(0, '7.1'), box.occupy(1, '7.1')];
   const viewer = await join('2.2');
-  await once(viewer.answer, 'end');
-  expect(viewer.answer.statusCode).toBe(503);
-  expect(JSON.parse(viewer.received().toString())).toEqual({
-    error: 'The tuner could not start this channel',
-    code: 'tuner_busy',
-  });
+  const error = 'The tuner could not start this channel';
+  expect(await refusal(viewer)).toEqual({ error, code: 'tuner_busy' });
   expect(raw.rawTunerCount()).toBe(0);
   for (const back of giveBack) back();
 });

@@ -4,10 +4,12 @@ export {
   canStartBreakWatchStream,
   getAtsc3InUseCount,
   getAvailableTunerCount,
+  getCompositeTunerCount,
   getMaxConcurrentStreams,
   getRecordingTunerCount,
   noteTunerFreed,
   setTunerCount,
+  tunersInUse,
 } from './streamer/accounting.js';
 export {
   Atsc3TunersBusyError,
@@ -17,7 +19,7 @@ export {
   TunersBusyError,
 } from './streamer/admission.js';
 export { cleanupStaleStreamDirs, getStreamOutputDir } from './streamer/liveBuffer.js';
-export { declareCaptions, remoteLiveWindow, resolveReadyPlaylist } from './streamer/playlists.js';
+export { declareCaptions, isPlayable, remoteLiveWindow, resolveReadyPlaylist } from './streamer/playlists.js';
 export { isPrewarmQuery, isPrewarmUrl, PREWARM_MAX_MS, prewarmCapReached } from './streamer/prewarm.js';
 export type { RawFeed, RawWarmReclaimer } from './streamer/providers.js';
 export {
@@ -68,7 +70,12 @@ export { HOME_SEGMENT_SEC } from './streamer/segmentCadence.js';
 export type { StreamTuning } from './streamer/start.js';
 export { startStream } from './streamer/start.js';
 export { getRecentStartFailure } from './streamer/startFailures.js';
-export { consumerKey, liveMediaChannel, noteStreamConsumer } from './streamer/streamConsumers.js';
+export {
+  consumerKey,
+  liveMediaChannel,
+  noteStreamConsumer,
+  otherStreamConsumers,
+} from './streamer/streamConsumers.js';
 export {
   isSurroundQuery,
   SURROUND_LABEL,

@@ -41,6 +41,11 @@ export function getRecordingTunerCount(): number {
   return providers.recordingTunerCount();
 }
 
+/** Those of the multiview's tiles. */
+export function getCompositeTunerCount(): number {
+  return providers.compositeTunerCount();
+}
+
 /** Every tuner that this agent uses, whatever for. */
 export function tunersInUse(): number {
   return (

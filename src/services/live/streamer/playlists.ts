@@ -29,7 +29,12 @@ export function mediaPlaylists(hlsDir: string, rungCount: number | null): string
 
 export function isLivePlaylistReady(file: string): boolean {
   const text = readText(file);
-  return text !== null && (/#EXT-X-ENDLIST/i.test(text) || segmentCount(text) >= LIVE_READY_SEGMENTS);
+  return text !== null && isPlayable(text);
+}
+
+/** Whether a player can begin on this media playlist. */
+export function isPlayable(text: string): boolean {
+  return /#EXT-X-ENDLIST/i.test(text) || segmentCount(text) >= LIVE_READY_SEGMENTS;
 }
 
 /** The playlist that a player can begin on, or null. A master alone says nothing: it is there before any segment. */
