@@ -27,6 +27,7 @@ let shell: typeof import('../../src/shell/index.js')['shell'];
 
 beforeEach(async () => {
   drive.freeBytes = null;
+  vi.resetModules();
   home = await startHousehold();
   relay = await startRelay();
   heartbeat = await import('../../src/services/link/heartbeat.js');
@@ -62,20 +63,16 @@ async function roundTrip(): Promise<void> {
 test('a beat tells what the backend must know, and its answer arms the relay', async () => {
   home.backend.heartbeat.relay = relay;
   const { getAgentId, getLocalStreamToken } = await import('../../src/services/core/userConfig.js');
-  const [device] = (await import('../../src/services/tuners/deviceClient.js')).getCachedDevices();
   const first = await beat();
   expect(first).toMatchObject({
     agentId: getAgentId(),
     agentLabel: hostname(),
     activeRecordingCount: 0,
-    tuners: [
-      { tunerIndex: 0, recording: false },
-      { tunerIndex: 1, recording: false },
-    ],
+    tuners: [0, 1, 2].map((tunerIndex) => ({ tunerIndex, recording: false })),
     device_reachability: 'reachable',
     device_unreachable_since: null,
-    deviceIds: [device?.DeviceID],
-    hdhomerun: { hdhomerun_id: device?.DeviceID, tuner_count: 2, ip: device?.ip },
+    deviceIds: [home.box.deviceId],
+    hdhomerun: { hdhomerun_id: home.box.deviceId, tuner_count: 3, ip: home.box.ip },
     disk: { recordingsDir: recordingsDir(), volumePresent: true, volumeReason: null, recordingCount: 0 },
     localPort: Number(process.env.TREVIK_LOCAL_PORT),
     localToken: getLocalStreamToken(),
@@ -95,7 +92,6 @@ test('silence changes nothing, except that a relay needs its ticket every time',
   home.backend.heartbeat.relay = relay;
   await beat();
   await until(relayLink.getAttachedRelayHost);
-  const { ownedDeviceIds } = await import('../../src/services/recording/deviceClaim.js');
   const { notifyState } = await import('../../src/services/notifications/notifyStore.js');
   const rule = { ruleId: 'r', title: 'News', status: 'channel-missing', channelNumber: 7 };
   const relayAttach = { token: relay.issueTicket('ann', 'den') };
@@ -109,11 +105,11 @@ test('silence changes nothing, except that a relay needs its ticket every time',
   await beat();
   expect(relayLink.getAttachedRelayHost()).toBeNull();
   expect(relayLink.configuredRelayHosts()).toEqual([relay.url]);
-  expect(ownedDeviceIds()).toHaveLength(1);
+  expect(home.claims.ownedDeviceIds()).toHaveLength(1);
   expect(Object.keys(notifyState().latches)).toEqual(['series:r:channel-missing']);
   home.backend.heartbeat.reply = { seriesRuleAlerts: [], deviceClaims: [] };
   await beat();
-  expect(ownedDeviceIds()).toEqual([]);
+  expect(home.claims.ownedDeviceIds()).toEqual([]);
   expect(notifyState().latches).toEqual({});
 });
 
@@ -135,9 +131,8 @@ test('another account gets a new LAN token, and no relay by the answer to the on
 test('a full drive stops every recording at once, also without the backend; two lost beats are told', async () => {
   const { getInbox } = await import('../../src/services/notifications/inbox.js');
   const titles = () => getInbox().map(({ title }) => title);
-  for (const channel_number of ['2.1', '2.2']) home.backend.schedules.add(-1, 600, { channel_number });
-  home.scheduler.startScheduler();
-  await until(() => home.recorder.getActiveRecordings().length === 2);
+  await home.record();
+  await home.record({ channel_number: '2.2' });
   drive.freeBytes = 2.15e9;
   await beat();
   home.backend.setFault('*', 'down');

@@ -2,7 +2,7 @@
  * The address at which the household's players find this computer at home. Virtual adapters often stand first in the
  * system's list, and a player that is told one of theirs takes the way through the cloud from the same room.
  */
-import { BlockList, isIPv4 } from 'node:net';
+import { isIPv4 } from 'node:net';
 import type { NetworkInterfaceInfo } from 'node:os';
 import { networkInterfaces } from 'node:os';
 
@@ -21,10 +21,7 @@ const VIRTUAL_MAC_PREFIXES = [
 const VIRTUAL_NAME =
   /virtualbox|vbox|vmware|vmnet|vethernet|hyper-?v|wsl|docker|veth|br-|virbr|utun|tun\d|tap\d|wg\d|tailscale|zerotier|zt[a-z\d]|nordlynx|ppp\d|loopback|bluetooth/i;
 
-const PRIVATE = new BlockList();
-PRIVATE.addSubnet('10.0.0.0', 8);
-PRIVATE.addSubnet('172.16.0.0', 12);
-PRIVATE.addSubnet('192.168.0.0', 16);
+const PRIVATE = /^(10|192\.168|172\.(1[6-9]|2\d|3[01]))\./;
 
 const MASK_24 = toNumber('255.255.255.0');
 
@@ -42,7 +39,7 @@ export function pickLanIpv4(
     (nearIps.some((ip) => sameSubnet(ip, address, netmask)) ? 8 : 0) +
     (isVirtualAdapter(name, mac) ? 0 : 4) +
     (address.startsWith('169.254.') ? 0 : 2) +
-    (PRIVATE.check(address) ? 1 : 0);
+    (PRIVATE.test(address) ? 1 : 0);
   const candidates = Object.entries(interfaces).flatMap(([name, entries = []]) =>
     entries
       .filter(({ family, internal }) => family === 'IPv4' && !internal)
