@@ -29,6 +29,8 @@ let fileBytes = 0;
 export function installLogCapture(): void {
   if (installed) return;
   installed = true;
+  // Whoever reads the console may go before the agent does; an error about that would itself be logged, without end.
+  for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
   for (const name of ['log', 'info', 'warn', 'error'] as const) {
     const print = console[name].bind(console);
     console[name] = (...args: unknown[]) => {
