@@ -172,7 +172,7 @@ test('a watch that nobody looks at leaves a tuner free', () => {
 test('when the buffer folder cannot be used, new streams go elsewhere and running ones stay', () => {
   running('2.2');
   const before = live.getStreamOutputDir('2.2');
-  vi.stubEnv('TREVIK_LIVE_BUFFER_DIR', '/proc/no-such-place');
+  vi.stubEnv('TREVIK_LIVE_BUFFER_DIR', '/dev/null/no-folder');
   expect(resolveStreamBase().fallback).toBe(true);
   expect(live.getStreamOutputDir('5.1')).toBe(join(tmpdir(), 'trevik-stream-5_1'));
   expect(live.getStreamOutputDir('2.2')).toBe(before);
