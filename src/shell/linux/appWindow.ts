@@ -10,7 +10,7 @@ import type { Browser } from './browser.js';
 import { escapeMarkup } from './markup.js';
 import { Page } from './page.js';
 import { PAGE_ORIGIN, readPageFile } from './pageFiles.js';
-import { shapeWindow } from './windowManager.js';
+import { findWindow, fixSize, makePopover } from './windowManager.js';
 
 const APPEAR_LIMIT_MS = 15_000;
 const LOAD_LIMIT_MS = 10_000;
@@ -49,7 +49,8 @@ export async function openAppWindow(
     await browser.send('Target.activateTarget', { targetId }).catch(() => {});
   };
 
-  await shapeWindow(browser.pid, title, { popover, fixedSize: resizable ? null : { width, height } });
+  const frame = await findWindow(browser.pid, title); // now, while it still has the title that we gave it
+  if (popover && frame !== null) await makePopover(frame);
   const { x, y } = options.position ?? (await centredPlace(page, width, height));
 
   // The page is laid out at its true size from the beginning, and may measure itself.
@@ -71,6 +72,8 @@ export async function openAppWindow(
   await page.send('Page.resetNavigationHistory');
   await page.send('Emulation.clearDeviceMetricsOverride');
   await setBounds({ left: x, top: y, width, height });
+  // A popover has no edge to pull at, and its page may change its size.
+  if (!resizable && !popover && frame !== null) await fixSize(frame, width, height);
   await focus();
 
   return {
