@@ -49,32 +49,43 @@ export async function openAppWindow(
     await browser.send('Target.activateTarget', { targetId }).catch(() => {});
   };
 
-  const frame = await findWindow(browser.pid, title); // now, while it still has the title that we gave it
-  if (popover && frame !== null) await makePopover(frame);
-  const { x, y } = options.position ?? (await centredPlace(page, width, height));
+  const prepare = async () => {
+    const frame = await findWindow(browser.pid, title); // now, while it still has the title that we gave it
+    if (popover && frame !== null) await makePopover(frame);
+    const { x, y } = options.position ?? (await centredPlace(page, width, height));
 
-  // The page is laid out at its true size from the beginning, and may measure itself.
-  await page.send('Emulation.setDeviceMetricsOverride', {
-    width,
-    height,
-    deviceScaleFactor: 0,
-    mobile: false,
-  });
-  await page.send('Page.enable');
-  if ('page' in content) {
-    await installBridge(page, bridge, () => visible && runAll('window blur', blurred));
-    await servePageFiles(page, pages, content.imagesFrom);
-    await load(page, `${PAGE_ORIGIN}/${content.page}`);
-  } else {
-    await load(page, content.url);
+    // The page is laid out at its true size from the beginning, and may measure itself.
+    const trueSize = { width, height, deviceScaleFactor: 0, mobile: false };
+    await page.send('Emulation.setDeviceMetricsOverride', trueSize);
+    await page.send('Page.enable');
+    if ('page' in content) {
+      await installBridge(page, bridge, () => visible && runAll('window blur', blurred));
+      await servePageFiles(page, pages, content.imagesFrom);
+      await load(page, `${PAGE_ORIGIN}/${content.page}`);
+    } else {
+      await load(page, content.url);
+    }
+    // Without a way back to the empty page, the page may also close its window by itself.
+    await page.send('Page.resetNavigationHistory');
+    await page.send('Emulation.clearDeviceMetricsOverride');
+    await setBounds({ left: x, top: y, width, height });
+    // A popover has no edge to pull at, and its page may change its size.
+    if (!resizable && !popover && frame !== null) await fixSize(frame, width, height);
+    await focus();
+  };
+  const close = async () => {
+    await browser.send('Target.closeTarget', { targetId }).catch(() => {});
+    end();
+  };
+  try {
+    await prepare();
+  } catch (error) {
+    // A user who closes the window while it opens gets a closed window, not an error.
+    if (open) {
+      await close();
+      throw error;
+    }
   }
-  // Without a way back to the empty page, the page may also close its window by itself.
-  await page.send('Page.resetNavigationHistory');
-  await page.send('Emulation.clearDeviceMetricsOverride');
-  await setBounds({ left: x, top: y, width, height });
-  // A popover has no edge to pull at, and its page may change its size.
-  if (!resizable && !popover && frame !== null) await fixSize(frame, width, height);
-  await focus();
 
   return {
     async show() {
@@ -89,11 +100,11 @@ export async function openAppWindow(
     isVisible: () => visible,
     focus,
     setSize: (width, height) => setBounds({ width, height }),
-    async close() {
-      await browser.send('Target.closeTarget', { targetId }).catch(() => {});
-      end();
+    close,
+    onClosed(listener) {
+      if (open) closed.push(listener);
+      else queueMicrotask(listener);
     },
-    onClosed: (listener) => void closed.push(listener),
     onBlur: (listener) => void blurred.push(listener),
     send(channel) {
       if ('page' in content) page.run(bridge.delivery({ channel })).catch(() => {});

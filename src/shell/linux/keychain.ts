@@ -11,6 +11,7 @@ import type { Bus, BusTarget } from './bus.js';
 
 const LIMIT_MS = 5000;
 const SERVICE = 'org.freedesktop.secrets';
+const ROOT = '/org/freedesktop/secrets';
 const NONE = '/'; // the interface's word for "no object"
 
 type Attributes = Record<string, string>;
@@ -223,5 +224,3 @@ class Keyring {
     return this.bus.call(target, member, signature, body);
   }
 }
-
-const ROOT = '/org/freedesktop/secrets';
