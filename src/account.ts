@@ -40,8 +40,13 @@ export function followAccount(): void {
 /** Opens the sign-in window when there is no session; start-up goes on meanwhile. */
 export async function checkSession(): Promise<void> {
   console.log('[main] Checking authentication…');
-  if (await validateOrRefresh()) {
-    console.log('[main] Authenticated.');
+  try {
+    if (await validateOrRefresh()) {
+      console.log('[main] Authenticated.');
+      return;
+    }
+  } catch (error) {
+    console.error('[main] Auth check error', error); // the keychain took no new token; the next refresh tries again
     return;
   }
   console.warn('[main] Not authenticated — opening login window; startup continues.');

@@ -115,6 +115,15 @@ test('when the session is gone, the recorder credential brings a new one', async
   expect(stored('agent_credential')).toBeUndefined();
 });
 
+test('a refused recorder credential is forgotten, but not the one that has replaced it', async () => {
+  await backend.session.signIn(desktop.keychain);
+  const credential = stored('agent_credential') ?? '';
+  await auth.forgetRejectedAgentCredential('the one before');
+  expect(stored('agent_credential')).toBe(credential);
+  await auth.forgetRejectedAgentCredential(credential);
+  expect(stored('agent_credential')).toBeUndefined();
+});
+
 test('three failures in a row say once that the session is dead, the next success that it lives', async () => {
   await backend.session.signIn(desktop.keychain);
   backend.setFault('*', 'down');

@@ -144,6 +144,11 @@ export function findBrowser(): string | null {
   return PROGRAMS.flatMap((name) => dirs.map((dir) => join(dir, name))).find(existsSync) ?? null;
 }
 
+/** As root the browser cannot build its sandbox and would not start with it. */
+export function hasSandbox(): boolean {
+  return process.getuid?.() !== 0;
+}
+
 function flagsFor(profile: string, privately: boolean): string[] {
   return [
     `--user-data-dir=${profile}`,
@@ -162,7 +167,6 @@ function flagsFor(profile: string, privately: boolean): string[] {
     ...(process.env.DISPLAY ? ['--ozone-platform=x11'] : []),
     // Without a keyring the browser would write its sign-ins where anybody can read them.
     ...(privately ? ['--incognito'] : []),
-    // As root the browser cannot build its sandbox and would not start.
-    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+    ...(hasSandbox() ? [] : ['--no-sandbox', '--test-type']),
   ];
 }
