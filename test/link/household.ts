@@ -9,6 +9,8 @@ import type { FarEnd } from '../../household/backend/farEnd.js';
 import type { FakeShell } from '../../src/shell/fake.js';
 import { createFakeShell } from '../../src/shell/fake.js';
 
+const LIMIT_MS = 20_000;
+
 export interface TunnelHousehold {
   backend: Backend;
   desktop: FakeShell;
@@ -49,9 +51,11 @@ export async function startHousehold(
 
 /** Looks again after every turn of the event loop, whatever clock the test runs on. */
 export async function until<T>(look: () => T | null | undefined | false): Promise<T> {
+  const startedAt = performance.now();
   for (;;) {
     const seen = look();
     if (seen) return seen;
+    if (performance.now() - startedAt > LIMIT_MS) throw new Error(`never came true: ${look}`);
     await new Promise((resolve) => setImmediate(resolve));
   }
 }
