@@ -1,7 +1,7 @@
 /** Runs the built agent as its household would: a HOME of its own, a free port, nothing of this session's environment. */
 import type { ChildProcess } from 'node:child_process';
 import { spawn } from 'node:child_process';
-import { existsSync, mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -26,6 +26,8 @@ export interface AgentOptions {
   env?: Record<string, string | undefined>;
   /** A HOME that outlives the agent, for a second start; else one is made and removed with the agent. */
   home?: string;
+  /** A free one when left out. */
+  port?: number;
   /** Resolves at once instead of when the agent runs. */
   waitFor?: RegExp | string | null;
 }
@@ -42,7 +44,7 @@ process.on('exit', () => {
 export async function startAgent(options: AgentOptions = {}): Promise<RunningAgent> {
   if (!existsSync(ENTRY)) throw new Error('the agent is not built: run npm run build');
   const home = options.home ?? mkdtempSync(join(tmpdir(), 'agent-'));
-  const port = await freePort();
+  const port = options.port ?? (await freePort());
   const child = spawn(process.execPath, [ENTRY], {
     cwd: home,
     env: { PATH: process.env.PATH, HOME: home, TREVIK_LOCAL_PORT: String(port), ...options.env },
@@ -120,6 +122,19 @@ export async function startAgent(options: AgentOptions = {}): Promise<RunningAge
     }
   }
   return agent;
+}
+
+/** The command lines of all processes that carry this HOME: the agent and whatever it started. */
+export function processesOf(home: string): string[] {
+  return readdirSync('/proc').flatMap((pid) => {
+    try {
+      const isOurs =
+        /^\d+$/.test(pid) && readFileSync(`/proc/${pid}/environ`, 'utf8').includes(`HOME=${home}\0`);
+      return isOurs ? [readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ')] : [];
+    } catch {
+      return []; // it has just ended, or is another user's
+    }
+  });
 }
 
 /** A port that nothing listens on at the moment. */

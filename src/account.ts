@@ -2,6 +2,7 @@
 import { hasStoredSignIn, setAuthDeadListener, setSignedInListener, validateOrRefresh } from './auth.js';
 import { setSignedOut, updateTray } from './services/core/agentState.js';
 import { refreshLibraryFolders } from './services/core/libraryFolders.js';
+import { followSignedInAccount, resumeTunnelAfterAuth } from './services/link/tunnel.js';
 import { notifySignInRequired } from './services/notifications/raisers.js';
 import { rediscoverNow } from './services/tuners/discovery.js';
 import { openLoginWindow } from './signIn.js';
@@ -12,7 +13,11 @@ const FOLDER_RETRY_DELAYS_MS = [15_000, 60_000, 180_000, 600_000];
 let firstTime = false;
 
 export function followAccount(): void {
-  setSignedInListener(() => {});
+  setSignedInListener(() => {
+    followSignedInAccount().catch((error: unknown) =>
+      console.error('[main] tunnel account follow failed', error),
+    );
+  });
   setAuthDeadListener((dead) => {
     setSignedOut(dead);
     if (dead) noteSignedOut();
@@ -71,6 +76,7 @@ function noteSignedOut(): void {
 function pickUpAgain(): void {
   console.log('[main] Auth recovered.');
   void refreshLibraryFoldersWithRetry();
+  resumeTunnelAfterAuth();
   rediscoverNow().catch((error: unknown) =>
     console.error('[main] re-discovery after auth recovery failed', error),
   );

@@ -5,6 +5,7 @@ import type { QuitTask } from './quit.js';
 import { installQuit } from './quit.js';
 import { setState, updateTray } from './services/core/agentState.js';
 import { detectBestEncoder } from './services/core/ffmpegCaps.js';
+import { detectHardwarePipeline } from './services/core/hwPipeline.js';
 import { getLogFilePath, startFileLogging } from './services/core/log.js';
 import { decideRecordingsDirAtBoot, promptChangeRecordingsDir } from './services/core/recordingsFolder.js';
 import {
@@ -13,14 +14,24 @@ import {
   startSleepJournal,
   stopSleepJournal,
 } from './services/core/sleepJournal.js';
+import { startTunnel, stopTunnel } from './services/link/tunnel.js';
+import { cleanupStaleStreamDirs, stopAllStreams } from './services/live/streamer.js';
 import { flushNotifications, initNotifier } from './services/notifications/notifier.js';
+import { startNotificationWiring } from './services/notifications/notifyWiring.js';
 import { notifyRecordingsPathProblem } from './services/notifications/raisers.js';
 import { startAlertResurfacing } from './services/notifications/resurfacing.js';
 import { sweepOrphanFfmpeg } from './services/recording/orphanSweep.js';
 import { startArtworkRefresh, stopArtworkRefresh } from './services/recording/posters.js';
 import { startPurgeWorker, stopPurgeWorker } from './services/recording/purgeWorker.js';
+import { startRecentRecordings } from './services/recording/recentRecordings.js';
+import { getActiveRecordings, on, onOutcome, salvageForShutdown } from './services/recording/recorder.js';
 import { cleanupStaleRecordings } from './services/recording/recordingReconciliation.js';
-import { releaseDeviceClaimsBeforeQuit } from './services/recording/shutdown.js';
+import { startScheduler, stopScheduler } from './services/recording/scheduler.js';
+import {
+  finalizeActiveRecordingsBeforeQuit,
+  releaseDeviceClaimsBeforeQuit,
+} from './services/recording/shutdown.js';
+import { startLocalServer, stopLocalServer } from './services/server/localServer.js';
 import { runDiscovery, startDiscoveryRetry, stopDiscoveryRetry } from './services/tuners/discovery.js';
 import { getBuildIdentity, warnIfStale } from './services/update/buildIdentity.js';
 import {
@@ -54,14 +65,24 @@ const READY: Step[] = [
     run: () => void sweepOrphanFfmpeg(),
   },
   { why: 'recordings that a crash cut off are settled before new ones begin', run: cleanupStaleRecordings },
+  { why: 'live buffers of a run that crashed belong to nobody', run: cleanupStaleStreamDirs },
   { why: 'channels and recordings need a tuner', run: findTuners },
   { why: 'it reports problems of what starts from here on', run: startNotifications },
+  { why: 'players at home, and every request that a link forwards, end here', run: startLocalServer },
+  { why: 'viewers away from home and the backend reach the agent through it', run: startTunnel },
+  { why: 'the tray shows a recording from its first moment', run: showRecordingState },
+  { why: 'all that a recording needs is there by now', run: startScheduler },
   { why: 'it deletes only what the household has given up', run: startPurgeWorker },
   { why: 'posters are for the list of recent recordings', run: startArtworkRefresh },
+  { why: 'the list follows what the recorder reports', run: () => startRecentRecordings(onOutcome) },
 ];
 
 /** Run together, each under its own cap, while the quit is held. */
 const QUIT_FIRST: QuitTask[] = [
+  {
+    name: 'finalizeActiveRecordingsBeforeQuit',
+    run: () => finalizeActiveRecordingsBeforeQuit({ getActiveRecordings, salvageForShutdown }),
+  },
   { name: 'releaseDeviceClaimsBeforeQuit', run: () => releaseDeviceClaimsBeforeQuit() },
 ];
 
@@ -70,6 +91,10 @@ const QUIT_THEN: (() => void)[] = [
   () => letComputerSleep(),
   stopSleepJournal,
   stopDiscoveryRetry,
+  stopTunnel,
+  () => stopAllStreams(),
+  stopLocalServer,
+  stopScheduler,
   stopPurgeWorker,
   stopArtworkRefresh,
   flushNotifications, // last: whatever the others raised while stopping is still told
@@ -144,7 +169,7 @@ function settleRecordingsFolder(): void {
 }
 
 function findEncoder(): void {
-  void detectBestEncoder().then(updateTray);
+  void Promise.all([detectBestEncoder(), detectHardwarePipeline()]).then(updateTray);
 }
 
 async function findTuners(): Promise<void> {
@@ -169,7 +194,14 @@ function startNotifications(): void {
         console.error('[main] the recordings folder could not be changed', error),
       ),
   });
+  startNotificationWiring(onOutcome);
   startAlertResurfacing();
+}
+
+function showRecordingState(): void {
+  const show = () => setState(getActiveRecordings().length > 0 ? 'recording' : 'online');
+  on('start', show);
+  on('stop', show);
 }
 
 function showDetails(): void {

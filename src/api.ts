@@ -1,5 +1,5 @@
 /** The one client through which the services call the backend: it adds the access token and outlives its end. */
-import type { AxiosRequestConfig, AxiosResponse, InternalAxiosRequestConfig } from 'axios';
+import type { AxiosError, AxiosRequestConfig, AxiosResponse, InternalAxiosRequestConfig } from 'axios';
 import { getToken, jwtSub, noteTokenAccepted, refreshToken, setTokenChangeListener } from './auth.js';
 import { config } from './config.js';
 import { createHttpClient, failedStatus } from './http.js';
@@ -34,7 +34,11 @@ export function resetApiClient(): void {
 setTokenChangeListener(resetApiClient);
 
 function createApiClient(): ApiClient {
-  const http = createHttpClient({ baseURL: config.backendUrl, timeout: TIMEOUT_MS });
+  const http = createHttpClient({
+    baseURL: config.backendUrl,
+    timeout: TIMEOUT_MS,
+    sensitiveHeaders: ['X-Agent-Credential'], // like the token, it does not follow a redirect to another host
+  });
 
   http.interceptors.request.use(async (request: SentRequest) => {
     request.token = await getToken();
@@ -45,15 +49,17 @@ function createApiClient(): ApiClient {
 
   http.interceptors.response.use(
     (response) => {
-      if ((response.config as SentRequest).token) noteTokenAccepted();
+      const request: SentRequest = response.config;
+      if (request.token) noteTokenAccepted();
       return response;
     },
-    async (error) => {
+    async (error: AxiosError) => {
       const request: SentRequest | undefined = error.config;
       const status = failedStatus(error);
       if (status === 401 && request && !request.replayed && (await renewToken(request))) {
         console.log(`[api] 401 on ${request.url} — refreshed token, retrying`);
-        return http.request({ ...request, replayed: true } as SentRequest);
+        const replay: SentRequest = { ...request, replayed: true };
+        return http.request(replay);
       }
       console.error(`[api] ${status ?? 'ERR'} ${request?.url}`, error.message);
       throw error;
@@ -66,9 +72,9 @@ async function renewToken({ url, token: refused }: SentRequest): Promise<boolean
   try {
     const token = await getToken();
     // When many requests fail together, some answers come only after the refresh that the first one started.
-    const renewedMeanwhile = token !== null && token !== refused;
-    if (renewedMeanwhile && refused) return jwtSub(token) === jwtSub(refused);
-    if (renewedMeanwhile || (await refreshToken())) return true;
+    // If another account has signed in since, the request is not that account's.
+    if (token !== null && token !== refused) return !refused || jwtSub(token) === jwtSub(refused);
+    if (await refreshToken()) return true;
     console.warn(`[api] 401 on ${url} — token refresh failed`);
   } catch (error) {
     console.error('[api] Token refresh threw', error);

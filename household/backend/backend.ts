@@ -12,6 +12,8 @@ import type { RecordingsState } from './recordings.js';
 import { addRecordingRoutes } from './recordings.js';
 import type { Router } from './router.js';
 import { startRouter } from './router.js';
+import type { SchedulesState } from './schedules.js';
+import { addScheduleRoutes } from './schedules.js';
 import type { SessionState } from './session.js';
 import { addSessionRoutes } from './session.js';
 import type { TunnelState } from './tunnel.js';
@@ -22,6 +24,7 @@ export interface Backend extends Router {
   library: LibraryState;
   libraryItems: LibraryItemsState;
   recordings: RecordingsState;
+  schedules: SchedulesState;
   channels: ChannelsState;
   tunnel: TunnelState;
 }
@@ -30,11 +33,13 @@ export interface Backend extends Router {
 export async function startBackend(port = 0): Promise<Backend> {
   const router = await startRouter(port);
   const session = addSessionRoutes(router);
+  const recordings = addRecordingRoutes(router);
   return Object.assign(router, {
     session,
     library: addLibraryRoutes(router),
     libraryItems: addLibraryItemRoutes(router),
-    recordings: addRecordingRoutes(router),
+    recordings,
+    schedules: addScheduleRoutes(router, recordings),
     channels: addChannelRoutes(router),
     tunnel: addTunnelRoute(router, session),
   });

@@ -277,11 +277,9 @@ export class TunerBox {
 
   async #listenForDiscovery(): Promise<void> {
     const direct = await openUdp(this.#ip);
-    this.#sockets.push(direct);
     // A socket bound to the box's own address hears no broadcasts.
-    const heard = this.#options.answersBroadcasts ? [direct, await openUdp('255.255.255.255')] : [direct];
-    this.#sockets = heard;
-    for (const socket of heard)
+    this.#sockets = this.#options.answersBroadcasts ? [direct, await openUdp('255.255.255.255')] : [direct];
+    for (const socket of this.#sockets)
       socket.on('message', (message, sender) => {
         if (isDiscoverRequest(message))
           direct.send(discoverReply(this.deviceId), sender.port, sender.address, () => {});

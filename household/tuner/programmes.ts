@@ -41,6 +41,11 @@ export function loadProgramme(name: Programme): Promise<Broadcast> {
   return broadcast;
 }
 
+/** Makes what is missing, which takes a few seconds on a fresh machine. */
+export async function prepareProgrammes(): Promise<void> {
+  await Promise.all((Object.keys(RECIPES) as Programme[]).map(programmeFile));
+}
+
 async function programmeFile(name: Programme): Promise<string> {
   const { picture, video } = RECIPES[name];
   const folder = join(tmpdir(), 'household-programmes');
@@ -55,6 +60,6 @@ async function programmeFile(name: Programme): Promise<string> {
     ...[...video.split(' '), '-c:a', 'ac3', '-ac', '2', '-b:a', '192k'],
     ...['-metadata', `service_name=${name.toUpperCase()}`, '-f', 'mpegts', unfinished],
   ]);
-  renameSync(unfinished, path); // two test files may make it at once: either result serves
+  renameSync(unfinished, path); // whoever else makes it at the same time gets the same
   return path;
 }

@@ -13,17 +13,15 @@ import type { ShellLifecycle } from './types.js';
 export interface DesktopConnection {
   /** Names the parts of the desktop that are missing; never rejects. */
   connect(): Promise<string[]>;
-  /** Gives back windows, locks and children of the desktop. */
+  /** Closes windows and gives back locks. What `exit` leaves no time for ends by itself with the process. */
   disconnect(): Promise<void>;
-  /** The same where nothing can be awaited any more. */
-  abandon(): void;
 }
 
 const DISCONNECT_LIMIT_MS = 1500;
 const TAKEOVER_STALE_MS = 5000;
 const SECOND_LAUNCH = 'open\n';
 
-export function createLifecycle(desktop: DesktopConnection): ShellLifecycle {
+export function createLifecycle(appName: string, desktop: DesktopConnection): ShellLifecycle {
   const userDataDir = join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'trevik-agent');
   const secondLaunch: (() => void)[] = [];
   const beforeQuit: ((quit: { hold(): void }) => void)[] = [];
@@ -33,7 +31,6 @@ export function createLifecycle(desktop: DesktopConnection): ShellLifecycle {
   let relaunch = false;
 
   const exit = (code: number) => {
-    desktop.abandon();
     if (relaunch) startSuccessor();
     process.exit(code);
   };
@@ -41,7 +38,7 @@ export function createLifecycle(desktop: DesktopConnection): ShellLifecycle {
   return {
     userDataDir,
     logDir: join(userDataDir, 'logs'),
-    appName: 'KORVA',
+    appName,
     whenReady: () => {
       ready ??= desktop.connect().then((missing) => ({ missing }));
       return ready;

@@ -8,6 +8,7 @@ export interface Shell {
   readonly dialogs: ShellDialogs;
   readonly notifications: ShellNotifications;
   readonly keychain: ShellKeychain;
+  /** Rejects where there is no display. */
   readonly clipboard: { writeText(text: string): Promise<void> };
   /** Hands files, folders and web addresses to the desktop's own programs; false when nothing took them. */
   readonly opener: {
@@ -86,8 +87,11 @@ export interface WindowOptions {
   /** No frame, above other windows, not in the task bar; for the popover. */
   popover?: boolean;
   position?: { x: number; y: number };
-  /** A page below `assets/ui/`, which gets the bridge, or a web address, which does not. */
-  content: { page: string } | { url: string };
+  /**
+   * A page of our own, which gets the bridge: an HTML file below `assets/ui/`, and the one origin from which it may
+   * load images. Or a web address, which gets nothing.
+   */
+  content: { page: string; imagesFrom?: string } | { url: string };
 }
 
 export interface ShellWindow {
@@ -105,7 +109,7 @@ export interface ShellWindow {
 }
 
 export interface ShellWindows {
-  /** Rejects with `NoDisplayError` where there is no display. */
+  /** Rejects with `NoDisplayError` where there is no display, and when no browser can draw the window. */
   open(options: WindowOptions): Promise<ShellWindow>;
   /** Answers a page's call on a channel; a rejection fails the page's call. */
   handle(channel: string, handler: (...args: unknown[]) => unknown): void;

@@ -69,6 +69,19 @@ test('a request is replayed once, with its body; other failures come back at onc
   expect(refreshes()).toBe(before);
 });
 
+test('a redirect to another host takes no credential along', async () => {
+  await backend.session.signIn(desktop.keychain);
+  const elsewhere = await startBackend();
+  elsewhere.route('GET /moved', () => ({ body: {} }), { open: true });
+  backend.setFault('GET /things/:id', { status: 302, headers: { location: `${elsewhere.url}/moved` } });
+  await api.getApiClient().get('/things/1', { headers: { 'X-Agent-Credential': 'secret' } });
+  expect(backend.requests[0]?.headers).toHaveProperty('x-agent-credential');
+  expect(Object.keys(elsewhere.requests[0]?.headers ?? {})).not.toEqual(
+    expect.arrayContaining([expect.stringMatching(/authorization|credential/)]),
+  );
+  await elsewhere.close();
+});
+
 test('a stop between the two writes of a refresh needs no new sign-in', async () => {
   await backend.session.signIn(desktop.keychain);
   backend.session.credentials.clear();

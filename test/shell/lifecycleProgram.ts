@@ -1,7 +1,7 @@
 /** A process with nothing but a lifecycle; the test reads its lines and sends it signals. */
-import { createHeadlessShell } from '../../src/shell/headless.js';
+import { createLinuxShell } from '../../src/shell/linux/index.js';
 
-const { lifecycle } = createHeadlessShell();
+const { lifecycle } = createLinuxShell();
 const say = (line: string) => process.stdout.write(`${line} pid=${process.pid}\n`);
 
 if (!(await lifecycle.requestSingleInstance())) lifecycle.exit(3);

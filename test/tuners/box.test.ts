@@ -12,8 +12,8 @@ const ip = `127.1.${process.env.VITEST_POOL_ID}.1`;
 let box: TunerBox;
 
 beforeAll(async () => {
-  box = await startTunerBox({ ip });
-}, 120_000);
+  box = await startTunerBox({ ip, tunerCount: 3 });
+});
 afterAll(() => box.close());
 
 const open = (path: string) =>
@@ -55,16 +55,40 @@ test('a programme runs on over the end of its loop without a step in its clocks 
 });
 
 test('a full box refuses, frees a tuner after its viewer has gone and tells of it later', async () => {
+  const other = box.occupy(1, '2.1');
   const [first, second] = [await open('/auto/v7.1'), await open('/tuner0/v2.2')];
   for (const stream of [first, second]) stream.resume();
-  expect(box.busyTuners()).toEqual([0, 1]);
+  expect(box.busyTuners()).toEqual([0, 1, 2]);
   const refused = await open('/auto/v7.1');
   expect([refused.statusCode, refused.headers['x-hdhomerun-error']]).toEqual([503, '805 All Tuners In Use']);
+  other();
   first.destroy();
   await vi.waitFor(() => expect(box.busyTuners()).toEqual([0]), 5000);
-  const status = await (await fetch(`http://${ip}/status.json`)).json();
-  expect(status).toMatchObject([{ Resource: 'tuner0' }, { Resource: 'tuner1' }]);
+  const status = async () => (await fetch(`http://${ip}/status.json`)).json();
+  const idle = { Resource: 'tuner1' };
+  await vi.waitFor(async () => expect(await status()).toMatchObject([{ VctNumber: '2.2' }, idle, {}]), 5000);
   second.destroy();
   await vi.waitFor(() => expect(box.busyTuners()).toEqual([]), 5000);
   expect(box.openStreams()).toBe(0);
+});
+
+test('its faults: one stream never sends, one starts late, one runs', async () => {
+  const arrivals: string[] = [];
+  const watch = async (name: string) => {
+    const stream = await open('/auto/v7.1');
+    expect(stream.statusCode).toBe(200);
+    stream.once('data', () => arrivals.push(name));
+    return stream;
+  };
+  const streams = [];
+  for (const [name, fault] of [
+    ['never', { silent: true }],
+    ['late', { silent: false, startDelayMs: 800 }],
+    ['at once', { startDelayMs: 0 }],
+  ] as const) {
+    Object.assign(box.faults, fault);
+    streams.push(await watch(name));
+  }
+  await vi.waitFor(() => expect(arrivals).toEqual(['at once', 'late']), 5000);
+  for (const stream of streams) stream.destroy();
 });

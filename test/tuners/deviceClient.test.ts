@@ -1,5 +1,9 @@
 /** What the agent learns from a tuner device that it knows, also when that device is odd, slow or gone. */
+import { execFile } from 'node:child_process';
+import { once } from 'node:events';
 import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { promisify } from 'node:util';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { TunerBox } from '../../household/tuner/box.js';
 import { startTunerBox } from '../../household/tuner/box.js';
@@ -15,7 +19,7 @@ let box: TunerBox;
 
 beforeAll(async () => {
   box = await startTunerBox({ ip, tunerCount: 3 });
-}, 120_000);
+});
 afterAll(() => box.close());
 
 /** Knows the box, and after it devices at addresses where nothing answers. */
@@ -105,20 +109,32 @@ test('the primary device is asked for the key that it has drawn anew', async () 
   expect(client.getPrimaryDevice()?.DeviceAuth).toBe('household-auth-2');
 });
 
-test('requests go to the device itself, whatever proxy the environment names', async () => {
+test('requests and streams come from the device itself, whatever proxy the environment names', async () => {
   const asked: (string | undefined)[] = [];
   const proxy = createServer((request, response) => {
     asked.push(request.url);
     response.end('[]');
-  });
-  await new Promise<void>((listening) => void proxy.listen(0, `${home}.11`, listening));
-  const address = proxy.address();
-  if (address === null || typeof address === 'string') throw new Error('no port');
-  vi.stubEnv('http_proxy', `http://${home}.11:${address.port}`);
-  vi.stubEnv('HTTP_PROXY', `http://${home}.11:${address.port}`);
-  vi.stubEnv('NODE_USE_ENV_PROXY', '1');
+  }).listen(0, `${home}.11`);
+  await once(proxy, 'listening');
+  const { port } = proxy.address() as AddressInfo;
+  for (const name of ['http_proxy', 'HTTP_PROXY']) vi.stubEnv(name, `http://${home}.11:${port}`);
   try {
-    expect(await client.isChannelAvailable(await know(), '7.1')).toBe(true);
+    const device = await know();
+    expect(await client.isChannelAvailable(device, '7.1')).toBe(true);
+    const capture = [
+      '-v',
+      'error',
+      '-analyzeduration',
+      '100k',
+      '-i',
+      client.getStreamUrl(device, '7.1'),
+      '-t',
+      '0.1',
+      '-f',
+      'null',
+      '-',
+    ];
+    await promisify(execFile)('ffmpeg', capture);
     expect(asked).toEqual([]);
   } finally {
     vi.unstubAllEnvs();

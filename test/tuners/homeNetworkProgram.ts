@@ -22,5 +22,8 @@ print('deaf to broadcasts', await runDiscovery());
 const second = await startTunerBox({ ip: '192.168.77.21', answersBroadcasts: true });
 print('a second one, bought later', await runDiscovery());
 print('the user looks again', await rediscoverNow());
+await second.moveTo('192.168.77.22');
+await first.powerOff();
+print('one moved, one switched off', await runDiscovery());
 stopDiscoveryRetry();
 await Promise.all([first.close(), second.close(), backend.close()]);

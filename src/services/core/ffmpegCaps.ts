@@ -6,7 +6,7 @@ import { appHome } from '../../config.js';
 import { readJsonFile, writeJsonAtomic } from '../util/atomicFile.js';
 import { asRecord, textOrNull } from '../util/records.js';
 import { createTurns } from '../util/turns.js';
-import { killProcess, resolveFfmpegBin } from './platform.js';
+import { endWithAgent, killProcess, resolveFfmpegBin } from './platform.js';
 import { getHardwareEncoding } from './userConfig.js';
 
 export type EncoderVerdict = 'unknown' | 'accelerated' | 'disabled' | 'fallback' | 'preferred';
@@ -189,6 +189,7 @@ async function trialEncode(encoder: string): Promise<boolean> {
 function runFfmpeg(args: string[], limitMs: number): Promise<FfmpegResult> {
   return new Promise<FfmpegResult>((settle) => {
     const child = spawn(resolveFfmpegBin(), args, { stdio: ['ignore', 'ignore', 'pipe'], windowsHide: true });
+    endWithAgent(child);
     const finish = (passed: boolean, complaint = '') => {
       clearTimeout(timer);
       settle({ passed, complaint });

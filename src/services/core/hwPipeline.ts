@@ -17,7 +17,8 @@ export interface HwPipeline {
   /** The input arguments for a source codec; none where software decodes. */
   decodeArgs(codec: string): string[];
   deinterlace: string;
-  scale(width: number, height: number): string;
+  /** A filter for a size in pixels; both may be expressions of the input's size `iw` and `ih`. */
+  scale(width: number | string, height: number | string): string;
 }
 
 const QSV_DECODERS: Record<string, string> = { mpeg2video: 'mpeg2_qsv', h264: 'h264_qsv' };

@@ -6,7 +6,7 @@ import { asRecord } from '../util/records.js';
 import { getCachedDevices, getCachedLineup, isHevc, usableTunerCount } from './deviceCache.js';
 import type { TunerDevice } from './devicePages.js';
 
-const ATSC3_MODEL_TUNER_MAP: Readonly<Record<string, readonly number[]>> = { 'HDFX-4K': [0, 1] };
+const ATSC3_MODEL_TUNER_MAP = new Map<string, readonly number[]>([['HDFX-4K', [0, 1]]]);
 const DEFAULT_TUNER_COUNT = 2;
 
 /** By device; a device about which nothing is known has no entry. */
@@ -61,7 +61,7 @@ function knownTuners(device: TunerDevice): readonly number[] | null {
 }
 
 function tunersOfModel({ ModelNumber }: TunerDevice): readonly number[] | null {
-  return ATSC3_MODEL_TUNER_MAP[ModelNumber ?? ''] ?? null;
+  return ATSC3_MODEL_TUNER_MAP.get(ModelNumber ?? '') ?? null;
 }
 
 /** Earlier measurements, kept by device and firmware. The agent reads this file and never writes it. */

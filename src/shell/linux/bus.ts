@@ -5,6 +5,13 @@ import dbus from 'dbus-next';
 import { errorText } from '../../services/util/records.js';
 import { within } from '../../services/util/within.js';
 
+declare module 'dbus-next' {
+  interface MessageBus {
+    /** The connection's own name on the bus; the package's types leave it out. */
+    readonly name: string;
+  }
+}
+
 export interface BusTarget {
   name: string;
   path: string;

@@ -1,47 +1,52 @@
 /** The Linux desktop: display, message buses and everything that the agent reaches through them. */
-import { createHeadlessShell } from '../headless.js';
+import { join } from 'node:path';
 import { createLifecycle } from '../lifecycle.js';
 import type { Shell } from '../types.js';
+import { findBrowser } from './browser.js';
 import { connectBus, sessionAddress, systemAddress } from './bus.js';
+import { createDialogs } from './dialogs.js';
 import { createKeychain } from './keychain.js';
 import { createNotifications } from './notifications.js';
+import { createOpener } from './opener.js';
 import { createPower } from './power.js';
 import { createTray } from './tray.js';
+import { createWindows } from './windows.js';
 
 const APP_NAME = 'KORVA';
 
 export function createLinuxShell(): Shell {
+  const lifecycle = createLifecycle(APP_NAME, { connect, disconnect });
+  const windows = createWindows(join(lifecycle.userDataDir, 'browser'));
+  const dialogs = createDialogs(APP_NAME, windows);
   const power = createPower();
   const tray = createTray(APP_NAME);
   const notifications = createNotifications(APP_NAME);
   const keychain = createKeychain();
+  const { connect: connectOpener, opener } = createOpener();
 
   async function connect(): Promise<string[]> {
     const [session, system] = await Promise.all([connectBus(sessionAddress()), connectBus(systemAddress())]);
+    connectOpener(session);
+    const keyring = keychain.connect(session).catch(() => false);
     const parts: [name: string, present: boolean | Promise<boolean>][] = [
+      ['display', keyring.then(windows.connect)],
+      ['browser', findBrowser() !== null],
       ['session bus', session !== null],
-      ['keychain', keychain.connect(session)],
+      ['keychain', keyring],
       ['notifications', notifications.connect(session)],
       ['tray', tray.connect(session)],
+      ['folder chooser', dialogs.connect(session)],
       ['sleep signals', power.connect(system, session)],
     ];
     const found = await Promise.all(parts.map(([, present]) => Promise.resolve(present).catch(() => false)));
     return parts.flatMap(([name], index) => (found[index] ? [] : [name]));
   }
 
-  return {
-    ...createHeadlessShell(),
-    lifecycle: createLifecycle({
-      connect,
-      disconnect: async () => {
-        power.disconnect();
-        await notifications.delivered();
-      },
-      abandon: () => {},
-    }),
-    power,
-    tray,
-    notifications,
-    keychain,
-  };
+  async function disconnect(): Promise<void> {
+    power.disconnect();
+    await Promise.all([notifications.delivered(), windows.disconnect()]);
+  }
+
+  const clipboard = { writeText: windows.writeClipboard };
+  return { lifecycle, power, tray, windows, dialogs, notifications, keychain, clipboard, opener };
 }

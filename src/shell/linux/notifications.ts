@@ -4,6 +4,7 @@ import dbus from 'dbus-next';
 import { errorText } from '../../services/util/records.js';
 import type { DesktopNotification, ShellNotifications } from '../types.js';
 import type { Bus } from './bus.js';
+import { escapeMarkup } from './markup.js';
 
 const SERVER = {
   name: 'org.freedesktop.Notifications',
@@ -80,8 +81,4 @@ export function createNotifications(appName: string): LinuxNotifications {
     },
     delivered: () => Promise.all(sending),
   };
-}
-
-function escapeMarkup(text: string): string {
-  return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
 }

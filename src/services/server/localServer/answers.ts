@@ -33,6 +33,12 @@ export function internalError(res: ServerResponse): void {
   res.writeHead(500, CORS).end('Internal server error');
 }
 
+/** Logs why a route failed, and says so to its caller unless the answer has begun. */
+export function answerFailure(res: ServerResponse, what: string, cause: unknown, error: string): void {
+  console.error(`[localServer] ${what}`, cause);
+  if (!res.headersSent) json(res, 500, { error });
+}
+
 /** Refuses everything but GET and HEAD; true when it has answered. */
 export function denyNonReadMethods(req: IncomingMessage, res: ServerResponse): boolean {
   if (req.method === 'GET' || req.method === 'HEAD') return false;

@@ -1,5 +1,12 @@
 /** What happens to every request before its route runs, and which route that is. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import {
+  consumerKey,
+  isM3uStreamActive,
+  isPrewarmUrl,
+  liveMediaChannel,
+  noteStreamConsumer,
+} from '../../live/streamer.js';
 import { noteLanRequest } from '../../viewers/remoteSessions.js';
 import type { StreamPath } from '../../viewers/streamPath.js';
 import { resolveStreamPath, resolveViewer } from '../../viewers/streamPath.js';
@@ -7,6 +14,7 @@ import { CORS, denyNonReadMethods, internalError, notFound } from './answers.js'
 import { accountRemoteBytes } from './awayViewers.js';
 import { admitBrowser, authorize } from './gate.js';
 import { pathnameOf, safeDecode } from './paths.js';
+import { denyPlaylistSource } from './playlistSources.js';
 import type { Route } from './route.js';
 import { ROUTES } from './routeTable.js';
 
@@ -33,7 +41,13 @@ async function dispatch(req: IncomingMessage, res: ServerResponse): Promise<void
   const query = new URLSearchParams(url.slice(pathname.length));
   const [route, params] = findRoute(pathname, query.size > 0);
   if (!route || !params || (route.notOverRelay && path === 'relay')) return notFound(res);
-  noteViewing(res, route, params[0] ?? '', path);
+  const liveChannel = liveMediaChannel(url);
+  if (liveChannel !== null && denyPlaylistSource(res, path, isM3uStreamActive(liveChannel))) return;
+  // Who only tunes ahead is no viewer yet.
+  if (!isPrewarmUrl(url)) {
+    if (liveChannel !== null) noteStreamConsumer(liveChannel, consumerKey(path, viewer));
+    noteViewing(res, route, params[0] ?? '', path);
+  }
   if (!route.handler) return notFound(res);
   if (route.readOnly && denyNonReadMethods(req, res)) return;
   await route.handler({ req, res, params, query, path, viewer });

@@ -1,8 +1,7 @@
 /** Sends files: whole, by byte range, and playlists that ffmpeg may be rewriting at this very moment. */
-import { readFileSync } from 'node:fs';
-import type { FileHandle } from 'node:fs/promises';
-import { open } from 'node:fs/promises';
+import { closeSync, fstatSync, open, read, readFileSync } from 'node:fs';
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http';
+import { promisify } from 'node:util';
 import { errorText } from '../../util/records.js';
 import { firstHeader } from '../../viewers/streamPath.js';
 import { CORS, notFound } from './answers.js';
@@ -18,9 +17,12 @@ const MAX_SPARE_BUFFERS = 8;
 /** Used again and again: fresh memory for every read costs as much as the reading. */
 const spareBuffers: Buffer[] = [];
 
+const openAsync = promisify(open);
+const readAsync = promisify(read);
+
 interface OpenFile {
   path: string;
-  handle: FileHandle;
+  fd: number;
   size: number;
 }
 
@@ -54,7 +56,7 @@ export async function serveFileWithRange(
   const range = wanted ? parseRange(wanted, size) : { first: 0, last: size - 1 };
   if (range === null) {
     res.writeHead(416, { ...CORS, 'Content-Range': `bytes */${size}` }).end();
-    return file.handle.close();
+    return closeSync(file.fd);
   }
   const length = range.last - range.first + 1;
   res.writeHead(wanted ? 206 : 200, {
@@ -98,16 +100,17 @@ export function sendPlaylist(res: ServerResponse, playlist: string): void {
   res.writeHead(200, { ...CORS, ...headers }).end(playlist);
 }
 
+/** Only opening and reading wait for the disk. What an open file answers at once costs less here than a detour. */
 async function openFile(path: string): Promise<OpenFile | null> {
-  let handle: FileHandle | null = null;
+  let fd: number;
   try {
-    handle = await open(path);
-    const stats = await handle.stat();
-    if (stats.isFile()) return { path, handle, size: stats.size };
+    fd = await openAsync(path, 'r');
   } catch {
-    // missing, unreadable or gone: all one to the caller
+    return null; // missing, unreadable or gone: all one to the caller
   }
-  await handle?.close();
+  const stats = fstatSync(fd);
+  if (stats.isFile()) return { path, fd, size: stats.size };
+  closeSync(fd);
   return null;
 }
 
@@ -125,28 +128,23 @@ function parseRange(header: string, size: number): { first: number; last: number
  */
 async function sendBytes(res: ServerResponse, file: OpenFile, first: number, length: number): Promise<void> {
   try {
-    if (res.req.method !== 'HEAD') await copyBytes(res, file.handle, first, length);
+    if (res.req.method !== 'HEAD') await copyBytes(res, file.fd, first, length);
     res.end();
   } catch (error) {
     console.warn(`[localServer] sending ${file.path} ended early: ${errorText(error)}`);
     res.destroy();
   } finally {
-    await file.handle.close();
+    closeSync(file.fd);
   }
 }
 
 /** Reads the next piece while the one before is on its way out. */
-async function copyBytes(
-  res: ServerResponse,
-  file: FileHandle,
-  first: number,
-  length: number,
-): Promise<void> {
+async function copyBytes(res: ServerResponse, fd: number, first: number, length: number): Promise<void> {
   const buffers = [takeBuffer(), takeBuffer()] as const;
   let sending = Promise.resolve(true);
   for (let sent = 0, turn = 0; sent < length; turn = 1 - turn) {
     const buffer = turn === 0 ? buffers[0] : buffers[1];
-    const { bytesRead } = await file.read(buffer, 0, Math.min(length - sent, READ_BYTES), first + sent);
+    const { bytesRead } = await readAsync(fd, buffer, 0, Math.min(length - sent, READ_BYTES), first + sent);
     if (!(await sending)) return;
     if (bytesRead === 0) throw new Error(`${length - sent} bytes are missing`);
     sending = writeOut(res, buffer.subarray(0, bytesRead));

@@ -1,40 +1,76 @@
 /** Every route of the local server, in the order in which they are tried: the first that matches answers. */
 import type { Route } from './route.js';
-import { health } from './routesStatus.js';
+import { breakWatch } from './routesBreakWatch.js';
+import { livePlaylist, progress, segment, startupStatus, stop, variantPlaylist } from './routesLive.js';
+import { rawStream } from './routesRaw.js';
+import { recordingFile, recordingPlaylist } from './routesRecording.js';
+import {
+  channels,
+  deviceStatus,
+  exitJournal,
+  health,
+  recordingFolders,
+  storageSummary,
+  tuners,
+} from './routesStatus.js';
 
 export const ROUTES: readonly Route[] = [
   { pattern: /^\/health\/?$/, handler: health },
-  { pattern: /^\/channels\/?$/ },
-  { pattern: /^\/tuners\/?$/ },
-  { pattern: /^\/hdhomerun\/status\/?$/, readOnly: true, notOverRelay: true },
+  { pattern: /^\/channels\/?$/, handler: channels },
+  { pattern: /^\/tuners\/?$/, handler: tuners },
+  { pattern: /^\/hdhomerun\/status\/?$/, readOnly: true, notOverRelay: true, handler: deviceStatus },
   { pattern: /^\/signal\/scan\/?$/, notOverRelay: true },
-  { pattern: /^\/storage\/summary\/?$/, readOnly: true, notOverRelay: true },
-  { pattern: /^\/recording-folders\/?$/, readOnly: true, notOverRelay: true },
-  { pattern: /^\/exit-journal$/, query: true, readOnly: true, notOverRelay: true },
+  { pattern: /^\/storage\/summary\/?$/, readOnly: true, notOverRelay: true, handler: storageSummary },
+  { pattern: /^\/recording-folders\/?$/, readOnly: true, notOverRelay: true, handler: recordingFolders },
+  { pattern: /^\/exit-journal$/, query: true, readOnly: true, notOverRelay: true, handler: exitJournal },
 
   { pattern: /^\/composite\/status$/ },
   { pattern: /^\/composite\/start$/, query: true },
   { pattern: /^\/composite\/layout$/, query: true },
   { pattern: /^\/composite\/assign$/, query: true },
   { pattern: /^\/composite\/stop$/ },
-  { pattern: /^\/composite\/master\.m3u8$/, media: true },
-  { pattern: /^\/composite\/(stream_[a-z\d]+\.m3u8)$/i, media: true },
-  { pattern: /^\/composite\/(seg_[a-z\d]+_\d+\.ts)$/i, media: true },
+  { pattern: /^\/composite\/master\.m3u8$/ },
+  { pattern: /^\/composite\/(stream_[a-z\d]+\.m3u8)$/i },
+  { pattern: /^\/composite\/(seg_[a-z\d]+_\d+\.ts)$/i },
 
   // A channel's side routes come before its media: `raw.ts` is no segment.
-  { pattern: /^\/stream\/([^/]+)\/stop$/, query: true, stream: 'live' },
-  { pattern: /^\/stream\/([^/]+)\/progress$/, query: true, stream: 'live' },
-  { pattern: /^\/stream\/([^/]+)\/status$/, query: true, stream: 'live' },
+  { pattern: /^\/stream\/([^/]+)\/stop$/, query: true, stream: 'live', handler: stop },
+  { pattern: /^\/stream\/([^/]+)\/progress$/, query: true, stream: 'live', handler: progress },
+  { pattern: /^\/stream\/([^/]+)\/status$/, query: true, stream: 'live', handler: startupStatus },
   { pattern: /^\/stream\/([^/]+)\/breaks$/, query: true, readOnly: true },
-  { pattern: /^\/stream\/([^/]+)\/breaks\/(watch|unwatch)$/, query: true },
-  { pattern: /^\/stream\/([^/]+)\/raw\.ts$/, query: true, stream: 'live', media: true },
-  { pattern: /^\/stream\/([^/]+)\/playlist\.m3u8$/, query: true, stream: 'live', media: true },
-  { pattern: /^\/stream\/([^/]+)\/(stream(?:_\d+)?\.m3u8)$/, query: true, stream: 'live', media: true },
-  { pattern: /^\/stream\/([^/]+)\/(.+\.ts)$/, query: true, stream: 'live', media: true },
+  { pattern: /^\/stream\/([^/]+)\/breaks\/(watch|unwatch)$/, query: true, handler: breakWatch },
+  { pattern: /^\/stream\/([^/]+)\/raw\.ts$/, query: true, stream: 'live', media: true, handler: rawStream },
+  {
+    pattern: /^\/stream\/([^/]+)\/playlist\.m3u8$/,
+    query: true,
+    stream: 'live',
+    media: true,
+    handler: livePlaylist,
+  },
+  {
+    pattern: /^\/stream\/([^/]+)\/(stream(?:_\d+)?\.m3u8)$/,
+    query: true,
+    stream: 'live',
+    media: true,
+    handler: variantPlaylist,
+  },
+  { pattern: /^\/stream\/([^/]+)\/(.+\.ts)$/, query: true, stream: 'live', media: true, handler: segment },
 
-  { pattern: /^\/recording\/([^/]+)\/stream\.m3u8$/, stream: 'recording', media: true, checksId: true },
+  {
+    pattern: /^\/recording\/([^/]+)\/stream\.m3u8$/,
+    stream: 'recording',
+    media: true,
+    checksId: true,
+    handler: recordingPlaylist,
+  },
   { pattern: /^\/recording\/([^/]+)\/(seg_\d+\.ts)$/, stream: 'recording', media: true, checksId: true },
-  { pattern: /^\/recording\/([^/]+)\/(.+\.ts)$/, query: true, stream: 'recording', media: true },
+  {
+    pattern: /^\/recording\/([^/]+)\/(.+\.ts)$/,
+    query: true,
+    stream: 'recording',
+    media: true,
+    handler: recordingFile,
+  },
 
   { pattern: /^\/library\/([^/]+)\/thumb\.jpg$/, query: true, stream: 'recording', media: true },
   { pattern: /^\/library\/([^/]+)\/subtitles\/([^/]+)$/ },

@@ -1,7 +1,27 @@
 /** Answers questions about the agent and its tuners. */
 import { config } from '../../../config.js';
+import { getRecordingsDir } from '../../core/paths.js';
+import { checkVolumePresence } from '../../core/volumes.js';
+import { getRawStreamsInfo } from '../../live/rawPassthrough.js';
+import {
+  getActiveStreamsInfo,
+  getAtsc3InUseCount,
+  getCompositeTunerCount,
+  getMaxConcurrentStreams,
+  getRecordingTunerCount,
+  tunersInUse,
+} from '../../live/streamer.js';
+import { listRecordingFolders } from '../../recording/recordingFolders.js';
+import { buildStorageSummary } from '../../recording/storageSummary.js';
+import { getAtsc3TunerCount } from '../../tuners/atsc3.js';
+import { backgroundTunerCount } from '../../tuners/backgroundTuners.js';
+import { fetchDeviceStatusFactsWithTunerPages, getCachedLineup } from '../../tuners/deviceClient.js';
 import { getBuildIdentity, warnIfStale } from '../../update/buildIdentity.js';
-import { json } from './answers.js';
+import { clampExitJournalLimit, readExitJournal } from '../../update/exitJournal.js';
+import { currentTunerFacts } from '../tunerFacts.js';
+import { currentTunerHoldSources } from '../tunerHoldSources.js';
+import { holdOfTuner } from '../tunerHolds.js';
+import { answerFailure, json } from './answers.js';
 import type { RouteRequest } from './route.js';
 
 /** Alive, and with which code: a superseded process still answers 200 and says so. */
@@ -14,4 +34,79 @@ export function health({ res }: RouteRequest): void {
     ts: new Date().toISOString(),
     build,
   });
+}
+
+export function channels({ res }: RouteRequest): void {
+  const rows = getCachedLineup().map((row) => ({
+    GuideNumber: row.GuideNumber,
+    GuideName: row.GuideName,
+    HD: row.HD ?? 0,
+    URL: row.URL,
+    VideoCodec: row.VideoCodec,
+    AudioCodec: row.AudioCodec,
+    DRM: row.DRM ?? 0,
+    SignalStrength: row.SignalStrength,
+    SignalQuality: row.SignalQuality,
+  }));
+  json(res, 200, rows);
+}
+
+/** The agent's own count, by which it admits streams. Background holders are not in it: they yield to every claim. */
+export function tuners({ res }: RouteRequest): void {
+  const total = getMaxConcurrentStreams();
+  const inUse = tunersInUse();
+  const atsc3Capable = getAtsc3TunerCount();
+  const atsc3InUse = getAtsc3InUseCount();
+  json(res, 200, {
+    total,
+    inUse,
+    available: Math.max(0, total - inUse),
+    compositeTuners: getCompositeTunerCount(),
+    atsc3Capable,
+    atsc3InUse,
+    atsc3Available: Math.max(0, atsc3Capable - atsc3InUse),
+    recordingsActive: getRecordingTunerCount(),
+    streams: getActiveStreamsInfo(),
+    rawStreams: getRawStreamsInfo(),
+    backgroundTuners: backgroundTunerCount(),
+    ...currentTunerFacts(),
+  });
+}
+
+/** The devices' own word on what their tuners do; the agent only adds who holds them. */
+export async function deviceStatus({ res }: RouteRequest): Promise<void> {
+  try {
+    const devices = await fetchDeviceStatusFactsWithTunerPages();
+    const sources = currentTunerHoldSources();
+    const allTuners = devices.flatMap((device) => device.tuners);
+    const withHolds = devices.map((device) => ({
+      ...device,
+      tuners: device.tuners.map((tuner) => ({ ...tuner, hold: holdOfTuner(tuner, allTuners, sources) })),
+    }));
+    json(res, 200, { ts: new Date().toISOString(), devices: withHolds });
+  } catch (error) {
+    answerFailure(res, '/hdhomerun/status failed', error, 'Device status unavailable');
+  }
+}
+
+export async function storageSummary({ res }: RouteRequest): Promise<void> {
+  try {
+    json(res, 200, await buildStorageSummary());
+  } catch (error) {
+    answerFailure(res, '/storage/summary failed', error, 'Storage summary unavailable');
+  }
+}
+
+export async function recordingFolders({ res }: RouteRequest): Promise<void> {
+  try {
+    const root = getRecordingsDir();
+    const { present: volumePresent } = checkVolumePresence(root);
+    json(res, 200, await listRecordingFolders(root, { volumePresent }));
+  } catch (error) {
+    answerFailure(res, '/recording-folders failed', error, 'Recording folders unavailable');
+  }
+}
+
+export function exitJournal({ res, query }: RouteRequest): void {
+  json(res, 200, readExitJournal(clampExitJournalLimit(query.get('limit'))));
 }

@@ -1,0 +1,16 @@
+const box = await window.trevik.getMessage();
+document.title = box.title ?? document.title;
+document.querySelector('main').classList.add(box.type);
+document.querySelector('#message').textContent = box.message;
+document.querySelector('#detail').textContent = box.detail ?? '';
+box.buttons.forEach((label, index) => {
+  const button = document.createElement('button');
+  button.textContent = label;
+  button.addEventListener('click', () => window.trevik.answer(index));
+  document.querySelector('#buttons').append(button);
+  if (index === box.defaultId) button.focus();
+});
+addEventListener('keydown', ({ key }) => {
+  if (key === 'Escape') window.close();
+});
+window.trevik.setHeight(Math.ceil(document.querySelector('main').getBoundingClientRect().height));

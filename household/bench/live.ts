@@ -1,0 +1,74 @@
+/** How soon a live channel can be watched, and what it costs, on a simulated tuner. */
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { startTunerBox } from '../tuner/box.js';
+
+const IP = '127.1.0.1';
+const CHANNELS = { 'SD, MPEG-2': '2.2', '1080i, MPEG-2': '2.1' };
+const JOINS = 200;
+const COST_SEC = 10;
+const TICKS_PER_SEC = 100; // of /proc/<pid>/stat
+/** A broadcast can be picked up twice a second. */
+const PICTURE_EVERY_SEC = 0.5;
+
+/** Prints two cold starts of each channel (the second knows it already), the slowest of many joins and the processor time. */
+export async function benchLive(): Promise<void> {
+  const folder = mkdtempSync(join(tmpdir(), 'bench-'));
+  process.env.TREVIK_LIVE_BUFFER_DIR = folder;
+  const live = await import('../../src/services/live/streamer.js');
+  const { activeStreams } = await import('../../src/services/live/streamer/state.js');
+  const box = await startTunerBox({ ip: IP });
+  const print = console.log;
+  console.log = () => {}; // the streamer tells of every step
+  const watch = (channel: string) => {
+    live.startStream(channel, IP, 'auto', true, undefined, { segmentSec: live.HOME_SEGMENT_SEC });
+    return live.resolveReadyPlaylist(live.getStreamOutputDir(channel), live.streamRungCount(channel));
+  };
+  try {
+    for (const [name, channel] of Object.entries(CHANNELS)) {
+      for (const start of ['first start', 'later start']) {
+        const from = performance.now();
+        while (watch(channel) === null) await sleep(10);
+        const took = (performance.now() - from) / 1000;
+        const own = took - 3 * live.HOME_SEGMENT_SEC;
+        print(
+          `${name}, ${start}: playable after ${took.toFixed(1)} s, ${own.toFixed(1)} s more than its three segments last (up to ${PICTURE_EVERY_SEC} s of it wait for a picture to begin with; 2 s are ours to use)`,
+        );
+        if (start === 'later start') break;
+        live.stopStream(channel);
+        while (box.busyTuners().length > 0) await sleep(50);
+      }
+
+      const tunes = box.log.length;
+      const joins = Array.from({ length: JOINS }, () => {
+        const from = performance.now();
+        watch(channel);
+        return performance.now() - from;
+      });
+      const asked = box.log.length - tunes;
+      print(`${name}, join: at most ${Math.max(...joins).toFixed(1)} ms, ${asked} requests to the tuner`);
+
+      const pid = activeStreams.get(channel)?.process.pid;
+      const before = processorSec(pid);
+      await sleep(COST_SEC * 1000);
+      const cost = (processorSec(pid) - before) / COST_SEC;
+      print(`${name}, cost: ${cost.toFixed(2)} processors a stream`);
+      live.stopStream(channel);
+      while (box.busyTuners().length > 0) await sleep(50);
+    }
+  } finally {
+    live.stopAllStreams();
+    await box.close();
+    console.log = print;
+    rmSync(folder, { recursive: true, force: true });
+  }
+}
+
+function processorSec(pid: number | undefined): number {
+  const fields = readFileSync(`/proc/${pid}/stat`, 'utf8')
+    .replace(/^.*\) /, '')
+    .split(' ');
+  return (Number(fields[11]) + Number(fields[12])) / TICKS_PER_SEC;
+}

@@ -1,0 +1,36 @@
+/**
+ * `npm run demo`: a simulated home with the agent in it, and a page to watch and record on.
+ * The home lives in a network of its own; this door outside hands the browser's connections in.
+ */
+import type { ChildProcess } from 'node:child_process';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { createServer } from 'node:net';
+import { fileURLToPath } from 'node:url';
+import { freePort } from './harness.js';
+
+const HOME_PROGRAM = fileURLToPath(new URL('./demo/home.ts', import.meta.url));
+
+// The same numbers inside and outside: the agent checks which host and which page a request names.
+const pagePort = await freePort();
+const agentPort = await freePort();
+
+console.log('Starting a simulated home: two tuner boxes, a backend, a desktop of its own, and the agent.');
+console.log('Nothing of it reaches your network, your account or your keyring.\n');
+
+const program = [process.execPath, '--import', 'tsx', HOME_PROGRAM, String(pagePort), String(agentPort)];
+const home = spawn('unshare', ['-rn', 'sh', '-c', 'ip link set lo up && exec "$0" "$@"', ...program], {
+  stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+});
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => home.kill(signal));
+home.on('exit', (code) => process.exit(code ?? 1));
+
+await once(home, 'message');
+for (const port of [pagePort, agentPort]) openDoor(port, home);
+console.log(`\nOpen http://127.0.0.1:${pagePort}/ and pick a channel. Ctrl+C ends the home and removes it.`);
+
+function openDoor(port: number, inside: ChildProcess): void {
+  createServer({ pauseOnConnect: true }, (socket) => {
+    inside.send({ port }, socket);
+  }).listen(port, '127.0.0.1');
+}

@@ -1,0 +1,135 @@
+/** Remembers which channels have started cleanly: for those a short look at the input is enough. */
+import { join } from 'node:path';
+import { shell } from '../../shell/index.js';
+import { readJsonFile, writeFileAtomic } from '../util/atomicFile.js';
+import { asRecord, isRecord } from '../util/records.js';
+
+export type ProbeKind = 'short' | 'long';
+
+export interface VideoGeometry {
+  width: number;
+  height: number;
+  pixFmt: string | null;
+}
+
+export interface ProbeEntry {
+  /** The last clean start. */
+  resolvedAt: number;
+  geometry: VideoGeometry | null;
+}
+
+/** How much of the input ffmpeg examines: microseconds and bytes. */
+const BUDGETS: Record<ProbeKind, { analyzeDuration: string; probeSize: string }> = {
+  long: { analyzeDuration: '2000000', probeSize: '5000000' },
+  short: { analyzeDuration: '500000', probeSize: '1000000' },
+};
+const MAX_ENTRIES = 500;
+const FILE_VERSION = 1;
+/** What ffmpeg says when it looked too briefly to learn the picture's size. */
+const GEOMETRY_COMPLAINT =
+  /invalid frame dimensions|unspecified size|dimensions not set|width or height|could not open encoder|error while opening encoder|could not find codec parameters/i;
+
+let entries: Map<string, ProbeEntry> | null = null;
+
+export function probeKindFor(channel: string): ProbeKind {
+  return load().has(channel) ? 'short' : 'long';
+}
+
+export function probeArgs(kind: ProbeKind): string[] {
+  const { analyzeDuration, probeSize } = BUDGETS[kind];
+  return ['-analyzeduration', analyzeDuration, '-probesize', probeSize];
+}
+
+export function probeEntry(channel: string): ProbeEntry | null {
+  return load().get(channel) ?? null;
+}
+
+export function dropProbeEntry(channel: string): void {
+  if (load().delete(channel)) save();
+}
+
+/** Whether a failed start is the short look's fault, and so worth one more attempt with the long one. */
+export function onStartFailed(start: {
+  kind: ProbeKind;
+  tunerRefused: boolean;
+  ended: 'killed' | 'exited';
+  stderrTail: readonly string[];
+}): boolean {
+  if (start.kind !== 'short' || start.tunerRefused) return false;
+  return start.ended === 'killed' || start.stderrTail.some((line) => GEOMETRY_COMPLAINT.test(line));
+}
+
+/** Whether a clean start says anything that the entry does not hold already. */
+export function onStartPublished(
+  kind: ProbeKind,
+  existing: ProbeEntry | null,
+  seen: VideoGeometry | null,
+): boolean {
+  return kind === 'long' || existing === null || (seen !== null && existing.geometry === null);
+}
+
+export function recordProbeSuccess(
+  channel: string,
+  kind: ProbeKind,
+  seen: VideoGeometry | null,
+  now = Date.now(),
+): void {
+  const known = load();
+  const existing = known.get(channel) ?? null;
+  if (!onStartPublished(kind, existing, seen)) return;
+  known.set(channel, { resolvedAt: now, geometry: seen ?? existing?.geometry ?? null });
+  const oldestFirst = [...known].sort(([, a], [, b]) => a.resolvedAt - b.resolvedAt);
+  for (const [old] of oldestFirst.slice(0, Math.max(0, known.size - MAX_ENTRIES))) known.delete(old);
+  save();
+}
+
+/** The picture's size from ffmpeg's description of an input stream, or null. */
+export function parseVideoGeometry(line: string): VideoGeometry | null {
+  const video = /Stream #\d+:\d+.*?Video:(.*)/.exec(line)?.[1];
+  if (video === undefined) return null;
+  const size = /(?:^|[ ,])(\d{2,5})x(\d{2,5})(?=[ ,[]|$)/.exec(video);
+  const width = Number(size?.[1] ?? 0);
+  const height = Number(size?.[2] ?? 0);
+  if (width === 0 || height === 0) return null;
+  const pixFmt = /, *([a-z0-9_]+)(?=[(, ])/.exec(video)?.[1];
+  return { width, height, pixFmt: pixFmt && pixFmt !== 'none' && !/^\d/.test(pixFmt) ? pixFmt : null };
+}
+
+/** Null where the desktop has no data folder; the cache then lives in memory. */
+function cacheFile(): string | null {
+  try {
+    return join(shell().lifecycle.userDataDir, 'probe-cache.json');
+  } catch {
+    return null;
+  }
+}
+
+function load(): Map<string, ProbeEntry> {
+  if (entries !== null) return entries;
+  const file = cacheFile();
+  const { channels } = asRecord(file === null ? null : readJsonFile(file));
+  entries = new Map();
+  for (const [channel, stored] of Object.entries(asRecord(channels))) {
+    if (!isRecord(stored) || typeof stored.resolvedAt !== 'number') continue;
+    entries.set(channel, { resolvedAt: stored.resolvedAt, geometry: readGeometry(stored.geometry) });
+  }
+  return entries;
+}
+
+function readGeometry(raw: unknown): VideoGeometry | null {
+  const { width, height, pixFmt } = asRecord(raw);
+  const isSize = (value: unknown): value is number => Number.isInteger(value) && Number(value) > 0;
+  if (!isSize(width) || !isSize(height)) return null;
+  return { width, height, pixFmt: typeof pixFmt === 'string' ? pixFmt : null };
+}
+
+function save(): void {
+  const file = cacheFile();
+  if (file === null) return;
+  try {
+    const channels = Object.fromEntries(load());
+    writeFileAtomic(file, JSON.stringify({ version: FILE_VERSION, channels }));
+  } catch (error) {
+    console.warn('[probeCache] could not persist', error);
+  }
+}

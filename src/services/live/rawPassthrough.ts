@@ -1,0 +1,117 @@
+/**
+ * Passes antenna channels on as their tuners send them, for players at home that decode them by themselves.
+ * A channel has one session with one tuner for all its readers, the channel's own encoder among them.
+ */
+import type { ServerResponse } from 'node:http';
+import { RawSession } from './rawPassthrough/session.js';
+
+export interface RawStreamInfo {
+  channel: string;
+  tuner: number | null;
+  startedAt: number;
+  bytes: number;
+  /** All readers, feeds included. */
+  clients: number;
+  /** The agent's own encoder of the channel. */
+  feeds: number;
+  warm: boolean;
+  prewarm: boolean;
+}
+
+export interface RawTuneOptions {
+  /** Whether one more tuner may be taken; asked only when the channel has no session. */
+  admit(): boolean;
+}
+
+/** Sessions enter before anything is awaited and leave as they end: each one here counts as a tuner. */
+const sessions = new Map<string, RawSession>();
+
+/** Settles when the response is being fed, has been refused, or is of no use any more. */
+export async function serveRawStream(
+  response: ServerResponse,
+  channel: string,
+  deviceIp: string,
+  { admit, feed = false }: RawTuneOptions & { feed?: boolean },
+): Promise<'started' | 'busy' | 'client_gone' | 'tuner_error'> {
+  if (response.destroyed) return 'client_gone';
+  const session = sessions.get(channel) ?? openSession(channel, deviceIp, admit);
+  if (session === null) {
+    refuse(response, 'All tuners are busy', 'tuners_busy');
+    return 'busy';
+  }
+  const outcome = await session.serve({ response, feed });
+  if (outcome === 'tuner_error') refuse(response, 'The tuner could not start this channel', 'tuner_busy');
+  return outcome;
+}
+
+/** Tunes ahead of a viewer's choice and never waits for the tuner; a player repeats it while the choice is open. */
+export function prewarmRawStream(
+  channel: string,
+  deviceIp: string,
+  { admit }: RawTuneOptions,
+): 'live' | 'warm' | 'warming' | 'busy' {
+  const session = sessions.get(channel) ?? openSession(channel, deviceIp, admit);
+  if (session === null) return 'busy';
+  if (!session.prewarm()) return 'live';
+  return session.answered ? 'warm' : 'warming';
+}
+
+export function rawTunerCount(): number {
+  return sessions.size;
+}
+
+export function hasRawSession(channel: string): boolean {
+  return sessions.has(channel);
+}
+
+/** Somebody reads it besides the channel's encoder. */
+export function rawSessionViewed(channel: string): boolean {
+  return getRawStreamsInfo().some((info) => info.channel === channel && info.clients > info.feeds);
+}
+
+/** Takes the channel's encoder off at once: who counts tuners next finds the session warm, or gone. */
+export function dropRawFeeds(channel: string): void {
+  sessions.get(channel)?.dropFeeds();
+}
+
+/** The session that has been without a reader for longest. */
+export function oldestWarmRaw(): { channel: string; since: number } | null {
+  const warm = [...sessions.values()].flatMap(({ channel, warmSince }) =>
+    warmSince === null ? [] : [{ channel, since: warmSince }],
+  );
+  return warm.sort((a, b) => a.since - b.since)[0] ?? null;
+}
+
+/** Frees the tuner of a session without a reader; false when it has one. */
+export function reclaimWarmRaw(channel: string): boolean {
+  const session = sessions.get(channel);
+  if (!session || session.warmSince === null) return false;
+  session.end('surrendered to a request that needs the tuner');
+  return true;
+}
+
+export function getRawStreamsInfo(): RawStreamInfo[] {
+  return [...sessions.values()].map((session) => ({
+    channel: session.channel,
+    tuner: session.tuner,
+    startedAt: session.startedAt,
+    bytes: session.bytes,
+    clients: session.clients.size,
+    feeds: [...session.clients].filter(({ feed }) => feed).length,
+    warm: session.warmSince !== null,
+    prewarm: session.prewarmSince !== null,
+  }));
+}
+
+function openSession(channel: string, deviceIp: string, admit: () => boolean): RawSession | null {
+  if (!admit()) return null;
+  const session = new RawSession(channel, deviceIp, () => sessions.delete(channel));
+  sessions.set(channel, session);
+  return session;
+}
+
+function refuse(response: ServerResponse, error: string, code: string): void {
+  const body = JSON.stringify({ error, code });
+  const headers = { 'Content-Type': 'application/json', 'Content-Length': Buffer.byteLength(body) };
+  response.writeHead(503, headers).end(body);
+}

@@ -1,0 +1,85 @@
+/** Live television: one shared stream a channel, for every viewer of it. This is the room's face; the work is behind it. */
+
+export {
+  canStartBreakWatchStream,
+  getAtsc3InUseCount,
+  getAvailableTunerCount,
+  getCompositeTunerCount,
+  getMaxConcurrentStreams,
+  getRecordingTunerCount,
+  noteTunerFreed,
+  setTunerCount,
+  tunersInUse,
+} from './streamer/accounting.js';
+export {
+  Atsc3TunersBusyError,
+  admitRawTuner,
+  ChannelUnavailableError,
+  DrmChannelError,
+  TunersBusyError,
+} from './streamer/admission.js';
+export { cleanupStaleStreamDirs, getStreamOutputDir } from './streamer/liveBuffer.js';
+export { declareCaptions, isPlayable, remoteLiveWindow, resolveReadyPlaylist } from './streamer/playlists.js';
+export { isPrewarmQuery, isPrewarmUrl, PREWARM_MAX_MS, prewarmCapReached } from './streamer/prewarm.js';
+export type { RawFeed, RawWarmReclaimer } from './streamer/providers.js';
+export {
+  setCompositeTunerCountProvider,
+  setRawFeed,
+  setRawTunerCountProvider,
+  setRawWarmReclaimer,
+  setRecordingTunerCountProvider,
+} from './streamer/providers.js';
+export type { QualityName } from './streamer/quality.js';
+export {
+  abrLadderEnabled,
+  clampQualityForPath,
+  pathMayCarryBest,
+  QUALITY_LADDER,
+  QUALITY_RANK,
+} from './streamer/quality.js';
+export type { ActiveStreamInfo, StartupStatus } from './streamer/queries.js';
+export {
+  getActiveStreamsInfo,
+  getStartupStatus,
+  getStreamAudioInfo,
+  isM3uStreamActive,
+  isPrewarmStream,
+  isStartRetryArmed,
+  isStreamActive,
+  liveBreaksChannels,
+  liveViewerCount,
+  streamRungCount,
+  streamSegmentSec,
+  streamWindowMaxSec,
+} from './streamer/queries.js';
+export type { LiveStreamHold } from './streamer/release.js';
+export {
+  clampBreakWatchSec,
+  clearBreakWatch,
+  getLiveStreamHolds,
+  isChannelBreakWatched,
+  reclaimWarmTuners,
+  releaseStream,
+  setBreakWatch,
+  stopAllStreams,
+  stopIdlestStream,
+  stopStream,
+  touchStream,
+} from './streamer/release.js';
+export { HOME_SEGMENT_SEC } from './streamer/segmentCadence.js';
+export type { StreamTuning } from './streamer/start.js';
+export { startStream } from './streamer/start.js';
+export { getRecentStartFailure } from './streamer/startFailures.js';
+export {
+  consumerKey,
+  liveMediaChannel,
+  noteStreamConsumer,
+  otherStreamConsumers,
+} from './streamer/streamConsumers.js';
+export {
+  isSurroundQuery,
+  SURROUND_LABEL,
+  SURROUND_OFF_DETAIL,
+  SURROUND_ON_DETAIL,
+} from './streamer/surround.js';
+export { parseReleaseReason } from './streamer/warmHold.js';

@@ -1,0 +1,157 @@
+/** The ffmpeg argument lists of live streams: one rendition, or a ladder of several from one decode. */
+import { buildAudioArgs } from '../../core/audioArgs.js';
+import type { HwPipeline } from '../../core/hwPipeline.js';
+import { webSourceInputArgs } from '../../util/webSource.js';
+import type { ProbeKind } from '../probeCache.js';
+import { probeArgs } from '../probeCache.js';
+import { MASTER_PLAYLIST_NAME } from './playlists.js';
+import type { QualityName, QualityProfile } from './quality.js';
+import { QUALITY_PROFILES } from './quality.js';
+import type { SegmentCadence } from './segmentCadence.js';
+import { hlsTimeArg, keyframeArgs, listSizeFor, uniformCadence } from './segmentCadence.js';
+
+const DEINTERLACE = 'bwdif=0:-1:0';
+const STEREO_BITRATE = '128k';
+/** Microseconds without a byte after which ffmpeg gives an input up. */
+const INPUT_RW_TIMEOUT_US = '10000000';
+/** What the tuners of the household send, by far the most often. */
+const BROADCAST_CODEC = 'mpeg2video';
+
+const OPENING = [
+  ...['-nostdin', '-hide_banner', '-loglevel', 'error', '-progress', 'pipe:1'],
+  ...['-rw_timeout', INPUT_RW_TIMEOUT_US],
+];
+const SOFTWARE_SPEED = ['-preset', 'ultrafast', '-tune', 'zerolatency'];
+/** A restart goes on in the folder's playlist, and no stop ever leaves one that reads as finished. */
+const HLS_OUTPUT = [
+  ...['-hls_flags', 'delete_segments+append_list+omit_endlist+temp_file'],
+  ...['-master_pl_name', MASTER_PLAYLIST_NAME],
+];
+
+interface EncodeInput {
+  streamUrl: string;
+  /** The source holds no tuner. */
+  webSource: boolean;
+  hw: HwPipeline | null;
+  audioFilter: string;
+  surround: boolean;
+  startNumber: number;
+}
+
+export interface SingleInput extends EncodeInput {
+  quality: QualityName;
+  probe: ProbeKind;
+  cadence: SegmentCadence;
+  windowSec: number;
+  playlist: string;
+}
+
+export function buildSingleArgs(input: SingleInput): string[] {
+  const { hw, cadence } = input;
+  const profile = QUALITY_PROFILES[input.quality];
+  const encoder = hw
+    ? ['-c:v', hw.encoder, '-b:v', profile.bitrate]
+    : ['-c:v', 'libx264', ...SOFTWARE_SPEED, '-crf', String(profile.crf)];
+  return [
+    ...OPENING,
+    ...probeArgs(input.probe),
+    ...(hw?.decodeArgs(BROADCAST_CODEC) ?? []),
+    ...inputArgs(input),
+    ...encoder,
+    ...['-maxrate', profile.maxrate, '-bufsize', profile.bufsize],
+    ...(hw ? ['-profile:v', 'baseline', '-level', '3.1'] : ['-profile:v', 'high', '-level', '4.1']),
+    ...['-vf', hwVfFor(input.quality, hw)],
+    ...(hw ? [] : ['-pix_fmt', 'yuv420p']),
+    ...['-af', input.audioFilter, ...audioOutput(input)],
+    ...keyframeArgs(cadence),
+    ...['-f', 'hls', '-hls_time', hlsTimeArg(cadence)],
+    ...['-hls_list_size', String(listSizeFor(input.windowSec, cadence))],
+    ...['-start_number', String(input.startNumber)],
+    ...HLS_OUTPUT,
+    input.playlist,
+  ];
+}
+
+export interface LadderInput extends EncodeInput {
+  rungs: readonly QualityName[];
+  listSize: number;
+  /** With `%v` in the place of the rung's number. */
+  outputPattern: string;
+  segmentSec: number;
+}
+
+export function buildLadderArgs(input: LadderInput): string[] {
+  const { rungs, hw, segmentSec } = input;
+  return [
+    ...OPENING,
+    ...(hw?.decodeArgs(BROADCAST_CODEC) ?? []),
+    ...inputArgs(input),
+    ...['-filter_complex', buildLadderFilter(rungs, hw, input.audioFilter)],
+    ...rungs.flatMap((_, i) => ['-map', `[v${i}]`, '-map', `[a${i}]`]),
+    ...rungs.flatMap((quality, i) => rungEncoder(QUALITY_PROFILES[quality], i, hw)),
+    ...(hw ? [] : [...SOFTWARE_SPEED, '-pix_fmt', 'yuv420p']),
+    ...audioOutput(input),
+    // Left to itself the encoder places a keyframe, and so a segment's end, only every 8 s.
+    ...keyframeArgs(uniformCadence(segmentSec)),
+    ...['-f', 'hls', '-hls_time', String(segmentSec), '-hls_list_size', String(input.listSize)],
+    ...['-start_number', String(input.startNumber)],
+    ...HLS_OUTPUT,
+    ...['-var_stream_map', rungs.map((_, i) => `v:${i},a:${i}`).join(' ')],
+    input.outputPattern,
+  ];
+}
+
+/** One decode and one deinterlace, then a split; every output of a split must be used, hence the `null` filters. */
+export function buildLadderFilter(
+  rungs: readonly QualityName[],
+  hw: HwPipeline | null,
+  audioFilter: string,
+): string {
+  const labels = (name: string) => rungs.map((_, i) => `[${name}${i}]`).join('');
+  const scaled = rungs.map((quality, i) => {
+    const { scale, maxDims } = QUALITY_PROFILES[quality];
+    const filter = hw ? hwScale(hw, maxDims) : scale;
+    return `[s${i}]${filter ?? 'null'}[v${i}]`;
+  });
+  return [
+    `[0:v]${hw?.deinterlace ?? DEINTERLACE},split=${rungs.length}${labels('s')}`,
+    ...scaled,
+    `[0:a]${audioFilter},asplit=${rungs.length}${labels('a')}`,
+  ].join(';');
+}
+
+export function vfFor(quality: QualityName): string {
+  return joinFilters(DEINTERLACE, QUALITY_PROFILES[quality].scale);
+}
+
+export function hwVfFor(quality: QualityName, hw: HwPipeline | null): string {
+  if (hw === null) return vfFor(quality);
+  return joinFilters(hw.deinterlace, hwScale(hw, QUALITY_PROFILES[quality].maxDims));
+}
+
+/** Fits the picture into a ceiling and never enlarges it; only the filter knows the size of a live source. */
+export function hwScale(hw: HwPipeline, maxDims: QualityProfile['maxDims']): string | null {
+  if (maxDims === null) return null;
+  const factor = `min(1,min(${maxDims.width}/iw,${maxDims.height}/ih))`;
+  return hw.scale(`'2*trunc(iw*${factor}/2)'`, `'2*trunc(ih*${factor}/2)'`);
+}
+
+function joinFilters(...filters: (string | null)[]): string {
+  return filters.filter((filter) => filter !== null).join(',');
+}
+
+function rungEncoder(profile: QualityProfile, i: number, hw: HwPipeline | null): string[] {
+  return [
+    ...[`-c:v:${i}`, hw?.encoder ?? 'libx264', `-b:v:${i}`, profile.bitrate],
+    ...[`-maxrate:v:${i}`, profile.maxrate, `-bufsize:v:${i}`, profile.bufsize],
+    ...[`-profile:v:${i}`, hw ? 'baseline' : 'high', `-level:v:${i}`, hw ? '3.1' : '4.1'],
+  ];
+}
+
+function inputArgs({ streamUrl, webSource }: EncodeInput): string[] {
+  return webSource ? webSourceInputArgs(streamUrl) : ['-i', streamUrl];
+}
+
+function audioOutput({ surround }: EncodeInput): string[] {
+  return buildAudioArgs({ channels: null, stereoBitrate: STEREO_BITRATE, surround });
+}

@@ -1,0 +1,143 @@
+/** Reads the playlists that ffmpeg writes into a live folder, and fits them to players when they are served. */
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+export const MASTER_PLAYLIST_NAME = 'master.m3u8';
+export const SINGLE_VARIANT_PLAYLIST_NAME = 'stream.m3u8';
+/** Fewer segments than this and a player gives up on a live playlist. */
+export const LIVE_READY_SEGMENTS = 3;
+
+const REMOTE_WINDOW_SEGMENTS = 600;
+const REMOTE_START_OFFSET_SEC = 6;
+const CAPTION_GROUP = '"cc"';
+const CAPTION_TAG =
+  `#EXT-X-MEDIA:TYPE=CLOSED-CAPTIONS,GROUP-ID=${CAPTION_GROUP},` +
+  'NAME="English",LANGUAGE="en",INSTREAM-ID="CC1",AUTOSELECT=YES,DEFAULT=NO';
+
+export function variantPlaylistName(rung: number): string {
+  return `stream_${rung}.m3u8`;
+}
+
+/** The media playlists of a stream, in the order of its rungs; null rungs mean a single rendition. */
+export function mediaPlaylists(hlsDir: string, rungCount: number | null): string[] {
+  const names =
+    rungCount === null
+      ? [SINGLE_VARIANT_PLAYLIST_NAME]
+      : Array.from({ length: rungCount }, (_, rung) => variantPlaylistName(rung));
+  return names.map((name) => join(hlsDir, name));
+}
+
+export function isLivePlaylistReady(file: string): boolean {
+  const text = readText(file);
+  return text !== null && isPlayable(text);
+}
+
+/** Whether a player can begin on this media playlist. */
+export function isPlayable(text: string): boolean {
+  return /#EXT-X-ENDLIST/i.test(text) || segmentCount(text) >= LIVE_READY_SEGMENTS;
+}
+
+/** The playlist that a player can begin on, or null. A master alone says nothing: it is there before any segment. */
+export function resolveReadyPlaylist(hlsDir: string, rungCount: number | null): string | null {
+  const variants = mediaPlaylists(hlsDir, rungCount);
+  if (!variants.every(isLivePlaylistReady)) return null;
+  const master = join(hlsDir, MASTER_PLAYLIST_NAME);
+  if (existsSync(master)) return master; // only the master can declare captions
+  return rungCount === null ? (variants[0] ?? null) : null;
+}
+
+/** Segments of the rung that has the fewest. */
+export function countPlayableSegments(hlsDir: string, rungCount: number | null): number {
+  const counts = mediaPlaylists(hlsDir, rungCount).map((file) => segmentCount(readText(file) ?? ''));
+  return Math.min(...counts);
+}
+
+/** What a media playlist lists: the numbers from `first` up to, but not with, `next`. */
+export interface SegmentList {
+  text: string;
+  first: number;
+  next: number;
+}
+
+export function readSegmentList(file: string): SegmentList | null {
+  const text = readText(file);
+  if (text === null) return null;
+  const first = Number(/^#EXT-X-MEDIA-SEQUENCE:(\d+)/m.exec(text)?.[1] ?? 0);
+  return { text, first, next: first + segmentCount(text) };
+}
+
+/** A long home playlist for a viewer away from home: its newest entries, played from close to live. */
+export function remoteLiveWindow(text: string, maxSegments = REMOTE_WINDOW_SEGMENTS): string {
+  const lines = text.split('\n');
+  const bodyAt = lines.findIndex(opensEntry);
+  const head = bodyAt === -1 ? lines : lines.slice(0, bodyAt);
+  const { entries, tail } = gatherEntries(bodyAt === -1 ? [] : lines.slice(bodyAt));
+  const hasStart = head.some((line) => line.startsWith('#EXT-X-START'));
+  if (entries.length <= maxSegments && hasStart) return text;
+
+  const dropped = entries.slice(0, Math.max(0, entries.length - maxSegments));
+  const discontinuities = dropped.flat().filter((line) => line === '#EXT-X-DISCONTINUITY').length;
+  const newHead = head
+    .filter((line) => line !== '')
+    .map((line) => advance(line, '#EXT-X-MEDIA-SEQUENCE:', dropped.length))
+    .map((line) => advance(line, '#EXT-X-DISCONTINUITY-SEQUENCE:', discontinuities));
+  if (dropped.length > 0 && !newHead.some((line) => line.startsWith('#EXT-X-DISCONTINUITY-SEQUENCE:'))) {
+    newHead.push(`#EXT-X-DISCONTINUITY-SEQUENCE:${discontinuities}`);
+  }
+  if (!hasStart) newHead.push(`#EXT-X-START:TIME-OFFSET=-${REMOTE_START_OFFSET_SEC.toFixed(1)}`);
+  return `${[...newHead, ...entries.slice(dropped.length).flat(), ...tail].join('\n')}\n`;
+}
+
+/**
+ * Tells players of the broadcast's in-band captions, which the encoders keep but do not declare.
+ * Done while serving, since ffmpeg rewrites its master; a media playlist comes back as it is.
+ */
+export function declareCaptions(text: string): string {
+  const lines = text.split('\n');
+  const isVariant = (line: string) => line.startsWith('#EXT-X-STREAM-INF:');
+  const firstVariant = lines.findIndex(isVariant);
+  if (firstVariant === -1 || text.includes('TYPE=CLOSED-CAPTIONS')) return text;
+  const declared = lines.map((line) => (isVariant(line) ? withCaptionGroup(line) : line));
+  return declared.toSpliced(firstVariant, 0, CAPTION_TAG).join('\n');
+}
+
+function withCaptionGroup(variant: string): string {
+  const attribute = /([:,]CLOSED-CAPTIONS=)(?:"[^"]*"|[^,]*)/;
+  if (attribute.test(variant)) return variant.replace(attribute, `$1${CAPTION_GROUP}`);
+  return `${variant},CLOSED-CAPTIONS=${CAPTION_GROUP}`;
+}
+
+function readText(file: string): string | null {
+  try {
+    return readFileSync(file, 'utf8');
+  } catch {
+    return null;
+  }
+}
+
+function segmentCount(text: string): number {
+  return text.match(/#EXTINF/gi)?.length ?? 0;
+}
+
+function opensEntry(line: string): boolean {
+  if (line === '') return false;
+  return !line.startsWith('#') || /^#EXTINF|^#EXT-X-DISCONTINUITY$|^#EXT-X-PROGRAM-DATE-TIME/.test(line);
+}
+
+/** Each entry holds the tags of a segment and its address; what follows the last address is the tail. */
+function gatherEntries(body: string[]): { entries: string[][]; tail: string[] } {
+  const entries: string[][] = [];
+  let open: string[] = [];
+  for (const line of body) {
+    if (line === '') continue;
+    open.push(line);
+    if (line.startsWith('#')) continue;
+    entries.push(open);
+    open = [];
+  }
+  return { entries, tail: open };
+}
+
+function advance(line: string, tag: string, by: number): string {
+  return line.startsWith(tag) ? `${tag}${Number(line.slice(tag.length)) + by}` : line;
+}

@@ -1,0 +1,62 @@
+/** The picture qualities of live streams: their rates, their order, and which of them a path may carry. */
+import type { StreamPath } from '../../viewers/streamPath.js';
+
+export type QualityName = 'best' | 'auto' | '1080p' | '720p' | '480p';
+
+export interface QualityProfile {
+  /** Software scale filter; a ceiling, it never enlarges. */
+  scale: string | null;
+  maxDims: { width: number; height: number } | null;
+  bitrate: string;
+  maxrate: string;
+  bufsize: string;
+  crf: number;
+}
+
+const cap = (width: number, height: number) => ({
+  scale: `scale=w='min(${width},iw)':h=-2`,
+  maxDims: { width, height },
+});
+const uncapped = { scale: null, maxDims: null };
+
+export const QUALITY_PROFILES: Record<QualityName, QualityProfile> = {
+  best: { ...uncapped, bitrate: '7000k', maxrate: '8000k', bufsize: '16000k', crf: 22 },
+  auto: { ...uncapped, bitrate: '3000k', maxrate: '4000k', bufsize: '8000k', crf: 26 },
+  '1080p': { ...cap(1920, 1080), bitrate: '4000k', maxrate: '5000k', bufsize: '10000k', crf: 26 },
+  '720p': { ...cap(1280, 720), bitrate: '2000k', maxrate: '2500k', bufsize: '5000k', crf: 26 },
+  '480p': { ...cap(854, 480), bitrate: '1000k', maxrate: '1200k', bufsize: '2400k', crf: 26 },
+};
+
+/** By picture ceiling: what a later viewer may raise a running stream to. */
+export const QUALITY_RANK: Record<QualityName, number> = {
+  '480p': 1,
+  '720p': 2,
+  auto: 3,
+  '1080p': 4,
+  best: 5,
+};
+
+/** The rungs of an adaptive stream, ceiling first. */
+export const QUALITY_LADDER: Record<QualityName, readonly QualityName[]> = {
+  '480p': ['480p'],
+  '720p': ['720p', '480p'],
+  auto: ['auto', '720p', '480p'],
+  '1080p': ['1080p', '720p', '480p'],
+  best: ['best', '720p', '480p'],
+};
+
+/** What a path gets in place of `best` where bytes cost something. */
+export const CAPPED_PATH_TOP: QualityName = 'auto';
+
+export function pathMayCarryBest(path: StreamPath): boolean {
+  return path === 'lan' || path === 'direct';
+}
+
+export function clampQualityForPath(quality: QualityName, path: StreamPath): QualityName {
+  return quality === 'best' && !pathMayCarryBest(path) ? CAPPED_PATH_TOP : quality;
+}
+
+/** Read on every call, so that the next stream follows a change. */
+export function abrLadderEnabled(): boolean {
+  return process.env.TREVIK_ABR_LADDER === '1';
+}

@@ -1,0 +1,296 @@
+/** Decides when a live stream ends: stops, warm holds after a release, the reaper, and surrender to who needs a tuner. */
+import { stopProcess } from '../../core/platform.js';
+import { noteTunerFreed } from './accounting.js';
+import { bankSegmentNumbers, discardStreamFolder } from './liveBuffer.js';
+import { PREWARM_MAX_MS, prewarmCapReached } from './prewarm.js';
+import { providers } from './providers.js';
+import {
+  channelsWithArmedRetry,
+  disarmRetry,
+  forgetStartFailures,
+  getArmedRetry,
+  handoverRetries,
+} from './startFailures.js';
+import type { LiveStreamEntry } from './state.js';
+import { activeStreams, holdsTuner, isBreakWatched, isWarm, noteClosing } from './state.js';
+import type { TouchKind } from './streamLiveness.js';
+import { applyTouch } from './streamLiveness.js';
+import type { ReleaseReason } from './warmHold.js';
+import { isWarmHoldOver, warmHoldFor, warmTtlMs } from './warmHold.js';
+
+export interface LiveStreamHold {
+  channel: string;
+  createdAt: number;
+  lastAccessAt: number;
+  warmSince: number | null;
+}
+
+export const WARM_STREAM_TTL_MS = warmTtlMs(process.env.TREVIK_WARM_STREAM_TTL_SEC);
+const IDLE_TIMEOUT_MS = 20_000;
+const CLEANUP_INTERVAL_MS = 10_000;
+/** A timer may fire a little early, and the hold it was set for would not be over. */
+const REAP_MARGIN_MS = 25;
+const BREAK_WATCH_DEFAULT_SEC = 900;
+const BREAK_WATCH_MIN_SEC = 10;
+const BREAK_WATCH_MAX_SEC = 1800;
+
+let cleanupTimer: NodeJS.Timeout | null = null;
+
+/** Takes note of a request for a channel; only one that proves a viewer moves its clocks. */
+export function touchStream(channel: string, kind: TouchKind = 'viewer'): void {
+  const entry = activeStreams.get(channel);
+  if (!entry) return;
+  const now = Date.now();
+  const touch = applyTouch(entry, kind, now);
+  if (touch.ignored) {
+    if (!isWarm(entry) || entry.warmPollLogged) return;
+    entry.warmPollLogged = true;
+    console.log(
+      `[streamer:${channel}] released stream is still being polled for its playlist but no media is being fetched — not counted as a viewer`,
+    );
+    return;
+  }
+  if (touch.reclaimed) {
+    console.log(
+      `[streamer:${channel}] warm stream reclaimed by a viewer after ${seconds(now, entry.warmSince)}s`,
+    );
+  }
+  Object.assign(entry, touch.state, { warmPollLogged: false });
+  forgetStartFailures(channel);
+}
+
+/** Ends a channel's stream now. Whoever counts tuners next finds its tuner free. */
+export function stopStream(channel: string): void {
+  const retry = getArmedRetry(channel);
+  disarmRetry(channel);
+  const entry = activeStreams.get(channel);
+  if (!entry) {
+    if (retry) discardStreamFolder(channel, retry.hlsDir);
+    return;
+  }
+  entry.intentionalStop = true;
+  clearStartupWatchdog(entry);
+  activeStreams.delete(channel);
+  if (entry.viaRaw) providers.rawFeed.drop(channel);
+  if (holdsTuner(entry)) noteTunerFreed();
+  handoverRetries.delete(channel);
+  bankSegmentNumbers(channel, entry.hlsDir);
+  noteClosing(entry.hlsDir, stopEncoder(channel, entry));
+  console.log(`[streamer] Stopped stream for channel ${channel}`);
+}
+
+export function stopAllStreams(): void {
+  for (const channel of [...activeStreams.keys(), ...channelsWithArmedRetry()]) stopStream(channel);
+  stopCleanupTimer();
+}
+
+/** A viewer left: the stream is held warm for a quick return, and is the first to go when a tuner is needed. */
+export function releaseStream(channel: string, reason: ReleaseReason = 'release'): void {
+  const entry = activeStreams.get(channel);
+  const now = Date.now();
+  if (entry && isBreakWatched(entry, now)) {
+    if (!isWarm(entry)) {
+      holdWarm(entry, now);
+      console.log(`[streamer] Channel ${channel} released — kept for its break watch`);
+    }
+    ensureCleanupTimer();
+    return;
+  }
+  if (!entry || entry.startupWatchdog !== null) {
+    stopStream(channel); // what has not begun yet is not worth a hold
+    return;
+  }
+  const { warmSince, warmHoldMs } = entry;
+  const current = warmSince === null ? null : { warmSince, holdMs: warmHoldMs };
+  const hold = warmHoldFor({ reason, ttlMs: WARM_STREAM_TTL_MS, current, now });
+  if (hold === 'stop') {
+    stopStream(channel);
+    return;
+  }
+  Object.assign(entry, { warmSince: hold.warmSince, warmHoldMs: hold.holdMs });
+  const leftMs = Math.max(0, hold.warmSince + hold.holdMs - now);
+  if (current === null || hold.holdMs < current.holdMs) {
+    const how = reason === 'exit' ? ' (exit)' : '';
+    const where = entry.tuner === null ? '' : ` on tuner${entry.tuner}`;
+    console.log(
+      `[streamer] Channel ${channel} released${how} — holding warm for ${Math.round(leftMs / 1000)}s${where}`,
+    );
+  }
+  ensureCleanupTimer();
+  reapIn(leftMs);
+}
+
+/** Every stream that holds something, for the question of who uses a tuner. */
+export function getLiveStreamHolds(): LiveStreamHold[] {
+  return [...activeStreams].map(([channel, { createdAt, lastAccess, warmSince }]) => ({
+    channel,
+    createdAt,
+    lastAccessAt: lastAccess,
+    warmSince,
+  }));
+}
+
+/**
+ * Ends the stream that was left first and holds a tuner that a real request needs; never the excepted channel,
+ * and those under a break watch last. Raw sessions count too where any tuner will do. Answers the channel, or null.
+ */
+export function reclaimOldestWarmStream(
+  except?: string,
+  eligible?: (channel: string, entry: LiveStreamEntry) => boolean,
+  raw = eligible === undefined,
+): string | null {
+  const now = Date.now();
+  const candidates = [...activeStreams].flatMap(([channel, entry]) => {
+    const since = entry.warmSince ?? (entry.prewarm ? entry.lastAccess : null);
+    if (channel === except || since === null || !stopFreesTuner(channel, entry)) return [];
+    if (eligible && !eligible(channel, entry)) return [];
+    return [{ channel, entry, since, watched: isBreakWatched(entry, now) }];
+  });
+  candidates.sort((a, b) => Number(a.watched) - Number(b.watched) || a.since - b.since);
+  const stream = candidates[0];
+
+  const session = raw ? providers.rawWarm.oldest() : null;
+  const sessionFirst = session && (!stream || stream.watched || session.since < stream.since);
+  if (sessionFirst && providers.rawWarm.reclaim(session.channel)) {
+    noteTunerFreed();
+    console.log(`[streamer] Reclaimed warm raw session ${session.channel} — a real request needs the tuner`);
+    return session.channel;
+  }
+  if (!stream) return null;
+  console.log(
+    `[streamer] Reclaiming warm channel ${stream.channel} (idle ${seconds(now, stream.since)}s) — a real request needs the tuner`,
+  );
+  surrender(stream.channel, stream.entry);
+  return stream.channel;
+}
+
+/** Surrenders up to so many tuners; answers how many it were. */
+export function reclaimWarmTuners(needed: number): number {
+  let surrendered = 0;
+  while (surrendered < needed && reclaimOldestWarmStream() !== null) surrendered += 1;
+  return surrendered;
+}
+
+/** Frees a tuner for a recording, which outranks even a watched stream. Answers the channel, or null. */
+export function stopIdlestStream(): string | null {
+  const warm = reclaimOldestWarmStream();
+  if (warm !== null) return warm;
+  const [idlest] = [...activeStreams]
+    .filter(([channel, entry]) => stopFreesTuner(channel, entry))
+    .sort(([, a], [, b]) => a.lastAccess - b.lastAccess);
+  if (!idlest) return null;
+  const [channel, entry] = idlest;
+  surrender(channel, entry);
+  return channel;
+}
+
+export function clampBreakWatchSec(raw: unknown): number {
+  const asked = typeof raw === 'string' && raw.trim() !== '' ? Number(raw) : raw;
+  if (typeof asked !== 'number' || !Number.isFinite(asked)) return BREAK_WATCH_DEFAULT_SEC;
+  return Math.min(BREAK_WATCH_MAX_SEC, Math.max(BREAK_WATCH_MIN_SEC, Math.round(asked)));
+}
+
+/**
+ * Keeps a running channel tuned for so long, watched or not. `noViewer` marks a stream that was started for
+ * the watch alone: it is warm from the first second, so that whoever needs its tuner can take it.
+ */
+export function setBreakWatch(channel: string, ttlSec: number, { noViewer = false } = {}): boolean {
+  const entry = activeStreams.get(channel);
+  if (!entry) return false;
+  const now = Date.now();
+  entry.breakWatchUntil = now + ttlSec * 1000;
+  if (noViewer && !isWarm(entry)) holdWarm(entry, now);
+  ensureCleanupTimer();
+  reapIn(ttlSec * 1000);
+  return true;
+}
+
+/** The stream falls back to whatever hold it has; false when there was no watch. */
+export function clearBreakWatch(channel: string): boolean {
+  const entry = activeStreams.get(channel);
+  if (!entry || entry.breakWatchUntil === null) return false;
+  entry.breakWatchUntil = null;
+  reapIn(0);
+  return true;
+}
+
+export function isChannelBreakWatched(channel: string): boolean {
+  const entry = activeStreams.get(channel);
+  return entry !== undefined && isBreakWatched(entry);
+}
+
+/** Runs while there is any stream. */
+export function ensureCleanupTimer(): void {
+  cleanupTimer ??= setInterval(reapIdleStreams, CLEANUP_INTERVAL_MS).unref();
+}
+
+export function clearStartupWatchdog(entry: LiveStreamEntry): void {
+  if (entry.startupWatchdog !== null) clearInterval(entry.startupWatchdog);
+  entry.startupWatchdog = null;
+}
+
+function reapIdleStreams(): void {
+  const now = Date.now();
+  for (const [channel, entry] of [...activeStreams]) {
+    if (entry.startupWatchdog !== null) continue; // its supervision ends it if need be
+    const why = reasonToReap(channel, entry, now);
+    if (why === null) continue;
+    console.log(`[streamer] Channel ${channel} ${why} — reaping`);
+    stopStream(channel);
+  }
+  if (activeStreams.size === 0) stopCleanupTimer();
+}
+
+function reasonToReap(channel: string, entry: LiveStreamEntry, now: number): string | null {
+  const { warmSince, warmHoldMs: holdMs } = entry;
+  const watched = isBreakWatched(entry, now);
+  if (warmSince !== null) {
+    const over = isWarmHoldOver({ warmSince, holdMs }, now) && !watched;
+    return over ? `warm for ${seconds(now, warmSince)}s with no viewer` : null;
+  }
+  if (entry.prewarm && prewarmCapReached(entry.prewarmSince, now)) {
+    return `pre-warmed for over ${PREWARM_MAX_MS / 1000}s with no real request`;
+  }
+  if (now - entry.lastAccess <= IDLE_TIMEOUT_MS) return null;
+  if (!watched) return `idle for ${seconds(now, entry.lastAccess)}s`;
+  holdWarm(entry, now);
+  console.log(`[streamer] Channel ${channel} idle — held warm for a break watch`);
+  return null;
+}
+
+async function stopEncoder(channel: string, { process, hlsDir }: LiveStreamEntry): Promise<void> {
+  if ((await stopProcess(process)) === 'abandoned') {
+    console.error(
+      `[streamer] ffmpeg for channel ${channel} survived the stop ladder — tuner may stay held until the process exits`,
+    );
+  }
+  discardStreamFolder(channel, hlsDir);
+}
+
+/** Stops a stream for the sake of its tuner, which may be that of its raw session. */
+function surrender(channel: string, entry: LiveStreamEntry): void {
+  stopStream(channel);
+  if (entry.viaRaw) providers.rawWarm.reclaim(channel);
+}
+
+/** A playlist source holds no tuner, and a raw session that somebody else watches keeps its own. */
+function stopFreesTuner(channel: string, entry: LiveStreamEntry): boolean {
+  return entry.consumesTuner && !(entry.viaRaw && providers.rawFeed.viewed(channel));
+}
+
+function holdWarm(entry: LiveStreamEntry, now: number): void {
+  Object.assign(entry, { warmSince: now, warmHoldMs: WARM_STREAM_TTL_MS });
+}
+
+function reapIn(ms: number): void {
+  setTimeout(reapIdleStreams, ms + REAP_MARGIN_MS).unref();
+}
+
+function stopCleanupTimer(): void {
+  if (cleanupTimer !== null) clearInterval(cleanupTimer);
+  cleanupTimer = null;
+}
+
+function seconds(now: number, since: number | null): number {
+  return Math.round((now - (since ?? now)) / 1000);
+}

@@ -1,0 +1,283 @@
+/** Joins a request to the channel's running stream, or starts the one encoder that every viewer of it will share. */
+import { spawn } from 'node:child_process';
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { surroundAudioEnabled } from '../../core/audioArgs.js';
+import { activeHwPipeline } from '../../core/hwPipeline.js';
+import { resolveFfmpegBin } from '../../core/platform.js';
+import { getSurroundSound, getUserConfig } from '../../core/userConfig.js';
+import { liveAudioFilter } from '../../tuners/channelLoudness.js';
+import type { StreamSource } from '../../tuners/channelSourceMap.js';
+import { otaFallbackSource } from '../../tuners/channelSourceMap.js';
+import type { Occupancy } from '../../tuners/tunerChoice.js';
+import { describeTune, holdTuner } from '../../tuners/tunerChoice.js';
+import { bypassProxy } from '../../util/proxyBypass.js';
+import type { ProbeKind } from '../probeCache.js';
+import { probeKindFor } from '../probeCache.js';
+import { tunerStreamUrl } from '../tunerUrl.js';
+import { getMaxConcurrentStreams, tunerStreamCount } from './accounting.js';
+import { admitTuner, assertStartable } from './admission.js';
+import { buildLadderArgs, buildSingleArgs } from './encoderArgs.js';
+import { decideJoin } from './joinRule.js';
+import {
+  continuedStartNumber,
+  getStreamOutputDir,
+  reserveStartNumber,
+  resolveStreamBase,
+} from './liveBuffer.js';
+import { SINGLE_VARIANT_PLAYLIST_NAME, variantPlaylistName } from './playlists.js';
+import { prewarmAfterJoin } from './prewarm.js';
+import { providers } from './providers.js';
+import type { QualityName } from './quality.js';
+import { abrLadderEnabled, QUALITY_LADDER } from './quality.js';
+import { ensureCleanupTimer, stopStream, WARM_STREAM_TTL_MS } from './release.js';
+import type { SegmentCadence } from './segmentCadence.js';
+import { cadenceFor, FAST_TUNE, HLS_SEGMENT_SEC, listSizeFor } from './segmentCadence.js';
+import { disarmRetry } from './startFailures.js';
+import type { LiveStreamEntry, StereoReason } from './state.js';
+import { activeStreams, holdsTuner, isWarm } from './state.js';
+import { otherStreamConsumers } from './streamConsumers.js';
+import { redactFor, superviseStart } from './supervision.js';
+import { streamWindowSec, timeshiftWindowSec } from './timeshiftWindow.js';
+
+export interface StreamTuning {
+  /** The device's busy tuners, read just before; null or absent when unknown. */
+  deviceBusy?: Occupancy;
+  /** The request's path may not carry `best`. */
+  capped?: boolean;
+  /** The consumer key of a viewer whose path became slow. */
+  downshiftFor?: string | null;
+  segmentSec?: number;
+  /** Begin with short segments, for a quick first picture at home. */
+  warmupStart?: boolean;
+  /** Nobody has chosen the channel yet. */
+  prewarm?: boolean;
+  /** The player can take surround sound. */
+  surround?: boolean;
+  /** The device shall choose the tuner: a named one refused. */
+  forceAuto?: boolean;
+}
+
+interface StartOrder {
+  channel: string;
+  deviceIp: string;
+  quality: QualityName;
+  source: StreamSource;
+  tuning: StreamTuning;
+  /** Known already when a surround stream was restarted for a browser. */
+  stereoWhy: StereoReason | null;
+}
+
+bypassProxy(['127.0.0.1']); // raw sessions and provider channels come to ffmpeg from this computer
+
+/** The length of a folder's segments: one playlist never mixes two. */
+const folderSegmentSec = new Map<string, number>();
+
+/**
+ * The media playlist of the channel's stream, running or just started; the encoder works on in the background.
+ * Throws the refusals of admission before anything is taken.
+ */
+export function startStream(
+  channel: string,
+  deviceIp: string,
+  quality: QualityName = 'auto',
+  mayRaiseQuality = true,
+  source: StreamSource = otaFallbackSource(channel),
+  tuning: StreamTuning = {},
+): string {
+  const order: StartOrder = { channel, deviceIp, quality, source, tuning, stereoWhy: null };
+  const running = activeStreams.get(channel);
+  if (running) {
+    const decision = decideJoin(
+      { ...running, warm: isWarm(running) },
+      {
+        quality,
+        mayRaise: mayRaiseQuality,
+        capped: tuning.capped === true,
+        surround: tuning.surround === true,
+        prewarm: tuning.prewarm === true,
+        others: tuning.downshiftFor ? otherStreamConsumers(channel, tuning.downshiftFor) : null,
+      },
+    );
+    if (decision.kind === 'join') {
+      if (quality !== running.quality) {
+        console.log(
+          `[streamer:${channel}] ${running.quality} serves a request for ${quality} — ${decision.why}`,
+        );
+      }
+      joinStream(channel, running, tuning.prewarm === true);
+      return playlistOf(running);
+    }
+    console.log(`[streamer:${channel}] ${decision.why}`);
+    order.quality = decision.quality;
+    if (running.surround && !tuning.surround) order.stereoWhy = 'browser_joined';
+    stopStream(channel);
+  }
+  const started = begin(order);
+  if (running) started.breakWatchUntil = running.breakWatchUntil;
+  return playlistOf(started);
+}
+
+/** Whoever asks for a stream takes it up: it is no longer held for a return, and no longer nobody's. */
+function joinStream(channel: string, entry: LiveStreamEntry, requestIsPrewarm: boolean): void {
+  const now = Date.now();
+  const since = (at: number | null) => Math.round((now - (at ?? now)) / 1000);
+  const { prewarm, promoted } = prewarmAfterJoin({ ...entry, warm: isWarm(entry) }, requestIsPrewarm);
+  if (isWarm(entry)) {
+    console.log(`[streamer:${channel}] warm stream reused after ${since(entry.warmSince)}s — no cold tune`);
+  }
+  if (promoted) {
+    console.log(
+      `[streamer:${channel}] pre-warmed stream promoted by a real request after ${since(entry.prewarmSince)}s — analysed and counted from now`,
+    );
+  }
+  entry.prewarmSince = prewarm ? (entry.prewarmSince ?? now) : null;
+  Object.assign(entry, { prewarm, warmSince: null, warmPollLogged: false, lastAccess: now });
+}
+
+/**
+ * Admits, spawns and registers a stream. Nothing here waits: two starts can never count the same tuner as free
+ * nor be handed the same one.
+ */
+function begin(order: StartOrder): LiveStreamEntry {
+  const { channel, deviceIp, quality, source, tuning } = order;
+  assertStartable(channel, source);
+  const input = chooseInput(order);
+  const folder = prepareFolder(order);
+  const sound = chooseSound(order);
+  const probe = folder.rungs === null ? probeKindFor(channel) : 'long';
+  const args = encoderArgs(order, { ...input, ...folder, ...sound, probe });
+  console.log(`[streamer] CMD: ${redactFor(source, [resolveFfmpegBin(), ...args].join(' '))}`);
+  const child = spawn(resolveFfmpegBin(), args, { stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true });
+
+  const now = Date.now();
+  const { tuner } = input;
+  const prewarm = tuning.prewarm === true;
+  const entry: LiveStreamEntry = {
+    process: child,
+    hlsDir: folder.hlsDir,
+    rungCount: folder.rungs?.length ?? null,
+    quality,
+    segmentSec: folder.cadence.steadySec,
+    windowSec: folder.windowSec,
+    probe,
+    ...sound,
+    createdAt: now,
+    lastAccess: now,
+    warmSince: null,
+    warmHoldMs: WARM_STREAM_TTL_MS,
+    warmPollLogged: false,
+    prewarm,
+    prewarmSince: prewarm ? now : null,
+    breakWatchUntil: null,
+    startupWatchdog: null,
+    lastProgressAt: null,
+    lastProgressValue: -1,
+    intentionalStop: false,
+    consumesTuner: source.consumesTuner,
+    viaRaw: input.viaRaw,
+    tuner,
+    releaseTuner: tuner === null ? () => {} : holdTuner(deviceIp, tuner, `live ${channel}`),
+  };
+  const restart = (change = {}) => {
+    const { prewarm, stereoWhy, warmSince, warmHoldMs, breakWatchUntil } = entry;
+    const next = begin({ ...order, stereoWhy, tuning: { ...tuning, deviceBusy: null, prewarm, ...change } });
+    Object.assign(next, { warmSince, warmHoldMs, breakWatchUntil });
+  };
+  superviseStart({ channel, entry, args, restart });
+  activeStreams.set(channel, entry);
+  disarmRetry(channel);
+  ensureCleanupTimer();
+  const place = holdsTuner(entry) ? ` on ${describeTune(tuner)}` : '';
+  console.log(
+    `[streamer] Started stream for channel ${channel}${place} → ${folder.playlist} (${tunerStreamCount()}/${getMaxConcurrentStreams()} tuners)`,
+  );
+  return entry;
+}
+
+interface StreamInput {
+  streamUrl: string;
+  viaRaw: boolean;
+  tuner: number | null;
+}
+
+/** Where the encoder reads: the web, the channel's raw session when there is one, or a tuner of its own. */
+function chooseInput({ channel, deviceIp, source, tuning }: StartOrder): StreamInput {
+  if (!source.consumesTuner) return { streamUrl: source.url ?? '', viaRaw: false, tuner: null };
+  if (providers.rawFeed.has(channel)) {
+    console.log(`[streamer:${channel}] reading the channel's raw session — no second tuner`);
+    return { streamUrl: providers.rawFeed.url(channel), viaRaw: true, tuner: null };
+  }
+  const { deviceBusy = null, forceAuto = false } = tuning;
+  const { tuner, reason } = admitTuner({ channel, deviceIp, deviceBusy, forceAuto });
+  console.log(`[streamer:${channel}] ${describeTune(tuner)} — ${reason}`);
+  return { streamUrl: tunerStreamUrl(deviceIp, channel, tuner), viaRaw: false, tuner };
+}
+
+function encoderArgs(
+  { channel, quality, source }: StartOrder,
+  how: StreamInput & StreamFolder & { surround: boolean; probe: ProbeKind },
+): string[] {
+  const { rungs, cadence, windowSec, hlsDir } = how;
+  const encode = {
+    ...how,
+    webSource: !source.consumesTuner,
+    hw: source.consumesTuner ? activeHwPipeline() : null, // what a web source sends is not known in advance
+    audioFilter: liveAudioFilter(channel),
+  };
+  if (rungs === null) return buildSingleArgs({ ...encode, quality });
+  return buildLadderArgs({
+    ...encode,
+    rungs,
+    listSize: listSizeFor(windowSec, cadence),
+    segmentSec: cadence.steadySec,
+    outputPattern: join(hlsDir, 'stream_%v.m3u8'),
+  });
+}
+
+interface StreamFolder {
+  hlsDir: string;
+  playlist: string;
+  /** Null for a single rendition. */
+  rungs: readonly QualityName[] | null;
+  startNumber: number;
+  cadence: SegmentCadence;
+  windowSec: number;
+}
+
+/** The channel's folder and how it will be written: on from where it stands when it holds a playlist. */
+function prepareFolder({ channel, quality, tuning }: StartOrder): StreamFolder {
+  const { fallback } = resolveStreamBase();
+  const hlsDir = getStreamOutputDir(channel);
+  mkdirSync(hlsDir, { recursive: true });
+  const rungs = abrLadderEnabled() ? QUALITY_LADDER[quality] : null;
+  const continued = continuedStartNumber(hlsDir, rungs?.length ?? null);
+  const appending = continued !== null;
+  const asked = FAST_TUNE ? HLS_SEGMENT_SEC : (tuning.segmentSec ?? HLS_SEGMENT_SEC);
+  const steadySec = (appending ? folderSegmentSec.get(hlsDir) : undefined) ?? asked;
+  folderSegmentSec.set(hlsDir, steadySec);
+  const warmupStart = tuning.warmupStart === true;
+  return {
+    hlsDir,
+    rungs,
+    playlist: join(hlsDir, rungs === null ? SINGLE_VARIANT_PLAYLIST_NAME : variantPlaylistName(0)),
+    startNumber: continued ?? reserveStartNumber(channel, hlsDir),
+    cadence: cadenceFor({ steadySec, warmupStart, appending, ladder: rungs !== null }),
+    windowSec: streamWindowSec(fallback, configuredWindowSec()),
+  };
+}
+
+function configuredWindowSec(): number {
+  return timeshiftWindowSec(process.env.TREVIK_TIMESHIFT_MIN, getUserConfig().timeshiftMinutes);
+}
+
+/** Surround sound needs a player that takes it and a household that wants it. */
+function chooseSound({ tuning, stereoWhy }: StartOrder): Pick<LiveStreamEntry, 'surround' | 'stereoWhy'> {
+  if (!tuning.surround) return { surround: false, stereoWhy: stereoWhy ?? 'not_asked' };
+  if (getSurroundSound() || surroundAudioEnabled()) return { surround: true, stereoWhy: null };
+  return { surround: false, stereoWhy: 'setting_off' };
+}
+
+function playlistOf({ hlsDir, rungCount }: LiveStreamEntry): string {
+  return join(hlsDir, rungCount === null ? SINGLE_VARIANT_PLAYLIST_NAME : variantPlaylistName(0));
+}

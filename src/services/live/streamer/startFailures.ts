@@ -1,0 +1,84 @@
+/** Remembers how channels failed to start: a few failures in a row and a channel rests, a short one is tried again. */
+import type { QualityName } from './quality.js';
+
+export interface StartFailure {
+  at: number;
+  /** Shown to viewers. */
+  reason: string;
+  /** Failures in a row that count. */
+  count: number;
+  /** 0 when the channel may be started. */
+  cooldownUntil: number;
+}
+
+/** A start that will be tried again by itself; its viewer goes on waiting, and its folder stays. */
+export interface ArmedRetry {
+  quality: QualityName;
+  hlsDir: string;
+  since: number;
+}
+
+const FAILURE_THRESHOLD = 3;
+const COOLDOWN_MS = 60_000;
+
+const recentStartFailures = new Map<string, StartFailure>();
+const armedRetries = new Map<string, ArmedRetry>();
+
+/**
+ * How often a start was repeated because a tuner that changes hands was not free yet. The device lets it go
+ * a moment after its last connection closed, so a refusal until then says nothing about the channel.
+ */
+export const handoverRetries = new Map<string, number>();
+
+export function recordStartFailure(channel: string, reason: string, countTowardCooldown = true): void {
+  const previous = recentStartFailures.get(channel);
+  const now = Date.now();
+  let count = previous?.count ?? 0;
+  let cooldownUntil = previous?.cooldownUntil ?? 0;
+  if (countTowardCooldown) {
+    count += 1;
+    cooldownUntil = count >= FAILURE_THRESHOLD ? now + COOLDOWN_MS : 0;
+  }
+  recentStartFailures.set(channel, { at: now, reason, count, cooldownUntil });
+  handoverRetries.delete(channel);
+  if (countTowardCooldown && cooldownUntil !== 0) {
+    console.error(
+      `[streamer:${channel}] ${count} consecutive start failures — refusing new attempts for ${COOLDOWN_MS / 1000}s`,
+    );
+  }
+}
+
+export function getRecentStartFailure(channel: string): StartFailure | null {
+  return recentStartFailures.get(channel) ?? null;
+}
+
+export function forgetStartFailures(channel: string): void {
+  recentStartFailures.delete(channel);
+}
+
+/** The answer makes the attempt, unless the channel was started or given up meanwhile. */
+export function armRetry(
+  channel: string,
+  { quality, hlsDir }: Pick<ArmedRetry, 'quality' | 'hlsDir'>,
+  attempt: () => void,
+): () => void {
+  const retry = { quality, hlsDir, since: Date.now() };
+  armedRetries.set(channel, retry);
+  return () => {
+    if (armedRetries.get(channel) !== retry) return;
+    armedRetries.delete(channel);
+    attempt();
+  };
+}
+
+export function getArmedRetry(channel: string): ArmedRetry | null {
+  return armedRetries.get(channel) ?? null;
+}
+
+export function disarmRetry(channel: string): void {
+  armedRetries.delete(channel);
+}
+
+export function channelsWithArmedRetry(): string[] {
+  return [...armedRetries.keys()];
+}

@@ -1,0 +1,270 @@
+/** Watches over a starting encoder until its first segment is there; decides what follows when it fails. */
+import { createInterface } from 'node:readline';
+import { resolveFfmpegBin } from '../../core/platform.js';
+import { describeTune, TUNER_BUSY_STDERR } from '../../tuners/tunerChoice.js';
+import { errorText } from '../../util/records.js';
+import { redact } from '../../util/redact.js';
+import { redactWebPaths } from '../../util/webSource.js';
+import type { VideoGeometry } from '../probeCache.js';
+import { dropProbeEntry, onStartFailed, parseVideoGeometry, recordProbeSuccess } from '../probeCache.js';
+import { isTunerChangingHands, noteTunerFreed } from './accounting.js';
+import { alignRungs, discardStreamFolder, highestSegmentOnDisk } from './liveBuffer.js';
+import { clearStartupWatchdog, stopStream } from './release.js';
+import { armRetry, handoverRetries, recordStartFailure } from './startFailures.js';
+import type { LiveStreamEntry } from './state.js';
+import { activeStreams, holdsTuner, whenClosed } from './state.js';
+
+export interface LiveStart {
+  channel: string;
+  entry: LiveStreamEntry;
+  args: readonly string[];
+  /** Begins the same stream anew, on request without naming a tuner. Throws what a start throws. */
+  restart(change?: { forceAuto: true }): void;
+}
+
+interface SupervisedStart extends LiveStart {
+  /** A tuner that was somebody else's a moment ago: a refusal may only mean that the device is not there yet. */
+  handover: boolean;
+  /** The last segment that the folder held before this encoder; null while an older one still writes there. */
+  highestBefore: number | null;
+  tunerBusy: boolean;
+  geometry: VideoGeometry | null;
+  stderrTail: string[];
+}
+
+const FIRST_PROGRESS_GRACE_MS = 25_000;
+const NO_PROGRESS_TIMEOUT_MS = 10_000;
+const ABSOLUTE_STARTUP_CEILING_MS = 120_000;
+const PROGRESS_CHECK_INTERVAL_MS = 1000;
+const HANDOVER_RETRY_DELAYS_MS = [400, 800];
+const STDERR_TAIL_LINES = 12;
+const STDERR_LOGGED_LINES = 5;
+const LOG_CHUNK_CHARS = 320;
+/** An encoder that fell over leaves its folder to the viewers who come back, and to nobody else for long. */
+const ORPHAN_FOLDER_MS = 60_000;
+
+/** Called in the turn of the spawn, before the stream is registered. */
+export function superviseStart(live: LiveStart): void {
+  const { channel, entry } = live;
+  const { process: child, hlsDir } = entry;
+  const highest = highestSegmentOnDisk(hlsDir);
+  const olderClosed = whenClosed(hlsDir);
+  const start: SupervisedStart = {
+    ...live,
+    handover: highest >= 0 || isTunerChangingHands() || handoverRetries.has(channel),
+    highestBefore: olderClosed === null ? highest : null,
+    tunerBusy: false,
+    geometry: null,
+    stderrTail: [],
+  };
+  void olderClosed?.then(() => takeOverFolder(start));
+
+  if (child.stderr) {
+    let count = 0;
+    createInterface({ input: child.stderr }).on('line', (line) => {
+      const text = line.trim();
+      if (text !== '') noteStderr(start, text, ++count);
+    });
+  }
+  // It must be read in any case: an encoder whose pipe is full stands still.
+  child.stdout?.setEncoding('utf8').on('data', (chunk: string) => noteFfmpegProgress(entry, chunk));
+  // `close` comes when the last error line has been read, too; `exit` may come before it.
+  child.on('close', (code, signal) => onEnd(start, code, signal));
+  child.on('error', (error) => onSpawnError(start, error));
+  entry.startupWatchdog = setInterval(() => checkStart(start), PROGRESS_CHECK_INTERVAL_MS).unref();
+}
+
+/** Reads ffmpeg's progress report; only a higher number than ever before counts as progress. */
+export function noteFfmpegProgress(
+  stream: Pick<LiveStreamEntry, 'lastProgressAt' | 'lastProgressValue'>,
+  chunk: string,
+): void {
+  const values = chunk
+    .split('\n')
+    .map((line) => Number(/^(?:out_time_ms|frame)= *(\d+)/.exec(line.trim())?.[1] ?? -1));
+  const highest = Math.max(...values);
+  if (highest <= stream.lastProgressValue) return;
+  stream.lastProgressValue = highest;
+  stream.lastProgressAt = Date.now();
+}
+
+/** The log cuts long lines; a command line is worth reading to its end. */
+export function chunkForLog(text: string, maxChars: number): string[] {
+  if (!Number.isInteger(maxChars) || maxChars < 1) {
+    throw new RangeError(`chunkForLog needs a positive integer maxChars, got ${maxChars}`);
+  }
+  const pieces = Math.max(1, Math.ceil(text.length / maxChars));
+  return Array.from({ length: pieces }, (_, i) => text.slice(i * maxChars, (i + 1) * maxChars));
+}
+
+/** An address in ffmpeg's words or in its command may carry what opens the household's subscription. */
+export function redactFor(entry: Pick<LiveStreamEntry, 'consumesTuner'>, text: string): string {
+  return entry.consumesTuner ? redact(text) : redactWebPaths(text);
+}
+
+function takeOverFolder(start: SupervisedStart): void {
+  const { hlsDir, rungCount, lastProgressAt } = start.entry;
+  if (lastProgressAt === null) alignRungs(hlsDir, rungCount); // the older encoder's last words, before they are read
+  start.highestBefore = highestSegmentOnDisk(hlsDir);
+}
+
+function noteStderr(start: SupervisedStart, line: string, count: number): void {
+  const { channel, stderrTail } = start;
+  const text = redactFor(start.entry, line);
+  if (TUNER_BUSY_STDERR.test(line)) start.tunerBusy = true;
+  start.geometry ??= parseVideoGeometry(line);
+  stderrTail.push(text);
+  if (stderrTail.length > STDERR_TAIL_LINES) stderrTail.shift();
+  if (count <= STDERR_LOGGED_LINES) console.log(`[streamer:${channel}] ${text}`);
+  else if (/error|fail|invalid|cannot|unable/i.test(text)) console.error(`[streamer:${channel}] ${text}`);
+}
+
+/** The encoder has written a segment of its own. */
+function isPublished({ entry, highestBefore }: SupervisedStart): boolean {
+  return highestBefore !== null && highestSegmentOnDisk(entry.hlsDir) > highestBefore;
+}
+
+function checkStart(start: SupervisedStart): void {
+  const { channel, entry } = start;
+  const now = Date.now();
+  if (isPublished(start)) {
+    clearStartupWatchdog(entry);
+    entry.lastAccess = now; // its viewer has waited all the time
+    handoverRetries.delete(channel);
+    recordProbeSuccess(channel, entry.probe, start.geometry);
+    return;
+  }
+  const elapsed = now - entry.createdAt;
+  const stalled = now - (entry.lastProgressAt ?? now);
+  const seconds = (ms: number) => Math.round(ms / 1000);
+  if (entry.lastProgressAt === null) {
+    if (elapsed < FIRST_PROGRESS_GRACE_MS) return;
+    failStart(start, `no output after ${seconds(elapsed)}s (no signal on mux?)`);
+  } else if (stalled >= NO_PROGRESS_TIMEOUT_MS) {
+    failStart(start, `output stalled for ${seconds(stalled)}s after ${seconds(elapsed)}s`);
+  } else if (elapsed >= ABSOLUTE_STARTUP_CEILING_MS) {
+    const reason = `Channel ${channel} did not publish a playlist within ${seconds(elapsed)}s despite producing output`;
+    killStalledStart(channel, reason, false);
+  }
+}
+
+function failStart(start: SupervisedStart, what: string): void {
+  const { channel, entry } = start;
+  const reason = `Channel ${channel} unavailable — ${what}`;
+  if (!isProbeAtFault(start, 'killed')) {
+    killStalledStart(channel, reason, true);
+    return;
+  }
+  console.error(`[streamer:${channel}] ${reason} — killing FFmpeg`);
+  stopStream(channel);
+  entry.process.once('close', retryWithLongProbe(start, reason));
+}
+
+/** The record comes first: a requested stop leaves none. */
+function killStalledStart(channel: string, reason: string, countTowardCooldown: boolean): void {
+  console.error(`[streamer:${channel}] ${reason} — killing FFmpeg`);
+  recordStartFailure(channel, reason, countTowardCooldown);
+  stopStream(channel);
+}
+
+function onEnd(start: SupervisedStart, code: number | null, signal: NodeJS.Signals | null): void {
+  const { channel, entry } = start;
+  if (entry.process.pid === undefined) return; // never spawned
+  console.log(`[streamer:${channel}] FFmpeg exited — code=${code} signal=${signal}`);
+  if (code !== 0 && !entry.intentionalStop) reportDeath(start);
+  const wasStarting = entry.startupWatchdog !== null;
+  letGo(start);
+  if (entry.intentionalStop) return;
+  if (!wasStarting || isPublished(start)) {
+    setTimeout(() => discardStreamFolder(channel, entry.hlsDir), ORPHAN_FOLDER_MS).unref();
+    return;
+  }
+  retryOrFail(start, `FFmpeg exited (code=${code} signal=${signal})`);
+}
+
+function onSpawnError(start: SupervisedStart, error: Error): void {
+  const { channel, entry } = start;
+  console.error(`[streamer:${channel}] FFmpeg spawn error`, error);
+  if (entry.process.pid !== undefined) return; // it runs; only a signal could not be sent
+  letGo(start);
+  recordStartFailure(channel, `FFmpeg failed to spawn: ${error.message}`);
+}
+
+/** The tuner is the process's until it has gone, and the registry entry only this start's own. */
+function letGo({ channel, entry }: SupervisedStart): void {
+  clearStartupWatchdog(entry);
+  entry.releaseTuner();
+  if (holdsTuner(entry)) noteTunerFreed();
+  const current = activeStreams.get(channel);
+  if (current === entry) activeStreams.delete(channel);
+  else if (current) {
+    console.warn(`[streamer:${channel}] exit from superseded FFmpeg — keeping successor's registry entry`);
+  }
+}
+
+function retryOrFail(start: SupervisedStart, how: string): void {
+  const { channel, entry, tunerBusy, handover } = start;
+  const attempt = handoverRetries.get(channel) ?? 0;
+  const delay = HANDOVER_RETRY_DELAYS_MS[attempt];
+  if (tunerBusy && entry.tuner !== null) {
+    console.warn(
+      `[streamer:${channel}] ${describeTune(entry.tuner)} refused the tune (busy) — retrying on /auto so the device can place it`,
+    );
+    if (handover) handoverRetries.set(channel, attempt);
+    else handoverRetries.delete(channel);
+    const retry = retryLater(start, '/auto retry after a refused tuner', { forceAuto: true });
+    setTimeout(retry, 0).unref();
+  } else if (tunerBusy && handover && delay !== undefined) {
+    console.warn(
+      `[streamer:${channel}] tuner still busy right after a reclaim — retrying in ${delay}ms (${attempt + 1}/${HANDOVER_RETRY_DELAYS_MS.length})`,
+    );
+    handoverRetries.set(channel, attempt + 1);
+    setTimeout(retryLater(start, 'retry after reclaim'), delay).unref();
+  } else if (isProbeAtFault(start, 'exited')) {
+    setTimeout(retryWithLongProbe(start, `${how} before a playlist`), 0).unref();
+  } else {
+    const reason = `Channel ${channel} unavailable — ${how} before producing any output (no signal on mux?)`;
+    console.error(`[streamer:${channel}] ${reason}`);
+    recordStartFailure(channel, reason);
+    discardStreamFolder(channel, entry.hlsDir);
+  }
+}
+
+function isProbeAtFault(start: SupervisedStart, ended: 'killed' | 'exited'): boolean {
+  const { entry, tunerBusy, stderrTail } = start;
+  return onStartFailed({ kind: entry.probe, tunerRefused: tunerBusy, ended, stderrTail });
+}
+
+/** Without its entry the channel starts with the long look, so this cannot repeat itself. */
+function retryWithLongProbe(start: SupervisedStart, why: string): () => void {
+  const { channel } = start;
+  dropProbeEntry(channel);
+  console.warn(
+    `[streamer:${channel}] short-probe start failed (${why}) — cached probe dropped, retrying once with the long probe`,
+  );
+  handoverRetries.set(channel, 0);
+  return retryLater(start, 'long-probe retry');
+}
+
+function retryLater(start: SupervisedStart, what: string, change?: { forceAuto: true }): () => void {
+  const { channel, entry, restart } = start;
+  return armRetry(channel, entry, () => {
+    try {
+      restart(change);
+    } catch (error) {
+      console.error(`[streamer:${channel}] ${what} failed: ${errorText(error)}`);
+      recordStartFailure(channel, `Channel ${channel} unavailable — ${errorText(error)}`);
+      discardStreamFolder(channel, entry.hlsDir);
+    }
+  });
+}
+
+function reportDeath({ channel, entry, args, stderrTail }: SupervisedStart): void {
+  const tag = `[streamer:${channel}]`;
+  if (stderrTail.length === 0) console.error(`${tag} no stderr was produced before exit`);
+  else console.error(`${tag} last ${stderrTail.length} stderr line(s) before exit:`);
+  for (const line of stderrTail) console.error(`${tag}   ${line}`);
+  const command = redactFor(entry, [resolveFfmpegBin(), ...args].join(' '));
+  const pieces = chunkForLog(command, LOG_CHUNK_CHARS);
+  for (const [i, piece] of pieces.entries()) console.error(`${tag} cmd ${i + 1}/${pieces.length}: ${piece}`);
+}

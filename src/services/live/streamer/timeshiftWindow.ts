@@ -1,0 +1,21 @@
+/** How far back a viewer of a live channel can go. */
+
+const TIMESHIFT_DEFAULT_MIN = 90;
+const TIMESHIFT_MIN_MIN = 30;
+const TIMESHIFT_MAX_MIN = 180;
+/** The temporary folder is often small, or memory. */
+const TIMESHIFT_FALLBACK_SEC = 600;
+
+/** The length of the ring: the environment's minutes, else the user's, else the default, held to sane bounds. */
+export function timeshiftWindowSec(
+  envMinutes: string | undefined,
+  configMinutes: number | undefined,
+): number {
+  const fromEnv = envMinutes?.trim() ? Number(envMinutes) : Number.NaN;
+  const minutes = [fromEnv, configMinutes].find(Number.isFinite) ?? TIMESHIFT_DEFAULT_MIN;
+  return Math.min(TIMESHIFT_MAX_MIN, Math.max(TIMESHIFT_MIN_MIN, Math.round(minutes))) * 60;
+}
+
+export function streamWindowSec(fallback: boolean, configuredSec: number): number {
+  return fallback ? TIMESHIFT_FALLBACK_SEC : configuredSec;
+}

@@ -1,0 +1,164 @@
+/**
+ * Reads just enough of an MPEG transport stream (ISO/IEC 13818-1) to know where a decoder can begin: its tables,
+ * its video, and the packets that start a group of pictures. What does not parse is passed over, never guessed at.
+ */
+
+export interface StreamFacts {
+  pmtPid: number | null;
+  videoPid: number | null;
+  videoType: number | null;
+}
+
+export interface ChunkScan {
+  /** Where the last packet stands that starts a group of pictures; -1 without one. */
+  lastGopAt: number;
+  /** The last program association table and the last program map with a video in it, as packets. */
+  pat: Buffer | null;
+  pmt: Buffer | null;
+}
+
+export const TS_PACKET = 188;
+const SYNC_BYTE = 0x47;
+const PAT_PID = 0;
+const PAT_TABLE_ID = 0;
+const PMT_TABLE_ID = 2;
+const CRC_BYTES = 4;
+
+const H264 = 0x1b;
+/** MPEG-1, MPEG-2, H.264 and HEVC, as a program map names them. */
+const VIDEO_TYPES = [0x01, 0x02, H264, 0x24];
+
+const SEQUENCE_HEADER = 0xb3;
+/** An H.264 parameter set comes only with a picture that stands alone. */
+const H264_STARTS = [5, 7];
+
+/** Cuts received bytes into whole packets. */
+export class TsAligner {
+  #carry: Buffer = Buffer.alloc(0);
+
+  /** The packets that are complete now, from a sync byte on; possibly none. */
+  push(bytes: Buffer): Buffer {
+    const joined = this.#carry.length === 0 ? bytes : Buffer.concat([this.#carry, bytes]);
+    const aligned = joined.subarray(firstPacketAt(joined));
+    const wholeBytes = aligned.length - (aligned.length % TS_PACKET);
+    this.#carry = Buffer.from(aligned.subarray(wholeBytes)); // a view would keep all the rest in memory
+    return aligned.subarray(0, wholeBytes);
+  }
+}
+
+/** Looks through whole packets; `facts` carries what the tables said from one chunk to the next. */
+export function scanChunk(chunk: Buffer, facts: StreamFacts): ChunkScan {
+  const scan: ChunkScan = { lastGopAt: -1, pat: null, pmt: null };
+  for (let packet = 0; packet + TS_PACKET <= chunk.length; packet += TS_PACKET) {
+    if (chunk[packet] !== SYNC_BYTE) continue;
+    const pid = readPid(chunk, packet + 1);
+    if (pid === PAT_PID) {
+      const pmtPid = parsePat(chunk, packet);
+      if (pmtPid === null) continue;
+      if (pmtPid !== facts.pmtPid) Object.assign(facts, { pmtPid, videoPid: null, videoType: null });
+      scan.pat = copyPacket(chunk, packet);
+    } else if (pid === facts.pmtPid) {
+      const video = parsePmt(chunk, packet);
+      if (video === null) continue;
+      Object.assign(facts, { videoPid: video.pid, videoType: video.type });
+      scan.pmt = copyPacket(chunk, packet);
+    } else if (pid === facts.videoPid && startsGop(chunk, packet, facts.videoType)) {
+      scan.lastGopAt = packet;
+    }
+  }
+  return scan;
+}
+
+/** Where the map of the first program is sent; null when the packet holds no such table. */
+export function parsePat(bytes: Buffer, packet: number): number | null {
+  const section = findSection(bytes, packet, PAT_TABLE_ID);
+  if (section === null) return null;
+  for (let entry = section.start + 8; entry + 4 <= section.end; entry += 4) {
+    const isProgram = bytes.readUInt16BE(entry) !== 0; // 0 names the network's own table
+    if (isProgram) return readPid(bytes, entry + 2);
+  }
+  return null;
+}
+
+/** The first video stream of a program map. */
+export function parsePmt(bytes: Buffer, packet: number): { pid: number; type: number } | null {
+  const section = findSection(bytes, packet, PMT_TABLE_ID);
+  if (section === null || section.start + 12 > section.end) return null;
+  let entry = section.start + 12 + readLength(bytes, section.start + 10);
+  while (entry + 5 <= section.end) {
+    const type = bytes.readUInt8(entry);
+    if (VIDEO_TYPES.includes(type)) return { pid: readPid(bytes, entry + 1), type };
+    entry += 5 + readLength(bytes, entry + 3);
+  }
+  return null;
+}
+
+/** Whether a decoder can begin with this packet of the video stream. */
+export function startsGop(bytes: Buffer, packet: number, videoType: number | null): boolean {
+  if (!startsUnit(bytes, packet)) return false;
+  if (isRandomAccess(bytes, packet)) return true;
+  const end = packet + TS_PACKET;
+  const unit = payloadStart(bytes, packet);
+  if (unit === null || unit + 9 > end || !isStartCode(bytes, unit)) return false;
+  for (let at = unit + 9 + bytes.readUInt8(unit + 8); at + 4 <= end; at += 1) {
+    if (!isStartCode(bytes, at)) continue;
+    const code = bytes.readUInt8(at + 3);
+    if (videoType === H264 ? H264_STARTS.includes(code & 0x1f) : code === SEQUENCE_HEADER) return true;
+  }
+  return false;
+}
+
+/** A sync byte counts when another one follows a packet later, as far as that can be seen yet. */
+function firstPacketAt(bytes: Buffer): number {
+  for (let at = bytes.indexOf(SYNC_BYTE); at !== -1; at = bytes.indexOf(SYNC_BYTE, at + 1)) {
+    const next = bytes[at + TS_PACKET];
+    if (next === undefined || next === SYNC_BYTE) return at;
+  }
+  return bytes.length;
+}
+
+/** A table's section within one packet, without its checksum. */
+function findSection(bytes: Buffer, packet: number, tableId: number): { start: number; end: number } | null {
+  const payload = payloadStart(bytes, packet);
+  if (payload === null || !startsUnit(bytes, packet)) return null;
+  const packetEnd = packet + TS_PACKET;
+  const start = payload + 1 + bytes.readUInt8(payload);
+  if (start + 3 > packetEnd || bytes.readUInt8(start) !== tableId) return null;
+  return { start, end: Math.min(packetEnd, start + 3 + readLength(bytes, start + 1) - CRC_BYTES) };
+}
+
+function startsUnit(bytes: Buffer, packet: number): boolean {
+  return (bytes.readUInt8(packet + 1) & 0x40) !== 0;
+}
+
+function payloadStart(bytes: Buffer, packet: number): number | null {
+  const control = bytes.readUInt8(packet + 3);
+  if ((control & 0x10) === 0) return null;
+  const start = packet + 4 + (hasAdaptation(control) ? 1 + bytes.readUInt8(packet + 4) : 0);
+  return start < packet + TS_PACKET ? start : null;
+}
+
+function isRandomAccess(bytes: Buffer, packet: number): boolean {
+  const adapted = hasAdaptation(bytes.readUInt8(packet + 3)) && bytes.readUInt8(packet + 4) > 0;
+  return adapted && (bytes.readUInt8(packet + 5) & 0x40) !== 0;
+}
+
+function hasAdaptation(control: number): boolean {
+  return (control & 0x20) !== 0;
+}
+
+function isStartCode(bytes: Buffer, at: number): boolean {
+  return bytes.readUIntBE(at, 3) === 1;
+}
+
+function readPid(bytes: Buffer, at: number): number {
+  return bytes.readUInt16BE(at) & 0x1fff;
+}
+
+function readLength(bytes: Buffer, at: number): number {
+  return bytes.readUInt16BE(at) & 0xfff;
+}
+
+function copyPacket(bytes: Buffer, packet: number): Buffer {
+  return Buffer.from(bytes.subarray(packet, packet + TS_PACKET));
+}

@@ -1,0 +1,38 @@
+/** Tells the backend how recordings begin and fail; kept captures are reported through the completion journal. */
+import { getApiClient } from '../../../api.js';
+import { failedBody, failedStatus, failureMessage } from '../../../http.js';
+import type { JsonRecord } from '../../util/records.js';
+import { asRecord } from '../../util/records.js';
+import { noteEnd } from '../captureNotes.js';
+
+/** Answers the body of the reply; rejects when there was none or a refusal. */
+export async function postRecordingEvent(endpoint: string, body: JsonRecord): Promise<JsonRecord> {
+  const sent = JSON.stringify(body);
+  console.log(`[recorder] → POST ${endpoint}: ${sent}`);
+  try {
+    const { status, data } = await getApiClient().post(endpoint, body);
+    console.log(`[recorder] ← ${endpoint} OK status=${status} data=${JSON.stringify(data)}`);
+    return asRecord(data);
+  } catch (error) {
+    const answer = JSON.stringify(failedBody(error));
+    console.error(
+      `[recorder] ← ${endpoint} FAILED status=${failedStatus(error)} data=${answer} message=${failureMessage(error)} sent=${sent}`,
+    );
+    throw error;
+  }
+}
+
+/** Never rejects: the row of a failure that was not heard is settled with those that a crash leaves. */
+export async function reportFailure(recordingId: string, error: string, errorCode?: string): Promise<void> {
+  try {
+    await postRecordingEvent('/api/recordings/fail', {
+      recording_id: recordingId,
+      error,
+      ...(errorCode !== undefined && { errorCode }),
+    });
+    noteEnd(recordingId);
+  } catch (failure) {
+    const isOver = [404, 409].includes(failedStatus(failure) ?? 0);
+    if (isOver) noteEnd(recordingId);
+  }
+}

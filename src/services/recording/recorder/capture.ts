@@ -1,0 +1,78 @@
+/** Runs one ffmpeg that copies a source into a file, and holds the tuner that it names. */
+import type { ChildProcess } from 'node:child_process';
+import { spawn } from 'node:child_process';
+import { createInterface } from 'node:readline';
+import { resolveFfmpegBin } from '../../core/platform.js';
+import { getPrimaryDevice } from '../../tuners/deviceClient.js';
+import { holdTuner, TUNER_BUSY_STDERR, tunerIndexOf } from '../../tuners/tunerChoice.js';
+import { redactWebPaths, webSourceInputArgs } from '../../util/webSource.js';
+import type { ActiveRecording } from './state.js';
+
+export interface CaptureExit {
+  code: number | null;
+  signal: NodeJS.Signals | null;
+  /** The device had no tuner for it. */
+  refused: boolean;
+  /** Set when it could not be started at all. */
+  error?: Error;
+}
+
+/** Microseconds without a byte after which ffmpeg gives the input up: a tuner may accept a tune and send nothing. */
+const INPUT_RW_TIMEOUT_US = '30000000';
+const TROUBLE = /error|fail|invalid|cannot|unable/i;
+
+const running = new Set<ChildProcess>();
+// Outside Windows a child does not end with its parent, and one that is left behind keeps a tuner for hours.
+process.on('exit', () => {
+  for (const child of running) child.kill();
+});
+
+/** The answer's promise settles when everything that the child wrote has arrived. */
+export function spawnCapture(
+  capture: Omit<ActiveRecording, 'process'>,
+  url: string,
+): { process: ChildProcess; exit: Promise<CaptureExit> } {
+  const { recordingId, title, filePath, consumesTuner, startedAt, hardCapAt } = capture;
+  const capSec = Math.ceil((hardCapAt - startedAt.getTime()) / 1000); // only a child that outlives the agent meets it
+  const windows = process.platform === 'win32';
+  const args = [
+    ...(windows ? [] : ['-nostdin']), // there the polite request to end is a "q" at its standard input
+    ...['-hide_banner', '-loglevel', 'error', '-rw_timeout', INPUT_RW_TIMEOUT_US],
+    ...(consumesTuner ? ['-i', url] : webSourceInputArgs(url)),
+    ...['-c:v', 'copy', '-c:a', 'copy', '-t', String(capSec), '-f', 'mpegts', filePath],
+  ];
+  const forLog = consumesTuner ? (text: string) => text : redactWebPaths;
+  console.log(`[recorder] CMD: ${forLog([resolveFfmpegBin(), ...args].join(' '))}`);
+  const child = spawn(resolveFfmpegBin(), args, {
+    stdio: [windows ? 'pipe' : 'ignore', 'ignore', 'pipe'],
+    windowsHide: true,
+  });
+
+  const index = consumesTuner ? tunerIndexOf(url) : null;
+  const device = getPrimaryDevice();
+  const release =
+    index === null || device === null ? () => {} : holdTuner(device.ip, index, `recording "${title}"`);
+  running.add(child);
+  const over = () => {
+    release();
+    running.delete(child);
+  };
+
+  let refused = false;
+  if (child.stderr) {
+    createInterface({ input: child.stderr }).on('line', (line) => {
+      if (TUNER_BUSY_STDERR.test(line)) refused = true;
+      if (TROUBLE.test(line)) console.error(`[recorder:${recordingId}] ${forLog(line.trim())}`);
+    });
+  }
+  const exit = new Promise<CaptureExit>((resolve) => {
+    child.once('exit', over);
+    child.on('error', (error) => {
+      if (child.pid !== undefined) return; // it runs: only a signal could not be sent
+      over();
+      resolve({ code: null, signal: null, refused, error });
+    });
+    child.once('close', (code, signal) => resolve({ code, signal, refused }));
+  });
+  return { process: child, exit };
+}

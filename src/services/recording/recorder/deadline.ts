@@ -1,0 +1,45 @@
+/** Stops each capture at its deadline, which moves later when the programme runs over. */
+import { stopRecording } from './ending.js';
+import type { ActiveRecording } from './state.js';
+import { findBySchedule } from './state.js';
+
+/** Timers stand still while the computer sleeps: the clock has the last word, and is asked this often. */
+const CLOCK_CHECK_MS = 30_000;
+
+export function armDeadline(recording: ActiveRecording): void {
+  if (recording.deadlineTimer !== null) clearTimeout(recording.deadlineTimer);
+  const leftMs = Math.max(0, recording.deadlineAt - Date.now());
+  const check = () => {
+    recording.deadlineTimer = null;
+    if (Date.now() < recording.deadlineAt) {
+      armDeadline(recording);
+      return;
+    }
+    const { title, recordingId } = recording;
+    console.log(`[recorder] Scheduled end reached for "${title}" — stopping ${recordingId}`);
+    void stopRecording(recordingId);
+  };
+  recording.deadlineTimer = setTimeout(check, Math.min(leftMs, CLOCK_CHECK_MS)).unref();
+}
+
+/** Takes the programme's new end; true when the capture will run longer for it. An earlier end changes nothing. */
+export function updateRecordingDeadline(scheduleId: string, newEndMs: number): boolean {
+  const recording = findBySchedule(scheduleId);
+  if (recording === undefined) return false;
+  const { title, deadlineAt, hardCapAt } = recording;
+  const shiftMs = newEndMs - recording.scheduleEndMs;
+  if (!Number.isFinite(shiftMs) || shiftMs <= 0) return false;
+  const proposed = Math.min(deadlineAt + shiftMs, hardCapAt);
+  if (proposed <= deadlineAt) {
+    console.warn(`[recorder] Overtime extension for "${title}" ignored — hard cap reached`);
+    return false;
+  }
+  recording.scheduleEndMs = newEndMs;
+  recording.deadlineAt = proposed;
+  armDeadline(recording);
+  const until = new Date(proposed).toISOString();
+  console.log(
+    `[recorder] Overtime: deadline for "${title}" extended by ${Math.round(shiftMs / 60_000)} min → ${until}`,
+  );
+  return true;
+}

@@ -1,0 +1,75 @@
+/** Runs a capture from its first ffmpeg to its last: another one takes over while the device has no tuner for it. */
+import { existsSync, rmSync, statSync } from 'node:fs';
+import { setTimeout as delay } from 'node:timers/promises';
+import { config } from '../../../config.js';
+import { errorText } from '../../util/records.js';
+import type { CaptureExit } from './capture.js';
+import { spawnCapture } from './capture.js';
+import { ensureFlatSymlink } from './captureFile.js';
+import { armDeadline } from './deadline.js';
+import { settle } from './ending.js';
+import type { ActiveRecording } from './state.js';
+import { activeRecordings, detach, emit, isActive, tunerReservations } from './state.js';
+import type { TunePlan } from './tunerSlot.js';
+
+const FLAT_LINK_DELAY_MS = 1500;
+
+/** Throws when ffmpeg cannot be started; nothing counts as recording then. */
+export function runCapture(capture: Omit<ActiveRecording, 'process'>, { url, retries }: TunePlan): void {
+  const { process, exit } = spawnCapture(capture, url);
+  const recording = { ...capture, process };
+  const { recordingId, scheduleId, title, filePath, startedAt, deadlineAt } = recording;
+  activeRecordings.set(recordingId, recording);
+  tunerReservations.delete(scheduleId); // from here on the capture itself is counted
+  armDeadline(recording);
+  void followCapture(recording, exit, retries);
+  emit('start', recordingId);
+  linkWhenThere(recording);
+  const seconds = Math.ceil((deadlineAt - startedAt.getTime()) / 1000);
+  console.log(`[recorder] Started: "${title}" → ${filePath} (${seconds}s)`);
+}
+
+/** Reports the capture when it ends by itself; a stop on any other road finds it first. */
+async function followCapture(
+  recording: ActiveRecording,
+  firstExit: Promise<CaptureExit>,
+  retries: TunePlan['retries'],
+): Promise<void> {
+  try {
+    let exit = await firstExit;
+    for (const { url, waitMs, why } of retries) {
+      if (!isActive(recording) || !isWorthRetrying(exit, recording.filePath)) break;
+      console.warn(`[recorder] ${why}`);
+      rmSync(recording.filePath, { force: true }); // ffmpeg never writes over a file
+      if (waitMs > 0) await delay(waitMs, undefined, { ref: false });
+      if (!isActive(recording)) return;
+      const next = spawnCapture(recording, url);
+      recording.process = next.process;
+      exit = await next.exit;
+    }
+    if (!detach(recording)) return;
+    const { code, signal, error } = exit;
+    await settle(
+      recording,
+      error ? { by: 'spawnError', message: error.message } : { by: 'exit', code, signal },
+    );
+  } catch (error) {
+    if (detach(recording)) await settle(recording, { by: 'spawnError', message: errorText(error) });
+  }
+}
+
+function isWorthRetrying({ refused, code }: CaptureExit, filePath: string): boolean {
+  const bytes = statSync(filePath, { throwIfNoEntry: false })?.size ?? 0;
+  return refused && code !== 0 && bytes < config.minRecordingSizeBytes;
+}
+
+function linkWhenThere(recording: ActiveRecording): void {
+  const { filePath, flatLinkPath } = recording;
+  const look = () => {
+    if (!isActive(recording)) return;
+    recording.isFileMade = existsSync(filePath);
+    if (recording.isFileMade) ensureFlatSymlink(filePath, flatLinkPath);
+    else linkWhenThere(recording);
+  };
+  setTimeout(look, FLAT_LINK_DELAY_MS).unref();
+}

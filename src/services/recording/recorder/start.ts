@@ -1,0 +1,223 @@
+/** Begins recordings: leads from a schedule entry to a running capture, or reports why there is none. */
+import { config } from '../../../config.js';
+import { isQuitting } from '../../../quit.js';
+import { hasSufficientDiskSpace } from '../../core/diskCheck.js';
+import { getRecordingsDir } from '../../core/paths.js';
+import { scheduleConsumesTuner } from '../../live/streamSource.js';
+import { getPrimaryDevice } from '../../tuners/deviceClient.js';
+import { readTunerOccupancy } from '../../tuners/tunerChoice.js';
+import { errorText, textOrNull } from '../../util/records.js';
+import { isWebSourceUrl, NonWebSourceError } from '../../util/webSource.js';
+import { letGo, noteCapture, takeInHand } from '../captureNotes.js';
+import { mayRecordFrom } from '../deviceClaim.js';
+import type { RecordingOutcome } from '../outcome.js';
+import { resolveCaptureDir } from '../recordingFolders.js';
+import type { StartOptions } from '../recordingOptions.js';
+import { fileEpisodeParts, markCommercialDetectionOff, readStartOptions } from '../recordingOptions.js';
+import type { Schedule } from '../schedule.js';
+import { postRecordingEvent, reportFailure } from './backendEvents.js';
+import { claimCapturePath, flatLinkPathOf, releaseCapturePath } from './captureFile.js';
+import { runCapture } from './run.js';
+import { emit, isScheduleInHand, leftToOthers, startingSchedules, tunerReservations } from './state.js';
+import type { TunePlan } from './tunerSlot.js';
+import { planCaptureTune, reserveTuner } from './tunerSlot.js';
+
+/** What the backend answers when it is told of a start. */
+interface Begun {
+  recordingId: string;
+  saveFolder: string | null;
+  options: StartOptions;
+}
+
+/** How far a capture may run past its first deadline: two hours of overtime, and a margin. */
+const OVERTIME_HARD_CAP_MS = 7_800_000;
+
+/**
+ * Records a schedule from `streamUrl` for so long from now. Resolves when the capture runs or was given up, which is
+ * reported from here; rejects for what nobody foresaw. A schedule that is in hand already is left alone.
+ */
+export async function startRecording(
+  schedule: Schedule,
+  streamUrl: string,
+  durationMs: number,
+): Promise<void> {
+  const { id, title } = schedule;
+  if (isScheduleInHand(id)) {
+    console.warn(`[recorder] Duplicate start ignored for "${title}" (${id}) — already starting or recording`);
+    return;
+  }
+  if (isQuitting()) return;
+  startingSchedules.add(id);
+  try {
+    if (scheduleConsumesTuner(schedule)) {
+      if (!(await claimTuner(schedule))) return;
+    } else if (!isWebSourceUrl(streamUrl)) {
+      throw new NonWebSourceError(); // before the backend hears of a recording that cannot be
+    }
+    const begun = await tellBackend(schedule);
+    if (begun !== null) await beginCapture(schedule, streamUrl, durationMs, begun);
+  } finally {
+    startingSchedules.delete(id);
+    tunerReservations.delete(id);
+  }
+}
+
+async function claimTuner(schedule: Schedule): Promise<boolean> {
+  const { id, title } = schedule;
+  const claim = mayRecordFrom(getPrimaryDevice()?.DeviceID);
+  if (!claim.allowed) {
+    leftToOthers.add(id);
+    console.warn(
+      `[recorder] NOT recording "${title}" (${id}) — ${claim.reason}. Two agents tuning one device corrupts both outputs.`,
+    );
+    return false;
+  }
+  leftToOthers.delete(id);
+  const problem = reserveTuner(schedule);
+  if (problem === null) return true;
+  console.error(`[recorder] ${problem}, failing recording for "${title}"`);
+  announceNoStart(schedule, id, { result: 'prevented', code: 'NO_TUNER_AVAILABLE', reason: problem });
+  await reportFailure(id, problem);
+  return false;
+}
+
+/** Null when the backend did not take the start: the next poll tries again while there is time. */
+async function tellBackend({ id }: Schedule): Promise<Begun | null> {
+  const begin = async (): Promise<Begun> => {
+    const answer = await postRecordingEvent('/api/recordings/start', { schedule_id: id });
+    const recordingId = textOrNull(answer.recording_id) ?? textOrNull(answer.recordingId);
+    if (recordingId === null) {
+      console.warn(
+        '[recorder] /start did not return a recording_id — falling back to scheduleId. Backend complete/fail callbacks will likely 404.',
+      );
+    }
+    return {
+      recordingId: recordingId ?? id,
+      saveFolder: textOrNull(answer.save_folder ?? answer.saveFolder),
+      options: readStartOptions(answer),
+    };
+  };
+  try {
+    const begun = await takeInHand(begin);
+    console.log(
+      `[recorder] Using recording_id="${begun.recordingId}" (scheduleId="${id}", folder=${JSON.stringify(begun.saveFolder)})`,
+    );
+    return begun;
+  } catch {
+    return null; // logged with its answer
+  }
+}
+
+async function beginCapture(
+  schedule: Schedule,
+  streamUrl: string,
+  durationMs: number,
+  begun: Begun,
+): Promise<void> {
+  const { recordingId } = begun;
+  let isRunning = false;
+  try {
+    const problem = await findDiskProblem();
+    if (problem !== null) {
+      const { code, reason } = problem;
+      console.error(`[recorder] ${reason} — aborting "${schedule.title}"`);
+      tunerReservations.delete(schedule.id);
+      announceNoStart(schedule, recordingId, { result: 'prevented', ...problem }, durationMs);
+      await reportFailure(recordingId, reason, code);
+      return;
+    }
+    const ip = getPrimaryDevice()?.ip;
+    const isTune = ip !== undefined && streamUrl.startsWith(`http://${ip}:5004/auto/`);
+    const deviceBusy = isTune ? await readTunerOccupancy(ip) : null;
+    if (isQuitting()) return; // the next run of the agent settles the row
+    // Nothing is awaited from here until the capture runs: others then see its path and its tuner as taken.
+    const plan = isTune
+      ? planCaptureTune(schedule, streamUrl, ip, deviceBusy)
+      : { url: streamUrl, retries: [] };
+    launch(schedule, durationMs, begun, plan);
+    isRunning = true;
+  } catch (error) {
+    const reason = errorText(error);
+    announceNoStart(schedule, recordingId, { result: 'failed', code: 'SPAWN_FAILED', reason }, durationMs);
+    await reportFailure(recordingId, reason);
+    throw error;
+  } finally {
+    if (!isRunning) letGo(recordingId);
+  }
+}
+
+async function findDiskProblem(): Promise<{ code: RecordingOutcome['code']; reason: string } | null> {
+  const floorGb = config.minDiskPreflightGb;
+  const { ok, volumeAbsent, reason, freeGb } = await hasSufficientDiskSpace(floorGb);
+  if (ok) return null;
+  if (volumeAbsent) {
+    const where = reason ?? getRecordingsDir();
+    return { code: 'RECORDINGS_VOLUME_ABSENT', reason: `Recording drive not mounted: ${where}` };
+  }
+  return {
+    code: 'INSUFFICIENT_DISK_SPACE',
+    reason: `Insufficient disk space: only ${freeGb.toFixed(1)} GB free, need at least ${floorGb} GB`,
+  };
+}
+
+function launch(schedule: Schedule, durationMs: number, begun: Begun, plan: TunePlan): void {
+  const { id: scheduleId, title, channelNumber } = schedule;
+  const { recordingId, options } = begun;
+  if (!options.commercialDetection) {
+    markCommercialDetectionOff(recordingId);
+    console.log(`[recorder] "Find commercials" is off for "${title}" (${recordingId})`);
+  }
+  const now = Date.now();
+  const recordingsDir = getRecordingsDir();
+  const filePath = claimCapturePath(captureFolder(recordingsDir, begun.saveFolder, title), {
+    date: new Date(now).toISOString().slice(0, 10),
+    title,
+    ...fileEpisodeParts(schedule, options),
+  });
+  try {
+    noteCapture(recordingId, filePath);
+    const capture = {
+      ...{ scheduleId, recordingId, filePath, title, channelNumber },
+      isFileMade: false,
+      flatLinkPath: flatLinkPathOf(recordingsDir, recordingId),
+      consumesTuner: scheduleConsumesTuner(schedule),
+      startedAt: new Date(now),
+      scheduleEndMs: Date.parse(schedule.endTime),
+      deadlineAt: now + durationMs,
+      hardCapAt: now + durationMs + OVERTIME_HARD_CAP_MS,
+      deadlineTimer: null,
+    };
+    runCapture(capture, plan);
+  } catch (error) {
+    releaseCapturePath(filePath);
+    throw error;
+  }
+}
+
+function captureFolder(recordingsDir: string, requested: string | null, title: string): string {
+  const { dir, folder, chosen, refusal } = resolveCaptureDir(recordingsDir, requested, title);
+  if (refusal !== null) {
+    console.warn(
+      `[recorder] Save-as folder ${JSON.stringify(requested)} refused for "${title}" (${refusal}) — recording into "${folder}" instead`,
+    );
+  } else if (chosen) {
+    console.log(`[recorder] Save-as folder "${folder}" for "${title}"`);
+  }
+  return dir;
+}
+
+function announceNoStart(
+  { id: scheduleId, title, channelNumber }: Schedule,
+  recordingId: string,
+  how: Pick<RecordingOutcome, 'result' | 'code' | 'reason'>,
+  durationMs?: number,
+): void {
+  emit('outcome', {
+    ...{ recordingId, scheduleId, title, channelNumber, ...how },
+    startedAtMs: Date.now(),
+    filePath: '',
+    durationSec: 0,
+    expectedSec: durationMs === undefined ? undefined : Math.ceil(durationMs / 1000),
+    sizeBytes: 0,
+  });
+}

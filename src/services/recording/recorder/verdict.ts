@@ -1,0 +1,183 @@
+/** Judges a capture that has ended: whether it is worth keeping, and in which words its end is told. */
+import { config } from '../../../config.js';
+import type { OutcomeCode } from '../outcome.js';
+import { sizeInMib } from '../pendingCompletions.js';
+
+export type CaptureEnd =
+  /** ffmpeg ended by itself; the code is null when a signal ended it. */
+  | { by: 'exit'; code: number | null; signal: NodeJS.Signals | null }
+  /** ffmpeg could not be started. */
+  | { by: 'spawnError'; message: string }
+  /** The deadline, the backend or a viewer who needs the tuner. */
+  | { by: 'stop' }
+  | { by: 'diskFull'; freeGb: number }
+  | { by: 'quit' };
+
+export interface CaptureFacts {
+  recordingId: string;
+  title: string;
+  filePath: string;
+  /** There was a file at some time. */
+  isFileMade: boolean;
+  /** Null when there is no file. */
+  bytes: number | null;
+  capturedSec: number;
+  /** The length up to the deadline, padding and overtime included. */
+  requestedSec: number;
+  /** The length up to the programme's end without padding; undefined where the guide names no end. */
+  programmeSec: number | undefined;
+}
+
+export type Verdict = Saved | Lost;
+
+export interface Saved {
+  result: 'completed' | 'partial';
+  code?: OutcomeCode;
+  reason?: string;
+  expectedSec?: number;
+  /** For the backend; absent for a whole recording. */
+  partialReason?: string;
+  /** Logged before the report, and after it. */
+  warning?: string;
+  done: string;
+}
+
+export interface Lost {
+  result: 'failed';
+  code: OutcomeCode;
+  reason: string;
+  expectedSec?: number;
+  errorCode?: string;
+  problem?: string;
+  /** The backend is not told yet: somebody moved the file, and it is looked for with those that a crash leaves. */
+  isFileSought?: boolean;
+}
+
+/** How far before its expected length a capture counts as cut short. */
+const EARLY_EOF_SLACK_SEC = 60;
+
+export function judgeCapture(end: CaptureEnd, facts: CaptureFacts): Verdict {
+  switch (end.by) {
+    case 'exit':
+      return end.code === 0 ? judgeEndOfInput(facts) : judgeCrash(end.code, end.signal, facts);
+    case 'spawnError':
+      return {
+        result: 'failed',
+        code: 'SPAWN_FAILED',
+        reason: end.message,
+        expectedSec: facts.requestedSec,
+        problem: `FFmpeg spawn error for "${facts.title}": ${end.message}`,
+      };
+    case 'stop':
+      return judgeStop(facts);
+    case 'diskFull':
+    case 'quit':
+      return judgeForcedEnd(end, facts);
+  }
+}
+
+/** ffmpeg ends with 0 when the source has nothing more to send. */
+function judgeEndOfInput(facts: CaptureFacts): Verdict {
+  const { title, bytes, capturedSec, requestedSec: expectedSec } = facts;
+  if (bytes === null) return judgeMissingFile(facts);
+  const size = `${sizeInMib(bytes)} MB`;
+  if (!isWatchable(bytes)) {
+    const reason = `Recording file too small (${size}) — likely no signal or empty stream`;
+    return { result: 'failed', code: 'NO_SIGNAL', reason, expectedSec, problem: `${reason}: "${title}"` };
+  }
+  const done = `Completed (local): "${title}" (${size})`;
+  if (!isShort(capturedSec, expectedSec)) return { result: 'completed', expectedSec, done };
+  const captured = `captured ~${capturedSec}s of ${expectedSec}s`;
+  return {
+    result: 'partial',
+    code: 'STREAM_ENDED_EARLY',
+    expectedSec,
+    partialReason: `Stream ended early — ${captured}`,
+    warning: `Stream ended early for "${title}" — ${captured}, reporting partial`,
+    done,
+  };
+}
+
+/** A transport stream needs no trailer: it plays up to the last byte that was written. */
+function judgeCrash(code: number | null, signal: NodeJS.Signals | null, facts: CaptureFacts): Verdict {
+  const { title, bytes, capturedSec, requestedSec: expectedSec } = facts;
+  const size = `${sizeInMib(bytes ?? 0)} MB`;
+  if (!isWatchable(bytes)) {
+    const how = signal === null ? '' : ` (signal ${signal})`;
+    return {
+      result: 'failed',
+      code: 'FFMPEG_FAILED',
+      reason: `FFmpeg exit code ${code}${how} — no usable output`,
+      expectedSec,
+      problem: `FFmpeg failed for "${title}" — code=${code} signal=${signal}, no usable output (${size})`,
+    };
+  }
+  const reason = `FFmpeg exited early (code ${code}${signal === null ? '' : `, signal ${signal}`})`;
+  const captured = `~${capturedSec}s of ${expectedSec}s`;
+  return {
+    result: 'partial',
+    code: 'FFMPEG_EXIT',
+    reason,
+    expectedSec,
+    partialReason: `${reason} — captured ${captured}`,
+    warning: `FFmpeg exited early for "${title}" — code=${code} signal=${signal} — keeping playable partial (${size}, ${captured})`,
+    done: `Completed (partial): "${title}" (${size})`,
+  };
+}
+
+function judgeStop(facts: CaptureFacts): Verdict {
+  const { recordingId, bytes, capturedSec, programmeSec: expectedSec } = facts;
+  if (bytes === null) return judgeMissingFile(facts);
+  const size = `${sizeInMib(bytes)} MB`;
+  if (!isWatchable(bytes)) {
+    const reason = `Stopped with file too small to keep (${size})`;
+    return { result: 'failed', code: 'NO_SIGNAL', reason, problem: `${reason}: ${recordingId}` };
+  }
+  const done = `Stopped and saved: ${recordingId} (${size})`;
+  if (!isShort(capturedSec, expectedSec)) return { result: 'completed', expectedSec, done };
+  const partialReason = `Stopped early — captured ~${capturedSec}s of ${expectedSec}s`;
+  return { result: 'partial', code: 'STOPPED_EARLY', expectedSec, partialReason, done };
+}
+
+/** The agent itself cuts the capture off: what there is can only be a part, also past the programme's end. */
+function judgeForcedEnd(end: CaptureEnd & { by: 'diskFull' | 'quit' }, facts: CaptureFacts): Verdict {
+  const { recordingId, bytes, capturedSec, programmeSec: expectedSec } = facts;
+  const size = `${sizeInMib(bytes ?? 0)} MB`;
+  const full = end.by === 'diskFull' ? `${end.freeGb.toFixed(1)} GB free` : null;
+  const code = full ? 'DISK_FULL_RUNTIME' : 'AGENT_SHUTDOWN';
+  if (isWatchable(bytes)) {
+    const ofExpected = expectedSec === undefined ? '' : ` of ${expectedSec}s`;
+    return {
+      result: 'partial',
+      code,
+      reason: full ? `disk full (${full})` : 'agent shutdown',
+      expectedSec,
+      partialReason: full
+        ? `Recording aborted — disk full (${full}); captured ~${capturedSec}s`
+        : `Agent quit — captured ~${capturedSec}s${ofExpected}`,
+      done: `salvaged partial recording ${recordingId} (${size}, ${capturedSec}s) — ${code}`,
+    };
+  }
+  if (full === null)
+    return { result: 'failed', code, reason: `Agent quit with file too small to keep (${size})` };
+  const reason = `Aborted at ${full} (runtime floor ${config.minDiskRuntimeGb} GB); partial too small to keep`;
+  return { result: 'failed', code, reason, errorCode: 'INSUFFICIENT_DISK_SPACE_RUNTIME' };
+}
+
+function judgeMissingFile({ recordingId, filePath, isFileMade }: CaptureFacts): Lost {
+  return {
+    result: 'failed',
+    code: 'NO_OUTPUT_FILE',
+    reason: 'stopped with no output file on disk',
+    problem: `Stopped ${recordingId} but no output file exists at ${filePath}`,
+    isFileSought: isFileMade,
+  };
+}
+
+function isWatchable(bytes: number | null): boolean {
+  return bytes !== null && bytes >= config.minRecordingSizeBytes;
+}
+
+function isShort(capturedSec: number, expectedSec: number | undefined): boolean {
+  return expectedSec !== undefined && capturedSec < expectedSec - EARLY_EOF_SLACK_SEC;
+}

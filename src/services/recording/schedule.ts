@@ -1,0 +1,82 @@
+/** An entry of the household's recording schedule: read from the backend's row, and the time that it covers. */
+import { config } from '../../config.js';
+import { OTA_SOURCE_TYPE } from '../tuners/channelSourceMap.js';
+import { asRecord, textOrNull } from '../util/records.js';
+
+export interface Schedule {
+  id: string;
+  title: string;
+  /** As the tuner's lineup names it, such as "5.1". */
+  channelNumber: string;
+  /** The programme as the guide lists it: padding is never added into its times. */
+  startTime: string;
+  endTime: string;
+  startPaddingSec: number;
+  endPaddingSec: number;
+  type: string;
+  status?: string;
+  userId?: string;
+  episodeTitle?: string;
+  seasonNumber?: number;
+  episodeNumber?: number;
+  /** "ota" for the antenna, else another kind of source, which needs no tuner. */
+  sourceType: string;
+  /** A playlist address or the reference of a TV-provider network; null for the antenna. */
+  streamUrl: string | null;
+  drm: boolean;
+}
+
+/** In epoch milliseconds; not a number where the schedule names no valid time. */
+export interface ScheduleWindow {
+  startMs: number;
+  endMs: number;
+  /** The padded times: from the one to the other is recorded. */
+  effStartMs: number;
+  effEndMs: number;
+}
+
+/** The backend's rows mix two ways of writing a field's name. */
+export function normalizeSchedule(raw: unknown): Schedule {
+  const row = asRecord(raw);
+  const text = (...names: string[]) => {
+    const value = names.map((name) => row[name]).find(Boolean);
+    return typeof value === 'number' ? String(value) : (textOrNull(value) ?? undefined);
+  };
+  const number = (...names: string[]) => {
+    const value = names.map((name) => row[name] ?? null).find((one) => one !== null);
+    return value !== undefined && Number.isFinite(Number(value)) ? Number(value) : undefined;
+  };
+  const minutes = (name: string) => {
+    const value = number(name);
+    return value === undefined ? undefined : value * 60;
+  };
+  return {
+    id: text('id') ?? '',
+    title: text('title', 'program_title') ?? 'Untitled',
+    channelNumber: text('channel_number', 'channelNumber') ?? '',
+    startTime: text('start_time', 'startTime') ?? '',
+    endTime: text('end_time', 'endTime') ?? '',
+    startPaddingSec: minutes('start_padding_min') ?? 0,
+    endPaddingSec: minutes('end_padding_min') ?? number('paddingSeconds') ?? config.defaultPaddingSeconds,
+    type: text('type') ?? 'once',
+    status: text('status'),
+    userId: text('user_id', 'userId'),
+    episodeTitle: text('episode_title', 'episodeTitle', 'subtitle'),
+    seasonNumber: number('season_number', 'seasonNumber', 'season'),
+    episodeNumber: number('episode_number', 'episodeNumber', 'episode'),
+    sourceType: text('source_type', 'sourceType') ?? OTA_SOURCE_TYPE,
+    streamUrl: text('stream_url', 'streamUrl') ?? null,
+    drm: row.drm === true,
+  };
+}
+
+export function effectiveWindow(schedule: Schedule): ScheduleWindow {
+  const startMs = Date.parse(schedule.startTime);
+  const endMs = Date.parse(schedule.endTime);
+  return {
+    startMs,
+    endMs,
+    effStartMs: startMs - schedule.startPaddingSec * 1000,
+    effEndMs: endMs + schedule.endPaddingSec * 1000,
+  };
+}

@@ -1,0 +1,119 @@
+/**
+ * Checks ahead of time whether a recording can take place, while the household can still do something about it.
+ * It only advises: the recording is begun whatever comes out.
+ */
+import { setTimeout as delay } from 'node:timers/promises';
+import { getApiClient } from '../../../api.js';
+import { config } from '../../../config.js';
+import { hasSufficientDiskSpace } from '../../core/diskCheck.js';
+import { getAvailableTunerCount, getMaxConcurrentStreams } from '../../live/streamer.js';
+import { resolveStreamUrl, scheduleConsumesTuner } from '../../live/streamSource.js';
+import { notifyChannelUnavailable, notifyDeviceUnreachable } from '../../notifications/raisers.js';
+import {
+  getPrimaryDevice,
+  isChannelAvailable,
+  isDeviceReachable,
+  isTunerAvailable,
+} from '../../tuners/deviceClient.js';
+import type { Schedule } from '../schedule.js';
+
+export interface PreflightFailure {
+  code: string;
+  /** One sentence for the user. */
+  message: string;
+}
+
+type TveWarmUp = (schedule: Schedule) => Promise<PreflightFailure | null>;
+
+const RETRY_DELAY_MS = 60_000;
+
+/** The last failure of each schedule that has not passed since: should it be missed, this is the cause. */
+const preflightFailures = new Map<string, PreflightFailure & { atMs: number }>();
+let warmUp: TveWarmUp | null = null;
+
+/** TV-provider channels need a while to be ready; whoever runs them makes them so before a recording begins. */
+export function setTveWarmUp(prepare: TveWarmUp): void {
+  warmUp = prepare;
+}
+
+/** Answers why the schedule's TV provider cannot play; null for every other schedule. */
+export async function warmTveForSchedule(schedule: Schedule): Promise<PreflightFailure | null> {
+  return warmUp === null ? null : warmUp(schedule);
+}
+
+export function storedPreflightFailure(scheduleId: string): PreflightFailure | undefined {
+  return preflightFailures.get(scheduleId);
+}
+
+export function forgetPreflightFailures(): void {
+  preflightFailures.clear();
+}
+
+export async function runPreFlight(schedule: Schedule): Promise<void> {
+  const { id, title, channelNumber } = schedule;
+  console.log(`[scheduler] Pre-flight for "${title}" (${id})`);
+  let failure = await checkPreFlight(schedule);
+  if (failure !== null) {
+    console.warn(
+      `[scheduler] Pre-flight failed (${failure.code}) — retrying once in ${RETRY_DELAY_MS / 1000}s`,
+    );
+    await delay(RETRY_DELAY_MS, undefined, { ref: false });
+    failure = await checkPreFlight(schedule);
+  }
+  if (failure === null) {
+    console.log(`[scheduler] Pre-flight OK for "${title}"`);
+    preflightFailures.delete(id);
+    if (scheduleConsumesTuner(schedule)) notifyDeviceUnreachable(false);
+    return;
+  }
+  const { code, message } = failure;
+  preflightFailures.set(id, { ...failure, atMs: Date.now() });
+  if (code === 'DEVICE_UNREACHABLE') notifyDeviceUnreachable(true);
+  if (code === 'CHANNEL_UNAVAILABLE') notifyChannelUnavailable({ scheduleId: id, channelNumber, title });
+  console.error(`[scheduler] Pre-flight FAIL (${code}): ${message}`);
+  try {
+    const warning = { schedule_id: id, error_code: code, error_message: message };
+    await getApiClient().post('/api/recordings/preflight-warn', warning);
+  } catch (error) {
+    console.error(`[scheduler] Failed to report pre-flight warning for ${id}`, error);
+  }
+}
+
+/** The first thing that stands in the way, or null. */
+export async function checkPreFlight(schedule: Schedule): Promise<PreflightFailure | null> {
+  const source = scheduleConsumesTuner(schedule) ? checkTuner(schedule) : checkWebSource(schedule);
+  return (await source) ?? (await checkDisk());
+}
+
+async function checkTuner({ channelNumber }: Schedule): Promise<PreflightFailure | null> {
+  const device = getPrimaryDevice();
+  if (device === null || !(await isDeviceReachable(device))) {
+    const message = 'HDHomeRun device is not reachable on the local network.';
+    return { code: 'DEVICE_UNREACHABLE', message };
+  }
+  if (!(await isChannelAvailable(device, channelNumber))) {
+    const message = `Channel ${channelNumber} is not in the device lineup.`;
+    return { code: 'CHANNEL_UNAVAILABLE', message };
+  }
+  const canPreempt = () => getMaxConcurrentStreams() - getAvailableTunerCount() > 0;
+  if ((await isTunerAvailable()) || canPreempt()) return null;
+  return { code: 'NO_TUNER_AVAILABLE', message: 'All tuners are currently in use.' };
+}
+
+async function checkWebSource(schedule: Schedule): Promise<PreflightFailure | null> {
+  const source = resolveStreamUrl(schedule);
+  if (!source.ok) return { code: source.code, message: source.message };
+  return warmTveForSchedule(schedule);
+}
+
+async function checkDisk(): Promise<PreflightFailure | null> {
+  const floorGb = config.minDiskPreflightGb;
+  const { ok, volumeAbsent, reason, freeGb } = await hasSufficientDiskSpace(floorGb);
+  if (ok) return null;
+  if (volumeAbsent) {
+    const what = reason ?? 'reconnect the drive or choose another folder';
+    return { code: 'RECORDINGS_VOLUME_ABSENT', message: `Recording drive not mounted: ${what}.` };
+  }
+  const message = `Only ${freeGb.toFixed(1)} GB free; need at least ${floorGb} GB.`;
+  return { code: 'INSUFFICIENT_DISK_SPACE', message };
+}

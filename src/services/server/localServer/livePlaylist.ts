@@ -1,0 +1,107 @@
+/** Starts or joins a channel's stream for a player, and answers once there is a playlist that it can begin on. */
+import type { ServerResponse } from 'node:http';
+import { setTimeout as delay } from 'node:timers/promises';
+import type { QualityName, StreamTuning } from '../../live/streamer.js';
+import {
+  declareCaptions,
+  getRecentStartFailure,
+  getStreamOutputDir,
+  HOME_SEGMENT_SEC,
+  isPlayable,
+  isStartRetryArmed,
+  isStreamActive,
+  pathMayCarryBest,
+  resolveReadyPlaylist,
+  startStream,
+  streamRungCount,
+  touchStream,
+} from '../../live/streamer.js';
+import type { StreamSource } from '../../tuners/channelSourceMap.js';
+import { isTveSourceType } from '../../tuners/channelSourceMap.js';
+import { getPrimaryDevice } from '../../tuners/deviceClient.js';
+import { probeStreamEncryption } from '../../tuners/playlistEncryption.js';
+import { readTunerOccupancy } from '../../tuners/tunerChoice.js';
+import type { StreamPath } from '../../viewers/streamPath.js';
+import { json } from './answers.js';
+import { servePlaylistOnce } from './files.js';
+import { startRefusal } from './startRefusal.js';
+
+export interface LiveWish {
+  channel: string;
+  quality: QualityName;
+  path: StreamPath;
+  source: StreamSource;
+  /** The consumer key of a viewer whose path became slow. */
+  downshiftFor: string | null;
+  prewarm: boolean;
+  surround: boolean;
+}
+
+const LAN_WARMUP_ENABLED = process.env.TREVIK_LAN_WARMUP === '1';
+const READY_POLL_MS = 200;
+const READY_POLLS = 150;
+
+export async function serveLivePlaylist(res: ServerResponse, wish: LiveWish): Promise<void> {
+  const { channel, quality, path, source, downshiftFor, prewarm, surround } = wish;
+  const device = source.consumesTuner ? getPrimaryDevice() : null;
+  if (source.consumesTuner && device === null)
+    return json(res, 503, { error: 'No HDHomeRun device available' });
+  const isJoin = isStreamActive(channel); // whoever joins waits for nothing
+  if (!isJoin && (await isEncrypted(source))) {
+    const error = "This channel is encrypted by its provider and can't be streamed";
+    return json(res, 403, { error, code: 'drm' });
+  }
+  const deviceBusy = isJoin || device === null ? null : await readTunerOccupancy(device.ip);
+  const tuning = { deviceBusy, capped: !pathMayCarryBest(path), downshiftFor, prewarm, surround };
+  try {
+    const mayRaiseQuality = path === 'lan';
+    startStream(channel, device?.ip ?? '', quality, mayRaiseQuality, source, {
+      ...tuning,
+      ...homeStartTuning(path),
+    });
+  } catch (error) {
+    const { status, body, headers } = startRefusal(error);
+    return json(res, status, body, headers);
+  }
+  await servePlayable(res, channel);
+}
+
+/** At home short segments bring the picture sooner. */
+export function homeStartTuning(path: StreamPath): StreamTuning {
+  return path === 'lan' ? { segmentSec: HOME_SEGMENT_SEC, warmupStart: LAN_WARMUP_ENABLED } : {};
+}
+
+/** A provider's own playlists are judged by their relay. */
+async function isEncrypted({
+  channelNumber,
+  sourceType,
+  consumesTuner,
+  url,
+}: StreamSource): Promise<boolean> {
+  if (consumesTuner || url === null || isTveSourceType(sourceType)) return false;
+  const verdict = await probeStreamEncryption(url);
+  if (verdict.state !== 'encrypted') return false;
+  console.warn(`[localServer] refusing M3U channel ${channelNumber}: ${verdict.reason}`);
+  return true;
+}
+
+/** Goes on when the caller has left: he may be back before the first picture, and finds the stream kept for him. */
+async function servePlayable(res: ServerResponse, channel: string): Promise<void> {
+  for (let polls = 0; polls <= READY_POLLS; polls += 1) {
+    const playlist = resolveReadyPlaylist(getStreamOutputDir(channel), streamRungCount(channel));
+    if (playlist !== null && servePlaylistOnce(res, playlist, forNewPlayer) === 'served')
+      return touchStream(channel);
+    if (!isStreamActive(channel) && !isStartRetryArmed(channel)) {
+      const ended = `Channel ${channel} unavailable — stream ended before producing output`;
+      return json(res, 502, { error: getRecentStartFailure(channel)?.reason ?? ended });
+    }
+    await delay(READY_POLL_MS);
+  }
+  json(res, 504, { error: 'Stream did not produce a playable playlist within 30 s' });
+}
+
+/** Judges the very text that is sent: since the look before, the encoder may have begun anew. */
+function forNewPlayer(text: string): string | null {
+  const isMaster = text.includes('#EXT-X-STREAM-INF');
+  return isMaster || isPlayable(text) ? declareCaptions(text) : null;
+}

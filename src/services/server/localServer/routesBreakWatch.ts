@@ -1,0 +1,92 @@
+/** Keeps a channel tuned so that its breaks are followed, whether anybody watches it or not. */
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import {
+  Atsc3TunersBusyError,
+  canStartBreakWatchStream,
+  clampBreakWatchSec,
+  clearBreakWatch,
+  setBreakWatch,
+  startStream,
+  TunersBusyError,
+} from '../../live/streamer.js';
+import { getPrimaryDevice } from '../../tuners/deviceClient.js';
+import { readTunerOccupancy } from '../../tuners/tunerChoice.js';
+import type { JsonRecord } from '../../util/records.js';
+import { asRecord } from '../../util/records.js';
+import type { StreamPath } from '../../viewers/streamPath.js';
+import { answerFailure, CORS, json, methodNotAllowed } from './answers.js';
+import { lineupSource } from './channelSource.js';
+import { homeStartTuning } from './livePlaylist.js';
+import type { RouteRequest } from './route.js';
+import { startRefusal } from './startRefusal.js';
+
+const MAX_BODY_BYTES = 4096;
+
+export async function breakWatch({ req, res, params, query, path }: RouteRequest): Promise<void> {
+  const [channel = '', verb] = params;
+  const methods = verb === 'watch' ? ['GET', 'POST', 'DELETE'] : ['GET'];
+  if (!methods.includes(req.method ?? '')) return methodNotAllowed(res, methods.join(', '));
+  if (verb === 'unwatch' || req.method === 'DELETE') {
+    clearBreakWatch(channel);
+    res.writeHead(204, CORS).end();
+    return;
+  }
+  let asked: unknown = query.get('ttlSec');
+  if (req.method === 'POST') {
+    try {
+      asked = (await readSmallJsonBody(req)).ttlSec;
+    } catch {
+      res.once('finish', () => req.destroy()); // the rest of a body that nobody reads would hold the connection
+      return json(res, 400, { error: 'body must be JSON like {"ttlSec":900}' }, { Connection: 'close' });
+    }
+  }
+  try {
+    await watchBreaks(res, channel, clampBreakWatchSec(asked), path);
+  } catch (error) {
+    answerFailure(res, `break watch on ${channel} failed`, error, 'Break watch failed');
+  }
+}
+
+/** A running stream costs nothing more; a new one may start only where that leaves a tuner for a viewer. */
+async function watchBreaks(
+  res: ServerResponse,
+  channel: string,
+  ttlSec: number,
+  path: StreamPath,
+): Promise<void> {
+  const watching = () => json(res, 200, { watching: true, ttlSec });
+  const noTuner = () => json(res, 409, { error: 'no_tuner' });
+  if (setBreakWatch(channel, ttlSec)) return watching();
+  const source = await lineupSource(res, channel);
+  if (source === null) return;
+  const device = source.consumesTuner ? getPrimaryDevice() : null;
+  const mayStart = () => !source.consumesTuner || (device !== null && canStartBreakWatchStream());
+  if (!mayStart()) return noTuner();
+  const deviceBusy = device && (await readTunerOccupancy(device.ip));
+  if (setBreakWatch(channel, ttlSec)) return watching(); // a viewer was quicker
+  if (!mayStart()) return noTuner();
+  try {
+    const tuning = { deviceBusy, ...homeStartTuning(path) };
+    startStream(channel, device?.ip ?? '', 'auto', path === 'lan', source, tuning);
+  } catch (error) {
+    if (error instanceof TunersBusyError || error instanceof Atsc3TunersBusyError) return noTuner();
+    const { status, body } = startRefusal(error);
+    return json(res, status, body);
+  }
+  console.log(`[localServer] break watch tuned ${channel} for ${ttlSec}s (no viewer)`);
+  setBreakWatch(channel, ttlSec, { noViewer: true });
+  watching();
+}
+
+/** Rejects a body that is too long or no JSON, and leaves the request open for the answer that says so. */
+async function readSmallJsonBody(req: IncomingMessage): Promise<JsonRecord> {
+  const chunks: Buffer[] = [];
+  let size = 0;
+  for await (const chunk of req.iterator({ destroyOnReturn: false })) {
+    size += chunk.length;
+    if (size > MAX_BODY_BYTES) throw new Error('body too large');
+    chunks.push(chunk);
+  }
+  const text = Buffer.concat(chunks).toString().trim();
+  return text === '' ? {} : asRecord(JSON.parse(text));
+}

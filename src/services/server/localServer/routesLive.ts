@@ -1,0 +1,109 @@
+/** A channel for its viewers: its playlists and segments, and what players tell and ask beside them. */
+import type { QualityName } from '../../live/streamer.js';
+import {
+  clampQualityForPath,
+  consumerKey,
+  getStartupStatus,
+  getStreamOutputDir,
+  HOME_SEGMENT_SEC,
+  isPlayable,
+  isPrewarmQuery,
+  isSurroundQuery,
+  parseReleaseReason,
+  QUALITY_RANK,
+  releaseStream,
+  remoteLiveWindow,
+  streamSegmentSec,
+  touchStream,
+} from '../../live/streamer.js';
+import { endRemoteSession, noteRemoteProgress } from '../../viewers/remoteSessions.js';
+import { answerFailure, json, notFound, playlistNotReady } from './answers.js';
+import { denyIfOverRemoteLimit } from './awayViewers.js';
+import { lineupSource } from './channelSource.js';
+import { SEGMENT_TYPE, serveFile, serveFileWithRange, servePlaylistOnce } from './files.js';
+import { serveLivePlaylist } from './livePlaylist.js';
+import { containedPath } from './paths.js';
+import { denyPlaylistSource } from './playlistSources.js';
+import type { RouteRequest } from './route.js';
+
+/** Starts or joins the channel. Whatever can refuse does so before a tuner is touched. */
+export async function livePlaylist({ res, params, query, path, viewer }: RouteRequest): Promise<void> {
+  const [channel = ''] = params;
+  const prewarm = isPrewarmQuery(query);
+  if (prewarm && path !== 'lan') {
+    const error = 'Pre-warm is only available on the home network';
+    return json(res, 403, { error, code: 'prewarm_lan_only' });
+  }
+  const asked = qualityOf(query);
+  const quality = clampQualityForPath(asked, path);
+  if (quality !== asked) {
+    console.log(
+      `[localServer] ${channel}: ${asked} asked for over ${path}; serving ${quality}, the most that path carries`,
+    );
+  }
+  if (denyIfOverRemoteLimit(res, path, 'live', channel)) return;
+  try {
+    const source = await lineupSource(res, channel);
+    if (source === null || denyPlaylistSource(res, path, !source.consumesTuner)) return;
+    // Only the peer-to-peer server knows its viewers apart, so only there one can step down alone.
+    const isDownshift = query.get('reason') === 'downshift' && viewer !== null;
+    const downshiftFor = isDownshift ? consumerKey(path, viewer) : null;
+    const surround = isSurroundQuery(query);
+    await serveLivePlaylist(res, { channel, quality, path, source, downshiftFor, prewarm, surround });
+  } catch (error) {
+    answerFailure(res, `live tune of ${channel} failed`, error, 'Stream failed to start');
+  }
+}
+
+/** A running stream's media playlists. Paused players ask for them for ever, so this proves no viewer. */
+export function variantPlaylist({ res, params, path }: RouteRequest): void {
+  const [channel = '', name = ''] = params;
+  touchStream(channel, 'poll');
+  const isLong = path !== 'lan' && streamSegmentSec(channel) === HOME_SEGMENT_SEC;
+  const outcome = servePlaylistOnce(res, `${getStreamOutputDir(channel)}/${name}`, (text) => {
+    if (!isPlayable(text)) return null;
+    return isLong ? remoteLiveWindow(text) : text;
+  });
+  if (outcome === 'missing') notFound(res);
+  else if (outcome === 'torn') playlistNotReady(res);
+}
+
+export function segment({ req, res, params }: RouteRequest): void | Promise<void> {
+  const [channel = '', name = ''] = params;
+  const file = containedPath(getStreamOutputDir(channel), name);
+  if (file === null) return notFound(res);
+  touchStream(channel);
+  if (req.headers.range) return serveFileWithRange(req, res, file, SEGMENT_TYPE);
+  return serveFile(res, file, SEGMENT_TYPE);
+}
+
+/** The viewer left. The stream is only held warm: it may have others, or see this one again. */
+export function stop({ res, params, query, path }: RouteRequest): void {
+  const [channel = ''] = params;
+  const reason = parseReleaseReason(query.get('reason'));
+  endRemoteSession(path, 'live', channel);
+  releaseStream(channel, reason);
+  json(res, 200, { stopped: true, channel, reason });
+}
+
+/** The player's beat: it is still there, and where in the stream it plays. */
+export function progress({ res, params, query, path }: RouteRequest): void {
+  const [channel = ''] = params;
+  const isViewer = !isPrewarmQuery(query);
+  if (isViewer) touchStream(channel);
+  const reported = query.get('position')?.trim();
+  const position = reported ? Number(reported) : -1;
+  const isTold = isViewer && path !== 'lan' && Number.isFinite(position) && position >= 0;
+  const tracked = isTold && noteRemoteProgress(path, 'live', channel, position);
+  json(res, 200, { tracked, ...(isTold && { position }) });
+}
+
+export function startupStatus({ res, params }: RouteRequest): void {
+  json(res, 200, getStartupStatus(params[0] ?? ''));
+}
+
+function qualityOf(query: URLSearchParams): QualityName {
+  const asked = query.get('quality');
+  const names = Object.keys(QUALITY_RANK) as QualityName[];
+  return names.find((name) => name === asked) ?? 'auto';
+}

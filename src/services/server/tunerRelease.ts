@@ -1,0 +1,104 @@
+/**
+ * Frees a tuner when its user asks, and proves it at the device: a stop is complete when the device no longer reports
+ * the lock, not when this agent has asked for it. Only recordings are stopped; a viewer's picture would die unexplained.
+ */
+import { setTimeout as delay } from 'node:timers/promises';
+import { stopRecording } from '../recording/recorder.js';
+import type { DeviceStatusFacts, TunerFacts } from '../tuners/deviceClient.js';
+import { fetchDeviceStatusFacts } from '../tuners/deviceClient.js';
+import { currentTunerHoldSources } from './tunerHoldSources.js';
+import type { TunerHold } from './tunerHolds.js';
+import { holdOfTuner } from './tunerHolds.js';
+
+export type TunerReleasePlan =
+  | { act: 'refuse'; because: 'idle' | Exclude<TunerHold['kind'], 'recording'> }
+  | { act: 'stop-recording'; recordingId: string; title: string };
+
+/** What the device says after a stop; `reassigned`: something else has the tuner already. */
+export type ReleaseVerdict = 'released' | 'reassigned' | 'still-held' | 'unverifiable';
+
+export interface TunerReleaseOutcome {
+  plan: TunerReleasePlan;
+  /** Of a stop only. */
+  verified?: ReleaseVerdict;
+  hold: TunerHold | null;
+  waitedMs: number;
+}
+
+const VERIFY_BUDGET_MS = 6000;
+const VERIFY_POLL_MS = 500;
+
+/** Trusts no earlier picture of the tuner: the recording that it showed may have ended since. */
+export async function releaseTuner(hdhomerunId: string, tunerIndex: number): Promise<TunerReleaseOutcome> {
+  const startedAt = Date.now();
+  const devices = await fetchDeviceStatusFacts({ fresh: true });
+  const tuner = findTuner(devices, hdhomerunId, tunerIndex);
+  const allTuners = devices.flatMap((device) => device.tuners);
+  const hold = tuner && holdOfTuner(tuner, allTuners, currentTunerHoldSources());
+  const plan: TunerReleasePlan = tuner ? planTunerRelease(hold) : { act: 'refuse', because: 'unknown' };
+  if (!tuner || plan.act === 'refuse') return { plan, hold, waitedMs: Date.now() - startedAt };
+
+  const place = `tuner ${tunerIndex} on ${hdhomerunId}`;
+  const { recordingId, title } = plan;
+  console.log(`[tunerRelease] stopping recording ${recordingId} ("${title}") to free ${place}`);
+  await stopRecording(recordingId);
+  const verified = await verifyReleased(hdhomerunId, tunerIndex, tuner.channel, startedAt + VERIFY_BUDGET_MS);
+  const waitedMs = Date.now() - startedAt;
+  if (verified !== 'released' && verified !== 'reassigned')
+    console.error(`[tunerRelease] stopped ${recordingId} but ${place} reads ${verified} after ${waitedMs}ms`);
+  return { plan, verified, hold, waitedMs };
+}
+
+export function planTunerRelease(hold: TunerHold | null): TunerReleasePlan {
+  if (hold?.kind !== 'recording') return { act: 'refuse', because: hold?.kind ?? 'idle' };
+  return { act: 'stop-recording', recordingId: hold.recordingId, title: hold.title };
+}
+
+/** `ok` follows the tuner, not the stop. */
+export function describeReleaseOutcome(outcome: TunerReleaseOutcome): { ok: boolean; message: string } {
+  const { plan, verified, hold } = outcome;
+  if (plan.act === 'refuse') {
+    const who = hold?.kind === 'external' ? ` (${hold.targetIp})` : '';
+    const message = {
+      idle: 'That tuner is already free.',
+      live: 'Someone is watching this channel right now. Stop it where it is playing and the tuner frees itself.',
+      composite:
+        'Your multiview is using this tuner. Stop the multiview on the TV showing it — closing one tile on its own would freeze the others.',
+      external: `Another device on your network${who} is using this tuner. It has to be stopped there.`,
+      unknown:
+        'Something is holding this tuner and KORVA cannot tell what. Quitting and reopening KORVA clears anything it has left behind.',
+    }[plan.because];
+    return { ok: plan.because === 'idle', message };
+  }
+  const stopped = `Stopped “${plan.title}”`;
+  const message = {
+    released: `${stopped}. The tuner is free.`,
+    reassigned: `${stopped}. The tuner has already been picked up for something else.`,
+    'still-held': `${stopped}, but the tuner is still busy. Quitting and reopening KORVA clears anything it has left behind.`,
+    // Whoever skims this must not read a free tuner into it.
+    unverifiable: `${stopped}. KORVA could not reach the tuner to check what happened next.`,
+  }[verified ?? 'unverifiable'];
+  return { ok: verified === 'released' || verified === 'reassigned', message };
+}
+
+/** Busy on the same channel counts as held, whoever it is now: better to claim too little than a tuner that is not free. */
+async function verifyReleased(
+  hdhomerunId: string,
+  tunerIndex: number,
+  channel: string | null,
+  until: number,
+): Promise<ReleaseVerdict> {
+  for (;;) {
+    const tuner = findTuner(await fetchDeviceStatusFacts({ hdhomerunId }), hdhomerunId, tunerIndex);
+    if (tuner === null) return 'unverifiable';
+    if (tuner.idle) return 'released';
+    if (channel !== null && tuner.channel !== null && tuner.channel !== channel) return 'reassigned';
+    if (Date.now() >= until) return 'still-held';
+    await delay(VERIFY_POLL_MS);
+  }
+}
+
+function findTuner(devices: DeviceStatusFacts[], hdhomerunId: string, index: number): TunerFacts | null {
+  const device = devices.find((one) => one.hdhomerunId === hdhomerunId);
+  return device?.tuners.find((tuner) => tuner.index === index) ?? null;
+}

@@ -1,0 +1,164 @@
+/** The browser program that draws our windows: started with the first one, driven over a pipe that only we hold. */
+import type { ChildProcess } from 'node:child_process';
+import { spawn } from 'node:child_process';
+import { existsSync, mkdirSync, rmSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { JsonRecord } from '../../services/util/records.js';
+import { asRecord } from '../../services/util/records.js';
+import { within } from '../../services/util/within.js';
+
+const PROGRAMS = ['chromium', 'chromium-browser'];
+const START_LIMIT_MS = 20_000;
+const COMMAND_LIMIT_MS = 15_000;
+const START_TRIES = 3;
+
+export interface BrowserEvent {
+  method: string;
+  params: JsonRecord;
+  /** The page that it comes from. */
+  sessionId: string | undefined;
+}
+
+interface Pending {
+  method: string;
+  resolve(result: JsonRecord): void;
+  reject(error: Error): void;
+}
+
+export class Browser {
+  readonly pid: number;
+  readonly ended: Promise<void>;
+  private readonly child: ChildProcess;
+  private readonly flags: string[];
+  private readonly program: string;
+  private readonly listeners = new Set<(event: BrowserEvent) => void>();
+  private readonly pending = new Map<number, Pending>();
+  private lastId = 0;
+
+  private constructor(program: string, flags: string[]) {
+    this.program = program;
+    this.flags = flags;
+    this.child = spawn(program, ['--remote-debugging-pipe', '--no-startup-window', ...flags], {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    });
+    this.pid = this.child.pid ?? 0;
+    this.ended = new Promise((resolve) => {
+      const over = () => {
+        for (const { method, reject } of this.pending.values())
+          reject(new Error(`${method}: the browser ended`));
+        this.pending.clear();
+        resolve();
+      };
+      this.child.once('exit', over);
+      this.child.once('error', over);
+    });
+    this.commands.on('error', () => {});
+    this.readAnswers();
+  }
+
+  /** Rejects when this computer has no browser that we know, or none that starts. */
+  static async start(profile: string, privately: boolean): Promise<Browser> {
+    const program = findBrowser();
+    if (program === null) throw new Error(`no browser is installed (${PROGRAMS.join(', ')})`);
+    mkdirSync(profile, { recursive: true, mode: 0o700 });
+    for (let attempt = 1; ; attempt += 1) {
+      const browser = new Browser(program, flagsFor(profile, privately));
+      try {
+        await within(START_LIMIT_MS, browser.send('Browser.getVersion'), 'the browser did not start');
+        return browser;
+      } catch (error) {
+        await browser.close();
+        if (attempt === START_TRIES) throw error;
+        // The browser of an agent that was killed may still be leaving; its marks would send us to it.
+        await sleep(500);
+        for (const mark of ['Lock', 'Socket', 'Cookie'])
+          rmSync(join(profile, `Singleton${mark}`), { force: true });
+      }
+    }
+  }
+
+  /** Sends a command to the browser, or to the page of a session. */
+  send(method: string, params: JsonRecord = {}, sessionId?: string): Promise<JsonRecord> {
+    this.lastId += 1;
+    const id = this.lastId;
+    const answer = new Promise<JsonRecord>((resolve, reject) => {
+      this.pending.set(id, { method, resolve, reject });
+      if (this.child.exitCode !== null || !this.commands.writable)
+        reject(new Error(`${method}: the browser ended`));
+      else this.commands.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
+    });
+    return within(COMMAND_LIMIT_MS, answer, `${method} did not answer`).finally(() =>
+      this.pending.delete(id),
+    );
+  }
+
+  /** Hears every event until the answer is called. */
+  listen(listener: (event: BrowserEvent) => void): () => void {
+    this.listeners.add(listener);
+    return () => void this.listeners.delete(listener);
+  }
+
+  /** Opens a window without bars: a second call of the program reaches the running one. */
+  openAppWindow(address: string): void {
+    spawn(this.program, [...this.flags, `--app=${address}`], { stdio: 'ignore' }).on('error', () => {});
+  }
+
+  async close(): Promise<void> {
+    this.commands.end(); // the browser leaves with its pipe, and writes its profile first
+    const force = setTimeout(() => this.child.kill('SIGKILL'), 3000);
+    await this.ended;
+    clearTimeout(force);
+  }
+
+  private get commands(): Writable {
+    return this.child.stdio[3] as Writable;
+  }
+
+  private readAnswers(): void {
+    let rest = '';
+    (this.child.stdio[4] as Readable).setEncoding('utf8').on('data', (chunk: string) => {
+      const messages = (rest + chunk).split('\0');
+      rest = messages.pop() ?? '';
+      for (const text of messages) this.take(asRecord(JSON.parse(text)));
+    });
+  }
+
+  private take(message: JsonRecord): void {
+    if (typeof message.id === 'number') {
+      const call = this.pending.get(message.id);
+      if (message.error === undefined) call?.resolve(asRecord(message.result));
+      else call?.reject(new Error(`${call.method}: ${asRecord(message.error).message}`));
+      return;
+    }
+    const sessionId = typeof message.sessionId === 'string' ? message.sessionId : undefined;
+    const event = { method: String(message.method), params: asRecord(message.params), sessionId };
+    for (const listener of this.listeners) listener(event);
+  }
+}
+
+/** The browser that this computer has, or null. */
+export function findBrowser(): string | null {
+  const dirs = (process.env.PATH ?? '').split(delimiter);
+  return PROGRAMS.flatMap((name) => dirs.map((dir) => join(dir, name))).find(existsSync) ?? null;
+}
+
+function flagsFor(profile: string, privately: boolean): string[] {
+  return [
+    `--user-data-dir=${profile}`,
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-sync',
+    '--disable-extensions',
+    '--disable-features=Translate',
+    // Windows are placed and framed by way of X11, which also runs below Wayland.
+    ...(process.env.DISPLAY ? ['--ozone-platform=x11'] : []),
+    // Without a keyring the browser would write its sign-ins where anybody can read them.
+    ...(privately ? ['--incognito'] : []),
+    // As root the browser cannot build its sandbox and would not start.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+  ];
+}

@@ -1,0 +1,100 @@
+/** Message boxes, as small windows of our own, and the desktop's own folder chooser. */
+import { randomUUID } from 'node:crypto';
+import { fileURLToPath } from 'node:url';
+import type { Variant } from 'dbus-next';
+import dbus from 'dbus-next';
+import { errorText } from '../../services/util/records.js';
+import type { ShellDialogs } from '../types.js';
+import { Bridge } from './bridge.js';
+import type { Bus } from './bus.js';
+import type { LinuxWindows } from './windows.js';
+
+const PORTAL = 'org.freedesktop.portal.Desktop';
+const PORTAL_PATH = '/org/freedesktop/portal/desktop';
+const BOX = { width: 440, height: 200 };
+
+export interface LinuxDialogs extends ShellDialogs {
+  /** False when this desktop has no folder chooser. */
+  connect(bus: Bus | null): Promise<boolean>;
+}
+
+export function createDialogs(appName: string, windows: LinuxWindows): LinuxDialogs {
+  let session: Bus | null = null;
+  return {
+    async connect(bus) {
+      session = bus;
+      return bus?.offers(PORTAL) ?? false;
+    },
+    async showMessage(box) {
+      const closed = box.cancelId ?? 0;
+      const bridge = new Bridge();
+      bridge.setMembers([
+        { name: 'getMessage', channel: 'message:get', kind: 'invoke' },
+        { name: 'setHeight', channel: 'message:height', kind: 'send' },
+        { name: 'answer', channel: 'message:answer', kind: 'send' },
+      ]);
+      try {
+        bridge.on('message:get', () => ({ ...box, defaultId: box.defaultId ?? 0 }));
+        const height = new Promise<number>((resolve) =>
+          bridge.on('message:height', (value) => resolve(Number(value))),
+        );
+        const answered = new Promise<number>((resolve) =>
+          bridge.on('message:answer', (id) => resolve(Number(id))),
+        );
+        const content = { page: 'message.html' };
+        const window = await windows.openWith(bridge, { title: box.title ?? appName, ...BOX, content });
+        void height.then((value) => window.setSize(BOX.width, value));
+        const dismissed = new Promise<number>((resolve) => window.onClosed(() => resolve(closed)));
+        const answer = await Promise.race([answered, dismissed]);
+        await window.close();
+        return answer in box.buttons ? answer : closed;
+      } catch (error) {
+        console.warn(`[shell] a message could not be shown (${box.message}): ${errorText(error)}`);
+        return closed;
+      }
+    },
+    async pickFolder({ title, startIn }) {
+      try {
+        if (session === null) throw new Error('no session bus');
+        return await askPortal(session, title, startIn);
+      } catch (error) {
+        console.warn(`[shell] this desktop offers no folder chooser: ${errorText(error)}`);
+        return null;
+      }
+    },
+  };
+}
+
+async function askPortal(bus: Bus, title: string, startIn: string): Promise<string | null> {
+  // The answer arrives as a signal of an object that we name beforehand, so that it cannot come too early.
+  const token = `korva_${randomUUID().replaceAll('-', '')}`;
+  const sender = bus.connection.name.slice(1).replaceAll('.', '_');
+  const request = {
+    name: PORTAL,
+    path: `${PORTAL_PATH}/request/${sender}/${token}`,
+    interface: 'org.freedesktop.portal.Request',
+  };
+  let answer: (values: unknown[]) => void = () => {};
+  const answered = new Promise<unknown[]>((resolve) => {
+    answer = resolve;
+  });
+  const stopListening = await bus.onSignal(request, 'Response', (...values) => answer(values));
+  try {
+    const chooser = { name: PORTAL, path: PORTAL_PATH, interface: 'org.freedesktop.portal.FileChooser' };
+    await bus.call(chooser, 'OpenFile', 'ssa{sv}', [
+      '',
+      title,
+      {
+        handle_token: new dbus.Variant('s', token),
+        directory: new dbus.Variant('b', true),
+        current_folder: new dbus.Variant('ay', Buffer.from(`${startIn}\0`)),
+      },
+    ]);
+    const [outcome, results] = await answered;
+    const { uris } = results as { uris?: Variant<string[]> };
+    const chosen = outcome === 0 ? uris?.value[0] : undefined;
+    return chosen === undefined ? null : fileURLToPath(chosen);
+  } finally {
+    stopListening();
+  }
+}

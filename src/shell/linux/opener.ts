@@ -1,0 +1,55 @@
+/** Hands files, folders and web addresses to the programs that the user has chosen for them. */
+import { spawn } from 'node:child_process';
+import { dirname } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import type { Shell } from '../types.js';
+import type { Bus } from './bus.js';
+
+const FILE_MANAGER = {
+  name: 'org.freedesktop.FileManager1',
+  path: '/org/freedesktop/FileManager1',
+  interface: 'org.freedesktop.FileManager1',
+};
+const SETTLED_MS = 3000;
+
+export interface LinuxOpener {
+  connect(bus: Bus | null): void;
+  opener: Shell['opener'];
+}
+
+export function createOpener(): LinuxOpener {
+  let session: Bus | null = null;
+  return {
+    connect(bus) {
+      session = bus;
+    },
+    opener: {
+      openExternal: async (url) => /^https?:\/\//i.test(url) && open(url),
+      openPath: open,
+      async revealFile(path) {
+        const shown = session?.call(FILE_MANAGER, 'ShowItems', 'ass', [[pathToFileURL(path).href], '']);
+        const selected = await shown?.then(
+          () => true,
+          () => false,
+        );
+        return selected === true || open(dirname(path));
+      },
+    },
+  };
+}
+
+/** True when a program took it. Some of them stay in the foreground: one that still runs has taken it too. */
+function open(target: string): Promise<boolean> {
+  if (!process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) return Promise.resolve(false);
+  return new Promise((resolve) => {
+    const child = spawn('xdg-open', [target], { stdio: 'ignore', detached: true });
+    child.unref();
+    const settled = setTimeout(() => resolve(true), SETTLED_MS);
+    const end = (done: boolean) => {
+      clearTimeout(settled);
+      resolve(done);
+    };
+    child.on('error', () => end(false));
+    child.on('exit', (code) => end(code === 0));
+  });
+}

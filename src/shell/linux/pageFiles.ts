@@ -1,0 +1,43 @@
+/** Serves our own pages to our own windows: from the application's files, and nothing else to or from the network. */
+import { readFile } from 'node:fs/promises';
+import { extname, join, resolve } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { isInside } from '../../services/util/isInside.js';
+import type { PageAnswer } from './page.js';
+
+/** A name that no network knows: whatever is asked of it is answered here or not at all. */
+export const PAGE_ORIGIN = 'https://app.korva.invalid';
+
+/** Where the application keeps its pages. */
+export const PAGES = fileURLToPath(new URL('../../../assets/ui', import.meta.url));
+const TYPES: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.png': 'image/png',
+  '.svg': 'image/svg+xml',
+  '.woff2': 'font/woff2',
+};
+
+/** The file at an address of ours; 404 for what is not there. */
+export async function readPageFile(
+  dir: string,
+  url: string,
+  imagesFrom: string | undefined,
+): Promise<PageAnswer> {
+  const path = resolve(join(dir, decodeURIComponent(new URL(url).pathname)));
+  const type = TYPES[extname(path)];
+  const body = type !== undefined && isInside(dir, path) ? await readFile(path).catch(() => null) : null;
+  if (type === undefined || body === null) return { status: 404, headers: [], body: Buffer.alloc(0) };
+  const policy = [
+    "default-src 'none'; script-src 'self'; style-src 'self'; font-src 'self'",
+    `img-src 'self' ${imagesFrom ?? ''}`,
+    "base-uri 'none'; form-action 'none'; frame-ancestors 'none'",
+  ].join('; ');
+  const headers = [
+    { name: 'content-type', value: type },
+    { name: 'content-security-policy', value: policy },
+    { name: 'cache-control', value: 'no-store' },
+  ];
+  return { status: 200, headers, body };
+}

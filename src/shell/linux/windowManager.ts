@@ -1,0 +1,120 @@
+/** Asks the window manager for what the browser cannot: windows without a frame, above others, of a fixed size. */
+import { setTimeout as sleep } from 'node:timers/promises';
+import { promisify } from 'node:util';
+import type { XClient } from 'x11';
+import x11 from 'x11';
+import { errorText } from '../../services/util/records.js';
+
+const APPEAR_LIMIT_MS = 3000;
+const ANY_TYPE = 0;
+const WHOLE = 1000; // units to read of a property: more than any of ours has
+const ADD = 1; // the window manager's word for switching a state on
+const FROM_APPLICATION = 1;
+const MIN_AND_MAX_SIZE = 16 | 32; // the flags of WM_NORMAL_HINTS for its fields 5 to 8
+const DECORATIONS = 2; // the flag of _MOTIF_WM_HINTS for its field 2
+
+/** Windows that had their turn: of those with the same process and title the newest is meant. */
+const seen = new Set<number>();
+
+export interface WindowLook {
+  popover: boolean;
+  resizable: boolean;
+}
+
+/** Shapes the newest window of a process, known by its title. A display without a window manager leaves it as it is. */
+export async function shapeWindow(pid: number, title: string, look: WindowLook): Promise<void> {
+  if (!process.env.DISPLAY) return;
+  try {
+    const display = await promisify(x11.createClient)();
+    display.client.on('error', () => {}); // a window may close while we speak of it
+    try {
+      await shape(new Screen(display.client, display.screen[0].root), pid, title, look);
+    } finally {
+      display.client.terminate();
+    }
+  } catch (error) {
+    console.warn(`[shell] a window keeps its plain shape: ${errorText(error)}`);
+  }
+}
+
+async function shape(screen: Screen, pid: number, title: string, look: WindowLook): Promise<void> {
+  const window = await findWindow(screen, pid, title);
+  if (window === undefined) throw new Error('it did not appear');
+  seen.add(window);
+  // A popover has no edge to pull at, and its page may change its size.
+  if (!look.resizable && !look.popover) {
+    const hints = await screen.read(window, 'WM_NORMAL_HINTS');
+    const { width, height } = await screen.sizeOf(window);
+    const fields = Array.from({ length: 18 }, (_, index) => hints[index] ?? 0);
+    fields[0] = (fields[0] ?? 0) | MIN_AND_MAX_SIZE;
+    fields.splice(5, 4, width, height, width, height);
+    await screen.write(window, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', fields);
+  }
+  if (look.popover) {
+    await screen.write(window, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', [DECORATIONS, 0, 0, 0, 0]);
+    await screen.addState(window, 'ABOVE', 'STICKY');
+    await screen.addState(window, 'SKIP_TASKBAR', 'SKIP_PAGER');
+  }
+}
+
+async function findWindow(screen: Screen, pid: number, title: string): Promise<number | undefined> {
+  for (const end = Date.now() + APPEAR_LIMIT_MS; Date.now() < end; await sleep(20)) {
+    for (const window of await screen.read(screen.root, '_NET_CLIENT_LIST')) {
+      if (seen.has(window)) continue;
+      const [owner] = await screen.read(window, '_NET_WM_PID');
+      if (owner === pid && (await screen.readText(window, '_NET_WM_NAME')) === title) return window;
+    }
+  }
+  return undefined;
+}
+
+/** The X11 client's calls with names in place of numbers. */
+class Screen {
+  readonly root: number;
+  private readonly client: XClient;
+
+  constructor(client: XClient, root: number) {
+    this.client = client;
+    this.root = root;
+  }
+
+  async read(window: number, property: string): Promise<number[]> {
+    const data = await this.bytes(window, property);
+    return Array.from({ length: data.length >> 2 }, (_, index) => data.readUInt32LE(index * 4));
+  }
+
+  async readText(window: number, property: string): Promise<string> {
+    return (await this.bytes(window, property)).toString('utf8');
+  }
+
+  async write(window: number, property: string, type: string, values: number[]): Promise<void> {
+    this.client.ChangeProperty(0, window, await this.atom(property), await this.atom(type), 32, values);
+  }
+
+  async sizeOf(window: number): Promise<{ width: number; height: number }> {
+    return new Promise((resolve, reject) => {
+      this.client.GetGeometry(window, (error, size) => (error ? reject(error) : resolve(size)));
+    });
+  }
+
+  async addState(window: number, first: string, second: string): Promise<void> {
+    const states = [await this.atom(`_NET_WM_STATE_${first}`), await this.atom(`_NET_WM_STATE_${second}`)];
+    const message = [ADD, ...states, FROM_APPLICATION];
+    this.client.SendClientMessage(this.root, window, await this.atom('_NET_WM_STATE'), 32, message);
+  }
+
+  private async bytes(window: number, property: string): Promise<Buffer> {
+    const name = await this.atom(property);
+    return new Promise((resolve, reject) => {
+      this.client.GetProperty(0, window, name, ANY_TYPE, 0, WHOLE, (error, found) =>
+        error ? reject(error) : resolve(found.data),
+      );
+    });
+  }
+
+  private atom(name: string): Promise<number> {
+    return new Promise((resolve, reject) => {
+      this.client.InternAtom(false, name, (error, atom) => (error ? reject(error) : resolve(atom)));
+    });
+  }
+}

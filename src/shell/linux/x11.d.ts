@@ -1,0 +1,28 @@
+/** The part of the X11 client that we use; the package brings no types. */
+declare module 'x11' {
+  type Done<T> = (error: Error | null, value: T) => void;
+
+  export interface XClient {
+    InternAtom(onlyIfExists: boolean, name: string, done: Done<number>): void;
+    /** Offset and length count units of four bytes. */
+    GetProperty(
+      remove: 0 | 1,
+      window: number,
+      property: number,
+      type: number,
+      offset: number,
+      length: number,
+      done: Done<{ data: Buffer }>,
+    ): void;
+    ChangeProperty(mode: 0, window: number, name: number, type: number, bits: 32, data: number[]): void;
+    GetGeometry(window: number, done: Done<{ width: number; height: number }>): void;
+    SendClientMessage(to: number, about: number, type: number, bits: 32, data: number[]): void;
+    terminate(): void;
+    on(event: 'error', listener: (error: Error) => void): void;
+  }
+
+  const x11: {
+    createClient(done: Done<{ client: XClient; screen: [{ root: number }] }>): void;
+  };
+  export default x11;
+}

@@ -1,0 +1,89 @@
+/** What ffmpeg makes of the arguments of live streams. */
+import { execFile } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { TunerBox } from '../../household/tuner/box.js';
+import { startTunerBox } from '../../household/tuner/box.js';
+import type { HwPipeline } from '../../src/services/core/hwPipeline.js';
+import { resolveFfmpegBin, resolveFfprobeBin } from '../../src/services/core/platform.js';
+import { probeArgs } from '../../src/services/live/probeCache.js';
+import { buildLadderArgs, buildSingleArgs } from '../../src/services/live/streamer/encoderArgs.js';
+import { readSegmentList } from '../../src/services/live/streamer/playlists.js';
+import { cadenceFor } from '../../src/services/live/streamer/segmentCadence.js';
+
+const run = promisify(execFile);
+const ip = `127.1.${process.env.VITEST_POOL_ID}.1`;
+const folder = mkdtempSync(join(tmpdir(), 'args-'));
+let box: TunerBox;
+
+beforeAll(async () => {
+  box = await startTunerBox({ ip });
+});
+afterAll(async () => {
+  await box.close();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+/** Shaped like a hardware chain, made of filters that run anywhere. */
+const chain: HwPipeline = {
+  name: 'stand-in',
+  encoder: 'libx264',
+  decodeArgs: () => [],
+  deinterlace: 'yadif',
+  scale: (width, height) => `scale=w=${width}:h=${height}`,
+};
+const encode = (channel: string) => ({
+  streamUrl: `http://${ip}:5004/auto/v${channel}`,
+  webSource: false,
+  hw: chain,
+  audioFilter: 'anull',
+  surround: false,
+  startNumber: 7,
+});
+
+/** Runs the encoder for so many seconds of media and answers the sizes of the pictures that it made. */
+async function produce(args: string[], seconds: number, playlists: string[]): Promise<string[]> {
+  const short = ['-t', String(seconds), ...probeArgs('short')];
+  await run(resolveFfmpegBin(), args.toSpliced(args.indexOf('-i'), 0, ...short));
+  const probe = [
+    '-v',
+    'error',
+    '-select_streams',
+    'v',
+    '-show_entries',
+    'stream=width,height',
+    '-of',
+    'csv=p=0:s=x',
+  ];
+  return Promise.all(
+    playlists.map(async (file) => {
+      const [first] = readSegmentList(file)?.text.match(/^stream.*\.ts$/m) ?? [];
+      const { stdout } = await run(resolveFfprobeBin(), [...probe, join(folder, first ?? 'missing')]);
+      return stdout.trim().split(/\s/)[0] ?? '';
+    }),
+  );
+}
+
+test('a home stream opens with half-second segments, and a small picture is not blown up', async () => {
+  const playlist = join(folder, 'stream.m3u8');
+  const cadence = cadenceFor({ steadySec: 1, warmupStart: true, appending: false, ladder: false });
+  const args = buildSingleArgs({
+    ...{ ...encode('2.2'), quality: '720p', probe: 'long', cadence, windowSec: 600, playlist },
+  });
+  const [size] = await produce(args, 3, [playlist]);
+  expect(Number(size?.split('x')[0])).toBeLessThan(1280);
+  const lengths = [...(readSegmentList(playlist)?.text.matchAll(/#EXTINF:([\d.]+)/g) ?? [])];
+  expect(lengths.slice(0, 4).map((length) => Math.round(Number(length[1]) * 10))).toEqual([5, 5, 5, 5]);
+});
+
+test('the rungs of a ladder fit their ceilings', async () => {
+  const args = buildLadderArgs({
+    ...{ ...encode('2.1'), rungs: ['720p', '480p'], listSize: 100, segmentSec: 1 },
+    outputPattern: join(folder, 'stream_%v.m3u8'),
+  });
+  const sizes = await produce(args, 2, [join(folder, 'stream_0.m3u8'), join(folder, 'stream_1.m3u8')]);
+  expect(sizes).toEqual(['1280x720', '852x480']);
+});

@@ -1,0 +1,251 @@
+/** Transport streams as players at home get them, from a box with two tuners. */
+import { execFile } from 'node:child_process';
+import { once } from 'node:events';
+import type { IncomingMessage } from 'node:http';
+import { createServer, get } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { promisify } from 'node:util';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { TunerBox } from '../../household/tuner/box.js';
+import { loadProgramme } from '../../household/tuner/programmes.js';
+import * as raw from '../../src/services/live/rawPassthrough.js';
+import * as live from '../../src/services/live/streamer.js';
+import { setTunerOccupancyReader } from '../../src/services/tuners/tunerChoice.js';
+import { ip, playable, startHousehold } from './household.js';
+
+let box: TunerBox;
+let deviceIp = ip;
+let readBusyTuners = async () => new Set(box.busyTuners());
+
+/** The raw route of the local server. */
+const server = createServer((request, response) => {
+  const { pathname, searchParams } = new URL(request.url ?? '', 'http://localhost');
+  const channel = decodeURIComponent(pathname.split('/')[2] ?? '');
+  const options = { admit: () => live.admitRawTuner(channel), feed: searchParams.get('feed') === 'hls' };
+  void raw.serveRawStream(response, channel, deviceIp, options);
+});
+const urlOf = (channel: string) =>
+  `http://127.0.0.1:${(server.address() as AddressInfo).port}/stream/${channel}/raw.ts`;
+
+beforeAll(async () => {
+  box = await startHousehold();
+  setTunerOccupancyReader(() => readBusyTuners());
+  live.setRawTunerCountProvider(raw.rawTunerCount);
+  live.setRawWarmReclaimer({ oldest: raw.oldestWarmRaw, reclaim: raw.reclaimWarmRaw });
+  live.setRawFeed({
+    has: raw.hasRawSession,
+    viewed: raw.rawSessionViewed,
+    url: (channel) => `${urlOf(channel)}?feed=hls`,
+    drop: raw.dropRawFeeds,
+  });
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+}, 120_000);
+beforeEach(() => void box.log.splice(0));
+afterEach(async () => {
+  live.stopAllStreams();
+  server.closeAllConnections();
+  await vi.waitFor(() => {
+    for (const { channel } of raw.getRawStreamsInfo()) raw.reclaimWarmRaw(channel);
+    expect(box.busyTuners()).toEqual([]);
+  }, 10_000);
+});
+afterAll(() => void server.close());
+
+const tunes = () => box.log.filter(({ kind }) => kind !== 'page').map(({ kind, path }) => `${kind} ${path}`);
+
+interface Viewer {
+  answer: IncomingMessage;
+  received(): Buffer;
+  /** Waits until so much more has come. */
+  watch(bytes: number): Promise<void>;
+  leave(): void;
+}
+
+async function join(channel: string): Promise<Viewer> {
+  const request = get(urlOf(channel), { agent: false });
+  const [answer] = (await once(request, 'response')) as [IncomingMessage];
+  const parts: Buffer[] = [];
+  answer.on('data', (part: Buffer) => parts.push(part)).on('error', () => {});
+  const received = () => Buffer.concat(parts);
+  const watch = async (bytes: number) => {
+    const goal = received().length + bytes;
+    await vi.waitFor(() => expect(received().length).toBeGreaterThan(goal), 20_000);
+  };
+  return { answer, received, watch, leave: () => request.destroy() };
+}
+
+async function refusal({ answer, received }: Viewer): Promise<unknown> {
+  await once(answer, 'end');
+  expect(answer.statusCode).toBe(503);
+  return JSON.parse(received().toString());
+}
+
+/** What ffmpeg finds wrong with a stream, and its first picture. */
+async function inspect(ts: Buffer): Promise<{ faults: string; first: string }> {
+  const run = async (program: string, args: string) => {
+    const child = promisify(execFile)(program, args.split(' '), { maxBuffer: 1e8 });
+    child.child.stdin?.on('error', () => {}).end(ts);
+    return child;
+  };
+  const { stderr: faults } = await run('ffmpeg', '-v error -i - -f null -');
+  const frames = await run(
+    'ffprobe',
+    '-v error -select_streams v -show_entries frame=pict_type -of csv=p=0 -',
+  );
+  return { faults, first: frames.stdout.slice(0, 1) };
+}
+
+const session = () => raw.getRawStreamsInfo()[0];
+
+test.each([
+  ['2.1', 1_000_000],
+  ['5.1', 400_000],
+])('%s: who joins in mid-stream begins with a whole picture', async (channel, bytes) => {
+  const first = await join(channel);
+  await first.watch(bytes);
+  const second = await join(channel);
+  await second.watch(bytes);
+  expect(await inspect(second.received())).toEqual({ faults: '', first: 'I' });
+  expect(tunes()).toEqual([`connect /tuner0/v${channel}`]);
+  expect(raw.getRawStreamsInfo()).toMatchObject([{ channel, tuner: 0, clients: 2, feeds: 0, warm: false }]);
+});
+
+test("a live viewer reads the channel's raw session and takes no second tuner", async () => {
+  const viewer = await join('2.2');
+  live.startStream('2.2', ip, '480p');
+  await playable('2.2');
+  expect(tunes()).toEqual(['connect /tuner0/v2.2']);
+  expect(session()).toMatchObject({ clients: 2, feeds: 1 });
+  viewer.leave();
+  await vi.waitFor(() => expect(session()).toMatchObject({ clients: 1, feeds: 1, warm: false }));
+  expect(raw.rawSessionViewed('2.2')).toBe(false);
+  live.stopStream('2.2');
+  expect(raw.oldestWarmRaw()?.channel).toBe('2.2');
+});
+
+test('the last free tuner goes from channel to channel, and never from a viewer', async () => {
+  const giveBack = box.occupy(1, '7.1');
+  live.setRecordingTunerCountProvider(() => 1);
+  const first = await join('2.2');
+  first.leave();
+  await vi.waitFor(() => expect(raw.oldestWarmRaw()).not.toBeNull());
+
+  const second = await join('7.1'); // the device lets the tuner go only 300 ms later
+  await second.watch(1);
+  expect(raw.getRawStreamsInfo()).toMatchObject([{ channel: '7.1', clients: 1 }]);
+  const third = await join('2.2');
+  expect(await refusal(third)).toEqual({ error: 'All tuners are busy', code: 'tuners_busy' });
+  live.setRecordingTunerCountProvider(() => 0);
+  giveBack();
+});
+
+test('a tuner that others keep is an answer, too', async () => {
+  const giveBack = [box.occupy(0, '7.1'), box.occupy(1, '7.1')];
+  const viewer = await join('2.2');
+  const error = 'The tuner could not start this channel';
+  expect(await refusal(viewer)).toEqual({ error, code: 'tuner_busy' });
+  expect(raw.rawTunerCount()).toBe(0);
+  for (const back of giveBack) back();
+});
+
+test('who leaves before the tuner is chosen leaves nothing behind', async () => {
+  const readNow = readBusyTuners;
+  let answer = (_: Set<number>) => {};
+  readBusyTuners = () =>
+    new Promise((resolve) => {
+      answer = resolve;
+    });
+  const request = get(urlOf('2.2'), { agent: false }).on('error', () => {});
+  await vi.waitFor(() => expect(raw.rawTunerCount()).toBe(1));
+  request.destroy();
+  await vi.waitFor(() => expect(raw.rawTunerCount()).toBe(0));
+  answer(new Set());
+  readBusyTuners = readNow;
+  await join('7.1');
+  expect(tunes()).toEqual(['connect /tuner0/v7.1']);
+});
+
+test('a viewer who stops reading loses his place, and nobody else does', async () => {
+  const broadcast = await loadProgramme('hd');
+  const device = createServer((_, response) => {
+    let second = 0;
+    const sending = setInterval(() => response.write(broadcast.between(second, ++second)), 50); // 20 times as fast
+    response.on('close', () => clearInterval(sending));
+  });
+  deviceIp = `127.1.${process.env.VITEST_POOL_ID}.2`;
+  device.listen(5004, deviceIp);
+  const reading = await join('2.1');
+  const stuck = await join('2.1');
+  stuck.answer.pause();
+  await vi.waitFor(() => expect(session()?.clients).toBe(2));
+  await vi.waitFor(() => expect(session()?.clients).toBe(1), 20_000);
+  await reading.watch(1_000_000);
+  deviceIp = ip;
+  device.closeAllConnections();
+  device.close();
+  await once(reading.answer, 'end');
+  expect(raw.rawTunerCount()).toBe(0);
+});
+
+describe('as time passes', () => {
+  beforeEach(() => {
+    vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] });
+  });
+  afterEach(() => {
+    vi.useRealTimers();
+    box.faults.silent = false;
+  });
+
+  const until = (check: () => void) => vi.waitFor(check, { timeout: 10_000, interval: 1 });
+  /** Lets time pass while the tuner goes on sending. */
+  const pass = async (seconds: number) => {
+    vi.advanceTimersByTime(seconds * 1000);
+    const bytes = session()?.bytes ?? -1;
+    await until(() => expect(session()?.bytes ?? 0).toBeGreaterThan(bytes));
+  };
+  const ahead = () => raw.prewarmRawStream('2.2', ip, { admit: () => true });
+
+  test('a viewer who vanishes may come back for 15 s', async () => {
+    for (const wayOut of ['leave', 'reset'] as const) {
+      const viewer = await join('2.2');
+      await viewer.watch(1);
+      if (wayOut === 'leave') viewer.leave();
+      else viewer.answer.socket.resetAndDestroy();
+      await until(() => expect(session()?.warm).toBe(true));
+      await pass(9);
+      await pass(5);
+    }
+    await pass(2);
+    expect(raw.rawTunerCount()).toBe(0);
+    await until(() => expect(tunes()).toEqual(['connect /tuner0/v2.2', 'close /tuner0/v2.2']));
+  });
+
+  test('what is tuned ahead ends 20 s after the last poll, and after 120 s in any case', async () => {
+    const answers: string[] = [];
+    for (let poll = 0; poll <= 15; poll += 1) {
+      answers.push(ahead());
+      await pass(8);
+    }
+    expect(answers).toEqual(['warming', ...Array(14).fill('warm'), 'warming']);
+    await pass(9);
+    vi.advanceTimersByTime(4000);
+    expect(raw.rawTunerCount()).toBe(0);
+
+    await until(() => expect(box.busyTuners()).toEqual([]));
+    ahead();
+    const viewer = await join('2.2');
+    expect(ahead()).toBe('live');
+    for (let i = 0; i < 3; i += 1) await pass(9);
+    expect(session()).toMatchObject({ clients: 1, prewarm: false, warm: false });
+    viewer.leave();
+  });
+
+  test('a tuner that sends nothing for 10 s is given back, and its viewers are told', async () => {
+    box.faults.silent = true;
+    const viewer = await join('2.2');
+    vi.advanceTimersByTime(10_000);
+    expect(raw.rawTunerCount()).toBe(0);
+    await once(viewer.answer, 'end');
+  });
+});

@@ -1,0 +1,179 @@
+/** The rules that decide without doing anything. */
+import { expect, test } from 'vitest';
+import { parseVideoGeometry } from '../../src/services/live/probeCache.js';
+import type { JoinRequest, RunningStream } from '../../src/services/live/streamer/joinRule.js';
+import { decideJoin } from '../../src/services/live/streamer/joinRule.js';
+import { declareCaptions, remoteLiveWindow } from '../../src/services/live/streamer/playlists.js';
+import { isPrewarmUrl, prewarmAfterJoin } from '../../src/services/live/streamer/prewarm.js';
+import {
+  cadenceFor,
+  forceKeyFramesArg,
+  listSizeFor,
+} from '../../src/services/live/streamer/segmentCadence.js';
+import {
+  consumerKey,
+  liveMediaChannel,
+  noteStreamConsumer,
+  otherStreamConsumers,
+} from '../../src/services/live/streamer/streamConsumers.js';
+import { streamWindowSec, timeshiftWindowSec } from '../../src/services/live/streamer/timeshiftWindow.js';
+import { warmHoldFor, warmTtlMs } from '../../src/services/live/streamer/warmHold.js';
+import { isWebSourceUrl, redactWebPaths, webSourceInputArgs } from '../../src/services/util/webSource.js';
+
+const watched: RunningStream = { quality: 'auto', surround: false, prewarm: false, warm: false };
+const away: JoinRequest = {
+  quality: 'auto',
+  mayRaise: false,
+  capped: true,
+  surround: false,
+  prewarm: false,
+  others: null,
+};
+const home: JoinRequest = { ...away, mayRaise: true, capped: false };
+
+test.each<[string, Partial<RunningStream>, JoinRequest, 'joins' | string]>([
+  ['at home a higher quality is for everybody', { quality: '480p' }, home, 'auto'],
+  ['away it is not', {}, { ...away, quality: '1080p' }, 'joins'],
+  ['a later request never lowers', {}, { ...home, quality: '480p' }, 'joins'],
+  ['the only viewer may step down', {}, { ...away, quality: '480p', others: [] }, '480p'],
+  ['not while somebody else watches', {}, { ...away, quality: '480p', others: ['lan'] }, 'joins'],
+  ['nobody minds a change of a warm stream', { warm: true }, { ...away, quality: '480p' }, '480p'],
+  [
+    'nor of one that was started ahead',
+    { prewarm: true },
+    { ...home, quality: 'best', prewarm: true },
+    'best',
+  ],
+  ['asking ahead changes nothing watched', {}, { ...home, quality: 'best', prewarm: true }, 'joins'],
+  ['nor its sound', { surround: true }, { ...home, prewarm: true }, 'joins'],
+  ['best never leaves by a capped path', { quality: 'best' }, { ...away, quality: '480p' }, '480p'],
+  ['stereo for a browser, at the same quality', { surround: true }, { ...away, quality: '480p' }, 'auto'],
+  ['surround for who can take it', { surround: true }, { ...home, surround: true }, 'joins'],
+])('%s', (_, running, request, outcome) => {
+  const decision = decideJoin({ ...watched, ...running }, request);
+  expect(decision.kind === 'join' ? 'joins' : decision.quality).toBe(outcome);
+});
+
+test('a pre-warm ends with the first real request, and takes over a stream that was left', () => {
+  expect(prewarmAfterJoin({ prewarm: true, warm: false }, false)).toEqual({ prewarm: false, promoted: true });
+  expect(prewarmAfterJoin({ prewarm: false, warm: true }, true)).toEqual({ prewarm: true, promoted: false });
+  expect(prewarmAfterJoin({ prewarm: false, warm: false }, true)).toEqual({
+    prewarm: false,
+    promoted: false,
+  });
+  expect(isPrewarmUrl('/stream/5.1/playlist.m3u8?quality=auto&prewarm=1')).toBe(true);
+  for (const url of ['/stream/5.1/playlist.m3u8', '/stream/5.1/stream0.ts?prewarm=1']) {
+    expect(isPrewarmUrl(url)).toBe(false);
+  }
+});
+
+test('a ring holds its whole window also with short opening segments in it', () => {
+  const home1s = { steadySec: 1, warmupStart: true, appending: false, ladder: false };
+  const cadence = cadenceFor(home1s);
+  expect(forceKeyFramesArg(cadence)).toBe('expr:if(lt(t,6),gte(t,n_forced*0.5),gte(t,6+(n_forced-12)*1))');
+  expect(listSizeFor(5400, cadence)).toBe(5406);
+  for (const change of [{ appending: true }, { ladder: true }, { warmupStart: false }, { steadySec: 0.75 }]) {
+    expect(cadenceFor({ ...home1s, ...change }).warmupSec).toBeNull();
+  }
+});
+
+test.each([
+  ['15', undefined, 30],
+  ['200', undefined, 180],
+  [' ', 45.5, 46],
+  ['abc', undefined, 90],
+  [undefined, Number.NaN, 90],
+])('a window of %j from outside and %j in the settings is %i minutes', (env, setting, minutes) => {
+  expect(timeshiftWindowSec(env, setting)).toBe(minutes * 60);
+  expect(streamWindowSec(true, minutes * 60)).toBe(600);
+});
+
+test('a later release can only shorten a hold', () => {
+  const ttlMs = warmTtlMs(undefined);
+  const held = (
+    reason: 'release' | 'exit',
+    now: number,
+    current: { warmSince: number; holdMs: number } | null,
+  ) => {
+    const hold = warmHoldFor({ reason, ttlMs, current, now });
+    if (hold === 'stop') throw new Error('not held');
+    return hold;
+  };
+  const left = held('release', 1000, null);
+  expect(left).toEqual({ warmSince: 1000, holdMs: 30_000 });
+  const gone = held('exit', 3000, left);
+  expect(gone).toEqual({ warmSince: 1000, holdMs: 7000 });
+  expect(held('release', 4000, gone)).toEqual(gone);
+  for (const [setting, ms] of [
+    ['0', 0],
+    ['-1', 30_000],
+    ['1.5', 1500],
+    ['soon', 30_000],
+  ] as const) {
+    expect(warmTtlMs(setting)).toBe(ms);
+  }
+  expect(warmHoldFor({ reason: 'release', ttlMs: 0, current: null, now: 1 })).toBe('stop');
+});
+
+test('who else watches is known for half a minute', () => {
+  const viewer = consumerKey('p2p', 'ann');
+  noteStreamConsumer('5.1', viewer, 0);
+  noteStreamConsumer('5.1', consumerKey('lan', 'bob'), 0);
+  expect(otherStreamConsumers('5.1', viewer, 30_000)).toEqual(['lan']);
+  expect(otherStreamConsumers('5.1', viewer, 30_001)).toEqual([]);
+  expect(liveMediaChannel('/stream/5%2E1/stream_0.m3u8?x=/y')).toBe('5.1');
+  for (const url of ['/stream/5.1/status', '/stream/%zz/a.ts', '/recording/5.1/a.ts']) {
+    expect(liveMediaChannel(url)).toBeNull();
+  }
+});
+
+test('a long playlist is cut for viewers away, and its numbers move on', () => {
+  const entry = (n: number) => `${n === 101 ? '#EXT-X-DISCONTINUITY\n' : ''}#EXTINF:1.0,\nstream${n}.ts\n`;
+  const list = (count: number, head = '') =>
+    `#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:100\n${head}${Array.from({ length: count }, (_, i) => entry(100 + i)).join('')}`;
+  const cut = remoteLiveWindow(list(3600)).split('\n');
+  expect(cut.slice(0, 6)).toEqual([
+    '#EXTM3U',
+    '#EXT-X-MEDIA-SEQUENCE:3100',
+    '#EXT-X-DISCONTINUITY-SEQUENCE:1',
+    '#EXT-X-START:TIME-OFFSET=-6.0',
+    '#EXTINF:1.0,',
+    'stream3100.ts',
+  ]);
+  expect(cut.filter((line) => line.endsWith('.ts'))).toHaveLength(600);
+  const withStart = list(500, '#EXT-X-START:TIME-OFFSET=-2\n');
+  expect(remoteLiveWindow(withStart)).toBe(withStart);
+});
+
+test('captions are declared once, and only on a master', () => {
+  const master = (attribute: string) =>
+    `#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1,CODECS="a,b"${attribute}\nstream.m3u8\n#EXT-X-STREAM-INF:BANDWIDTH=2${attribute}\nb.m3u8\n`;
+  const declared = declareCaptions(master(''));
+  expect(declared.match(/#EXT-X-MEDIA:/g)).toHaveLength(1);
+  expect(declared.match(/,CLOSED-CAPTIONS="cc"$/gm)).toHaveLength(2);
+  expect(declareCaptions(master(',CLOSED-CAPTIONS=NONE'))).toBe(declared);
+  expect(declareCaptions(declared)).toBe(declared);
+  expect(declareCaptions('#EXTM3U\n#EXTINF:1,\na.ts\n')).toBe('#EXTM3U\n#EXTINF:1,\na.ts\n');
+});
+
+test.each([
+  [
+    '  Stream #0:0[0x31]: Video: mpeg2video (Main), yuv420p(tv, top first), 1920x1080 [SAR 1:1]',
+    'yuv420p',
+    1920,
+  ],
+  ['Stream #0:1: Video: h264, 0x0, 640x480', null, 640],
+])('%s', (line, pixFmt, width) => {
+  expect(parseVideoGeometry(line)).toMatchObject({ pixFmt, width });
+});
+
+test('a playlist address is on the web, and its secrets stay out of the log', () => {
+  const url = 'HTTPS://ann:secret@tv.example:8080/live/ann/secret/1.m3u8?token=secret';
+  expect(isWebSourceUrl(url)).toBe(true);
+  expect(webSourceInputArgs(url)).toEqual(['-protocol_whitelist', 'http,https,tcp,tls,crypto', '-i', url]);
+  expect(redactWebPaths(`cmd -i ${url} -c copy`)).toBe('cmd -i HTTPS://…@tv.example:8080/… -c copy');
+  const long = `http://tv.example/${'a'.repeat(8192)}`;
+  for (const bad of ['file:/etc/hosts', 'concat:a|b', 'a.m3u8', 'http://', 'http://a/\n', '', long, null]) {
+    expect(isWebSourceUrl(bad)).toBe(false);
+  }
+});

@@ -1,0 +1,127 @@
+/** One shared stream a channel, on a box with two tuners. */
+import { join } from 'node:path';
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { TunerBox } from '../../household/tuner/box.js';
+import { readSegmentList } from '../../src/services/live/streamer/playlists.js';
+import * as live from '../../src/services/live/streamer.js';
+import { setActiveRecordingChannelsProvider } from '../../src/services/tuners/deviceClient.js';
+import { ip, playable, startHousehold } from './household.js';
+
+let box: TunerBox;
+beforeAll(async () => {
+  box = await startHousehold();
+});
+beforeEach(() => void box.log.splice(0));
+afterEach(async () => {
+  live.stopAllStreams();
+  await vi.waitFor(() => expect(box.busyTuners()).toEqual([]), 10_000);
+});
+
+const home = { segmentSec: 1, deviceBusy: new Set<number>() };
+const count = (kind: string) => box.log.filter((event) => event.kind === kind).length;
+
+function segmentsOf(channel: string, playlist = 'stream.m3u8') {
+  const list = readSegmentList(join(live.getStreamOutputDir(channel), playlist));
+  if (list === null) throw new Error('no playlist');
+  const names = list.text.split('\n').filter((line) => line.endsWith('.ts'));
+  return { ...list, names };
+}
+
+test('two tuners, four starts in one turn: two run, and the box never sees a third', async () => {
+  const outcomes = ['2.1', '2.2', '5.1', '7.1'].map((channel) => {
+    try {
+      return live.startStream(channel, ip, '480p', true, undefined, home);
+    } catch (error) {
+      return error;
+    }
+  });
+  expect(outcomes.slice(2)).toEqual([expect.any(live.TunersBusyError), expect.any(live.TunersBusyError)]);
+  await Promise.all([playable('2.1'), playable('2.2')]);
+  expect(
+    box.log
+      .filter(({ kind }) => kind === 'connect')
+      .map(({ tuner }) => tuner)
+      .sort(),
+  ).toEqual([0, 1]);
+  expect(count('refuse')).toBe(0);
+  expect(live.getActiveStreamsInfo().map(({ tuner }) => tuner)).toEqual([0, 1]);
+});
+
+test('another quality goes on where the channel stands, also while its only tuner is not free yet', async () => {
+  const giveBack = box.occupy(1, '7.1');
+  live.startStream('2.2', ip, '480p', true, undefined, home);
+  await playable('2.2');
+  const before = segmentsOf('2.2');
+
+  live.startStream('2.2', ip, 'auto', true, undefined, home);
+  expect(live.getStartupStatus('2.2')).toMatchObject({ quality: 'auto' });
+  await vi.waitFor(() => expect(segmentsOf('2.2').next).toBeGreaterThan(before.next + 2), {
+    timeout: 15_000,
+    interval: 50,
+  });
+  const after = segmentsOf('2.2');
+  expect(count('refuse')).toBeGreaterThan(0);
+  expect(after.first).toBe(before.first);
+  expect(after.names.slice(0, before.names.length)).toEqual(before.names);
+  expect(after.names).toEqual(after.names.map((_, i) => `stream${after.first + i}.ts`));
+  giveBack();
+});
+
+test('a channel stopped and started again and again plays every time, and its numbers only rise', async () => {
+  let last = 0;
+  for (let round = 0; round < 4; round += 1) {
+    live.startStream('2.2', ip, '480p', true, undefined, home);
+    const played = () => expect(segmentsOf('2.2').next).toBeGreaterThan(last + 1); // one may be the old encoder's
+    await vi.waitFor(played, { timeout: 10_000, interval: 50 });
+    last = segmentsOf('2.2').next;
+    live.stopStream('2.2');
+    if (round % 2 === 1) await vi.waitFor(() => expect(box.openStreams()).toBe(0), 10_000);
+  }
+}, 60_000);
+
+test('a tuner that refuses although it was named is left to the device', async () => {
+  const giveBack = box.occupy(0, '7.1');
+  live.startStream('2.2', ip, '480p', true, undefined, home); // the reading still says that tuner 0 is free
+  await playable('2.2');
+  expect(box.log.filter(({ kind }) => kind !== 'page').map(({ kind, path }) => [kind, path])).toEqual([
+    ['refuse', '/tuner0/v2.2'],
+    ['connect', '/auto/v2.2'],
+  ]);
+  giveBack();
+});
+
+test('a refusal has a name of its own', () => {
+  expect(() => live.startStream('9.1', ip)).toThrow(live.DrmChannelError);
+  setActiveRecordingChannelsProvider(() => ['105.1', '105.1']); // both tuners that can receive it
+  expect(() => live.startStream('105.1', ip)).toThrow(live.Atsc3TunersBusyError);
+  setActiveRecordingChannelsProvider(() => []);
+});
+
+test('a channel that fails three times rests, and says until when', async () => {
+  const giveBack = [box.occupy(0, '7.1'), box.occupy(1, '7.1')];
+  for (let i = 0; i < 3; i += 1) {
+    live.startStream('5.1', ip);
+    await expect(playable('5.1')).rejects.toThrow('"phase":"failed"');
+  }
+  expect(live.getStartupStatus('5.1').failure).toMatchObject({ retryable: false });
+  expect(() => live.startStream('5.1', ip)).toThrow(live.ChannelUnavailableError);
+  for (const back of giveBack) back();
+});
+
+test('a playlist channel takes no tuner, and its address stays out of the log', async () => {
+  const lines: string[] = [];
+  for (const level of ['log', 'warn', 'error'] as const) {
+    vi.spyOn(console, level).mockImplementation((...args) => void lines.push(args.join(' ')));
+  }
+  const giveBack = [box.occupy(0, '7.1'), box.occupy(1, '7.1')];
+  const url = `http://ann:secret@${ip}:5004/secret/v2.2?token=secret`;
+  const source = { channelNumber: '900', sourceType: 'm3u', url, consumesTuner: false, drm: false };
+  live.startStream('900', '', 'auto', true, source);
+  await expect(playable('900')).rejects.toThrow('"phase":"failed"');
+  expect(lines.join('\n')).toContain('404');
+  expect(lines.join('\n')).not.toContain('secret');
+  expect(() => live.startStream('901', '', 'auto', true, { ...source, url: 'file:/etc/hosts' })).toThrow(
+    'is not a web address',
+  );
+  for (const back of giveBack) back();
+});

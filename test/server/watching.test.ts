@@ -1,0 +1,76 @@
+/** A channel as its viewers see it, from the first request to the running picture. */
+import { setTimeout as delay } from 'node:timers/promises';
+import type { Browser } from 'playwright-core';
+import { chromium } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import type { Backend } from '../../household/backend/backend.js';
+import { startBackend } from '../../household/backend/backend.js';
+import { addPlayerPage } from '../../household/demo/playerPage.js';
+import { LOCAL_PORT } from '../../src/services/core/localPort.js';
+import { findBrowser } from '../../src/shell/linux/browser.js';
+import { ask } from './client.js';
+import type { Household } from './household.js';
+import { startHousehold } from './household.js';
+
+let home: Household;
+let browser: Browser;
+beforeAll(async () => {
+  home = await startHousehold();
+  browser = await chromium.launch({ executablePath: findBrowser() ?? '', args: ['--no-sandbox'] });
+}, 60_000);
+afterEach(async () => {
+  home.streamer.stopAllStreams();
+  await vi.waitFor(() => expect(home.box.busyTuners()).toEqual([]), 10_000);
+});
+afterAll(async () => {
+  await browser?.close();
+  await home?.close();
+});
+
+async function openPlayer(dashboard: Backend) {
+  addPlayerPage(dashboard, LOCAL_PORT);
+  const page = await browser.newPage();
+  await page.goto(dashboard.url);
+  return page;
+}
+
+test('the dashboard plays a channel and its time runs on; the same page of a stranger gets nothing', async () => {
+  const page = await openPlayer(home.backend);
+  await page.getByRole('button', { name: '5.1 LAKE', exact: true }).click();
+  const time = () => page.evaluate('document.querySelector("video").currentTime') as Promise<number>;
+  await vi.waitFor(async () => expect(await time()).toBeGreaterThan(0.5), 20_000);
+  const before = await time();
+  await vi.waitFor(async () => expect(await time()).toBeGreaterThan(before + 2), 10_000);
+  await page.close();
+
+  const stranger = await startBackend();
+  const refused = await openPlayer(stranger);
+  await vi.waitFor(async () =>
+    expect(await refused.getByRole('status').textContent()).toContain('Failed to fetch'),
+  );
+  expect(await refused.getByText('LAKE').count()).toBe(0);
+  await refused.close();
+  await stranger.close();
+});
+
+test('a hundred starts while the encoder begins, changes and ends: each gets what a player can begin on', async () => {
+  const start = async (index: number) => {
+    await delay(index * 150);
+    const quality = index < 15 ? '480p' : '720p'; // which is a new encoder for everybody
+    const master = await ask(`/stream/2.2/playlist.m3u8?quality=${quality}`);
+    const variant = await ask(`/stream/2.2/${/^[^#].*/m.exec(master.body.toString())?.[0]}`);
+    return [master, variant] as const;
+  };
+  for (let round = 0; round < 4; round += 1) {
+    for (const [master, variant] of await Promise.all(
+      Array.from({ length: 25 }, (_, index) => start(index)),
+    )) {
+      expect([master.status, variant.status]).toEqual([200, 200]);
+      const lines = variant.body.toString().split('\n');
+      const entries = lines.flatMap((line, at) => (line.startsWith('#EXTINF') ? [lines[at + 1]] : []));
+      expect(entries.length).toBeGreaterThan(2);
+      for (const entry of entries) expect(entry).toMatch(/^stream\d+\.ts$/);
+    }
+    home.streamer.stopStream('2.2');
+  }
+}, 60_000);

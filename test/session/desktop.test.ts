@@ -1,0 +1,76 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { Backend } from '../../household/backend/backend.js';
+import { startBackend } from '../../household/backend/backend.js';
+import type { Desktop } from '../../household/desktop/desktop.js';
+import { startDesktop } from '../../household/desktop/desktop.js';
+import { startAgent } from '../../household/harness.js';
+
+let backend: Backend;
+let desktop: Desktop;
+let home: string;
+
+beforeAll(async () => {
+  backend = await startBackend();
+  desktop = await startDesktop(['display', 'keyring']);
+  home = mkdtempSync(join(tmpdir(), 'signed-'));
+});
+
+afterAll(async () => {
+  await desktop.stop();
+  await backend.close();
+  rmSync(home, { recursive: true, force: true });
+});
+
+const startOnDesktop = () =>
+  startAgent({ home, env: { ...desktop.env, BACKEND_URL: backend.url, DASHBOARD_URL: backend.url } });
+
+/** Everything that has crossed the wire and still opens something. */
+function secretsSeen(): string[] {
+  const sent = backend.requests.flatMap(({ body, headers }) => [
+    body.code_verifier,
+    body.refresh_token,
+    headers.authorization?.replace('Bearer ', ''),
+  ]);
+  return [...sent, ...backend.session.credentials.keys()].flatMap((secret) =>
+    secret ? [String(secret)] : [],
+  );
+}
+
+test('the user presses the button on the dashboard; the next start needs no window', {
+  timeout: 120_000, // a browser starts slowly on a busy machine
+}, async () => {
+  const first = await startOnDesktop(); // it runs while the window waits
+  await vi.waitFor(
+    async () => {
+      await desktop.input('key', 'Return'); // the button has the focus once the page is there
+      expect(backend.received('POST /signin')).not.toEqual([]);
+    },
+    { timeout: 60_000, interval: 200 },
+  );
+  await first.line('[main] Login completed.');
+  await first.stop();
+
+  backend.session.expireAccessTokens();
+  const next = await startOnDesktop();
+  expect(next.lines).toContainEqual(expect.stringContaining('[main] Authenticated.'));
+  await next.stop();
+  expect(backend.received('GET /signin')).toHaveLength(1);
+
+  const secrets = secretsSeen();
+  expect(secrets.length).toBeGreaterThanOrEqual(4);
+  const files = readdirSync(home, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  const holding = files.filter((file) => {
+    const text = readFileSync(join(file.parentPath, file.name), 'latin1');
+    return secrets.some((secret) => text.includes(secret));
+  });
+  expect(holding.map(({ name }) => name)).toEqual([]);
+
+  const code = backend.received('POST /api/auth/agent-code/exchange')[0]?.body.code;
+  const printed = [...first.lines, ...next.lines].filter((line) =>
+    [...secrets, code].some((secret) => line.includes(String(secret))),
+  );
+  expect(printed).toEqual([]);
+});

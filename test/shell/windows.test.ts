@@ -1,0 +1,196 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import type { Server } from 'node:http';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { Desktop } from '../../household/desktop/desktop.js';
+import { startDesktop } from '../../household/desktop/desktop.js';
+import { createDialogs } from '../../src/shell/linux/dialogs.js';
+import { PAGE_ORIGIN, readPageFile } from '../../src/shell/linux/pageFiles.js';
+import type { LinuxWindows } from '../../src/shell/linux/windows.js';
+import { createWindows } from '../../src/shell/linux/windows.js';
+import type { ShellWindow } from '../../src/shell/types.js';
+import { NoDisplayError } from '../../src/shell/types.js';
+
+const home = process.env.HOME ?? '';
+const pages = join(home, 'ui');
+const WAIT = { timeout: 10_000 };
+let desktop: Desktop;
+let windows: LinuxWindows;
+let web: Server;
+let site: string;
+const asked: string[] = []; // what pages asked of the web
+
+const PAGE = `<!doctype html><meta charset="utf-8"><title>Ours</title><input id="field"><script type="module" src="page.js"></script>`;
+const PAGE_SCRIPT = `
+const { trevik, field } = window;
+const failure = (work) => Promise.resolve().then(work).then(() => 'reached', (error) => error.message);
+const image = (src) => new Promise((resolve) => {
+  const probe = new Image();
+  probe.onload = () => resolve('loaded');
+  probe.onerror = () => resolve('refused');
+  probe.src = src;
+});
+trevik.onShown(() => trevik.report('shown'));
+field.oninput = () => trevik.report('typed', field.value);
+trevik.getSite().then(async (site) => trevik.report('facts', {
+  ways: Object.getOwnPropertyNames(window).filter((name) => /trevik/i.test(name)),
+  bridge: Object.keys(trevik),
+  echo: await trevik.echo('<b>', 2, null),
+  failed: await failure(() => trevik.fail()),
+  network: await failure(() => fetch(site)),
+  image: await image(site + '/poster.png'),
+}));
+`;
+
+beforeAll(async () => {
+  desktop = await startDesktop(['display']);
+  Object.assign(process.env, desktop.env);
+  web = createServer((request, response) => {
+    asked.push(request.url ?? '');
+    response.setHeader('content-type', 'text/html');
+    response.end(`<title>Theirs</title><script>fetch('/found-' + typeof window.trevik)</script>`);
+  });
+  await new Promise<void>((resolve) => web.listen(0, '127.0.0.1', resolve));
+  site = `http://127.0.0.1:${(web.address() as AddressInfo).port}`;
+  mkdirSync(pages);
+  writeFileSync(join(pages, 'page.html'), PAGE);
+  writeFileSync(join(pages, 'page.js'), PAGE_SCRIPT);
+  writeFileSync(join(home, 'outside.js'), '');
+  windows = createWindows(join(home, 'browser'), pages);
+  expect(windows.connect(false)).toBe(true);
+});
+afterAll(async () => {
+  await windows.disconnect();
+  web.close();
+  await desktop.stop();
+});
+
+test('a page of ours reaches its channels and nothing else; a web page finds no bridge', async () => {
+  const reports: unknown[][] = [];
+  const reported = (what: string) =>
+    vi.waitFor(() => {
+      const found = reports.find(([name]) => name === what);
+      expect(found).toBeDefined();
+      return found?.[1];
+    }, WAIT);
+  windows.setBridge([
+    { name: 'getSite', channel: 'test:site', kind: 'invoke' },
+    { name: 'echo', channel: 'test:echo', kind: 'invoke' },
+    { name: 'fail', channel: 'test:fail', kind: 'invoke' },
+    { name: 'report', channel: 'test:report', kind: 'send' },
+    { name: 'onShown', channel: 'test:shown', kind: 'listen' },
+  ]);
+  windows.handle('test:site', () => site);
+  windows.handle('test:echo', async (...args) => args);
+  windows.handle('test:fail', () => {
+    throw new Error('the snapshot could not be built');
+  });
+  windows.listen('test:report', (...args) => reports.push(args));
+
+  const window = await windows.open({
+    title: 'Ours',
+    width: 340,
+    height: 320,
+    popover: true,
+    position: { x: 700, y: 300 },
+    content: { page: 'page.html' },
+  });
+  expect(await reported('facts')).toEqual({
+    ways: ['trevik'],
+    bridge: ['platform', 'getSite', 'echo', 'fail', 'report', 'onShown'],
+    echo: ['<b>', 2, null],
+    failed: 'the snapshot could not be built',
+    network: 'Failed to fetch',
+    image: 'refused',
+  });
+  expect(asked).toEqual([]);
+  window.send('test:shown');
+  await reported('shown');
+
+  await windows.writeClipboard('“Copy” & paste');
+  await click(window, 710, 315);
+  await desktop.input('key', 'ctrl+v');
+  await vi.waitFor(() => expect(reports.at(-1)).toEqual(['typed', '“Copy” & paste']), WAIT);
+
+  const blurred = vi.fn();
+  window.onBlur(blurred);
+  const theirs = await windows.open({
+    title: 'Sign in',
+    width: 480,
+    height: 600,
+    resizable: false,
+    content: { url: `${site}/signin` },
+  });
+  await vi.waitFor(() => expect(asked).toContain('/found-undefined'), WAIT);
+  await vi.waitFor(() => expect(blurred).toHaveBeenCalled(), WAIT);
+
+  const closed = vi.fn();
+  theirs.onClosed(closed);
+  await window.hide();
+  expect(window.isVisible()).toBe(false);
+  await click(theirs, 100, 100);
+  await desktop.input('key', 'alt+F4');
+  await vi.waitFor(() => expect(closed).toHaveBeenCalledOnce(), WAIT);
+  await theirs.close();
+  await window.close();
+});
+
+async function click(window: ShellWindow, x: number, y: number) {
+  await window.show();
+  await desktop.input('mousemove', String(x), String(y), 'click', '1');
+}
+
+test('pages come from their folder alone', async () => {
+  const read = async (path: string) => (await readPageFile(pages, `${PAGE_ORIGIN}${path}`, undefined)).status;
+  expect(await read('/page.js')).toBe(200);
+  for (const path of ['/missing.js', '/..%2foutside.js', '/%2e%2e/outside.js', '/'])
+    expect(await read(path)).toBe(404);
+});
+
+test('a message box answers with the chosen button, and with the cancel button when it is closed', async () => {
+  const ownPages = createWindows(join(home, 'browser2'));
+  ownPages.connect(false);
+  const dialogs = createDialogs('KORVA', ownPages);
+  const box = {
+    type: 'warning',
+    title: 'Sign out',
+    message: 'Sign out of KORVA on this computer?',
+    detail: 'Nothing will record.',
+    buttons: ['Sign Out', 'Cancel'],
+    defaultId: 1,
+    cancelId: 1,
+  } as const;
+  const ask = async (...keys: string[]) => {
+    const answer = dialogs.showMessage({ ...box, buttons: [...box.buttons] });
+    const shown = () => desktop.input('search', '--onlyvisible', '--name', '^Sign out$');
+    await vi.waitFor(async () => expect(await shown()).not.toBe(''), { timeout: 20_000 });
+    const pressing = setInterval(() => void desktop.input('key', ...keys), 500);
+    return answer.finally(() => clearInterval(pressing));
+  };
+  expect(await ask('Escape')).toBe(1);
+  expect(await ask('Return')).toBe(1);
+  expect(await ask('shift+Tab', 'Return')).toBe(0);
+  await ownPages.disconnect();
+});
+
+test('a browser that dies takes its windows along and the next window brings a new one', async () => {
+  const closed = vi.fn();
+  const first = await windows.open({ title: 'First', width: 300, height: 200, content: { url: site } });
+  first.onClosed(closed);
+  const pid = Number(await desktop.input('search', '--onlyvisible', '--name', 'Theirs', 'getwindowpid'));
+  process.kill(pid, 'SIGKILL');
+  await vi.waitFor(() => expect(closed).toHaveBeenCalledOnce(), WAIT);
+  await first.show();
+  expect(first.isVisible()).toBe(false);
+  const second = await windows.open({ title: 'Second', width: 300, height: 200, content: { url: site } });
+  expect(second.isVisible()).toBe(true);
+  await second.close();
+  const display = process.env.DISPLAY;
+  delete process.env.DISPLAY;
+  await expect(windows.open({ title: '', width: 1, height: 1, content: { url: site } })).rejects.toThrow(
+    NoDisplayError,
+  );
+  process.env.DISPLAY = display;
+});
