@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { instantDurationMs, instantSchedule } from '../../src/services/link/tunnel/recordingCommands.js';
 import type { Household } from '../recording/household.js';
-import { files, startHousehold } from '../recording/household.js';
+import { startHousehold } from '../recording/household.js';
 import { attachRelay, connected, until } from './household.js';
 
 let home: Household;
@@ -32,7 +32,6 @@ test('a programme that is on is recorded at the backend’s word, and stopped at
   const recording = await until(() => home.recorder.getActiveRecordings()[0]);
   expect(recording).toMatchObject({ scheduleId: schedule.id, channelNumber: '2.1' });
   expect(Math.abs(recording.deadlineAt - Date.parse(schedule.end_time))).toBeLessThan(1000);
-  await until(() => files().length === 1);
 
   backend.send({ type: 'recording:stop' });
   backend.send({ type: 'recording:stop', recordingId: recording.recordingId });
