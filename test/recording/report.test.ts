@@ -172,15 +172,20 @@ const crashes: { name: string; leave(): void | Promise<void>; status: string; fi
     file: 'Other/2026-01-01 - Renamed.ts',
   },
   {
-    name: 'no file',
-    leave: () => beginCapture('x', 'News', join(root, 'News/gone.ts')),
+    name: 'no file, beside an old episode',
+    leave() {
+      putOldEpisode();
+      return beginCapture('x', 'News', join(root, 'News/gone.ts'));
+    },
     status: 'failed',
   },
   {
     name: 'a deleted file, whose name a later capture got',
     async leave() {
-      await beginCapture('x', 'News', put('News/a.ts'));
-      symlinkSync('News/a.ts', join(root, 'later.ts'));
+      const file = put('News/a.ts');
+      await beginCapture('x', 'News', file);
+      notes.noteCapture('later', 'a schedule', file);
+      notes.noteEnd('later');
     },
     status: 'failed',
   },
@@ -190,10 +195,10 @@ const crashes: { name: string; leave(): void | Promise<void>; status: string; fi
     status: 'failed',
   },
   {
-    name: 'a start without a file, beside an old episode',
+    name: 'a start without a file, beside a file of its title',
     async leave() {
-      putOldEpisode();
       await beginCapture('x', 'News');
+      put('News/a.ts');
     },
     status: 'failed',
   },
@@ -225,7 +230,7 @@ const crashes: { name: string; leave(): void | Promise<void>; status: string; fi
   {
     name: 'no file, while those of its title belong to others',
     async leave() {
-      await beginCapture('x', 'News');
+      await beginCapture('x', 'News', join(root, 'News/gone.ts'));
       symlinkSync(put('News/aliased.ts'), join(root, 'other.ts'));
       notes.noteCapture('running', 'a schedule', put('News/running.ts'));
       put('News/imported.ts');
