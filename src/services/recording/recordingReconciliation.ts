@@ -10,6 +10,7 @@ import { asRecord, errorText, textOrNull } from '../util/records.js';
 import type { CaptureNote } from './captureNotes.js';
 import { areNotesComplete, isLookedAfter, notedCaptures, noteEnd, startNotes } from './captureNotes.js';
 import { completeWithRetry, completionReport, isCompletionPending, sizeInMib } from './pendingCompletions.js';
+import { ensureFlatSymlink, flatLinkPathOf } from './recorder/captureFile.js';
 import { findStaleFile, listAliases, walkRecordings } from './staleFileLookup.js';
 
 interface StuckRow {
@@ -128,6 +129,9 @@ async function settleStuckRows(
     if (verdict.kind === 'leave') {
       count.skipped += 1;
     } else if (verdict.kind === 'whole') {
+      // The crash may have come before the alias, and players ask for a recording by its id.
+      const alias = flatLinkPathOf(recordingsDir, id);
+      if (alias !== null && !existsSync(alias)) ensureFlatSymlink(verdict.path, alias);
       await report.recovered(row, verdict);
       count.recovered += 1;
     } else {
