@@ -42,7 +42,7 @@ export function addTunnelRoute(router: Router, session: SessionState): TunnelSta
     const account = router.accountOf(searchParams.get('token') ?? '');
     const credential = request.headers['x-agent-credential']?.toString() ?? null;
     state.dials.push({ account, credential, atMs: Date.now() });
-    if (state.refuseUpgrade === 'silent') return;
+    if (state.refuseUpgrade === 'silent') return void connection.resume().on('end', () => connection.end());
     if (state.refuseUpgrade !== null)
       return void connection.end(`HTTP/1.1 ${state.refuseUpgrade} Refused\r\nConnection: close\r\n\r\n`);
 
