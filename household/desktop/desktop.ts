@@ -82,18 +82,8 @@ export async function startDesktop(
     async display() {
       // Servers that look for a free number by themselves miss those of other network namespaces and take their socket.
       env.DISPLAY = `:${randomInt(100, 50_000)}`;
-      const args = [
-        env.DISPLAY,
-        '-displayfd',
-        '3',
-        '-screen',
-        '0',
-        '1280x800x24',
-        '-nolisten',
-        'tcp',
-        '-noreset',
-      ];
-      const server = run('Xvfb', args, ['ignore', 'ignore', 'ignore', 'pipe']);
+      const args = '-displayfd 3 -screen 0 1280x800x24 -nolisten tcp -noreset'.split(' ');
+      const server = run('Xvfb', [env.DISPLAY, ...args], ['ignore', 'ignore', 'ignore', 'pipe']);
       await firstLine(server, server.stdio[3] as Readable); // it is ready
       return [server, run('openbox', ['--sm-disable'])];
     },
