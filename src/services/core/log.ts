@@ -29,6 +29,8 @@ let fileBytes = 0;
 export function installLogCapture(): void {
   if (installed) return;
   installed = true;
+  // The terminal or the journal at the other end may go away. Unheard, each failed write would be one more thing to log.
+  for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
   for (const name of ['log', 'info', 'warn', 'error'] as const) {
     const print = console[name].bind(console);
     console[name] = (...args: unknown[]) => {
