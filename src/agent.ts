@@ -1,4 +1,5 @@
 /** Starts every service of the agent in order, and stops them. */
+import { fileURLToPath } from 'node:url';
 import { checkSession, followAccount, refreshLibraryFoldersWithRetry, signIn } from './account.js';
 import { config } from './config.js';
 import type { QuitTask } from './quit.js';
@@ -134,7 +135,7 @@ export async function startAgent(mediaEnvNote: string | null): Promise<void> {
 }
 
 function registerWithDesktop(mediaEnvNote: string | null): void {
-  const icon = new URL('../assets/icon.png', import.meta.url).pathname;
+  const icon = fileURLToPath(new URL('../assets/icon.png', import.meta.url));
   console.log(describeAutostart(ensureLinuxAutostart()));
   console.log(describeAppEntry(ensureLinuxAppEntry(icon)));
   if (mediaEnvNote !== null) console.log(mediaEnvNote);
@@ -151,8 +152,12 @@ function logToFile(): void {
 }
 
 function keepComputerRunning(): void {
-  letComputerSleep = shell().power.keepRunning('KORVA records and streams television');
-  console.log('[main] This computer stays awake while nobody uses it');
+  const release = shell().power.keepRunning('KORVA records and streams television');
+  console.log('[main] Asked this computer not to fall asleep by itself');
+  letComputerSleep = () => {
+    release();
+    console.log('[main] This computer may fall asleep again');
+  };
 }
 
 function watchSleep(): void {
