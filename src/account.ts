@@ -1,10 +1,17 @@
 /** What the agent does when its account signs in, is lost and comes back. */
-import { hasStoredSignIn, setAuthDeadListener, setSignedInListener, validateOrRefresh } from './auth.js';
+import {
+  hasStoredSignIn,
+  recheckSession,
+  setAuthDeadListener,
+  setSignedInListener,
+  validateOrRefresh,
+} from './auth.js';
 import { setSignedOut, updateTray } from './services/core/agentState.js';
 import { refreshLibraryFolders } from './services/core/libraryFolders.js';
 import { followSignedInAccount, resumeTunnelAfterAuth } from './services/link/tunnel.js';
 import { notifySignInRequired } from './services/notifications/raisers.js';
 import { rediscoverNow } from './services/tuners/discovery.js';
+import { shell } from './shell/index.js';
 import { openLoginWindow } from './signIn.js';
 
 const FOLDER_RETRY_DELAYS_MS = [15_000, 60_000, 180_000, 600_000];
@@ -24,6 +31,9 @@ export function followAccount(): void {
     else pickUpAgain();
     notifySignInRequired(dead, firstTime);
     updateTray();
+  });
+  shell().keychain.onOpened(() => {
+    recheckSession().catch((error: unknown) => console.error('[main] session check failed', error));
   });
 }
 

@@ -154,6 +154,16 @@ export function refreshToken(): Promise<boolean> {
   return attempt;
 }
 
+/** A keyring that was locked at start-up has opened: the session it holds is good, however often refreshing failed. */
+export async function recheckSession(): Promise<void> {
+  if (!(await validateToken())) {
+    await refreshToken();
+    return;
+  }
+  refreshFailures = 0;
+  reportRecovery();
+}
+
 /** A request with the access token went through, so nobody is signed out. */
 export function noteTokenAccepted(): void {
   if (signedOutAtStart) reportRecovery();

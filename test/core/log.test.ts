@@ -1,3 +1,5 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -86,4 +88,19 @@ test('a folder that cannot be made leaves the log in memory', () => {
   console.log('still here');
   expect(texts()).toEqual(['still here']);
   expect(log.getLogFilePath()).toBeNull();
+});
+
+test('a console that nobody reads any more is no error', async () => {
+  const program = `
+    const { installLogCapture } = await import('./src/services/core/log.ts');
+    installLogCapture();
+    for (let line = 0; line < 5; line++) {
+      console.log(line);
+      await new Promise((resolve) => setTimeout(resolve, 10));
+    }`;
+  const args = ['--import', 'tsx', '--input-type=module', '--eval', program];
+  const child = spawn(process.execPath, args, { stdio: ['ignore', 'pipe', 'pipe'] });
+  child.stdout.destroy();
+  child.stderr.destroy();
+  expect(await once(child, 'exit')).toEqual([0, null]);
 });

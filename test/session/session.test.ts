@@ -140,6 +140,18 @@ test('three failures in a row say once that the session is dead, the next succes
   expect(auth.getConsecutiveRefreshFailures()).toBe(0);
 });
 
+test('a keyring that opens late gives the session back as it was', async () => {
+  await backend.session.signIn(desktop.keychain);
+  const read = desktop.keychain.get;
+  desktop.keychain.get = () => Promise.reject(new Error('the keyring is locked'));
+  for (let attempt = 0; attempt < 3; attempt += 1) expect(await auth.refreshToken()).toBe(false);
+  desktop.keychain.get = read;
+  await auth.recheckSession();
+  expect(deadCalls).toEqual([true, false]);
+  expect(auth.isAuthDead()).toBe(false);
+  expect(refreshes()).toBe(0);
+});
+
 test('a fresh install asks the backend nothing and knows that nobody ever signed in', async () => {
   expect(await auth.validateOrRefresh()).toBe(false);
   expect(auth.hasStoredSignIn()).toBe(false);

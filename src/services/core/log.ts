@@ -29,7 +29,7 @@ let fileBytes = 0;
 export function installLogCapture(): void {
   if (installed) return;
   installed = true;
-  // The terminal or the journal at the other end may go away. Unheard, each failed write would be one more thing to log.
+  // Whoever reads the console may go before the agent does; an error about that would itself be logged, without end.
   for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
   for (const name of ['log', 'info', 'warn', 'error'] as const) {
     const print = console[name].bind(console);
