@@ -16,6 +16,8 @@ import {
   stopSleepJournal,
 } from './services/core/sleepJournal.js';
 import { createTray } from './services/desktop/tray.js';
+import { startHeartbeat, stopHeartbeat } from './services/link/heartbeat.js';
+import { startRelayLink, stopRelayLink } from './services/link/relayLink.js';
 import { startTunnel, stopTunnel } from './services/link/tunnel.js';
 import { cleanupStaleStreamDirs, stopAllStreams } from './services/live/streamer.js';
 import { flushNotifications, initNotifier } from './services/notifications/notifier.js';
@@ -71,6 +73,11 @@ const READY: Step[] = [
   { why: 'it reports problems of what starts from here on', run: startNotifications },
   { why: 'players at home, and every request that a link forwards, end here', run: startLocalServer },
   { why: 'viewers away from home and the backend reach the agent through it', run: startTunnel },
+  { why: 'it only waits: the heartbeat brings its ticket', run: startRelayLink },
+  {
+    why: 'the backend learns of the agent, and answers who may record from which tuner',
+    run: startHeartbeat,
+  },
   { why: 'the tray shows a recording from its first moment', run: showRecordingState },
   { why: 'all that a recording needs is there by now', run: startScheduler },
   { why: 'it deletes only what the household has given up', run: startPurgeWorker },
@@ -93,9 +100,11 @@ const QUIT_THEN: (() => void)[] = [
   stopSleepJournal,
   stopDiscoveryRetry,
   stopTunnel,
+  stopRelayLink,
   () => stopAllStreams(),
   stopLocalServer,
   stopScheduler,
+  stopHeartbeat,
   stopPurgeWorker,
   stopArtworkRefresh,
   flushNotifications, // last: whatever the others raised while stopping is still told
