@@ -2,7 +2,7 @@
 import { checkSession, followAccount, refreshLibraryFoldersWithRetry, signIn } from './account.js';
 import { config } from './config.js';
 import type { QuitTask } from './quit.js';
-import { installQuit } from './quit.js';
+import { installQuit, isQuitting } from './quit.js';
 import { setState, updateTray } from './services/core/agentState.js';
 import { detectBestEncoder } from './services/core/ffmpegCaps.js';
 import { detectHardwarePipeline } from './services/core/hwPipeline.js';
@@ -64,7 +64,7 @@ const READY: Step[] = [
   { why: 'whatever follows speaks to the backend', run: checkSession },
   {
     why: 'no file may be judged while a left-over ffmpeg still writes it',
-    run: () => void sweepOrphanFfmpeg(),
+    run: sweepOrphans,
   },
   { why: 'recordings that a crash cut off are settled before new ones begin', run: cleanupStaleRecordings },
   { why: 'live buffers of a run that crashed belong to nobody', run: cleanupStaleStreamDirs },
@@ -76,7 +76,7 @@ const READY: Step[] = [
   { why: 'all that a recording needs is there by now', run: startScheduler },
   { why: 'it deletes only what the household has given up', run: startPurgeWorker },
   { why: 'posters are for the list of recent recordings', run: startArtworkRefresh },
-  { why: 'the list follows what the recorder reports', run: () => startRecentRecordings(onOutcome) },
+  { why: 'the list follows what the recorder reports', run: followRecordings },
 ];
 
 /** Run together, each under its own cap, while the quit is held. */
@@ -117,6 +117,7 @@ export async function startAgent(mediaEnvNote: string | null): Promise<void> {
   if (missing.length > 0)
     console.warn(`[main] This session has no ${missing.join(', no ')} — running without`);
   for (const { run } of READY) {
+    if (isQuitting()) return; // what starts now would miss its stop
     try {
       await run();
     } catch (error) {
@@ -145,6 +146,7 @@ function logToFile(): void {
 
 function keepComputerRunning(): void {
   letComputerSleep = shell().power.keepRunning('KORVA records and streams television');
+  console.log('[main] This computer stays awake while nobody uses it');
 }
 
 function watchSleep(): void {
@@ -178,6 +180,14 @@ function findEncoder(): void {
   void Promise.all([detectBestEncoder(), detectHardwarePipeline()]).then(updateTray);
 }
 
+function sweepOrphans(): void {
+  try {
+    sweepOrphanFfmpeg();
+  } catch (error) {
+    console.warn('[main] orphan ffmpeg sweep failed', error);
+  }
+}
+
 async function findTuners(): Promise<void> {
   setState('online');
   try {
@@ -202,6 +212,10 @@ function startNotifications(): void {
   });
   startNotificationWiring(onOutcome);
   startAlertResurfacing();
+}
+
+function followRecordings(): void {
+  startRecentRecordings(onOutcome);
 }
 
 function showRecordingState(): void {

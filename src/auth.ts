@@ -97,9 +97,14 @@ export function getAgentCredential(): Promise<string | null> {
   return readSecret(AGENT_CREDENTIAL).catch(() => null);
 }
 
-/** The backend has refused the credential: the next connection is a plain session, the next sign-in brings a new one. */
-export function forgetRejectedAgentCredential(): Promise<void> {
-  return inTurn(() => deleteSecret(AGENT_CREDENTIAL));
+/**
+ * The backend has refused this credential: the next connection is a plain session, the next sign-in brings a new one.
+ * When that sign-in is what ended the old credential, the new one is stored by now and stays.
+ */
+export function forgetRejectedAgentCredential(rejected: string | null): Promise<void> {
+  return inTurn(async () => {
+    if ((await getAgentCredential()) === rejected) await deleteSecret(AGENT_CREDENTIAL);
+  });
 }
 
 export function getStoredDirectKey(): Promise<string | null> {
@@ -147,6 +152,16 @@ export function refreshToken(): Promise<boolean> {
   });
   refreshUnderWay = attempt;
   return attempt;
+}
+
+/** A keyring that was locked at start-up has opened: the session it holds is good, however often refreshing failed. */
+export async function recheckSession(): Promise<void> {
+  if (!(await validateToken())) {
+    await refreshToken();
+    return;
+  }
+  refreshFailures = 0;
+  reportRecovery();
 }
 
 /** A request with the access token went through, so nobody is signed out. */

@@ -1,6 +1,7 @@
 /** A desktop of one's own: display, window manager, session bus, keyring, notifications and logind, never the user's. */
 import type { ChildProcess, StdioOptions } from 'node:child_process';
 import { execFile, spawn } from 'node:child_process';
+import { randomInt } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -73,10 +74,21 @@ export async function startDesktop(
 
   const starters: Record<DesktopPart, () => Promise<ChildProcess[]>> = {
     async display() {
-      // The server takes the first free number and writes it to the descriptor.
-      const args = ['-displayfd', '3', '-screen', '0', '1280x800x24', '-nolisten', 'tcp', '-noreset'];
+      // Servers that look for a free number by themselves miss those of other network namespaces and take their socket.
+      env.DISPLAY = `:${randomInt(100, 50_000)}`;
+      const args = [
+        env.DISPLAY,
+        '-displayfd',
+        '3',
+        '-screen',
+        '0',
+        '1280x800x24',
+        '-nolisten',
+        'tcp',
+        '-noreset',
+      ];
       const server = run('Xvfb', args, ['ignore', 'ignore', 'ignore', 'pipe']);
-      env.DISPLAY = `:${await firstLine(server, server.stdio[3] as Readable)}`;
+      await firstLine(server, server.stdio[3] as Readable); // it is ready
       return [server, run('openbox', ['--sm-disable'])];
     },
     async keyring() {

@@ -63,6 +63,14 @@ test('no secret leaves through the console, the ring or the file', async () => {
   expect(printed[1]).toContain('x (GET /guide/channels → 402)');
 });
 
+test('a line of any length is redacted in one pass', async () => {
+  const { redact } = await import('../../src/services/util/redact.js');
+  for (const part of ['a', '/', 'a.', '-eyJ']) {
+    const long = part.repeat(200_000 / part.length);
+    expect(redact(`${long} /x?key=1`)).toBe(`${long} /x?…`); // looking again from each letter takes a minute
+  }
+});
+
 test('the log file takes over earlier lines, and rotates once', () => {
   console.log('before the file');
   const dir = folder();

@@ -1,7 +1,7 @@
 /** The browser program that draws our windows: started with the first one, driven over a pipe that only we hold. */
 import type { ChildProcess } from 'node:child_process';
 import { spawn } from 'node:child_process';
-import { existsSync, mkdirSync, rmSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -36,6 +36,7 @@ export class Browser {
   private readonly listeners = new Set<(event: BrowserEvent) => void>();
   private readonly pending = new Map<number, Pending>();
   private lastId = 0;
+  private over = false;
 
   private constructor(program: string, flags: string[]) {
     this.program = program;
@@ -46,6 +47,7 @@ export class Browser {
     this.pid = this.child.pid ?? 0;
     this.ended = new Promise((resolve) => {
       const over = () => {
+        this.over = true;
         for (const { method, reject } of this.pending.values())
           reject(new Error(`${method}: the browser ended`));
         this.pending.clear();
@@ -62,7 +64,6 @@ export class Browser {
   static async start(profile: string, privately: boolean): Promise<Browser> {
     const program = findBrowser();
     if (program === null) throw new Error(`no browser is installed (${PROGRAMS.join(', ')})`);
-    mkdirSync(profile, { recursive: true, mode: 0o700 });
     for (let attempt = 1; ; attempt += 1) {
       const browser = new Browser(program, flagsFor(profile, privately));
       try {
@@ -85,8 +86,7 @@ export class Browser {
     const id = this.lastId;
     const answer = new Promise<JsonRecord>((resolve, reject) => {
       this.pending.set(id, { method, resolve, reject });
-      if (this.child.exitCode !== null || !this.commands.writable)
-        reject(new Error(`${method}: the browser ended`));
+      if (this.over) reject(new Error(`${method}: the browser ended`));
       else this.commands.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
     });
     return within(COMMAND_LIMIT_MS, answer, `${method} did not answer`).finally(() =>
@@ -144,6 +144,11 @@ export function findBrowser(): string | null {
   return PROGRAMS.flatMap((name) => dirs.map((dir) => join(dir, name))).find(existsSync) ?? null;
 }
 
+/** As root the browser cannot build its sandbox and would not start with it. */
+export function hasSandbox(): boolean {
+  return process.getuid?.() !== 0;
+}
+
 function flagsFor(profile: string, privately: boolean): string[] {
   return [
     `--user-data-dir=${profile}`,
@@ -162,7 +167,6 @@ function flagsFor(profile: string, privately: boolean): string[] {
     ...(process.env.DISPLAY ? ['--ozone-platform=x11'] : []),
     // Without a keyring the browser would write its sign-ins where anybody can read them.
     ...(privately ? ['--incognito'] : []),
-    // As root the browser cannot build its sandbox and would not start.
-    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+    ...(hasSandbox() ? [] : ['--no-sandbox', '--test-type']),
   ];
 }

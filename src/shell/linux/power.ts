@@ -38,7 +38,7 @@ export function createPower(): LinuxPower {
 
   return {
     async connect(system, session) {
-      for (const name of session === null ? [] : SCREEN_SAVERS) {
+      for (const name of SCREEN_SAVERS) {
         await session?.onSignal({ name, path: '', interface: name }, 'ActiveChanged', (active) => {
           if (active === locked) return; // some desktops announce it under two names
           locked = active === true;
