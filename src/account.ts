@@ -8,6 +8,7 @@ import {
 } from './auth.js';
 import { setSignedOut, updateTray } from './services/core/agentState.js';
 import { refreshLibraryFolders } from './services/core/libraryFolders.js';
+import { beatNow } from './services/link/heartbeat.js';
 import { followSignedInAccount, resumeTunnelAfterAuth } from './services/link/tunnel.js';
 import { notifySignInRequired } from './services/notifications/raisers.js';
 import { rediscoverNow } from './services/tuners/discovery.js';
@@ -21,6 +22,7 @@ let firstTime = false;
 
 export function followAccount(): void {
   setSignedInListener(() => {
+    beatNow(); // first: players at home need the LAN token that another account's sign-in has changed
     followSignedInAccount().catch((error: unknown) =>
       console.error('[main] tunnel account follow failed', error),
     );

@@ -27,7 +27,7 @@ let refreshFailures = 0;
 let refreshHadSomething = true;
 let keychainFails = false;
 let refreshUnderWay: Promise<boolean> | null = null;
-/** Start-up found no session. It may have been the network, so the first sign of a good session takes it back. */
+/** Start-up found no session. It may have been the network or a locked keyring: the first sign of a good one takes it back. */
 let signedOutAtStart = false;
 /** The account of the last session this process knew; it outlives a sign-out. */
 let lastAccount: string | null = null;
@@ -189,7 +189,6 @@ export async function storeSession(session: NewSession): Promise<void> {
   const account = jwtSub(session.accessToken);
   if (account !== lastAccount) for (const listener of accountListeners) listener();
   lastAccount = account;
-  refreshFailures = 0;
   reportRecovery();
   onSignedIn();
 }
@@ -236,6 +235,7 @@ function overtakeRefresh(): void {
 }
 
 function reportRecovery(): void {
+  refreshFailures = 0; // the listener may ask
   signedOutAtStart = false;
   onAuthDead(false);
 }
@@ -335,14 +335,12 @@ async function storeTokens(accessToken: string, refreshToken: string | null): Pr
 
 function countRefresh(renewed: boolean): void {
   if (renewed) {
-    const wasOut = isAuthDead() || signedOutAtStart;
-    refreshFailures = 0;
-    if (wasOut) reportRecovery();
+    if (isAuthDead() || signedOutAtStart) reportRecovery();
+    else refreshFailures = 0;
     return;
   }
   refreshFailures += 1;
   if (refreshFailures !== AUTH_DEAD_THRESHOLD) return;
-  signedOutAtStart = false; // from here on only a new session counts
   if (refreshHadSomething)
     console.error(
       `[auth] ${AUTH_DEAD_THRESHOLD} consecutive token refresh failures — auth is dead, re-login required`,

@@ -128,26 +128,62 @@ test('another account gets a new LAN token, and no relay by the answer to the on
   await until(relayLink.getAttachedRelayHost);
 });
 
-test('a full drive stops every recording at once, also without the backend; two lost beats are told', async () => {
-  const { getInbox } = await import('../../src/services/notifications/inbox.js');
-  const titles = () => getInbox().map(({ title }) => title);
+test('a full drive stops every recording at once, and waits for no backend', async () => {
   await home.record();
   await home.record({ channel_number: '2.2' });
-  drive.freeBytes = 2.15e9;
-  await beat();
-  home.backend.setFault('*', 'down');
-  await beat();
-  expect(home.recorder.getActiveRecordings()).toHaveLength(2);
-  expect(titles()).toEqual(['Almost out of space for recordings']);
-
   const ends: string[] = [];
   home.recorder.on('stop', () => void ends.push('stopped'));
   home.recorder.onOutcome(({ code }) => void ends.push(String(code)));
-  drive.freeBytes = 2.14e9;
+  drive.freeBytes = 2.15e9;
   await beat();
-  expect(titles()).toContain('KORVA lost its connection');
+  expect(ends).toEqual([]);
+
+  home.backend.setFault('*', 'silent');
+  drive.freeBytes = 2.14e9;
+  heartbeat.beatNow();
   await until(() => ends.length === 4);
   expect(ends).toEqual(['stopped', 'stopped', 'DISK_FULL_RUNTIME', 'DISK_FULL_RUNTIME']);
+  expect(heartbeat.getHeartbeatState().lastFailAt).toBeNull(); // the report still waits for its answer
+});
+
+test('the user hears of a lost connection after the second lost beat, and when it is back', async () => {
+  const { getInbox } = await import('../../src/services/notifications/inbox.js');
+  const unread = () => getInbox().flatMap(({ title, readAtMs }) => (readAtMs === null ? [title] : []));
+  home.backend.setFault(ROUTE, 'down');
+  await beat();
+  expect(unread()).toEqual([]);
+  await beat();
+  expect(unread()).toEqual(['KORVA lost its connection']);
+  home.backend.setFault(ROUTE, null);
+  await beat();
+  expect(unread()).toEqual([]);
+});
+
+test('the alarm for the tuner that records ends when that one answers, not when another does', async () => {
+  const { notifyDeviceUnreachable } = await import('../../src/services/notifications/raisers.js');
+  const { notifyState } = await import('../../src/services/notifications/notifyStore.js');
+  const { getCachedDevices, setCachedDevices } = await import('../../src/services/tuners/deviceCache.js');
+  const [device] = getCachedDevices();
+  if (device) setCachedDevices([{ ...device, ip: '127.99.99.99' }, device]);
+  notifyDeviceUnreachable(true);
+  expect(await beat()).toMatchObject({ device_reachability: 'reachable' });
+  expect(Object.keys(notifyState().latches)).toHaveLength(1);
+  if (device) setCachedDevices([device]);
+  await beat();
+  expect(notifyState().latches).toEqual({});
+});
+
+test.each([
+  [40, 5.37],
+  [121, 12],
+  [125, 13],
+])('a recording of %i minutes needs %d GB', async (minutes, neededGb) => {
+  const { spaceNeededForNext } = await import('../../src/services/link/heartbeat/diskGuard.js');
+  expect(spaceNeededForNext()).toEqual({ neededGb: 5.37 });
+  home.backend.schedules.add(3600, 3600 + minutes * 60, { title: 'Film' });
+  home.scheduler.startScheduler();
+  await until(home.scheduler.getLastPollAt);
+  expect(spaceNeededForNext()).toEqual({ neededGb, forTitle: 'Film' });
 });
 
 test('a report that a quit overtakes is not sent: it would take the released tuners back', async () => {

@@ -172,6 +172,19 @@ test.each(['request', 'refresh'] as const)(
   },
 );
 
+test('a keyring that is unlocked long after the start brings the session back', async () => {
+  await backend.session.signIn(desktop.keychain);
+  const read = desktop.keychain.get;
+  desktop.keychain.get = () => Promise.reject(new Error('locked'));
+  expect(await auth.validateOrRefresh()).toBe(false);
+  for (const id of [1, 2]) await expect(api.getApiClient().get(`/things/${id}`)).rejects.toThrow('401');
+  expect(deadCalls).toEqual([true]);
+  desktop.keychain.get = read;
+  await api.getApiClient().get('/things/3');
+  expect(deadCalls).toEqual([true, false]);
+  expect(auth.isAuthDead()).toBe(false);
+});
+
 test('a refresh that a sign-out or a new sign-in overtakes changes nothing', async () => {
   await backend.session.signIn(desktop.keychain);
   backend.setFault('POST /auth/refresh', { delayMs: 100 });

@@ -79,20 +79,16 @@ export async function agentCredentialHeaders(): Promise<Record<string, string>> 
   return {};
 }
 
-/** Never rejects. The drive is measured first and judged in any case: it fills up without the backend, too. */
+/** Never rejects. */
 async function beat(): Promise<void> {
   if (isQuitting()) return;
-  let disk: DiskInfo | null = null;
   try {
-    disk = await collectDiskInfo();
+    const disk = await collectDiskInfo();
+    // Not after the report: a backend that does not answer holds that up, and the drive fills on.
+    guardDisk(disk).catch((error: unknown) => console.error('[heartbeat] disk guard threw', error));
     if (await report(disk)) noteSuccess(disk);
   } catch (error) {
     noteFailure(error);
-  }
-  try {
-    if (disk !== null) await guardDisk(disk);
-  } catch (error) {
-    console.error('[heartbeat] disk guard threw', error);
   }
 }
 

@@ -6,13 +6,14 @@ import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { JsonRecord } from '../../services/util/records.js';
-import { asRecord } from '../../services/util/records.js';
+import { asRecord, errorText } from '../../services/util/records.js';
 import { within } from '../../services/util/within.js';
 
 const PROGRAMS = ['chromium', 'chromium-browser'];
 const START_LIMIT_MS = 20_000;
 const COMMAND_LIMIT_MS = 15_000;
 const START_TRIES = 3;
+const LAST_WORDS_LENGTH = 300;
 
 export interface BrowserEvent {
   method: string;
@@ -37,12 +38,13 @@ export class Browser {
   private readonly pending = new Map<number, Pending>();
   private lastId = 0;
   private over = false;
+  private lastWords = '';
 
   private constructor(program: string, flags: string[]) {
     this.program = program;
     this.flags = flags;
     this.child = spawn(program, ['--remote-debugging-pipe', '--no-startup-window', ...flags], {
-      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     });
     this.pid = this.child.pid ?? 0;
     this.ended = new Promise((resolve) => {
@@ -57,6 +59,9 @@ export class Browser {
       this.child.once('error', over);
     });
     this.commands.on('error', () => {});
+    this.child.stderr?.setEncoding('utf8').on('data', (text: string) => {
+      this.lastWords = text.trim().slice(-LAST_WORDS_LENGTH);
+    });
     this.readAnswers();
   }
 
@@ -71,7 +76,7 @@ export class Browser {
         return browser;
       } catch (error) {
         await browser.close();
-        if (attempt === START_TRIES) throw error;
+        if (attempt === START_TRIES) throw new Error(`${errorText(error)}: ${browser.lastWords}`);
         // The browser of an agent that was killed may still be leaving; its marks would send us to it.
         await sleep(500);
         for (const mark of ['Lock', 'Socket', 'Cookie'])

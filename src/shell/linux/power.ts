@@ -33,6 +33,7 @@ export function createPower(): LinuxPower {
   const emit = (event: PowerEvent) => void runAll(event, listeners[event]);
   /** With this lock the computer waits for our listeners before it sleeps. */
   const holdDelay = () => {
+    releaseDelay();
     releaseDelay = inhibit('sleep', 'delay', 'Notes when the computer goes to sleep');
   };
 

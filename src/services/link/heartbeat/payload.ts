@@ -18,7 +18,7 @@ import { getRemoteUsage } from '../../viewers/remoteSessions.js';
 import { configuredRelayHosts, getAttachedRelayHost } from '../relayLink.js';
 import type { DiskInfo } from './diskInfo.js';
 
-export interface HeartbeatFacts {
+interface HeartbeatFacts {
   disk: DiskInfo;
   tuners: TunerStatusRow[];
   build: BuildIdentity;
