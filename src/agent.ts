@@ -5,6 +5,7 @@ import type { QuitTask } from './quit.js';
 import { installQuit } from './quit.js';
 import { setState, updateTray } from './services/core/agentState.js';
 import { detectBestEncoder } from './services/core/ffmpegCaps.js';
+import { detectHardwarePipeline } from './services/core/hwPipeline.js';
 import { getLogFilePath, startFileLogging } from './services/core/log.js';
 import { decideRecordingsDirAtBoot, promptChangeRecordingsDir } from './services/core/recordingsFolder.js';
 import {
@@ -168,7 +169,7 @@ function settleRecordingsFolder(): void {
 }
 
 function findEncoder(): void {
-  void detectBestEncoder().then(updateTray);
+  void Promise.all([detectBestEncoder(), detectHardwarePipeline()]).then(updateTray);
 }
 
 async function findTuners(): Promise<void> {

@@ -15,7 +15,7 @@ const SEGMENTS = 40;
 const SEGMENT_BYTES = 2.5 * MIB; // two seconds of a broadcast channel
 const RECORDING_MIB = 512;
 const READERS = 4;
-const ROUNDS = 9;
+const ROUNDS = 15;
 
 interface Request {
   path: string;
@@ -26,7 +26,8 @@ interface Request {
 export async function benchFiles(): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'bench-'));
   chmodSync(folder, 0o755); // nginx reads as a user of its own
-  const loopDelay = monitorEventLoopDelay({ resolution: 1 });
+  const busyLoop = monitorEventLoopDelay({ resolution: 1 });
+  const idleLoop = monitorEventLoopDelay({ resolution: 1 }); // what the rest of the computer does to the figure
   const server = createServer((req, res) => {
     const path = join(folder, req.url ?? '');
     void (req.headers.range
@@ -40,8 +41,8 @@ export async function benchFiles(): Promise<void> {
     for (let n = 0; n < SEGMENTS; n++) writeFileSync(join(folder, `seg${n}.ts`), randomBytes(SEGMENT_BYTES));
     writeFileSync(join(folder, 'recording.ts'), randomBytes(RECORDING_MIB * MIB));
 
-    const segments = Array.from({ length: 2 * SEGMENTS }, (_, n) => ({ path: `seg${n % SEGMENTS}.ts` }));
-    const ranges = Array.from({ length: 200 }, (_, n) => {
+    const segments = Array.from({ length: SEGMENTS }, (_, n) => ({ path: `seg${n}.ts` }));
+    const ranges = Array.from({ length: 100 }, (_, n) => {
       const first = ((n * 97) % RECORDING_MIB) * MIB;
       return { path: 'recording.ts', range: `${first}-${first + MIB - 1}` };
     });
@@ -49,18 +50,22 @@ export async function benchFiles(): Promise<void> {
       ['whole segments', segments],
       ['1 MiB ranges', ranges],
     ] as const) {
-      const ratios: number[] = [];
-      loopDelay.reset();
+      // The fastest round of each counts: whatever else runs on the computer only adds.
+      let [theirs, ours] = [Infinity, Infinity];
+      busyLoop.reset();
+      idleLoop.reset();
       for (let round = 0; round < ROUNDS; round++) {
-        const theirs = await timeReaders(nginx.port, requests);
-        loopDelay.enable();
-        const ours = await timeReaders(ourPort, requests);
-        loopDelay.disable();
-        ratios.push(theirs / ours);
+        idleLoop.enable();
+        theirs = Math.min(theirs, await timeReaders(nginx.port, requests));
+        idleLoop.disable();
+        busyLoop.enable();
+        ours = Math.min(ours, await timeReaders(ourPort, requests));
+        busyLoop.disable();
       }
-      const ratio = ratios.sort((a, b) => a - b)[Math.floor(ROUNDS / 2)] ?? 0;
-      const delayMs = loopDelay.percentile(99) / 1e6;
-      console.log(`${name}: ${ratio.toFixed(2)} of nginx, event loop delay p99 ${delayMs.toFixed(1)} ms`);
+      const [busy, idle] = [busyLoop, idleLoop].map((loop) => (loop.percentile(99) / 1e6).toFixed(1));
+      console.log(
+        `${name}: ${(theirs / ours).toFixed(2)} of nginx; event loop delay p99 ${busy} ms, ${idle} ms while nginx serves`,
+      );
     }
   } finally {
     server.close();

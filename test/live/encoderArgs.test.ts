@@ -9,6 +9,7 @@ import type { TunerBox } from '../../household/tuner/box.js';
 import { startTunerBox } from '../../household/tuner/box.js';
 import type { HwPipeline } from '../../src/services/core/hwPipeline.js';
 import { resolveFfmpegBin, resolveFfprobeBin } from '../../src/services/core/platform.js';
+import { probeArgs } from '../../src/services/live/probeCache.js';
 import { buildLadderArgs, buildSingleArgs } from '../../src/services/live/streamer/encoderArgs.js';
 import { readSegmentList } from '../../src/services/live/streamer/playlists.js';
 import { cadenceFor } from '../../src/services/live/streamer/segmentCadence.js';
@@ -45,8 +46,8 @@ const encode = (channel: string) => ({
 
 /** Runs the encoder for so many seconds of media and answers the sizes of the pictures that it made. */
 async function produce(args: string[], seconds: number, playlists: string[]): Promise<string[]> {
-  const inputAt = args.indexOf('-i');
-  await run(resolveFfmpegBin(), args.toSpliced(inputAt, 0, '-t', String(seconds)));
+  const short = ['-t', String(seconds), ...probeArgs('short')];
+  await run(resolveFfmpegBin(), args.toSpliced(args.indexOf('-i'), 0, ...short));
   const probe = [
     '-v',
     'error',

@@ -77,6 +77,12 @@ async function join(channel: string): Promise<Viewer> {
   return { answer, received, watch, leave: () => request.destroy() };
 }
 
+async function refusal({ answer, received }: Viewer): Promise<unknown> {
+  await once(answer, 'end');
+  expect(answer.statusCode).toBe(503);
+  return JSON.parse(received().toString());
+}
+
 /** What ffmpeg finds wrong with a stream, and its first picture. */
 async function inspect(ts: Buffer): Promise<{ faults: string; first: string }> {
   const run = async (program: string, args: string) => {
@@ -131,12 +137,7 @@ test('the last free tuner goes from channel to channel, and never from a viewer'
   await second.watch(1);
   expect(raw.getRawStreamsInfo()).toMatchObject([{ channel: '7.1', clients: 1 }]);
   const third = await join('2.2');
-  await once(third.answer, 'end');
-  expect(third.answer.statusCode).toBe(503);
-  expect(JSON.parse(third.received().toString())).toEqual({
-    error: 'All tuners are busy',
-    code: 'tuners_busy',
-  });
+  expect(await refusal(third)).toEqual({ error: 'All tuners are busy', code: 'tuners_busy' });
   live.setRecordingTunerCountProvider(() => 0);
   giveBack();
 });
@@ -144,12 +145,8 @@ test('the last free tuner goes from channel to channel, and never from a viewer'
 test('a tuner that others keep is an answer, too', async () => {
   const giveBack = [box.occupy(0, '7.1'), box.occupy(1, '7.1')];
   const viewer = await join('2.2');
-  await once(viewer.answer, 'end');
-  expect(viewer.answer.statusCode).toBe(503);
-  expect(JSON.parse(viewer.received().toString())).toEqual({
-    error: 'The tuner could not start this channel',
-    code: 'tuner_busy',
-  });
+  const error = 'The tuner could not start this channel';
+  expect(await refusal(viewer)).toEqual({ error, code: 'tuner_busy' });
   expect(raw.rawTunerCount()).toBe(0);
   for (const back of giveBack) back();
 });

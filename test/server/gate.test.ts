@@ -1,13 +1,16 @@
 import { execFileSync } from 'node:child_process';
 import { createHmac, randomBytes } from 'node:crypto';
+import { writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { LOCAL_PORT } from '../../src/services/core/localPort.js';
+import { getRecordingsDir } from '../../src/services/core/paths.js';
 import { getLocalStreamToken } from '../../src/services/core/userConfig.js';
 import { startLocalServer, stopLocalServer } from '../../src/services/server/localServer.js';
 import { setDirectCredentials } from '../../src/services/viewers/callerGate.js';
 import type { Question } from './client.js';
-import { ask } from './client.js';
+import { ask, open } from './client.js';
 
 const SELF = '127.0.0.1';
 const NEIGHBOUR = '127.0.0.2';
@@ -144,9 +147,13 @@ test('whatever is asked gets an answer, and the server goes on', async () => {
   expect(await status('/health')).toBe(200);
 });
 
-test('stopped and started at once it serves again on the same port', async () => {
+test('stopped and started at once it serves again, and ends what it was sending', async () => {
+  const bytes = 64 * 1024 * 1024;
+  writeFileSync(join(getRecordingsDir(), 'one.ts'), Buffer.alloc(bytes));
+  const recording = await open('/recording/one/one.ts');
   stopLocalServer();
   startLocalServer();
   startLocalServer();
   await vi.waitFor(async () => expect(await status('/health')).toBe(200));
+  expect(Buffer.concat(await recording.toArray()).length).toBe(bytes);
 });

@@ -161,7 +161,7 @@ function scheduleItem(schedule: Schedule): void {
       updateRecordingDeadline(id, window.endMs);
       break;
     case 'catchUp': {
-      for (const timers of [preFlightTimers, recordingTimers]) cancelTimers(timers, (other) => other === id);
+      cancelTimers(recordingTimers, (armed) => armed === id); // late: it stood still while the computer slept
       const leftSec = Math.round((window.effEndMs - now) / 1000);
       console.log(
         `[scheduler] Catch-up: "${title}" should be recording — starting now with ${leftSec}s remaining`,
@@ -170,7 +170,7 @@ function scheduleItem(schedule: Schedule): void {
       break;
     }
     case 'arm':
-      arm(schedule, window.effStartMs - now);
+      arm(schedule, window.effStartMs, now);
       break;
   }
 }
@@ -189,10 +189,12 @@ function missCauseFor(schedule: Schedule): string | undefined {
   return storedPreflightFailure(schedule.id)?.code ?? missReasonCodeFor(effStartMs, effEndMs) ?? undefined;
 }
 
-function arm(schedule: Schedule, untilStartMs: number): void {
+function arm(schedule: Schedule, effStartMs: number, now: number): void {
   const { id, title } = schedule;
+  const untilStartMs = effStartMs - now;
   const untilPreFlightMs = untilStartMs - config.preFlightWindowMs;
   const preFlight = () => {
+    if (Date.now() >= effStartMs) return; // after a sleep its findings would be told as the cause of a miss
     runPreFlight(schedule).catch((error: unknown) =>
       console.error(`[scheduler] Pre-flight error for "${title}"`, error),
     );

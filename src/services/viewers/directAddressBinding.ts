@@ -26,19 +26,13 @@ export const IPV4_BIND_PREFIX = 24;
 /** A home usually holds a whole /56 and changes addresses within it. */
 export const IPV6_BIND_PREFIX = 56;
 
-/** Addresses that are nobody's public identity: the home itself, carrier-grade NAT and overlay networks. */
-const LOCAL_V4 = new BlockList();
-LOCAL_V4.addSubnet('0.0.0.0', 8);
-LOCAL_V4.addSubnet('10.0.0.0', 8);
-LOCAL_V4.addSubnet('100.64.0.0', 10);
-LOCAL_V4.addSubnet('127.0.0.0', 8);
-LOCAL_V4.addSubnet('169.254.0.0', 16);
-LOCAL_V4.addSubnet('172.16.0.0', 12);
-LOCAL_V4.addSubnet('192.168.0.0', 16);
-const LOCAL_V6 = new BlockList();
-LOCAL_V6.addSubnet('::', 127, 'ipv6');
-LOCAL_V6.addSubnet('fe80::', 10, 'ipv6');
-LOCAL_V6.addSubnet('fc00::', 7, 'ipv6');
+/** This computer and the networks of homes. */
+export const PRIVATE_V4 = ['10.0.0.0/8', '127.0.0.0/8', '169.254.0.0/16', '172.16.0.0/12', '192.168.0.0/16'];
+export const PRIVATE_V6 = ['::1/128', 'fe80::/10', 'fc00::/7'];
+
+/** Nobody's public identity: with these, carrier-grade NAT, where overlay networks live too. */
+const LOCAL_V4 = networks([...PRIVATE_V4, '0.0.0.0/8', '100.64.0.0/10']);
+const LOCAL_V6 = networks([...PRIVATE_V6, '::/128']);
 
 /** Compares the addresses that a ticket names with the one that presents it; claims of the other family say nothing. */
 export function checkAddressBinding(
@@ -104,4 +98,14 @@ export function v6Groups(ip: string): number[] {
   const [head = [], tail = []] = hexadecimal.split('::').map((side) => (side === '' ? [] : side.split(':')));
   const zeros = Array<string>(8 - head.length - tail.length).fill('0');
   return [...head, ...zeros, ...tail].map((group) => Number.parseInt(group, 16));
+}
+
+/** Networks of one family, written as address and prefix length. */
+export function networks(cidrs: readonly string[]): BlockList {
+  const list = new BlockList();
+  for (const cidr of cidrs) {
+    const [address = '', prefix] = cidr.split('/');
+    list.addSubnet(address, Number(prefix), isIPv4(address) ? 'ipv4' : 'ipv6');
+  }
+  return list;
 }

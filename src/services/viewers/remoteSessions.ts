@@ -65,10 +65,10 @@ interface RemoteSession {
   served: boolean;
 }
 
-export const DEFAULT_MAX_REMOTE_STREAMS = 2;
-export const REMOTE_NO_PROGRESS_MS = envMs('TREVIK_REMOTE_NO_PROGRESS_MS', 2_700_000);
-export const REMOTE_SESSION_IDLE_MS = envMs('TREVIK_REMOTE_SESSION_IDLE_MS', 90_000);
-export const SWEEP_INTERVAL_MS = envMs('TREVIK_REMOTE_SWEEP_MS', 15_000);
+const DEFAULT_MAX_REMOTE_STREAMS = 2;
+const REMOTE_NO_PROGRESS_MS = envMs('TREVIK_REMOTE_NO_PROGRESS_MS', 2_700_000);
+const REMOTE_SESSION_IDLE_MS = envMs('TREVIK_REMOTE_SESSION_IDLE_MS', 90_000);
+const SWEEP_INTERVAL_MS = envMs('TREVIK_REMOTE_SWEEP_MS', 15_000);
 const LAN_ACTIVE_MS = 60_000;
 /** Long enough against a hammering retry loop, short enough to get in soon after another device has stopped. */
 const RETRY_AFTER_SEC = 15;

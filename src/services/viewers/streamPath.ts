@@ -7,9 +7,9 @@ export type AwayPath = Exclude<StreamPath, 'lan'>;
 
 export const PATH_HEADER = 'x-trevik-path';
 export const VIEWER_HEADER = 'x-trevik-viewer';
-export const FORWARDER_PATHS: readonly AwayPath[] = ['cloud', 'relay', 'direct', 'p2p'];
+const FORWARDER_PATHS: readonly AwayPath[] = ['cloud', 'relay', 'direct', 'p2p'];
 /** This computer as a socket reports it; the rest of 127.0.0.0/8 is a neighbour like any other. */
-export const LOOPBACK_ADDRS: readonly string[] = ['127.0.0.1', '::1', '::ffff:127.0.0.1'];
+const LOOPBACK_ADDRS: readonly string[] = ['127.0.0.1', '::1', '::ffff:127.0.0.1'];
 
 /** The label is believed from this computer alone, and taken off a request that has no right to it. */
 export function resolveStreamPath(req: IncomingMessage): StreamPath {

@@ -144,7 +144,7 @@ export function reclaimOldestWarmStream(
     const since = entry.warmSince ?? (entry.prewarm ? entry.lastAccess : null);
     if (channel === except || since === null || !stopFreesTuner(channel, entry)) return [];
     if (eligible && !eligible(channel, entry)) return [];
-    return [{ channel, since, watched: isBreakWatched(entry, now) }];
+    return [{ channel, entry, since, watched: isBreakWatched(entry, now) }];
   });
   candidates.sort((a, b) => Number(a.watched) - Number(b.watched) || a.since - b.since);
   const stream = candidates[0];
@@ -160,7 +160,7 @@ export function reclaimOldestWarmStream(
   console.log(
     `[streamer] Reclaiming warm channel ${stream.channel} (idle ${seconds(now, stream.since)}s) — a real request needs the tuner`,
   );
-  stopStream(stream.channel);
+  surrender(stream.channel, stream.entry);
   return stream.channel;
 }
 
@@ -180,8 +180,7 @@ export function stopIdlestStream(): string | null {
     .sort(([, a], [, b]) => a.lastAccess - b.lastAccess);
   if (!idlest) return null;
   const [channel, entry] = idlest;
-  stopStream(channel);
-  if (entry.viaRaw) providers.rawWarm.reclaim(channel); // the tuner was its raw session's
+  surrender(channel, entry);
   return channel;
 }
 
@@ -266,6 +265,12 @@ async function stopEncoder(channel: string, { process, hlsDir }: LiveStreamEntry
     );
   }
   discardStreamFolder(channel, hlsDir);
+}
+
+/** Stops a stream for the sake of its tuner, which may be that of its raw session. */
+function surrender(channel: string, entry: LiveStreamEntry): void {
+  stopStream(channel);
+  if (entry.viaRaw) providers.rawWarm.reclaim(channel);
 }
 
 /** A playlist source holds no tuner, and a raw session that somebody else watches keeps its own. */

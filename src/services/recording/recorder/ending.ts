@@ -64,13 +64,11 @@ async function stopCapture({ process, recordingId }: ActiveRecording, tag: strin
 
 /** Judges and reports a capture that has been detached. Never rejects. */
 export async function settle(recording: ActiveRecording, end: CaptureEnd): Promise<void> {
-  const { recordingId, title, filePath, startedAt, deadlineAt, scheduleEndMs } = recording;
+  const { recordingId, title, filePath, isFileMade, startedAt, deadlineAt, scheduleEndMs } = recording;
   const startedMs = startedAt.getTime();
   const programmeSec = Math.round((scheduleEndMs - startedMs) / 1000);
   const facts = {
-    recordingId,
-    title,
-    filePath,
+    ...{ recordingId, title, filePath, isFileMade },
     capturedSec: Math.round((Date.now() - startedMs) / 1000),
     requestedSec: Math.ceil((deadlineAt - startedMs) / 1000),
     programmeSec: Number.isNaN(programmeSec) ? undefined : programmeSec,

@@ -63,12 +63,12 @@ function isWorthRetrying({ refused, code }: CaptureExit, filePath: string): bool
   return refused && code !== 0 && bytes < config.minRecordingSizeBytes;
 }
 
-/** ffmpeg makes its file only when it has understood the stream, which takes longer where the signal is weak. */
 function linkWhenThere(recording: ActiveRecording): void {
   const { filePath, flatLinkPath } = recording;
   const look = () => {
     if (!isActive(recording)) return;
-    if (existsSync(filePath)) ensureFlatSymlink(filePath, flatLinkPath);
+    recording.isFileMade = existsSync(filePath);
+    if (recording.isFileMade) ensureFlatSymlink(filePath, flatLinkPath);
     else linkWhenThere(recording);
   };
   setTimeout(look, FLAT_LINK_DELAY_MS).unref();

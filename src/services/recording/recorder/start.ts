@@ -178,6 +178,7 @@ function launch(schedule: Schedule, durationMs: number, begun: Begun, plan: Tune
     noteCapture(recordingId, filePath);
     const capture = {
       ...{ scheduleId, recordingId, filePath, title, channelNumber },
+      isFileMade: false,
       flatLinkPath: flatLinkPathOf(recordingsDir, recordingId),
       consumesTuner: scheduleConsumesTuner(schedule),
       startedAt: new Date(now),

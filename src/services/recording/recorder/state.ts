@@ -9,6 +9,8 @@ export interface ActiveRecording {
   scheduleId: string;
   recordingId: string;
   filePath: string;
+  /** ffmpeg makes the file only when it has understood the stream, some seconds after its start. */
+  isFileMade: boolean;
   /** `<recordingsDir>/<recordingId>.ts`, by which the capture is played; null for an id that cannot name a file. */
   flatLinkPath: string | null;
   title: string;

@@ -17,6 +17,8 @@ export interface CaptureFacts {
   recordingId: string;
   title: string;
   filePath: string;
+  /** There was a file at some time. */
+  isFileMade: boolean;
   /** Null when there is no file. */
   bytes: number | null;
   capturedSec: number;
@@ -47,8 +49,8 @@ export interface Lost {
   expectedSec?: number;
   errorCode?: string;
   problem?: string;
-  /** The backend is not told: the file may have been moved, and is looked for with those that a crash leaves. */
-  isFileSought?: true;
+  /** The backend is not told yet: somebody moved the file, and it is looked for with those that a crash leaves. */
+  isFileSought?: boolean;
 }
 
 /** How far before its expected length a capture counts as cut short. */
@@ -162,13 +164,13 @@ function judgeForcedEnd(end: CaptureEnd & { by: 'diskFull' | 'quit' }, facts: Ca
   return { result: 'failed', code, reason, errorCode: 'INSUFFICIENT_DISK_SPACE_RUNTIME' };
 }
 
-function judgeMissingFile({ recordingId, filePath }: CaptureFacts): Lost {
+function judgeMissingFile({ recordingId, filePath, isFileMade }: CaptureFacts): Lost {
   return {
     result: 'failed',
     code: 'NO_OUTPUT_FILE',
     reason: 'stopped with no output file on disk',
     problem: `Stopped ${recordingId} but no output file exists at ${filePath}`,
-    isFileSought: true,
+    isFileSought: isFileMade,
   };
 }
 

@@ -26,7 +26,7 @@ export interface Route {
   notOverRelay?: true;
   /** Whose stream the first group names. A request from home shows that somebody there is watching it. */
   stream?: SessionKind;
-  /** Sends media: its bytes count on away paths, and playlist sources keep it off the backend's and the relay's lines. */
+  /** Sends that stream: its bytes count on away paths. */
   media?: true;
   /** Judges the id by itself: one that cannot be decoded arrives as an empty text instead of ending in the plain 404. */
   checksId?: true;

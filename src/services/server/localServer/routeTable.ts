@@ -29,9 +29,9 @@ export const ROUTES: readonly Route[] = [
   { pattern: /^\/composite\/layout$/, query: true },
   { pattern: /^\/composite\/assign$/, query: true },
   { pattern: /^\/composite\/stop$/ },
-  { pattern: /^\/composite\/master\.m3u8$/, media: true },
-  { pattern: /^\/composite\/(stream_[a-z\d]+\.m3u8)$/i, media: true },
-  { pattern: /^\/composite\/(seg_[a-z\d]+_\d+\.ts)$/i, media: true },
+  { pattern: /^\/composite\/master\.m3u8$/ },
+  { pattern: /^\/composite\/(stream_[a-z\d]+\.m3u8)$/i },
+  { pattern: /^\/composite\/(seg_[a-z\d]+_\d+\.ts)$/i },
 
   // A channel's side routes come before its media: `raw.ts` is no segment.
   { pattern: /^\/stream\/([^/]+)\/stop$/, query: true, stream: 'live', handler: stop },

@@ -1,0 +1,50 @@
+/** Records to a drive of its own, which is pulled out, put back and filled, and prints what becomes of each recording. */
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, statfsSync, statSync } from 'node:fs';
+import { setTimeout as delay } from 'node:timers/promises';
+import { probe, startHousehold } from './household.js';
+
+/** The drive itself, and where the household has it plugged in. */
+const [DRIVE, PLUGGED] = ['/media/drive', '/media/ann/drive'];
+const run = (program: string, ...args: string[]) => void execFileSync(program, args);
+const plugIn = () => run('mount', '--bind', DRIVE, PLUGGED);
+for (const folder of [DRIVE, PLUGGED]) mkdirSync(folder, { recursive: true });
+run('mount', '-t', 'tmpfs', '-o', 'size=6g', 'drive', DRIVE);
+plugIn();
+process.env.TREVIK_RECORDINGS_DIR = `${PLUGGED}/Recordings`;
+
+const home = await startHousehold();
+
+async function until(isSo: () => boolean): Promise<void> {
+  while (!isSo()) await delay(20);
+}
+async function begin(title: string, seconds?: number): Promise<void> {
+  await home.record({ title }, seconds);
+  const [capture] = home.recorder.getActiveRecordings();
+  if (capture)
+    await until(() => (statSync(capture.filePath, { throwIfNoEntry: false })?.size ?? 0) > 1_500_000);
+}
+function print(): void {
+  for (const { title, result, code, filePath, recordingId } of home.outcomes.splice(0)) {
+    const plays = filePath !== '' && probe(filePath).seconds > 1;
+    const { status } = home.backend.recordings.rows.get(recordingId) ?? {};
+    process.stdout.write(`${JSON.stringify([title, result, code ?? '', status, plays])}\n`);
+  }
+}
+
+await begin('Pulled out', 8);
+run('umount', '-l', PLUGGED);
+await home.record({ title: 'While it is away' });
+await until(() => home.recorder.getActiveRecordings().length === 0);
+print();
+plugIn();
+await until(() => home.outcomes.length > 0);
+print();
+
+await begin('Filled');
+const { blocks, bfree, bsize } = statfsSync(DRIVE);
+run('mount', '-o', `remount,size=${(blocks - bfree) * bsize + 1_000_000}`, DRIVE);
+await until(() => home.outcomes.length > 0);
+await home.record({ title: 'No room' });
+print();
+await home.close();

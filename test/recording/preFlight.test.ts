@@ -1,0 +1,70 @@
+/** What the household is told ahead of a recording that will not work. */
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { ScheduleRow } from '../../household/backend/schedules.js';
+import type { Household } from './household.js';
+import { startHousehold } from './household.js';
+
+/** Runs when the code under test waits; none of the waits is waited. */
+const meanwhile = vi.hoisted(() => ({ run: async () => {} }));
+vi.mock('node:timers/promises', async (original) => ({
+  ...(await original<typeof import('node:timers/promises')>()),
+  setTimeout: () => meanwhile.run(),
+}));
+
+let home: Household;
+let preFlight: typeof import('../../src/services/recording/scheduler/preFlight.js');
+let inbox: typeof import('../../src/services/notifications/inbox.js');
+beforeEach(async () => {
+  vi.resetModules();
+  home = await startHousehold();
+  preFlight = await import('../../src/services/recording/scheduler/preFlight.js');
+  inbox = await import('../../src/services/notifications/inbox.js');
+});
+afterEach(() => home.close());
+
+const check = (row: Partial<ScheduleRow>) =>
+  preFlight.runPreFlight(home.scheduler.normalizeSchedule(home.backend.schedules.add(300, 900, row)));
+const warned = () =>
+  home.backend.received('POST /api/recordings/preflight-warn').map(({ body }) => body.error_code);
+
+test('a tuner that is away is reported, and only a recording that needs it takes that back', async () => {
+  const playlist = { source_type: 'playlist', stream_url: 'https://tv.example/live.m3u8' };
+  await home.box.powerOff();
+  await check({});
+  expect(warned()).toEqual(['DEVICE_UNREACHABLE']);
+  await check(playlist);
+  await home.box.powerOn();
+  expect(inbox.getInbox()).toMatchObject([
+    { title: 'KORVA can’t find your HDHomeRun tuner', readAtMs: null },
+  ]);
+  await check({});
+  expect(warned()).toHaveLength(1);
+  expect(inbox.unreadAlertCount()).toBe(0);
+});
+
+test('what mends itself within a minute is not worth a word', async () => {
+  await home.box.powerOff();
+  meanwhile.run = () => home.box.powerOn();
+  await check({});
+  expect([warned(), inbox.getInbox()]).toEqual([[], []]);
+});
+
+test.each([
+  ['CHANNEL_UNAVAILABLE', { channel_number: '99.1' }],
+  ['NO_STREAM_URL', { source_type: 'playlist' }],
+  ['DRM_UNSUPPORTED', { source_type: 'playlist', drm: true }],
+])('%s', async (code, row) => {
+  await check(row);
+  expect(warned()).toEqual([code]);
+});
+
+test('a tuner that this agent itself uses for live viewing counts as free', async () => {
+  for (const tuner of [0, 1, 2]) home.box.occupy(tuner, '7.1');
+  const { isTunerAvailable } = await import('../../src/services/tuners/deviceClient.js');
+  await vi.waitFor(async () => expect(await isTunerAvailable()).toBe(false), 5000);
+  await check({});
+  home.streamer.startStream('7.1', home.box.ip, '480p', true, undefined, { deviceBusy: new Set() });
+  await check({});
+  home.streamer.stopAllStreams();
+  expect(warned()).toEqual(['NO_TUNER_AVAILABLE']);
+});

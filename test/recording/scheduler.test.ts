@@ -1,0 +1,78 @@
+/** The schedule on a clock that jumps, as it does for a computer that sleeps; what it begins is a real capture. */
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Household } from './household.js';
+import { startHousehold } from './household.js';
+
+const MIN = 60_000;
+
+let home: Household;
+beforeEach(async () => {
+  vi.resetModules();
+  home = await startHousehold();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
+});
+afterEach(async () => {
+  vi.useRealTimers();
+  await home.close();
+});
+
+/** Lets a minute pass, and the poll that it brings. */
+async function nextPoll(): Promise<void> {
+  const polls = home.backend.received('GET /api/recordings/pending').length;
+  vi.advanceTimersByTime(MIN);
+  await vi.waitFor(() => {
+    expect(home.backend.received('GET /api/recordings/pending').length).toBeGreaterThan(polls);
+    expect(home.scheduler.getLastPollAt()).toBeGreaterThan(Date.now() - MIN / 2);
+  });
+}
+
+async function start(): Promise<void> {
+  home.scheduler.startScheduler();
+  await vi.waitFor(() => expect(home.scheduler.getLastPollAt()).not.toBeNull());
+}
+
+test('of a programme that began while the computer slept the rest is recorded; one slept through says why', async () => {
+  const { noteResume, noteSuspend } = await import('../../src/services/core/sleepJournal.js');
+  const { getInbox } = await import('../../src/services/notifications/inbox.js');
+  const long = home.backend.schedules.add(600, 6000, { title: 'Long film', channel_number: '2.1' });
+  const short = home.backend.schedules.add(600, 1200, { title: 'Short film' });
+  await start();
+  expect(home.scheduler.getScheduledCount()).toBe(2);
+
+  noteSuspend();
+  vi.setSystemTime(Date.now() + 30 * MIN);
+  noteResume();
+  await nextPoll();
+  await vi.waitFor(() => expect(home.recorder.getActiveRecordings()).toHaveLength(1));
+  vi.advanceTimersByTime(10 * MIN); // the timers of both films come late
+  await nextPoll();
+  const [recording] = home.recorder.getActiveRecordings();
+  expect(recording).toMatchObject({ scheduleId: long.id });
+  expect(Math.abs((recording?.deadlineAt ?? 0) - Date.parse(long.end_time))).toBeLessThan(1000);
+  expect(home.backend.received('POST /api/recordings/start')).toHaveLength(1);
+  expect(home.scheduler.getMissedSchedules()).toMatchObject([{ id: short.id, reasonCode: 'MACHINE_ASLEEP' }]);
+  expect(getInbox().map(({ title }) => title)).toEqual(['KORVA missed “Short film”']);
+});
+
+test('timers follow the list, an outage changes nothing, and a start weeks ahead does not fire at once', async () => {
+  const { rows, add } = home.backend.schedules;
+  const soon = add(600, 1200);
+  add(30 * 86_400, 31 * 86_400);
+  add(900, 1200, { end_time: 'soon' });
+  await start();
+  expect(home.scheduler.getScheduledCount()).toBe(1);
+  expect(home.scheduler.getUpcomingSchedules(1)).toMatchObject([{ id: soon.id }]);
+
+  home.backend.setFault('GET /api/recordings/pending', { status: 500 });
+  const lastPollAt = home.scheduler.getLastPollAt();
+  vi.advanceTimersByTime(MIN);
+  await vi.waitFor(() => expect(home.backend.received('GET /api/recordings/pending')).toHaveLength(2));
+  expect(home.scheduler.getScheduledCount()).toBe(1);
+  expect(home.scheduler.getLastPollAt()).toBe(lastPollAt);
+
+  home.backend.setFault('GET /api/recordings/pending', null);
+  rows.splice(0, 1);
+  await nextPoll();
+  expect(home.scheduler.getScheduledCount()).toBe(0);
+  expect(home.backend.received('POST /api/recordings/start')).toEqual([]);
+});
