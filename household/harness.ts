@@ -1,7 +1,7 @@
 /** Runs the built agent as its household would: a HOME of its own, a free port, nothing of this session's environment. */
 import type { ChildProcess } from 'node:child_process';
 import { spawn } from 'node:child_process';
-import { existsSync, mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -122,6 +122,19 @@ export async function startAgent(options: AgentOptions = {}): Promise<RunningAge
     }
   }
   return agent;
+}
+
+/** The command lines of all processes that carry this HOME: the agent and whatever it started. */
+export function processesOf(home: string): string[] {
+  return readdirSync('/proc').flatMap((pid) => {
+    try {
+      const isOurs =
+        /^\d+$/.test(pid) && readFileSync(`/proc/${pid}/environ`, 'utf8').includes(`HOME=${home}\0`);
+      return isOurs ? [readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ')] : [];
+    } catch {
+      return []; // it has just ended, or is another user's
+    }
+  });
 }
 
 /** A port that nothing listens on at the moment. */

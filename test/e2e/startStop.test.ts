@@ -1,9 +1,9 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { startAgent } from '../../household/harness.js';
+import { processesOf, startAgent } from '../../household/harness.js';
 
 let home: string;
 beforeEach(async () => {
@@ -13,17 +13,6 @@ afterEach(() => rm(home, { recursive: true, force: true }));
 
 const journal = () =>
   readFileSync(join(home, '.config/trevik-agent/exit-reasons.log'), 'utf8').trim().split('\n');
-
-/** Processes that carry this test's HOME: the agent and whatever it started. */
-function processesOf(dir: string): string[] {
-  return readdirSync('/proc').filter((pid) => {
-    try {
-      return /^\d+$/.test(pid) && readFileSync(`/proc/${pid}/environ`, 'utf8').includes(`HOME=${dir}\0`);
-    } catch {
-      return false; // it has just ended, or is another user's
-    }
-  });
-}
 
 test('an agent without a desktop starts, says what is missing, and leaves nothing running', async () => {
   const agent = await startAgent({ home });

@@ -4,22 +4,18 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { TunerBox } from '../../household/tuner/box.js';
+import { recordProbeSuccess } from '../../src/services/live/probeCache.js';
+import { reserveStartNumber } from '../../src/services/live/streamer/liveBuffer.js';
 import { mediaPlaylists, readSegmentList } from '../../src/services/live/streamer/playlists.js';
+import { ensureCleanupTimer } from '../../src/services/live/streamer/release.js';
 import type { LiveStreamEntry } from '../../src/services/live/streamer/state.js';
-import type { Streamer } from './household.js';
+import { activeStreams } from '../../src/services/live/streamer/state.js';
+import * as live from '../../src/services/live/streamer.js';
 import { ip, playable, startHousehold } from './household.js';
 
 let box: TunerBox;
-let live: Streamer;
-let state: typeof import('../../src/services/live/streamer/state.js');
-let buffer: typeof import('../../src/services/live/streamer/liveBuffer.js');
-let release: typeof import('../../src/services/live/streamer/release.js');
-
 beforeAll(async () => {
-  ({ box, streamer: live } = await startHousehold());
-  state = await import('../../src/services/live/streamer/state.js');
-  buffer = await import('../../src/services/live/streamer/liveBuffer.js');
-  release = await import('../../src/services/live/streamer/release.js');
+  box = await startHousehold();
 });
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval', 'setTimeout', 'clearTimeout'] });
@@ -55,7 +51,7 @@ function running(channel: string, facts: Partial<LiveStreamEntry> = {}): void {
     ...facts,
   } as LiveStreamEntry;
   entry.process.on('error', () => {});
-  state.activeStreams.set(channel, entry);
+  activeStreams.set(channel, entry);
 }
 
 test('a channel without a signal is given up after 25 s, with the reason', async () => {
@@ -69,10 +65,7 @@ test('a channel without a signal is given up after 25 s, with the reason', async
 });
 
 test('a short look at the input that comes to nothing is repeated with a long one, for the same viewer', async () => {
-  live.startStream('2.2', ip, '480p');
-  await playable('2.2');
-  seconds(1);
-  live.stopStream('2.2');
+  recordProbeSuccess('2.2', 'long', null);
   box.faults.silent = true;
   live.startStream('2.2', ip, '480p');
   seconds(25);
@@ -80,6 +73,17 @@ test('a short look at the input that comes to nothing is repeated with a long on
   expect(live.getStartupStatus('2.2').phase).toBe('starting');
   box.faults.silent = false;
   await playable('2.2');
+});
+
+test('a start is not repeated for a viewer who has left', async () => {
+  recordProbeSuccess('2.2', 'long', null);
+  box.faults.silent = true;
+  live.startStream('2.2', ip, '480p');
+  await vi.waitFor(() => expect(box.openStreams()).toBe(1));
+  seconds(25);
+  live.releaseStream('2.2');
+  await vi.waitFor(() => expect(box.openStreams()).toBe(0));
+  expect([live.isStreamActive('2.2'), live.isStartRetryArmed('2.2')]).toEqual([false, false]);
 });
 
 test('a ladder runs on past its start, its rungs stay in step, and its numbers only rise', async () => {
@@ -111,12 +115,12 @@ test('a ladder runs on past its start, its rungs stay in step, and its numbers o
   const reached = rungs(2)[0]?.next ?? 0;
   live.stopStream('2.2');
   await vi.waitFor(() => expect(existsSync(live.getStreamOutputDir('2.2'))).toBe(false), 10_000);
-  expect(buffer.reserveStartNumber('2.2', live.getStreamOutputDir('2.2'))).toBeGreaterThanOrEqual(reached);
+  expect(reserveStartNumber('2.2', live.getStreamOutputDir('2.2'))).toBeGreaterThanOrEqual(reached);
 });
 
 test('only who fetches media keeps a stream, and one segment brings a released one back', () => {
   for (const channel of ['2.2', '5.1']) running(channel);
-  release.ensureCleanupTimer();
+  ensureCleanupTimer();
   live.releaseStream('5.1');
   for (let i = 0; i < 20; i += 1) {
     seconds(1);

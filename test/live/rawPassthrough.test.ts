@@ -8,13 +8,12 @@ import { promisify } from 'node:util';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { TunerBox } from '../../household/tuner/box.js';
 import { loadProgramme } from '../../household/tuner/programmes.js';
+import * as raw from '../../src/services/live/rawPassthrough.js';
+import * as live from '../../src/services/live/streamer.js';
 import { setTunerOccupancyReader } from '../../src/services/tuners/tunerChoice.js';
-import type { Streamer } from './household.js';
 import { ip, playable, startHousehold } from './household.js';
 
 let box: TunerBox;
-let live: Streamer;
-let raw: typeof import('../../src/services/live/rawPassthrough.js');
 let deviceIp = ip;
 let readBusyTuners = async () => new Set(box.busyTuners());
 
@@ -29,8 +28,7 @@ const urlOf = (channel: string) =>
   `http://127.0.0.1:${(server.address() as AddressInfo).port}/stream/${channel}/raw.ts`;
 
 beforeAll(async () => {
-  ({ box, streamer: live } = await startHousehold());
-  raw = await import('../../src/services/live/rawPassthrough.js');
+  box = await startHousehold();
   setTunerOccupancyReader(() => readBusyTuners());
   live.setRawTunerCountProvider(raw.rawTunerCount);
   live.setRawWarmReclaimer({ oldest: raw.oldestWarmRaw, reclaim: raw.reclaimWarmRaw });

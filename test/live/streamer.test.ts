@@ -3,14 +3,13 @@ import { join } from 'node:path';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { TunerBox } from '../../household/tuner/box.js';
 import { readSegmentList } from '../../src/services/live/streamer/playlists.js';
-import type { Streamer } from './household.js';
+import * as live from '../../src/services/live/streamer.js';
+import { setActiveRecordingChannelsProvider } from '../../src/services/tuners/deviceClient.js';
 import { ip, playable, startHousehold } from './household.js';
 
 let box: TunerBox;
-let live: Streamer;
-
 beforeAll(async () => {
-  ({ box, streamer: live } = await startHousehold());
+  box = await startHousehold();
 });
 beforeEach(() => void box.log.splice(0));
 afterEach(async () => {
@@ -70,7 +69,7 @@ test('another quality goes on where the channel stands, also while its only tune
 
 test('a channel stopped and started again and again plays every time, and its numbers only rise', async () => {
   let last = 0;
-  for (let round = 0; round < Number(process.env.ROUNDS ?? 4); round += 1) {
+  for (let round = 0; round < 4; round += 1) {
     live.startStream('2.2', ip, '480p', true, undefined, home);
     const played = () => expect(segmentsOf('2.2').next).toBeGreaterThan(last + 1); // one may be the old encoder's
     await vi.waitFor(played, { timeout: 10_000, interval: 50 });
@@ -78,7 +77,7 @@ test('a channel stopped and started again and again plays every time, and its nu
     live.stopStream('2.2');
     if (round % 2 === 1) await vi.waitFor(() => expect(box.openStreams()).toBe(0), 10_000);
   }
-}, 120_000);
+}, 60_000);
 
 test('a tuner that refuses although it was named is left to the device', async () => {
   const giveBack = box.occupy(0, '7.1');
@@ -91,9 +90,8 @@ test('a tuner that refuses although it was named is left to the device', async (
   giveBack();
 });
 
-test('a refusal has a name of its own', async () => {
+test('a refusal has a name of its own', () => {
   expect(() => live.startStream('9.1', ip)).toThrow(live.DrmChannelError);
-  const { setActiveRecordingChannelsProvider } = await import('../../src/services/tuners/deviceClient.js');
   setActiveRecordingChannelsProvider(() => ['105.1', '105.1']); // both tuners that can receive it
   expect(() => live.startStream('105.1', ip)).toThrow(live.Atsc3TunersBusyError);
   setActiveRecordingChannelsProvider(() => []);

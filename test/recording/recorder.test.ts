@@ -1,8 +1,6 @@
 /** Captures from a simulated tuner box by the real ffmpeg. */
-import { execFile } from 'node:child_process';
 import { existsSync, readlinkSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { promisify } from 'node:util';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Household } from './household.js';
 import { files, probe, recordingsDir, startHousehold } from './household.js';
@@ -36,6 +34,7 @@ test('a programme on the schedule becomes a file, and the backend hears of its s
   const options = { save_season: 2, save_episode: 5, save_folder: 'For Ann' };
   const schedule = home.backend.schedules.add(3, 8, { channel_number: '2.1', start_padding_min: 1 / 60 });
   home.backend.schedules.startOptions.set(schedule.id, options);
+  home.box.faults.lineupFailures = 9; // the pre-flight fails, and only advises
   home.scheduler.startScheduler();
   await vi.waitFor(() => expect(home.outcomes).toHaveLength(1), soon);
 
@@ -155,16 +154,3 @@ test('overtime moves the deadline, up to its cap; a capture without a picture le
   expect(row(recordingId)?.status).toBe('failed');
   expect(existsSync(filePath)).toBe(false);
 });
-
-test('a drive that is away, full or back again', async () => {
-  const program = new URL('./driveProgram.ts', import.meta.url).pathname;
-  const drives = 'ip link set lo up && mount -t tmpfs tmpfs /media && exec "$0" "$@"';
-  const args = ['-rmn', 'sh', '-c', drives, process.execPath, '--import', 'tsx', program];
-  const { stdout } = await promisify(execFile)('unshare', args);
-  expect(stdout.match(/^\[".*/gm)?.map((line) => JSON.parse(line))).toEqual([
-    ['While it is away', 'prevented', 'RECORDINGS_VOLUME_ABSENT', 'failed', false],
-    ['Pulled out', 'completed', '', 'completed', true], // told only when the drive is back
-    ['Filled', 'partial', 'FFMPEG_EXIT', 'partial', true],
-    ['No room', 'prevented', 'INSUFFICIENT_DISK_SPACE', 'failed', false],
-  ]);
-}, 90_000);

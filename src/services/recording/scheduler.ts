@@ -1,6 +1,7 @@
 /** Begins the household's scheduled recordings on time: it polls the backend's list and keeps a timer for each. */
 import { getApiClient } from '../../api.js';
 import { config } from '../../config.js';
+import { failureMessage } from '../../http.js';
 import { missReasonCodeFor } from '../core/sleepJournal.js';
 import { resolveStreamUrl } from '../live/streamSource.js';
 import { notifyMissed } from '../notifications/raisers.js';
@@ -123,7 +124,7 @@ async function poll(): Promise<void> {
     const { schedules, data: listed } = asRecord(data);
     rows = [data, schedules, listed].find((value) => Array.isArray(value)) ?? [];
   } catch (error) {
-    console.error('[scheduler] Poll failed', error);
+    console.error(`[scheduler] Poll failed — ${failureMessage(error)}`);
     return;
   }
   if (pollTimer === null) return; // stopped while the answer was on its way

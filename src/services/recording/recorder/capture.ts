@@ -41,14 +41,14 @@ export function spawnCapture(
     ...(consumesTuner ? ['-i', url] : webSourceInputArgs(url)),
     ...['-c:v', 'copy', '-c:a', 'copy', '-t', String(capSec), '-f', 'mpegts', filePath],
   ];
-  const command = [resolveFfmpegBin(), ...args].join(' ');
-  console.log(`[recorder] CMD: ${consumesTuner ? command : redactWebPaths(command)}`);
+  const forLog = consumesTuner ? (text: string) => text : redactWebPaths;
+  console.log(`[recorder] CMD: ${forLog([resolveFfmpegBin(), ...args].join(' '))}`);
   const child = spawn(resolveFfmpegBin(), args, {
     stdio: [windows ? 'pipe' : 'ignore', 'ignore', 'pipe'],
     windowsHide: true,
   });
 
-  const index = tunerIndexOf(url);
+  const index = consumesTuner ? tunerIndexOf(url) : null;
   const device = getPrimaryDevice();
   const release =
     index === null || device === null ? () => {} : holdTuner(device.ip, index, `recording "${title}"`);
@@ -62,7 +62,7 @@ export function spawnCapture(
   if (child.stderr) {
     createInterface({ input: child.stderr }).on('line', (line) => {
       if (TUNER_BUSY_STDERR.test(line)) refused = true;
-      if (TROUBLE.test(line)) console.error(`[recorder:${recordingId}] ${line.trim()}`);
+      if (TROUBLE.test(line)) console.error(`[recorder:${recordingId}] ${forLog(line.trim())}`);
     });
   }
   const exit = new Promise<CaptureExit>((resolve) => {

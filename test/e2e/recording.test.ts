@@ -1,0 +1,84 @@
+/** The whole agent while it records: quits, crashes and outages. */
+import { mkdtempSync, rmSync, statSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { Backend } from '../../household/backend/backend.js';
+import { startBackend } from '../../household/backend/backend.js';
+import type { Desktop } from '../../household/desktop/desktop.js';
+import { startDesktop } from '../../household/desktop/desktop.js';
+import type { RunningAgent } from '../../household/harness.js';
+import { processesOf, startAgent } from '../../household/harness.js';
+import type { TunerBox } from '../../household/tuner/box.js';
+import { startTunerBox } from '../../household/tuner/box.js';
+import { createKeychain } from '../../src/shell/linux/keychain.js';
+import { probe } from '../recording/household.js';
+
+const MIB = 1_048_576;
+
+let backend: Backend;
+let desktop: Desktop;
+let box: TunerBox;
+let home: string;
+
+beforeAll(async () => {
+  home = mkdtempSync(join(tmpdir(), 'rec-'));
+  [backend, desktop, box] = await Promise.all([
+    startBackend(),
+    startDesktop(['keyring']),
+    startTunerBox({ ip: '127.9.0.1' }),
+  ]);
+  const keychain = createKeychain();
+  await keychain.connect(desktop.bus);
+  await backend.session.signIn(keychain);
+});
+afterAll(async () => {
+  await Promise.all([backend.close(), desktop.stop(), box.close()]);
+  rmSync(home, { recursive: true, force: true });
+});
+
+const start = () =>
+  startAgent({ home, env: { ...desktop.env, BACKEND_URL: backend.url, HDHOMERUN_IP: box.ip } });
+
+/** What the agent has told to end on its way out ends a moment after it. */
+const nothingRuns = () => vi.waitFor(() => expect(processesOf(home)).toEqual([]), 5000);
+const capturesRunning = () => processesOf(home).filter((command) => command.includes('-f mpegts')).length;
+
+/** Schedules a programme that is on now, starts the agent, and waits until there is something worth keeping. */
+async function recordIn(title: string): Promise<{ agent: RunningAgent; file: string }> {
+  backend.schedules.rows = []; // else the rest of an earlier programme would be recorded as well
+  backend.schedules.add(0, 600, { title, channel_number: '2.1' });
+  const agent = await start();
+  const line = await agent.line(`Started: "${title}"`);
+  const file = /→ (.+\.ts) \(/.exec(line)?.[1] ?? '';
+  await vi.waitFor(() => expect(statSync(file).size).toBeGreaterThan(MIB), { timeout: 20_000 });
+  return { agent, file };
+}
+
+function rowOf(title: string) {
+  return [...backend.recordings.rows.values()].find((row) => row.title === title);
+}
+
+test('what a quit or a crash cuts off is told once, truly, and plays', async () => {
+  const quit = await recordIn('Quit in an outage');
+  backend.setFault('*', 'silent');
+  expect(await quit.agent.stop()).toBe(0);
+  await nothingRuns();
+  backend.setFault('*', null);
+  expect(rowOf('Quit in an outage')?.status).toBe('recording');
+
+  const crash = await recordIn('Crash');
+  await vi.waitFor(() => expect(rowOf('Quit in an outage')?.status).toBe('partial'), 20_000);
+  await crash.agent.stop('SIGKILL');
+  expect(capturesRunning()).toBe(1);
+
+  backend.schedules.rows = [];
+  const last = await start();
+  expect(capturesRunning()).toBe(0);
+  expect(rowOf('Crash')?.status).toBe('completed');
+  await last.line('[reconciliation]');
+  await last.stop();
+  await nothingRuns();
+  for (const { file } of [quit, crash]) expect(probe(file).seconds).toBeGreaterThan(1);
+  expect(backend.received('POST /api/recordings/complete')).toHaveLength(2 + 1); // one was lost in the outage
+}, 120_000);

@@ -1,0 +1,66 @@
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { basename, join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import {
+  claimCapturePath,
+  ensureFlatSymlink,
+  flatLinkPathOf,
+  releaseCapturePath,
+} from '../../src/services/recording/recorder/captureFile.js';
+
+const root = mkdtempSync(join(process.env.HOME ?? '', 'tv-'));
+
+test('no capture gets the path of a file or of another capture, whatever the folder is called', () => {
+  mkdirSync(join(root, 'News'));
+  symlinkSync('News', join(root, 'For Ann'));
+  const claim = (folder: string, title: string) => {
+    const parts = { date: 'DAY', title, season: null, episode: null, episodeTitle: null };
+    return claimCapturePath(join(root, folder), parts);
+  };
+  const first = claim('News', 'News');
+  const others = [claim('News', 'News'), claim('For Ann', 'NEWS')];
+  expect([first, ...others].map((path) => basename(path))).toEqual([
+    'DAY - News.ts',
+    'DAY - News (2).ts',
+    'DAY - NEWS (3).ts',
+  ]);
+  releaseCapturePath(first);
+  expect(claim('News', 'News')).toBe(first);
+  writeFileSync(first, '');
+  releaseCapturePath(first);
+  expect(basename(claim('News', 'News'))).toBe('DAY - News (4).ts');
+});
+
+test('an id that would lead out of the folder names no file', () => {
+  expect(['r-1', '../r-1', 'a/b', '..'].map((id) => flatLinkPathOf('/tv', id))).toEqual([
+    '/tv/r-1.ts',
+    ...[null, null, null],
+  ]);
+});
+
+test.each([
+  ['linux', root, true],
+  ['win32', root, false],
+  ['win32', '/dev/shm', true], // another volume
+])('on %s a capture in %s has a second name', (platform, folder, isSymlink) => {
+  vi.spyOn(process, 'platform', 'get').mockReturnValue(platform as NodeJS.Platform);
+  const dir = mkdtempSync(join(folder, 'drive-'));
+  const [file, link] = [join(dir, 'a.ts'), join(root, 'r-1.ts')];
+  writeFileSync(file, 'new');
+  rmSync(link, { force: true });
+  symlinkSync('gone', link); // left over
+  ensureFlatSymlink(file, link);
+  expect(lstatSync(link).isSymbolicLink()).toBe(isSymlink);
+  expect(statSync(link).ino).toBe(statSync(file).ino);
+  rmSync(dir, { recursive: true });
+  expect(existsSync(link)).toBe(!isSymlink);
+});
