@@ -133,3 +133,18 @@ test('a break watch tunes a channel that nobody watches, and gives its tuner to 
   expect((await read('/stream/2.2/breaks/unwatch', { method: 'DELETE' })).status).toBe(405);
   expect((await read('/tuners')).body).toMatchObject({ streams: [{ breakWatch: false }] });
 });
+
+test.each([
+  ['', 200, 900],
+  ['{"ttlSec":"60"}', 200, 60],
+  ['5', 200, 900],
+  [`{"ttlSec":20}${' '.repeat(4083)}`, 200, 20],
+  [`{"ttlSec":20}${' '.repeat(4084)}`, 400, null],
+  ['x'.repeat(5_000_000), 400, null],
+  ['{', 400, null],
+])('a break watch that is asked for with %.20j is answered with %i', async (body, status, ttlSec) => {
+  const answer = await read('/stream/2.2/breaks/watch', { method: 'POST', body });
+  const expected =
+    ttlSec === null ? { error: 'body must be JSON like {"ttlSec":900}' } : { watching: true, ttlSec };
+  expect(answer).toEqual({ status, body: expected });
+});
