@@ -52,6 +52,10 @@ test('of a programme that began while the computer slept the rest is recorded; o
   expect(home.backend.received('POST /api/recordings/start')).toHaveLength(1);
   expect(home.scheduler.getMissedSchedules()).toMatchObject([{ id: short.id, reasonCode: 'MACHINE_ASLEEP' }]);
   expect(getInbox().map(({ title }) => title)).toEqual(['KORVA missed “Short film”']);
+
+  vi.setSystemTime(Date.parse(long.end_time)); // asleep again: the next programme is not this one
+  vi.advanceTimersByTime(MIN / 2);
+  expect(home.recorder.getActiveRecordings()).toEqual([]);
 });
 
 test('timers follow the list, an outage changes nothing, and a start weeks ahead does not fire at once', async () => {

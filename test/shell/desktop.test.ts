@@ -1,3 +1,6 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Message, Variant } from 'dbus-next';
 import dbus from 'dbus-next';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { Desktop } from '../../household/desktop/desktop.js';
@@ -5,9 +8,12 @@ import { startDesktop } from '../../household/desktop/desktop.js';
 import type { MenuRow } from '../../household/desktop/trayHost.js';
 import { startTrayHost } from '../../household/desktop/trayHost.js';
 import { connectBus } from '../../src/shell/linux/bus.js';
+import { createDialogs } from '../../src/shell/linux/dialogs.js';
 import { createNotifications } from '../../src/shell/linux/notifications.js';
+import { createOpener } from '../../src/shell/linux/opener.js';
 import { createPower } from '../../src/shell/linux/power.js';
 import { createTray } from '../../src/shell/linux/tray.js';
+import { createWindows } from '../../src/shell/linux/windows.js';
 import type { MenuItem } from '../../src/shell/types.js';
 
 const SCREEN_SAVER = 'org.freedesktop.ScreenSaver';
@@ -149,5 +155,76 @@ test('sleep waits for the listeners; the agent blocks idle sleep and never the u
   letGo();
   power.disconnect();
   await vi.waitFor(async () => expect(await locks()).toEqual([]));
+  bus.connection.disconnect();
+});
+
+/** Takes one call of the desktop's own programs, as they would; answers what they were asked. */
+async function standIn(
+  name: string,
+  member: string,
+  signature: string,
+  answer: (call: Message) => unknown[],
+) {
+  const calls: unknown[][] = [];
+  desktop.bus.connection.addMethodHandler((call: Message) => {
+    if (call.member !== member) return false;
+    calls.push(call.body);
+    desktop.bus.connection.send(dbus.Message.newMethodReturn(call, signature, answer(call)));
+    return true;
+  });
+  await desktop.bus.connection.requestName(name, 0);
+  return calls;
+}
+
+test('the folder chooser answers a folder, or null when it is dismissed', async () => {
+  const bus = await agentBus();
+  const dialogs = createDialogs('KORVA', createWindows('unused'));
+  expect(await dialogs.connect(bus)).toBe(false);
+  const answers: [number, Record<string, Variant>][] = [
+    [0, { uris: new dbus.Variant('as', ['file:///mnt/my%20drive']) }],
+    [1, {}],
+  ];
+  const asked = await standIn('org.freedesktop.portal.Desktop', 'OpenFile', 'o', ({ sender, body }) => {
+    const path = `/org/freedesktop/portal/desktop/request/${sender.slice(1).replaceAll('.', '_')}/${body[2].handle_token.value}`;
+    // It answers before the call returns, as early as it ever could.
+    const response = dbus.Message.newSignal(
+      path,
+      'org.freedesktop.portal.Request',
+      'Response',
+      'ua{sv}',
+      answers.shift(),
+    );
+    desktop.bus.connection.send(response);
+    return [path];
+  });
+  const options = { title: 'Choose Recording Folder', startIn: '/home/ann/Trevik' };
+  expect(await dialogs.pickFolder(options)).toBe('/mnt/my drive');
+  expect(await dialogs.pickFolder(options)).toBeNull();
+  expect(asked[0]).toMatchObject(['', options.title, { directory: { value: true } }]);
+  bus.connection.disconnect();
+});
+
+test('files and web addresses go to the user’s own programs, and nothing else does', async () => {
+  const { connect, opener } = createOpener();
+  const bus = await agentBus();
+  connect(bus);
+  const home = process.env.HOME ?? '';
+  const log = join(home, 'opened');
+  const apps = join(home, '.local/share/applications');
+  for (const dir of [apps, join(home, '.config')]) mkdirSync(dir, { recursive: true });
+  writeFileSync(join(home, 'taker'), `#!/bin/sh\necho "$1" >> ${log}\n`, { mode: 0o755 });
+  writeFileSync(
+    join(apps, 'taker.desktop'),
+    `[Desktop Entry]\nType=Application\nName=T\nExec=${home}/taker %u\n`,
+  );
+  const chosen = '[Default Applications]\nx-scheme-handler/https=taker.desktop\n';
+  writeFileSync(join(home, '.config/mimeapps.list'), chosen);
+  expect(await opener.openExternal('https://dashboard.trevik.invalid/?a=1&b=$(id)')).toBe(true);
+  expect(await opener.openExternal('file:///etc/passwd')).toBe(false);
+  expect(readFileSync(log, 'utf8')).toBe('https://dashboard.trevik.invalid/?a=1&b=$(id)\n');
+
+  const shown = await standIn('org.freedesktop.FileManager1', 'ShowItems', '', () => []);
+  expect(await opener.revealFile('/mnt/My show #1.ts')).toBe(true);
+  expect(shown).toEqual([[['file:///mnt/My%20show%20%231.ts'], '']]);
   bus.connection.disconnect();
 });

@@ -21,7 +21,7 @@ export async function openAppWindow(
   pages: string,
   options: WindowOptions,
 ): Promise<ShellWindow> {
-  const { title, content, popover = false, resizable = true } = options;
+  const { title, width, height, content, popover = false, resizable = true } = options;
   const { targetId, page } = await openEmptyWindow(browser, title);
   const closed: (() => void)[] = [];
   const blurred: (() => void)[] = [];
@@ -45,14 +45,20 @@ export async function openAppWindow(
     // A window that has closed meanwhile needs no place any more.
     await browser.send('Browser.setWindowBounds', { windowId, bounds }).catch(() => {});
   };
-  const { position } = options;
-  await setBounds({
-    width: options.width,
-    height: options.height,
-    ...(position && { left: position.x, top: position.y }),
-  });
-  await shapeWindow(browser.pid, title, { popover, resizable });
+  const focus = async () => {
+    await browser.send('Target.activateTarget', { targetId }).catch(() => {});
+  };
 
+  await shapeWindow(browser.pid, title, { popover, fixedSize: resizable ? null : { width, height } });
+  const { x, y } = options.position ?? (await centredPlace(page, width, height));
+
+  // The page is laid out at its true size from the beginning, and may measure itself.
+  await page.send('Emulation.setDeviceMetricsOverride', {
+    width,
+    height,
+    deviceScaleFactor: 0,
+    mobile: false,
+  });
   await page.send('Page.enable');
   if ('page' in content) {
     await installBridge(page, bridge, () => visible && runAll('window blur', blurred));
@@ -63,10 +69,10 @@ export async function openAppWindow(
   }
   // Without a way back to the empty page, the page may also close its window by itself.
   await page.send('Page.resetNavigationHistory');
+  await page.send('Emulation.clearDeviceMetricsOverride');
+  await setBounds({ left: x, top: y, width, height });
+  await focus();
 
-  const focus = async () => {
-    await browser.send('Target.activateTarget', { targetId }).catch(() => {});
-  };
   return {
     async show() {
       if (!visible) await setBounds({ windowState: 'normal' });
@@ -105,6 +111,18 @@ async function openEmptyWindow(browser: Browser, title: string): Promise<{ targe
   });
   browser.openAppWindow(address);
   return within(APPEAR_LIMIT_MS, appeared, 'the window did not open').finally(stopListening);
+}
+
+async function centredPlace(page: Page, width: number, height: number): Promise<{ x: number; y: number }> {
+  const free = asRecord(
+    await page.run(
+      '({ x: screen.availLeft, y: screen.availTop, w: screen.availWidth, h: screen.availHeight })',
+    ),
+  );
+  return {
+    x: Math.round(Number(free.x) + (Number(free.w) - width) / 2),
+    y: Math.round(Number(free.y) + (Number(free.h) - height) / 2),
+  };
 }
 
 async function installBridge(page: Page, bridge: Bridge, onBlur: () => void): Promise<void> {

@@ -152,8 +152,12 @@ function flagsFor(profile: string, privately: boolean): string[] {
     '--disable-background-networking',
     '--disable-component-update',
     '--disable-sync',
+    '--hide-crash-restore-bubble',
     '--disable-extensions',
     '--disable-features=Translate',
+    // A window is not seen before its page is: it begins as a speck and gets its size with the page.
+    '--window-size=1,1',
+    '--window-position=0,0',
     // Windows are placed and framed by way of X11, which also runs below Wayland.
     ...(process.env.DISPLAY ? ['--ozone-platform=x11'] : []),
     // Without a keyring the browser would write its sign-ins where anybody can read them.

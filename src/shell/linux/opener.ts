@@ -42,7 +42,8 @@ export function createOpener(): LinuxOpener {
 function open(target: string): Promise<boolean> {
   if (!process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) return Promise.resolve(false);
   return new Promise((resolve) => {
-    const child = spawn('xdg-open', [target], { stdio: 'ignore', detached: true });
+    const env = { ...process.env, GCONV_PATH: undefined }; // meant for the media tools: it would garble old charsets
+    const child = spawn('xdg-open', [target], { stdio: 'ignore', detached: true, env });
     child.unref();
     const settled = setTimeout(() => resolve(true), SETTLED_MS);
     const end = (done: boolean) => {

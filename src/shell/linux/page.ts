@@ -62,15 +62,17 @@ export class Page {
     await this.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
   }
 
-  /** Runs a script as if the user had just clicked; rejects when it throws. */
-  async run(script: string, contextId?: number): Promise<void> {
+  /** Runs a script as if the user had just clicked, and answers its value; rejects when it throws. */
+  async run(script: string, contextId?: number): Promise<unknown> {
     const outcome = await this.send('Runtime.evaluate', {
       expression: script,
       awaitPromise: true,
       userGesture: true,
+      returnByValue: true,
       contextId,
     });
     if (outcome.exceptionDetails !== undefined)
       throw new Error(String(asRecord(asRecord(outcome.exceptionDetails).exception).description));
+    return asRecord(outcome.result).value;
   }
 }

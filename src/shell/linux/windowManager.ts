@@ -18,7 +18,7 @@ const seen = new Set<number>();
 
 export interface WindowLook {
   popover: boolean;
-  resizable: boolean;
+  fixedSize: { width: number; height: number } | null;
 }
 
 /** Shapes the newest window of a process, known by its title. A display without a window manager leaves it as it is. */
@@ -42,9 +42,9 @@ async function shape(screen: Screen, pid: number, title: string, look: WindowLoo
   if (window === undefined) throw new Error('it did not appear');
   seen.add(window);
   // A popover has no edge to pull at, and its page may change its size.
-  if (!look.resizable && !look.popover) {
+  if (look.fixedSize !== null && !look.popover) {
+    const { width, height } = look.fixedSize;
     const hints = await screen.read(window, 'WM_NORMAL_HINTS');
-    const { width, height } = await screen.sizeOf(window);
     const fields = Array.from({ length: 18 }, (_, index) => hints[index] ?? 0);
     fields[0] = (fields[0] ?? 0) | MIN_AND_MAX_SIZE;
     fields.splice(5, 4, width, height, width, height);
@@ -89,12 +89,6 @@ class Screen {
 
   async write(window: number, property: string, type: string, values: number[]): Promise<void> {
     this.client.ChangeProperty(0, window, await this.atom(property), await this.atom(type), 32, values);
-  }
-
-  async sizeOf(window: number): Promise<{ width: number; height: number }> {
-    return new Promise((resolve, reject) => {
-      this.client.GetGeometry(window, (error, size) => (error ? reject(error) : resolve(size)));
-    });
   }
 
   async addState(window: number, first: string, second: string): Promise<void> {

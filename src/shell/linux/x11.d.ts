@@ -15,7 +15,6 @@ declare module 'x11' {
       done: Done<{ data: Buffer }>,
     ): void;
     ChangeProperty(mode: 0, window: number, name: number, type: number, bits: 32, data: number[]): void;
-    GetGeometry(window: number, done: Done<{ width: number; height: number }>): void;
     SendClientMessage(to: number, about: number, type: number, bits: 32, data: number[]): void;
     terminate(): void;
     on(event: 'error', listener: (error: Error) => void): void;

@@ -126,7 +126,7 @@ async function beginCapture(
       await reportFailure(recordingId, reason, code);
       return;
     }
-    const ip = getPrimaryDevice()?.ip;
+    const ip = scheduleConsumesTuner(schedule) ? getPrimaryDevice()?.ip : undefined;
     const isTune = ip !== undefined && streamUrl.startsWith(`http://${ip}:5004/auto/`);
     const deviceBusy = isTune ? await readTunerOccupancy(ip) : null;
     if (isQuitting()) return; // the next run of the agent settles the row
