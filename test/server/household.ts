@@ -43,7 +43,10 @@ export async function startHousehold(): Promise<Household> {
     await Promise.all(
       recorder.getActiveRecordings().map(({ recordingId }) => recorder.stopRecording(recordingId)),
     );
-    await vi.waitFor(() => expect(box.busyTuners()).toEqual([]), 10_000);
+    await vi.waitFor(() => {
+      streamer.reclaimWarmTuners(2);
+      expect(box.busyTuners()).toEqual([]);
+    }, 10_000);
   };
   return {
     ...{ backend, box, streamer, recorder },

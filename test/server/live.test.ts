@@ -1,7 +1,8 @@
 /** What the local server answers to players of live channels, at home and away. */
+import { once } from 'node:events';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import type { AwayPath } from '../../src/services/viewers/streamPath.js';
-import { ask } from './client.js';
+import { ask, open } from './client.js';
 import type { Household } from './household.js';
 import { from, read, startHousehold } from './household.js';
 
@@ -112,6 +113,21 @@ test('a playlist channel plays at home and over direct ways, never over the line
   expect((await read('/stream/901/status', from('relay'))).status).toBe(200);
 });
 
+test('who decodes by himself shares his tuner with everybody else on the channel', async () => {
+  expect((await read('/stream/2.2/raw.ts?prewarm=1')).body).toEqual({ ok: true, state: 'warming' });
+  const raw = await open('/stream/2.2/raw.ts');
+  const [first] = await once(raw, 'data');
+  expect([raw.statusCode, first[0]]).toEqual([200, 0x47]);
+  expect((await start('2.2')).status).toBe(200);
+  expect((await read('/tuners')).body).toMatchObject({
+    inUse: 1,
+    streams: [{ channel: '2.2' }],
+    rawStreams: [{ clients: 2, feeds: 1 }],
+  });
+  expect(home.box.busyTuners()).toHaveLength(1);
+  raw.destroy();
+});
+
 test('a long home stream is cut for viewers away from home', async () => {
   expect((await start('2.2')).status).toBe(200);
   expect((await read('/stream/2.2/stream.m3u8')).body).not.toContain('#EXT-X-START');
@@ -135,16 +151,15 @@ test('a break watch tunes a channel that nobody watches, and gives its tuner to 
 });
 
 test.each([
-  ['', 200, 900],
-  ['{"ttlSec":"60"}', 200, 60],
-  ['5', 200, 900],
-  [`{"ttlSec":20}${' '.repeat(4083)}`, 200, 20],
-  [`{"ttlSec":20}${' '.repeat(4084)}`, 400, null],
-  ['x'.repeat(5_000_000), 400, null],
-  ['{', 400, null],
-])('a break watch that is asked for with %.20j is answered with %i', async (body, status, ttlSec) => {
+  ['nothing', '', 900],
+  ['a number as text', '{"ttlSec":"60"}', 60],
+  ['a mere number', '5', 900],
+  ['4096 bytes', '{"ttlSec":20}'.padEnd(4096), 20],
+  ['4097 bytes', '{"ttlSec":20}'.padEnd(4097), null],
+  ['5 MB', 'x'.repeat(5_000_000), null],
+  ['half a record', '{', null],
+])('a break watch asked for with %s', async (_, body, ttlSec) => {
   const answer = await read('/stream/2.2/breaks/watch', { method: 'POST', body });
-  const expected =
-    ttlSec === null ? { error: 'body must be JSON like {"ttlSec":900}' } : { watching: true, ttlSec };
-  expect(answer).toEqual({ status, body: expected });
+  const refusal = { status: 400, body: { error: 'body must be JSON like {"ttlSec":900}' } };
+  expect(answer).toEqual(ttlSec === null ? refusal : { status: 200, body: { watching: true, ttlSec } });
 });

@@ -1,6 +1,6 @@
 /** Recordings as they are played, and the tuners that they hold. */
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
-import { ask } from './client.js';
+import { ask, open } from './client.js';
 import type { Household } from './household.js';
 import { from, read, startHousehold } from './household.js';
 
@@ -105,16 +105,17 @@ test.each<[string, boolean, string, (tuner: number) => unknown]>([
   if (typeof giveBack === 'function') giveBack();
 });
 
-test('only recordings are stopped', async () => {
+test.each(['playlist.m3u8', 'raw.ts'])('a viewer of %s keeps his tuner', async (name) => {
   const idle = { ok: true, message: 'That tuner is already free.' };
   await vi.waitFor(async () => expect(await free(0)).toMatchObject(idle), 5000);
   expect(await free(7)).toMatchObject({ ok: false, message: expect.stringContaining('cannot tell what') });
-  await read('/stream/2.2/playlist.m3u8');
+  const viewer = await open(`/stream/2.2/${name}`);
   expect(await free(await usedFor('live'))).toMatchObject({
     ok: false,
     message: expect.stringContaining('Someone is watching'),
   });
-  expect(home.streamer.isStreamActive('2.2')).toBe(true);
+  expect(home.box.busyTuners()).toHaveLength(1);
+  viewer.destroy();
 });
 
 test('what a player asks about the recorder', async () => {

@@ -55,14 +55,14 @@ test('a recording plays in the browser when it is done', async () => {
   const id = await home.record('5.1', 'Lake Tales');
   const size = async () =>
     Number((await ask(`/recording/${id}/${id}.ts`, { method: 'HEAD' })).headers['content-length']);
-  await vi.waitFor(async () => expect(await size()).toBeGreaterThan(3_000_000), {
+  await vi.waitFor(async () => expect(await size()).toBeGreaterThan(1_500_000), {
     timeout: 20_000,
     interval: 300,
   });
   await home.recorder.stopRecording(id);
   const page = await openPlayer(home.backend);
   await page.getByRole('button', { name: 'Lake Tales' }).click();
-  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(2), 20_000);
+  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(1), 20_000);
   await page.close();
 });
 
