@@ -14,6 +14,7 @@ import {
   startSleepJournal,
   stopSleepJournal,
 } from './services/core/sleepJournal.js';
+import { createTray } from './services/desktop/tray.js';
 import { startTunnel, stopTunnel } from './services/link/tunnel.js';
 import { cleanupStaleStreamDirs, stopAllStreams } from './services/live/streamer.js';
 import { flushNotifications, initNotifier } from './services/notifications/notifier.js';
@@ -57,6 +58,7 @@ const READY: Step[] = [
   { why: 'the log says whether this computer can wake for a recording', run: logWakeCapability },
   { why: 'the log says which code is running', run: logBuildIdentity },
   { why: 'everything that records or streams needs its folder', run: settleRecordingsFolder },
+  { why: 'from here on the agent can be seen, and what follows repaints it', run: showTray },
   { why: 'trials take seconds; the first live stream wants their result', run: findEncoder },
   { why: 'the listeners must hear of the session that the next step finds', run: followAccount },
   { why: 'whatever follows speaks to the backend', run: checkSession },
@@ -166,6 +168,10 @@ function logBuildIdentity(): void {
 
 function settleRecordingsFolder(): void {
   decideRecordingsDirAtBoot(notifyRecordingsPathProblem);
+}
+
+function showTray(): void {
+  createTray({ showDetails, signIn: () => signIn() });
 }
 
 function findEncoder(): void {

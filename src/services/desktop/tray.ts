@@ -1,0 +1,44 @@
+/** The agent's one permanent surface on the desktop: the tray icon with its tooltip and menu. */
+import { fileURLToPath } from 'node:url';
+import { shell } from '../../shell/index.js';
+import type { Bitmap } from '../../shell/types.js';
+import { getState, isSignedIn, setTrayRepaint } from '../core/agentState.js';
+import { unreadAlertCount } from '../notifications/inbox.js';
+import { standbyLabel } from '../recording/deviceClaim.js';
+import { getActiveRecordings } from '../recording/recorder.js';
+import type { TrayGlyph } from './trayIcons.js';
+import { trayGlyphImage } from './trayIcons.js';
+import type { TrayStatusInput } from './trayLabels.js';
+import { trayTooltip } from './trayLabels.js';
+import type { TrayMenuActions } from './trayMenu.js';
+import { buildTrayMenu } from './trayMenu.js';
+
+const APP_ICON = fileURLToPath(new URL('../../../assets/trevik_icon.png', import.meta.url));
+
+/** The menu comes with the icon: a desktop may read it only once, when the icon registers. */
+export function createTray(actions: TrayMenuActions): void {
+  const { tray } = shell();
+  tray.create({ icon: APP_ICON, tooltip: 'KORVA — Starting…' });
+  tray.setMenu(() => buildTrayMenu(trayStatus(), actions));
+  tray.onClick(actions.showDetails);
+  setTrayRepaint(() => {
+    tray.setIcon(trayIcon());
+    tray.setTooltip(trayTooltip(trayStatus()));
+  });
+}
+
+function trayStatus(): TrayStatusInput {
+  return {
+    unread: unreadAlertCount(),
+    authDead: !isSignedIn(),
+    state: getState(),
+    activeRecordings: getActiveRecordings().length,
+    standby: standbyLabel(),
+  };
+}
+
+function trayIcon(): Bitmap {
+  const state = getState();
+  const glyph: TrayGlyph = !isSignedIn() ? 'error' : state === 'online' ? 'ok' : state;
+  return trayGlyphImage(glyph, unreadAlertCount() > 0);
+}

@@ -1,0 +1,82 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { Backend } from '../../household/backend/backend.js';
+import { startBackend } from '../../household/backend/backend.js';
+import type { Desktop } from '../../household/desktop/desktop.js';
+import { startDesktop } from '../../household/desktop/desktop.js';
+import type { TrayHost } from '../../household/desktop/trayHost.js';
+import { startTrayHost } from '../../household/desktop/trayHost.js';
+import { startAgent } from '../../household/harness.js';
+import { trayGlyphImage } from '../../src/services/desktop/trayIcons.js';
+import type { TrayStatusInput } from '../../src/services/desktop/trayLabels.js';
+import { trayStatusLabel, trayTooltip } from '../../src/services/desktop/trayLabels.js';
+
+let backend: Backend;
+let desktop: Desktop;
+let host: TrayHost;
+
+beforeAll(async () => {
+  backend = await startBackend();
+  backend.session.signsInByItself = true;
+  desktop = await startDesktop(['display', 'keyring']);
+  host = await startTrayHost(desktop.bus);
+});
+afterAll(async () => {
+  await host.stop();
+  await desktop.stop();
+  await backend.close();
+});
+
+test('the agent shows itself in the tray and obeys its menu', { timeout: 120_000 }, async () => {
+  const agent = await startAgent({
+    env: { ...desktop.env, BACKEND_URL: backend.url, DASHBOARD_URL: backend.url },
+  });
+  await agent.line('[main] Login completed.', 60_000);
+  const tooltip = async () => JSON.stringify(await host.read('ToolTip'));
+  await vi.waitFor(async () => expect(await tooltip()).toContain('KORVA — Online'));
+
+  const row = async (label: string) => (await host.openMenu()).find((item) => item.label === label);
+  expect(await row('● Online')).toMatchObject({ enabled: false });
+  expect(await row('Sign In…')).toBeUndefined();
+  await host.clickRow(await row('Surround sound (5.1)'));
+  await agent.line('[tray] surround sound on');
+  expect(await row('Surround sound (5.1)')).toMatchObject({ checked: true });
+  await host.click(10, 10);
+  await agent.line('[main] The details window was asked for');
+
+  await host.clickRow(await row('Quit KORVA Agent'));
+  expect(await agent.ended).toBe(0);
+});
+
+const CALM: TrayStatusInput = {
+  unread: 0,
+  authDead: false,
+  state: 'online',
+  activeRecordings: 0,
+  standby: null,
+};
+const STANDBY = 'Standby — Attic is the recorder';
+
+test.each<[Partial<TrayStatusInput>, string, string]>([
+  [{}, 'KORVA — Online', '● Online'],
+  [{ unread: 1 }, 'KORVA — 1 unread alert · Online', '● Online'],
+  [
+    { unread: 3, state: 'recording', activeRecordings: 2, standby: STANDBY },
+    'KORVA — 3 unread alerts · Recording (2 active)',
+    '● Recording — 2 active',
+  ],
+  [{ authDead: true, state: 'recording' }, 'KORVA — Sign in required', '● Sign in required'],
+  [{ standby: STANDBY, state: 'error' }, `KORVA — ${STANDBY}`, `● ${STANDBY}`],
+  [{ state: 'error' }, 'KORVA — Error (check agent status)', '● Error'],
+])('with %o the tray says "%s"', (change, tooltip, row) => {
+  expect(trayTooltip({ ...CALM, ...change })).toBe(tooltip);
+  expect(trayStatusLabel({ ...CALM, ...change })).toBe(row);
+});
+
+test('a badge is white and stands apart from the glyph', () => {
+  const { width, data } = trayGlyphImage('ok', true);
+  const pixel = (x: number, y: number) => [...data.subarray((y * width + x) * 4, (y * width + x + 1) * 4)];
+  expect(pixel(26, 5)).toEqual([255, 255, 255, 255]);
+  expect(pixel(16, 16)).toEqual([34, 197, 94, 255]);
+  expect(pixel(0, 31)).toEqual([0, 0, 0, 0]);
+  expect(trayGlyphImage('ok').data.subarray(0, data.length)).not.toEqual(data);
+});
