@@ -5,12 +5,23 @@ import type { Household } from './household.js';
 import { from, read, startHousehold } from './household.js';
 
 let home: Household;
+/** Ends what a neighbour does with a tuner. */
+let giveBack = () => {};
+let onStop = () => {};
 let release: typeof import('../../src/services/server/tunerRelease.js');
 beforeAll(async () => {
   home = await startHousehold();
+  home.recorder.on('stop', () => onStop());
   release = await import('../../src/services/server/tunerRelease.js');
 });
-afterEach(() => home.rest());
+afterEach(async () => {
+  onStop = () => {};
+  home.box.faults.missingPages = [];
+  giveBack();
+  giveBack = () => {};
+  await home.rest();
+  await vi.waitFor(async () => expect(await holds()).toEqual([null, null]), 5000); // the device tells it late
+});
 afterAll(() => home?.close());
 
 /** Who holds each tuner, as the device and the agent say together. */
@@ -21,7 +32,7 @@ async function holds(): Promise<({ kind: string } | null)[]> {
   return body.devices.flatMap(({ tuners }) => tuners.map(({ hold }) => hold));
 }
 
-/** The tuner that is used for this alone. The device tells of it only about a second later. */
+/** The tuner that is used for this alone. */
 function usedFor(kind: string): Promise<number> {
   return vi.waitFor(async () => {
     const kinds = (await holds()).map((hold) => hold?.kind);
@@ -61,7 +72,7 @@ test.each([
 
 test('a neighbour on the channel that is recorded here keeps his tuner, and we keep the recording', async () => {
   const id = await home.record('5.1', 'Lake Tales');
-  const giveBack = home.box.occupy(1, '5.1', '192.168.1.77');
+  giveBack = home.box.occupy(1, '5.1', '192.168.1.77');
   const recording = { kind: 'recording', recordingId: id, title: 'Lake Tales' };
   const neighbour = { kind: 'external', targetIp: '192.168.1.77' };
   await vi.waitFor(async () => expect(await holds()).toMatchObject([recording, neighbour]), 5000);
@@ -70,39 +81,39 @@ test('a neighbour on the channel that is recorded here keeps his tuner, and we k
     message: 'Another device on your network (192.168.1.77) is using this tuner. It has to be stopped there.',
   });
   expect(home.recorder.getActiveRecordings()).toHaveLength(1);
-  giveBack();
 });
 
-test.each<[string, boolean, string, (tuner: number) => unknown]>([
+test.each<[string, boolean, string, (tuner: number) => void]>([
   ['released', true, '. The tuner is free.', () => {}],
   [
     'reassigned',
     true,
     '. The tuner has already been picked up for something else.',
-    (tuner) => home.box.occupy(tuner, '7.1'),
+    (tuner) => {
+      giveBack = home.box.occupy(tuner, '7.1');
+    },
   ],
   [
     'still-held',
     false,
     ', but the tuner is still busy. Quitting and reopening KORVA clears anything it has left behind.',
-    (tuner) => home.box.occupy(tuner, '5.1'),
+    (tuner) => {
+      giveBack = home.box.occupy(tuner, '5.1');
+    },
   ],
   [
     'unverifiable',
     false,
     '. KORVA could not reach the tuner to check what happened next.',
-    () => home.box.faults.missingPages.push('/status.json'),
+    () => {
+      home.box.faults.missingPages = ['/status.json'];
+    },
   ],
 ])('a tuner is freed by what the device says: %s', async (verified, ok, message, meanwhile) => {
   await home.record('5.1', 'Lake Tales');
   const tuner = await usedFor('recording');
-  let giveBack: unknown;
-  home.recorder.on('stop', () => {
-    giveBack ??= meanwhile(tuner);
-  });
+  onStop = () => meanwhile(tuner);
   expect(await free(tuner)).toEqual({ ok, message: `Stopped “Lake Tales”${message}`, verified });
-  home.box.faults.missingPages = [];
-  if (typeof giveBack === 'function') giveBack();
 });
 
 test.each(['playlist.m3u8', 'raw.ts'])('a viewer of %s keeps his tuner', async (name) => {
