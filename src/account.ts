@@ -1,10 +1,18 @@
 /** What the agent does when its account signs in, is lost and comes back. */
-import { hasStoredSignIn, setAuthDeadListener, setSignedInListener, validateOrRefresh } from './auth.js';
+import {
+  hasStoredSignIn,
+  recheckSession,
+  setAuthDeadListener,
+  setSignedInListener,
+  validateOrRefresh,
+} from './auth.js';
 import { setSignedOut, updateTray } from './services/core/agentState.js';
 import { refreshLibraryFolders } from './services/core/libraryFolders.js';
+import { beatNow } from './services/link/heartbeat.js';
 import { followSignedInAccount, resumeTunnelAfterAuth } from './services/link/tunnel.js';
 import { notifySignInRequired } from './services/notifications/raisers.js';
 import { rediscoverNow } from './services/tuners/discovery.js';
+import { shell } from './shell/index.js';
 import { openLoginWindow } from './signIn.js';
 
 const FOLDER_RETRY_DELAYS_MS = [15_000, 60_000, 180_000, 600_000];
@@ -14,6 +22,7 @@ let firstTime = false;
 
 export function followAccount(): void {
   setSignedInListener(() => {
+    beatNow(); // first: players at home need the LAN token that another account's sign-in has changed
     followSignedInAccount().catch((error: unknown) =>
       console.error('[main] tunnel account follow failed', error),
     );
@@ -25,13 +34,21 @@ export function followAccount(): void {
     notifySignInRequired(dead, firstTime);
     updateTray();
   });
+  shell().keychain.onOpened(() => {
+    recheckSession().catch((error: unknown) => console.error('[main] session check failed', error));
+  });
 }
 
 /** Opens the sign-in window when there is no session; start-up goes on meanwhile. */
 export async function checkSession(): Promise<void> {
   console.log('[main] Checking authentication…');
-  if (await validateOrRefresh()) {
-    console.log('[main] Authenticated.');
+  try {
+    if (await validateOrRefresh()) {
+      console.log('[main] Authenticated.');
+      return;
+    }
+  } catch (error) {
+    console.error('[main] Auth check error', error); // the keychain took no new token; the next refresh tries again
     return;
   }
   console.warn('[main] Not authenticated — opening login window; startup continues.');

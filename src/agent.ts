@@ -1,8 +1,9 @@
 /** Starts every service of the agent in order, and stops them. */
+import { fileURLToPath } from 'node:url';
 import { checkSession, followAccount, refreshLibraryFoldersWithRetry, signIn } from './account.js';
 import { config } from './config.js';
 import type { QuitTask } from './quit.js';
-import { installQuit } from './quit.js';
+import { installQuit, isQuitting } from './quit.js';
 import { setState, updateTray } from './services/core/agentState.js';
 import { detectBestEncoder } from './services/core/ffmpegCaps.js';
 import { detectHardwarePipeline } from './services/core/hwPipeline.js';
@@ -15,6 +16,8 @@ import {
   stopSleepJournal,
 } from './services/core/sleepJournal.js';
 import { createTray } from './services/desktop/tray.js';
+import { startHeartbeat, stopHeartbeat } from './services/link/heartbeat.js';
+import { startRelayLink, stopRelayLink } from './services/link/relayLink.js';
 import { startTunnel, stopTunnel } from './services/link/tunnel.js';
 import { cleanupStaleStreamDirs, stopAllStreams } from './services/live/streamer.js';
 import { flushNotifications, initNotifier } from './services/notifications/notifier.js';
@@ -62,21 +65,23 @@ const READY: Step[] = [
   { why: 'trials take seconds; the first live stream wants their result', run: findEncoder },
   { why: 'the listeners must hear of the session that the next step finds', run: followAccount },
   { why: 'whatever follows speaks to the backend', run: checkSession },
-  {
-    why: 'no file may be judged while a left-over ffmpeg still writes it',
-    run: () => void sweepOrphanFfmpeg(),
-  },
+  { why: 'no file may be judged while a left-over ffmpeg still writes it', run: sweepOrphans },
   { why: 'recordings that a crash cut off are settled before new ones begin', run: cleanupStaleRecordings },
   { why: 'live buffers of a run that crashed belong to nobody', run: cleanupStaleStreamDirs },
   { why: 'channels and recordings need a tuner', run: findTuners },
   { why: 'it reports problems of what starts from here on', run: startNotifications },
   { why: 'players at home, and every request that a link forwards, end here', run: startLocalServer },
   { why: 'viewers away from home and the backend reach the agent through it', run: startTunnel },
+  { why: 'it only waits: the heartbeat brings its ticket', run: startRelayLink },
+  {
+    why: 'the backend learns of the agent, and answers who may record from which tuner',
+    run: startHeartbeat,
+  },
   { why: 'the tray shows a recording from its first moment', run: showRecordingState },
   { why: 'all that a recording needs is there by now', run: startScheduler },
   { why: 'it deletes only what the household has given up', run: startPurgeWorker },
   { why: 'posters are for the list of recent recordings', run: startArtworkRefresh },
-  { why: 'the list follows what the recorder reports', run: () => startRecentRecordings(onOutcome) },
+  { why: 'the list follows what the recorder reports', run: followRecordings },
 ];
 
 /** Run together, each under its own cap, while the quit is held. */
@@ -94,9 +99,11 @@ const QUIT_THEN: (() => void)[] = [
   stopSleepJournal,
   stopDiscoveryRetry,
   stopTunnel,
+  stopRelayLink,
   () => stopAllStreams(),
   stopLocalServer,
   stopScheduler,
+  stopHeartbeat,
   stopPurgeWorker,
   stopArtworkRefresh,
   flushNotifications, // last: whatever the others raised while stopping is still told
@@ -117,6 +124,7 @@ export async function startAgent(mediaEnvNote: string | null): Promise<void> {
   if (missing.length > 0)
     console.warn(`[main] This session has no ${missing.join(', no ')} — running without`);
   for (const { run } of READY) {
+    if (isQuitting()) return; // what starts now would miss its stop
     try {
       await run();
     } catch (error) {
@@ -127,7 +135,7 @@ export async function startAgent(mediaEnvNote: string | null): Promise<void> {
 }
 
 function registerWithDesktop(mediaEnvNote: string | null): void {
-  const icon = new URL('../assets/icon.png', import.meta.url).pathname;
+  const icon = fileURLToPath(new URL('../assets/icon.png', import.meta.url));
   console.log(describeAutostart(ensureLinuxAutostart()));
   console.log(describeAppEntry(ensureLinuxAppEntry(icon)));
   if (mediaEnvNote !== null) console.log(mediaEnvNote);
@@ -144,7 +152,12 @@ function logToFile(): void {
 }
 
 function keepComputerRunning(): void {
-  letComputerSleep = shell().power.keepRunning('KORVA records and streams television');
+  const release = shell().power.keepRunning('KORVA records and streams television');
+  console.log('[main] Asked this computer not to fall asleep by itself');
+  letComputerSleep = () => {
+    release();
+    console.log('[main] This computer may fall asleep again');
+  };
 }
 
 function watchSleep(): void {
@@ -178,6 +191,14 @@ function findEncoder(): void {
   void Promise.all([detectBestEncoder(), detectHardwarePipeline()]).then(updateTray);
 }
 
+function sweepOrphans(): void {
+  try {
+    sweepOrphanFfmpeg();
+  } catch (error) {
+    console.warn('[main] orphan ffmpeg sweep failed', error);
+  }
+}
+
 async function findTuners(): Promise<void> {
   setState('online');
   try {
@@ -202,6 +223,10 @@ function startNotifications(): void {
   });
   startNotificationWiring(onOutcome);
   startAlertResurfacing();
+}
+
+function followRecordings(): void {
+  startRecentRecordings(onOutcome);
 }
 
 function showRecordingState(): void {

@@ -27,7 +27,7 @@ let refreshFailures = 0;
 let refreshHadSomething = true;
 let keychainFails = false;
 let refreshUnderWay: Promise<boolean> | null = null;
-/** Start-up found no session. It may have been the network, so the first sign of a good session takes it back. */
+/** Start-up found no session. It may have been the network or a locked keyring: the first sign of a good one takes it back. */
 let signedOutAtStart = false;
 /** The account of the last session this process knew; it outlives a sign-out. */
 let lastAccount: string | null = null;
@@ -97,9 +97,14 @@ export function getAgentCredential(): Promise<string | null> {
   return readSecret(AGENT_CREDENTIAL).catch(() => null);
 }
 
-/** The backend has refused the credential: the next connection is a plain session, the next sign-in brings a new one. */
-export function forgetRejectedAgentCredential(): Promise<void> {
-  return inTurn(() => deleteSecret(AGENT_CREDENTIAL));
+/**
+ * The backend has refused this credential: the next connection is a plain session, the next sign-in brings a new one.
+ * When that sign-in is what ended the old credential, the new one is stored by now and stays.
+ */
+export function forgetRejectedAgentCredential(rejected: string | null): Promise<void> {
+  return inTurn(async () => {
+    if ((await getAgentCredential()) === rejected) await deleteSecret(AGENT_CREDENTIAL);
+  });
 }
 
 export function getStoredDirectKey(): Promise<string | null> {
@@ -149,6 +154,16 @@ export function refreshToken(): Promise<boolean> {
   return attempt;
 }
 
+/** A keyring that was locked at start-up has opened: the session it holds is good, however often refreshing failed. */
+export async function recheckSession(): Promise<void> {
+  if (!(await validateToken())) {
+    await refreshToken();
+    return;
+  }
+  refreshFailures = 0;
+  reportRecovery();
+}
+
 /** A request with the access token went through, so nobody is signed out. */
 export function noteTokenAccepted(): void {
   if (signedOutAtStart) reportRecovery();
@@ -174,7 +189,6 @@ export async function storeSession(session: NewSession): Promise<void> {
   const account = jwtSub(session.accessToken);
   if (account !== lastAccount) for (const listener of accountListeners) listener();
   lastAccount = account;
-  refreshFailures = 0;
   reportRecovery();
   onSignedIn();
 }
@@ -221,6 +235,7 @@ function overtakeRefresh(): void {
 }
 
 function reportRecovery(): void {
+  refreshFailures = 0; // the listener may ask
   signedOutAtStart = false;
   onAuthDead(false);
 }
@@ -320,14 +335,12 @@ async function storeTokens(accessToken: string, refreshToken: string | null): Pr
 
 function countRefresh(renewed: boolean): void {
   if (renewed) {
-    const wasOut = isAuthDead() || signedOutAtStart;
-    refreshFailures = 0;
-    if (wasOut) reportRecovery();
+    if (isAuthDead() || signedOutAtStart) reportRecovery();
+    else refreshFailures = 0;
     return;
   }
   refreshFailures += 1;
   if (refreshFailures !== AUTH_DEAD_THRESHOLD) return;
-  signedOutAtStart = false; // from here on only a new session counts
   if (refreshHadSomething)
     console.error(
       `[auth] ${AUTH_DEAD_THRESHOLD} consecutive token refresh failures — auth is dead, re-login required`,

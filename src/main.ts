@@ -33,11 +33,10 @@ if (!(await lifecycle.requestSingleInstance())) lifecycle.exit(0);
 setExitJournalPath(join(lifecycle.userDataDir, 'exit-reasons.log'));
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
   process.on(signal, () => {
-    // At the end of a login session two signals come together: the second must not cut the first pass short.
-    if (isFirstQuitPassRunning()) return;
     console.log(`[shutdown] ${signal} received — quitting`);
     recordExitReason(`signal=${signal}`);
-    lifecycle.quit();
+    // At the end of a login session two signals come together: the second must not cut the first pass short.
+    if (!isFirstQuitPassRunning()) lifecycle.quit();
   });
 }
 process.on('exit', (code) => {

@@ -4,6 +4,8 @@
  */
 import type { ChannelsState } from './channels.js';
 import { addChannelRoutes } from './channels.js';
+import type { HeartbeatState } from './heartbeat.js';
+import { addHeartbeatRoute } from './heartbeat.js';
 import type { LibraryState } from './library.js';
 import { addLibraryRoutes } from './library.js';
 import type { LibraryItemsState } from './libraryItems.js';
@@ -27,6 +29,7 @@ export interface Backend extends Router {
   schedules: SchedulesState;
   channels: ChannelsState;
   tunnel: TunnelState;
+  heartbeat: HeartbeatState;
 }
 
 /** `BACKEND_URL` and `DASHBOARD_URL` of an agent at this household are both the answer's `url`. */
@@ -42,5 +45,6 @@ export async function startBackend(port = 0): Promise<Backend> {
     schedules: addScheduleRoutes(router, recordings),
     channels: addChannelRoutes(router),
     tunnel: addTunnelRoute(router, session),
+    heartbeat: addHeartbeatRoute(router),
   });
 }

@@ -1,7 +1,7 @@
 /** The HTTP side of the simulated backend: routes, who may call them, their faults, and a record of every request. */
 import type { IncomingHttpHeaders, IncomingMessage, Server, ServerResponse } from 'node:http';
 import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { AddressInfo, Socket } from 'node:net';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { JsonRecord } from '../../src/services/util/records.js';
 import { asRecord } from '../../src/services/util/records.js';
@@ -92,6 +92,10 @@ export async function startRouter(port = 0): Promise<Router> {
     send(response, await route.handler(request));
   }
 
+  const connections = new Set<Socket>();
+  server.on('connection', (connection: Socket) => {
+    connections.add(connection.once('close', () => connections.delete(connection)));
+  });
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject).listen(port, '127.0.0.1', resolve);
   });
@@ -111,7 +115,7 @@ export async function startRouter(port = 0): Promise<Router> {
     close: () =>
       new Promise((resolve) => {
         server.close(() => resolve());
-        server.closeAllConnections();
+        for (const connection of connections) connection.destroy(); // the WebSockets' too
       }),
   };
   return router;

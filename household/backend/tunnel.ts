@@ -34,17 +34,15 @@ export function addTunnelRoute(router: Router, session: SessionState): TunnelSta
   };
   const server = new WebSocketServer({ noServer: true });
   const current = new Map<string, FarEnd>();
-  const connections = new Set<Duplex>();
 
   router.server.on('upgrade', (request: IncomingMessage, connection: Duplex, head: Buffer) => {
     const { pathname, searchParams } = new URL(request.url ?? '/', 'http://backend');
     if (pathname !== PATH) return;
-    connections.add(connection.once('close', () => connections.delete(connection)));
     connection.on('error', () => {});
     const account = router.accountOf(searchParams.get('token') ?? '');
     const credential = request.headers['x-agent-credential']?.toString() ?? null;
     state.dials.push({ account, credential, atMs: Date.now() });
-    if (state.refuseUpgrade === 'silent') return;
+    if (state.refuseUpgrade === 'silent') return void connection.resume().on('end', () => connection.end());
     if (state.refuseUpgrade !== null)
       return void connection.end(`HTTP/1.1 ${state.refuseUpgrade} Refused\r\nConnection: close\r\n\r\n`);
 
@@ -62,11 +60,5 @@ export function addTunnelRoute(router: Router, session: SessionState): TunnelSta
       });
     });
   });
-
-  const close = router.close;
-  router.close = () => {
-    for (const connection of connections) connection.destroy();
-    return close();
-  };
   return state;
 }

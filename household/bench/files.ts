@@ -104,7 +104,8 @@ async function startNginx(folder: string): Promise<{ port: number; stop(): Promi
   );
   writeFileSync(
     join(folder, 'nginx.conf'),
-    `daemon off; worker_processes 1; pid ${folder}/nginx.pid; events {}
+    // One process under its own user: in a network of its own a program can become nobody else.
+    `daemon off; master_process off; user root; pid ${folder}/nginx.pid; events {}
      http { access_log off; sendfile on; tcp_nopush on; ${temporary.join(' ')}
        server { listen 127.0.0.1:${port}; root ${folder}; } }`,
   );

@@ -10,7 +10,7 @@ const CHANNELS = { 'SD, MPEG-2': '2.2', '1080i, MPEG-2': '2.1' };
 const JOINS = 200;
 const COST_SEC = 10;
 const TICKS_PER_SEC = 100; // of /proc/<pid>/stat
-/** A broadcast can be picked up twice a second. */
+/** A broadcast can be picked up twice a second, and a player begins on three segments. */
 const PICTURE_EVERY_SEC = 0.5;
 
 /** Prints two cold starts of each channel (the second knows it already), the slowest of many joins and the processor time. */
@@ -32,9 +32,9 @@ export async function benchLive(): Promise<void> {
         const from = performance.now();
         while (watch(channel) === null) await sleep(10);
         const took = (performance.now() - from) / 1000;
-        const own = took - 3 * live.HOME_SEGMENT_SEC;
+        const over = took - 3 * live.HOME_SEGMENT_SEC - PICTURE_EVERY_SEC;
         print(
-          `${name}, ${start}: playable after ${took.toFixed(1)} s, ${own.toFixed(1)} s more than its three segments last (up to ${PICTURE_EVERY_SEC} s of it wait for a picture to begin with; 2 s are ours to use)`,
+          `${name}, ${start}: playable after ${took.toFixed(1)} s (${over.toFixed(1)} s over the broadcast, 2 s allowed)`,
         );
         if (start === 'later start') break;
         live.stopStream(channel);

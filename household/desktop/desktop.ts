@@ -1,8 +1,9 @@
 /** A desktop of one's own: display, window manager, session bus, keyring, notifications and logind, never the user's. */
 import type { ChildProcess, StdioOptions } from 'node:child_process';
 import { execFile, spawn } from 'node:child_process';
+import { randomInt } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
@@ -29,6 +30,8 @@ export interface Desktop {
 
 const START_LIMIT_MS = 10_000;
 export const KEYRING_PASSWORD = 'only-for-this-desktop';
+/** It tells where this system keeps the keyring's dialog. */
+const PROMPTER_SERVICE = '/usr/share/dbus-1/services/org.gnome.keyring.SystemPrompter.service';
 const BUS_NAMES: Partial<Record<DesktopPart, string>> = {
   keyring: 'org.freedesktop.secrets',
   prompter: 'org.gnome.keyring.SystemPrompter',
@@ -65,7 +68,11 @@ export async function startDesktop(
 
   const run = (command: string, args: string[], stdio: StdioOptions = 'ignore'): ChildProcess => {
     const home = { HOME: dir, XDG_CONFIG_HOME: join(dir, 'config'), XDG_DATA_HOME: join(dir, 'data') };
-    const child = spawn(command, args, { env: { PATH: process.env.PATH, ...home, ...env }, stdio });
+    // A test run that is killed takes its desktop along.
+    const child = spawn('setpriv', ['--pdeathsig', 'KILL', command, ...args], {
+      env: { PATH: process.env.PATH, ...home, ...env },
+      stdio,
+    });
     children.add(child);
     child.once('exit', () => children.delete(child));
     return child;
@@ -73,10 +80,11 @@ export async function startDesktop(
 
   const starters: Record<DesktopPart, () => Promise<ChildProcess[]>> = {
     async display() {
-      // The server takes the first free number and writes it to the descriptor.
-      const args = ['-displayfd', '3', '-screen', '0', '1280x800x24', '-nolisten', 'tcp', '-noreset'];
-      const server = run('Xvfb', args, ['ignore', 'ignore', 'ignore', 'pipe']);
-      env.DISPLAY = `:${await firstLine(server, server.stdio[3] as Readable)}`;
+      // Servers that look for a free number by themselves miss those of other network namespaces and take their socket.
+      env.DISPLAY = `:${randomInt(100, 50_000)}`;
+      const args = '-displayfd 3 -screen 0 1280x800x24 -nolisten tcp -noreset'.split(' ');
+      const server = run('Xvfb', [env.DISPLAY, ...args], ['ignore', 'ignore', 'ignore', 'pipe']);
+      await firstLine(server, server.stdio[3] as Readable); // it is ready
       return [server, run('openbox', ['--sm-disable'])];
     },
     async keyring() {
@@ -85,7 +93,10 @@ export async function startDesktop(
       daemon.stdin?.end(KEYRING_PASSWORD);
       return [daemon];
     },
-    prompter: async () => [run('/usr/libexec/gcr-prompter', [])],
+    async prompter() {
+      const [, program = ''] = readFileSync(PROMPTER_SERVICE, 'utf8').match(/^Exec=(.+)$/m) ?? [];
+      return [run(program, [])];
+    },
     notifications: async () => [run('dunst', [])],
     logind: async () => [run('/usr/bin/python3', ['-m', 'dbusmock', '--template', 'logind'])],
   };
@@ -145,7 +156,7 @@ async function endChild(child: ChildProcess): Promise<void> {
 async function firstLine(child: ChildProcess, stream: Readable): Promise<string> {
   const lines = createInterface(stream);
   const failed = once(child, 'exit').then(() => {
-    throw new Error(`${child.spawnfile} ended before it was ready`);
+    throw new Error(`${child.spawnargs[3]} ended before it was ready`);
   });
   const [line] = await Promise.race([once(lines, 'line'), failed]);
   failed.catch(() => {});

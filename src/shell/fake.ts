@@ -37,12 +37,14 @@ export interface FakeShell extends Shell {
   emitPower(event: PowerEvent): void;
   secondLaunch(): void;
   clickTray(): void;
+  openKeyring(): void;
   callChannel(channel: string, ...args: unknown[]): unknown;
 }
 
 export function createFakeShell(userDataDir = mkdtempSync(join(tmpdir(), 'shell-'))): FakeShell {
   const power = new Map<PowerEvent, (() => void)[]>();
   const channels = new Map<string, (...args: unknown[]) => unknown>();
+  const keyringOpened: (() => void)[] = [];
   const secondLaunchListeners: (() => void)[] = [];
   const trayClicks: ((at: null) => void)[] = [];
   const beforeQuit: ((quit: { hold(): void }) => void)[] = [];
@@ -65,6 +67,7 @@ export function createFakeShell(userDataDir = mkdtempSync(join(tmpdir(), 'shell-
     emitPower: (event) => power.get(event)?.forEach((listener) => void listener()),
     secondLaunch: () => secondLaunchListeners.forEach((listener) => void listener()),
     clickTray: () => trayClicks.forEach((listener) => void listener(null)),
+    openKeyring: () => keyringOpened.forEach((listener) => void listener()),
     callChannel: (channel, ...args) => channels.get(channel)?.(...args),
 
     lifecycle: {
@@ -146,6 +149,7 @@ export function createFakeShell(userDataDir = mkdtempSync(join(tmpdir(), 'shell-
       get: async (service, account) => fake.secrets.get(entry(service, account)) ?? null,
       set: async (service, account, secret) => void fake.secrets.set(entry(service, account), secret),
       delete: async (service, account) => void fake.secrets.delete(entry(service, account)),
+      onOpened: (listener) => void keyringOpened.push(listener),
     },
     clipboard: {
       writeText: async (text) => {

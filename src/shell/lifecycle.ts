@@ -1,6 +1,6 @@
 /** The life of the process: one agent for each data folder, a quit that services can hold, a start after the end. */
 import { spawn } from 'node:child_process';
-import { mkdirSync, openSync, rmdirSync, rmSync, statSync } from 'node:fs';
+import { mkdirSync, openSync, rmSync, statSync } from 'node:fs';
 import { createConnection, createServer } from 'node:net';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
@@ -72,27 +72,30 @@ export function createLifecycle(appName: string, desktop: DesktopConnection): Sh
  * known. False when another agent holds it.
  */
 async function takeInstanceLock(dir: string, onSecondLaunch: () => void): Promise<boolean> {
-  mkdirSync(dir, { recursive: true, mode: 0o700 });
-  const path = socketPath(dir, 'instance.sock');
-  const takeover = join(dir, 'instance.takeover');
-  for (;;) {
-    if (await tellRunningAgent(path)) return false;
-    // Only one starting process at a time may judge a left-over socket and replace it.
-    if (!claimFolder(takeover)) {
-      await sleep(50);
-      continue;
+  try {
+    mkdirSync(dir, { recursive: true, mode: 0o700 });
+    const path = socketPath(dir, 'instance.sock');
+    const takeover = join(dir, 'instance.takeover');
+    while (!(await tellRunningAgent(path))) {
+      // Only one starting process at a time may judge a left-over socket and replace it.
+      if (!claimFolder(takeover)) {
+        await sleep(50);
+        continue;
+      }
+      try {
+        if (await tellRunningAgent(path)) return false;
+        rmSync(path, { force: true });
+        await listen(path, onSecondLaunch);
+        return true;
+      } finally {
+        rmSync(takeover, { recursive: true, force: true });
+      }
     }
-    try {
-      if (await tellRunningAgent(path)) return false;
-      rmSync(path, { force: true });
-      await listen(path, onSecondLaunch);
-      return true;
-    } catch (error) {
-      console.warn(`[shell] no instance lock, starting without it: ${errorText(error)}`);
-      return true;
-    } finally {
-      rmdirSync(takeover);
-    }
+    return false;
+  } catch (error) {
+    // Better two agents than an evening without one.
+    console.warn(`[shell] no instance lock, starting without it: ${errorText(error)}`);
+    return true;
   }
 }
 
@@ -101,15 +104,12 @@ function socketPath(dir: string, name: string): string {
   return process.platform === 'linux' ? `/proc/self/fd/${openSync(dir, 'r')}/${name}` : join(dir, name);
 }
 
+/** True when the folder is new and thus ours. One that a crash left behind is removed for the next try. */
 function claimFolder(path: string): boolean {
-  try {
-    mkdirSync(path);
-    return true;
-  } catch {
-    const made = statSync(path, { throwIfNoEntry: false })?.mtimeMs;
-    if (made !== undefined && Date.now() - made > TAKEOVER_STALE_MS) rmdirSync(path);
-    return false;
-  }
+  if (mkdirSync(path, { recursive: true }) !== undefined) return true;
+  const made = statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? Date.now();
+  if (Date.now() - made > TAKEOVER_STALE_MS) rmSync(path, { recursive: true, force: true });
+  return false;
 }
 
 function tellRunningAgent(path: string): Promise<boolean> {

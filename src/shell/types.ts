@@ -169,7 +169,10 @@ export interface ShellNotifications {
 export interface ShellKeychain {
   /** Null only when there is no such entry. */
   get(service: string, account: string): Promise<string | null>;
+  /** When it fails, the secret still serves this run, and is kept should the keyring open later. */
   set(service: string, account: string, secret: string): Promise<void>;
   /** Deleting what is not there succeeds. */
   delete(service: string, account: string): Promise<void>;
+  /** The keyring was locked when something was read, and has been opened since: it can be read now. */
+  onOpened(listener: () => void): void;
 }

@@ -1,3 +1,5 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -61,6 +63,14 @@ test('no secret leaves through the console, the ring or the file', async () => {
   expect(printed[1]).toContain('x (GET /guide/channels → 402)');
 });
 
+test('a line of any length is redacted in one pass', async () => {
+  const { redact } = await import('../../src/services/util/redact.js');
+  for (const part of ['a', '/', 'a.', '-eyJ']) {
+    const long = part.repeat(200_000 / part.length);
+    expect(redact(`${long} /x?key=1`)).toBe(`${long} /x?…`); // looking again from each letter takes a minute
+  }
+});
+
 test('the log file takes over earlier lines, and rotates once', () => {
   console.log('before the file');
   const dir = folder();
@@ -78,4 +88,19 @@ test('a folder that cannot be made leaves the log in memory', () => {
   console.log('still here');
   expect(texts()).toEqual(['still here']);
   expect(log.getLogFilePath()).toBeNull();
+});
+
+test('a console that nobody reads any more is no error', async () => {
+  const program = `
+    const { installLogCapture } = await import('./src/services/core/log.ts');
+    installLogCapture();
+    for (let line = 0; line < 5; line++) {
+      console.log(line);
+      await new Promise((resolve) => setTimeout(resolve, 10));
+    }`;
+  const args = ['--import', 'tsx', '--input-type=module', '--eval', program];
+  const child = spawn(process.execPath, args, { stdio: ['ignore', 'pipe', 'pipe'] });
+  child.stdout.destroy();
+  child.stderr.destroy();
+  expect(await once(child, 'exit')).toEqual([0, null]);
 });

@@ -64,7 +64,9 @@ test('a folder is judged by what can really be done with it', () => {
     bad('/nowhere/tv does not exist (is the drive mounted?)'),
   );
   expect(folders.validateRecordingsDir(file)).toEqual(bad(`${file} is not a directory`));
-  expect(folders.validateRecordingsDir(join(homedir(), 'new', 'tv'))).toEqual({ ok: true });
+  expect(folders.validateRecordingsDir(join(homedir(), 'new', '...and tv'))).toEqual({ ok: true });
+  for (const odd of [join(file, 'tv'), `/nowhere/${'x'.repeat(300)}`])
+    expect(folders.validateRecordingsDir(odd)).toMatchObject({ ok: false });
   expect(folders.resolveLiveBufferDir()).toBe(join(homedir(), 'Trevik', 'LiveBuffer'));
 });
 

@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { Readable } from 'node:stream';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { FarEnd } from '../../household/backend/farEnd.js';
 import type { TunnelHousehold } from './household.js';
@@ -30,9 +31,14 @@ function serve(request: IncomingMessage, response: ServerResponse): void {
   else if (pathname === '/moved') response.writeHead(302, { Location: 'http://evil.example/' }).end();
   else if (pathname === '/broken')
     response.writeHead(200, { 'Content-Length': 9 }).write('half', () => response.destroy());
+  else if (pathname === '/endless') Readable.from(endless()).pipe(response);
   else if (pathname.endsWith('.m3u8') && playlistMisses-- > 0) response.writeHead(404).end('not yet');
   else if (pathname.endsWith('.m3u8')) response.end('#EXTM3U');
   else if (pathname !== '/silent') response.writeHead(404).end('nothing here');
+}
+
+function* endless() {
+  for (;;) yield film;
 }
 
 const closed = (request: IncomingMessage | undefined) => until(() => request?.socket.destroyed);
@@ -165,6 +171,10 @@ test('version 1 waits for a live playlist and answers in one message', async () 
     '/recording/7/playlist.m3u8',
     '/stream/5.1/x.ts',
   ]);
+
+  ask('endless', '/endless'); // is not gathered for ever
+  expect(await answerOf('endless')).toMatchObject({ status: 502 });
+  await closed(requests.at(-1));
 
   home.localServer.close();
   home.localServer.closeAllConnections();

@@ -1,11 +1,12 @@
 /** What happens to a stream as time passes: a start that comes to nothing, a viewer who leaves, a tuner that is needed. */
 import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { TunerBox } from '../../household/tuner/box.js';
 import { recordProbeSuccess } from '../../src/services/live/probeCache.js';
-import { reserveStartNumber } from '../../src/services/live/streamer/liveBuffer.js';
+import { reserveStartNumber, resolveStreamBase } from '../../src/services/live/streamer/liveBuffer.js';
 import { mediaPlaylists, readSegmentList } from '../../src/services/live/streamer/playlists.js';
 import { ensureCleanupTimer } from '../../src/services/live/streamer/release.js';
 import type { LiveStreamEntry } from '../../src/services/live/streamer/state.js';
@@ -166,4 +167,13 @@ test('a watch that nobody looks at leaves a tuner free', () => {
   running('2.2');
   expect(live.canStartBreakWatchStream()).toBe(false);
   expect(live.getAvailableTunerCount()).toBe(1);
+});
+
+test('when the buffer folder cannot be used, new streams go elsewhere and running ones stay', () => {
+  running('2.2');
+  const before = live.getStreamOutputDir('2.2');
+  vi.stubEnv('TREVIK_LIVE_BUFFER_DIR', '/dev/null/no-folder');
+  expect(resolveStreamBase().fallback).toBe(true);
+  expect(live.getStreamOutputDir('5.1')).toBe(join(tmpdir(), 'trevik-stream-5_1'));
+  expect(live.getStreamOutputDir('2.2')).toBe(before);
 });

@@ -16,6 +16,7 @@ import {
   noteStreamConsumer,
   otherStreamConsumers,
 } from '../../src/services/live/streamer/streamConsumers.js';
+import { chunkForLog, noteFfmpegProgress } from '../../src/services/live/streamer/supervision.js';
 import { streamWindowSec, timeshiftWindowSec } from '../../src/services/live/streamer/timeshiftWindow.js';
 import { warmHoldFor, warmTtlMs } from '../../src/services/live/streamer/warmHold.js';
 import { isWebSourceUrl, redactWebPaths, webSourceInputArgs } from '../../src/services/util/webSource.js';
@@ -162,7 +163,7 @@ test.each([
     'yuv420p',
     1920,
   ],
-  ['Stream #0:1: Video: h264, 0x0, 640x480', null, 640],
+  ['Stream #0:1: Video: mpeg2video, none(tv, top first), 640x480', null, 640],
 ])('%s', (line, pixFmt, width) => {
   expect(parseVideoGeometry(line)).toMatchObject({ pixFmt, width });
 });
@@ -176,4 +177,17 @@ test('a playlist address is on the web, and its secrets stay out of the log', ()
   for (const bad of ['file:/etc/hosts', 'concat:a|b', 'a.m3u8', 'http://', 'http://a/\n', '', long, null]) {
     expect(isWebSourceUrl(bad)).toBe(false);
   }
+});
+
+test('only a higher number is progress, and a long command is logged to its end', () => {
+  const stream = { lastProgressAt: null, lastProgressValue: -1 };
+  noteFfmpegProgress(stream, 'frame=N/A\ntotal_size=4096\nout_time_ms=N/A\n');
+  expect(stream.lastProgressAt).toBeNull();
+  noteFfmpegProgress(stream, 'frame=  12\nout_time_ms=400\n');
+  expect(stream.lastProgressAt).not.toBeNull();
+  stream.lastProgressAt = null;
+  noteFfmpegProgress(stream, 'frame=  13\nout_time_ms=400\n');
+  expect(stream).toEqual({ lastProgressAt: null, lastProgressValue: 400 });
+  const command = 'x'.repeat(700);
+  expect(chunkForLog(command, 320).map((piece) => piece.length)).toEqual([320, 320, 60]);
 });

@@ -61,7 +61,7 @@ test('only our own files in folders of ours are deleted, with all their names', 
   expect([news, film, kept, outside].map(existsSync)).toEqual([false, false, true, true]);
 });
 
-test('a confirmation that got lost is made up for by the next pass', async () => {
+test('a confirmation that got lost is made up for by the next pass, which deletes nothing of that name', async () => {
   const film = file(join(recordings, 'film.ts'));
   enqueue('film', film);
   backend.setFault('POST /api/library/purge-confirm', { status: 503 });
@@ -69,8 +69,10 @@ test('a confirmation that got lost is made up for by the next pass', async () =>
   expect(existsSync(film)).toBe(false);
   expect(queued()).toEqual(['film']);
   backend.setFault('POST /api/library/purge-confirm', null);
+  file(film); // recorded since
   expect(await worker.runPurgeOnce()).toMatchObject({ confirmed: 1 });
   expect(queued()).toEqual([]);
+  expect(existsSync(film)).toBe(true);
 });
 
 test('an account without a library, or a backend that is away, ends a pass quietly', async () => {

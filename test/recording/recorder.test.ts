@@ -96,6 +96,20 @@ test('a capture is reported once, on whatever roads it ends; what there is of it
   }
 });
 
+test('a capture that the computer slept through is not whole', async () => {
+  const { noteResume, noteSuspend } = await import('../../src/services/core/sleepJournal.js');
+  await home.record();
+  const { recordingId } = await watchable();
+  vi.useFakeTimers({ toFake: ['Date'] });
+  noteSuspend();
+  vi.setSystemTime(Date.now() + 280_000);
+  noteResume();
+  await home.recorder.stopRecording(recordingId);
+  vi.useRealTimers();
+  expect(home.outcomes).toMatchObject([{ result: 'partial', code: 'STOPPED_EARLY' }]);
+  expect(row(recordingId)?.report?.duration_sec).toBeLessThan(100);
+});
+
 test.each([
   ['a tuner that was free a moment ago', 1],
   ['the last tuner, which is just being let go', 3],

@@ -5,6 +5,7 @@ import {
   rmSync,
   symlinkSync,
   truncateSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -65,13 +66,18 @@ function put(name: string, bytes = MIB): string {
   return path;
 }
 
+/** An episode of last week that has no second name: not every drive can hold one. */
+function putOldEpisode(): void {
+  utimesSync(put('News/old.ts'), 1000, 1000);
+}
+
 /** What the recorder does before it starts a capture. */
 async function beginCapture(id: string, title: string, file?: string): Promise<void> {
-  await notes.takeInHand(async () => {
+  await notes.takeInHand('a schedule', async () => {
     backend.recordings.begin(id, title);
     return { recordingId: id };
   });
-  if (file) notes.noteCapture(id, file);
+  if (file) notes.noteCapture(id, 'a schedule', file);
 }
 
 const journalFile = (name = '') => trevik('.cache/pending-completions', name);
@@ -171,15 +177,23 @@ const crashes: { name: string; leave(): void | Promise<void>; status: string; fi
     status: 'failed',
   },
   {
+    name: 'a deleted file, whose name a later capture got',
+    async leave() {
+      await beginCapture('x', 'News', put('News/a.ts'));
+      symlinkSync('News/a.ts', join(root, 'later.ts'));
+    },
+    status: 'failed',
+  },
+  {
     name: 'a file one byte too small',
     leave: () => beginCapture('x', 'News', put('News/a.ts', MIB - 1)),
     status: 'failed',
   },
   {
-    name: 'a start without a file, and no title to go by',
+    name: 'a start without a file, beside an old episode',
     async leave() {
-      put('News/a.ts');
-      await beginCapture('x', ' ');
+      putOldEpisode();
+      await beginCapture('x', 'News');
     },
     status: 'failed',
   },
@@ -199,28 +213,31 @@ const crashes: { name: string; leave(): void | Promise<void>; status: string; fi
     file: 'Shows/a.ts',
   },
   {
-    name: 'a dangling alias and a file of its title',
-    leave() {
-      backend.recordings.begin('x', 'News');
-      symlinkSync('Shows/gone.ts', join(root, 'x.ts'));
+    name: 'a file that somebody moved',
+    async leave() {
+      await beginCapture('x', 'News', join(root, 'News/gone.ts'));
+      symlinkSync('News/gone.ts', join(root, 'x.ts'));
       put('Shows/2026-01-01 - News.ts');
     },
     status: 'completed',
     file: 'Shows/2026-01-01 - News.ts',
   },
   {
-    name: 'nothing, while the files of its title belong to others',
+    name: 'no file, while those of its title belong to others',
     async leave() {
-      backend.recordings.begin('x', 'News');
+      await beginCapture('x', 'News');
       symlinkSync(put('News/aliased.ts'), join(root, 'other.ts'));
-      notes.noteCapture('running', put('News/running.ts'));
+      notes.noteCapture('running', 'a schedule', put('News/running.ts'));
       put('News/imported.ts');
     },
-    status: 'recording',
+    status: 'failed',
   },
   {
     name: 'nothing here, because another agent records it',
-    leave: () => void backend.recordings.begin('x', 'News'),
+    leave() {
+      putOldEpisode();
+      backend.recordings.begin('x', 'News');
+    },
     status: 'recording',
   },
 ];
@@ -266,12 +283,12 @@ test('a capture belongs to the recorder from before its row exists until after i
     await reconciliation.reconcileActiveRecordings();
   };
   vi.useFakeTimers({ toFake: ['Date'] });
-  await notes.takeInHand(async () => {
+  await notes.takeInHand('a schedule', async () => {
     backend.recordings.begin('x', 'News');
     await pass();
     return { recordingId: 'x' };
   });
-  notes.noteCapture('x', put('News/a.ts'));
+  notes.noteCapture('x', 'a schedule', put('News/a.ts'));
   await pass();
   expect(row('x')?.status).toBe('recording');
 

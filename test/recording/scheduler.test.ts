@@ -49,13 +49,21 @@ test('of a programme that began while the computer slept the rest is recorded; o
   const [recording] = home.recorder.getActiveRecordings();
   expect(recording).toMatchObject({ scheduleId: long.id });
   expect(Math.abs((recording?.deadlineAt ?? 0) - Date.parse(long.end_time))).toBeLessThan(1000);
-  expect(home.backend.received('POST /api/recordings/start')).toHaveLength(1);
+  expect(home.backend.schedules.begun.size).toBe(1);
   expect(home.scheduler.getMissedSchedules()).toMatchObject([{ id: short.id, reasonCode: 'MACHINE_ASLEEP' }]);
   expect(getInbox().map(({ title }) => title)).toEqual(['KORVA missed “Short film”']);
 
   vi.setSystemTime(Date.parse(long.end_time)); // asleep again: the next programme is not this one
   vi.advanceTimersByTime(MIN / 2);
   expect(home.recorder.getActiveRecordings()).toEqual([]);
+});
+
+test('a computer that wakes shortly before a programme begins it on time', async () => {
+  home.backend.schedules.add(600, 1200, { channel_number: '2.1' });
+  await start();
+  vi.setSystemTime(Date.now() + 595_000);
+  vi.advanceTimersByTime(10_000); // long before the next poll
+  await vi.waitFor(() => expect(home.recorder.getActiveRecordings()).toHaveLength(1));
 });
 
 test('timers follow the list, an outage changes nothing, and a start weeks ahead does not fire at once', async () => {

@@ -115,6 +115,15 @@ test('when the session is gone, the recorder credential brings a new one', async
   expect(stored('agent_credential')).toBeUndefined();
 });
 
+test('a refused recorder credential is forgotten, but not the one that has replaced it', async () => {
+  await backend.session.signIn(desktop.keychain);
+  const credential = stored('agent_credential') ?? '';
+  await auth.forgetRejectedAgentCredential('the one before');
+  expect(stored('agent_credential')).toBe(credential);
+  await auth.forgetRejectedAgentCredential(credential);
+  expect(stored('agent_credential')).toBeUndefined();
+});
+
 test('three failures in a row say once that the session is dead, the next success that it lives', async () => {
   await backend.session.signIn(desktop.keychain);
   backend.setFault('*', 'down');
@@ -129,6 +138,18 @@ test('three failures in a row say once that the session is dead, the next succes
   expect([stored('jwt'), stored('refresh_token')]).toEqual(['eyJnew.token.x', kept]);
   expect(deadCalls).toEqual([true, false]);
   expect(auth.getConsecutiveRefreshFailures()).toBe(0);
+});
+
+test('a keyring that opens late gives the session back as it was', async () => {
+  await backend.session.signIn(desktop.keychain);
+  const read = desktop.keychain.get;
+  desktop.keychain.get = () => Promise.reject(new Error('the keyring is locked'));
+  for (let attempt = 0; attempt < 3; attempt += 1) expect(await auth.refreshToken()).toBe(false);
+  desktop.keychain.get = read;
+  await auth.recheckSession();
+  expect(deadCalls).toEqual([true, false]);
+  expect(auth.isAuthDead()).toBe(false);
+  expect(refreshes()).toBe(0);
 });
 
 test('a fresh install asks the backend nothing and knows that nobody ever signed in', async () => {
@@ -150,6 +171,19 @@ test.each(['request', 'refresh'] as const)(
     expect(deadCalls).toEqual([false]);
   },
 );
+
+test('a keyring that is unlocked long after the start brings the session back', async () => {
+  await backend.session.signIn(desktop.keychain);
+  const read = desktop.keychain.get;
+  desktop.keychain.get = () => Promise.reject(new Error('locked'));
+  expect(await auth.validateOrRefresh()).toBe(false);
+  for (const id of [1, 2]) await expect(api.getApiClient().get(`/things/${id}`)).rejects.toThrow('401');
+  expect(deadCalls).toEqual([true]);
+  desktop.keychain.get = read;
+  await api.getApiClient().get('/things/3');
+  expect(deadCalls).toEqual([true, false]);
+  expect(auth.isAuthDead()).toBe(false);
+});
 
 test('a refresh that a sign-out or a new sign-in overtakes changes nothing', async () => {
   await backend.session.signIn(desktop.keychain);

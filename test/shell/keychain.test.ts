@@ -53,6 +53,8 @@ test('a locked keyring asks once for all and fails in time; once open, everythin
   await (await freshKeychain()).set(SERVICE, 'jwt', 'stored');
   await lockKeyring();
   const keychain = await freshKeychain();
+  const opened = vi.fn();
+  keychain.onOpened(opened);
   const calls = [
     keychain.get(SERVICE, 'jwt'),
     keychain.get(SERVICE, 'refresh_token'),
@@ -71,10 +73,21 @@ test('a locked keyring asks once for all and fails in time; once open, everythin
   expect(prompts).toHaveLength(1);
   await desktop.input('type', KEYRING_PASSWORD);
   await desktop.input('key', 'Return');
-  await vi.waitFor(async () => expect(await keychain.get(SERVICE, 'jwt')).toBe('stored'), { timeout: 5000 });
+  await vi.waitFor(() => expect(opened).toHaveBeenCalledOnce(), { timeout: 5000 });
+  expect(await keychain.get(SERVICE, 'jwt')).toBe('stored');
   await vi.waitFor(async () => {
     expect(await (await freshKeychain()).get(SERVICE, 'agent_credential')).toBe('late');
   });
+});
+
+test('a keyring that goes while it asks holds up nothing that follows', async () => {
+  await lockKeyring();
+  const keychain = await freshKeychain();
+  await expect(keychain.set(SERVICE, 'jwt', 'lost')).rejects.toThrow('in time');
+  await desktop.end('keyring');
+  await desktop.start('keyring');
+  await keychain.set(SERVICE, 'jwt', 'kept');
+  expect(await (await freshKeychain()).get(SERVICE, 'jwt')).toBe('kept');
 });
 
 test('when the keyring has gone, what was known is still answered and nothing else is called absent', async () => {

@@ -47,6 +47,12 @@ test('of several simultaneous launches one runs and hears of the others, also af
   await vi.waitFor(() => expect(first?.output().match(/second launch/g)).toHaveLength(2));
 });
 
+test('a data folder that cannot be used costs the lock, not the agent', async () => {
+  process.env.XDG_CONFIG_HOME = '/dev/null';
+  await start().saw('running');
+  delete process.env.XDG_CONFIG_HOME;
+});
+
 test('a held quit waits for the next request, and a failing listener does not keep the process', async () => {
   const agent = start();
   await agent.saw('running');

@@ -77,7 +77,7 @@ test('start at login follows the AppImage and the user', () => {
   expect(ensureLinuxAutostart().action).toBe('updated');
   writeFileSync(file, '[Desktop Entry]\nhidden = TRUE\n');
   expect(ensureLinuxAutostart().action).toBe('left-disabled');
-  expect(quoteExecArg('/a$b"c\\d')).toBe(String.raw`"/a\\$b\\"c\\\\d"`);
+  expect(quoteExecArg('/a$b"c\\d%20')).toBe(String.raw`"/a\\$b\\"c\\\\d%%20"`);
 });
 
 test('the app menu gets an entry with its icon, unless the user made it his own', () => {

@@ -185,9 +185,9 @@ export async function assertPathUnderFolders(
 
 /** A player asks for a playlist and its segments at once: they share one reload, and a backend in trouble is left alone. */
 async function reloadForDecision(): Promise<void> {
-  const { load } = registry;
-  if (load.kind === 'stale' && Date.now() - load.atMs < RELOAD_COOLDOWN_MS) return;
   const known = registry;
+  const { load } = known;
+  if (known.reload === null && load.kind === 'stale' && Date.now() - load.atMs < RELOAD_COOLDOWN_MS) return;
   known.reload ??= refreshLibraryFolders().finally(() => {
     known.reload = null;
   });

@@ -1,5 +1,5 @@
 /** Keeps the newest console lines in memory and, once the log folder is known, in a log file of bounded size. */
-import { appendFileSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import { appendFileSync, mkdirSync, renameSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { format } from 'node:util';
 import { redact } from '../util/redact.js';
@@ -29,6 +29,8 @@ let fileBytes = 0;
 export function installLogCapture(): void {
   if (installed) return;
   installed = true;
+  // Whoever reads the console may go before the agent does; an error about that would itself be logged, without end.
+  for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
   for (const name of ['log', 'info', 'warn', 'error'] as const) {
     const print = console[name].bind(console);
     console[name] = (...args: unknown[]) => {
@@ -134,10 +136,8 @@ function appendToFile(entry: LogEntry): void {
 
 /** One older generation: together the two files never pass twice the cap. */
 function rotate(path: string): void {
-  const older = path.replace(/\.log$/, '.1.log');
-  rmSync(older, { force: true });
   try {
-    renameSync(path, older);
+    renameSync(path, path.replace(/\.log$/, '.1.log'));
     fileBytes = 0;
   } catch {
     fileFailed = true;

@@ -1,8 +1,8 @@
 /** Where recordings and live buffers go, and whether a folder can take recordings. */
-import type { Stats } from 'node:fs';
-import { accessSync, constants, mkdirSync, realpathSync, statSync } from 'node:fs';
-import { dirname, join, resolve, sep } from 'node:path';
+import { accessSync, constants, existsSync, mkdirSync, realpathSync, statSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
 import { appHome } from '../../config.js';
+import { isInside } from '../util/isInside.js';
 import { errorText } from '../util/records.js';
 import { changeUserConfig, homeRecordingsDir, loadUserConfig } from './userConfig.js';
 import { checkVolumePresence } from './volumes.js';
@@ -56,31 +56,24 @@ export function validateRecordingsDir(dir: string): FolderVerdict {
   if (SYSTEM_FOLDERS.includes(path)) return refuse(`${path} is a system directory`);
   const volume = checkVolumePresence(path);
   if (!volume.present) return refuse(volume.reason ?? `the drive holding ${path} is not mounted`);
-  const found = statOrNull(path);
-  if (found === null) {
-    if (!`${path}${sep}`.startsWith(`${appHome()}${sep}`))
-      return refuse(`${path} does not exist (is the drive mounted?)`);
+  if (!existsSync(path) && isInside(appHome(), path)) {
     try {
       mkdirSync(path, { recursive: true });
     } catch (error) {
       return refuse(`could not create ${path}: ${errorText(error)}`);
     }
   }
-  let stats: Stats;
   try {
-    stats = statSync(path);
+    const stats = statSync(path, { throwIfNoEntry: false });
+    if (!stats) return refuse(`${path} does not exist (is the drive mounted?)`);
+    if (!stats.isDirectory()) return refuse(`${path} is not a directory`);
   } catch (error) {
     return refuse(`could not stat ${path}: ${errorText(error)}`);
   }
-  if (!stats.isDirectory()) return refuse(`${path} is not a directory`);
   try {
     accessSync(path, constants.W_OK);
   } catch {
     return refuse(`${path} is not writable`);
   }
   return { ok: true };
-}
-
-function statOrNull(path: string): Stats | null {
-  return statSync(path, { throwIfNoEntry: false }) ?? null;
 }

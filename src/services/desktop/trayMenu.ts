@@ -18,6 +18,7 @@ import {
   rotateLocalStreamTokenForSignOut,
   setSurroundSound,
 } from '../core/userConfig.js';
+import { setRelayTicket } from '../link/relayLink.js';
 import { SURROUND_LABEL } from '../live/streamer.js';
 import { rediscoverNow } from '../tuners/discovery.js';
 import type { TrayStatusInput } from './trayLabels.js';
@@ -91,6 +92,7 @@ export function applySurroundSound(enabled: boolean, who: Who): void {
 export async function signOutNow(signIn: () => void): Promise<void> {
   await clearToken();
   rotateLocalStreamTokenForSignOut();
+  setRelayTicket(null); // no heartbeat will come to take it back
   signIn();
 }
 

@@ -45,6 +45,7 @@ let latestDial = 0;
 let socket: WebSocket | null = null;
 /** The account that the backend filed the socket under. */
 let dialledAccount: string | null = null;
+let dialledCredential: string | null = null;
 /** The last sign of life on the socket; 0 while there is none to judge. */
 let peerLastSeenAt = 0;
 let keepalive: NodeJS.Timeout | undefined;
@@ -128,6 +129,7 @@ async function connect(tokenRejected = false): Promise<void> {
       credential === null ? {} : { 'X-Agent-Credential': credential },
     );
     dialledAccount = jwtSub(token);
+    dialledCredential = credential;
     serve(socket);
   } catch (error) {
     if (dial !== latestDial) return;
@@ -178,7 +180,7 @@ function followLoss(code: number, reason: string): void {
     console.warn(
       '[tunnel] Recorder credential refused (revoked) — forgetting it; reconnecting with the session.',
     );
-    forgetRejectedAgentCredential().catch((error: unknown) =>
+    forgetRejectedAgentCredential(dialledCredential).catch((error: unknown) =>
       console.error('[tunnel] The refused credential could not be forgotten', error),
     );
   }

@@ -8,10 +8,15 @@ import { appHome } from '../../config.js';
 import { readJsonFile, writeJsonAtomic } from '../util/atomicFile.js';
 import { asRecord, textOrNull } from '../util/records.js';
 
-/** By recording id, the capture's file; null until it has one. */
-type Notes = Map<string, string | null>;
+export interface CaptureNote {
+  scheduleId: string;
+  begunAtMs: number;
+  /** Null until the capture has one. */
+  file: string | null;
+}
 
-let notes: Notes | null = null;
+/** By recording id. */
+let notes: Map<string, CaptureNote> | null = null;
 /** The notes file exists: from its first day on, what this computer records stands in it. */
 let complete = false;
 /** Starts that the backend is being told about: their rows exist before their ids are known here. */
@@ -22,13 +27,16 @@ const inHand = new Set<string>();
 const ended = new Set<string>();
 
 /** Asks the backend to begin a recording; from now until `letGo` nothing else settles its row. */
-export async function takeInHand<T extends { recordingId: string }>(begin: () => Promise<T>): Promise<T> {
+export async function takeInHand<T extends { recordingId: string }>(
+  scheduleId: string,
+  begin: () => Promise<T>,
+): Promise<T> {
   unnamedStarts += 1;
   try {
     const begun = await begin();
     ended.delete(begun.recordingId);
     inHand.add(begun.recordingId);
-    noteCapture(begun.recordingId, null);
+    noteCapture(begun.recordingId, scheduleId, null);
     return begun;
   } finally {
     unnamedStarts -= 1;
@@ -36,8 +44,8 @@ export async function takeInHand<T extends { recordingId: string }>(begin: () =>
 }
 
 /** Call it before the first byte is written: after a crash the note leads to the file. */
-export function noteCapture(recordingId: string, filePath: string | null): void {
-  loadNotes().set(recordingId, filePath);
+export function noteCapture(recordingId: string, scheduleId: string, file: string | null): void {
+  loadNotes().set(recordingId, { scheduleId, begunAtMs: Date.now(), file });
   save();
 }
 
@@ -58,8 +66,13 @@ export function isLookedAfter(recordingId: string): boolean {
   return mayBeStarting || inHand.has(recordingId) || ended.has(recordingId);
 }
 
-export function notedCaptures(): ReadonlyMap<string, string | null> {
+export function notedCaptures(): ReadonlyMap<string, CaptureNote> {
   return loadNotes();
+}
+
+/** Whether this computer has recorded for the schedule, also in an earlier run, and the backend does not know the end. */
+export function isEndUntold(scheduleId: string): boolean {
+  return [...loadNotes().values()].some((note) => note.scheduleId === scheduleId);
 }
 
 /** True once every recording of this computer is noted: an unknown one is then another agent's. */
@@ -73,13 +86,22 @@ export function startNotes(): void {
   if (!areNotesComplete()) save();
 }
 
-function loadNotes(): Notes {
+function loadNotes(): Map<string, CaptureNote> {
   if (notes === null) {
     complete = existsSync(notesPath());
     const captures = Object.entries(asRecord(asRecord(readJsonFile(notesPath())).captures));
-    notes = new Map(captures.map(([id, path]) => [id, textOrNull(path)]));
+    notes = new Map(captures.map(([id, note]) => [id, parseNote(note)]));
   }
   return notes;
+}
+
+function parseNote(value: unknown): CaptureNote {
+  const { scheduleId, begunAtMs, file } = asRecord(value);
+  return {
+    scheduleId: textOrNull(scheduleId) ?? '',
+    begunAtMs: typeof begunAtMs === 'number' ? begunAtMs : 0,
+    file: textOrNull(file),
+  };
 }
 
 function save(): void {

@@ -26,6 +26,8 @@ const PURGE_INTERVAL_MS = 300_000;
 
 let timer: NodeJS.Timeout | null = null;
 let running = false;
+/** Done here, but the backend could not be told: by now a new recording may have the name of the deleted file. */
+const unconfirmed = new Set<QueuedItem['id']>();
 
 export function startPurgeWorker(): void {
   if (timer !== null) return;
@@ -66,14 +68,17 @@ export async function runPurgeOnce(): Promise<PurgeCounts> {
   for (const item of queue) {
     const isOurs = (owner: unknown, own: string | null) => !owner || owner === own;
     const ours = isOurs(item.agentId, agentId) && isOurs(item.originAgent, installId);
-    const verdict = ours ? await purge(item.path, folders) : 'skipped';
+    const isDone = unconfirmed.has(item.id);
+    const verdict = isDone ? 'confirmed' : ours ? await purge(item.path, folders) : 'skipped';
     counts[verdict] += 1;
     if (verdict === 'confirmed') confirmed.push(item.id);
   }
   if (confirmed.length > 0) {
     try {
       await getApiClient().post('/api/library/purge-confirm', { ids: confirmed });
+      unconfirmed.clear();
     } catch (error) {
+      for (const id of confirmed) unconfirmed.add(id);
       console.warn('[purgeWorker] purge-confirm failed (will retry next pass)', error);
     }
   }

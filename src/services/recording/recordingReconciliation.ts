@@ -7,6 +7,7 @@ import { getRecordingsDir } from '../core/paths.js';
 import { checkVolumePresence } from '../core/volumes.js';
 import type { JsonRecord } from '../util/records.js';
 import { asRecord, errorText, textOrNull } from '../util/records.js';
+import type { CaptureNote } from './captureNotes.js';
 import { areNotesComplete, isLookedAfter, notedCaptures, noteEnd, startNotes } from './captureNotes.js';
 import { completeWithRetry, completionReport, isCompletionPending, sizeInMib } from './pendingCompletions.js';
 import { findStaleFile, listAliases, walkRecordings } from './staleFileLookup.js';
@@ -140,13 +141,13 @@ async function settleStuckRows(
 function judge(row: StuckRow, recordingsDir: string, listFiles: () => string[]): Verdict {
   const leave: Verdict = { kind: 'leave' };
   if (isLookedAfter(row.id) || isCompletionPending(row.id)) return leave;
-  const noted = notedCaptures().get(row.id);
-  const path = noted && existsSync(noted) ? noted : findFile(row, listFiles(), recordingsDir);
-  const isBegunElsewhere = path === null && noted === undefined && areNotesComplete();
+  const note = notedCaptures().get(row.id);
+  const path = findFile(row, note, listFiles, recordingsDir);
+  const isBegunElsewhere = path === null && note === undefined && areNotesComplete();
   if (isBegunElsewhere) return leave; // another agent of the household may be recording it
   const verdict: Verdict = path === null ? { kind: 'missing' } : measure(path);
   // Asked last: a drive may go while its files are looked for, and nothing on it is lost.
-  const drives = [recordingsDir, noted ?? recordingsDir];
+  const drives = [recordingsDir, note?.file ?? recordingsDir];
   return drives.every((drive) => checkVolumePresence(drive).present) ? verdict : leave;
 }
 
@@ -160,18 +161,36 @@ function measure(path: string): Verdict {
   }
 }
 
-function findFile({ id, title }: StuckRow, files: string[], recordingsDir: string): string | null {
+function findFile(
+  { id, title }: StuckRow,
+  note: CaptureNote | undefined,
+  listFiles: () => string[],
+  recordingsDir: string,
+): string | null {
   let others: Set<string> | undefined;
-  return findStaleFile(id, title, files, recordingsDir, (path) => {
+  const isTaken = (path: string) => {
     others ??= filesOfOthers(id, recordingsDir);
     return others.has(identityOf(path) ?? path);
-  });
+  };
+  // The file of a failed capture is deleted, and a later capture may have got its name.
+  if (note?.file && existsSync(note.file) && !isTaken(note.file)) return note.file;
+
+  // Not every drive can hold aliases, so a file of the same show may well seem to be nobody's. It can only be
+  // this recording's if that was begun here, and before the file was last written.
+  const isOurs = note !== undefined || !areNotesComplete();
+  const isOlder = (path: string) => {
+    const { mtimeMs = 0 } = statSync(path, { throwIfNoEntry: false }) ?? {};
+    return note !== undefined && mtimeMs < note.begunAtMs;
+  };
+  const isOut = (path: string) => isOlder(path) || isTaken(path);
+  return findStaleFile(id, isOurs ? title : '', listFiles(), recordingsDir, isOut);
 }
 
 /** What the aliases, the library and the notes give to other recordings than this one. */
 function filesOfOthers(recordingId: string, recordingsDir: string): Set<string> {
-  const noted = [...notedCaptures(), ...listImportedFiles()].filter(([id]) => id !== recordingId);
-  const paths = [...listAliases(recordingsDir), ...noted.map(([, path]) => path)];
+  const noted = [...notedCaptures()].map(([id, { file }]) => [id, file] as const);
+  const taken = [...noted, ...listImportedFiles()].filter(([id]) => id !== recordingId);
+  const paths = [...listAliases(recordingsDir), ...taken.map(([, path]) => path)];
   return new Set(paths.map(identityOf).filter((identity) => identity !== null));
 }
 

@@ -5,7 +5,10 @@ import { failureMessage } from '../../http.js';
 import { missReasonCodeFor } from '../core/sleepJournal.js';
 import { resolveStreamUrl } from '../live/streamSource.js';
 import { notifyMissed } from '../notifications/raisers.js';
+import type { ClockTimer } from '../util/clockTimer.js';
+import { setClockTimer } from '../util/clockTimer.js';
 import { asRecord } from '../util/records.js';
+import { isEndUntold } from './captureNotes.js';
 import {
   getActiveRecordings,
   isScheduleInHand,
@@ -41,7 +44,7 @@ export interface MissedSchedule extends UpcomingSchedule {
   reasonCode?: string;
 }
 
-type Timers = Map<string, NodeJS.Timeout>;
+type Timers = Map<string, ClockTimer>;
 
 const MISSED_LOOKBACK_MS = 7 * 24 * 60 * 60 * 1000;
 
@@ -144,6 +147,7 @@ function scheduleItem(schedule: Schedule): void {
   const step = nextStep(window, now, {
     isCompleted: completedScheduleIds.has(id),
     isInHand: isScheduleInHand(id),
+    isEndUntold: isEndUntold(id),
     isLeftToAnother: wasLeftToAnotherAgent(id),
     isArmed: recordingTimers.has(id),
   });
@@ -162,7 +166,7 @@ function scheduleItem(schedule: Schedule): void {
       updateRecordingDeadline(id, window.endMs);
       break;
     case 'catchUp': {
-      cancelTimers(recordingTimers, (armed) => armed === id); // late: it stood still while the computer slept
+      cancelTimers(recordingTimers, (armed) => armed === id); // the poll has come before it
       const leftSec = Math.round((window.effEndMs - now) / 1000);
       console.log(
         `[scheduler] Catch-up: "${title}" should be recording — starting now with ${leftSec}s remaining`,
@@ -201,12 +205,12 @@ function arm(schedule: Schedule, effStartMs: number, now: number): void {
     );
   };
   if (untilPreFlightMs > 0) {
-    setTimer(preFlightTimers, id, untilPreFlightMs, preFlight);
+    setTimer(preFlightTimers, id, now + untilPreFlightMs, preFlight);
     console.log(`[scheduler] Pre-flight in ${minutes(untilPreFlightMs)} min for "${title}"`);
   } else {
     preFlight();
   }
-  setTimer(recordingTimers, id, untilStartMs, () => {
+  setTimer(recordingTimers, id, effStartMs, () => {
     void record(schedule, { verb: 'record', label: 'Recording' });
   });
   console.log(`[scheduler] Recording scheduled in ${minutes(untilStartMs)} min: "${title}"`);
@@ -229,18 +233,18 @@ async function record(schedule: Schedule, { verb, label }: { verb: string; label
   }
 }
 
-function setTimer(timers: Timers, id: string, ms: number, action: () => void): void {
+function setTimer(timers: Timers, id: string, atMs: number, action: () => void): void {
   const fire = () => {
     timers.delete(id);
     action();
   };
-  timers.set(id, setTimeout(fire, ms).unref());
+  timers.set(id, setClockTimer(atMs, fire));
 }
 
 function cancelTimers(timers: Timers, isMeant: (id: string) => boolean): void {
   for (const [id, timer] of timers) {
     if (!isMeant(id)) continue;
-    clearTimeout(timer);
+    timer.cancel();
     timers.delete(id);
   }
 }

@@ -116,9 +116,12 @@ export function appEntry(appImage: string, iconPath: string): string {
   ]);
 }
 
-/** The desktop unescapes the whole value once more after unquoting it, so every backslash is doubled. */
+/**
+ * The desktop unescapes the whole value once more after unquoting it, so every backslash is doubled.
+ * A percent sign would begin a field code such as `%f`; browsers leave them in the names of what they download.
+ */
 export function quoteExecArg(arg: string): string {
-  return `"${arg.replace(/["`$\\]/g, '\\$&')}"`.replaceAll('\\', '\\\\');
+  return `"${arg.replace(/["`$\\]/g, '\\$&')}"`.replaceAll('\\', '\\\\').replaceAll('%', '%%');
 }
 
 export function isDisabledByUser(content: string): boolean {

@@ -1,5 +1,6 @@
-/** Plain HTTP reads from devices at home: straight to the address, whatever proxy the environment names, and never redirected. */
-import { get } from 'node:http';
+/** Small reads from devices and hosts: straight to the address, whatever proxy the environment names, and never redirected. */
+import * as http from 'node:http';
+import * as https from 'node:https';
 
 const MAX_BYTES = 8 * 1024 * 1024;
 
@@ -16,6 +17,7 @@ export class HttpStatusError extends Error {
 /** The body of a 2xx answer that arrives whole within the time; a failure of the network keeps its error code. */
 export function httpGetText(url: string, timeoutMs: number, maxBytes = MAX_BYTES): Promise<string> {
   return new Promise((resolve, reject) => {
+    const { get } = new URL(url).protocol === 'https:' ? https : http;
     const request = get(url, { agent: false }, (response) => {
       const status = response.statusCode ?? 0;
       if (status < 200 || status > 299) return give(new HttpStatusError(status));

@@ -1,7 +1,8 @@
-import { isAbsolute, relative } from 'node:path';
+import { isAbsolute, relative, sep } from 'node:path';
 
 /** Whether the child lies strictly below the parent. Both must be real paths: a link would hide where it leads. */
 export function isInside(parent: string, child: string): boolean {
   const way = relative(parent, child);
-  return way !== '' && !isAbsolute(way) && !way.startsWith('..');
+  // A name may begin with dots: "...and justice for all".
+  return way !== '' && way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
 }

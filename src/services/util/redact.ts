@@ -14,13 +14,13 @@ export function forgetSecret(value: string | null | undefined): void {
   if (value) secrets.delete(value);
 }
 
+// No pattern may look ahead without a limit from every place: on a very long line that would halt the agent.
 const PATTERNS: [RegExp, string][] = [
-  [/\beyJ[\w-]+\.[\w-]+(?:\.[\w-]*)?/g, HIDDEN], // access tokens
+  [/\beyJ[\w-]{1,2000}\.[\w-]+(?:\.[\w-]*)?/g, HIDDEN], // access tokens
   [/\bv1\.[\w-]{16,}\.[\w-]{16,}/g, HIDDEN], // direct tickets
   [/\bBearer\s+[^\s"',]+/gi, `Bearer ${HIDDEN}`],
   [/\b[0-9a-f]{64}\b/g, HIDDEN], // LAN tokens and device keys
-  [/([a-z][a-z0-9+.-]*:\/\/)[^\s/?#"'@]+@/gi, `$1${HIDDEN}@`], // user names and passwords of an address
-  [/((?:[a-z][a-z0-9+.-]*:\/\/|\/)[^\s?"'<>]*)\?[^\s"'<>)]+/gi, `$1?${HIDDEN}`], // queries
+  [/:\/\/[^\s/?#"'@]+@/g, `://${HIDDEN}@`], // user names and passwords of an address
   [/(\/tve\/)[^/\s"']+/g, `$1${HIDDEN}`], // the path secret of the provider relay
 ];
 
@@ -28,5 +28,12 @@ export function redact(text: string): string {
   let safe = text;
   for (const secret of secrets) safe = safe.replaceAll(secret, HIDDEN);
   for (const [pattern, replacement] of PATTERNS) safe = safe.replace(pattern, replacement);
-  return safe;
+  return safe.replace(/[^\s"'<>]+/g, withoutQuery);
+}
+
+/** A question mark behind a slash begins the query of an address or a path. */
+function withoutQuery(word: string): string {
+  const start = word.indexOf('?', word.indexOf('/') + 1);
+  if (start < 0 || !word.includes('/')) return word;
+  return word.slice(0, start) + word.slice(start).replace(/\?[^)]+/g, `?${HIDDEN}`);
 }

@@ -10,58 +10,143 @@ import type { Browser } from './browser.js';
 import { escapeMarkup } from './markup.js';
 import { Page } from './page.js';
 import { PAGE_ORIGIN, readPageFile } from './pageFiles.js';
-import { shapeWindow } from './windowManager.js';
+import { findWindow, fixSize, makePopover } from './windowManager.js';
 
 const APPEAR_LIMIT_MS = 15_000;
 const LOAD_LIMIT_MS = 10_000;
 
+/** Resolves when the page is there to be seen. */
 export async function openAppWindow(
   browser: Browser,
   bridge: Bridge,
   pages: string,
   options: WindowOptions,
 ): Promise<ShellWindow> {
-  const { title, width, height, content, popover = false, resizable = true } = options;
-  const { targetId, page } = await openEmptyWindow(browser, title);
-  const closed: (() => void)[] = [];
-  const blurred: (() => void)[] = [];
-  let open = true;
-  let visible = true;
-
-  const stopListening = browser.listen(({ method, params }) => {
-    if (method === 'Target.detachedFromTarget' && params.sessionId === page.sessionId) end();
-  });
-  const end = () => {
-    if (!open) return;
-    open = false;
-    visible = false;
-    stopListening();
-    runAll('window closed', closed);
-  };
-  void browser.ended.then(end);
-
+  const { targetId, page } = await openEmptyWindow(browser, options.title);
   const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId });
-  const setBounds = async (bounds: Record<string, number | string>) => {
-    // A window that has closed meanwhile needs no place any more.
-    await browser.send('Browser.setWindowBounds', { windowId, bounds }).catch(() => {});
-  };
-  const focus = async () => {
-    await browser.send('Target.activateTarget', { targetId }).catch(() => {});
-  };
+  const window = new AppWindow(browser, page, { targetId, windowId });
+  try {
+    await prepare(window, browser.pid, bridge, pages, options);
+  } catch (error) {
+    // A user who closes the window while it opens gets a closed window, not an error.
+    if (window.isVisible()) {
+      await window.close();
+      throw error;
+    }
+  }
+  return window;
+}
 
-  await shapeWindow(browser.pid, title, { popover, fixedSize: resizable ? null : { width, height } });
+class AppWindow implements ShellWindow {
+  readonly page: Page;
+  private readonly browser: Browser;
+  private readonly ids: { targetId: unknown; windowId: unknown };
+  private readonly closedListeners: (() => void)[] = [];
+  private readonly blurListeners: (() => void)[] = [];
+  private bridge: Bridge | null = null;
+  private open = true;
+  private visible = true;
+
+  constructor(browser: Browser, page: Page, ids: { targetId: unknown; windowId: unknown }) {
+    this.browser = browser;
+    this.page = page;
+    this.ids = ids;
+    void page.ended.then(() => this.end());
+  }
+
+  async show(): Promise<void> {
+    if (!this.visible) await this.setBounds({ windowState: 'normal' });
+    this.visible = this.open;
+    await this.focus();
+  }
+
+  async hide(): Promise<void> {
+    this.visible = false;
+    await this.setBounds({ windowState: 'minimized' });
+  }
+
+  isVisible(): boolean {
+    return this.visible;
+  }
+
+  async focus(): Promise<void> {
+    await this.browser.send('Target.activateTarget', { targetId: this.ids.targetId }).catch(() => {});
+  }
+
+  async setSize(width: number, height: number): Promise<void> {
+    await this.setBounds({ width, height });
+  }
+
+  async close(): Promise<void> {
+    await this.browser.send('Target.closeTarget', { targetId: this.ids.targetId }).catch(() => {});
+    this.end();
+  }
+
+  onClosed(listener: () => void): void {
+    if (this.open) this.closedListeners.push(listener);
+    else queueMicrotask(listener);
+  }
+
+  onBlur(listener: () => void): void {
+    this.blurListeners.push(listener);
+  }
+
+  send(channel: string): void {
+    if (this.bridge) this.page.run(this.bridge.delivery({ channel })).catch(() => {});
+  }
+
+  /** A window that has closed meanwhile needs no place any more. */
+  async setBounds(bounds: Record<string, number | string>): Promise<void> {
+    await this.browser
+      .send('Browser.setWindowBounds', { windowId: this.ids.windowId, bounds })
+      .catch(() => {});
+  }
+
+  async installBridge(bridge: Bridge): Promise<void> {
+    this.bridge = bridge;
+    this.page.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      if (name !== BINDING) return;
+      if (payload === BLUR) {
+        if (this.visible) runAll('window blur', this.blurListeners);
+        return;
+      }
+      void bridge.take(String(payload)).then((answer) => {
+        // The page may have gone before its answer came.
+        if (answer) this.page.run(bridge.delivery(answer), Number(executionContextId)).catch(() => {});
+      });
+    });
+    await this.page.send('Runtime.enable');
+    await this.page.send('Runtime.addBinding', { name: BINDING });
+    await this.page.send('Page.addScriptToEvaluateOnNewDocument', { source: bridge.script(PAGE_ORIGIN) });
+  }
+
+  private end(): void {
+    if (!this.open) return;
+    this.open = false;
+    this.visible = false;
+    runAll('window closed', this.closedListeners);
+  }
+}
+
+async function prepare(
+  window: AppWindow,
+  pid: number,
+  bridge: Bridge,
+  pages: string,
+  options: WindowOptions,
+): Promise<void> {
+  const { title, width, height, content, popover = false, resizable = true } = options;
+  const { page } = window;
+  const frame = await findWindow(pid, title); // now, while it still has the title that we gave it
+  if (popover && frame !== null) await makePopover(frame);
   const { x, y } = options.position ?? (await centredPlace(page, width, height));
 
   // The page is laid out at its true size from the beginning, and may measure itself.
-  await page.send('Emulation.setDeviceMetricsOverride', {
-    width,
-    height,
-    deviceScaleFactor: 0,
-    mobile: false,
-  });
+  const trueSize = { width, height, deviceScaleFactor: 0, mobile: false };
+  await page.send('Emulation.setDeviceMetricsOverride', trueSize);
   await page.send('Page.enable');
   if ('page' in content) {
-    await installBridge(page, bridge, () => visible && runAll('window blur', blurred));
+    await window.installBridge(bridge);
     await servePageFiles(page, pages, content.imagesFrom);
     await load(page, `${PAGE_ORIGIN}/${content.page}`);
   } else {
@@ -70,32 +155,10 @@ export async function openAppWindow(
   // Without a way back to the empty page, the page may also close its window by itself.
   await page.send('Page.resetNavigationHistory');
   await page.send('Emulation.clearDeviceMetricsOverride');
-  await setBounds({ left: x, top: y, width, height });
-  await focus();
-
-  return {
-    async show() {
-      if (!visible) await setBounds({ windowState: 'normal' });
-      visible = open;
-      await focus();
-    },
-    async hide() {
-      visible = false;
-      await setBounds({ windowState: 'minimized' });
-    },
-    isVisible: () => visible,
-    focus,
-    setSize: (width, height) => setBounds({ width, height }),
-    async close() {
-      await browser.send('Target.closeTarget', { targetId }).catch(() => {});
-      end();
-    },
-    onClosed: (listener) => void closed.push(listener),
-    onBlur: (listener) => void blurred.push(listener),
-    send(channel) {
-      if ('page' in content) page.run(bridge.delivery({ channel })).catch(() => {});
-    },
-  };
+  await window.setBounds({ left: x, top: y, width, height });
+  // A popover has no edge to pull at, and its page may change its size.
+  if (!resizable && !popover && frame !== null) await fixSize(frame, width, height);
+  await window.focus();
 }
 
 /** The window begins with an empty page of a unique address: by it we know ours among all that open. */
@@ -123,23 +186,6 @@ async function centredPlace(page: Page, width: number, height: number): Promise<
     x: Math.round(Number(free.x) + (Number(free.w) - width) / 2),
     y: Math.round(Number(free.y) + (Number(free.h) - height) / 2),
   };
-}
-
-async function installBridge(page: Page, bridge: Bridge, onBlur: () => void): Promise<void> {
-  page.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
-    if (name !== BINDING) return;
-    if (payload === BLUR) {
-      onBlur();
-      return;
-    }
-    void bridge.take(String(payload)).then((answer) => {
-      // The page may have gone before its answer came.
-      if (answer) page.run(bridge.delivery(answer), Number(executionContextId)).catch(() => {});
-    });
-  });
-  await page.send('Runtime.enable');
-  await page.send('Runtime.addBinding', { name: BINDING });
-  await page.send('Page.addScriptToEvaluateOnNewDocument', { source: bridge.script(PAGE_ORIGIN) });
 }
 
 /** A page of ours lives on its own files. It cannot leave for another address either: the bridge would go with it. */

@@ -1,18 +1,19 @@
 /** The browser program that draws our windows: started with the first one, driven over a pipe that only we hold. */
 import type { ChildProcess } from 'node:child_process';
 import { spawn } from 'node:child_process';
-import { existsSync, mkdirSync, rmSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { JsonRecord } from '../../services/util/records.js';
-import { asRecord } from '../../services/util/records.js';
+import { asRecord, errorText } from '../../services/util/records.js';
 import { within } from '../../services/util/within.js';
 
 const PROGRAMS = ['chromium', 'chromium-browser'];
 const START_LIMIT_MS = 20_000;
 const COMMAND_LIMIT_MS = 15_000;
 const START_TRIES = 3;
+const LAST_WORDS_LENGTH = 300;
 
 export interface BrowserEvent {
   method: string;
@@ -36,16 +37,19 @@ export class Browser {
   private readonly listeners = new Set<(event: BrowserEvent) => void>();
   private readonly pending = new Map<number, Pending>();
   private lastId = 0;
+  private over = false;
+  private lastWords = '';
 
   private constructor(program: string, flags: string[]) {
     this.program = program;
     this.flags = flags;
     this.child = spawn(program, ['--remote-debugging-pipe', '--no-startup-window', ...flags], {
-      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     });
     this.pid = this.child.pid ?? 0;
     this.ended = new Promise((resolve) => {
       const over = () => {
+        this.over = true;
         for (const { method, reject } of this.pending.values())
           reject(new Error(`${method}: the browser ended`));
         this.pending.clear();
@@ -55,6 +59,9 @@ export class Browser {
       this.child.once('error', over);
     });
     this.commands.on('error', () => {});
+    this.child.stderr?.setEncoding('utf8').on('data', (text: string) => {
+      this.lastWords = text.trim().slice(-LAST_WORDS_LENGTH);
+    });
     this.readAnswers();
   }
 
@@ -62,7 +69,6 @@ export class Browser {
   static async start(profile: string, privately: boolean): Promise<Browser> {
     const program = findBrowser();
     if (program === null) throw new Error(`no browser is installed (${PROGRAMS.join(', ')})`);
-    mkdirSync(profile, { recursive: true, mode: 0o700 });
     for (let attempt = 1; ; attempt += 1) {
       const browser = new Browser(program, flagsFor(profile, privately));
       try {
@@ -70,7 +76,7 @@ export class Browser {
         return browser;
       } catch (error) {
         await browser.close();
-        if (attempt === START_TRIES) throw error;
+        if (attempt === START_TRIES) throw new Error(`${errorText(error)}: ${browser.lastWords}`);
         // The browser of an agent that was killed may still be leaving; its marks would send us to it.
         await sleep(500);
         for (const mark of ['Lock', 'Socket', 'Cookie'])
@@ -85,8 +91,7 @@ export class Browser {
     const id = this.lastId;
     const answer = new Promise<JsonRecord>((resolve, reject) => {
       this.pending.set(id, { method, resolve, reject });
-      if (this.child.exitCode !== null || !this.commands.writable)
-        reject(new Error(`${method}: the browser ended`));
+      if (this.over) reject(new Error(`${method}: the browser ended`));
       else this.commands.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
     });
     return within(COMMAND_LIMIT_MS, answer, `${method} did not answer`).finally(() =>
@@ -144,6 +149,11 @@ export function findBrowser(): string | null {
   return PROGRAMS.flatMap((name) => dirs.map((dir) => join(dir, name))).find(existsSync) ?? null;
 }
 
+/** As root the browser cannot build its sandbox and would not start with it. */
+export function hasSandbox(): boolean {
+  return process.getuid?.() !== 0;
+}
+
 function flagsFor(profile: string, privately: boolean): string[] {
   return [
     `--user-data-dir=${profile}`,
@@ -162,7 +172,6 @@ function flagsFor(profile: string, privately: boolean): string[] {
     ...(process.env.DISPLAY ? ['--ozone-platform=x11'] : []),
     // Without a keyring the browser would write its sign-ins where anybody can read them.
     ...(privately ? ['--incognito'] : []),
-    // As root the browser cannot build its sandbox and would not start.
-    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+    ...(hasSandbox() ? [] : ['--no-sandbox', '--test-type']),
   ];
 }

@@ -1,8 +1,8 @@
 /** Connections to the desktop's message buses: calls with a time limit, signals of a known sender, who is there. */
+import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import type { Message, MessageBus } from 'dbus-next';
 import dbus from 'dbus-next';
-import { errorText } from '../../services/util/records.js';
 import { within } from '../../services/util/within.js';
 
 declare module 'dbus-next' {
@@ -34,6 +34,7 @@ export class Bus {
 
   constructor(connection: MessageBus) {
     this.connection = connection;
+    connection.setMaxListeners(0); // one for each signal that somebody waits for
     connection.on('message', ({ sender, interface: from, member, body }) => {
       if (sender !== BUS.name || from !== BUS.interface || member !== 'NameOwnerChanged') return;
       const [name, , owner] = body as [string, string, string];
@@ -42,16 +43,14 @@ export class Bus {
   }
 
   /** The answer's values; rejects when the other side refuses or stays silent. */
-  async call(
-    target: BusTarget,
-    member: string,
-    signature = '',
-    body: unknown[] = [],
-    limitMs = CALL_LIMIT_MS,
-  ): Promise<unknown[]> {
+  async call(target: BusTarget, member: string, signature = '', body: unknown[] = []): Promise<unknown[]> {
     const { name: destination, path, interface: of } = target;
     const message = new dbus.Message({ destination, path, interface: of, member, signature, body });
-    const reply = await within(limitMs, this.connection.call(message), `${of}.${member} did not answer`);
+    const reply = await within(
+      CALL_LIMIT_MS,
+      this.connection.call(message),
+      `${of}.${member} did not answer`,
+    );
     return reply?.body ?? [];
   }
 
@@ -77,7 +76,7 @@ export class Bus {
     member: string,
     listener: (...values: unknown[]) => void,
   ): Promise<() => void> {
-    await this.watchName(from.name, () => {});
+    if (!this.watchers.has(from.name)) await this.watchName(from.name, () => {});
     const hear = (message: Message) => {
       if (message.type !== dbus.MessageType.SIGNAL || message.sender !== this.owners.get(from.name)) return;
       if (message.interface !== from.interface || message.member !== member) return;
@@ -116,17 +115,9 @@ export async function connectBus(address: string | null): Promise<Bus | null> {
   if (address === null) return null;
   try {
     const connection = dbus.sessionBus({ busAddress: address });
-    const connected = new Promise<void>((resolve, reject) => {
-      connection.on('connect', resolve);
-      // Without a listener a bus that goes away would end the process.
-      connection.on('error', (error) => {
-        reject(error);
-        if (connection.listenerCount('connect') === 0)
-          console.warn(`[shell] message bus: ${errorText(error)}`);
-      });
-    });
-    await within(CONNECT_LIMIT_MS, connected, 'no answer');
-    connection.removeAllListeners('connect');
+    // Without a listener a bus that goes away would end the process. Who calls it then gets no answer, and says so.
+    connection.on('error', () => {});
+    await within(CONNECT_LIMIT_MS, once(connection, 'connect'), 'no answer');
     return new Bus(connection);
   } catch {
     return null;

@@ -2,7 +2,7 @@
 import { join } from 'node:path';
 import { createLifecycle } from '../lifecycle.js';
 import type { Shell } from '../types.js';
-import { findBrowser } from './browser.js';
+import { findBrowser, hasSandbox } from './browser.js';
 import { connectBus, sessionAddress, systemAddress } from './bus.js';
 import { createDialogs } from './dialogs.js';
 import { createKeychain } from './keychain.js';
@@ -25,6 +25,11 @@ export function createLinuxShell(): Shell {
   const { connect: connectOpener, opener } = createOpener();
 
   async function connect(): Promise<string[]> {
+    const { APPIMAGE } = process.env;
+    const sandbox = hasSandbox() ? 'on' : 'off, since the agent runs as root';
+    console.log(
+      `[main] Linux: ${APPIMAGE ? `AppImage ${APPIMAGE}` : 'not an AppImage'}, page sandbox ${sandbox}`,
+    );
     const [session, system] = await Promise.all([connectBus(sessionAddress()), connectBus(systemAddress())]);
     connectOpener(session);
     const keyring = keychain.connect(session).catch(() => false);

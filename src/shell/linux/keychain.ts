@@ -5,11 +5,13 @@
 import type { Variant } from 'dbus-next';
 import dbus from 'dbus-next';
 import { within } from '../../services/util/within.js';
+import { runAll } from '../listeners.js';
 import type { ShellKeychain } from '../types.js';
 import type { Bus, BusTarget } from './bus.js';
 
 const LIMIT_MS = 5000;
 const SERVICE = 'org.freedesktop.secrets';
+const ROOT = '/org/freedesktop/secrets';
 const NONE = '/'; // the interface's word for "no object"
 
 type Attributes = Record<string, string>;
@@ -21,6 +23,7 @@ export interface LinuxKeychain extends ShellKeychain {
 
 export function createKeychain(): LinuxKeychain {
   const known = new Map<string, string | null>();
+  const opened: (() => void)[] = [];
   let keyring: Keyring | null = null;
   /** Writes land in their order, however long one of them waits for the keyring to open. */
   let writes: Promise<unknown> = Promise.resolve();
@@ -37,7 +40,22 @@ export function createKeychain(): LinuxKeychain {
     return within(LIMIT_MS, done, 'the keyring did not open in time');
   };
 
+  let lateReads = 0;
+  /** A read that failed goes on waiting for the keyring; with the last of them everything asked for is known. */
+  const awaitLateRead = (reading: Promise<unknown>) => {
+    lateReads += 1;
+    const settle = (listeners: (() => void)[]) => {
+      lateReads -= 1;
+      if (lateReads === 0) runAll('keyring opened', listeners);
+    };
+    reading.then(
+      () => settle(opened),
+      () => settle([]),
+    );
+  };
+
   return {
+    onOpened: (listener) => void opened.push(listener),
     async connect(bus) {
       if (bus === null || !(await bus.offers(SERVICE).catch(() => false))) return false;
       keyring = new Keyring(bus);
@@ -54,7 +72,12 @@ export function createKeychain(): LinuxKeychain {
           if (!known.has(key)) known.set(key, secret);
           return known.get(key) ?? null;
         });
-      return within(open().patienceMs(), reading, 'the keyring is locked');
+      try {
+        return await within(open().patienceMs(), reading, 'the keyring is locked');
+      } catch (error) {
+        awaitLateRead(reading);
+        throw error;
+      }
     },
     async set(service, account, secret) {
       known.set(keyOf(service, account), secret);
@@ -75,11 +98,15 @@ class Keyring {
   private unlockingSince = 0;
   /** The user closed the prompt: only a write, which follows from something the user did, may ask again. */
   private dismissed = false;
+  private readonly prompts = new Set<(error: Error) => void>();
 
   constructor(bus: Bus) {
     this.bus = bus;
+    // A keyring that goes takes its session and its open prompts along.
     void bus.watchName(SERVICE, () => {
       this.session = null;
+      this.dismissed = false;
+      for (const fail of this.prompts) fail(new Error('the keyring has gone'));
     });
   }
 
@@ -138,15 +165,9 @@ class Keyring {
       this.unlockingSince = Date.now();
       this.unlocking = this.call(ROOT, 'Service', 'Unlock', 'ao', [[object]])
         .then(([, prompt]) => this.prompt(prompt))
-        .then(
-          () => {
-            this.dismissed = false;
-          },
-          (error) => {
-            this.dismissed = true;
-            throw error;
-          },
-        )
+        .then(() => {
+          this.dismissed = false;
+        })
         .finally(() => {
           this.unlocking = null;
         });
@@ -166,16 +187,22 @@ class Keyring {
     if (typeof path !== 'string' || path === NONE) return undefined;
     const target = { name: SERVICE, path, interface: 'org.freedesktop.Secret.Prompt' };
     let answer: (outcome: unknown[]) => void = () => {};
-    const answered = new Promise<unknown[]>((resolve) => {
+    let fail: (error: Error) => void = () => {};
+    const answered = new Promise<unknown[]>((resolve, reject) => {
       answer = resolve;
+      fail = reject;
     });
+    answered.catch(() => {}); // it may fail before anybody waits for it
+    this.prompts.add(fail);
     const stopListening = await this.bus.onSignal(target, 'Completed', (...outcome) => answer(outcome));
     try {
       await this.bus.call(target, 'Prompt', 's', ['']);
       const [dismissed, result] = await answered;
-      if (dismissed === true) throw new Error('the keyring stayed locked');
+      this.dismissed = dismissed === true;
+      if (this.dismissed) throw new Error('the keyring stayed locked');
       return (result as Variant).value;
     } finally {
+      this.prompts.delete(fail);
       stopListening();
     }
   }
@@ -197,5 +224,3 @@ class Keyring {
     return this.bus.call(target, member, signature, body);
   }
 }
-
-const ROOT = '/org/freedesktop/secrets';

@@ -15,13 +15,27 @@ export interface PageRequest {
   kind: string;
 }
 
+type Listener = (params: JsonRecord) => void;
+
 export class Page {
-  readonly sessionId: string;
+  /** Settles when the page has closed, or its browser ended. */
+  readonly ended: Promise<void>;
+  private readonly sessionId: string;
   private readonly browser: Browser;
+  private readonly listeners = new Map<string, Set<Listener>>();
 
   constructor(browser: Browser, sessionId: string) {
     this.browser = browser;
     this.sessionId = sessionId;
+    const closed = new Promise<void>((resolve) => {
+      const stopListening = browser.listen(({ method, params, sessionId: from }) => {
+        if (from === sessionId) for (const listener of this.listeners.get(method) ?? []) listener(params);
+        if (method !== 'Target.detachedFromTarget' || params.sessionId !== sessionId) return;
+        stopListening();
+        resolve();
+      });
+    });
+    this.ended = Promise.race([closed, browser.ended]);
   }
 
   send(method: string, params: JsonRecord = {}): Promise<JsonRecord> {
@@ -29,10 +43,10 @@ export class Page {
   }
 
   /** Hears one kind of the page's events until the answer is called. */
-  on(method: string, listener: (params: JsonRecord) => void): () => void {
-    return this.browser.listen((event) => {
-      if (event.sessionId === this.sessionId && event.method === method) listener(event.params);
-    });
+  on(method: string, listener: Listener): () => void {
+    const listeners = this.listeners.get(method) ?? new Set();
+    this.listeners.set(method, listeners.add(listener));
+    return () => void listeners.delete(listener);
   }
 
   /** Answers everything that the page asks for: with a file, from the network ("network"), or not at all (null). */

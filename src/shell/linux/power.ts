@@ -33,12 +33,13 @@ export function createPower(): LinuxPower {
   const emit = (event: PowerEvent) => void runAll(event, listeners[event]);
   /** With this lock the computer waits for our listeners before it sleeps. */
   const holdDelay = () => {
+    releaseDelay();
     releaseDelay = inhibit('sleep', 'delay', 'Notes when the computer goes to sleep');
   };
 
   return {
     async connect(system, session) {
-      for (const name of session === null ? [] : SCREEN_SAVERS) {
+      for (const name of SCREEN_SAVERS) {
         await session?.onSignal({ name, path: '', interface: name }, 'ActiveChanged', (active) => {
           if (active === locked) return; // some desktops announce it under two names
           locked = active === true;

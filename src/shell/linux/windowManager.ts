@@ -4,8 +4,10 @@ import { promisify } from 'node:util';
 import type { XClient } from 'x11';
 import x11 from 'x11';
 import { errorText } from '../../services/util/records.js';
+import { within } from '../../services/util/within.js';
 
 const APPEAR_LIMIT_MS = 3000;
+const SCREEN_LIMIT_MS = 5000;
 const ANY_TYPE = 0;
 const WHOLE = 1000; // units to read of a property: more than any of ours has
 const ADD = 1; // the window manager's word for switching a state on
@@ -16,56 +18,59 @@ const DECORATIONS = 2; // the flag of _MOTIF_WM_HINTS for its field 2
 /** Windows that had their turn: of those with the same process and title the newest is meant. */
 const seen = new Set<number>();
 
-export interface WindowLook {
-  popover: boolean;
-  fixedSize: { width: number; height: number } | null;
-}
-
-/** Shapes the newest window of a process, known by its title. A display without a window manager leaves it as it is. */
-export async function shapeWindow(pid: number, title: string, look: WindowLook): Promise<void> {
-  if (!process.env.DISPLAY) return;
-  try {
-    const display = await promisify(x11.createClient)();
-    display.client.on('error', () => {}); // a window may close while we speak of it
-    try {
-      await shape(new Screen(display.client, display.screen[0].root), pid, title, look);
-    } finally {
-      display.client.terminate();
+/** The newest window of a process, known by its title; null where nothing manages windows. */
+export function findWindow(pid: number, title: string): Promise<number | null> {
+  return onScreen(async (screen) => {
+    for (const end = Date.now() + APPEAR_LIMIT_MS; Date.now() < end; await sleep(20)) {
+      for (const window of await screen.read(screen.root, '_NET_CLIENT_LIST')) {
+        if (seen.has(window)) continue;
+        const [owner] = await screen.read(window, '_NET_WM_PID');
+        if (owner !== pid || (await screen.readText(window, '_NET_WM_NAME')) !== title) continue;
+        seen.add(window);
+        return window;
+      }
     }
-  } catch (error) {
-    console.warn(`[shell] a window keeps its plain shape: ${errorText(error)}`);
-  }
+    throw new Error('it did not appear');
+  });
 }
 
-async function shape(screen: Screen, pid: number, title: string, look: WindowLook): Promise<void> {
-  const window = await findWindow(screen, pid, title);
-  if (window === undefined) throw new Error('it did not appear');
-  seen.add(window);
-  // A popover has no edge to pull at, and its page may change its size.
-  if (look.fixedSize !== null && !look.popover) {
-    const { width, height } = look.fixedSize;
+export async function fixSize(window: number, width: number, height: number): Promise<void> {
+  await onScreen(async (screen) => {
     const hints = await screen.read(window, 'WM_NORMAL_HINTS');
     const fields = Array.from({ length: 18 }, (_, index) => hints[index] ?? 0);
     fields[0] = (fields[0] ?? 0) | MIN_AND_MAX_SIZE;
     fields.splice(5, 4, width, height, width, height);
     await screen.write(window, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', fields);
-  }
-  if (look.popover) {
+  });
+}
+
+/** No frame, above the others, not in the task bar. */
+export async function makePopover(window: number): Promise<void> {
+  await onScreen(async (screen) => {
     await screen.write(window, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', [DECORATIONS, 0, 0, 0, 0]);
     await screen.addState(window, 'ABOVE', 'STICKY');
     await screen.addState(window, 'SKIP_TASKBAR', 'SKIP_PAGER');
-  }
+  });
 }
 
-async function findWindow(screen: Screen, pid: number, title: string): Promise<number | undefined> {
-  for (const end = Date.now() + APPEAR_LIMIT_MS; Date.now() < end; await sleep(20)) {
-    for (const window of await screen.read(screen.root, '_NET_CLIENT_LIST')) {
-      if (seen.has(window)) continue;
-      const [owner] = await screen.read(window, '_NET_WM_PID');
-      if (owner === pid && (await screen.readText(window, '_NET_WM_NAME')) === title) return window;
+/** What fails here costs a window its shape and nothing more. */
+async function onScreen<T>(work: (screen: Screen) => Promise<T>): Promise<T | null> {
+  if (!process.env.DISPLAY) return null;
+  const speak = async () => {
+    const { client, screen } = await promisify(x11.createClient)();
+    client.on('error', () => {}); // a window may close while we speak of it
+    try {
+      return await work(new Screen(client, screen[0].root));
+    } finally {
+      client.terminate();
     }
+  };
+  try {
+    return await within(SCREEN_LIMIT_MS, speak(), 'the display does not answer');
+  } catch (error) {
+    console.warn(`[shell] a window keeps its plain shape: ${errorText(error)}`);
+    return null;
   }
-  return undefined;
 }
 
 /** The X11 client's calls with names in place of numbers. */

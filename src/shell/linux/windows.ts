@@ -93,10 +93,8 @@ async function startBrowser(profile: string, privately: boolean): Promise<Browse
   const preferences = join(profile, 'Default', 'Preferences');
   if (!existsSync(preferences)) {
     // With the desktop's own frames a window is as large as its page, and a popover can go without.
-    writeJsonAtomic(preferences, {
-      browser: { custom_chrome_frame: false },
-      credentials_enable_service: false,
-    });
+    const wishes = { browser: { custom_chrome_frame: false }, credentials_enable_service: false };
+    writeJsonAtomic(preferences, wishes, { secret: true });
   }
   const browser = await Browser.start(profile, privately);
   await browser.send('Target.setAutoAttach', {

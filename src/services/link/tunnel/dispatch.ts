@@ -5,6 +5,7 @@ import { asRecord } from '../../util/records.js';
 import { applyHelloAck } from './helloAck.js';
 import type { TunnelLink } from './links.js';
 import { makeLink } from './links.js';
+import { handleRecordingStart, handleRecordingStop } from './recordingCommands.js';
 import { handleAck, handleCancel, handleStreamRequestV2 } from './streamForwarding.js';
 import { handleStreamRequest } from './streamRequestV1.js';
 
@@ -16,6 +17,8 @@ const HANDLERS = new Map<unknown, Handler>([
   ['stream_request_v2', handleStreamRequestV2],
   ['ack', handleAck],
   ['cancel', handleCancel],
+  ['recording:start', handleRecordingStart],
+  ['recording:stop', handleRecordingStop],
 ]);
 
 /** A relay carries viewers' requests and has no say over this recorder. */

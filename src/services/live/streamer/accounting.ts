@@ -69,7 +69,7 @@ export function tunerStreamCount(): number {
   return [...activeStreams.values()].filter(holdsTuner).length;
 }
 
-/** Called when a stream is told to stop, and again when its encoder has gone. */
+/** Called by whatever lets go of a tuner: when it is told to stop, and again when its process has gone. */
 export function noteTunerFreed(): void {
   tunerFreedAt = Date.now();
 }

@@ -47,8 +47,10 @@ export function resolveStreamBase(): StreamBase {
   return base;
 }
 
-/** The folder of a channel, where its stream writes or would write. */
+/** The folder where a channel's stream writes or would write. One that runs stays where it began. */
 export function getStreamOutputDir(channel: string): string {
+  const running = activeStreams.get(channel);
+  if (running) return running.hlsDir;
   const { dir } = base ?? resolveStreamBase();
   return join(dir, `${FOLDER_PREFIX}${channel.replaceAll('.', '_')}`);
 }

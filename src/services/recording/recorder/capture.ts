@@ -3,6 +3,7 @@ import type { ChildProcess } from 'node:child_process';
 import { spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import { resolveFfmpegBin } from '../../core/platform.js';
+import { noteTunerFreed } from '../../live/streamer.js';
 import { getPrimaryDevice } from '../../tuners/deviceClient.js';
 import { holdTuner, TUNER_BUSY_STDERR, tunerIndexOf } from '../../tuners/tunerChoice.js';
 import { redactWebPaths, webSourceInputArgs } from '../../util/webSource.js';
@@ -55,6 +56,7 @@ export function spawnCapture(
   running.add(child);
   const over = () => {
     release();
+    if (consumesTuner) noteTunerFreed(); // who tunes next may find it busy for another moment
     running.delete(child);
   };
 

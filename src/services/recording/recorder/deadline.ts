@@ -1,25 +1,16 @@
 /** Stops each capture at its deadline, which moves later when the programme runs over. */
+import { setClockTimer } from '../../util/clockTimer.js';
 import { stopRecording } from './ending.js';
 import type { ActiveRecording } from './state.js';
 import { findBySchedule } from './state.js';
 
-/** Timers stand still while the computer sleeps: the clock has the last word, and is asked this often. */
-const CLOCK_CHECK_MS = 30_000;
-
 export function armDeadline(recording: ActiveRecording): void {
-  if (recording.deadlineTimer !== null) clearTimeout(recording.deadlineTimer);
-  const leftMs = Math.max(0, recording.deadlineAt - Date.now());
-  const check = () => {
-    recording.deadlineTimer = null;
-    if (Date.now() < recording.deadlineAt) {
-      armDeadline(recording);
-      return;
-    }
-    const { title, recordingId } = recording;
+  const { title, recordingId, deadlineAt } = recording;
+  recording.deadlineTimer?.cancel();
+  recording.deadlineTimer = setClockTimer(deadlineAt, () => {
     console.log(`[recorder] Scheduled end reached for "${title}" — stopping ${recordingId}`);
     void stopRecording(recordingId);
-  };
-  recording.deadlineTimer = setTimeout(check, Math.min(leftMs, CLOCK_CHECK_MS)).unref();
+  });
 }
 
 /** Takes the programme's new end; true when the capture will run longer for it. An earlier end changes nothing. */

@@ -1,6 +1,7 @@
 /** Ends captures: whichever way one ends, it leaves the active ones first and is then reported exactly once. */
 import { rm } from 'node:fs/promises';
 import { stopProcess } from '../../core/platform.js';
+import { getBlindIntervals } from '../../core/sleepJournal.js';
 import { letGo } from '../captureNotes.js';
 import { completeWithRetry, completionReport } from '../pendingCompletions.js';
 import { reportFailure } from './backendEvents.js';
@@ -69,7 +70,7 @@ export async function settle(recording: ActiveRecording, end: CaptureEnd): Promi
   const programmeSec = Math.round((scheduleEndMs - startedMs) / 1000);
   const facts = {
     ...{ recordingId, title, filePath, isFileMade },
-    capturedSec: Math.round((Date.now() - startedMs) / 1000),
+    capturedSec: Math.round((Date.now() - startedMs - asleepMsSince(startedMs)) / 1000),
     requestedSec: Math.ceil((deadlineAt - startedMs) / 1000),
     programmeSec: Number.isNaN(programmeSec) ? undefined : programmeSec,
   };
@@ -84,6 +85,13 @@ export async function settle(recording: ActiveRecording, end: CaptureEnd): Promi
     releaseCapturePath(filePath);
     letGo(recordingId);
   }
+}
+
+/** Nothing is captured while the computer sleeps, however long the capture seems to have run. */
+function asleepMsSince(startedMs: number): number {
+  return getBlindIntervals()
+    .filter(({ kind }) => kind === 'suspend')
+    .reduce((sum, { fromMs, toMs }) => sum + Math.max(0, toMs - Math.max(fromMs, startedMs)), 0);
 }
 
 async function keep(recording: ActiveRecording, facts: CaptureFacts, verdict: Saved): Promise<void> {

@@ -98,7 +98,7 @@ async function tellBackend({ id }: Schedule): Promise<Begun | null> {
     };
   };
   try {
-    const begun = await takeInHand(begin);
+    const begun = await takeInHand(id, begin);
     console.log(
       `[recorder] Using recording_id="${begun.recordingId}" (scheduleId="${id}", folder=${JSON.stringify(begun.saveFolder)})`,
     );
@@ -175,7 +175,7 @@ function launch(schedule: Schedule, durationMs: number, begun: Begun, plan: Tune
     ...fileEpisodeParts(schedule, options),
   });
   try {
-    noteCapture(recordingId, filePath);
+    noteCapture(recordingId, scheduleId, filePath);
     const capture = {
       ...{ scheduleId, recordingId, filePath, title, channelNumber },
       isFileMade: false,

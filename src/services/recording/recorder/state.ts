@@ -1,5 +1,6 @@
 /** What the recorder has in hand: the captures that run and the starts on their way; and who hears of them. */
 import type { ChildProcess } from 'node:child_process';
+import type { ClockTimer } from '../../util/clockTimer.js';
 import type { RecordingOutcome } from '../outcome.js';
 
 /** One capture in flight. */
@@ -22,7 +23,7 @@ export interface ActiveRecording {
   /** When the capture is stopped; overtime moves it, but never past `hardCapAt`. */
   deadlineAt: number;
   hardCapAt: number;
-  deadlineTimer: NodeJS.Timeout | null;
+  deadlineTimer: ClockTimer | null;
 }
 
 interface RecorderEvents {
@@ -98,8 +99,8 @@ export function isActive(recording: ActiveRecording): boolean {
 /** Takes a capture out of the active ones; false when another road has done so and reports it. */
 export function detach(recording: ActiveRecording): boolean {
   if (!isActive(recording)) return false;
-  const { recordingId, deadlineTimer } = recording;
-  if (deadlineTimer !== null) clearTimeout(deadlineTimer);
+  const { recordingId } = recording;
+  recording.deadlineTimer?.cancel();
   recording.deadlineTimer = null;
   activeRecordings.delete(recordingId);
   emit('stop', recordingId);

@@ -6,6 +6,8 @@ export interface ScheduleFacts {
   isCompleted: boolean;
   /** It is being recorded or begun. */
   isInHand: boolean;
+  /** It was recorded here, if only in part, and the backend has yet to hear how that ended. */
+  isEndUntold: boolean;
   /** Another agent of the household records it. */
   isLeftToAnother: boolean;
   /** A timer will begin it. */
@@ -14,16 +16,18 @@ export interface ScheduleFacts {
 
 export type ScheduleStep = 'reject' | 'leave' | 'miss' | 'extend' | 'catchUp' | 'arm';
 
-/** A longer timer fires at once; starts further ahead are armed by a later poll. */
-const LONGEST_TIMER_MS = 24 * 24 * 60 * 60 * 1000;
+/** A start that is armed keeps the times it had then: one weeks ahead waits for a later poll, which knows better. */
+const ARMED_AHEAD_MS = 24 * 24 * 60 * 60 * 1000;
 
 export function nextStep(window: ScheduleWindow, now: number, facts: ScheduleFacts): ScheduleStep {
   const { effStartMs, effEndMs } = window;
-  const { isCompleted, isInHand, isLeftToAnother, isArmed } = facts;
+  const { isCompleted, isInHand, isEndUntold, isLeftToAnother, isArmed } = facts;
   if (Number.isNaN(effStartMs) || Number.isNaN(effEndMs)) return 'reject';
-  if (effEndMs <= now) return isCompleted || isInHand || isLeftToAnother ? 'leave' : 'miss';
+  if (effEndMs <= now) {
+    return isCompleted || isInHand || isEndUntold || isLeftToAnother ? 'leave' : 'miss';
+  }
   if (isCompleted) return 'leave';
-  // An armed timer whose time has come is late: timers stand still while the computer sleeps.
+  // An armed timer whose time has come may be late: the computer has just been asleep.
   if (effStartMs <= now) return isInHand ? 'extend' : 'catchUp';
-  return isArmed || effStartMs - now > LONGEST_TIMER_MS ? 'leave' : 'arm';
+  return isArmed || effStartMs - now > ARMED_AHEAD_MS ? 'leave' : 'arm';
 }

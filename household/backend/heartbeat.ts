@@ -1,0 +1,50 @@
+/** The backend's answer to the agents' heartbeats: who records from which tuner, and the relay that they may attach to. */
+import type { JsonRecord } from '../../src/services/util/records.js';
+import type { Relay } from '../relay/relay.js';
+import type { Router } from './router.js';
+
+export interface HeartbeatState {
+  /** The agent that records from a tuner device, by the device's id: the first that reported it, until it lets go. */
+  readonly recorders: Map<string, { agentId: string; label: string }>;
+  relay: Relay | null;
+  /** Takes the place of the household's own answer. */
+  reply: JsonRecord | null;
+}
+
+export function addHeartbeatRoute(router: Router): HeartbeatState {
+  const state: HeartbeatState = { recorders: new Map(), relay: null, reply: null };
+
+  const claim = (id: string, agentId: string, label: string) => {
+    const recorder = state.recorders.get(id) ?? { agentId, label };
+    state.recorders.set(id, recorder);
+    const granted = recorder.agentId === agentId;
+    return {
+      hdhomerunId: id,
+      granted,
+      outcome: granted ? 'acquired' : 'denied',
+      ownerAgentId: recorder.agentId,
+      ownerAgentLabel: recorder.label,
+    };
+  };
+
+  router.route('POST /system/heartbeat', ({ body, account }) => {
+    const { agentId, agentLabel, deviceIds, releasing } = body;
+    const ids = Array.isArray(deviceIds) ? deviceIds.map(String) : [];
+    if (releasing === true) {
+      for (const id of ids) if (state.recorders.get(id)?.agentId === agentId) state.recorders.delete(id);
+      return { body: {} };
+    }
+    if (state.reply !== null) return { body: state.reply };
+    const { relay } = state;
+    return {
+      body: {
+        deviceClaims: ids.map((id) => claim(id, String(agentId), String(agentLabel))),
+        relayHosts: relay ? [relay.url] : [],
+        relayAttach: relay ? { token: relay.issueTicket(String(account), String(agentId)) } : undefined,
+        seriesRuleAlerts: [],
+      },
+    };
+  });
+
+  return state;
+}

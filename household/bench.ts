@@ -1,0 +1,14 @@
+/** `npm run bench`: what the agent costs and how close it comes to its goals, on this machine, side by side. */
+import { benchFiles } from './bench/files.js';
+import { benchLink } from './bench/link.js';
+import { benchLive } from './bench/live.js';
+
+const subjects = { live: benchLive, files: benchFiles, link: benchLink };
+
+const asked = process.argv.slice(2);
+for (const [name, bench] of Object.entries(subjects)) {
+  if (asked.length > 0 && !asked.includes(name)) continue;
+  console.log(`\n${name}`);
+  await bench();
+}
+process.exit(0); // what was measured may still hold timers

@@ -1,0 +1,92 @@
+/** How fast one away viewer can be served. The far end is this same file as a process of its own. */
+import type { ChildProcess } from 'node:child_process';
+import { fork } from 'node:child_process';
+import { randomBytes, randomUUID } from 'node:crypto';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { fileURLToPath } from 'node:url';
+import type { WebSocket } from 'ws';
+import { WebSocketServer } from 'ws';
+import {
+  DEFAULT_CHUNK_SIZE,
+  decodeChunkFrame,
+  encodeAck,
+  encodeChunkFrame,
+  encodeStreamRequestV2,
+} from '../../src/services/link/tunnelV2.js';
+import { freePort } from '../harness.js';
+
+const MIB = 1024 * 1024;
+const FILM_BYTES = 256 * MIB;
+const MAX_UNSENT_BYTES = 4 * MIB;
+const ROUNDS = 5;
+const THIS_FILE = fileURLToPath(import.meta.url);
+
+/** Prints a row for chunk frames alone and one for a film on its whole way from a local server. */
+export async function benchLink(): Promise<void> {
+  const film = randomBytes(FILM_BYTES);
+  const localServer = createServer((_, response) => void response.end(film));
+  const localPort = await freePort();
+  await once(localServer.listen(localPort, '127.0.0.1'), 'listening');
+  process.env.TREVIK_LOCAL_PORT = String(localPort); // read when the tunnel loads
+  const { dialSocket, serveRelayLink } = await import('../../src/services/link/tunnel.js');
+
+  const farEnd = fork(THIS_FILE, { execArgv: ['--import', 'tsx'] });
+  const [port] = await once(farEnd, 'message');
+  const socket = dialSocket(`ws://127.0.0.1:${port}`, {});
+  await once(socket, 'open');
+  serveRelayLink(socket);
+  try {
+    const frames = await fastest(farEnd, () => sendFrames(socket, film));
+    console.log(`chunk frames through one socket: ${frames} MB/s (400 are wanted)`);
+    const whole = await fastest(farEnd, () => farEnd.send('film'));
+    console.log(`a film from the local server through the tunnel: ${whole} MB/s`);
+  } finally {
+    socket.terminate();
+    localServer.close();
+    farEnd.kill();
+  }
+}
+
+/** The fastest round counts: whatever else runs on the computer only adds. */
+async function fastest(farEnd: ChildProcess, send: () => unknown): Promise<number> {
+  let ms = Infinity;
+  for (let round = 0; round < ROUNDS; round++) {
+    const startedAt = performance.now();
+    const arrived = once(farEnd, 'message');
+    await send();
+    await arrived;
+    ms = Math.min(ms, performance.now() - startedAt);
+  }
+  return Math.round(FILM_BYTES / 1000 / ms);
+}
+
+async function sendFrames(socket: WebSocket, film: Buffer): Promise<void> {
+  const requestId = randomUUID();
+  for (let at = 0; at < film.length; at += DEFAULT_CHUNK_SIZE) {
+    const frame = encodeChunkFrame(requestId, film.subarray(at, at + DEFAULT_CHUNK_SIZE));
+    if (socket.bufferedAmount < MAX_UNSENT_BYTES) socket.send(frame);
+    else await new Promise((resolve) => socket.send(frame, resolve));
+  }
+}
+
+/** Acknowledges whatever comes, asked for or not, and says when it was as much as a film. */
+async function runFarEnd(): Promise<void> {
+  const server = new WebSocketServer({ host: '127.0.0.1', port: 0 });
+  server.on('connection', (socket) => {
+    let bytes = 0;
+    socket.on('message', (raw: Buffer, isBinary) => {
+      const frame = isBinary && decodeChunkFrame(raw);
+      if (!frame) return;
+      socket.send(encodeAck(frame.requestId, frame.payload.length));
+      bytes += frame.payload.length;
+      if (bytes % FILM_BYTES === 0) process.send?.('arrived');
+    });
+    process.on('message', () => socket.send(encodeStreamRequestV2(randomUUID(), 'GET', '/', {})));
+  });
+  await once(server, 'listening');
+  process.send?.((server.address() as AddressInfo).port);
+}
+
+if (process.argv[1] === THIS_FILE) await runFarEnd();

@@ -1,0 +1,135 @@
+/** Reports this agent to the backend once a minute, applies the answer, and keeps the recordings drive from filling up. */
+import { getApiClient } from '../../api.js';
+import { getAgentCredential, getToken, jwtSub } from '../../auth.js';
+import { config } from '../../config.js';
+import { isQuitting } from '../../quit.js';
+import { noteLocalStreamTokenAccount } from '../core/userConfig.js';
+import { notifyDeviceUnreachable, notifyOffline } from '../notifications/raisers.js';
+import { standbyLabel } from '../recording/deviceClaim.js';
+import { getActiveRecordings } from '../recording/recorder.js';
+import { getPrimaryDevice, getTunerStatuses, isDeviceReachable } from '../tuners/deviceClient.js';
+import { getBuildIdentity, warnIfStale } from '../update/buildIdentity.js';
+import { asRecord, errorText } from '../util/records.js';
+import { guardDisk } from './heartbeat/diskGuard.js';
+import type { DiskInfo } from './heartbeat/diskInfo.js';
+import { collectDiskInfo } from './heartbeat/diskInfo.js';
+import { buildPayload } from './heartbeat/payload.js';
+import { applyReply } from './heartbeat/reply.js';
+
+export type { DiskInfo } from './heartbeat/diskInfo.js';
+export { collectDiskInfo } from './heartbeat/diskInfo.js';
+export { getLocalIp } from './heartbeat/payload.js';
+
+export interface HeartbeatState {
+  running: boolean;
+  lastOkAt: number | null;
+  lastFailAt: number | null;
+  lastFailReason: string | null;
+  intervalMs: number;
+}
+
+/** One lost beat is not worth a word to the user. */
+const FAILED_BEATS_BEFORE_OFFLINE = 2;
+
+let timer: NodeJS.Timeout | null = null;
+let failedBeats = 0;
+let lastOkAt: number | null = null;
+let lastFailAt: number | null = null;
+let lastFailReason: string | null = null;
+let saidNoCredential = false;
+
+export function startHeartbeat(): void {
+  if (timer !== null) return;
+  timer = setInterval(() => void beat(), config.heartbeatIntervalMs).unref();
+  void beat();
+  console.log(`[heartbeat] Started (every ${config.heartbeatIntervalMs / 1000} s)`);
+}
+
+/** A beat under way runs to its end. */
+export function stopHeartbeat(): void {
+  if (timer !== null) clearInterval(timer);
+  timer = null;
+  failedBeats = 0;
+}
+
+/** For news that should not wait for a minute, such as another account. */
+export function beatNow(): void {
+  if (timer !== null) void beat();
+}
+
+export function getHeartbeatState(): HeartbeatState {
+  return {
+    running: timer !== null,
+    lastOkAt,
+    lastFailAt,
+    lastFailReason,
+    intervalMs: config.heartbeatIntervalMs,
+  };
+}
+
+/** What proves to the backend which recorder is asking. */
+export async function agentCredentialHeaders(): Promise<Record<string, string>> {
+  const credential = await getAgentCredential();
+  if (credential !== null) return { 'X-Agent-Credential': credential };
+  if (!saidNoCredential)
+    console.warn(
+      '[heartbeat] no recorder credential stored — the direct rung stays off until the next sign-in issues one',
+    );
+  saidNoCredential = true;
+  return {};
+}
+
+/** Never rejects. */
+async function beat(): Promise<void> {
+  if (isQuitting()) return;
+  try {
+    const disk = await collectDiskInfo();
+    // Not after the report: a backend that does not answer holds that up, and the drive fills on.
+    guardDisk(disk).catch((error: unknown) => console.error('[heartbeat] disk guard threw', error));
+    if (await report(disk)) noteSuccess(disk);
+  } catch (error) {
+    noteFailure(error);
+  }
+}
+
+/** False when the agent has begun to quit meanwhile: a report would take back the tuners it has just released. */
+async function report(disk: DiskInfo): Promise<boolean> {
+  const tuners = await getTunerStatuses();
+  await noteTunerIsBack();
+  const build = getBuildIdentity(config.agentVersion);
+  warnIfStale(build);
+  const headers = await agentCredentialHeaders();
+  const account = jwtSub(await getToken());
+  noteLocalStreamTokenAccount(account); // another account must never learn the token of this one
+  if (isQuitting()) return false;
+  const payload = buildPayload({ disk, tuners, build });
+  const { data } = await getApiClient().post('/system/heartbeat', payload, { headers });
+  applyReply(asRecord(data), { isSameSession: jwtSub(await getToken()) === account });
+  return true;
+}
+
+/** Recordings use the first device, so another one that answers does not end the alarm. */
+async function noteTunerIsBack(): Promise<void> {
+  const device = getPrimaryDevice();
+  if (device !== null && (await isDeviceReachable(device))) notifyDeviceUnreachable(false);
+}
+
+function noteSuccess({ recordingCount, diskFreeGb, diskTotalGb }: DiskInfo): void {
+  lastOkAt = Date.now();
+  lastFailReason = null;
+  if (failedBeats > 0) console.log(`[heartbeat] reachable again after ${failedBeats} failed beat(s)`);
+  failedBeats = 0;
+  notifyOffline(false);
+  const standby = standbyLabel();
+  console.log(
+    `[heartbeat] OK — ${getActiveRecordings().length} active, ${recordingCount} recordings, ${diskFreeGb ?? '?'}/${diskTotalGb ?? '?'} GB free${standby === null ? '' : ` — ${standby}`}`,
+  );
+}
+
+function noteFailure(error: unknown): void {
+  lastFailAt = Date.now();
+  lastFailReason = errorText(error);
+  failedBeats += 1;
+  console.error('[heartbeat] Failed', error);
+  if (failedBeats >= FAILED_BEATS_BEFORE_OFFLINE) notifyOffline(true);
+}

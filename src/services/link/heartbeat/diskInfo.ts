@@ -1,0 +1,36 @@
+/** The facts of the recordings drive, for the heartbeat and the status windows. */
+import { getRecordingsDir } from '../../core/paths.js';
+import { readVolumeSpace } from '../../core/volumes.js';
+import { countRecordingFiles } from '../../recording/recordingsOnDisk.js';
+
+/** Sent as it stands, in this order. A figure that was not measured is null: never zero, never another drive's. */
+export interface DiskInfo {
+  recordingsDir: string;
+  diskFreeGb: number | null;
+  diskTotalGb: number | null;
+  diskFreeBytes: number | null;
+  diskTotalBytes: number | null;
+  volumePresent: boolean;
+  volumeReason: string | null;
+  recordingCount: number;
+}
+
+/** `silent` is for windows that look again every few seconds. */
+export async function collectDiskInfo({ silent = false } = {}): Promise<DiskInfo> {
+  const recordingsDir = getRecordingsDir();
+  const space = await readVolumeSpace(recordingsDir);
+  const { volumePresent, reason, unverified } = space;
+  if (!silent && !volumePresent) console.warn(`[heartbeat] recordings volume absent: ${reason}`);
+  if (!silent && unverified) console.warn(`[heartbeat] statfs(${recordingsDir}) failed`);
+  const measured = volumePresent && !unverified;
+  return {
+    recordingsDir,
+    diskFreeGb: measured ? space.availGb : null,
+    diskTotalGb: measured ? space.totalGb : null,
+    diskFreeBytes: measured ? space.availBytes : null,
+    diskTotalBytes: measured ? space.totalBytes : null,
+    volumePresent,
+    volumeReason: reason,
+    recordingCount: await countRecordingFiles(recordingsDir),
+  };
+}

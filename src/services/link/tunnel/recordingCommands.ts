@@ -1,0 +1,68 @@
+/** The household asks from anywhere: record what is on right now, or stop a recording. */
+import { resolveStreamUrl } from '../../live/streamSource.js';
+import { startRecording, stopRecording } from '../../recording/recorder.js';
+import type { Schedule } from '../../recording/schedule.js';
+import { effectiveWindow, normalizeSchedule } from '../../recording/schedule.js';
+import { warmTveForSchedule } from '../../recording/scheduler/preFlight.js';
+import type { JsonRecord } from '../../util/records.js';
+import { isRecord, textOrNull } from '../../util/records.js';
+
+const DEFAULT_START_PADDING_MIN = 2;
+const DEFAULT_END_PADDING_MIN = 5;
+const UNKNOWN_END_DURATION_MS = 3_600_000;
+const MIN_DURATION_MS = 60_000;
+
+export async function handleRecordingStart({ schedule: row }: JsonRecord): Promise<void> {
+  if (!isRecord(row)) {
+    console.warn('[tunnel] recording:start missing schedule data');
+    return;
+  }
+  const schedule = instantSchedule(row);
+  const { title } = schedule;
+  console.log(`[tunnel] Received instant recording request: "${title}"`);
+  if (schedule.channelNumber === '') {
+    console.error('[tunnel] recording:start missing channel number');
+    return;
+  }
+  const source = resolveStreamUrl(schedule);
+  if (!source.ok) {
+    console.error(`[tunnel] Cannot instant-record "${title}" (${source.code}): ${source.message}`);
+    return;
+  }
+  try {
+    await warmTveForSchedule(schedule);
+    await startRecording(schedule, source.url, instantDurationMs(schedule, Date.now()));
+  } catch (error) {
+    console.error(`[tunnel] Recording failed for "${title}"`, error);
+  }
+}
+
+export async function handleRecordingStop(message: JsonRecord): Promise<void> {
+  const recordingId = textOrNull(message.recording_id ?? message.recordingId);
+  if (recordingId === null) {
+    console.warn('[tunnel] recording:stop missing recording_id');
+    return;
+  }
+  console.log(`[tunnel] Received stop request for recording ${recordingId}`);
+  try {
+    await stopRecording(recordingId);
+  } catch (error) {
+    console.error(`[tunnel] recording:stop failed for ${recordingId}`, error);
+  }
+}
+
+/** The episode is not taken from here: the backend names it in its answer to the start. */
+export function instantSchedule(row: JsonRecord): Schedule {
+  const schedule = normalizeSchedule({
+    ...row,
+    start_padding_min: row.start_padding_min ?? DEFAULT_START_PADDING_MIN,
+    end_padding_min: row.end_padding_min ?? DEFAULT_END_PADDING_MIN,
+  });
+  return { ...schedule, episodeTitle: undefined, seasonNumber: undefined, episodeNumber: undefined };
+}
+
+/** Until the programme and its padding are over: it has begun already, so its full length would be too long. */
+export function instantDurationMs(schedule: Schedule, now: number): number {
+  const { effEndMs } = effectiveWindow(schedule);
+  return Number.isNaN(effEndMs) ? UNKNOWN_END_DURATION_MS : Math.max(effEndMs - now, MIN_DURATION_MS);
+}

@@ -1,0 +1,53 @@
+/** A live channel as somebody away from home gets it, by way of the backend and of a relay. */
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { FarEnd } from '../../household/backend/farEnd.js';
+import type { Relay } from '../../household/relay/relay.js';
+import { startRelay } from '../../household/relay/relay.js';
+import { ask } from '../server/client.js';
+import type { Household } from '../server/household.js';
+import { startHousehold } from '../server/household.js';
+import { connected, until } from './household.js';
+
+let home: Household;
+let relay: Relay;
+let tunnel: typeof import('../../src/services/link/tunnel.js');
+let relayLink: typeof import('../../src/services/link/relayLink.js');
+let heartbeat: typeof import('../../src/services/link/heartbeat.js');
+
+beforeEach(async () => {
+  [home, relay] = await Promise.all([startHousehold(), startRelay()]);
+  tunnel = await import('../../src/services/link/tunnel.js');
+  relayLink = await import('../../src/services/link/relayLink.js');
+  heartbeat = await import('../../src/services/link/heartbeat.js');
+});
+
+afterEach(async () => {
+  heartbeat.stopHeartbeat();
+  relayLink.stopRelayLink();
+  tunnel.stopTunnel();
+  await Promise.all([home.close(), relay.close()]);
+});
+
+test('it plays, and every segment is the one that players at home get', async () => {
+  const read = async (farEnd: FarEnd, path: string) => {
+    const { status, body } = await farEnd.request(path).answer;
+    expect([path, status]).toEqual([path, 200]);
+    return body;
+  };
+  const entries = (playlist: Buffer) => playlist.toString().match(/^[^#\n].*$/gm) ?? [];
+
+  home.backend.heartbeat.relay = relay;
+  relayLink.startRelayLink();
+  heartbeat.startHeartbeat(); // its answer brings the relay and the ticket
+  for (const farEnd of [await connected({ ...home, tunnel }), await until(() => relay.sockets[0])]) {
+    const [variant] = entries(await read(farEnd, '/stream/5.1/playlist.m3u8'));
+    const segments = entries(await read(farEnd, `/stream/5.1/${variant}`));
+    expect(segments.length).toBeGreaterThan(2);
+    for (const segment of segments.slice(-3)) {
+      const away = await read(farEnd, `/stream/5.1/${segment}`);
+      expect(away.length).toBeGreaterThan(10_000);
+      expect(away.equals((await ask(`/stream/5.1/${segment}`)).body)).toBe(true);
+    }
+    expect((await farEnd.request('//evil.example/x').answer).status).toBe(404);
+  }
+});

@@ -1,0 +1,199 @@
+import { hostname } from 'node:os';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Relay } from '../../household/relay/relay.js';
+import { startRelay } from '../../household/relay/relay.js';
+import type { Household } from '../recording/household.js';
+import { recordingsDir, startHousehold } from '../recording/household.js';
+import { until } from './household.js';
+
+/** The space that the recordings drive reports as free; null for the true one. */
+const drive = vi.hoisted((): { freeBytes: number | null } => ({ freeBytes: null }));
+vi.mock('node:fs/promises', async (original) => {
+  const real = await original<typeof import('node:fs/promises')>();
+  const statfs = async (path: string) => {
+    const stats = await real.statfs(path);
+    return drive.freeBytes === null ? stats : { ...stats, bavail: drive.freeBytes / stats.bsize };
+  };
+  return { ...real, statfs };
+});
+
+const ROUTE = 'POST /system/heartbeat';
+
+let home: Household;
+let relay: Relay;
+let heartbeat: typeof import('../../src/services/link/heartbeat.js');
+let relayLink: typeof import('../../src/services/link/relayLink.js');
+let shell: typeof import('../../src/shell/index.js')['shell'];
+
+beforeEach(async () => {
+  drive.freeBytes = null;
+  vi.resetModules();
+  home = await startHousehold();
+  relay = await startRelay();
+  heartbeat = await import('../../src/services/link/heartbeat.js');
+  relayLink = await import('../../src/services/link/relayLink.js');
+  ({ shell } = await import('../../src/shell/index.js'));
+  relayLink.startRelayLink();
+});
+
+afterEach(async () => {
+  heartbeat.stopHeartbeat();
+  relayLink.stopRelayLink();
+  await Promise.all([home.close(), relay.close()]);
+});
+
+/** One more beat, to the end of its report; answers what was sent. */
+async function beat() {
+  const { lastOkAt: okBefore, lastFailAt: failedBefore } = heartbeat.getHeartbeatState();
+  if (heartbeat.getHeartbeatState().running) heartbeat.beatNow();
+  else heartbeat.startHeartbeat();
+  await until(() => {
+    const { lastOkAt, lastFailAt } = heartbeat.getHeartbeatState();
+    return lastOkAt !== okBefore || lastFailAt !== failedBefore;
+  });
+  return home.backend.received(ROUTE).at(-1)?.body ?? {};
+}
+
+/** Whatever was sent before has arrived when it returns. */
+async function roundTrip(): Promise<void> {
+  const { getApiClient } = await import('../../src/api.js');
+  for (let trip = 0; trip < 3; trip++) await getApiClient().get('/auth/me');
+}
+
+test('a beat tells what the backend must know, and its answer arms the relay', async () => {
+  home.backend.heartbeat.relay = relay;
+  const { getAgentId, getLocalStreamToken } = await import('../../src/services/core/userConfig.js');
+  const first = await beat();
+  expect(first).toMatchObject({
+    agentId: getAgentId(),
+    agentLabel: hostname(),
+    activeRecordingCount: 0,
+    tuners: [0, 1, 2].map((tunerIndex) => ({ tunerIndex, recording: false })),
+    device_reachability: 'reachable',
+    device_unreachable_since: null,
+    deviceIds: [home.box.deviceId],
+    hdhomerun: { hdhomerun_id: home.box.deviceId, tuner_count: 3, ip: home.box.ip },
+    disk: { recordingsDir: recordingsDir(), volumePresent: true, volumeReason: null, recordingCount: 0 },
+    localPort: Number(process.env.TREVIK_LOCAL_PORT),
+    localToken: getLocalStreamToken(),
+    build: { stale: false },
+    relayHost: null,
+    relayConfigured: false,
+  });
+  const [request] = home.backend.received(ROUTE);
+  expect(request?.headers['x-agent-credential']).toBeTruthy();
+  for (const absent of ['agent_ip', 'remoteUsage']) expect(first).not.toHaveProperty(absent); // loopback alone, nobody away
+
+  await until(relayLink.getAttachedRelayHost);
+  expect(await beat()).toMatchObject({ relayHost: relay.url, relayConfigured: true });
+});
+
+test('silence changes nothing, except that a relay needs its ticket every time', async () => {
+  home.backend.heartbeat.relay = relay;
+  await beat();
+  await until(relayLink.getAttachedRelayHost);
+  const { notifyState } = await import('../../src/services/notifications/notifyStore.js');
+  const rule = { ruleId: 'r', title: 'News', status: 'channel-missing', channelNumber: 7 };
+  const relayAttach = { token: relay.issueTicket('ann', 'den') };
+  home.backend.heartbeat.reply = { seriesRuleAlerts: [null, { title: 'no id' }, rule], relayAttach };
+  await beat();
+  home.backend.setFault(ROUTE, { status: 500 });
+  await beat();
+  expect(relayLink.getAttachedRelayHost()).toBe(relay.url);
+  home.backend.setFault(ROUTE, null);
+  home.backend.heartbeat.reply = {};
+  await beat();
+  expect(relayLink.getAttachedRelayHost()).toBeNull();
+  expect(relayLink.configuredRelayHosts()).toEqual([relay.url]);
+  expect(home.claims.ownedDeviceIds()).toHaveLength(1);
+  expect(Object.keys(notifyState().latches)).toEqual(['series:r:channel-missing']);
+  home.backend.heartbeat.reply = { seriesRuleAlerts: [], deviceClaims: [] };
+  await beat();
+  expect(home.claims.ownedDeviceIds()).toEqual([]);
+  expect(notifyState().latches).toEqual({});
+});
+
+test('another account gets a new LAN token, and no relay by the answer to the one before', async () => {
+  const { localToken } = await beat();
+  home.backend.heartbeat.relay = relay;
+  home.backend.setFault(ROUTE, { delayMs: 300 });
+  const late = beat();
+  await until(() => home.backend.received(ROUTE).length === 2);
+  home.backend.session.account = 'ben';
+  await home.backend.session.signIn(shell().keychain);
+  await late;
+  await roundTrip();
+  expect(relay.requests).toEqual([]);
+  expect((await beat()).localToken).not.toBe(localToken);
+  await until(relayLink.getAttachedRelayHost);
+});
+
+test('a full drive stops every recording at once, and waits for no backend', async () => {
+  await home.record();
+  await home.record({ channel_number: '2.2' });
+  const ends: string[] = [];
+  home.recorder.on('stop', () => void ends.push('stopped'));
+  home.recorder.onOutcome(({ code }) => void ends.push(String(code)));
+  drive.freeBytes = 2.15e9;
+  await beat();
+  expect(ends).toEqual([]);
+
+  home.backend.setFault('*', 'silent');
+  drive.freeBytes = 2.14e9;
+  heartbeat.beatNow();
+  await until(() => ends.length === 4);
+  expect(ends).toEqual(['stopped', 'stopped', 'DISK_FULL_RUNTIME', 'DISK_FULL_RUNTIME']);
+  expect(heartbeat.getHeartbeatState().lastFailAt).toBeNull(); // the report still waits for its answer
+});
+
+test('the user hears of a lost connection after the second lost beat, and when it is back', async () => {
+  const { getInbox } = await import('../../src/services/notifications/inbox.js');
+  const unread = () => getInbox().flatMap(({ title, readAtMs }) => (readAtMs === null ? [title] : []));
+  home.backend.setFault(ROUTE, 'down');
+  await beat();
+  expect(unread()).toEqual([]);
+  await beat();
+  expect(unread()).toEqual(['KORVA lost its connection']);
+  home.backend.setFault(ROUTE, null);
+  await beat();
+  expect(unread()).toEqual([]);
+});
+
+test('the alarm for the tuner that records ends when that one answers, not when another does', async () => {
+  const { notifyDeviceUnreachable } = await import('../../src/services/notifications/raisers.js');
+  const { notifyState } = await import('../../src/services/notifications/notifyStore.js');
+  const { getCachedDevices, setCachedDevices } = await import('../../src/services/tuners/deviceCache.js');
+  const [device] = getCachedDevices();
+  if (device) setCachedDevices([{ ...device, ip: '127.99.99.99' }, device]);
+  notifyDeviceUnreachable(true);
+  expect(await beat()).toMatchObject({ device_reachability: 'reachable' });
+  expect(Object.keys(notifyState().latches)).toHaveLength(1);
+  if (device) setCachedDevices([device]);
+  await beat();
+  expect(notifyState().latches).toEqual({});
+});
+
+test.each([
+  [40, 5.37],
+  [121, 12],
+  [125, 13],
+])('a recording of %i minutes needs %d GB', async (minutes, neededGb) => {
+  const { spaceNeededForNext } = await import('../../src/services/link/heartbeat/diskGuard.js');
+  expect(spaceNeededForNext()).toEqual({ neededGb: 5.37 });
+  home.backend.schedules.add(3600, 3600 + minutes * 60, { title: 'Film' });
+  home.scheduler.startScheduler();
+  await until(home.scheduler.getLastPollAt);
+  expect(spaceNeededForNext()).toEqual({ neededGb, forTitle: 'Film' });
+});
+
+test('a report that a quit overtakes is not sent: it would take the released tuners back', async () => {
+  const { installQuit } = await import('../../src/quit.js');
+  installQuit([], []);
+  heartbeat.startHeartbeat();
+  await until(() => home.box.log.some(({ path }) => path === '/status.json'));
+  const asked = home.box.log.length;
+  shell().lifecycle.quit();
+  await until(() => home.box.log.length > asked); // the beat goes on
+  await roundTrip();
+  expect(home.backend.received(ROUTE)).toEqual([]);
+});

@@ -1,0 +1,94 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { FarEnd } from '../../household/backend/farEnd.js';
+import type { TunnelHousehold } from './household.js';
+import { attachRelay, connected, startHousehold, until } from './household.js';
+
+let home: TunnelHousehold;
+
+beforeEach(async () => {
+  home = await startHousehold((_, response) => void response.end(Buffer.alloc(300_000)));
+});
+
+afterEach(() => home.close());
+
+/** Tells the agent, and lets it finish with it. */
+async function tell(farEnd: FarEnd, fields: object) {
+  farEnd.send({ type: 'hello_ack', tunnelVersion: 2, ...fields });
+  await farEnd.request('/').answer;
+}
+
+async function switches() {
+  const { getHlsCachedPlaylistEnabled } = await import('../../src/services/core/hlsCachedPlaylist.js');
+  const sessions = await import('../../src/services/viewers/remoteSessions.js');
+  sessions.admitRemoteStream('cloud', 'live', '5.1'); // nobody is counted while the limits are off
+  return { cached: getHlsCachedPlaylistEnabled(), limited: sessions.getRemoteSessionsInfo().length > 0 };
+}
+
+test('the far end chooses the size of frames, within reason', async () => {
+  const farEnd = await connected(home);
+  const largest = async (serverChunkSize: unknown) => {
+    await tell(farEnd, { serverChunkSize });
+    const request = farEnd.request('/');
+    await request.answer;
+    return Math.max(...request.frames);
+  };
+  expect(await largest(5000)).toBe(5000);
+  for (const nonsense of [0, -1, 0.5, 1000.5, '9', null]) expect(await largest(nonsense)).toBe(5000);
+});
+
+test('the backend switches with clear words only, and its silence counts as no', async () => {
+  const farEnd = await connected(home);
+  await tell(farEnd, { hlsCachedPlaylistEnabled: true, remoteLimitsEnabled: true });
+  expect(await switches()).toEqual({ cached: true, limited: true });
+  await tell(farEnd, { hlsCachedPlaylistEnabled: 'true', remoteLimitsEnabled: 'true' });
+  expect(await switches()).toEqual({ cached: false, limited: false });
+
+  process.env.HLS_USE_CACHED_PLAYLIST = 'true';
+  expect(await switches()).toEqual({ cached: true, limited: false });
+  await tell(farEnd, { hlsCachedPlaylistEnabled: false });
+  expect(await switches()).toEqual({ cached: false, limited: false });
+  farEnd.socket.close();
+  await until(() => home.tunnel.getTunnelState().phase === 'reconnecting');
+  expect(await switches()).toEqual({ cached: true, limited: false });
+  delete process.env.HLS_USE_CACHED_PLAYLIST;
+});
+
+test('what an outage kept back is made up for, what a crash left open is settled', async () => {
+  const { backend } = home;
+  const journal = join(process.env.HOME ?? '', 'Trevik', '.cache', 'pending-completions');
+  mkdirSync(journal, { recursive: true });
+  backend.recordings.begin('r1', 'Evening News');
+  const report = {
+    ...{ version: 1, firstAttemptAt: new Date().toISOString(), recording_id: 'r1', file_size_mb: 5 },
+    ...{ duration_sec: 9, storage_url: '/r1.ts', storage_type: 'local', file_path: '/r1.ts' },
+  };
+  writeFileSync(join(journal, 'r1.json'), JSON.stringify(report));
+
+  const farEnd = await connected(home);
+  await until(() => backend.recordings.rows.get('r1')?.status === 'completed');
+  await tell(farEnd, {});
+  await until(() => backend.received('GET /api/library/folders').length === 2);
+  expect(backend.received('GET /api/recordings')).toHaveLength(1);
+});
+
+test('a relay may ask for video and decide how it is sent, nothing else', async () => {
+  const cloud = await connected(home);
+  const relay = await attachRelay(home);
+  await tell(relay, { serverChunkSize: 1000, hlsCachedPlaylistEnabled: true, remoteLimitsEnabled: true });
+  expect(await switches()).toEqual({ cached: false, limited: false });
+  const viaCloud = cloud.request('/');
+  await viaCloud.answer;
+  expect(Math.max(...viaCloud.frames)).toBeGreaterThan(1000);
+  expect(home.backend.received('GET /api/library/folders')).toHaveLength(1);
+
+  relay.send({ type: 'stream_request', requestId: 'r', path: '/' });
+  relay.send({ type: { toString: null } });
+  relay.socket.send('null');
+  relay.socket.send('no JSON');
+  await relay.request('/').answer;
+  cloud.send({ type: 'stream_request', requestId: 'r', path: '/' });
+  await until(() => cloud.messages.some(({ type }) => type === 'stream_response'));
+  expect(relay.messages.some(({ type }) => type === 'stream_response')).toBe(false);
+});

@@ -1,0 +1,53 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { instantDurationMs, instantSchedule } from '../../src/services/link/tunnel/recordingCommands.js';
+import type { Household } from '../recording/household.js';
+import { startHousehold } from '../recording/household.js';
+import { attachRelay, connected, until } from './household.js';
+
+let home: Household;
+let tunnel: typeof import('../../src/services/link/tunnel.js');
+
+beforeEach(async () => {
+  vi.resetModules();
+  home = await startHousehold();
+  tunnel = await import('../../src/services/link/tunnel.js');
+});
+
+afterEach(async () => {
+  tunnel.stopTunnel();
+  await home.close();
+});
+
+test('a programme that is on is recorded at the backend’s word, and stopped at it; a relay has no such word', async () => {
+  const backend = await connected({ ...home, tunnel });
+  const relay = await attachRelay({ tunnel });
+  const schedule = home.backend.schedules.add(-60, 600, { channel_number: '2.1' });
+  relay.send({ type: 'recording:start', schedule });
+  await until(() => relay.socket.bufferedAmount === 0);
+  expect(home.backend.schedules.begun.size).toBe(0);
+
+  backend.send({ type: 'recording:start', schedule: { ...schedule, drm: true } });
+  backend.send({ type: 'recording:start', schedule: { ...schedule, channel_number: null } });
+  backend.send({ type: 'recording:start', schedule });
+  const recording = await until(() => home.recorder.getActiveRecordings()[0]);
+  expect(recording).toMatchObject({ scheduleId: schedule.id, channelNumber: '2.1' });
+  expect(Math.abs(recording.deadlineAt - Date.parse(schedule.end_time))).toBeLessThan(1000);
+
+  backend.send({ type: 'recording:stop' });
+  backend.send({ type: 'recording:stop', recordingId: recording.recordingId });
+  await until(() => home.outcomes.length === 1);
+  expect(home.backend.schedules.begun.size).toBe(1);
+});
+
+test('an instant recording lasts until the programme and its padding are over', () => {
+  const now = Date.parse('2026-03-01T20:00:00Z');
+  const row = { id: 's', title: 'News', channel_number: '5.1', season: 3 };
+  const minutes = (more: object) => instantDurationMs(instantSchedule({ ...row, ...more }), now) / 60_000;
+  expect(minutes({ end_time: '2026-03-01T20:30:00Z', end_padding_min: 0 })).toBe(30);
+  expect(minutes({ endTime: '2026-03-01T20:30:00Z' })).toBe(35);
+  expect(minutes({ end_time: '2026-03-01T19:50:00Z' })).toBe(1);
+  expect(minutes({ end_time: 'soon' })).toBe(60);
+  expect(minutes({})).toBe(60);
+  expect(instantSchedule(row)).toMatchObject({ startPaddingSec: 120, seasonNumber: undefined });
+  expect(instantSchedule({ ...row, start_padding_min: 0 }).startPaddingSec).toBe(0);
+});

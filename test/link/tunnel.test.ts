@@ -1,0 +1,150 @@
+import { once } from 'node:events';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { TunnelHousehold } from './household.js';
+import { connected, startHousehold, until } from './household.js';
+
+let home: TunnelHousehold;
+
+beforeEach(async () => {
+  home = await startHousehold();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
+});
+
+afterEach(async () => {
+  vi.useRealTimers();
+  await home.close();
+});
+
+const waits = (retryInSec: number) => until(() => home.tunnel.getTunnelState().retryInSec === retryInSec);
+const phase = () => home.tunnel.getTunnelState().phase;
+const dials = () => home.backend.tunnel.dials;
+
+function noConnectionLeft(): Promise<boolean> {
+  let open = Infinity;
+  return until(() => {
+    home.backend.server.getConnections((_, count) => {
+      open = count;
+    });
+    return open === 0;
+  });
+}
+
+test('a refused socket never shortens the wait; an accepted session does', async () => {
+  const { backend, tunnel } = home;
+  backend.tunnel.refuseSocket = { code: 1008, reason: 'not now' };
+  tunnel.startTunnel();
+  for (const [index, seconds] of [1, 2, 4, 8, 16, 30, 30].entries()) {
+    await waits(seconds);
+    expect(dials()).toHaveLength(index + 1);
+    expect(backend.received('POST /auth/refresh')).toHaveLength(index); // a refused token is renewed first
+    vi.advanceTimersByTime(seconds * 1000 - 1);
+    expect(phase()).toBe('reconnecting');
+    if (index === 6) backend.tunnel.refuseSocket = null;
+    vi.advanceTimersByTime(1);
+    expect(phase()).toBe('connecting');
+  }
+  const farEnd = await until(() => backend.tunnel.sockets[7]);
+  await farEnd.request('/').answer; // the agent has read the hello_ack that came before
+  farEnd.socket.close(1001);
+  await waits(1);
+});
+
+test('a peer that stops answering is noticed within 70 s, one that answers is left alone', async () => {
+  const farEnd = await connected(home);
+  for (let beat = 0; beat < 10; beat += 1) {
+    const pinged = once(farEnd.socket, 'ping');
+    vi.advanceTimersByTime(20_000);
+    await pinged;
+    await farEnd.request('/').answer;
+  }
+  expect(phase()).toBe('connected');
+  farEnd.socket.pause();
+  vi.advanceTimersByTime(50_000);
+  expect(phase()).toBe('connected');
+  vi.advanceTimersByTime(20_000);
+  await waits(1);
+  vi.advanceTimersByTime(1000);
+  await until(() => phase() === 'connected');
+});
+
+test('refused upgrades are followed by another dial, a stop at any moment by none', async () => {
+  const { backend, tunnel } = home;
+  tunnel.startTunnel();
+  tunnel.stopTunnel(); // while the dial still waits for its token
+  for (const [index, status] of [401, 503].entries()) {
+    backend.tunnel.refuseUpgrade = status;
+    tunnel.startTunnel();
+    await waits(1);
+    expect(dials()).toHaveLength(index + 1);
+    tunnel.stopTunnel();
+    vi.advanceTimersByTime(60_000);
+  }
+  backend.tunnel.refuseUpgrade = 'silent';
+  tunnel.startTunnel();
+  await until(() => dials().length === 3);
+  tunnel.stopTunnel();
+  expect(phase()).toBe('stopped');
+  await noConnectionLeft();
+  expect(backend.tunnel.sockets).toHaveLength(0);
+});
+
+test('a revoked recorder credential is forgotten and the session goes on without it', async () => {
+  home.backend.session.credentials.clear();
+  home.tunnel.startTunnel();
+  await waits(1);
+  await until(() => !home.desktop.secrets.has('Trevik Agent/agent_credential'));
+  vi.advanceTimersByTime(1000);
+  await until(() => phase() === 'connected');
+  expect(dials().map(({ account, credential }) => [account, credential !== null])).toEqual([
+    ['ann', true],
+    ['ann', false],
+  ]);
+});
+
+test('without anybody signed in it waits, then rests until a sign-in', async () => {
+  const { auth, backend, desktop, tunnel } = home;
+  desktop.secrets.clear();
+  tunnel.startTunnel();
+  await waits(10);
+  while (!auth.isAuthDead()) await auth.refreshToken();
+  vi.advanceTimersByTime(10_000);
+  await until(() => phase() === 'signedOut');
+  expect(vi.getTimerCount()).toBe(0);
+  await backend.session.signIn(desktop.keychain);
+  tunnel.resumeTunnelAfterAuth();
+  await until(() => phase() === 'connected');
+  expect(dials()).toHaveLength(1);
+});
+
+test('the backend files the socket under whoever signed in last, also during a dial', async () => {
+  const { backend, desktop, tunnel } = home;
+  const signIn = async (account: string) => {
+    backend.session.account = account;
+    await backend.session.signIn(desktop.keychain);
+    tunnel.resumeTunnelAfterAuth();
+    return tunnel.followSignedInAccount();
+  };
+  const read = desktop.keychain.get;
+  let goOn = () => {};
+  desktop.keychain.get = async (service, account) => {
+    if (account === 'agent_credential') {
+      desktop.keychain.get = read;
+      await new Promise<void>((resolve) => {
+        goOn = resolve;
+      });
+    }
+    return read(service, account);
+  };
+  tunnel.startTunnel();
+  await until(() => desktop.keychain.get === read); // the dial holds ann's token by now
+  expect(await signIn('ben')).toBe(false);
+  goOn();
+  await until(() => phase() === 'connected');
+  expect(await signIn('ben')).toBe(false);
+  expect(await signIn('cleo')).toBe(true);
+  const [first] = backend.tunnel.sockets;
+  if (first?.socket.readyState !== first?.socket.CLOSED)
+    expect((await once(first?.socket ?? process, 'close')).map(String)).toEqual(['1000', 'account changed']);
+  await until(() => phase() === 'connected');
+  expect(dials().map(({ account }) => account)).toEqual(['ben', 'cleo']);
+});
