@@ -79,6 +79,19 @@ test('a box that answers is registered with its channels, and remembered', async
   ]);
 });
 
+test('the tuners to share are those of the device that is tuned', async () => {
+  const second = await startTunerBox({ ip: `${home}.22`, tunerCount: 2 });
+  try {
+    remember(ip, second.ip);
+    const counts: unknown[] = [];
+    discovery.setTunerCountListener((count) => counts.push(count));
+    expect((await discovery.runDiscovery()).devices).toHaveLength(2);
+    expect([client.getPrimaryDevice()?.ip, counts]).toEqual([ip, [4]]);
+  } finally {
+    await second.close();
+  }
+});
+
 test('a box that is switched off is none, a network that is gone is not', async () => {
   await discovery.runDiscovery();
   const remembered = readFileSync(rememberedFile, 'utf8');

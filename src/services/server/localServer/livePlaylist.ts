@@ -52,13 +52,11 @@ export async function serveLivePlaylist(res: ServerResponse, wish: LiveWish): Pr
     return json(res, 403, { error, code: 'drm' });
   }
   const deviceBusy = isJoin || device === null ? null : await readTunerOccupancy(device.ip);
-  const tuning = { deviceBusy, capped: !pathMayCarryBest(path), downshiftFor, prewarm, surround };
+  const viewer = { capped: !pathMayCarryBest(path), downshiftFor, prewarm, surround };
+  const tuning = { deviceBusy, ...viewer, ...homeStartTuning(path) };
   try {
-    const mayRaiseQuality = path === 'lan';
-    startStream(channel, device?.ip ?? '', quality, mayRaiseQuality, source, {
-      ...tuning,
-      ...homeStartTuning(path),
-    });
+    // Only at home does a higher quality cost nothing but the computer's work.
+    startStream(channel, device?.ip ?? '', quality, path === 'lan', source, tuning);
   } catch (error) {
     const { status, body, headers } = startRefusal(error);
     return json(res, status, body, headers);

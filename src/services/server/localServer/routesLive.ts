@@ -1,4 +1,5 @@
 /** A channel for its viewers: its playlists and segments, and what players tell and ask beside them. */
+import { join } from 'node:path';
 import type { QualityName } from '../../live/streamer.js';
 import {
   clampQualityForPath,
@@ -60,7 +61,7 @@ export function variantPlaylist({ res, params, path }: RouteRequest): void {
   const [channel = '', name = ''] = params;
   touchStream(channel, 'poll');
   const isLong = path !== 'lan' && streamSegmentSec(channel) === HOME_SEGMENT_SEC;
-  const outcome = servePlaylistOnce(res, `${getStreamOutputDir(channel)}/${name}`, (text) => {
+  const outcome = servePlaylistOnce(res, join(getStreamOutputDir(channel), name), (text) => {
     if (!isPlayable(text)) return null;
     return isLong ? remoteLiveWindow(text) : text;
   });

@@ -42,7 +42,11 @@ export interface DiscoveryResult {
 const lastLineups = new Map<string, LineupChannel[]>();
 let reportTunerCount: (count: number | undefined) => void = () => {};
 
-/** Receives the tuners of all devices together after every search; undefined when no device gives a count. */
+/**
+ * Receives after every search how many tuners there are to share: those of the primary device, where every stream and
+ * every recording tunes. With another device's counted in, a viewer would keep the tuner that a recording needs.
+ * Undefined when the device gives no count.
+ */
 export function setTunerCountListener(listener: (count: number | undefined) => void): void {
   reportTunerCount = listener;
 }
@@ -149,7 +153,7 @@ async function report(ips: readonly string[]): Promise<DiscoveryResult> {
     delivered = (await reportDevice(device)) && delivered;
   }
   console.log(`[hdhomerun] Found ${devices.length} device(s).`);
-  reportTunerCount(devices.reduce((sum, device) => sum + (usableTunerCount(device) ?? 0), 0) || undefined);
+  reportTunerCount((devices[0] && usableTunerCount(devices[0])) ?? undefined);
   for (const device of devices) {
     try {
       resolveAtsc3Capability(device);
