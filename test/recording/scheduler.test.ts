@@ -66,6 +66,15 @@ test('a computer that wakes shortly before a programme begins it on time', async
   await vi.waitFor(() => expect(home.recorder.getActiveRecordings()).toHaveLength(1));
 });
 
+test('a programme for which no tuner ever got free is missed for that reason', async () => {
+  home.backend.schedules.add(0, 50, { channel_number: '2.1' });
+  await Promise.all([home.record(), home.record()]);
+  await start();
+  await vi.waitFor(() => expect(home.outcomes).toMatchObject([{ result: 'prevented' }]));
+  await nextPoll();
+  expect(home.scheduler.getMissedSchedules()).toMatchObject([{ reasonCode: 'NO_TUNER_AVAILABLE' }]);
+});
+
 test('timers follow the list, an outage changes nothing, and a start weeks ahead does not fire at once', async () => {
   const { rows, add } = home.backend.schedules;
   const soon = add(600, 1200);

@@ -37,11 +37,13 @@ async function followCapture(
 ): Promise<void> {
   try {
     let exit = await firstExit;
-    for (const { url, waitMs, why } of retries) {
+    for (const { url, waitMs, why, makeRoom } of retries) {
       if (!isActive(recording) || !isWorthRetrying(exit, recording.filePath)) break;
       console.warn(`[recorder] ${why}`);
       rmSync(recording.filePath, { force: true }); // ffmpeg never writes over a file
       if (waitMs > 0) await delay(waitMs, undefined, { ref: false });
+      if (!isActive(recording)) return;
+      if (makeRoom && !(await makeRoom())) break;
       if (!isActive(recording)) return;
       const next = spawnCapture(recording, url);
       recording.process = next.process;
