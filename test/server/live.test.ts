@@ -101,6 +101,8 @@ test('a playlist channel plays at home and over direct ways, never over the line
   expect((await read('/tuners')).body).toMatchObject({ inUse: 0, streams: [{ channel: '901' }] });
   const list = await read('/stream/901/stream.m3u8', from('direct'));
   const segment = /^stream\d+\.ts$/m.exec(String(list.body))?.[0];
+  // Another name for the same folder is no way around.
+  expect((await read(`/stream/901%2F/${segment}`, from('relay'))).status).toBe(404);
   for (const [away, status] of [
     ['p2p', 206],
     ['direct', 206],

@@ -83,6 +83,18 @@ test('a neighbour on the channel that is recorded here keeps his tuner, and we k
   expect(home.recorder.getActiveRecordings()).toHaveLength(1);
 });
 
+test('who watches what is being recorded has a tuner of his own, and freeing one never ends the other', async () => {
+  await home.record('5.1', 'Lake Tales');
+  const viewer = await open('/stream/5.1/playlist.m3u8');
+  const kinds = async () => (await holds()).map((hold) => hold?.kind);
+  await vi.waitFor(async () => expect(await kinds()).toEqual(['recording', 'live']), 5000);
+  expect((await free(1)).message).toContain('Someone is watching');
+  expect(home.recorder.getActiveRecordings()).toHaveLength(1);
+  expect(await free(0)).toMatchObject({ verified: 'released' });
+  expect(home.streamer.isStreamActive('5.1')).toBe(true);
+  viewer.destroy();
+});
+
 test.each<[string, boolean, string, (tuner: number) => void]>([
   ['released', true, '. The tuner is free.', () => {}],
   [

@@ -64,6 +64,11 @@ export async function serveLivePlaylist(res: ServerResponse, wish: LiveWish): Pr
   await servePlayable(res, channel);
 }
 
+/** It streams, or will again in a moment. */
+export function isOnAir(channel: string): boolean {
+  return isStreamActive(channel) || isStartRetryArmed(channel);
+}
+
 /** At home short segments bring the picture sooner. */
 export function homeStartTuning(path: StreamPath): StreamTuning {
   return path === 'lan' ? { segmentSec: HOME_SEGMENT_SEC, warmupStart: LAN_WARMUP_ENABLED } : {};
@@ -89,7 +94,7 @@ async function servePlayable(res: ServerResponse, channel: string): Promise<void
     const playlist = resolveReadyPlaylist(getStreamOutputDir(channel), streamRungCount(channel));
     if (playlist !== null && servePlaylistOnce(res, playlist, forNewPlayer) === 'served')
       return touchStream(channel);
-    if (!isStreamActive(channel) && !isStartRetryArmed(channel)) {
+    if (!isOnAir(channel)) {
       const ended = `Channel ${channel} unavailable — stream ended before producing output`;
       return json(res, 502, { error: getRecentStartFailure(channel)?.reason ?? ended });
     }

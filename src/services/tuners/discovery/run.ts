@@ -150,7 +150,7 @@ async function report(ips: readonly string[]): Promise<DiscoveryResult> {
     // A device that is reached at two addresses is still one device with so many tuners.
     if (device === null || devices.some((known) => known.DeviceID === device.DeviceID)) continue;
     devices.push(device);
-    delivered = (await reportDevice(device)) && delivered;
+    delivered = (await reportDevice(device, devices.length === 1)) && delivered;
   }
   console.log(`[hdhomerun] Found ${devices.length} device(s).`);
   reportTunerCount((devices[0] && usableTunerCount(devices[0])) ?? undefined);
@@ -171,17 +171,20 @@ async function report(ips: readonly string[]): Promise<DiscoveryResult> {
   return { devices, status: 'unreported', reason };
 }
 
-/** An unread lineup is not an empty one: the channels of before stay, here and in the account, until it can be read. */
-async function reportDevice(device: TunerDevice): Promise<boolean> {
+/**
+ * The household's channels are those of the primary device, where every tune goes. An unread lineup is not an empty
+ * one: the channels of before stay, here and in the account, until it can be read.
+ */
+async function reportDevice(device: TunerDevice, isPrimary: boolean): Promise<boolean> {
   let lineup: LineupChannel[] | null = null;
   try {
     lineup = await readLineup(device.ip);
     lastLineups.set(device.DeviceID, lineup);
-    setCachedLineup(lineup);
+    if (isPrimary) setCachedLineup(lineup);
   } catch (error) {
     console.warn(`[hdhomerun] Lineup of ${device.DeviceID} could not be read: ${errorText(error)}`);
   }
   const registered = await registerDevice(device, lineup ?? lastLineups.get(device.DeviceID) ?? []);
-  const posted = lineup !== null && (await postChannelLineup(lineup));
+  const posted = lineup !== null && (!isPrimary || (await postChannelLineup(lineup)));
   return registered && posted;
 }
