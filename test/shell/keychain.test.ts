@@ -117,7 +117,7 @@ test('a keyring that asks its user before it answers is waited for once, and hea
   keychain.onOpened(opened);
   for (const account of ['jwt', 'refresh_token', 'jwt'])
     await expect(keychain.get(SERVICE, account)).rejects.toThrow('locked');
-  expect(searches).toHaveLength(2);
+  await vi.waitFor(() => expect(searches).toHaveLength(2));
   for (const search of searches) connection.send(dbus.Message.newMethodReturn(search, 'aoao', [[], []]));
   await vi.waitFor(() => expect(opened).toHaveBeenCalledOnce());
   expect(await keychain.get(SERVICE, 'jwt')).toBeNull();
