@@ -145,11 +145,16 @@ test('what is taken back while connecting leaves nothing behind', async () => {
 });
 
 test('a relay that the backend takes off the list while it is being looked at is not attached to', async () => {
-  relay.setFault('GET /health', { delayMs: 300 });
-  link.setRelayTicket(relay.issueTicket('ann', 'den'));
-  await until(() => relay.received('GET /health').length === 1);
   const other = await startRelay();
-  link.applyServerRelayHosts([other.url]);
+  relay.route(
+    'GET /health',
+    () => {
+      link.applyServerRelayHosts([other.url]);
+      return { body: { ok: true } };
+    },
+    { open: true },
+  );
+  link.setRelayTicket(relay.issueTicket('ann', 'den'));
   await until(() => other.presented.length === 1);
   expect(relay.presented).toEqual([]);
   await other.close();
