@@ -97,9 +97,11 @@ test('silence changes nothing, except that a relay needs its ticket every time',
   const relayAttach = { token: relay.issueTicket('ann', 'den') };
   home.backend.heartbeat.reply = { seriesRuleAlerts: [null, { title: 'no id' }, rule], relayAttach };
   await beat();
-  home.backend.setFault(ROUTE, { status: 500 });
-  await beat();
-  expect(relayLink.getAttachedRelayHost()).toBe(relay.url);
+  for (const failure of [{ status: 500 }, { body: '<h1>Back soon</h1>' }]) {
+    home.backend.setFault(ROUTE, failure);
+    await beat();
+    expect(relayLink.getAttachedRelayHost()).toBe(relay.url);
+  }
   home.backend.setFault(ROUTE, null);
   home.backend.heartbeat.reply = {};
   await beat();

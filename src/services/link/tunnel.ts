@@ -79,16 +79,16 @@ export async function followSignedInAccount(): Promise<boolean> {
   if (stopped || socket === null) return false;
   const account = jwtSub(await getValidToken());
   if (account === null || socket === null || account === dialledAccount) return false;
-  const old = forgetSocket();
-  clearReconnect();
-  parkedForAuth = false;
-  backendBackoff.reset();
   console.log(
     '[tunnel] Signed in as a different account — redialling so the backend files this recorder under it',
   );
-  old?.close(1000, 'account changed');
-  void connect();
+  redial('account changed');
   return true;
+}
+
+/** After a sign-out the account that the socket belongs to has no say over this recorder any more. */
+export function leaveAccount(): void {
+  if (!stopped) redial('signed out'); // a dial under way holds that account's token
 }
 
 export function getTunnelState(): TunnelState {
@@ -97,6 +97,14 @@ export function getTunnelState(): TunnelState {
   if (socket !== null && socket.readyState === socket.OPEN) return { phase: 'connected', retryInSec: null };
   if (reconnect !== null) return { phase: 'reconnecting', retryInSec: Math.round(reconnect.delayMs / 1000) };
   return { phase: 'connecting', retryInSec: null };
+}
+
+function redial(why: string): void {
+  forgetSocket()?.close(1000, why);
+  clearReconnect();
+  parkedForAuth = false;
+  backendBackoff.reset();
+  void connect();
 }
 
 /** Never rejects: a dial that fails for whatever reason is followed by another. */
