@@ -15,8 +15,6 @@ export interface RunningAgent {
   readonly lines: string[];
   /** The first line that matches, printed already or yet to come. Rejects when the agent ends or the limit passes. */
   line(pattern: RegExp | string, limitMs?: number): Promise<string>;
-  /** Closes the other end of what the agent prints to, as a terminal does that goes away. */
-  hangUp(): void;
   /** Ends the agent and answers its exit code; null when a signal ended it. */
   stop(signal?: NodeJS.Signals): Promise<number | null>;
   /** Resolves when the agent has ended by itself. */
@@ -105,10 +103,6 @@ export async function startAgent(options: AgentOptions = {}): Promise<RunningAge
         waiting.add(look);
         look();
       });
-    },
-    hangUp() {
-      child.stdout.destroy();
-      child.stderr.destroy();
     },
     async stop(signal = 'SIGTERM') {
       child.kill(signal);

@@ -65,6 +65,7 @@ const READY: Step[] = [
   { why: 'trials take seconds; the first live stream wants their result', run: findEncoder },
   { why: 'the listeners must hear of the session that the next step finds', run: followAccount },
   { why: 'whatever follows speaks to the backend', run: checkSession },
+  { why: 'what follows can take a while, and the tray would say "Starting" all along', run: showOnline },
   { why: 'no file may be judged while a left-over ffmpeg still writes it', run: sweepOrphans },
   { why: 'recordings that a crash cut off are settled before new ones begin', run: cleanupStaleRecordings },
   { why: 'live buffers of a run that crashed belong to nobody', run: cleanupStaleStreamDirs },
@@ -191,6 +192,10 @@ function findEncoder(): void {
   void Promise.all([detectBestEncoder(), detectHardwarePipeline()]).then(updateTray);
 }
 
+function showOnline(): void {
+  setState('online');
+}
+
 function sweepOrphans(): void {
   try {
     sweepOrphanFfmpeg();
@@ -200,7 +205,6 @@ function sweepOrphans(): void {
 }
 
 async function findTuners(): Promise<void> {
-  setState('online');
   try {
     startDiscoveryRetry((await runDiscovery()).status);
   } catch (error) {

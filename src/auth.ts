@@ -156,12 +156,8 @@ export function refreshToken(): Promise<boolean> {
 
 /** A keyring that was locked at start-up has opened: the session it holds is good, however often refreshing failed. */
 export async function recheckSession(): Promise<void> {
-  if (!(await validateToken())) {
-    await refreshToken();
-    return;
-  }
-  refreshFailures = 0;
-  reportRecovery();
+  if (await validateToken()) noteGoodSession();
+  else await refreshToken();
 }
 
 /** A request with the access token went through, so nobody is signed out. */
@@ -232,6 +228,11 @@ function changeAccount(change: () => Promise<void>): Promise<void> {
 function overtakeRefresh(): void {
   era += 1;
   refreshUnderWay = null;
+}
+
+function noteGoodSession(): void {
+  if (isAuthDead() || signedOutAtStart) reportRecovery();
+  refreshFailures = 0;
 }
 
 function reportRecovery(): void {
@@ -335,8 +336,7 @@ async function storeTokens(accessToken: string, refreshToken: string | null): Pr
 
 function countRefresh(renewed: boolean): void {
   if (renewed) {
-    if (isAuthDead() || signedOutAtStart) reportRecovery();
-    else refreshFailures = 0;
+    noteGoodSession();
     return;
   }
   refreshFailures += 1;

@@ -33,28 +33,14 @@ async function record() {
 }
 
 async function showRecordings() {
-  const { recordings, recordingSec } = await ask('/demo/state');
+  const { recordings } = await ask('/demo/state');
   byId('recordings').replaceChildren(
     ...recordings.map(({ id, title, status }) => {
-      const row = button(`${title} — ${status}`, () => play(title, recordingPlaylist(id, recordingSec)));
+      const row = button(`${title} — ${status}`, () => play(title, `${agent}/recording/${id}/stream.m3u8`));
       row.disabled = status === 'recording' || status === 'failed';
       return row;
     }),
   );
-}
-
-/** The file as it was broadcast, as the only segment of a playlist. */
-function recordingPlaylist(id, seconds) {
-  const lines = [
-    '#EXTM3U',
-    '#EXT-X-VERSION:3',
-    '#EXT-X-PLAYLIST-TYPE:VOD',
-    `#EXT-X-TARGETDURATION:${seconds}`,
-    `#EXTINF:${seconds},`,
-    `${agent}/recording/${id}/${id}.ts`,
-    '#EXT-X-ENDLIST',
-  ];
-  return URL.createObjectURL(new Blob([lines.join('\n')], { type: 'application/vnd.apple.mpegurl' }));
 }
 
 function play(title, playlist) {

@@ -17,11 +17,9 @@ export function addPlayerPage({ route, recordings, schedules, tunnel }: Backend,
     route(name, () => ({ headers: { 'content-type': `${type}; charset=utf-8` }, body }), { open: true });
   }
 
-  route(
-    'GET /demo/state',
-    () => ({ body: { agentPort, recordingSec: RECORDING_SEC, recordings: [...recordings.rows.values()] } }),
-    { open: true },
-  );
+  route('GET /demo/state', () => ({ body: { agentPort, recordings: [...recordings.rows.values()] } }), {
+    open: true,
+  });
   route(
     'POST /demo/record/:channel',
     ({ params }) => {

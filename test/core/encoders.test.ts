@@ -10,6 +10,7 @@ import {
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createFakeShell } from '../../src/shell/fake.js';
 
 /**
  * Stands before the real ffmpeg and plays the hardware: encoders named in `working` pass, the others fail.
@@ -124,6 +125,21 @@ test('hardware switched off while the trials run ends with libx264', async () =>
   expect(await first).toBe('libx264');
   expect([caps.selectedEncoder(), caps.encoderVerdict()]).toEqual(['libx264', 'disabled']);
   expect(existsSync(cache)).toBe(false); // half a trial says nothing about this computer
+});
+
+test('what the end of the login session did to the trials is not kept', async () => {
+  await start('linux', 'h264_qsv');
+  const desktop = createFakeShell();
+  (await import('../../src/shell/index.js')).setShell(desktop);
+  (await import('../../src/quit.js')).installQuit([], []);
+  writeFileSync(join(bench, 'hold'), '');
+  const answer = caps.detectBestEncoder();
+  await vi.waitUntil(() => existsSync(join(bench, 'runs')));
+  desktop.lifecycle.quit();
+  writeFileSync(join(bench, 'working'), '');
+  rmSync(join(bench, 'hold'));
+  expect(await answer).toBe('libx264');
+  expect(existsSync(cache)).toBe(false);
 });
 
 test('the switch reaches the next stream in both directions', async () => {

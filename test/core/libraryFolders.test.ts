@@ -80,6 +80,28 @@ test('a failed first fetch is made good by the next request, but a backend in tr
   expect(fetches()).toBe(2);
 });
 
+test('a list that was on its way while a folder was switched off does not switch it on again', async () => {
+  const added = await library.addLibraryFolder(join(root, 'Movies'));
+  const folder = added.kind === 'ok' ? added.folder : undefined;
+  let answerLate = () => {};
+  const late = new Promise<void>((resolve) => {
+    answerLate = resolve;
+  });
+  let enabled = true;
+  backend.route('GET /api/library/folders', async () => {
+    const body = { folders: [{ ...folder, enabled }] };
+    await late;
+    return { body };
+  });
+  const list = library.refreshLibraryFolders();
+  await vi.waitFor(() => expect(fetches()).toBe(1));
+  await library.setLibraryFolderEnabled(folder?.id ?? '', false);
+  enabled = false;
+  answerLate();
+  await list;
+  expect(await library.assertPathUnderEnabledFolder(movie)).toBeNull();
+});
+
 test('what the backend refuses keeps its meaning', async () => {
   const add = () => library.addLibraryFolder(join(root, 'Movies'));
   expect(library.isLibraryFeatureEnabled()).toBeNull();

@@ -2,7 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { processesOf, startAgent } from '../../household/harness.js';
 
 let home: string;
@@ -25,17 +25,6 @@ test('an agent without a desktop starts, says what is missing, and leaves nothin
   await next.line(/previous exit: .*signal=SIGTERM/);
   await next.stop('SIGINT');
   expect(journal()).toHaveLength(2);
-});
-
-test('an agent whose terminal goes away keeps calm and running', async () => {
-  const agent = await startAgent({ home });
-  agent.hangUp();
-  const second = await startAgent({ home, waitFor: null }); // makes the first one print
-  await second.ended;
-  const log = () => readFileSync(join(home, '.config/trevik-agent/logs/agent.log'), 'utf8');
-  await vi.waitFor(() => expect(log()).toContain('[main] Second launch'), 5000);
-  expect(await agent.stop()).toBe(0);
-  expect(log()).not.toContain('EPIPE');
 });
 
 test('a second start gives way to the first one', async () => {

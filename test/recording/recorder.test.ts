@@ -8,6 +8,7 @@ import { files, probe, recordingsDir, startHousehold } from './household.js';
 const MIB = 1_048_576;
 const TODAY = /\d{4}-\d\d-\d\d/;
 
+process.setMaxListeners(0); // each test is a new run of the agent in this process
 let home: Household;
 beforeEach(async () => {
   vi.resetModules();
@@ -72,6 +73,18 @@ test('a recording outranks a live stream, and never another recording', async ()
   expect(home.recorder.getActiveRecordings()).toHaveLength(2);
   await home.record();
   expect(home.outcomes).toMatchObject([{ result: 'prevented' }]);
+});
+
+test('a live stream gives way also where another program at home took the rest of the device', async () => {
+  const { streamer, box } = home;
+  for (const tuner of [0, 1]) box.occupy(tuner, '5.1');
+  const watch = () => streamer.startStream('7.1', box.ip, '480p', true, undefined, { deviceBusy: null });
+  watch();
+  await vi.waitFor(() => expect(box.busyTuners()).toEqual([0, 1, 2]), soon);
+  await home.record();
+  await vi.waitFor(() => expect(streamer.isStreamActive('7.1')).toBe(false), soon);
+  expect(watch).toThrow('All tuners in use'); // its player asks again at once
+  await watchable();
 });
 
 test('a capture is reported once, on whatever roads it ends; what there is of it plays', async () => {

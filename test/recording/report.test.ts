@@ -2,6 +2,7 @@ import {
   existsSync,
   mkdirSync,
   readdirSync,
+  realpathSync,
   rmSync,
   symlinkSync,
   truncateSync,
@@ -66,9 +67,12 @@ function put(name: string, bytes = MIB): string {
   return path;
 }
 
-/** An episode of last week that has no second name: not every drive can hold one. */
-function putOldEpisode(): void {
-  utimesSync(put('News/old.ts'), 1000, 1000);
+/** A file that was last written so many minutes from now. */
+function putAt(minutes: number, name: string): string {
+  const path = put(name);
+  const seconds = Date.now() / 1000 + minutes * 60;
+  utimesSync(path, seconds, seconds);
+  return path;
 }
 
 /** What the recorder does before it starts a capture. */
@@ -172,15 +176,20 @@ const crashes: { name: string; leave(): void | Promise<void>; status: string; fi
     file: 'Other/2026-01-01 - Renamed.ts',
   },
   {
-    name: 'no file',
-    leave: () => beginCapture('x', 'News', join(root, 'News/gone.ts')),
+    name: 'no file, beside an old episode',
+    leave() {
+      putAt(-60, 'News/old episode.ts'); // without an alias: not every drive can hold one
+      return beginCapture('x', 'News', join(root, 'News/gone.ts'));
+    },
     status: 'failed',
   },
   {
     name: 'a deleted file, whose name a later capture got',
     async leave() {
-      await beginCapture('x', 'News', put('News/a.ts'));
-      symlinkSync('News/a.ts', join(root, 'later.ts'));
+      const file = put('News/a.ts');
+      await beginCapture('x', 'News', file);
+      notes.noteCapture('later', 'a schedule', file);
+      notes.noteEnd('later');
     },
     status: 'failed',
   },
@@ -190,10 +199,10 @@ const crashes: { name: string; leave(): void | Promise<void>; status: string; fi
     status: 'failed',
   },
   {
-    name: 'a start without a file, beside an old episode',
+    name: 'a start without a file, beside a file of its title',
     async leave() {
-      putOldEpisode();
       await beginCapture('x', 'News');
+      put('News/a.ts');
     },
     status: 'failed',
   },
@@ -217,7 +226,7 @@ const crashes: { name: string; leave(): void | Promise<void>; status: string; fi
     async leave() {
       await beginCapture('x', 'News', join(root, 'News/gone.ts'));
       symlinkSync('News/gone.ts', join(root, 'x.ts'));
-      put('Shows/2026-01-01 - News.ts');
+      putAt(1, 'Shows/2026-01-01 - News.ts');
     },
     status: 'completed',
     file: 'Shows/2026-01-01 - News.ts',
@@ -225,17 +234,17 @@ const crashes: { name: string; leave(): void | Promise<void>; status: string; fi
   {
     name: 'no file, while those of its title belong to others',
     async leave() {
-      await beginCapture('x', 'News');
-      symlinkSync(put('News/aliased.ts'), join(root, 'other.ts'));
-      notes.noteCapture('running', 'a schedule', put('News/running.ts'));
-      put('News/imported.ts');
+      await beginCapture('x', 'News', join(root, 'News/gone.ts'));
+      symlinkSync(putAt(1, 'News/aliased.ts'), join(root, 'other.ts'));
+      notes.noteCapture('running', 'a schedule', putAt(1, 'News/running.ts'));
+      putAt(1, 'News/imported.ts');
     },
     status: 'failed',
   },
   {
     name: 'nothing here, because another agent records it',
     leave() {
-      putOldEpisode();
+      putAt(-60, 'News/old episode.ts');
       backend.recordings.begin('x', 'News');
     },
     status: 'recording',
@@ -252,7 +261,10 @@ test.each(crashes)('a crash that left $name', async ({ leave, status, file }) =>
     reconciliation.setImportedFiles(() => [['old', join(root, 'News/imported.ts')]]);
     await reconciliation[pass]();
     expect(row('x')?.status, pass).toBe(status);
-    if (file) expect(row('x')?.report).toMatchObject({ storage_type: 'local', file_path: join(root, file) });
+    if (file) {
+      expect(row('x')?.report).toMatchObject({ storage_type: 'local', file_path: join(root, file) });
+      expect(realpathSync(join(root, 'x.ts'))).toBe(join(root, file)); // players ask for it by its id
+    }
     if (status !== 'recording') expect(notes.notedCaptures().has('x'), pass).toBe(false);
   }
 });

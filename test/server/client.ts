@@ -15,15 +15,16 @@ export interface Question {
   from?: string;
   /** A list makes a repeated header. */
   headers?: Record<string, string | string[] | undefined>;
+  body?: string;
 }
 
 /** Resolves with the head; the body is the caller's to read or to drop. */
-export function open(path: string, { method, from, headers }: Question = {}): Promise<IncomingMessage> {
+export function open(path: string, { method, from, headers, body }: Question = {}): Promise<IncomingMessage> {
   return new Promise((resolve, reject) => {
     const options = { host: '127.0.0.1', port: LOCAL_PORT, path, method, headers, agent: false };
     request({ ...options, localAddress: from }, resolve)
       .on('error', reject)
-      .end();
+      .end(body);
   });
 }
 

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { createHmac, randomBytes } from 'node:crypto';
 import { writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
+import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { LOCAL_PORT } from '../../src/services/core/localPort.js';
@@ -99,6 +100,13 @@ test('a media element of another site needs the token even on this computer', as
   expect(await status('/health', { headers })).toBe(401);
   expect(await status(`/health?token=${TOKEN}`, { headers })).toBe(200);
   expect(await status('/health', { headers: { 'sec-fetch-site': 'same-origin' } })).toBe(200);
+  // To these names browsers do not say where a request came from.
+  for (const host of [`0.0.0.0:${LOCAL_PORT}`, '[::ffff:7f00:1]', hostname()]) {
+    expect(await status('/health', { headers: { host } }), host).toBe(401);
+    expect(await status(`/health?token=${TOKEN}`, { headers: { host } })).toBe(200);
+  }
+  for (const host of ['localhost.', '127.0.1.1', `[::1]:${LOCAL_PORT}`])
+    expect(await status('/health', { headers: { host } }), host).toBe(200);
 });
 
 test('a preflight needs no credential; one route may be called with more methods', async () => {

@@ -1,6 +1,6 @@
 /** A channel as its viewers see it, from the first request to the running picture. */
 import { setTimeout as delay } from 'node:timers/promises';
-import type { Browser } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import { chromium } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { Backend } from '../../household/backend/backend.js';
@@ -18,10 +18,7 @@ beforeAll(async () => {
   home = await startHousehold();
   browser = await chromium.launch({ executablePath: findBrowser() ?? '', args: ['--no-sandbox'] });
 }, 60_000);
-afterEach(async () => {
-  home.streamer.stopAllStreams();
-  await vi.waitFor(() => expect(home.box.busyTuners()).toEqual([]), 10_000);
-});
+afterEach(() => home.rest());
 afterAll(async () => {
   await browser?.close();
   await home?.close();
@@ -34,13 +31,14 @@ async function openPlayer(dashboard: Backend) {
   return page;
 }
 
+const timeOf = (page: Page) => page.evaluate<number>('document.querySelector("video").currentTime');
+
 test('the dashboard plays a channel and its time runs on; the same page of a stranger gets nothing', async () => {
   const page = await openPlayer(home.backend);
   await page.getByRole('button', { name: '5.1 LAKE', exact: true }).click();
-  const time = () => page.evaluate('document.querySelector("video").currentTime') as Promise<number>;
-  await vi.waitFor(async () => expect(await time()).toBeGreaterThan(0.5), 20_000);
-  const before = await time();
-  await vi.waitFor(async () => expect(await time()).toBeGreaterThan(before + 2), 10_000);
+  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(0.5), 20_000);
+  const before = await timeOf(page);
+  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(before + 2), 10_000);
   await page.close();
 
   const stranger = await startBackend();
@@ -51,6 +49,21 @@ test('the dashboard plays a channel and its time runs on; the same page of a str
   expect(await refused.getByText('LAKE').count()).toBe(0);
   await refused.close();
   await stranger.close();
+});
+
+test('a recording plays in the browser when it is done', async () => {
+  const id = await home.record('5.1', 'Lake Tales');
+  const size = async () =>
+    Number((await ask(`/recording/${id}/${id}.ts`, { method: 'HEAD' })).headers['content-length']);
+  await vi.waitFor(async () => expect(await size()).toBeGreaterThan(1_500_000), {
+    timeout: 20_000,
+    interval: 300,
+  });
+  await home.recorder.stopRecording(id);
+  const page = await openPlayer(home.backend);
+  await page.getByRole('button', { name: 'Lake Tales' }).click();
+  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(1), 20_000);
+  await page.close();
 });
 
 test('a hundred starts while the encoder begins, changes and ends: each gets what a player can begin on', async () => {

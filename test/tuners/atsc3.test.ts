@@ -29,7 +29,7 @@ test.each([
   { what: 'unknown, without a tuner count', device: { DeviceID: 'C' }, all: [0, 1], known: [] },
 ])('a device that is $what', ({ device, all, known = all }) => {
   const tuner = { ip: '10.0.0.2', ...device };
-  setCachedDevices([tuner]);
+  setCachedDevices([tuner, { ip: '10.0.0.3', DeviceID: 'never tuned', TunerCount: 4 }]);
   setCachedLineup(hevc);
   expect(resolveAtsc3Capability(tuner)).toEqual(all);
   expect(getAtsc3TunerCount()).toBe(all.length);

@@ -79,6 +79,22 @@ test('a box that answers is registered with its channels, and remembered', async
   ]);
 });
 
+test('with a second device the tuners and the channels are still those of the first, which is tuned', async () => {
+  const second = await startTunerBox({ ip: `${home}.22`, tunerCount: 2, channels: [] });
+  try {
+    remember(ip, second.ip);
+    const counts: unknown[] = [];
+    discovery.setTunerCountListener((count) => counts.push(count));
+    expect((await discovery.runDiscovery()).devices).toHaveLength(2);
+    expect([client.getPrimaryDevice()?.ip, counts]).toEqual([ip, [4]]);
+    expect(client.getCachedLineup()).toHaveLength(box.channels.length);
+    expect(lineups()).toEqual([expect.objectContaining({ length: box.channels.length })]);
+    expect(registrations()).toHaveLength(2);
+  } finally {
+    await second.close();
+  }
+});
+
 test('a box that is switched off is none, a network that is gone is not', async () => {
   await discovery.runDiscovery();
   const remembered = readFileSync(rememberedFile, 'utf8');

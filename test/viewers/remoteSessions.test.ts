@@ -57,6 +57,10 @@ test('a viewer who falls back to another path keeps the place and the clocks', (
     { path: 'relay', target: '7.1' },
     { path: 'relay', target: '5.1', ageSec: 60, bytes: 0 },
   ]);
+  // An attempt that fails on yet another path must not cost the place either.
+  sessions.admitRemoteStream('cloud', 'live', '5.1', START + MINUTE);
+  sessions.settleRemoteStream('cloud', 'live', '5.1', false);
+  expect(keys()).toEqual(['relay 7.1', 'cloud 5.1']);
 });
 
 test('a request that ends without a playlist gives its place back, unless another still waits', () => {

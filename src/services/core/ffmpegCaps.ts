@@ -3,6 +3,7 @@ import { spawn } from 'node:child_process';
 import { statSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
 import { appHome } from '../../config.js';
+import { isQuitting } from '../../quit.js';
 import { readJsonFile, writeJsonAtomic } from '../util/atomicFile.js';
 import { asRecord, textOrNull } from '../util/records.js';
 import { createTurns } from '../util/turns.js';
@@ -171,7 +172,9 @@ async function detect(): Promise<string> {
   }
   selected = winner;
   trials = probed;
-  if (candidates.length === all.length) store(key, { encoder: winner, probed, at: new Date().toISOString() });
+  // At the end of a login session the trials are told to end as well, and a stored verdict is never renewed.
+  if (candidates.length === all.length && !isQuitting())
+    store(key, { encoder: winner, probed, at: new Date().toISOString() });
   const results = Object.entries(probed).map(([encoder, passed]) => `${encoder}=${passed ? 'ok' : 'no'}`);
   console.log(`[ffmpegCaps] encoder ${winner} (trial-encoded; ${results.join(' ')})`);
   return winner;

@@ -35,6 +35,8 @@ interface Registry {
   load: { kind: 'never' } | { kind: 'loaded' | 'stale'; atMs: number; lastError?: string };
   agentId: string | null;
   reload: Promise<unknown> | null;
+  /** Counts the changes made from here: a list that was asked for before one of them may not know of it. */
+  changes: number;
 }
 
 const emptyRegistry = (): Registry => ({
@@ -43,6 +45,7 @@ const emptyRegistry = (): Registry => ({
   load: { kind: 'never' },
   agentId: null,
   reload: null,
+  changes: 0,
 });
 
 let registry = emptyRegistry();
@@ -87,8 +90,10 @@ export async function resolveAgentId(): Promise<string | null> {
 
 export async function refreshLibraryFolders(): Promise<FolderListResult> {
   const known = registry;
+  const { changes } = known;
   try {
     const { data } = await getApiClient().get(FOLDERS);
+    if (changes !== known.changes) return refreshLibraryFolders();
     const { folders } = asRecord(data);
     known.featureOn = true;
     known.folders = Array.isArray(folders) ? folders.flatMap((row) => parseFolder(row) ?? []) : [];
@@ -119,7 +124,7 @@ export async function addLibraryFolder(rawPath: string): Promise<FolderOpResult>
   try {
     const body = { agent_id: agentId, path: withoutTrailingSeparators(rawPath) };
     const folder = parseFolder(asRecord((await getApiClient().post(FOLDERS, body)).data).folder);
-    known.featureOn = true;
+    noteChange(known);
     if (folder === null) return { kind: 'error', status: null, message: 'POST returned no folder' };
     known.folders = [...known.folders.filter(({ id }) => id !== folder.id), folder];
     return { kind: 'ok', folder };
@@ -137,7 +142,7 @@ export async function setLibraryFolderEnabled(id: string, enabled: boolean): Pro
   try {
     const { data } = await getApiClient().patch(folderPath(id), { enabled });
     const folder = parseFolder(asRecord(data).folder);
-    known.featureOn = true;
+    noteChange(known);
     if (folder === null) return { kind: 'error', status: null, message: 'PATCH returned no folder' };
     known.folders = known.folders.map((row) => (row.id === id ? folder : row));
     return { kind: 'ok', folder };
@@ -150,7 +155,7 @@ export async function deleteLibraryFolder(id: string): Promise<FolderOpResult> {
   const known = registry;
   try {
     await getApiClient().delete(folderPath(id));
-    known.featureOn = true;
+    noteChange(known);
     known.folders = known.folders.filter((row) => row.id !== id);
     return { kind: 'ok' };
   } catch (error) {
@@ -203,6 +208,11 @@ function liesUnder(candidate: string, root: string): boolean {
 
 function realPathOrNull(path: string): Promise<string | null> {
   return realpath(path).catch(() => null);
+}
+
+function noteChange(known: Registry): void {
+  known.featureOn = true;
+  known.changes += 1;
 }
 
 /** A 404 means that the folder is gone, unless the whole feature is known to be off. */

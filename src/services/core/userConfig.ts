@@ -206,7 +206,7 @@ function newStreamToken(): string {
 
 function write(): void {
   try {
-    writeJsonAtomic(getConfigFilePath(), cached, { secret: true });
+    writeJsonAtomic(getConfigFilePath(), cached, { secret: true, durable: true });
   } catch (error) {
     console.error('[userConfig] Failed to write config.json', error);
   }

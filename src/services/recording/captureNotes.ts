@@ -11,7 +11,7 @@ import { asRecord, textOrNull } from '../util/records.js';
 export interface CaptureNote {
   scheduleId: string;
   begunAtMs: number;
-  /** Null until the capture has one. */
+  /** Null until the capture has one, and again when a later capture got its name: the file was deleted. */
   file: string | null;
 }
 
@@ -45,6 +45,7 @@ export async function takeInHand<T extends { recordingId: string }>(
 
 /** Call it before the first byte is written: after a crash the note leads to the file. */
 export function noteCapture(recordingId: string, scheduleId: string, file: string | null): void {
+  for (const note of loadNotes().values()) if (note.file === file) note.file = null;
   loadNotes().set(recordingId, { scheduleId, begunAtMs: Date.now(), file });
   save();
 }

@@ -10,6 +10,7 @@ import { asRecord, errorText, textOrNull } from '../util/records.js';
 import type { CaptureNote } from './captureNotes.js';
 import { areNotesComplete, isLookedAfter, notedCaptures, noteEnd, startNotes } from './captureNotes.js';
 import { completeWithRetry, completionReport, isCompletionPending, sizeInMib } from './pendingCompletions.js';
+import { ensureFlatSymlink, flatLinkPathOf } from './recorder/captureFile.js';
 import { findStaleFile, listAliases, walkRecordings } from './staleFileLookup.js';
 
 interface StuckRow {
@@ -128,6 +129,9 @@ async function settleStuckRows(
     if (verdict.kind === 'leave') {
       count.skipped += 1;
     } else if (verdict.kind === 'whole') {
+      // The crash may have come before the alias, and players ask for a recording by its id.
+      const alias = flatLinkPathOf(recordingsDir, id);
+      if (alias !== null && !existsSync(alias)) ensureFlatSymlink(verdict.path, alias);
       await report.recovered(row, verdict);
       count.recovered += 1;
     } else {
@@ -167,23 +171,16 @@ function findFile(
   listFiles: () => string[],
   recordingsDir: string,
 ): string | null {
-  let others: Set<string> | undefined;
-  const isTaken = (path: string) => {
-    others ??= filesOfOthers(id, recordingsDir);
-    return others.has(identityOf(path) ?? path);
-  };
-  // The file of a failed capture is deleted, and a later capture may have got its name.
-  if (note?.file && existsSync(note.file) && !isTaken(note.file)) return note.file;
-
+  if (note?.file && existsSync(note.file)) return note.file;
   // Not every drive can hold aliases, so a file of the same show may well seem to be nobody's. It can only be
-  // this recording's if that was begun here, and before the file was last written.
-  const isOurs = note !== undefined || !areNotesComplete();
-  const isOlder = (path: string) => {
+  // this recording's if that had a file here, and was begun before the file was last written.
+  const hadFile = note ? note.file !== null : !areNotesComplete();
+  let others: Set<string> | undefined;
+  return findStaleFile(id, hadFile ? title : '', listFiles(), recordingsDir, (path) => {
+    others ??= filesOfOthers(id, recordingsDir);
     const { mtimeMs = 0 } = statSync(path, { throwIfNoEntry: false }) ?? {};
-    return note !== undefined && mtimeMs < note.begunAtMs;
-  };
-  const isOut = (path: string) => isOlder(path) || isTaken(path);
-  return findStaleFile(id, isOurs ? title : '', listFiles(), recordingsDir, isOut);
+    return mtimeMs < (note?.begunAtMs ?? 0) || others.has(identityOf(path) ?? path);
+  });
 }
 
 /** What the aliases, the library and the notes give to other recordings than this one. */

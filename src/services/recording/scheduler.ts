@@ -9,10 +9,12 @@ import type { ClockTimer } from '../util/clockTimer.js';
 import { setClockTimer } from '../util/clockTimer.js';
 import { asRecord } from '../util/records.js';
 import { isEndUntold } from './captureNotes.js';
+import type { OutcomeCode } from './outcome.js';
 import {
   getActiveRecordings,
   isScheduleInHand,
   on,
+  onOutcome,
   startRecording,
   updateRecordingDeadline,
   wasLeftToAnotherAgent,
@@ -53,6 +55,8 @@ const recordingTimers: Timers = new Map();
 /** Recorded once in this run, however it ended: these are never begun again. */
 const completedScheduleIds = new Set<string>();
 const recordingToSchedule = new Map<string, string>();
+/** Why the recorder last refused to begin a schedule. */
+const refusals = new Map<string, OutcomeCode>();
 const missedSchedules = new Map<string, { schedule: Schedule; endedAtMs: number }>();
 let lastPolledSchedules: Schedule[] = [];
 let lastPollAt: number | null = null;
@@ -69,12 +73,24 @@ on('stop', (recordingId) => {
   recordingToSchedule.delete(recordingId);
   console.log(`[scheduler] Schedule ${scheduleId} marked completed — won't re-record`);
 });
+onOutcome(({ scheduleId, result, code }) => {
+  if (result === 'prevented' && code !== undefined) refusals.set(scheduleId, code);
+});
+
+on('outcome', ({ result, scheduleId }) => {
+  if (result === 'prevented') completedScheduleIds.delete(scheduleId); // nothing was captured: there is time to try again
+});
 
 export function startScheduler(): void {
   if (pollTimer !== null) return;
   pollTimer = setInterval(() => void poll(), config.schedulerPollIntervalMs).unref();
   void poll();
   console.log(`[scheduler] Started (polling every ${config.schedulerPollIntervalMs / 1000} s)`);
+}
+
+/** For the moment when the backend can be reached again: a programme may be on, and each minute of it counts. */
+export function pollScheduleNow(): void {
+  if (pollTimer !== null) void poll();
 }
 
 /** What records goes on. */
@@ -84,6 +100,7 @@ export function stopScheduler(): void {
   for (const timers of [preFlightTimers, recordingTimers]) cancelTimers(timers, () => true);
   completedScheduleIds.clear();
   recordingToSchedule.clear();
+  refusals.clear();
   missedSchedules.clear();
   forgetPreflightFailures();
   lastPolledSchedules = [];
@@ -191,7 +208,8 @@ function noteMissed(schedule: Schedule, { startMs, effEndMs }: ScheduleWindow): 
 
 function missCauseFor(schedule: Schedule): string | undefined {
   const { effStartMs, effEndMs } = effectiveWindow(schedule);
-  return storedPreflightFailure(schedule.id)?.code ?? missReasonCodeFor(effStartMs, effEndMs) ?? undefined;
+  const cause = storedPreflightFailure(schedule.id)?.code ?? refusals.get(schedule.id);
+  return cause ?? missReasonCodeFor(effStartMs, effEndMs) ?? undefined;
 }
 
 function arm(schedule: Schedule, effStartMs: number, now: number): void {

@@ -18,8 +18,9 @@ export function currentTunerHoldSources(): TunerHoldSources {
   const bytesSent = (channel: string) =>
     away.filter(({ target }) => target === channel).reduce((sum, { bytes }) => sum + bytes, 0);
   const now = Date.now();
-  const raw = getRawStreamsInfo().map(({ channel, startedAt }) => ({
+  const raw = getRawStreamsInfo().map(({ channel, startedAt, tuner }) => ({
     channel,
+    tuner,
     createdAt: startedAt,
     lastAccessAt: now, // it ends within seconds of its last reader
   }));

@@ -2,6 +2,8 @@
 import type { LiveStreamHold } from '../live/streamer.js';
 import type { ActiveRecording } from '../recording/recorder.js';
 import type { TunerFacts } from '../tuners/deviceClient.js';
+import { tunerIndexOfStatusItem } from '../tuners/deviceClient.js';
+import { heldTuners } from '../tuners/tunerChoice.js';
 
 export type TunerHold =
   | { kind: 'recording'; recordingId: string; title: string; heldSinceTs: string }
@@ -15,7 +17,7 @@ export type TunerHold =
 
 /** What this agent does with tuners. */
 export interface TunerHoldSources {
-  recordings: Pick<ActiveRecording, 'recordingId' | 'title' | 'channelNumber' | 'startedAt'>[];
+  recordings: Pick<ActiveRecording, 'recordingId' | 'title' | 'channelNumber' | 'startedAt' | 'tuner'>[];
   /** The bytes are those that went away from home. */
   liveStreams: (Omit<LiveStreamHold, 'warmSince'> & { bytesSent: number })[];
   composites: CompositeHold[];
@@ -35,6 +37,7 @@ type BusyTuner = Pick<TunerFacts, 'channel' | 'targetIp'>;
  */
 export function holdOfTuner(
   tuner: TunerFacts,
+  deviceIp: string,
   allTuners: readonly TunerFacts[],
   sources: TunerHoldSources,
 ): TunerHold | null {
@@ -44,7 +47,16 @@ export function holdOfTuner(
   const isOursElsewhere = () =>
     allTuners.some((other) => other.channel === channel && comesHere(other.targetIp));
   if (targetIp !== null && !comesHere(targetIp) && isOursElsewhere()) return { kind: 'external', targetIp };
-  return classifyTunerHold({ channel, targetIp, ...sources });
+  // A recording and a viewer of one channel have a tuner each, and most name theirs.
+  const held = heldTuners(deviceIp);
+  const index = tunerIndexOfStatusItem(tuner, tuner.index);
+  const mayBeHere = (named: number | null) =>
+    held.has(index) ? named === index : named === null || !held.has(named);
+  return classifyTunerHold({
+    ...{ channel, targetIp, ...sources },
+    recordings: sources.recordings.filter((recording) => mayBeHere(recording.tuner)),
+    liveStreams: sources.liveStreams.filter((stream) => mayBeHere(stream.tuner)),
+  });
 }
 
 /** A recording goes first: only it has a title, and a viewer may be on its channel too. */

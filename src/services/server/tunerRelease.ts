@@ -32,9 +32,10 @@ const VERIFY_POLL_MS = 500;
 export async function releaseTuner(hdhomerunId: string, tunerIndex: number): Promise<TunerReleaseOutcome> {
   const startedAt = Date.now();
   const devices = await fetchDeviceStatusFacts({ fresh: true });
-  const tuner = findTuner(devices, hdhomerunId, tunerIndex);
-  const allTuners = devices.flatMap((device) => device.tuners);
-  const hold = tuner && holdOfTuner(tuner, allTuners, currentTunerHoldSources());
+  const device = devices.find((one) => one.hdhomerunId === hdhomerunId);
+  const tuner = findTuner(device, tunerIndex);
+  const allTuners = devices.flatMap(({ tuners }) => tuners);
+  const hold = device && tuner ? holdOfTuner(tuner, device.ip, allTuners, currentTunerHoldSources()) : null;
   const plan: TunerReleasePlan = tuner ? planTunerRelease(hold) : { act: 'refuse', because: 'unknown' };
   if (!tuner || plan.act === 'refuse') return { plan, hold, waitedMs: Date.now() - startedAt };
 
@@ -89,8 +90,9 @@ async function verifyReleased(
   until: number,
 ): Promise<ReleaseVerdict> {
   for (;;) {
-    const tuner = findTuner(await fetchDeviceStatusFacts({ hdhomerunId }), hdhomerunId, tunerIndex);
-    if (tuner === null) return 'unverifiable';
+    const [device] = await fetchDeviceStatusFacts({ hdhomerunId });
+    const tuner = findTuner(device, tunerIndex);
+    if (!tuner) return 'unverifiable';
     if (tuner.idle) return 'released';
     if (channel !== null && tuner.channel !== null && tuner.channel !== channel) return 'reassigned';
     if (Date.now() >= until) return 'still-held';
@@ -98,7 +100,6 @@ async function verifyReleased(
   }
 }
 
-function findTuner(devices: DeviceStatusFacts[], hdhomerunId: string, index: number): TunerFacts | null {
-  const device = devices.find((one) => one.hdhomerunId === hdhomerunId);
-  return device?.tuners.find((tuner) => tuner.index === index) ?? null;
+function findTuner(device: DeviceStatusFacts | undefined, index: number): TunerFacts | undefined {
+  return device?.tuners.find((tuner) => tuner.index === index);
 }

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { appHome } from '../../config.js';
 import { readJsonFile } from '../util/atomicFile.js';
 import { asRecord } from '../util/records.js';
-import { getCachedDevices, getCachedLineup, isHevc, usableTunerCount } from './deviceCache.js';
+import { getCachedLineup, getPrimaryDevice, isHevc, usableTunerCount } from './deviceCache.js';
 import type { TunerDevice } from './devicePages.js';
 
 const ATSC3_MODEL_TUNER_MAP = new Map<string, readonly number[]>([['HDFX-4K', [0, 1]]]);
@@ -40,15 +40,13 @@ export function resolveAtsc3Capability(device: TunerDevice): readonly number[] {
 }
 
 /**
- * For the admission of live streams. It errs high: a stream too many is refused by the device,
- * while a count too low would refuse what the device could play.
+ * Of the primary device, where every stream tunes; for the admission of live streams. It errs high: a stream too many
+ * is refused by the device, while a count too low would refuse what the device could play.
  */
 export function getAtsc3TunerCount(): number {
-  if (!getCachedLineup().some(isHevc)) return 0;
-  return getCachedDevices().reduce(
-    (sum, device) => sum + (knownTuners(device)?.length ?? usableTunerCount(device) ?? DEFAULT_TUNER_COUNT),
-    0,
-  );
+  const device = getPrimaryDevice();
+  if (device === null || !getCachedLineup().some(isHevc)) return 0;
+  return knownTuners(device)?.length ?? usableTunerCount(device) ?? DEFAULT_TUNER_COUNT;
 }
 
 /** For the choice of a tuner, which never guesses: none where nothing is known. */

@@ -19,7 +19,7 @@ export function getPrimaryDevice(): TunerDevice | null {
   return devices[0] ?? null;
 }
 
-/** One lineup for all devices: the one that was read last. */
+/** One lineup for all devices: the primary one's. */
 export function getCachedLineup(): readonly LineupChannel[] {
   return lineup;
 }

@@ -2,6 +2,7 @@
  * Timers that keep to the clock. Those of Node.js stand still while the computer sleeps, and do not notice
  * when the clock is set.
  */
+
 export interface ClockTimer {
   cancel(): void;
 }

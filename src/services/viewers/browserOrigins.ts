@@ -1,6 +1,7 @@
 /** Which web pages may call this recorder from a browser. */
 import type { IncomingMessage } from 'node:http';
 import { PRODUCTION_DASHBOARD_URL } from '../../config.js';
+import { isLoopbackHost } from './callerGate.js';
 import { firstHeader } from './streamPath.js';
 
 export const PROD_ORIGINS: readonly string[] = [new URL(PRODUCTION_DASHBOARD_URL).origin];
@@ -23,7 +24,12 @@ export function originVerdict(origin: string | undefined, allowed: ReadonlySet<s
   return allowed.has(origin) ? 'allowed' : 'foreign';
 }
 
-/** A media element or a link of another site: browsers send no Origin with it, but say where it came from. */
+/**
+ * A media element or a link of another site: browsers send no Origin with it, but say where it came from. They say so
+ * only to names that are this computer's for certain; "0.0.0.0" and its host name lead here too, and tell nothing.
+ */
 export function crossSiteWithoutOrigin(req: IncomingMessage): boolean {
-  return ['cross-site', 'same-site'].includes(firstHeader(req, 'sec-fetch-site') ?? '');
+  const site = firstHeader(req, 'sec-fetch-site');
+  if (site === undefined) return !isLoopbackHost(firstHeader(req, 'host'));
+  return site === 'cross-site' || site === 'same-site';
 }

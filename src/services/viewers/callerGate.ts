@@ -2,7 +2,7 @@
 import { execFileSync } from 'node:child_process';
 import { timingSafeEqual } from 'node:crypto';
 import type { IncomingMessage } from 'node:http';
-import { isIP } from 'node:net';
+import { isIP, isIPv4 } from 'node:net';
 import { hostname } from 'node:os';
 import { getLocalStreamToken } from '../core/userConfig.js';
 import { verifyDirectTicket } from './directTickets.js';
@@ -58,6 +58,12 @@ export function isAcceptableHost(header: string | undefined, ownNames = ownHostN
   const host = hostOfHeader(header).replace(/\.$/, '');
   const [address = ''] = host.split('%');
   return isIP(address) !== 0 || host === 'localhost' || ownNames().has(host);
+}
+
+/** Asked for as this computer itself, or by a caller older than host names. */
+export function isLoopbackHost(header: string | undefined): boolean {
+  const host = hostOfHeader(header ?? '').replace(/\.$/, '');
+  return ['', 'localhost', '::1'].includes(host) || (isIPv4(host) && host.startsWith('127.'));
 }
 
 /** The host part in lower case; a bare IPv6 address keeps its colons. */

@@ -131,6 +131,7 @@ export function admitRemoteStream(
     lastPositionSec: -1,
     lastProgressAt: now,
     warnedNoClient: false,
+    served: false,
     ...moved,
     key,
     path,
@@ -139,7 +140,6 @@ export function admitRemoteStream(
     lastRequest: now,
     bytes: 0,
     pending: 1,
-    served: false,
   });
   startSweeping();
   if (moved) logMove(moved.key, key, path, limit, now);

@@ -24,6 +24,8 @@ export interface LiveStreamHold {
   createdAt: number;
   lastAccessAt: number;
   warmSince: number | null;
+  /** The tuner that it names; null where the device chose or none is used. */
+  tuner: number | null;
 }
 
 export const WARM_STREAM_TTL_MS = warmTtlMs(process.env.TREVIK_WARM_STREAM_TTL_SEC);
@@ -132,11 +134,12 @@ export function releaseStream(channel: string, reason: ReleaseReason = 'release'
 
 /** Every stream that holds something, for the question of who uses a tuner. */
 export function getLiveStreamHolds(): LiveStreamHold[] {
-  return [...activeStreams].map(([channel, { createdAt, lastAccess, warmSince }]) => ({
+  return [...activeStreams].map(([channel, { createdAt, lastAccess, warmSince, tuner }]) => ({
     channel,
     createdAt,
     lastAccessAt: lastAccess,
     warmSince,
+    tuner,
   }));
 }
 

@@ -7,7 +7,7 @@ import { noteTunerFreed } from '../../live/streamer.js';
 import { getPrimaryDevice } from '../../tuners/deviceClient.js';
 import { holdTuner, TUNER_BUSY_STDERR, tunerIndexOf } from '../../tuners/tunerChoice.js';
 import { redactWebPaths, webSourceInputArgs } from '../../util/webSource.js';
-import type { ActiveRecording } from './state.js';
+import type { PlannedRecording } from './state.js';
 
 export interface CaptureExit {
   code: number | null;
@@ -30,9 +30,9 @@ process.on('exit', () => {
 
 /** The answer's promise settles when everything that the child wrote has arrived. */
 export function spawnCapture(
-  capture: Omit<ActiveRecording, 'process'>,
+  capture: PlannedRecording,
   url: string,
-): { process: ChildProcess; exit: Promise<CaptureExit> } {
+): { process: ChildProcess; tuner: number | null; exit: Promise<CaptureExit> } {
   const { recordingId, title, filePath, consumesTuner, startedAt, hardCapAt } = capture;
   const capSec = Math.ceil((hardCapAt - startedAt.getTime()) / 1000); // only a child that outlives the agent meets it
   const windows = process.platform === 'win32';
@@ -49,10 +49,10 @@ export function spawnCapture(
     windowsHide: true,
   });
 
-  const index = consumesTuner ? tunerIndexOf(url) : null;
+  const tuner = consumesTuner ? tunerIndexOf(url) : null;
   const device = getPrimaryDevice();
   const release =
-    index === null || device === null ? () => {} : holdTuner(device.ip, index, `recording "${title}"`);
+    tuner === null || device === null ? () => {} : holdTuner(device.ip, tuner, `recording "${title}"`);
   running.add(child);
   const over = () => {
     release();
@@ -76,5 +76,5 @@ export function spawnCapture(
     });
     child.once('close', (code, signal) => resolve({ code, signal, refused }));
   });
-  return { process: child, exit };
+  return { process: child, tuner, exit };
 }

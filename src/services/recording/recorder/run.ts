@@ -8,16 +8,17 @@ import { spawnCapture } from './capture.js';
 import { ensureFlatSymlink } from './captureFile.js';
 import { armDeadline } from './deadline.js';
 import { settle } from './ending.js';
-import type { ActiveRecording } from './state.js';
+import type { ActiveRecording, PlannedRecording } from './state.js';
 import { activeRecordings, detach, emit, isActive, tunerReservations } from './state.js';
 import type { TunePlan } from './tunerSlot.js';
+import type { CaptureEnd } from './verdict.js';
 
 const FLAT_LINK_DELAY_MS = 1500;
 
 /** Throws when ffmpeg cannot be started; nothing counts as recording then. */
-export function runCapture(capture: Omit<ActiveRecording, 'process'>, { url, retries }: TunePlan): void {
-  const { process, exit } = spawnCapture(capture, url);
-  const recording = { ...capture, process };
+export function runCapture(capture: PlannedRecording, { url, retries }: TunePlan): void {
+  const { process, tuner, exit } = spawnCapture(capture, url);
+  const recording = { ...capture, process, tuner };
   const { recordingId, scheduleId, title, filePath, startedAt, deadlineAt } = recording;
   activeRecordings.set(recordingId, recording);
   tunerReservations.delete(scheduleId); // from here on the capture itself is counted
@@ -37,28 +38,34 @@ async function followCapture(
 ): Promise<void> {
   try {
     let exit = await firstExit;
-    for (const { url, waitMs, why } of retries) {
-      if (!isActive(recording) || !isWorthRetrying(exit, recording.filePath)) break;
+    for (const { url, waitMs, why, makeRoom } of retries) {
+      if (!isActive(recording) || !wasRefused(exit, recording.filePath)) break;
       console.warn(`[recorder] ${why}`);
       rmSync(recording.filePath, { force: true }); // ffmpeg never writes over a file
       if (waitMs > 0) await delay(waitMs, undefined, { ref: false });
       if (!isActive(recording)) return;
+      if (makeRoom && !(await makeRoom())) break;
+      if (!isActive(recording)) return;
       const next = spawnCapture(recording, url);
       recording.process = next.process;
+      recording.tuner = next.tuner;
       exit = await next.exit;
     }
     if (!detach(recording)) return;
-    const { code, signal, error } = exit;
-    await settle(
-      recording,
-      error ? { by: 'spawnError', message: error.message } : { by: 'exit', code, signal },
-    );
+    await settle(recording, endOf(exit, recording.filePath));
   } catch (error) {
     if (detach(recording)) await settle(recording, { by: 'spawnError', message: errorText(error) });
   }
 }
 
-function isWorthRetrying({ refused, code }: CaptureExit, filePath: string): boolean {
+function endOf(exit: CaptureExit, filePath: string): CaptureEnd {
+  const { code, signal, error } = exit;
+  if (error) return { by: 'spawnError', message: error.message };
+  return wasRefused(exit, filePath) ? { by: 'refusal' } : { by: 'exit', code, signal };
+}
+
+/** The device had no tuner, and there is nothing yet that another attempt could spoil. */
+function wasRefused({ refused, code }: CaptureExit, filePath: string): boolean {
   const bytes = statSync(filePath, { throwIfNoEntry: false })?.size ?? 0;
   return refused && code !== 0 && bytes < config.minRecordingSizeBytes;
 }

@@ -7,6 +7,8 @@ import type { RecordingOutcome } from '../outcome.js';
 export interface ActiveRecording {
   /** The ffmpeg that captures now; another one takes over when a tuner refused the first. */
   process: ChildProcess;
+  /** The tuner that it names; null where the device chose or none is used. */
+  tuner: number | null;
   scheduleId: string;
   recordingId: string;
   filePath: string;
@@ -25,6 +27,9 @@ export interface ActiveRecording {
   hardCapAt: number;
   deadlineTimer: ClockTimer | null;
 }
+
+/** What a capture is to be, before an ffmpeg runs for it. */
+export type PlannedRecording = Omit<ActiveRecording, 'process' | 'tuner'>;
 
 interface RecorderEvents {
   /** The id of a capture that is now among the active ones. */

@@ -33,10 +33,11 @@ export function internalError(res: ServerResponse): void {
   res.writeHead(500, CORS).end('Internal server error');
 }
 
-/** Logs why a route failed, and says so to its caller unless the answer has begun. */
+/** Logs why a route failed, and tells its caller. An answer that has begun is cut off: he would wait for its end. */
 export function answerFailure(res: ServerResponse, what: string, cause: unknown, error: string): void {
   console.error(`[localServer] ${what}`, cause);
   if (!res.headersSent) json(res, 500, { error });
+  else if (!res.writableEnded) res.destroy();
 }
 
 /** Refuses everything but GET and HEAD; true when it has answered. */

@@ -52,18 +52,21 @@ export async function serveLivePlaylist(res: ServerResponse, wish: LiveWish): Pr
     return json(res, 403, { error, code: 'drm' });
   }
   const deviceBusy = isJoin || device === null ? null : await readTunerOccupancy(device.ip);
-  const tuning = { deviceBusy, capped: !pathMayCarryBest(path), downshiftFor, prewarm, surround };
+  const viewer = { capped: !pathMayCarryBest(path), downshiftFor, prewarm, surround };
+  const tuning = { deviceBusy, ...viewer, ...homeStartTuning(path) };
   try {
-    const mayRaiseQuality = path === 'lan';
-    startStream(channel, device?.ip ?? '', quality, mayRaiseQuality, source, {
-      ...tuning,
-      ...homeStartTuning(path),
-    });
+    // Only at home does a higher quality cost nothing but the computer's work.
+    startStream(channel, device?.ip ?? '', quality, path === 'lan', source, tuning);
   } catch (error) {
     const { status, body, headers } = startRefusal(error);
     return json(res, status, body, headers);
   }
   await servePlayable(res, channel);
+}
+
+/** It streams, or will again in a moment. */
+export function isOnAir(channel: string): boolean {
+  return isStreamActive(channel) || isStartRetryArmed(channel);
 }
 
 /** At home short segments bring the picture sooner. */
@@ -91,7 +94,7 @@ async function servePlayable(res: ServerResponse, channel: string): Promise<void
     const playlist = resolveReadyPlaylist(getStreamOutputDir(channel), streamRungCount(channel));
     if (playlist !== null && servePlaylistOnce(res, playlist, forNewPlayer) === 'served')
       return touchStream(channel);
-    if (!isStreamActive(channel) && !isStartRetryArmed(channel)) {
+    if (!isOnAir(channel)) {
       const ended = `Channel ${channel} unavailable — stream ended before producing output`;
       return json(res, 502, { error: getRecentStartFailure(channel)?.reason ?? ended });
     }

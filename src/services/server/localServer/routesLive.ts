@@ -21,7 +21,7 @@ import { answerFailure, json, notFound, playlistNotReady } from './answers.js';
 import { denyIfOverRemoteLimit } from './awayViewers.js';
 import { lineupSource } from './channelSource.js';
 import { SEGMENT_TYPE, serveFile, serveFileWithRange, servePlaylistOnce } from './files.js';
-import { serveLivePlaylist } from './livePlaylist.js';
+import { isOnAir, serveLivePlaylist } from './livePlaylist.js';
 import { containedPath } from './paths.js';
 import { denyPlaylistSource } from './playlistSources.js';
 import type { RouteRequest } from './route.js';
@@ -58,9 +58,14 @@ export async function livePlaylist({ res, params, query, path, viewer }: RouteRe
 /** A running stream's media playlists. Paused players ask for them for ever, so this proves no viewer. */
 export function variantPlaylist({ res, params, path }: RouteRequest): void {
   const [channel = '', name = ''] = params;
+  const file = streamFile(channel, name);
+  if (file === null) {
+    notFound(res);
+    return;
+  }
   touchStream(channel, 'poll');
   const isLong = path !== 'lan' && streamSegmentSec(channel) === HOME_SEGMENT_SEC;
-  const outcome = servePlaylistOnce(res, `${getStreamOutputDir(channel)}/${name}`, (text) => {
+  const outcome = servePlaylistOnce(res, file, (text) => {
     if (!isPlayable(text)) return null;
     return isLong ? remoteLiveWindow(text) : text;
   });
@@ -70,7 +75,7 @@ export function variantPlaylist({ res, params, path }: RouteRequest): void {
 
 export function segment({ req, res, params }: RouteRequest): void | Promise<void> {
   const [channel = '', name = ''] = params;
-  const file = containedPath(getStreamOutputDir(channel), name);
+  const file = streamFile(channel, name);
   if (file === null) return notFound(res);
   touchStream(channel);
   if (req.headers.range) return serveFileWithRange(req, res, file, SEGMENT_TYPE);
@@ -100,6 +105,11 @@ export function progress({ res, params, query, path }: RouteRequest): void {
 
 export function startupStatus({ res, params }: RouteRequest): void {
   json(res, 200, getStartupStatus(params[0] ?? ''));
+}
+
+/** Only of a channel that streams: "5_1" would lead to the folder of "5.1", past every rule for that channel. */
+function streamFile(channel: string, name: string): string | null {
+  return isOnAir(channel) ? containedPath(getStreamOutputDir(channel), name) : null;
 }
 
 function qualityOf(query: URLSearchParams): QualityName {

@@ -81,7 +81,10 @@ export async function deviceStatus({ res }: RouteRequest): Promise<void> {
     const allTuners = devices.flatMap((device) => device.tuners);
     const withHolds = devices.map((device) => ({
       ...device,
-      tuners: device.tuners.map((tuner) => ({ ...tuner, hold: holdOfTuner(tuner, allTuners, sources) })),
+      tuners: device.tuners.map((tuner) => ({
+        ...tuner,
+        hold: holdOfTuner(tuner, device.ip, allTuners, sources),
+      })),
     }));
     json(res, 200, { ts: new Date().toISOString(), devices: withHolds });
   } catch (error) {

@@ -42,7 +42,11 @@ export interface DiscoveryResult {
 const lastLineups = new Map<string, LineupChannel[]>();
 let reportTunerCount: (count: number | undefined) => void = () => {};
 
-/** Receives the tuners of all devices together after every search; undefined when no device gives a count. */
+/**
+ * Receives after every search how many tuners there are to share: those of the primary device, where every stream and
+ * every recording tunes. With another device's counted in, a viewer would keep the tuner that a recording needs.
+ * Undefined when the device gives no count.
+ */
 export function setTunerCountListener(listener: (count: number | undefined) => void): void {
   reportTunerCount = listener;
 }
@@ -146,10 +150,10 @@ async function report(ips: readonly string[]): Promise<DiscoveryResult> {
     // A device that is reached at two addresses is still one device with so many tuners.
     if (device === null || devices.some((known) => known.DeviceID === device.DeviceID)) continue;
     devices.push(device);
-    delivered = (await reportDevice(device)) && delivered;
+    delivered = (await reportDevice(device, devices.length === 1)) && delivered;
   }
   console.log(`[hdhomerun] Found ${devices.length} device(s).`);
-  reportTunerCount(devices.reduce((sum, device) => sum + (usableTunerCount(device) ?? 0), 0) || undefined);
+  reportTunerCount((devices[0] && usableTunerCount(devices[0])) ?? undefined);
   for (const device of devices) {
     try {
       resolveAtsc3Capability(device);
@@ -167,17 +171,20 @@ async function report(ips: readonly string[]): Promise<DiscoveryResult> {
   return { devices, status: 'unreported', reason };
 }
 
-/** An unread lineup is not an empty one: the channels of before stay, here and in the account, until it can be read. */
-async function reportDevice(device: TunerDevice): Promise<boolean> {
+/**
+ * The household's channels are those of the primary device, where every tune goes. An unread lineup is not an empty
+ * one: the channels of before stay, here and in the account, until it can be read.
+ */
+async function reportDevice(device: TunerDevice, isPrimary: boolean): Promise<boolean> {
   let lineup: LineupChannel[] | null = null;
   try {
     lineup = await readLineup(device.ip);
     lastLineups.set(device.DeviceID, lineup);
-    setCachedLineup(lineup);
+    if (isPrimary) setCachedLineup(lineup);
   } catch (error) {
     console.warn(`[hdhomerun] Lineup of ${device.DeviceID} could not be read: ${errorText(error)}`);
   }
   const registered = await registerDevice(device, lineup ?? lastLineups.get(device.DeviceID) ?? []);
-  const posted = lineup !== null && (await postChannelLineup(lineup));
+  const posted = lineup !== null && (!isPrimary || (await postChannelLineup(lineup)));
   return registered && posted;
 }

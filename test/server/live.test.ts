@@ -1,0 +1,167 @@
+/** What the local server answers to players of live channels, at home and away. */
+import { once } from 'node:events';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import type { AwayPath } from '../../src/services/viewers/streamPath.js';
+import { ask, open } from './client.js';
+import type { Household } from './household.js';
+import { from, read, startHousehold } from './household.js';
+
+let home: Household;
+let setRemoteLimitsEnabled: (enabled: boolean) => void;
+beforeAll(async () => {
+  home = await startHousehold();
+  ({ setRemoteLimitsEnabled } = await import('../../src/services/viewers/remoteSessions.js'));
+  const { backend, box } = home;
+  const playlist = (name: string, body: string) => {
+    backend.route(`GET /${name}`, () => ({ headers: { 'content-type': 'x' }, body }), { open: true });
+    return `${backend.url}/${name}`;
+  };
+  const locked = playlist('locked.m3u8', '#EXTM3U\n#EXT-X-KEY:METHOD=SAMPLE-AES,URI="k"\n#EXTINF:1,\na.ts\n');
+  backend.channels.added.push(
+    { guide_number: '901', source_type: 'm3u', url: `http://${box.ip}:5004/auto/v2.2` },
+    { guide_number: '902', source_type: 'm3u', url: locked },
+  );
+});
+afterEach(async () => {
+  setRemoteLimitsEnabled(false);
+  await home.rest();
+});
+afterAll(() => home?.close());
+
+const tunes = () => home.box.log.filter(({ kind }) => kind === 'connect').length;
+const start = (channel: string, away?: AwayPath) =>
+  read(`/stream/${channel}/playlist.m3u8?quality=480p`, away && from(away));
+
+test.each<[string, AwayPath | null, number, object | string]>([
+  ['99.9/playlist.m3u8', null, 404, { code: 'unknown_channel', error: 'Channel 99.9 is not in your lineup' }],
+  ['9.1/playlist.m3u8', null, 403, { code: 'drm' }],
+  ['902/playlist.m3u8', null, 403, { code: 'drm' }],
+  ['901/playlist.m3u8', 'relay', 403, { code: 'm3u_local_only' }],
+  ['5.1/playlist.m3u8?prewarm=1', 'p2p', 403, { code: 'prewarm_lan_only' }],
+  ['5.1/raw.ts', 'cloud', 403, { code: 'raw_lan_only' }],
+  ['105.1/raw.ts', null, 409, { code: 'raw_atsc3' }],
+  ['901/raw.ts', null, 409, { code: 'raw_not_antenna' }],
+  ['5.1/stream.m3u8', null, 404, 'Not found'],
+  ['5.1/stream_a.m3u8', null, 404, 'Not found'],
+  ['5.1/..%2F..%2Fx.ts', null, 404, 'Not found'],
+  ['5.1/a%00.ts', null, 404, 'Not found'],
+  ['5.1/status', null, 200, { phase: 'idle' }],
+  ['5.1/stop?reason=%20Exit%20', null, 200, { stopped: true, channel: '5.1', reason: 'exit' }],
+  ['99.9/breaks/watch', null, 404, { code: 'unknown_channel' }],
+])('%s over %s is answered with %i, and no tuner is touched', async (path, away, status, body) => {
+  const before = tunes();
+  const answer = await read(`/stream/${path}`, away === null ? {} : from(away));
+  expect(answer).toMatchObject({ status, body });
+  expect(tunes()).toBe(before);
+});
+
+test('the third stream away from home is refused before a tuner is touched, a running one never', async () => {
+  await Promise.all([start('2.2'), start('7.1')]);
+  setRemoteLimitsEnabled(true);
+  expect((await start('99.9', 'direct')).status).toBe(404); // what did not play takes no place
+  expect((await start('2.2', 'relay')).status).toBe(200);
+  expect((await start('7.1', 'cloud')).status).toBe(200);
+  const before = tunes();
+  const third = await ask('/stream/5.1/playlist.m3u8', from('direct'));
+  expect(third).toMatchObject({ status: 503, headers: { 'retry-after': '15' } });
+  expect(JSON.parse(third.body.toString())).toMatchObject({ code: 'remote_stream_limit', limit: 2 });
+  expect((await start('2.2', 'relay')).status).toBe(200);
+  expect((await start('7.1', 'direct')).status).toBe(200);
+  expect(tunes()).toBe(before);
+
+  expect(await read('/stream/7.1/progress?position=12.5', from('direct'))).toMatchObject({
+    body: { tracked: true, position: 12.5 },
+  });
+  await read('/stream/7.1/stop', from('direct'));
+  expect((await start('99.9', 'direct')).status).toBe(404); // asked for, not refused: there is a place again
+});
+
+test('when viewers and a recording have every tuner, the next one hears until when', async () => {
+  await home.record('7.1', 'Evening News');
+  expect((await start('2.2')).status).toBe(200);
+  const refusal = await start('5.1');
+  const [{ deadlineAt } = { deadlineAt: 0 }] = home.recorder.getActiveRecordings();
+  const endsAt = new Date(deadlineAt).toISOString();
+  const busy = {
+    recordings: [{ channel: '7.1', title: 'Evening News', endsAt }],
+    nextFreeAt: endsAt,
+    warmStreams: 0,
+  };
+  expect(refusal).toEqual({
+    status: 503,
+    body: { error: 'All tuners in use', code: 'tuners_busy', ...busy },
+  });
+  expect(await read('/stream/5.1/breaks/watch')).toEqual({ status: 409, body: { error: 'no_tuner' } });
+  expect((await read('/tuners')).body).toMatchObject({ total: 2, inUse: 2, available: 0, ...busy });
+  expect((await start('2.2', 'cloud')).status).toBe(200);
+});
+
+test('a playlist channel plays at home and over direct ways, never over the lines of others', async () => {
+  expect((await start('901')).status).toBe(200);
+  expect((await read('/tuners')).body).toMatchObject({ inUse: 0, streams: [{ channel: '901' }] });
+  const list = await read('/stream/901/stream.m3u8', from('direct'));
+  const segment = /^stream\d+\.ts$/m.exec(String(list.body))?.[0];
+  // Another name for the same folder is no way around.
+  expect((await read(`/stream/901%2F/${segment}`, from('relay'))).status).toBe(404);
+  for (const [away, status] of [
+    ['p2p', 206],
+    ['direct', 206],
+    ['cloud', 403],
+    ['relay', 403],
+  ] as const) {
+    const headers = { ...from(away).headers, range: 'bytes=0-187' };
+    expect((await ask(`/stream/901/${segment}`, { headers })).status).toBe(status);
+  }
+  expect((await read('/stream/901/status', from('relay'))).status).toBe(200);
+});
+
+test('who decodes by himself shares his tuner with everybody else on the channel', async () => {
+  expect((await read('/stream/2.2/raw.ts?prewarm=1')).body).toEqual({ ok: true, state: 'warming' });
+  const raw = await open('/stream/2.2/raw.ts');
+  const [first] = await once(raw, 'data');
+  expect([raw.statusCode, first[0]]).toEqual([200, 0x47]);
+  expect((await start('2.2')).status).toBe(200);
+  expect((await read('/tuners')).body).toMatchObject({
+    inUse: 1,
+    streams: [{ channel: '2.2' }],
+    rawStreams: [{ clients: 2, feeds: 1 }],
+  });
+  expect(home.box.busyTuners()).toHaveLength(1);
+  raw.destroy();
+});
+
+test('a long home stream is cut for viewers away from home', async () => {
+  expect((await start('2.2')).status).toBe(200);
+  expect((await read('/stream/2.2/stream.m3u8')).body).not.toContain('#EXT-X-START');
+  expect((await read('/stream/2.2/stream.m3u8', from('relay'))).body).toContain(
+    '#EXT-X-START:TIME-OFFSET=-6',
+  );
+});
+
+test('a break watch tunes a channel that nobody watches, and gives its tuner to whoever comes', async () => {
+  expect(await read('/stream/2.2/breaks/watch?ttlSec=5')).toEqual({
+    status: 200,
+    body: { watching: true, ttlSec: 10 },
+  });
+  expect((await read('/tuners')).body).toMatchObject({
+    streams: [{ warm: true, breakWatch: true }],
+    warmStreams: 1,
+  });
+  expect((await read('/stream/2.2/breaks/unwatch')).status).toBe(204);
+  expect((await read('/stream/2.2/breaks/unwatch', { method: 'DELETE' })).status).toBe(405);
+  expect((await read('/tuners')).body).toMatchObject({ streams: [{ breakWatch: false }] });
+});
+
+test.each([
+  ['nothing', '', 900],
+  ['a number as text', '{"ttlSec":"60"}', 60],
+  ['a mere number', '5', 900],
+  ['4096 bytes', '{"ttlSec":20}'.padEnd(4096), 20],
+  ['4097 bytes', '{"ttlSec":20}'.padEnd(4097), null],
+  ['5 MB', 'x'.repeat(5_000_000), null],
+  ['half a record', '{', null],
+])('a break watch asked for with %s', async (_, body, ttlSec) => {
+  const answer = await read('/stream/2.2/breaks/watch', { method: 'POST', body });
+  const refusal = { status: 400, body: { error: 'body must be JSON like {"ttlSec":900}' } };
+  expect(answer).toEqual(ttlSec === null ? refusal : { status: 200, body: { watching: true, ttlSec } });
+});

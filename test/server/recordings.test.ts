@@ -1,0 +1,154 @@
+/** Recordings as they are played, and the tuners that they hold. */
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { ask, open } from './client.js';
+import type { Household } from './household.js';
+import { from, read, startHousehold } from './household.js';
+
+let home: Household;
+/** Ends what a neighbour does with a tuner. */
+let giveBack = () => {};
+let onStop = () => {};
+let release: typeof import('../../src/services/server/tunerRelease.js');
+beforeAll(async () => {
+  home = await startHousehold();
+  home.recorder.on('stop', () => onStop());
+  release = await import('../../src/services/server/tunerRelease.js');
+});
+afterEach(async () => {
+  onStop = () => {};
+  home.box.faults.missingPages = [];
+  giveBack();
+  giveBack = () => {};
+  await home.rest();
+  await vi.waitFor(async () => expect(await holds()).toEqual([null, null]), 5000); // the device tells it late
+});
+afterAll(() => home?.close());
+
+/** Who holds each tuner, as the device and the agent say together. */
+async function holds(): Promise<({ kind: string } | null)[]> {
+  const { body } = (await read('/hdhomerun/status')) as {
+    body: { devices: { tuners: { hold: { kind: string } | null }[] }[] };
+  };
+  return body.devices.flatMap(({ tuners }) => tuners.map(({ hold }) => hold));
+}
+
+/** The tuner that is used for this alone. */
+function usedFor(kind: string): Promise<number> {
+  return vi.waitFor(async () => {
+    const kinds = (await holds()).map((hold) => hold?.kind);
+    expect(kinds.filter(Boolean)).toEqual([kind]);
+    return kinds.indexOf(kind);
+  }, 5000);
+}
+
+async function free(index: number) {
+  const outcome = await release.releaseTuner(home.box.deviceId, index);
+  return { ...release.describeReleaseOutcome(outcome), verified: outcome.verified };
+}
+
+test('a recording is played from its first minute on, and keeps its place in the file', async () => {
+  const id = await home.record('5.1', 'Lake Tales');
+  const playlist = `/recording/${id}/stream.m3u8`;
+  const whole = `#EXTINF:3600,\n${id}.ts\n#EXT-X-ENDLIST`;
+  await vi.waitFor(async () => expect((await read(playlist)).body).toContain(whole), 10_000);
+  const file = `/recording/${id}/${id}.ts`;
+  await vi.waitFor(async () => {
+    const packet = await ask(file, { headers: { range: 'bytes=188-375' } });
+    expect([packet.status, packet.body.length, packet.body[0]]).toEqual([206, 188, 0x47]);
+  }, 10_000);
+  await home.recorder.stopRecording(id);
+  expect((await read(playlist)).body).toContain('#EXTINF:99999,');
+});
+
+test.each([
+  ['/recording/..%2Fx/stream.m3u8', 400],
+  ['/recording/%E0%A4/stream.m3u8', 400],
+  ['/recording/none/stream.m3u8', 404],
+  ['/recording/none/..%2F..%2Fetc.ts', 404],
+  ['/recording/none/none.ts', 404],
+])('%s is answered with %i', async (path, status) => {
+  expect((await read(path)).status).toBe(status);
+});
+
+test('a neighbour on the channel that is recorded here keeps his tuner, and we keep the recording', async () => {
+  const id = await home.record('5.1', 'Lake Tales');
+  giveBack = home.box.occupy(1, '5.1', '192.168.1.77');
+  const recording = { kind: 'recording', recordingId: id, title: 'Lake Tales' };
+  const neighbour = { kind: 'external', targetIp: '192.168.1.77' };
+  await vi.waitFor(async () => expect(await holds()).toMatchObject([recording, neighbour]), 5000);
+  expect(await free(1)).toEqual({
+    ok: false,
+    message: 'Another device on your network (192.168.1.77) is using this tuner. It has to be stopped there.',
+  });
+  expect(home.recorder.getActiveRecordings()).toHaveLength(1);
+});
+
+test('who watches what is being recorded has a tuner of his own, and freeing one never ends the other', async () => {
+  await home.record('5.1', 'Lake Tales');
+  const viewer = await open('/stream/5.1/playlist.m3u8');
+  const kinds = async () => (await holds()).map((hold) => hold?.kind);
+  await vi.waitFor(async () => expect(await kinds()).toEqual(['recording', 'live']), 5000);
+  expect((await free(1)).message).toContain('Someone is watching');
+  expect(home.recorder.getActiveRecordings()).toHaveLength(1);
+  expect(await free(0)).toMatchObject({ verified: 'released' });
+  expect(home.streamer.isStreamActive('5.1')).toBe(true);
+  viewer.destroy();
+});
+
+test.each<[string, boolean, string, (tuner: number) => void]>([
+  ['released', true, '. The tuner is free.', () => {}],
+  [
+    'reassigned',
+    true,
+    '. The tuner has already been picked up for something else.',
+    (tuner) => {
+      giveBack = home.box.occupy(tuner, '7.1');
+    },
+  ],
+  [
+    'still-held',
+    false,
+    ', but the tuner is still busy. Quitting and reopening KORVA clears anything it has left behind.',
+    (tuner) => {
+      giveBack = home.box.occupy(tuner, '5.1');
+    },
+  ],
+  [
+    'unverifiable',
+    false,
+    '. KORVA could not reach the tuner to check what happened next.',
+    () => {
+      home.box.faults.missingPages = ['/status.json'];
+    },
+  ],
+])('a tuner is freed by what the device says: %s', async (verified, ok, message, meanwhile) => {
+  await home.record('5.1', 'Lake Tales');
+  const tuner = await usedFor('recording');
+  onStop = () => meanwhile(tuner);
+  expect(await free(tuner)).toEqual({ ok, message: `Stopped “Lake Tales”${message}`, verified });
+});
+
+test.each(['playlist.m3u8', 'raw.ts'])('a viewer of %s keeps his tuner', async (name) => {
+  const idle = { ok: true, message: 'That tuner is already free.' };
+  await vi.waitFor(async () => expect(await free(0)).toMatchObject(idle), 5000);
+  expect(await free(7)).toMatchObject({ ok: false, message: expect.stringContaining('cannot tell what') });
+  const viewer = await open(`/stream/2.2/${name}`);
+  expect(await free(await usedFor('live'))).toMatchObject({
+    ok: false,
+    message: expect.stringContaining('Someone is watching'),
+  });
+  expect(home.box.busyTuners()).toHaveLength(1);
+  viewer.destroy();
+});
+
+test('what a player asks about the recorder', async () => {
+  expect((await read('/channels')).body).toContainEqual(
+    expect.objectContaining({ GuideNumber: '2.2', HD: 0, DRM: 0, VideoCodec: 'MPEG2' }),
+  );
+  expect((await read('/recording-folders')).body).toMatchObject({ volumePresent: true, separator: '/' });
+  expect((await read('/storage/summary')).body).toMatchObject({ estimateBasis: 'assumed' });
+  expect((await read('/exit-journal?limit=abc')).body).toMatchObject({ entries: [] });
+  expect((await read('/storage/summary', { method: 'POST' })).status).toBe(405);
+  for (const path of ['/hdhomerun/status', '/storage/summary', '/recording-folders', '/exit-journal'])
+    expect((await read(path, from('relay'))).status).toBe(404);
+});
