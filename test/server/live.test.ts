@@ -45,6 +45,7 @@ test.each<[string, AwayPath | null, number, object | string]>([
   ['5.1/stream_a.m3u8', null, 404, 'Not found'],
   ['5.1/..%2F..%2Fx.ts', null, 404, 'Not found'],
   ['5.1/a%00.ts', null, 404, 'Not found'],
+  ['5.1%0A[main]%20x/stop', null, 404, 'Not found'],
   ['5.1/status', null, 200, { phase: 'idle' }],
   ['5.1/stop?reason=%20Exit%20', null, 200, { stopped: true, channel: '5.1', reason: 'exit' }],
   ['99.9/breaks/watch', null, 404, { code: 'unknown_channel' }],
