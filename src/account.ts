@@ -11,6 +11,7 @@ import { refreshLibraryFolders } from './services/core/libraryFolders.js';
 import { beatNow } from './services/link/heartbeat.js';
 import { followSignedInAccount, resumeTunnelAfterAuth } from './services/link/tunnel.js';
 import { notifySignInRequired } from './services/notifications/raisers.js';
+import { pollScheduleNow } from './services/recording/scheduler.js';
 import { rediscoverNow } from './services/tuners/discovery.js';
 import { shell } from './shell/index.js';
 import { openLoginWindow } from './signIn.js';
@@ -94,6 +95,7 @@ function pickUpAgain(): void {
   console.log('[main] Auth recovered.');
   void refreshLibraryFoldersWithRetry();
   resumeTunnelAfterAuth();
+  pollScheduleNow();
   rediscoverNow().catch((error: unknown) =>
     console.error('[main] re-discovery after auth recovery failed', error),
   );

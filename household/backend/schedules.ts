@@ -13,7 +13,7 @@ export interface ScheduleRow extends JsonRecord {
 }
 
 export interface SchedulesState {
-  /** A row leaves the agents' list when its recording has ended. */
+  /** A row leaves the agents' list when something of it has been recorded. */
   rows: ScheduleRow[];
   /** By schedule: what the user chose in the record dialog, sent with the answer to a start. */
   startOptions: Map<string, JsonRecord>;
@@ -45,7 +45,8 @@ export function addScheduleRoutes(router: Router, recordings: RecordingsState): 
   };
   const isOver = ({ id }: ScheduleRow) =>
     [...state.begun].some(
-      ([recording, schedule]) => schedule === id && recordings.rows.get(recording)?.status !== 'recording',
+      ([recording, schedule]) =>
+        schedule === id && /completed|partial/.test(recordings.rows.get(recording)?.status ?? ''),
     );
 
   router.route('GET /api/recordings/pending', () => ({

@@ -6,9 +6,13 @@ import { startDesktop } from '../../household/desktop/desktop.js';
 import type { TrayHost } from '../../household/desktop/trayHost.js';
 import { startTrayHost } from '../../household/desktop/trayHost.js';
 import { startAgent } from '../../household/harness.js';
+import { getLocalStreamToken } from '../../src/services/core/userConfig.js';
 import { trayGlyphImage } from '../../src/services/desktop/trayIcons.js';
 import type { TrayStatusInput } from '../../src/services/desktop/trayLabels.js';
 import { trayStatusLabel, trayTooltip } from '../../src/services/desktop/trayLabels.js';
+import { signOutNow } from '../../src/services/desktop/trayMenu.js';
+import { createFakeShell } from '../../src/shell/fake.js';
+import { setShell } from '../../src/shell/index.js';
 
 let backend: Backend;
 let desktop: Desktop;
@@ -45,6 +49,15 @@ test('the agent shows itself in the tray and obeys its menu', { timeout: 120_000
 
   await host.clickRow(await row('Quit KORVA Agent'));
   expect(await agent.ended).toBe(0);
+});
+
+test('a sign-out shuts out whoever held the LAN token, also when the keyring keeps a credential', async () => {
+  const fake = createFakeShell();
+  fake.keychain.delete = () => Promise.reject(new Error('locked'));
+  setShell(fake);
+  const before = getLocalStreamToken();
+  await expect(signOutNow(() => {})).rejects.toThrow('locked');
+  expect(getLocalStreamToken()).not.toBe(before);
 });
 
 const CALM: TrayStatusInput = {

@@ -75,6 +75,18 @@ test('a programme for which no tuner ever got free is missed for that reason', a
   expect(home.scheduler.getMissedSchedules()).toMatchObject([{ reasonCode: 'NO_TUNER_AVAILABLE' }]);
 });
 
+test('a programme that finds the device full begins when another program lets a tuner go', async () => {
+  const giveBack = [0, 1, 2].map((tuner) => home.box.occupy(tuner, '5.1'));
+  home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
+  await start();
+  await vi.waitFor(() => expect(home.outcomes).toMatchObject([{ code: 'NO_TUNER_AVAILABLE' }]));
+  await vi.waitFor(() => expect(home.backend.received('POST /api/recordings/fail')).toHaveLength(1));
+  giveBack[0]?.();
+  await nextPoll();
+  await vi.waitFor(() => expect(home.box.openStreams()).toBe(1));
+  expect(home.outcomes).toHaveLength(1);
+});
+
 test('timers follow the list, an outage changes nothing, and a start weeks ahead does not fire at once', async () => {
   const { rows, add } = home.backend.schedules;
   const soon = add(600, 1200);

@@ -90,9 +90,12 @@ export function applySurroundSound(enabled: boolean, who: Who): void {
 
 /** Signs out without asking. Every device that held the LAN token loses its access now. */
 export async function signOutNow(signIn: () => void): Promise<void> {
-  await clearToken();
-  rotateLocalStreamTokenForSignOut();
-  setRelayTicket(null); // no heartbeat will come to take it back
+  try {
+    await clearToken();
+  } finally {
+    rotateLocalStreamTokenForSignOut();
+    setRelayTicket(null); // no heartbeat will come to take it back
+  }
   signIn();
 }
 

@@ -77,11 +77,20 @@ onOutcome(({ scheduleId, result, code }) => {
   if (result === 'prevented' && code !== undefined) refusals.set(scheduleId, code);
 });
 
+on('outcome', ({ result, scheduleId }) => {
+  if (result === 'prevented') completedScheduleIds.delete(scheduleId); // nothing was captured: there is time to try again
+});
+
 export function startScheduler(): void {
   if (pollTimer !== null) return;
   pollTimer = setInterval(() => void poll(), config.schedulerPollIntervalMs).unref();
   void poll();
   console.log(`[scheduler] Started (polling every ${config.schedulerPollIntervalMs / 1000} s)`);
+}
+
+/** For the moment when the backend can be reached again: a programme may be on, and each minute of it counts. */
+export function pollScheduleNow(): void {
+  if (pollTimer !== null) void poll();
 }
 
 /** What records goes on. */

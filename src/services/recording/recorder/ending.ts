@@ -9,7 +9,7 @@ import { ensureFlatSymlink, releaseCapturePath, removeFlatSymlink, sizeOnDisk } 
 import type { ActiveRecording } from './state.js';
 import { activeRecordings, detach, emit } from './state.js';
 import type { CaptureEnd, CaptureFacts, Lost, Saved, Verdict } from './verdict.js';
-import { judgeCapture } from './verdict.js';
+import { isLost, judgeCapture } from './verdict.js';
 
 /** A finished recording, as the library takes it in. */
 export interface ImportContext {
@@ -77,7 +77,7 @@ export async function settle(recording: ActiveRecording, end: CaptureEnd): Promi
   try {
     const bytes = end.by === 'spawnError' ? null : await sizeOnDisk(filePath);
     const verdict = judgeCapture(end, { ...facts, bytes });
-    if (verdict.result === 'failed') await discard(recording, { ...facts, bytes }, verdict);
+    if (isLost(verdict)) await discard(recording, { ...facts, bytes }, verdict);
     else await keep(recording, { ...facts, bytes }, verdict);
   } catch (error) {
     console.error(`[recorder] ${describeFailure(end)} ${recordingId}`, error);

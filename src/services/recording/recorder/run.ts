@@ -11,6 +11,7 @@ import { settle } from './ending.js';
 import type { ActiveRecording, PlannedRecording } from './state.js';
 import { activeRecordings, detach, emit, isActive, tunerReservations } from './state.js';
 import type { TunePlan } from './tunerSlot.js';
+import type { CaptureEnd } from './verdict.js';
 
 const FLAT_LINK_DELAY_MS = 1500;
 
@@ -38,7 +39,7 @@ async function followCapture(
   try {
     let exit = await firstExit;
     for (const { url, waitMs, why, makeRoom } of retries) {
-      if (!isActive(recording) || !isWorthRetrying(exit, recording.filePath)) break;
+      if (!isActive(recording) || !wasRefused(exit, recording.filePath)) break;
       console.warn(`[recorder] ${why}`);
       rmSync(recording.filePath, { force: true }); // ffmpeg never writes over a file
       if (waitMs > 0) await delay(waitMs, undefined, { ref: false });
@@ -51,17 +52,20 @@ async function followCapture(
       exit = await next.exit;
     }
     if (!detach(recording)) return;
-    const { code, signal, error } = exit;
-    await settle(
-      recording,
-      error ? { by: 'spawnError', message: error.message } : { by: 'exit', code, signal },
-    );
+    await settle(recording, endOf(exit, recording.filePath));
   } catch (error) {
     if (detach(recording)) await settle(recording, { by: 'spawnError', message: errorText(error) });
   }
 }
 
-function isWorthRetrying({ refused, code }: CaptureExit, filePath: string): boolean {
+function endOf(exit: CaptureExit, filePath: string): CaptureEnd {
+  const { code, signal, error } = exit;
+  if (error) return { by: 'spawnError', message: error.message };
+  return wasRefused(exit, filePath) ? { by: 'refusal' } : { by: 'exit', code, signal };
+}
+
+/** The device had no tuner, and there is nothing yet that another attempt could spoil. */
+function wasRefused({ refused, code }: CaptureExit, filePath: string): boolean {
   const bytes = statSync(filePath, { throwIfNoEntry: false })?.size ?? 0;
   return refused && code !== 0 && bytes < config.minRecordingSizeBytes;
 }

@@ -94,7 +94,7 @@ export function planCaptureTune(
   const preempt = {
     url: autoUrl,
     waitMs: STATUS_LAG_MS,
-    why: `the device has no tuner for "${title}" — a live stream has to give way`,
+    why: `the device still refuses "${title}" — looking for a live stream that can give way`,
     // Other programs at home take tuners that the agent does not count.
     async makeRoom() {
       const nowBusy = await readTunerOccupancy(ip);

@@ -6,6 +6,8 @@ import { sizeInMib } from '../pendingCompletions.js';
 export type CaptureEnd =
   /** ffmpeg ended by itself; the code is null when a signal ended it. */
   | { by: 'exit'; code: number | null; signal: NodeJS.Signals | null }
+  /** Whatever was tried, the device had no tuner, and nothing was captured. */
+  | { by: 'refusal' }
   /** ffmpeg could not be started. */
   | { by: 'spawnError'; message: string }
   /** The deadline, the backend or a viewer who needs the tuner. */
@@ -43,7 +45,8 @@ export interface Saved {
 }
 
 export interface Lost {
-  result: 'failed';
+  /** "prevented" leaves the schedule open: there may be a tuner a minute later. */
+  result: 'failed' | 'prevented';
   code: OutcomeCode;
   reason: string;
   expectedSec?: number;
@@ -56,10 +59,25 @@ export interface Lost {
 /** How far before its expected length a capture counts as cut short. */
 const EARLY_EOF_SLACK_SEC = 60;
 
+export function isLost(verdict: Verdict): verdict is Lost {
+  return verdict.result === 'failed' || verdict.result === 'prevented';
+}
+
 export function judgeCapture(end: CaptureEnd, facts: CaptureFacts): Verdict {
   switch (end.by) {
     case 'exit':
       return end.code === 0 ? judgeEndOfInput(facts) : judgeCrash(end.code, end.signal, facts);
+    case 'refusal': {
+      const reason = 'Every tuner of the device is in use';
+      const problem = `No tuner for "${facts.title}" — the next poll tries again`;
+      return {
+        result: 'prevented',
+        code: 'NO_TUNER_AVAILABLE',
+        reason,
+        expectedSec: facts.requestedSec,
+        problem,
+      };
+    }
     case 'spawnError':
       return {
         result: 'failed',
