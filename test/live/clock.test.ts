@@ -162,6 +162,14 @@ test('who needs a tuner takes it from streams that nobody watches, and a recordi
   expect(live.isStreamActive('900')).toBe(true);
 });
 
+test('a tune ends only as many streams as it needs, although the device still reports their tuners busy', () => {
+  const now = Date.now();
+  running('2.2', { warmSince: now - 5000 });
+  running('7.1', { warmSince: now - 3000 });
+  live.startStream('5.1', ip, '480p', true, undefined, { deviceBusy: new Set([0, 1]) });
+  expect(live.getActiveStreamsInfo().map(({ channel }) => channel)).toEqual(['7.1', '5.1']);
+});
+
 test('a watch that nobody looks at leaves a tuner free', () => {
   expect(live.canStartBreakWatchStream()).toBe(true);
   running('2.2');

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { TunerBox } from '../../household/tuner/box.js';
 import { readSegmentList } from '../../src/services/live/streamer/playlists.js';
+import { activeStreams } from '../../src/services/live/streamer/state.js';
 import * as live from '../../src/services/live/streamer.js';
 import { setActiveRecordingChannelsProvider } from '../../src/services/tuners/deviceClient.js';
 import { ip, playable, startHousehold } from './household.js';
@@ -47,7 +48,7 @@ test('two tuners, four starts in one turn: two run, and the box never sees a thi
   expect(live.getActiveStreamsInfo().map(({ tuner }) => tuner)).toEqual([0, 1]);
 });
 
-test('another quality goes on where the channel stands, also while its only tuner is not free yet', async () => {
+test('another quality goes on where the channel stands, also when its only tuner is not free yet and who asked leaves', async () => {
   const giveBack = box.occupy(1, '7.1');
   live.startStream('2.2', ip, '480p', true, undefined, home);
   await playable('2.2');
@@ -55,6 +56,9 @@ test('another quality goes on where the channel stands, also while its only tune
 
   live.startStream('2.2', ip, 'auto', true, undefined, home);
   expect(live.getStartupStatus('2.2')).toMatchObject({ quality: 'auto' });
+  live.releaseStream('2.2');
+  await vi.waitFor(() => expect(live.isStartRetryArmed('2.2')).toBe(true), { timeout: 10_000, interval: 5 });
+  live.releaseStream('2.2', 'exit');
   await vi.waitFor(() => expect(segmentsOf('2.2').next).toBeGreaterThan(before.next + 2), {
     timeout: 15_000,
     interval: 50,
@@ -87,6 +91,17 @@ test('a tuner that refuses although it was named is left to the device', async (
     ['refuse', '/tuner0/v2.2'],
     ['connect', '/auto/v2.2'],
   ]);
+  giveBack();
+});
+
+test('an encoder that hangs does not keep its tuner from the next channel', async () => {
+  const giveBack = box.occupy(1, '5.1');
+  live.startStream('7.1', ip, '480p', true, undefined, home);
+  await playable('7.1');
+  activeStreams.get('7.1')?.process.kill('SIGSTOP');
+  live.stopStream('7.1');
+  live.startStream('2.2', ip, '480p', true, undefined, home);
+  await playable('2.2');
   giveBack();
 });
 

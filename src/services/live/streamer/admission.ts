@@ -77,40 +77,48 @@ export function assertStartable(channel: string, source: StreamSource): void {
  */
 export function admitTuner(request: TunerRequest): TunerGrant {
   const { channel } = request;
-  if (!makeRoom(channel, `live tune of ${channel}`)) throw new TunersBusyError();
-  if (isAtsc3Channel(channel) && !makeAtsc3Room(channel)) throw new Atsc3TunersBusyError();
-  return chooseTuner(request);
+  const freed = makeRoom(channel, `live tune of ${channel}`);
+  if (freed === null) throw new TunersBusyError();
+  if (!isAtsc3Channel(channel)) return chooseTuner(request, freed);
+  const freedAtsc3 = makeAtsc3Room(channel);
+  if (freedAtsc3 === null) throw new Atsc3TunersBusyError();
+  return chooseTuner(request, freedAtsc3);
 }
 
 /** Whether a raw session of the channel may have a tuner. */
 export function admitRawTuner(channel: string): boolean {
-  return makeRoom(channel, `raw tune of ${channel}`);
+  return makeRoom(channel, `raw tune of ${channel}`) !== null;
 }
 
-function makeRoom(channel: string, why: string): boolean {
+function makeRoom(channel: string, why: string): number | null {
   if (yieldBackgroundTuners(why) > 0) noteTunerFreed();
   const isFull = () => tunersInUse() >= getMaxConcurrentStreams();
-  while (isFull() && reclaimOldestWarmStream(channel) !== null);
-  return !isFull();
+  return surrenderWhile(isFull, () => reclaimOldestWarmStream(channel));
 }
 
-function makeAtsc3Room(channel: string): boolean {
+function makeAtsc3Room(channel: string): number | null {
   const isFull = () => getAtsc3InUseCount() >= getAtsc3TunerCount();
-  while (isFull() && reclaimOldestWarmStream(channel, isAtsc3Channel) !== null);
-  return !isFull();
+  return surrenderWhile(isFull, () => reclaimOldestWarmStream(channel, isAtsc3Channel));
 }
 
-function chooseTuner({ channel, deviceIp, deviceBusy, forceAuto }: TunerRequest): TunerGrant {
+/** Answers how many tuners were surrendered, or null when it is full still. */
+function surrenderWhile(isFull: () => boolean, surrender: () => string | null): number | null {
+  let surrendered = 0;
+  for (; isFull(); surrendered += 1) if (surrender() === null) return null;
+  return surrendered;
+}
+
+/** The reading of busy tuners is older than a surrender just now: one that was freed still counts as busy in it. */
+function chooseTuner(request: TunerRequest, freed: number): TunerGrant {
+  const { channel, deviceIp, deviceBusy, forceAuto } = request;
   if (forceAuto) return { tuner: null, reason: 'the named tuner refused' };
   const needsAtsc3 = isAtsc3Channel(channel);
   const choice = planTune({ ip: deviceIp, needsAtsc3, deviceBusy });
   if (choice.kind === 'tuner') return { tuner: choice.index, reason: choice.reason };
-  if (choice.kind === 'auto') return { tuner: null, reason: choice.reason };
+  if (choice.kind === 'auto' || freed > 0) return { tuner: null, reason: choice.reason };
   const suits = (_: string, { tuner }: LiveStreamEntry) =>
     tuner === null || tunerIsAtsc3Capable(deviceIp, tuner);
-  const freed = reclaimOldestWarmStream(channel, needsAtsc3 ? suits : undefined);
-  return {
-    tuner: null,
-    reason: freed === null ? choice.reason : `${choice.reason} — reclaimed warm ${freed}`,
-  };
+  const reclaimed = reclaimOldestWarmStream(channel, needsAtsc3 ? suits : undefined);
+  const how = reclaimed === null ? '' : ` — reclaimed warm ${reclaimed}`;
+  return { tuner: null, reason: `${choice.reason}${how}` };
 }

@@ -122,7 +122,8 @@ export function getStartupStatus(channel: string): StartupStatus {
     };
   }
   const retry = getArmedRetry(channel);
-  if (retry) return { ...status, phase: 'starting', elapsedMs: now - retry.since, quality: retry.quality };
+  if (retry)
+    return { ...status, phase: 'starting', elapsedMs: now - retry.since, quality: retry.entry.quality };
   const failure = getRecentStartFailure(channel);
   if (!failure) return status;
   const { reason, cooldownUntil } = failure;

@@ -2,6 +2,7 @@
 import { stopProcess } from '../../core/platform.js';
 import { noteTunerFreed } from './accounting.js';
 import { bankSegmentNumbers, discardStreamFolder } from './liveBuffer.js';
+import { countPlayableSegments } from './playlists.js';
 import { PREWARM_MAX_MS, prewarmCapReached } from './prewarm.js';
 import { providers } from './providers.js';
 import {
@@ -32,6 +33,11 @@ const IDLE_TIMEOUT_MS = 20_000;
 const CLEANUP_INTERVAL_MS = 10_000;
 /** A timer may fire a little early, and the hold it was set for would not be over. */
 const REAP_MARGIN_MS = 25;
+/**
+ * A healthy encoder ends within a quarter of this. One whose tuner has fallen silent would keep the tuner for 10 s
+ * more, while whoever needs it, a recording perhaps, gives up after two.
+ */
+const ENCODER_GRACE_MS = 500;
 const BREAK_WATCH_DEFAULT_SEC = 900;
 const BREAK_WATCH_MIN_SEC = 10;
 const BREAK_WATCH_MAX_SEC = 1800;
@@ -67,7 +73,7 @@ export function stopStream(channel: string): void {
   disarmRetry(channel);
   const entry = activeStreams.get(channel);
   if (!entry) {
-    if (retry) discardStreamFolder(channel, retry.hlsDir);
+    if (retry) discardStreamFolder(channel, retry.entry.hlsDir);
     return;
   }
   entry.intentionalStop = true;
@@ -88,7 +94,8 @@ export function stopAllStreams(): void {
 
 /** A viewer left: the stream is held warm for a quick return, and is the first to go when a tuner is needed. */
 export function releaseStream(channel: string, reason: ReleaseReason = 'release'): void {
-  const entry = activeStreams.get(channel);
+  const running = activeStreams.get(channel);
+  const entry = running ?? getArmedRetry(channel)?.entry;
   const now = Date.now();
   if (entry && isBreakWatched(entry, now)) {
     if (!isWarm(entry)) {
@@ -98,8 +105,11 @@ export function releaseStream(channel: string, reason: ReleaseReason = 'release'
     ensureCleanupTimer();
     return;
   }
-  if (!entry || entry.startupWatchdog !== null) {
-    stopStream(channel); // what has not begun yet is not worth a hold
+  // What has not begun yet is not worth a hold. A stream that goes on in its folder at another quality has begun:
+  // others may be watching it.
+  const isStarting = !running || running.startupWatchdog !== null;
+  if (!entry || (isStarting && countPlayableSegments(entry.hlsDir, entry.rungCount) === 0)) {
+    stopStream(channel);
     return;
   }
   const { warmSince, warmHoldMs } = entry;
@@ -262,7 +272,7 @@ function reasonToReap(channel: string, entry: LiveStreamEntry, now: number): str
 }
 
 async function stopEncoder(channel: string, { process, hlsDir }: LiveStreamEntry): Promise<void> {
-  if ((await stopProcess(process)) === 'abandoned') {
+  if ((await stopProcess(process, { gracefulMs: ENCODER_GRACE_MS })) === 'abandoned') {
     console.error(
       `[streamer] ffmpeg for channel ${channel} survived the stop ladder — tuner may stay held until the process exits`,
     );

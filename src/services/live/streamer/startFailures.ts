@@ -1,5 +1,5 @@
 /** Remembers how channels failed to start: a few failures in a row and a channel rests, a short one is tried again. */
-import type { QualityName } from './quality.js';
+import type { LiveStreamEntry } from './state.js';
 
 export interface StartFailure {
   at: number;
@@ -13,8 +13,8 @@ export interface StartFailure {
 
 /** A start that will be tried again by itself; its viewer goes on waiting, and its folder stays. */
 export interface ArmedRetry {
-  quality: QualityName;
-  hlsDir: string;
+  /** The stream that failed; what becomes of it until then holds for the next one. */
+  entry: LiveStreamEntry;
   since: number;
 }
 
@@ -57,12 +57,8 @@ export function forgetStartFailures(channel: string): void {
 }
 
 /** The answer makes the attempt, unless the channel was started or given up meanwhile. */
-export function armRetry(
-  channel: string,
-  { quality, hlsDir }: Pick<ArmedRetry, 'quality' | 'hlsDir'>,
-  attempt: () => void,
-): () => void {
-  const retry = { quality, hlsDir, since: Date.now() };
+export function armRetry(channel: string, entry: LiveStreamEntry, attempt: () => void): () => void {
+  const retry = { entry, since: Date.now() };
   armedRetries.set(channel, retry);
   return () => {
     if (armedRetries.get(channel) !== retry) return;

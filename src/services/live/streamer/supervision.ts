@@ -12,7 +12,7 @@ import { alignRungs, discardStreamFolder, highestSegmentOnDisk } from './liveBuf
 import { clearStartupWatchdog, stopStream } from './release.js';
 import { armRetry, handoverRetries, recordStartFailure } from './startFailures.js';
 import type { LiveStreamEntry } from './state.js';
-import { activeStreams, holdsTuner, whenClosed } from './state.js';
+import { activeStreams, holdsTuner, isWarm, whenClosed } from './state.js';
 
 export interface LiveStart {
   channel: string;
@@ -129,7 +129,9 @@ function checkStart(start: SupervisedStart): void {
   const now = Date.now();
   if (isPublished(start)) {
     clearStartupWatchdog(entry);
-    entry.lastAccess = now; // its viewer has waited all the time
+    // Whoever watches has waited all the time: no clock may run out before the first segment can be fetched.
+    entry.lastAccess = now;
+    if (isWarm(entry)) entry.warmSince = now;
     handoverRetries.delete(channel);
     recordProbeSuccess(channel, entry.probe, start.geometry);
     return;
