@@ -43,16 +43,16 @@ export class Bus {
   }
 
   /** The answer's values; rejects when the other side refuses or stays silent. */
-  call(target: BusTarget, member: string, signature = '', body: unknown[] = []): Promise<unknown[]> {
-    const answer = this.ask(target, member, signature, body);
-    return within(CALL_LIMIT_MS, answer, `${target.interface}.${member} did not answer`);
-  }
-
-  /** Like `call`, where the other side may first wait for a person, however long that takes. */
-  async ask(target: BusTarget, member: string, signature: string, body: unknown[]): Promise<unknown[]> {
+  async call(
+    target: BusTarget,
+    member: string,
+    signature = '',
+    body: unknown[] = [],
+    limitMs = CALL_LIMIT_MS,
+  ): Promise<unknown[]> {
     const { name: destination, path, interface: of } = target;
     const message = new dbus.Message({ destination, path, interface: of, member, signature, body });
-    const reply = await this.connection.call(message);
+    const reply = await within(limitMs, this.connection.call(message), `${of}.${member} did not answer`);
     return reply?.body ?? [];
   }
 

@@ -10,6 +10,7 @@ import type { ShellKeychain } from '../types.js';
 import type { Bus, BusTarget } from './bus.js';
 
 const LIMIT_MS = 5000;
+const DIALOG_LIMIT_MS = 600_000; // some keyrings show their dialog before they answer even a search
 const SERVICE = 'org.freedesktop.secrets';
 const ROOT = '/org/freedesktop/secrets';
 const NONE = '/'; // the interface's word for "no object"
@@ -221,9 +222,8 @@ class Keyring {
     return this.session;
   }
 
-  /** Some keyrings show their dialog before they answer even a search. */
   private call(path: string, kind: string, member: string, signature = '', body: unknown[] = []) {
     const target: BusTarget = { name: SERVICE, path, interface: `org.freedesktop.Secret.${kind}` };
-    return this.bus.ask(target, member, signature, body);
+    return this.bus.call(target, member, signature, body, DIALOG_LIMIT_MS);
   }
 }
