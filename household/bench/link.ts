@@ -18,12 +18,12 @@ import {
 import { freePort } from '../harness.js';
 
 const MIB = 1024 * 1024;
-const FILM_BYTES = 256 * MIB;
+const FILM_BYTES = 128 * MIB;
 const MAX_UNSENT_BYTES = 4 * MIB;
-const ROUNDS = 5;
+const ROUNDS = 10;
 const THIS_FILE = fileURLToPath(import.meta.url);
 
-/** Prints a row for chunk frames alone and one for a film on its whole way from a local server. */
+/** Prints a row for chunk frames, beside what `ws` alone can do, and one for a film on its whole way from a local server. */
 export async function benchLink(): Promise<void> {
   const film = randomBytes(FILM_BYTES);
   const localServer = createServer((_, response) => void response.end(film));
@@ -34,38 +34,49 @@ export async function benchLink(): Promise<void> {
 
   const farEnd = fork(THIS_FILE, { execArgv: ['--import', 'tsx'] });
   const [port] = await once(farEnd, 'message');
-  const socket = dialSocket(`ws://127.0.0.1:${port}`, {});
-  await once(socket, 'open');
+  const dial = async () => {
+    const socket = dialSocket(`ws://127.0.0.1:${port}`, {});
+    await once(socket, 'open');
+    return socket;
+  };
+  const [socket, bareSocket] = [await dial(), await dial()];
   serveRelayLink(socket);
+  const requestId = randomUUID();
+  const sameFrame = encodeChunkFrame(requestId, film.subarray(0, DEFAULT_CHUNK_SIZE));
   try {
-    const frames = await fastest(farEnd, () => sendFrames(socket, film));
-    console.log(`chunk frames through one socket: ${frames} MB/s (400 are wanted)`);
-    const whole = await fastest(farEnd, () => farEnd.send('film'));
+    const [bare, frames] = await fastest(farEnd, [
+      () => sendFilm(film, bareSocket, () => sameFrame),
+      () => sendFilm(film, socket, (piece) => encodeChunkFrame(requestId, piece)),
+    ]);
+    console.log(`chunk frames through one socket: ${frames} MB/s (400 are wanted; ws alone sends ${bare})`);
+    const [whole] = await fastest(farEnd, [() => farEnd.send('film')]);
     console.log(`a film from the local server through the tunnel: ${whole} MB/s`);
   } finally {
     socket.terminate();
+    bareSocket.terminate();
     localServer.close();
     farEnd.kill();
   }
 }
 
-/** The fastest round counts: whatever else runs on the computer only adds. */
-async function fastest(farEnd: ChildProcess, send: () => unknown): Promise<number> {
-  let ms = Infinity;
+/** MB/s of each way. They take turns, and the fastest round counts: whatever else runs on the computer only adds. */
+async function fastest(farEnd: ChildProcess, ways: (() => unknown)[]): Promise<number[]> {
+  const ms = ways.map(() => Infinity);
   for (let round = 0; round < ROUNDS; round++) {
-    const startedAt = performance.now();
-    const arrived = once(farEnd, 'message');
-    await send();
-    await arrived;
-    ms = Math.min(ms, performance.now() - startedAt);
+    for (const [way, send] of ways.entries()) {
+      const startedAt = performance.now();
+      const arrived = once(farEnd, 'message');
+      await send();
+      await arrived;
+      ms[way] = Math.min(ms[way] ?? Infinity, performance.now() - startedAt);
+    }
   }
-  return Math.round(FILM_BYTES / 1000 / ms);
+  return ms.map((fastestMs) => Math.round(FILM_BYTES / 1000 / fastestMs));
 }
 
-async function sendFrames(socket: WebSocket, film: Buffer): Promise<void> {
-  const requestId = randomUUID();
+async function sendFilm(film: Buffer, socket: WebSocket, frameOf: (piece: Buffer) => Buffer): Promise<void> {
   for (let at = 0; at < film.length; at += DEFAULT_CHUNK_SIZE) {
-    const frame = encodeChunkFrame(requestId, film.subarray(at, at + DEFAULT_CHUNK_SIZE));
+    const frame = frameOf(film.subarray(at, at + DEFAULT_CHUNK_SIZE));
     if (socket.bufferedAmount < MAX_UNSENT_BYTES) socket.send(frame);
     else await new Promise((resolve) => socket.send(frame, resolve));
   }

@@ -97,9 +97,11 @@ test('silence changes nothing, except that a relay needs its ticket every time',
   const relayAttach = { token: relay.issueTicket('ann', 'den') };
   home.backend.heartbeat.reply = { seriesRuleAlerts: [null, { title: 'no id' }, rule], relayAttach };
   await beat();
-  home.backend.setFault(ROUTE, { status: 500 });
-  await beat();
-  expect(relayLink.getAttachedRelayHost()).toBe(relay.url);
+  for (const failure of [{ status: 500 }, { body: '<h1>Back soon</h1>' }]) {
+    home.backend.setFault(ROUTE, failure);
+    await beat();
+    expect(relayLink.getAttachedRelayHost()).toBe(relay.url);
+  }
   home.backend.setFault(ROUTE, null);
   home.backend.heartbeat.reply = {};
   await beat();
@@ -115,13 +117,16 @@ test('silence changes nothing, except that a relay needs its ticket every time',
 
 test('another account gets a new LAN token, and no relay by the answer to the one before', async () => {
   const { localToken } = await beat();
-  home.backend.heartbeat.relay = relay;
-  home.backend.setFault(ROUTE, { delayMs: 300 });
-  const late = beat();
-  await until(() => home.backend.received(ROUTE).length === 2);
-  home.backend.session.account = 'ben';
-  await home.backend.session.signIn(shell().keychain);
-  await late;
+  const signInAsBen = async () => {
+    home.backend.session.account = 'ben';
+    await home.backend.session.signIn(shell().keychain);
+  };
+  home.backend.route(ROUTE, async ({ account }) => {
+    if (account === 'ann') await signInAsBen(); // before the answer is there
+    const relayAttach = { token: relay.issueTicket(String(account), 'den') };
+    return { body: { relayHosts: [relay.url], relayAttach } };
+  });
+  await beat();
   await roundTrip();
   expect(relay.requests).toEqual([]);
   expect((await beat()).localToken).not.toBe(localToken);

@@ -105,6 +105,17 @@ test('a relay that is away is tried again after 1, 2, 4 … 30 s, from 1 s on on
   expect(waits).toEqual([1, 2, 4, 8, 16, 30, 30, 1]);
 });
 
+test('a relay that freezes is left within 70 s and dialled again', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
+  link.setRelayTicket(relay.issueTicket('ann', 'den'));
+  const { socket } = await attached();
+  socket.pause();
+  vi.advanceTimersByTime(70_000);
+  await until(() => link.getAttachedRelayHost() === null);
+  vi.advanceTimersByTime(1000);
+  await attached(2);
+});
+
 test('a refused ticket is not shown again; a newer one is', async () => {
   const warn = vi.spyOn(console, 'warn');
   link.setRelayTicket('v1.e30.forged');
@@ -131,6 +142,22 @@ test('what is taken back while connecting leaves nothing behind', async () => {
   await until(() => warn.mock.calls.length === 1);
   link.setRelayTicket(relay.issueTicket('ann', 'den'));
   await attached();
+});
+
+test('a relay that the backend takes off the list while it is being looked at is not attached to', async () => {
+  const other = await startRelay();
+  relay.route(
+    'GET /health',
+    () => {
+      link.applyServerRelayHosts([other.url]);
+      return { body: { ok: true } };
+    },
+    { open: true },
+  );
+  link.setRelayTicket(relay.issueTicket('ann', 'den'));
+  await until(() => other.presented.length === 1);
+  expect(relay.presented).toEqual([]);
+  await other.close();
 });
 
 test('the first relay that is well and has room is taken', async () => {

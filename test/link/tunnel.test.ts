@@ -116,6 +116,19 @@ test('without anybody signed in it waits, then rests until a sign-in', async () 
   expect(dials()).toHaveLength(1);
 });
 
+test('a sign-out ends the connection, and only a sign-in brings another', async () => {
+  const { auth, backend, desktop, tunnel } = home;
+  const { socket } = await connected(home);
+  await auth.clearToken();
+  tunnel.leaveAccount();
+  await until(() => socket.readyState === socket.CLOSED);
+  await waits(10);
+  await backend.session.signIn(desktop.keychain);
+  vi.advanceTimersByTime(10_000);
+  await until(() => phase() === 'connected');
+  expect(dials()).toHaveLength(2);
+});
+
 test('the backend files the socket under whoever signed in last, also during a dial', async () => {
   const { backend, desktop, tunnel } = home;
   const signIn = async (account: string) => {

@@ -19,6 +19,7 @@ import {
   setSurroundSound,
 } from '../core/userConfig.js';
 import { setRelayTicket } from '../link/relayLink.js';
+import { leaveAccount } from '../link/tunnel.js';
 import { SURROUND_LABEL } from '../live/streamer.js';
 import { rediscoverNow } from '../tuners/discovery.js';
 import type { TrayStatusInput } from './trayLabels.js';
@@ -95,6 +96,7 @@ export async function signOutNow(signIn: () => void): Promise<void> {
   } finally {
     rotateLocalStreamTokenForSignOut();
     setRelayTicket(null); // no heartbeat will come to take it back
+    leaveAccount();
   }
   signIn();
 }

@@ -9,7 +9,7 @@ import { standbyLabel } from '../recording/deviceClaim.js';
 import { getActiveRecordings } from '../recording/recorder.js';
 import { getPrimaryDevice, getTunerStatuses, isDeviceReachable } from '../tuners/deviceClient.js';
 import { getBuildIdentity, warnIfStale } from '../update/buildIdentity.js';
-import { asRecord, errorText } from '../util/records.js';
+import { errorText, isRecord } from '../util/records.js';
 import { guardDisk } from './heartbeat/diskGuard.js';
 import type { DiskInfo } from './heartbeat/diskInfo.js';
 import { collectDiskInfo } from './heartbeat/diskInfo.js';
@@ -104,7 +104,9 @@ async function report(disk: DiskInfo): Promise<boolean> {
   if (isQuitting()) return false;
   const payload = buildPayload({ disk, tuners, build });
   const { data } = await getApiClient().post('/system/heartbeat', payload, { headers });
-  applyReply(asRecord(data), { isSameSession: jwtSub(await getToken()) === account });
+  // A page from something that stands in front of the backend: taken for an answer it would end the relay link.
+  if (!isRecord(data)) throw new Error('the answer is not the backend’s');
+  applyReply(data, { isSameSession: jwtSub(await getToken()) === account });
   return true;
 }
 

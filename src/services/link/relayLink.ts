@@ -7,6 +7,7 @@ import { jwtClaims } from '../../auth.js';
 import { config } from '../../config.js';
 import { textOrNull } from '../util/records.js';
 import { createBackoff } from './backoff.js';
+import { keepAlive } from './keepalive.js';
 import { resolveRelayHosts, setServerRelayHosts } from './relayHosts.js';
 import { hostToBase, pickRelayHost } from './relayLink/health.js';
 import type { TunnelLink } from './tunnel.js';
@@ -24,8 +25,6 @@ interface Attachment {
   /** Null until the relay has taken the socket. */
   link: TunnelLink | null;
 }
-
-const PING_INTERVAL_MS = 20_000;
 
 const backoff = createBackoff();
 let stopped = true;
@@ -98,6 +97,7 @@ async function dial(): Promise<void> {
   const host = await pickRelayHost(hosts);
   isChoosing = false;
   if (stopped || ticket === null) return;
+  if (host !== null && !resolveRelayHosts().includes(host)) return dial();
   if (host === null) {
     console.warn(`[relay] no healthy relay among ${hosts.length} host(s)`);
     scheduleRedial();
@@ -130,8 +130,7 @@ function attach(host: string, presented: string): void {
     own.link = serveRelayLink(socket);
     console.log(`[relay] attached to ${host}`);
     socket.send(encodeHello(config.agentVersion));
-    const pings = setInterval(() => socket.ping(), PING_INTERVAL_MS).unref();
-    socket.on('close', () => clearInterval(pings));
+    keepAlive(socket, { tag: '[relay]', name: host });
   });
   socket.on('error', (error) => {
     if (attachment === own) console.warn(`[relay] ${host} socket error: ${error.message}`);

@@ -15,8 +15,8 @@ import {
 import { config } from '../../config.js';
 import { setHlsCachedPlaylist } from '../core/hlsCachedPlaylist.js';
 import { backendBackoff } from './backoff.js';
+import { keepAlive } from './keepalive.js';
 import { handleMessage } from './tunnel/dispatch.js';
-import { CLIENT_PING_INTERVAL_MS, keepalivePulse, PONG_DEADLINE_MS } from './tunnel/keepalive.js';
 import { dialSocket, makeLink, sendOn } from './tunnel/links.js';
 import { cancelLinkRequests } from './tunnel/streamForwarding.js';
 import { encodeHello } from './tunnelV2.js';
@@ -46,9 +46,6 @@ let socket: WebSocket | null = null;
 /** The account that the backend filed the socket under. */
 let dialledAccount: string | null = null;
 let dialledCredential: string | null = null;
-/** The last sign of life on the socket; 0 while there is none to judge. */
-let peerLastSeenAt = 0;
-let keepalive: NodeJS.Timeout | undefined;
 let reconnect: { timer: NodeJS.Timeout; delayMs: number } | null = null;
 
 export function startTunnel(): void {
@@ -82,16 +79,16 @@ export async function followSignedInAccount(): Promise<boolean> {
   if (stopped || socket === null) return false;
   const account = jwtSub(await getValidToken());
   if (account === null || socket === null || account === dialledAccount) return false;
-  const old = forgetSocket();
-  clearReconnect();
-  parkedForAuth = false;
-  backendBackoff.reset();
   console.log(
     '[tunnel] Signed in as a different account — redialling so the backend files this recorder under it',
   );
-  old?.close(1000, 'account changed');
-  void connect();
+  redial('account changed');
   return true;
+}
+
+/** After a sign-out the account that the socket belongs to has no say over this recorder any more. */
+export function leaveAccount(): void {
+  if (!stopped) redial('signed out'); // a dial under way holds that account's token
 }
 
 export function getTunnelState(): TunnelState {
@@ -100,6 +97,14 @@ export function getTunnelState(): TunnelState {
   if (socket !== null && socket.readyState === socket.OPEN) return { phase: 'connected', retryInSec: null };
   if (reconnect !== null) return { phase: 'reconnecting', retryInSec: Math.round(reconnect.delayMs / 1000) };
   return { phase: 'connecting', retryInSec: null };
+}
+
+function redial(why: string): void {
+  forgetSocket()?.close(1000, why);
+  clearReconnect();
+  parkedForAuth = false;
+  backendBackoff.reset();
+  void connect();
 }
 
 /** Never rejects: a dial that fails for whatever reason is followed by another. */
@@ -141,27 +146,17 @@ async function connect(tokenRejected = false): Promise<void> {
 
 function serve(opened: WebSocket): void {
   const link = makeLink('cloud', opened);
-  const noteSignOfLife = () => {
-    if (opened === socket) peerLastSeenAt = Date.now();
-  };
   opened.on('open', () => {
     console.log('[tunnel] Connected to backend');
     sendOn(link, encodeHello(config.agentVersion));
-    noteSignOfLife();
-    keepalive = setInterval(() => {
-      if (keepalivePulse(opened, peerLastSeenAt, PONG_DEADLINE_MS) === 'ping')
-        console.log('[tunnel] client ping');
-    }, CLIENT_PING_INTERVAL_MS).unref();
+    keepAlive(opened, {
+      tag: '[tunnel]',
+      name: 'backend',
+      onPing: () => console.log('[tunnel] client ping'),
+    });
   });
-  opened.on('ping', () => {
-    console.log('[tunnel] ping received');
-    noteSignOfLife();
-  });
-  opened.on('pong', noteSignOfLife);
-  opened.on('message', (raw) => {
-    noteSignOfLife(); // a busy link's pongs are late
-    handleMessage(link, raw);
-  });
+  opened.on('ping', () => console.log('[tunnel] ping received'));
+  opened.on('message', (raw) => handleMessage(link, raw));
   opened.on('error', (error) => {
     if (opened === socket) console.error('[tunnel] Error:', error.message);
   });
@@ -219,8 +214,6 @@ function clearReconnect(): void {
 function forgetSocket(): WebSocket | null {
   const forgotten = socket;
   socket = null;
-  peerLastSeenAt = 0;
-  clearInterval(keepalive);
   setHlsCachedPlaylist(null);
   return forgotten;
 }
