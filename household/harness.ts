@@ -72,7 +72,8 @@ export async function startAgent(options: AgentOptions = {}): Promise<RunningAge
     child.once('close', (code) => {
       over = true;
       running.delete(child);
-      if (options.home === undefined) rmSync(home, { recursive: true, force: true });
+      // An encoder that was told to end may write for a moment longer.
+      if (options.home === undefined) rmSync(home, { recursive: true, force: true, maxRetries: 5 });
       news();
       resolve(code);
     });

@@ -1,6 +1,6 @@
 /** What happens to a stream as time passes: a start that comes to nothing, a viewer who leaves, a tuner that is needed. */
 import { spawn } from 'node:child_process';
-import { existsSync } from 'node:fs';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
@@ -87,6 +87,18 @@ test('a start is not repeated for a viewer who has left', async () => {
   expect([live.isStreamActive('2.2'), live.isStartRetryArmed('2.2')]).toEqual([false, false]);
 });
 
+test('a start is repeated for the others when the viewer who asked for another quality leaves', () => {
+  const folder = live.getStreamOutputDir('2.2');
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, 'stream.m3u8'), '#EXTM3U\n#EXTINF:1,\nstream0.ts\n');
+  recordProbeSuccess('2.2', 'long', null);
+  box.faults.silent = true;
+  live.startStream('2.2', ip);
+  seconds(25);
+  live.releaseStream('2.2');
+  expect(live.isStartRetryArmed('2.2')).toBe(true);
+});
+
 test('a ladder runs on past its start, its rungs stay in step, and its numbers only rise', async () => {
   vi.stubEnv('TREVIK_ABR_LADDER', '1');
   const rungs = (count: number) => {
@@ -168,6 +180,14 @@ test('a tune ends only as many streams as it needs, although the device still re
   running('7.1', { warmSince: now - 3000 });
   live.startStream('5.1', ip, '480p', true, undefined, { deviceBusy: new Set([0, 1]) });
   expect(live.getActiveStreamsInfo().map(({ channel }) => channel)).toEqual(['7.1', '5.1']);
+});
+
+test('who changes to decoding by himself gets the tuner of the stream that he left', () => {
+  running('2.2', { warmSince: Date.now() });
+  running('7.1');
+  expect([live.admitRawTuner('2.2'), live.admitRawTuner('5.1')]).toEqual([true, true]);
+  running('2.2');
+  expect(live.admitRawTuner('2.2')).toBe(false);
 });
 
 test('a watch that nobody looks at leaves a tuner free', () => {

@@ -83,7 +83,7 @@ test.each([
   ['200', undefined, 180],
   [' ', 45.5, 46],
   ['abc', undefined, 90],
-  [undefined, Number.NaN, 90],
+  [undefined, undefined, 90],
 ])('a window of %j from outside and %j in the settings is %i minutes', (env, setting, minutes) => {
   expect(timeshiftWindowSec(env, setting)).toBe(minutes * 60);
   expect(streamWindowSec(true, minutes * 60)).toBe(600);

@@ -48,7 +48,7 @@ test('two tuners, four starts in one turn: two run, and the box never sees a thi
   expect(live.getActiveStreamsInfo().map(({ tuner }) => tuner)).toEqual([0, 1]);
 });
 
-test('another quality goes on where the channel stands, also when its only tuner is not free yet and who asked leaves', async () => {
+test('another quality goes on where the channel stands, also when its tuner is not free yet and who asked has left', async () => {
   const giveBack = box.occupy(1, '7.1');
   live.startStream('2.2', ip, '480p', true, undefined, home);
   await playable('2.2');
@@ -56,9 +56,7 @@ test('another quality goes on where the channel stands, also when its only tuner
 
   live.startStream('2.2', ip, 'auto', true, undefined, home);
   expect(live.getStartupStatus('2.2')).toMatchObject({ quality: 'auto' });
-  live.releaseStream('2.2');
-  await vi.waitFor(() => expect(live.isStartRetryArmed('2.2')).toBe(true), { timeout: 10_000, interval: 5 });
-  live.releaseStream('2.2', 'exit');
+  live.releaseStream('2.2', 'exit'); // the others have not left
   await vi.waitFor(() => expect(segmentsOf('2.2').next).toBeGreaterThan(before.next + 2), {
     timeout: 15_000,
     interval: 50,

@@ -4,7 +4,7 @@ import { chmodSync, existsSync, readFileSync, renameSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { appHome } from '../../config.js';
 import { writeJsonAtomic } from '../util/atomicFile.js';
-import { asRecord, isRecord, textOrNull } from '../util/records.js';
+import { asRecord, isRecord, numberOrNull, textOrNull } from '../util/records.js';
 
 export type DirectMode = 'auto' | 'manual' | 'off';
 
@@ -268,7 +268,7 @@ function parseUserConfig(raw: Record<string, unknown>): UserConfig {
     confirmedDevices: Array.isArray(raw.confirmedDevices)
       ? raw.confirmedDevices.filter((id): id is string => typeof id === 'string')
       : undefined,
-    timeshiftMinutes: typeof raw.timeshiftMinutes === 'number' ? raw.timeshiftMinutes : undefined,
+    timeshiftMinutes: numberOrNull(raw.timeshiftMinutes) ?? undefined,
   };
   return settings;
 }

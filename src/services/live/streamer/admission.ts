@@ -93,7 +93,8 @@ export function admitRawTuner(channel: string): boolean {
 function makeRoom(channel: string, why: string): number | null {
   if (yieldBackgroundTuners(why) > 0) noteTunerFreed();
   const isFull = () => tunersInUse() >= getMaxConcurrentStreams();
-  return surrenderWhile(isFull, () => reclaimOldestWarmStream(channel));
+  // Last of all the channel's own stream: its viewer may have left it to decode the channel by himself.
+  return surrenderWhile(isFull, () => reclaimOldestWarmStream(channel) ?? reclaimOldestWarmStream());
 }
 
 function makeAtsc3Room(channel: string): number | null {
@@ -104,7 +105,10 @@ function makeAtsc3Room(channel: string): number | null {
 /** Answers how many tuners were surrendered, or null when it is full still. */
 function surrenderWhile(isFull: () => boolean, surrender: () => string | null): number | null {
   let surrendered = 0;
-  for (; isFull(); surrendered += 1) if (surrender() === null) return null;
+  while (isFull()) {
+    if (surrender() === null) return null;
+    surrendered += 1;
+  }
   return surrendered;
 }
 

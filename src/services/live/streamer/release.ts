@@ -1,5 +1,6 @@
 /** Decides when a live stream ends: stops, warm holds after a release, the reaper, and surrender to who needs a tuner. */
 import { stopProcess } from '../../core/platform.js';
+import { numberOrNull } from '../../util/records.js';
 import { noteTunerFreed } from './accounting.js';
 import { bankSegmentNumbers, discardStreamFolder } from './liveBuffer.js';
 import { countPlayableSegments } from './playlists.js';
@@ -198,8 +199,7 @@ export function stopIdlestStream(): string | null {
 }
 
 export function clampBreakWatchSec(raw: unknown): number {
-  const asked = typeof raw === 'string' && raw.trim() !== '' ? Number(raw) : raw;
-  if (typeof asked !== 'number' || !Number.isFinite(asked)) return BREAK_WATCH_DEFAULT_SEC;
+  const asked = numberOrNull(raw) ?? BREAK_WATCH_DEFAULT_SEC;
   return Math.min(BREAK_WATCH_MAX_SEC, Math.max(BREAK_WATCH_MIN_SEC, Math.round(asked)));
 }
 

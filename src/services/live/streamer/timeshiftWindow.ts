@@ -1,4 +1,5 @@
 /** How far back a viewer of a live channel can go. */
+import { numberOrNull } from '../../util/records.js';
 
 const TIMESHIFT_DEFAULT_MIN = 90;
 const TIMESHIFT_MIN_MIN = 30;
@@ -11,8 +12,7 @@ export function timeshiftWindowSec(
   envMinutes: string | undefined,
   configMinutes: number | undefined,
 ): number {
-  const fromEnv = envMinutes?.trim() ? Number(envMinutes) : Number.NaN;
-  const minutes = [fromEnv, configMinutes].find(Number.isFinite) ?? TIMESHIFT_DEFAULT_MIN;
+  const minutes = numberOrNull(envMinutes) ?? configMinutes ?? TIMESHIFT_DEFAULT_MIN;
   return Math.min(TIMESHIFT_MAX_MIN, Math.max(TIMESHIFT_MIN_MIN, Math.round(minutes))) * 60;
 }
 

@@ -1,5 +1,7 @@
 /** How long a stream that its viewer left keeps its tuner, for a quick return. */
 
+import { numberOrNull } from '../../util/records.js';
+
 export type ReleaseReason = 'release' | 'exit';
 
 export interface WarmHold {
@@ -14,8 +16,8 @@ const EXIT_GRACE_MS = 5000;
 
 /** The longest hold from its setting in seconds; 0 turns every release into a stop. */
 export function warmTtlMs(seconds: string | undefined): number {
-  const value = seconds?.trim() ? Number(seconds) : Number.NaN;
-  return Number.isFinite(value) && value >= 0 ? Math.round(value * 1000) : WARM_HOLD_DEFAULT_MS;
+  const value = numberOrNull(seconds) ?? -1;
+  return value >= 0 ? Math.round(value * 1000) : WARM_HOLD_DEFAULT_MS;
 }
 
 export function parseReleaseReason(raw: unknown): ReleaseReason {
