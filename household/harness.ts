@@ -126,13 +126,16 @@ export async function startAgent(options: AgentOptions = {}): Promise<RunningAge
   return agent;
 }
 
-/** The command lines of all processes that carry this HOME: the agent and whatever it started. */
+/** The command lines of all processes that carry this HOME or work below it: the agent and whatever it started. */
 export function processesOf(home: string): string[] {
   return readdirSync('/proc').flatMap((pid) => {
     try {
+      if (!/^\d+$/.test(pid)) return [];
+      const command = readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ');
+      // A browser writes its title over its environment.
       const isOurs =
-        /^\d+$/.test(pid) && readFileSync(`/proc/${pid}/environ`, 'utf8').includes(`HOME=${home}\0`);
-      return isOurs ? [readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ')] : [];
+        command.includes(home) || readFileSync(`/proc/${pid}/environ`, 'utf8').includes(`HOME=${home}\0`);
+      return isOurs ? [command] : [];
     } catch {
       return []; // it has just ended, or is another user's
     }

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { Desktop } from '../../household/desktop/desktop.js';
 import { startDesktop } from '../../household/desktop/desktop.js';
+import { processesOf } from '../../household/harness.js';
 import { createDialogs } from '../../src/shell/linux/dialogs.js';
 import { PAGE_ORIGIN, PAGES, readPageFile } from '../../src/shell/linux/pageFiles.js';
 import type { LinuxWindows } from '../../src/shell/linux/windows.js';
@@ -143,6 +144,19 @@ async function click(window: ShellWindow, x: number, y: number) {
   await window.show();
   await desktop.input('mousemove', String(x), String(y), 'click', '1');
 }
+
+test('a window that is still opening when the agent leaves does not stay behind', async () => {
+  const profile = join(home, 'leaving');
+  const own = createWindows(profile, pages);
+  own.connect(false);
+  const opening = own
+    .open({ title: 'Late', width: 300, height: 200, content: { url: site } })
+    .catch(() => {});
+  const isAsked = () => expect(processesOf(profile).join()).toContain('--app=');
+  await Promise.race([opening, vi.waitFor(isAsked, { ...WAIT, interval: 10 })]);
+  await own.disconnect();
+  await vi.waitFor(() => expect(processesOf(profile)).toEqual([]), WAIT);
+});
 
 test('pages come from their folder alone', async () => {
   const read = async (path: string) => (await readPageFile(pages, `${PAGE_ORIGIN}${path}`, undefined)).status;

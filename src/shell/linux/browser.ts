@@ -1,5 +1,5 @@
 /** The browser program that draws our windows: started with the first one, driven over a pipe that only we hold. */
-import type { ChildProcess } from 'node:child_process';
+import type { ChildProcess, StdioOptions } from 'node:child_process';
 import { spawn } from 'node:child_process';
 import { existsSync, rmSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
@@ -43,7 +43,7 @@ export class Browser {
   private constructor(program: string, flags: string[]) {
     this.program = program;
     this.flags = flags;
-    this.child = spawn(program, ['--remote-debugging-pipe', '--no-startup-window', ...flags], {
+    this.child = spawn(program, ['--no-startup-window', ...flags], {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     });
     this.pid = this.child.pid ?? 0;
@@ -105,9 +105,14 @@ export class Browser {
     return () => void this.listeners.delete(listener);
   }
 
-  /** Opens a window without bars: a second call of the program reaches the running one. */
+  /**
+   * Opens a window without bars: a second call of the program reaches the running one. Where that one has just ended,
+   * the call becomes a browser itself, with a window that is nobody's: it must leave as the first did.
+   */
   openAppWindow(address: string): void {
-    spawn(this.program, [...this.flags, `--app=${address}`], { stdio: 'ignore' }).on('error', () => {});
+    const stdio: StdioOptions = ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'];
+    const call = spawn(this.program, [...this.flags, `--app=${address}`], { stdio }).on('error', () => {});
+    void this.ended.then(() => call.kill());
   }
 
   async close(): Promise<void> {
@@ -156,6 +161,7 @@ export function hasSandbox(): boolean {
 
 function flagsFor(profile: string, privately: boolean): string[] {
   return [
+    '--remote-debugging-pipe', // it leaves when the pipe closes, thus never later than the agent
     `--user-data-dir=${profile}`,
     '--no-first-run',
     '--no-default-browser-check',
