@@ -1,6 +1,7 @@
 /** What the local server answers to players of live channels, at home and away. */
 import { once } from 'node:events';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { LOCAL_PORT } from '../../src/services/core/localPort.js';
 import type { AwayPath } from '../../src/services/viewers/streamPath.js';
 import { ask, open } from './client.js';
 import type { Household } from './household.js';
@@ -45,6 +46,7 @@ test.each<[string, AwayPath | null, number, object | string]>([
   ['5.1/stream_a.m3u8', null, 404, 'Not found'],
   ['5.1/..%2F..%2Fx.ts', null, 404, 'Not found'],
   ['5.1/a%00.ts', null, 404, 'Not found'],
+  ['5.1%0A[main]%20x/stop', null, 404, 'Not found'],
   ['5.1/status', null, 200, { phase: 'idle' }],
   ['5.1/stop?reason=%20Exit%20', null, 200, { stopped: true, channel: '5.1', reason: 'exit' }],
   ['99.9/breaks/watch', null, 404, { code: 'unknown_channel' }],
@@ -94,6 +96,20 @@ test('when viewers and a recording have every tuner, the next one hears until wh
   expect(await read('/stream/5.1/breaks/watch')).toEqual({ status: 409, body: { error: 'no_tuner' } });
   expect((await read('/tuners')).body).toMatchObject({ total: 2, inUse: 2, available: 0, ...busy });
   expect((await start('2.2', 'cloud')).status).toBe(200);
+});
+
+test('who zaps on before the tuner was asked for leaves none behind', async () => {
+  const before = tunes();
+  home.box.faults.answerDelayMs = 500;
+  for (const channel of ['2.2', '5.1', '2.1']) {
+    const zapped = new AbortController();
+    const left = fetch(`http://127.0.0.1:${LOCAL_PORT}/stream/${channel}/playlist.m3u8`, zapped);
+    setTimeout(() => zapped.abort(), 50);
+    await expect(left).rejects.toThrow('aborted');
+  }
+  expect((await start('7.1')).status).toBe(200);
+  home.box.faults.answerDelayMs = 0;
+  expect(tunes()).toBe(before + 1);
 });
 
 test('a playlist channel plays at home and over direct ways, never over the lines of others', async () => {

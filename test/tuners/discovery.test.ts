@@ -180,7 +180,7 @@ test('a home with a network: sweep, remembered address, broadcast when the user 
   const program = new URL('./homeNetworkProgram.ts', import.meta.url).pathname;
   const network = [
     ...['ip link set lo up', 'ip link add home0 type bridge', 'ip link set home0 up'],
-    ...['1', '20', '21', '22'].map((host) => `ip addr add 192.168.77.${host}/24 dev home0`),
+    ...['1', '20', '21', '22', '23'].map((host) => `ip addr add 192.168.77.${host}/24 dev home0`),
     ...['ip route add default dev home0', 'exec "$0" "$@"'],
   ].join(' && ');
   rmSync(rememberedFile);
@@ -193,5 +193,6 @@ test('a home with a network: sweep, remembered address, broadcast when the user 
     ['a second one, bought later', 'ok', '192.168.77.20'],
     ['the user looks again', 'ok', '192.168.77.20', '192.168.77.21'],
     ['one moved, one switched off', 'ok', '192.168.77.22'],
+    ['moved while it was in use', 'known', '192.168.77.23'],
   ]);
 }, 60_000);

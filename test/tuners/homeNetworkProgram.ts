@@ -1,6 +1,7 @@
 /** Searches for tuners in a home network of its own, with a network card and broadcasts, and prints what it finds each time. */
 import { startBackend } from '../../household/backend/backend.js';
 import { startTunerBox } from '../../household/tuner/box.js';
+import type { TunerDevice } from '../../src/services/tuners/deviceClient.js';
 import { createFakeShell } from '../../src/shell/fake.js';
 import { setShell } from '../../src/shell/index.js';
 
@@ -9,12 +10,16 @@ const desktop = createFakeShell();
 await backend.session.signIn(desktop.keychain);
 setShell(desktop);
 process.env.BACKEND_URL = backend.url;
-const { rediscoverNow, runDiscovery, stopDiscoveryRetry } = await import(
+const { followPrimaryDevice, rediscoverNow, runDiscovery, stopDiscoveryRetry } = await import(
   '../../src/services/tuners/discovery.js'
 );
 
-const print = (step: string, { status, devices }: Awaited<ReturnType<typeof runDiscovery>>) =>
+const { getCachedDevices } = await import('../../src/services/tuners/deviceCache.js');
+
+const print = (step: string, found: Awaited<ReturnType<typeof runDiscovery>> | readonly TunerDevice[]) => {
+  const { status, devices } = 'status' in found ? found : { status: 'known', devices: found };
   process.stdout.write(`${JSON.stringify([step, status, ...devices.map((device) => device.ip)])}\n`);
+};
 
 print('nothing there', await runDiscovery());
 const first = await startTunerBox({ ip: '192.168.77.20' });
@@ -25,5 +30,8 @@ print('the user looks again', await rediscoverNow());
 await second.moveTo('192.168.77.22');
 await first.powerOff();
 print('one moved, one switched off', await runDiscovery());
+await second.moveTo('192.168.77.23');
+await followPrimaryDevice();
+print('moved while it was in use', getCachedDevices());
 stopDiscoveryRetry();
 await Promise.all([first.close(), second.close(), backend.close()]);

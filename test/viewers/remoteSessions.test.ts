@@ -30,10 +30,16 @@ beforeEach(async () => {
   sessions.setRemoteLimitsEnabled(true);
 });
 
+/** Asks for a playlist; the answer says how that ended. */
+function request(path: 'relay' | 'cloud', channel: string) {
+  expect(sessions.admitRemoteStream(path, 'live', channel)).toBeNull();
+  return sessions.expectPlaylist(path, 'live', channel);
+}
+
 /** A stream that has got its playlist. */
 function watch(path: 'relay' | 'direct' | 'p2p', channel: string, now = START) {
   const refusal = sessions.admitRemoteStream(path, 'live', channel, now);
-  if (!refusal) sessions.settleRemoteStream(path, 'live', channel, true);
+  if (!refusal) sessions.expectPlaylist(path, 'live', channel)(true);
   return refusal;
 }
 
@@ -58,22 +64,28 @@ test('a viewer who falls back to another path keeps the place and the clocks', (
     { path: 'relay', target: '5.1', ageSec: 60, bytes: 0 },
   ]);
   // An attempt that fails on yet another path must not cost the place either.
-  sessions.admitRemoteStream('cloud', 'live', '5.1', START + MINUTE);
-  sessions.settleRemoteStream('cloud', 'live', '5.1', false);
+  request('cloud', '5.1')(false);
   expect(keys()).toEqual(['relay 7.1', 'cloud 5.1']);
 });
 
 test('a request that ends without a playlist gives its place back, unless another still waits', () => {
-  sessions.admitRemoteStream('relay', 'live', '5.1', START);
-  sessions.admitRemoteStream('relay', 'live', '5.1', START);
-  sessions.settleRemoteStream('relay', 'live', '5.1', false);
+  const [first, second] = [request('relay', '5.1'), request('relay', '5.1')];
+  first(false);
   expect(keys()).toEqual(['relay 5.1']);
-  sessions.settleRemoteStream('relay', 'live', '5.1', false);
+  second(false);
   expect(keys()).toEqual([]);
   watch('relay', '7.1');
-  sessions.admitRemoteStream('relay', 'live', '7.1', START);
-  sessions.settleRemoteStream('relay', 'live', '7.1', false);
+  request('relay', '7.1')(false);
   expect(keys()).toEqual(['relay 7.1']);
+});
+
+test('who stops and begins anew at once keeps the new place when the old request ends', () => {
+  const abandoned = request('relay', '5.1');
+  sessions.endRemoteSession('relay', 'live', '5.1');
+  const next = request('relay', '5.1');
+  abandoned(false);
+  next(true);
+  expect(keys()).toEqual(['relay 5.1']);
 });
 
 test('at the limit a session whose channel has ended makes room after 20 s of silence', () => {

@@ -8,6 +8,7 @@ import { notifyDeviceUnreachable, notifyOffline } from '../notifications/raisers
 import { standbyLabel } from '../recording/deviceClaim.js';
 import { getActiveRecordings } from '../recording/recorder.js';
 import { getPrimaryDevice, getTunerStatuses, isDeviceReachable } from '../tuners/deviceClient.js';
+import { followPrimaryDevice } from '../tuners/discovery.js';
 import { getBuildIdentity, warnIfStale } from '../update/buildIdentity.js';
 import { errorText, isRecord } from '../util/records.js';
 import { guardDisk } from './heartbeat/diskGuard.js';
@@ -95,7 +96,7 @@ async function beat(): Promise<void> {
 /** False when the agent has begun to quit meanwhile: a report would take back the tuners it has just released. */
 async function report(disk: DiskInfo): Promise<boolean> {
   const tuners = await getTunerStatuses();
-  await noteTunerIsBack();
+  await checkPrimaryDevice();
   const build = getBuildIdentity(config.agentVersion);
   warnIfStale(build);
   const headers = await agentCredentialHeaders();
@@ -105,15 +106,19 @@ async function report(disk: DiskInfo): Promise<boolean> {
   const payload = buildPayload({ disk, tuners, build });
   const { data } = await getApiClient().post('/system/heartbeat', payload, { headers });
   // A page from something that stands in front of the backend: taken for an answer it would end the relay link.
-  if (!isRecord(data)) throw new Error('the answer is not the backend’s');
+  if (!isRecord(data)) throw new Error('something other than the backend answered');
   applyReply(data, { isSameSession: jwtSub(await getToken()) === account });
   return true;
 }
 
 /** Recordings use the first device, so another one that answers does not end the alarm. */
-async function noteTunerIsBack(): Promise<void> {
+async function checkPrimaryDevice(): Promise<void> {
   const device = getPrimaryDevice();
-  if (device !== null && (await isDeviceReachable(device))) notifyDeviceUnreachable(false);
+  if (device === null) return;
+  if (await isDeviceReachable(device)) return notifyDeviceUnreachable(false);
+  followPrimaryDevice().catch((error: unknown) =>
+    console.error('[heartbeat] the lost tuner could not be looked for', error),
+  );
 }
 
 function noteSuccess({ recordingCount, diskFreeGb, diskTotalGb }: DiskInfo): void {

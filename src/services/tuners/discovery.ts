@@ -1,7 +1,7 @@
 /** Owns what the searches for tuners leave behind, and keeps searching while a tuner is missing or the backend knows nothing of it. */
-import { setCachedDevices } from './deviceCache.js';
+import { getCachedDevices, getPrimaryDevice, setCachedDevices } from './deviceCache.js';
 import type { DiscoveryResult, DiscoveryStatus } from './discovery/run.js';
-import { discoverInner } from './discovery/run.js';
+import { discoverInner, findMovedDevice } from './discovery/run.js';
 import { writeLastKnownDevices } from './lastKnownDevices.js';
 
 export type { DiscoveryResult, DiscoveryStatus } from './discovery/run.js';
@@ -20,6 +20,7 @@ export interface DiscoveryState {
 
 const RETRY_DELAYS_MS = [15_000, 30_000, 60_000, 120_000, 300_000];
 const RETRY_STEADY_MS = 900_000;
+const LOST_DEVICE_LOOK_MS = 300_000;
 
 /** What each outcome says about the devices known so far. */
 const CACHE_RULE: Record<DiscoveryStatus, 'replace' | 'empty' | 'keep'> = {
@@ -38,6 +39,7 @@ let state: DiscoveryState = {
   noTunerSinceMs: null,
   blockedSinceMs: null,
 };
+let lookedForLostAt = Number.NEGATIVE_INFINITY;
 let retryTimer: NodeJS.Timeout | undefined;
 let retryAttempt = 0;
 /** Rises with every cancel, so that a search already under way does not schedule the next one. */
@@ -70,6 +72,22 @@ export async function rediscoverNow(): Promise<DiscoveryResult> {
   const result = await runDiscovery({ thorough: true });
   startDiscoveryRetry(result.status);
   return result;
+}
+
+/**
+ * For a primary device that does not answer. Without this every recording would fail from the evening on which the
+ * router gave it another address until somebody looked for tuners again. Finding none changes nothing.
+ */
+export async function followPrimaryDevice(): Promise<void> {
+  const lost = getPrimaryDevice();
+  if (lost === null || Date.now() - lookedForLostAt < LOST_DEVICE_LOOK_MS) return;
+  lookedForLostAt = Date.now();
+  const found = await findMovedDevice(lost);
+  if (found === null || getPrimaryDevice() !== lost) return;
+  const devices = getCachedDevices().map((device) => (device === lost ? found : device));
+  setCachedDevices(devices);
+  writeLastKnownDevices(devices);
+  console.log(`[hdhomerun] ${found.DeviceID} has moved from ${lost.ip} to ${found.ip}`);
 }
 
 /** Searches again, ever less often, until nothing is outstanding. */

@@ -115,7 +115,6 @@ export function admitRemoteStream(
   const known = sessions.get(key);
   if (known) {
     known.lastRequest = now;
-    known.pending += 1;
     return null;
   }
   // The same stream by another way is the same viewer, whose player fell back without saying goodbye.
@@ -139,7 +138,7 @@ export function admitRemoteStream(
     target,
     lastRequest: now,
     bytes: 0,
-    pending: 1,
+    pending: 0,
   });
   startSweeping();
   if (moved) logMove(moved.key, key, path, limit, now);
@@ -147,20 +146,25 @@ export function admitRemoteStream(
   return null;
 }
 
-/** How an admitted request ended: a session that never got its playlist is no viewer and gives its place back. */
-export function settleRemoteStream(
+/**
+ * Follows an admitted request; the answer is told whether it got its playlist. A session that never got one is no
+ * viewer and gives its place back, but only its own: the viewer may have stopped and begun anew meanwhile.
+ */
+export function expectPlaylist(
   path: StreamPath,
   kind: SessionKind,
   target: string,
-  served: boolean,
-): void {
+): (served: boolean) => void {
   const session = sessions.get(sessionKey(path, kind, target));
-  if (!session) return;
-  session.pending = Math.max(0, session.pending - 1);
-  session.served ||= served;
-  if (session.served || session.pending > 0) return;
-  sessions.delete(session.key);
-  console.log(`[remoteSessions] ${session.key} got no playlist — slot released`);
+  if (!session) return () => {};
+  session.pending += 1;
+  return (served) => {
+    session.pending -= 1;
+    session.served ||= served;
+    if (session.served || session.pending > 0 || sessions.get(session.key) !== session) return;
+    sessions.delete(session.key);
+    console.log(`[remoteSessions] ${session.key} got no playlist — slot released`);
+  };
 }
 
 /** Bytes count for the day and the session, but keep neither alive: a forgotten player fetches segments for ever. */

@@ -1,7 +1,7 @@
 /** What the routes owe the registry of away viewers: admission before a stream starts, and the bytes that went out. */
 import type { ServerResponse } from 'node:http';
 import type { SessionKind } from '../../viewers/remoteSessions.js';
-import { admitRemoteStream, noteRemoteBytes, settleRemoteStream } from '../../viewers/remoteSessions.js';
+import { admitRemoteStream, expectPlaylist, noteRemoteBytes } from '../../viewers/remoteSessions.js';
 import type { StreamPath } from '../../viewers/streamPath.js';
 import { json } from './answers.js';
 
@@ -43,9 +43,8 @@ export function denyIfOverRemoteLimit(
   const refusal = admitRemoteStream(path, kind, target);
   if (refusal) json(res, 503, refusal, { 'Retry-After': String(refusal.retryAfterSec) });
   else {
-    res.once('close', () =>
-      settleRemoteStream(path, kind, target, res.statusCode === 200 && res.writableFinished),
-    );
+    const settle = expectPlaylist(path, kind, target);
+    res.once('close', () => settle(res.statusCode === 200 && res.writableFinished));
   }
   return refusal !== null;
 }

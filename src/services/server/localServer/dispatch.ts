@@ -61,12 +61,13 @@ function answerPreflight(res: ServerResponse, target: string): void {
   res.writeHead(204, { ...CORS, ...methods }).end();
 }
 
+/** Nothing has a name with control characters in it, and a line break would forge lines of the log. */
 function findRoute(pathname: string, hasQuery: boolean): [Route?, string[]?] {
   for (const route of ROUTES) {
     const match = hasQuery && !route.query ? null : route.pattern.exec(pathname);
     if (!match) continue;
     const params = match.slice(1).map((group) => safeDecode(group ?? ''));
-    const readable = params.every((param) => param !== null) || route.checksId;
+    const readable = route.checksId || params.every((param) => param !== null && !/\p{Cc}/u.test(param));
     return readable ? [route, params.map((param) => param ?? '')] : [];
   }
   return [];

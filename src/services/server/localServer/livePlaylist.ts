@@ -52,6 +52,7 @@ export async function serveLivePlaylist(res: ServerResponse, wish: LiveWish): Pr
     return json(res, 403, { error, code: 'drm' });
   }
   const deviceBusy = isJoin || device === null ? null : await readTunerOccupancy(device.ip);
+  if (res.destroyed) return; // he has zapped on, and his stop came too early for a stream that did not run yet
   const viewer = { capped: !pathMayCarryBest(path), downshiftFor, prewarm, surround };
   const tuning = { deviceBusy, ...viewer, ...homeStartTuning(path) };
   try {

@@ -97,6 +97,22 @@ export async function discoverInner({ thorough = false } = {}): Promise<Discover
   return { devices: [], status: 'blocked', reason };
 }
 
+/**
+ * Looks for the primary device where it is no longer: the router may have given it another address. The backend is told
+ * of the addresses that its channels have now.
+ */
+export async function findMovedDevice(lost: TunerDevice): Promise<TunerDevice | null> {
+  const ips = new Set((await Promise.all([udpDiscover(), cloudDiscover()])).flat());
+  ips.delete(lost.ip);
+  for (const ip of ips) {
+    const { device } = await probeDevice(ip);
+    if (device?.DeviceID !== lost.DeviceID) continue;
+    await reportDevice(device, true);
+    return device;
+  }
+  return null;
+}
+
 function logDirectProbes(probes: readonly ProbeResult[]): void {
   if (probes.length === 0) return;
   const detail = describeDirectProbes(probes);
