@@ -33,7 +33,7 @@ async function watchable(title = 'Evening News') {
 
 test('a programme on the schedule becomes a file, and the backend hears of its start and its end', async () => {
   const options = { save_season: 2, save_episode: 5, save_folder: 'For Ann' };
-  const schedule = home.backend.schedules.add(3, 8, { channel_number: '2.1', start_padding_min: 1 / 60 });
+  const schedule = home.backend.schedules.add(3, 14, { channel_number: '2.1', start_padding_min: 1 / 60 });
   home.backend.schedules.startOptions.set(schedule.id, options);
   home.box.faults.lineupFailures = 9; // the pre-flight fails, and only advises
   home.scheduler.startScheduler();
@@ -46,9 +46,9 @@ test('a programme on the schedule becomes a file, and the backend hears of its s
   expect(readlinkSync(join(recordingsDir(), `${id}.ts`))).toBe(path);
   const { codecs, seconds } = probe(path);
   expect(codecs).toEqual(['mpeg2video', 'ac3']);
-  expect(Math.abs(seconds - 6)).toBeLessThan(2);
+  expect(Math.abs(seconds - 12)).toBeLessThan(2);
   expect(home.outcomes).toMatchObject([{ result: 'completed', recordingId: id, scheduleId: schedule.id }]);
-  expect(row(id)).toMatchObject({ status: 'completed', report: { file_path: path, duration_sec: 6 } });
+  expect(row(id)).toMatchObject({ status: 'completed', report: { file_path: path, duration_sec: 12 } });
   expect(ends()).toHaveLength(1);
   expect(home.notes.notedCaptures().size).toBe(0);
 });

@@ -105,7 +105,7 @@ async function report(disk: DiskInfo): Promise<boolean> {
   const payload = buildPayload({ disk, tuners, build });
   const { data } = await getApiClient().post('/system/heartbeat', payload, { headers });
   // A page from something that stands in front of the backend: taken for an answer it would end the relay link.
-  if (!isRecord(data)) throw new Error('the answer is not the backend’s');
+  if (!isRecord(data)) throw new Error('something other than the backend answered');
   applyReply(data, { isSameSession: jwtSub(await getToken()) === account });
   return true;
 }

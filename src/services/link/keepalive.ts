@@ -31,7 +31,7 @@ export function keepAlive(socket: WebSocket, { tag, name, onPing }: KeptPeer): v
   socket.on('close', () => clearInterval(pulses));
 }
 
-/** A last-seen time of 0 means that there is nobody to judge. */
+/** Exactly the deadline is not yet too late. A last-seen time of 0 means that there is nobody to judge. */
 export function peerIsDead(now: number, lastSeenAt: number, deadlineMs: number): boolean {
   return lastSeenAt > 0 && now - lastSeenAt > deadlineMs;
 }
