@@ -22,7 +22,7 @@ export interface RunningAgent {
 }
 
 export interface AgentOptions {
-  /** Added to an environment that holds PATH and HOME alone. */
+  /** Added to an environment that holds little more than PATH and HOME. */
   env?: Record<string, string | undefined>;
   /** A HOME that outlives the agent, for a second start; else one is made and removed with the agent. */
   home?: string;
@@ -45,9 +45,10 @@ export async function startAgent(options: AgentOptions = {}): Promise<RunningAge
   if (!existsSync(ENTRY)) throw new Error('the agent is not built: run npm run build');
   const home = options.home ?? mkdtempSync(join(tmpdir(), 'agent-'));
   const port = options.port ?? (await freePort());
+  const { PATH, TMPDIR } = process.env;
   const child = spawn(process.execPath, [ENTRY], {
     cwd: home,
-    env: { PATH: process.env.PATH, HOME: home, TREVIK_LOCAL_PORT: String(port), ...options.env },
+    env: { PATH, TMPDIR, HOME: home, TREVIK_LOCAL_PORT: String(port), ...options.env },
     stdio: ['ignore', 'pipe', 'pipe'],
   });
   running.add(child);

@@ -7,7 +7,7 @@ if (spawnSync('unshare', [...enter, 'true']).status !== 0) {
   console.error(
     'This machine does not let programs make a network of their own. Allow it until the next start with\n' +
       '  sudo sysctl -w kernel.unprivileged_userns_clone=1 kernel.apparmor_restrict_unprivileged_userns=0\n' +
-      '(a name that this system does not know can be left out), then try again.',
+      '(a name that this system does not know can be left out), then try again. In a container its host must allow it.',
   );
   process.exit(1);
 }

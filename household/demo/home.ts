@@ -38,6 +38,7 @@ process.send?.('open');
 
 let leaving = false;
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void leave());
+process.on('disconnect', () => void leave()); // the door outside has gone, however it ended
 
 async function leave(): Promise<void> {
   if (leaving) return;

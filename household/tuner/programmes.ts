@@ -1,11 +1,12 @@
-/** The programmes that the simulated tuners receive: made once by ffmpeg and kept in the temporary folder. */
+/** The programmes that the simulated tuners receive: made once by ffmpeg and kept with the installed packages. */
 import { execFile } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, renameSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
 import { Broadcast } from './broadcast.js';
 
+const FOLDER = fileURLToPath(new URL('../../node_modules/.cache/programmes', import.meta.url));
 /** The first time in which 29.97 Hz pictures (960) and AC-3 frames (1001) both come out even: the seam cannot be heard or seen. */
 const LOOP_SECONDS = 32.032;
 /** Two pictures a frame, half the lines of each, as broadcasters send them. */
@@ -48,10 +49,9 @@ export async function prepareProgrammes(): Promise<void> {
 
 async function programmeFile(name: Programme): Promise<string> {
   const { picture, video } = RECIPES[name];
-  const folder = join(tmpdir(), 'household-programmes');
-  const path = join(folder, `${name}-1.ts`); // the number rises with every change of a recipe
+  const path = join(FOLDER, `${name}-1.ts`); // the number rises with every change of a recipe
   if (existsSync(path)) return path;
-  mkdirSync(folder, { recursive: true });
+  mkdirSync(FOLDER, { recursive: true });
   const unfinished = `${path}.${process.pid}.tmp`;
   const source = `testsrc2=${picture}:d=${LOOP_SECONDS}`;
   const tone = `sine=f=330:b=4:r=48000:d=${LOOP_SECONDS}`;

@@ -6,6 +6,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorText } from '../services/util/records.js';
+import { settledWithin } from '../services/util/settledWithin.js';
 import { runAll } from './listeners.js';
 import type { ShellLifecycle } from './types.js';
 
@@ -27,12 +28,18 @@ export function createLifecycle(appName: string, desktop: DesktopConnection): Sh
   const beforeQuit: ((quit: { hold(): void }) => void)[] = [];
   const willQuit: (() => number | undefined)[] = [];
   let ready: Promise<{ missing: string[] }> | null = null;
+  let quitting = false;
   let leaving = false;
   let relaunch = false;
 
   const exit = (code: number) => {
     if (relaunch) startSuccessor();
     process.exit(code);
+  };
+  const hearSecondLaunch = () => {
+    // Who starts the agent while it is still leaving wants it to run, and has no other way to say so.
+    if (quitting) relaunch = true;
+    else runAll('second launch', secondLaunch);
   };
 
   return {
@@ -43,12 +50,13 @@ export function createLifecycle(appName: string, desktop: DesktopConnection): Sh
       ready ??= desktop.connect().then((missing) => ({ missing }));
       return ready;
     },
-    requestSingleInstance: () => takeInstanceLock(userDataDir, () => runAll('second launch', secondLaunch)),
+    requestSingleInstance: () => takeInstanceLock(userDataDir, hearSecondLaunch),
     onSecondLaunch: (listener) => void secondLaunch.push(listener),
     onBeforeQuit: (listener) => void beforeQuit.push(listener),
     onWillQuit: (listener) => void willQuit.push(listener),
     quit() {
       if (leaving) return;
+      quitting = true;
       let held = false;
       const hold = () => {
         held = true;
@@ -57,8 +65,7 @@ export function createLifecycle(appName: string, desktop: DesktopConnection): Sh
       if (held) return;
       leaving = true;
       const code = runAll('will-quit', willQuit).find((answer) => answer !== undefined) ?? 0;
-      const limit = sleep(DISCONNECT_LIMIT_MS);
-      void Promise.race([desktop.disconnect(), limit]).finally(() => exit(code));
+      void settledWithin(desktop.disconnect(), DISCONNECT_LIMIT_MS).then(() => exit(code));
     },
     exit,
     relaunchAfterExit() {

@@ -26,7 +26,10 @@ export interface ShellLifecycle {
   readonly appName: string;
   /** Connects to the desktop; resolves also where parts of it are missing, and then names them in `missing`. */
   whenReady(): Promise<{ missing: string[] }>;
-  /** False when another agent of this user already runs; that one is told through its `onSecondLaunch`. */
+  /**
+   * False when another agent of this user already runs; that one is told through its `onSecondLaunch`, or starts anew
+   * after its end when it is already quitting.
+   */
   requestSingleInstance(): Promise<boolean>;
   onSecondLaunch(listener: () => void): void;
   /** Runs on every quit request; `hold()` keeps the process alive until `quit()` is called again. */

@@ -43,7 +43,7 @@ print();
 
 await begin('Filled');
 const { blocks, bfree, bsize } = statfsSync(DRIVE);
-run('mount', '-o', `remount,size=${(blocks - bfree) * bsize + 1_000_000}`, DRIVE);
+run('mount', '-o', `remount,size=${(blocks - bfree) * bsize + 1_000_000}`, 'drive', DRIVE);
 await until(() => home.outcomes.length > 0);
 await home.record({ title: 'No room' });
 print();

@@ -1,8 +1,11 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Message } from 'dbus-next';
+import dbus from 'dbus-next';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { Desktop } from '../../household/desktop/desktop.js';
 import { KEYRING_PASSWORD, startDesktop } from '../../household/desktop/desktop.js';
+import { connectBus } from '../../src/shell/linux/bus.js';
 import type { LinuxKeychain } from '../../src/shell/linux/keychain.js';
 import { createKeychain } from '../../src/shell/linux/keychain.js';
 
@@ -99,4 +102,24 @@ test('when the keyring has gone, what was known is still answered and nothing el
   await expect(keychain.set(SERVICE, 'jwt', 'new')).rejects.toThrow();
   expect(await keychain.get(SERVICE, 'jwt')).toBe('new');
   expect(await createKeychain().connect(desktop.bus)).toBe(false);
+});
+
+test('a keyring that asks its user before it answers is waited for once, and heard when it does', async () => {
+  await desktop.end('keyring');
+  const searches: Message[] = [];
+  const bus = await connectBus(desktop.env.DBUS_SESSION_BUS_ADDRESS ?? null);
+  if (bus === null) throw new Error('no bus');
+  const { connection } = bus;
+  connection.addMethodHandler((call: Message) => call.member === 'SearchItems' && searches.push(call) > 0);
+  await connection.requestName('org.freedesktop.secrets', 0);
+  const keychain = await freshKeychain();
+  const opened = vi.fn();
+  keychain.onOpened(opened);
+  for (const account of ['jwt', 'refresh_token', 'jwt'])
+    await expect(keychain.get(SERVICE, account)).rejects.toThrow('locked');
+  await vi.waitFor(() => expect(searches).toHaveLength(2));
+  for (const search of searches) connection.send(dbus.Message.newMethodReturn(search, 'aoao', [[], []]));
+  await vi.waitFor(() => expect(opened).toHaveBeenCalledOnce());
+  expect(await keychain.get(SERVICE, 'jwt')).toBeNull();
+  connection.disconnect();
 });

@@ -63,13 +63,29 @@ test('a held quit waits for the next request, and a failing listener does not ke
   expect(agent.output()).toContain('pass 2');
 });
 
+test('an agent that is started while the old one quits runs after it', async () => {
+  const agent = start();
+  await agent.saw('running');
+  agent.child.kill('SIGTERM');
+  await agent.saw('pass 1');
+  expect(await start().ended).toBe(3);
+  agent.child.kill('SIGTERM');
+  expect(await agent.ended).toBe(0);
+  await successorOf(agent);
+});
+
 test('a new instance starts once the old one has ended', async () => {
   const agent = start();
   await agent.saw('running');
   agent.child.kill('SIGUSR2');
   expect(await agent.ended).toBe(75);
+  await successorOf(agent);
+});
+
+/** The new instance goes on writing where the old one did. */
+async function successorOf(agent: ReturnType<typeof start>) {
   await vi.waitFor(() => expect(agent.output().match(/running/g)).toHaveLength(2), { timeout: 15_000 });
   const pid = Number(agent.output().match(/pid=(\d+)\n$/)?.[1]);
   successors.push(pid);
   expect(pid).not.toBe(agent.child.pid);
-});
+}

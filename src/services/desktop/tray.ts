@@ -15,15 +15,17 @@ import { buildTrayMenu } from './trayMenu.js';
 
 const APP_ICON = fileURLToPath(new URL('../../../assets/trevik_icon.png', import.meta.url));
 
-/** The menu comes with the icon: a desktop may read it only once, when the icon registers. */
+/** The menu comes with the icon: some desktops read it when the icon registers. */
 export function createTray(actions: TrayMenuActions): void {
   const { tray } = shell();
   tray.create({ icon: APP_ICON, tooltip: 'KORVA — Starting…' });
-  tray.setMenu(() => buildTrayMenu(trayStatus(), actions));
+  const showMenu = () => tray.setMenu(() => buildTrayMenu(trayStatus(), actions));
+  showMenu();
   tray.onClick(actions.showDetails);
   setTrayRepaint(() => {
     tray.setIcon(trayIcon());
     tray.setTooltip(trayTooltip(trayStatus()));
+    showMenu(); // a desktop that does not ask before it opens the menu reads it again when it has changed
   });
 }
 

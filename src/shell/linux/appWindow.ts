@@ -1,5 +1,6 @@
 /** A window without bars around one page. */
 import { randomUUID } from 'node:crypto';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { asRecord } from '../../services/util/records.js';
 import { within } from '../../services/util/within.js';
 import { runAll } from '../listeners.js';
@@ -152,8 +153,7 @@ async function prepare(
   } else {
     await load(page, content.url);
   }
-  // Without a way back to the empty page, the page may also close its window by itself.
-  await page.send('Page.resetNavigationHistory');
+  await forgetEmptyPage(window);
   await page.send('Emulation.clearDeviceMetricsOverride');
   await window.setBounds({ left: x, top: y, width, height });
   // A popover has no edge to pull at, and its page may change its size.
@@ -195,6 +195,17 @@ async function servePageFiles(page: Page, dir: string, imagesFrom: string | unde
     if (origin === PAGE_ORIGIN) return readPageFile(dir, url, imagesFrom);
     return kind === 'Image' && origin === imagesFrom ? 'network' : null;
   });
+}
+
+/**
+ * Without a way back to the empty page, the page may also close its window by itself. The browser refuses this while
+ * one page takes the place of another, as when the dashboard sends a user who is signed in there straight back.
+ */
+async function forgetEmptyPage(window: AppWindow): Promise<void> {
+  for (const end = Date.now() + LOAD_LIMIT_MS; window.isVisible() && Date.now() < end; await sleep(50)) {
+    const done = await window.page.send('Page.resetNavigationHistory').catch(() => null);
+    if (done !== null) return;
+  }
 }
 
 /** Resolves when there is something to see; a page that takes long or fails shows that by itself. */

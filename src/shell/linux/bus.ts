@@ -43,14 +43,16 @@ export class Bus {
   }
 
   /** The answer's values; rejects when the other side refuses or stays silent. */
-  async call(target: BusTarget, member: string, signature = '', body: unknown[] = []): Promise<unknown[]> {
+  async call(
+    target: BusTarget,
+    member: string,
+    signature = '',
+    body: unknown[] = [],
+    limitMs = CALL_LIMIT_MS,
+  ): Promise<unknown[]> {
     const { name: destination, path, interface: of } = target;
     const message = new dbus.Message({ destination, path, interface: of, member, signature, body });
-    const reply = await within(
-      CALL_LIMIT_MS,
-      this.connection.call(message),
-      `${of}.${member} did not answer`,
-    );
+    const reply = await within(limitMs, this.connection.call(message), `${of}.${member} did not answer`);
     return reply?.body ?? [];
   }
 

@@ -10,6 +10,7 @@ import type { ShellKeychain } from '../types.js';
 import type { Bus, BusTarget } from './bus.js';
 
 const LIMIT_MS = 5000;
+const DIALOG_LIMIT_MS = 600_000; // some keyrings show their dialog before they answer even a search
 const SERVICE = 'org.freedesktop.secrets';
 const ROOT = '/org/freedesktop/secrets';
 const NONE = '/'; // the interface's word for "no object"
@@ -40,18 +41,33 @@ export function createKeychain(): LinuxKeychain {
     return within(LIMIT_MS, done, 'the keyring did not open in time');
   };
 
-  let lateReads = 0;
-  /** A read that failed goes on waiting for the keyring; with the last of them everything asked for is known. */
-  const awaitLateRead = (reading: Promise<unknown>) => {
-    lateReads += 1;
-    const settle = (listeners: (() => void)[]) => {
-      lateReads -= 1;
-      if (lateReads === 0) runAll('keyring opened', listeners);
-    };
-    reading.then(
-      () => settle(opened),
-      () => settle([]),
+  /** Reads under way, by entry: whoever asks again meanwhile joins, however long the keyring stays locked. */
+  const reads = new Map<string, Promise<string | null>>();
+  /** The entries among them that somebody has waited for in vain. */
+  const late = new Set<string>();
+
+  const read = (service: string, account: string, key: string): Promise<string | null> => {
+    const reading = open()
+      .read(attributes(service, account))
+      .then((secret) => {
+        // A write that came in between is the newer truth.
+        if (!known.has(key)) known.set(key, secret);
+        return known.get(key) ?? null;
+      })
+      .finally(() => reads.delete(key));
+    reads.set(key, reading);
+    return reading;
+  };
+  /** With the last of the late reads everything asked for is known. */
+  const awaitLateRead = async (key: string, reading: Promise<unknown>) => {
+    if (late.has(key)) return;
+    late.add(key);
+    const found = await reading.then(
+      () => true,
+      () => false,
     );
+    late.delete(key);
+    if (found && late.size === 0) runAll('keyring opened', opened);
   };
 
   return {
@@ -65,17 +81,13 @@ export function createKeychain(): LinuxKeychain {
       const key = keyOf(service, account);
       const remembered = known.get(key);
       if (remembered !== undefined) return remembered;
-      const reading = open()
-        .read(attributes(service, account))
-        .then((secret) => {
-          // A write that came in between is the newer truth.
-          if (!known.has(key)) known.set(key, secret);
-          return known.get(key) ?? null;
-        });
+      const reading = reads.get(key) ?? read(service, account, key);
+      // Once a reader has waited in vain the next ones do not: a start-up that reads four entries waits once.
+      const patienceMs = late.size === 0 ? LIMIT_MS : 0;
       try {
-        return await within(open().patienceMs(), reading, 'the keyring is locked');
+        return await within(patienceMs, reading, 'the keyring is locked');
       } catch (error) {
-        awaitLateRead(reading);
+        void awaitLateRead(key, reading);
         throw error;
       }
     },
@@ -95,7 +107,6 @@ class Keyring {
   private readonly bus: Bus;
   private session: Promise<string> | null = null;
   private unlocking: Promise<void> | null = null;
-  private unlockingSince = 0;
   /** The user closed the prompt: only a write, which follows from something the user did, may ask again. */
   private dismissed = false;
   private readonly prompts = new Set<(error: Error) => void>();
@@ -108,11 +119,6 @@ class Keyring {
       this.dismissed = false;
       for (const fail of this.prompts) fail(new Error('the keyring has gone'));
     });
-  }
-
-  /** Readers share one prompt and its time: a start-up that reads four entries does not wait four times. */
-  patienceMs(): number {
-    return this.unlocking === null ? LIMIT_MS : Math.max(0, this.unlockingSince + LIMIT_MS - Date.now());
   }
 
   async read(attributes: Attributes): Promise<string | null> {
@@ -161,17 +167,14 @@ class Keyring {
 
   /** Opens the keyring that holds the object; whoever needs it meanwhile waits for the same prompt. */
   private unlock(object: string): Promise<void> {
-    if (this.unlocking === null) {
-      this.unlockingSince = Date.now();
-      this.unlocking = this.call(ROOT, 'Service', 'Unlock', 'ao', [[object]])
-        .then(([, prompt]) => this.prompt(prompt))
-        .then(() => {
-          this.dismissed = false;
-        })
-        .finally(() => {
-          this.unlocking = null;
-        });
-    }
+    this.unlocking ??= this.call(ROOT, 'Service', 'Unlock', 'ao', [[object]])
+      .then(([, prompt]) => this.prompt(prompt))
+      .then(() => {
+        this.dismissed = false;
+      })
+      .finally(() => {
+        this.unlocking = null;
+      });
     return this.unlocking;
   }
 
@@ -221,6 +224,6 @@ class Keyring {
 
   private call(path: string, kind: string, member: string, signature = '', body: unknown[] = []) {
     const target: BusTarget = { name: SERVICE, path, interface: `org.freedesktop.Secret.${kind}` };
-    return this.bus.call(target, member, signature, body);
+    return this.bus.call(target, member, signature, body, DIALOG_LIMIT_MS);
   }
 }

@@ -2,6 +2,7 @@
 import type { Variant } from 'dbus-next';
 import dbus from 'dbus-next';
 import { errorText } from '../../services/util/records.js';
+import { runAll } from '../listeners.js';
 import type { DesktopNotification, ShellNotifications } from '../types.js';
 import type { Bus } from './bus.js';
 import { escapeMarkup } from './markup.js';
@@ -29,8 +30,9 @@ export function createNotifications(appName: string): LinuxNotifications {
 
   const answer = (id: unknown, action: unknown) => {
     const notification = shown.get(id);
-    if (action === CLICK) notification?.onClick?.();
-    else notification?.onButton?.(Number(action));
+    const click = () =>
+      action === CLICK ? notification?.onClick?.() : notification?.onButton?.(Number(action));
+    runAll('notification', [click]);
   };
 
   const send = async (bus: Bus, notification: DesktopNotification) => {

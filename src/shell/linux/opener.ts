@@ -4,6 +4,7 @@ import { dirname } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { Shell } from '../types.js';
 import type { Bus } from './bus.js';
+import { hasDisplay } from './windows.js';
 
 const FILE_MANAGER = {
   name: 'org.freedesktop.FileManager1',
@@ -38,9 +39,15 @@ export function createOpener(): LinuxOpener {
   };
 }
 
-/** True when a program took it. Some of them stay in the foreground: one that still runs has taken it too. */
-function open(target: string): Promise<boolean> {
-  if (!process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) return Promise.resolve(false);
+/** True when a program took it; whoever clicked may not look at the answer, so the log tells when none did. */
+async function open(target: string): Promise<boolean> {
+  const taken = hasDisplay() && (await handOver(target));
+  if (!taken) console.warn(`[shell] no program here opens ${target}`);
+  return taken;
+}
+
+/** Some programs stay in the foreground: one that still runs has taken it too. */
+function handOver(target: string): Promise<boolean> {
   return new Promise((resolve) => {
     const env = { ...process.env, GCONV_PATH: undefined }; // meant for the media tools: it would garble old charsets
     const child = spawn('xdg-open', [target], { stdio: 'ignore', detached: true, env });

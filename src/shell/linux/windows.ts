@@ -85,7 +85,7 @@ export function createWindows(profile: string, pages = PAGES): LinuxWindows {
   };
 }
 
-function hasDisplay(): boolean {
+export function hasDisplay(): boolean {
   return Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 }
 
