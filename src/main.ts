@@ -25,6 +25,8 @@ if (process.platform === 'win32') {
   }
 }
 const mediaEnvNote = applyLinuxMediaEnv(); // every later child inherits it
+// The process cannot end before its name lookups do, and by default one that nobody answers takes ten seconds.
+process.env.RES_OPTIONS ??= 'timeout:2 attempts:2';
 
 setShell(createLinuxShell());
 const { lifecycle } = shell();
@@ -33,10 +35,11 @@ if (!(await lifecycle.requestSingleInstance())) lifecycle.exit(0);
 setExitJournalPath(join(lifecycle.userDataDir, 'exit-reasons.log'));
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
   process.on(signal, () => {
+    // At the end of a login session two signals come together: the second must not cut the first pass short.
+    if (isFirstQuitPassRunning()) return;
     console.log(`[shutdown] ${signal} received — quitting`);
     recordExitReason(`signal=${signal}`);
-    // At the end of a login session two signals come together: the second must not cut the first pass short.
-    if (!isFirstQuitPassRunning()) lifecycle.quit();
+    lifecycle.quit();
   });
 }
 process.on('exit', (code) => {

@@ -20,6 +20,9 @@ async function start() {
 }
 
 function watch(number, name) {
+  // Whoever comes next may take the tuner.
+  if (channel !== null && channel !== number)
+    void fetch(`${agent}/stream/${encodeURIComponent(channel)}/stop`);
   channel = number;
   byId('record').disabled = false;
   play(`${number} ${name}`, `${agent}/stream/${encodeURIComponent(number)}/playlist.m3u8?quality=720p`);

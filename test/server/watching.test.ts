@@ -39,6 +39,11 @@ test('the dashboard plays a channel and its time runs on; the same page of a str
   await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(0.5), 20_000);
   const before = await timeOf(page);
   await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(before + 2), 10_000);
+  // More channels one after the other than there are tuners.
+  for (const name of ['7.1 HILL', '2.1 HOME-HD']) {
+    await page.getByRole('button', { name, exact: true }).click();
+    await vi.waitFor(async () => expect(await page.getByRole('status').textContent()).toBe(''), 20_000);
+  }
   await page.close();
 
   const stranger = await startBackend();

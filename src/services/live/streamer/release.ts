@@ -35,8 +35,8 @@ const CLEANUP_INTERVAL_MS = 10_000;
 /** A timer may fire a little early, and the hold it was set for would not be over. */
 const REAP_MARGIN_MS = 25;
 /**
- * A healthy encoder ends within a quarter of this. One whose tuner has fallen silent would keep the tuner for 10 s
- * more, while whoever needs it, a recording perhaps, gives up after two.
+ * A healthy encoder ends sooner. One whose tuner has fallen silent would keep the tuner for 10 s more, while whoever
+ * needs it, a recording perhaps, gives up after two. A kill does no harm: what it writes is renamed into place when whole.
  */
 const ENCODER_GRACE_MS = 500;
 const BREAK_WATCH_DEFAULT_SEC = 900;

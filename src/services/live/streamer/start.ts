@@ -4,7 +4,7 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { surroundAudioEnabled } from '../../core/audioArgs.js';
 import { activeHwPipeline } from '../../core/hwPipeline.js';
-import { resolveFfmpegBin } from '../../core/platform.js';
+import { endWithAgent, resolveFfmpegBin } from '../../core/platform.js';
 import { getSurroundSound, getUserConfig } from '../../core/userConfig.js';
 import { liveAudioFilter } from '../../tuners/channelLoudness.js';
 import type { StreamSource } from '../../tuners/channelSourceMap.js';
@@ -149,6 +149,7 @@ function begin(order: StartOrder): LiveStreamEntry {
   const args = encoderArgs(order, { ...input, ...folder, ...sound, probe });
   console.log(`[streamer] CMD: ${redactFor(source, [resolveFfmpegBin(), ...args].join(' '))}`);
   const child = spawn(resolveFfmpegBin(), args, { stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true });
+  endWithAgent(child);
 
   const now = Date.now();
   const { tuner } = input;
