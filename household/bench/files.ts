@@ -1,5 +1,5 @@
 /** How close the file serving comes to a dedicated web server: the same files and readers, in turns, in one run. */
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
@@ -24,6 +24,10 @@ interface Request {
 
 /** Needs `nginx` and `curl`; prints a row for whole segments and one for ranges of a recording. */
 export async function benchFiles(): Promise<void> {
+  if (spawnSync('nginx', ['-v']).error) {
+    console.log('not measured: there is no nginx to compare with (apt-get install nginx-light)');
+    return;
+  }
   const folder = mkdtempSync(join(tmpdir(), 'bench-'));
   chmodSync(folder, 0o755); // nginx reads as a user of its own
   const busyLoop = monitorEventLoopDelay({ resolution: 1 });
