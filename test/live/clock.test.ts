@@ -76,6 +76,20 @@ test('a short look at the input that comes to nothing is repeated with a long on
   await playable('2.2');
 });
 
+test('a start whose tuner others have taken says so, and the channel need not rest for it', async () => {
+  recordProbeSuccess('7.1', 'long', null);
+  box.faults.silent = true;
+  live.startStream('7.1', ip, '480p');
+  seconds(25);
+  for (const channel of ['2.2', '5.1']) running(channel);
+  await vi.waitFor(() =>
+    expect(live.getRecentStartFailure('7.1')).toMatchObject({
+      reason: 'Channel 7.1 unavailable — All tuners in use',
+      count: 0,
+    }),
+  );
+});
+
 test('a start is not repeated for a viewer who has left', async () => {
   recordProbeSuccess('2.2', 'long', null);
   box.faults.silent = true;

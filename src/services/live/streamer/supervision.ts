@@ -8,6 +8,7 @@ import { redactWebPaths } from '../../util/webSource.js';
 import type { VideoGeometry } from '../probeCache.js';
 import { dropProbeEntry, onStartFailed, parseVideoGeometry, recordProbeSuccess } from '../probeCache.js';
 import { isTunerChangingHands, noteTunerFreed } from './accounting.js';
+import { Atsc3TunersBusyError, TunersBusyError } from './admission.js';
 import { alignRungs, discardStreamFolder, highestSegmentOnDisk } from './liveBuffer.js';
 import { clearStartupWatchdog, stopStream } from './release.js';
 import { armRetry, handoverRetries, recordStartFailure } from './startFailures.js';
@@ -104,7 +105,8 @@ export function redactFor(entry: Pick<LiveStreamEntry, 'consumesTuner'>, text: s
 
 function takeOverFolder(start: SupervisedStart): void {
   const { hlsDir, rungCount, lastProgressAt } = start.entry;
-  if (lastProgressAt === null) alignRungs(hlsDir, rungCount); // the older encoder's last words, before they are read
+  // The older encoder may have ended its rungs unevenly; the new one reads their playlists with its first output.
+  if (lastProgressAt === null) alignRungs(hlsDir, rungCount);
   start.highestBefore = highestSegmentOnDisk(hlsDir);
 }
 
@@ -255,7 +257,9 @@ function retryLater(start: SupervisedStart, what: string, change?: { forceAuto: 
       restart(change);
     } catch (error) {
       console.error(`[streamer:${channel}] ${what} failed: ${errorText(error)}`);
-      recordStartFailure(channel, `Channel ${channel} unavailable — ${errorText(error)}`);
+      // Others were quicker to take the tuner: that is no reason for the channel to rest once there is one again.
+      const isChannelAtFault = !(error instanceof TunersBusyError || error instanceof Atsc3TunersBusyError);
+      recordStartFailure(channel, `Channel ${channel} unavailable — ${errorText(error)}`, isChannelAtFault);
       discardStreamFolder(channel, entry.hlsDir);
     }
   });
