@@ -14,7 +14,7 @@ import { notifySignInRequired } from './services/notifications/raisers.js';
 import { pollScheduleNow } from './services/recording/scheduler.js';
 import { rediscoverNow } from './services/tuners/discovery.js';
 import { shell } from './shell/index.js';
-import { openLoginWindow } from './signIn.js';
+import { openLoginWindow, withdrawLoginWindow } from './signIn.js';
 
 const FOLDER_RETRY_DELAYS_MS = [15_000, 60_000, 180_000, 600_000];
 
@@ -93,6 +93,7 @@ function noteSignedOut(): void {
 /** A tuner found while signed out is still unknown to the backend. */
 function pickUpAgain(): void {
   console.log('[main] Auth recovered.');
+  withdrawLoginWindow();
   void refreshLibraryFoldersWithRetry();
   resumeTunnelAfterAuth();
   pollScheduleNow();

@@ -194,11 +194,13 @@ export function clearToken(): Promise<void> {
   return changeAccount(async () => {
     signedOutAtStart = false; // from here on it is the user's wish
     const credential = await getAgentCredential();
-    if (credential !== null) await revokeCredential(credential);
+    // Side by side: when the backend takes its time and the user quits meanwhile, nothing may be left here either.
+    const revoked = credential === null ? null : revokeCredential(credential);
     const deletions = await Promise.allSettled(
       [AGENT_CREDENTIAL, ACCESS_TOKEN, REFRESH_TOKEN].map((account) => deleteSecret(account)),
     );
     onTokenChange();
+    await revoked;
     for (const deletion of deletions) if (deletion.status === 'rejected') throw deletion.reason;
   });
 }

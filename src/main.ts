@@ -1,5 +1,6 @@
 /** The process entry: what must stand before any service loads, then the agent itself. */
 import { join } from 'node:path';
+import './config.js'; // its `.env` file may say where the agent's data lies, which the shell asks first
 import { isFirstQuitPassRunning } from './quit.js';
 import { installLogCapture } from './services/core/log.js';
 import { registerToastIdentity } from './services/core/toastIdentity.js';

@@ -42,6 +42,7 @@ const IDLE_SOCKET_MS = 5000;
 
 let attemptUnderWay: Promise<boolean> | null = null;
 let openWindow: ShellWindow | null = null;
+let endWait = () => {};
 
 /** True when new tokens were stored. All who ask while an attempt is under way share its outcome. */
 export function openLoginWindow(): Promise<boolean> {
@@ -54,6 +55,11 @@ export function openLoginWindow(): Promise<boolean> {
     openWindow.focus().catch(() => {}); // it may be closing just now
   }
   return attemptUnderWay;
+}
+
+/** For a session that has come back by itself: a window that still asks for a sign-in would mislead. */
+export function withdrawLoginWindow(): void {
+  endWait();
 }
 
 export function newAuthAttempt(redirectUri: string): AuthAttempt {
@@ -184,6 +190,7 @@ async function signIn(): Promise<boolean> {
     console.error(`[auth] could not bind a loopback port for sign-in: ${errorText(error)}`);
     return false;
   }
+  endWait = listener.close;
   const attempt = { ...draft, redirectUri: listener.redirectUri };
   try {
     const code = await askForCode(attempt, listener);

@@ -36,6 +36,13 @@ test('a second start gives way to the first one', async () => {
   expect(journal()).toHaveLength(1);
 });
 
+test('what the `.env` file says counts from the first step on', async () => {
+  writeFileSync(join(home, '.env'), `XDG_CONFIG_HOME=${home}/elsewhere`);
+  const agent = await startAgent({ home });
+  await agent.line(`[main] Log file: ${home}/elsewhere/`);
+  await agent.stop();
+});
+
 test('a damaged settings file costs neither the identity nor the start', async () => {
   const first = await startAgent({ home });
   await first.stop();

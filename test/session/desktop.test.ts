@@ -39,7 +39,7 @@ function secretsSeen(): string[] {
   );
 }
 
-test('the user presses the button on the dashboard; the next start needs no window', {
+test('the user presses the button on the dashboard; later starts need no window for long', {
   timeout: 120_000, // a browser starts slowly on a busy machine
 }, async () => {
   const first = await startOnDesktop(); // it runs while the window waits
@@ -59,6 +59,12 @@ test('the user presses the button on the dashboard; the next start needs no wind
   await next.stop();
   expect(backend.received('GET /signin')).toHaveLength(1);
 
+  backend.setFault('*', 'down'); // the router is slower than the computer
+  const early = await startOnDesktop();
+  backend.setFault('*', null);
+  await early.line('[main] Login window closed without signing in.');
+  await early.stop();
+
   const secrets = secretsSeen();
   expect(secrets.length).toBeGreaterThanOrEqual(4);
   const files = readdirSync(home, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
@@ -69,7 +75,7 @@ test('the user presses the button on the dashboard; the next start needs no wind
   expect(holding.map(({ name }) => name)).toEqual([]);
 
   const code = backend.received('POST /api/auth/agent-code/exchange')[0]?.body.code;
-  const printed = [...first.lines, ...next.lines].filter((line) =>
+  const printed = [...first.lines, ...next.lines, ...early.lines].filter((line) =>
     [...secrets, code].some((secret) => line.includes(String(secret))),
   );
   expect(printed).toEqual([]);

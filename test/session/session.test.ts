@@ -224,6 +224,22 @@ test('a sign-out leaves no credential here when the backend is away, and fails w
   expect(desktop.secrets.size).toBe(0);
 });
 
+test('a sign-out does not wait for the backend to forget what is stored here', async () => {
+  await backend.session.signIn(desktop.keychain);
+  let answer = () => {};
+  const held = () => new Promise<object>((resolve) => (answer = () => resolve({})));
+  backend.route('POST /api/auth/agent-session/revoke', held, { open: true });
+  let over = false;
+  const signOut = auth.clearToken().then(() => {
+    over = true;
+  });
+  await vi.waitFor(() => expect(desktop.secrets.size).toBe(0));
+  expect(over).toBe(false);
+  await vi.waitFor(() => expect(backend.received('POST /api/auth/agent-session/revoke')).toHaveLength(1));
+  answer();
+  await signOut;
+});
+
 test('a failed request shows no secret, however it is logged', async () => {
   await backend.session.signIn(desktop.keychain);
   backend.setFault('GET /things/:id', { status: 500, body: { echo: stored('refresh_token') } });
