@@ -57,6 +57,14 @@ export function noteCapture(
   save();
 }
 
+/** The programme runs over: after a crash the capture is measured by its new end. */
+export function noteOvertime(recordingId: string, endMs: number): void {
+  const note = loadNotes().get(recordingId);
+  if (note === undefined) return;
+  note.endMs = endMs;
+  save();
+}
+
 /** The recorder has reported the capture, or given up on it. */
 export function letGo(recordingId: string): void {
   inHand.delete(recordingId);
