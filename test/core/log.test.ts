@@ -48,7 +48,9 @@ test('no secret leaves through the console, the ring or the file', async () => {
   const opaque = 'refresh-3f9a8b7c';
   registerSecret(opaque);
   const jwt = 'eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiJhbm4ifQ.c2lnbmF0dXJl';
-  console.log(`GET https://viewer:pass@host.example/agent/tunnel?token=abc&x=1 Bearer ${jwt} ${opaque}`);
+  console.log(
+    `GET https://ann@mail.example:it's-pass@host.example/agent/tunnel?token=abc&x=1 Bearer ${jwt} ${opaque}`,
+  );
   console.error(
     'request failed',
     Object.assign(new Error('x'), {
@@ -59,7 +61,7 @@ test('no secret leaves through the console, the ring or the file', async () => {
   );
   console.log('x'.repeat(390), jwt);
   const everything = [...printed, ...texts(), readFileSync(log.getLogFilePath() ?? '', 'utf8')].join('\n');
-  expect(everything).not.toMatch(/eyJ|token=abc|pass@|page=2|refresh-3f9a/);
+  expect(everything).not.toMatch(/eyJ|token=abc|mail\.example|pass@|page=2|refresh-3f9a/);
   expect(printed[1]).toContain('x (GET /guide/channels → 402)');
 });
 

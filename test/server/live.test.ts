@@ -1,5 +1,7 @@
 /** What the local server answers to players of live channels, at home and away. */
+import { execFile } from 'node:child_process';
 import { once } from 'node:events';
+import { promisify } from 'node:util';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { LOCAL_PORT } from '../../src/services/core/localPort.js';
 import type { AwayPath } from '../../src/services/viewers/streamPath.js';
@@ -180,4 +182,12 @@ test.each([
   const answer = await read('/stream/2.2/breaks/watch', { method: 'POST', body });
   const refusal = { status: 400, body: { error: 'body must be JSON like {"ttlSec":900}' } };
   expect(answer).toEqual(ttlSec === null ? refusal : { status: 200, body: { watching: true, ttlSec } });
+});
+
+test('who sends far too much from another program reads why he was refused', async () => {
+  const url = `http://127.0.0.1:${LOCAL_PORT}/stream/2.2/breaks/watch`;
+  const post = `fetch('${url}', { method: 'POST', body: 'x'.repeat(5e6) })`;
+  const script = `(async () => { for (let n = 0; n < 20; n++) console.log((await ${post}).status); })()`;
+  const { stdout } = await promisify(execFile)(process.execPath, ['-e', script]);
+  expect(stdout).toBe('400\n'.repeat(20));
 });

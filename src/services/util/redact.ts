@@ -20,7 +20,7 @@ const PATTERNS: [RegExp, string][] = [
   [/\bv1\.[\w-]{16,}\.[\w-]{16,}/g, HIDDEN], // direct tickets
   [/\bBearer\s+[^\s"',]+/gi, `Bearer ${HIDDEN}`],
   [/\b[0-9a-f]{64}\b/g, HIDDEN], // LAN tokens and device keys
-  [/:\/\/[^\s/?#"'@]+@/g, `://${HIDDEN}@`], // user names and passwords of an address
+  [/:\/\/[^\s/?#"]+@/g, `://${HIDDEN}@`], // user names and passwords of an address; either may hold an "@"
   [/(\/tve\/)[^/\s"']+/g, `$1${HIDDEN}`], // the path secret of the provider relay
 ];
 

@@ -1,5 +1,6 @@
 /** Keeps a channel tuned so that its breaks are followed, whether anybody watches it or not. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { finished } from 'node:stream/promises';
 import {
   Atsc3TunersBusyError,
   canStartBreakWatchStream,
@@ -21,6 +22,7 @@ import type { RouteRequest } from './route.js';
 import { startRefusal } from './startRefusal.js';
 
 const MAX_BODY_BYTES = 4096;
+const UNREAD_BODY_MS = 2000;
 
 export async function breakWatch({ req, res, params, query, path }: RouteRequest): Promise<void> {
   const [channel = '', verb] = params;
@@ -36,8 +38,7 @@ export async function breakWatch({ req, res, params, query, path }: RouteRequest
     try {
       asked = (await readSmallJsonBody(req)).ttlSec;
     } catch {
-      res.once('finish', () => req.destroy()); // the rest of a body that nobody reads would hold the connection
-      return json(res, 400, { error: 'body must be JSON like {"ttlSec":900}' }, { Connection: 'close' });
+      return refuseBody(req, res);
     }
   }
   try {
@@ -76,6 +77,18 @@ async function watchBreaks(
   console.log(`[localServer] break watch tuned ${channel} for ${ttlSec}s (no viewer)`);
   setBreakWatch(channel, ttlSec, { noViewer: true });
   watching();
+}
+
+/**
+ * Says so at once, but lets the rest of the body come for a moment before the connection ends: a reset would overtake
+ * the answer (RFC 9112, section 9.6).
+ */
+async function refuseBody(req: IncomingMessage, res: ServerResponse): Promise<void> {
+  const body = JSON.stringify({ error: 'body must be JSON like {"ttlSec":900}' });
+  const headers = { 'Content-Type': 'application/json', 'Content-Length': body.length, Connection: 'close' };
+  res.writeHead(400, { ...CORS, ...headers }).write(body);
+  await finished(req.resume(), { signal: AbortSignal.timeout(UNREAD_BODY_MS) }).catch(() => {});
+  res.end();
 }
 
 /** Rejects a body that is too long or no JSON, and leaves the request open for the answer that says so. */
