@@ -5,7 +5,10 @@
 import type { ChildProcess } from 'node:child_process';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
 import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { freePort } from './harness.js';
 
@@ -18,12 +21,18 @@ const agentPort = await freePort();
 console.log('Starting a simulated home: two tuner boxes, a backend, a desktop of its own, and the agent.');
 console.log('Nothing of it reaches your network, your account or your keyring.\n');
 
+/** Holds all that the home writes, so that nothing is left of one that was ended while it started. */
+const folder = mkdtempSync(join(tmpdir(), 'demo-'));
 const program = [process.execPath, '--import', 'tsx', HOME_PROGRAM, String(pagePort), String(agentPort)];
 const home = spawn('unshare', ['-rn', 'sh', '-c', 'ip link set lo up && exec "$0" "$@"', ...program], {
   stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+  env: { ...process.env, TMPDIR: folder },
 });
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => home.kill(signal));
-home.on('exit', (code) => process.exit(code ?? 1));
+home.on('exit', (code) => {
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  process.exit(code ?? 1);
+});
 
 await once(home, 'message');
 for (const port of [pagePort, agentPort]) openDoor(port, home);

@@ -51,11 +51,14 @@ function play(title, playlist) {
   byId('message').textContent = 'Tuning…';
   player?.destroy();
   player = new Hls({ manifestLoadPolicy: patient(), fragLoadPolicy: patient() });
-  player.on(Hls.Events.FRAG_BUFFERED, () => {
+  player.on(Hls.Events.BUFFER_APPENDED, () => {
     byId('message').textContent = '';
   });
   player.on(Hls.Events.ERROR, (_event, { fatal, details, response }) => {
     if (fatal) byId('message').textContent = `It does not play: ${response?.code ?? ''} ${details}`;
+    else if (details === Hls.ErrorDetails.FRAG_PARSING_ERROR)
+      byId('message').textContent =
+        'This was recorded as it was broadcast, in MPEG-2, which browsers cannot show. A recording of 5.1 plays here.';
   });
   player.loadSource(playlist);
   player.attachMedia(video);

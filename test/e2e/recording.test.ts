@@ -75,7 +75,7 @@ test('what a quit or a crash cuts off is told once, truly, and plays', async () 
   backend.schedules.rows = [];
   const last = await start();
   await vi.waitFor(() => expect(capturesRunning()).toBe(0), 5000);
-  expect(rowOf('Crash')?.status).toBe('completed');
+  expect(rowOf('Crash')?.status).toBe('partial');
   await last.line('[reconciliation]');
   await last.stop();
   await nothingRuns();

@@ -43,13 +43,13 @@ test.each<[string, Partial<RecordingOutcome>, string, string]>([
   ],
   [
     'one without a tuner',
-    { result: 'prevented', code: 'NO_TUNER_AVAILABLE' },
+    { result: 'prevented', code: 'NO_TUNER_AVAILABLE', filePath: '' },
     'Couldn’t record “<b>News & more</b>”',
     'Your HDHomeRun can only record a few shows at once, and every tuner was busy.',
   ],
   [
     'one without its drive',
-    { result: 'prevented', code: 'RECORDINGS_VOLUME_ABSENT' },
+    { result: 'prevented', code: 'RECORDINGS_VOLUME_ABSENT', filePath: '' },
     'Recording failed: “<b>News & more</b>”',
     'The recordings drive wasn’t connected. Nothing was saved.',
   ],
@@ -61,7 +61,9 @@ test.each<[string, Partial<RecordingOutcome>, string, string]>([
     recorder = listener;
   });
   recorder({ ...outcome, ...change });
-  recorder({ ...outcome, ...change });
+  vi.advanceTimersByTime(MIN);
+  const isTriedAgain = change.filePath === ''; // it never began, and the next attempt is another recording
+  recorder({ ...outcome, ...change, recordingId: isTriedAgain ? 'r2' : 'r1' });
   vi.advanceTimersByTime(MIN);
   expect(agent.desktop.notificationsShown).toHaveLength(1);
   const [banner] = agent.desktop.notificationsShown;

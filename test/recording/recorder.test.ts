@@ -177,6 +177,8 @@ test('overtime moves the deadline, up to its cap; a capture without a picture le
     [true, 130],
     [false, 130],
   ]);
+  const noted = home.notes.notedCaptures().get(recordingId);
+  expect(noted?.endMs).toBe(recording.scheduleEndMs); // by it a crash would be judged
   await home.recorder.stopRecording(recordingId);
   expect(row(recordingId)?.status).toBe('failed');
   expect(existsSync(filePath)).toBe(false);

@@ -76,12 +76,12 @@ function putAt(minutes: number, name: string): string {
 }
 
 /** What the recorder does before it starts a capture. */
-async function beginCapture(id: string, title: string, file?: string): Promise<void> {
+async function beginCapture(id: string, title: string, file?: string, minutes = 0): Promise<void> {
   await notes.takeInHand('a schedule', async () => {
     backend.recordings.begin(id, title);
     return { recordingId: id };
   });
-  if (file) notes.noteCapture(id, 'a schedule', file);
+  if (file) notes.noteCapture(id, 'a schedule', file, Date.now() + minutes * 60_000);
 }
 
 const journalFile = (name = '') => trevik('.cache/pending-completions', name);
@@ -174,6 +174,12 @@ const crashes: { name: string; leave(): void | Promise<void>; status: string; fi
     leave: () => beginCapture('x', 'News', put('Other/2026-01-01 - Renamed.ts')),
     status: 'completed',
     file: 'Other/2026-01-01 - Renamed.ts',
+  },
+  {
+    name: 'the beginning of a programme',
+    leave: () => beginCapture('x', 'News', put('News/a.ts'), 30),
+    status: 'partial',
+    file: 'News/a.ts',
   },
   {
     name: 'no file, beside an old episode',

@@ -56,18 +56,27 @@ test('the dashboard plays a channel and its time runs on; the same page of a str
   await stranger.close();
 });
 
-test('a recording plays in the browser when it is done', async () => {
-  const id = await home.record('5.1', 'Lake Tales');
-  const size = async () =>
-    Number((await ask(`/recording/${id}/${id}.ts`, { method: 'HEAD' })).headers['content-length']);
-  await vi.waitFor(async () => expect(await size()).toBeGreaterThan(1_500_000), {
-    timeout: 20_000,
-    interval: 300,
-  });
-  await home.recorder.stopRecording(id);
+test('a recording plays in the browser when it is done, or the page says why it cannot', async () => {
+  for (const [channel, title] of [
+    ['5.1', 'Lake Tales'],
+    ['2.1', 'Home Movie'],
+  ] as const) {
+    const id = await home.record(channel, title);
+    const size = async () =>
+      Number((await ask(`/recording/${id}/${id}.ts`, { method: 'HEAD' })).headers['content-length']);
+    await vi.waitFor(async () => expect(await size()).toBeGreaterThan(1_500_000), {
+      timeout: 20_000,
+      interval: 300,
+    });
+    await home.recorder.stopRecording(id);
+  }
   const page = await openPlayer(home.backend);
   await page.getByRole('button', { name: 'Lake Tales' }).click();
   await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(1), 20_000);
+  await page.getByRole('button', { name: 'Home Movie' }).click();
+  await vi.waitFor(async () =>
+    expect(await page.getByRole('status').textContent()).toContain('browsers cannot'),
+  );
   await page.close();
 });
 

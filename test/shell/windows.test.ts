@@ -199,7 +199,8 @@ test('a browser that dies takes its windows along and the next window brings a n
   const closed = vi.fn();
   const first = await windows.open({ title: 'First', width: 300, height: 200, content: { url: site } });
   first.onClosed(closed);
-  const pid = Number(await desktop.input('search', '--onlyvisible', '--name', 'Theirs', 'getwindowpid'));
+  const ours = ['--class', 'trevik-agent']; // by this class the app menu's entry knows our windows
+  const pid = Number(await desktop.input('search', '--onlyvisible', ...ours, 'getwindowpid'));
   process.kill(pid, 'SIGKILL');
   await vi.waitFor(() => expect(closed).toHaveBeenCalledOnce(), WAIT);
   await first.show();

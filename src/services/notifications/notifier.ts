@@ -38,7 +38,7 @@ interface Filing {
 
 const buckets = new Set<Bucket>();
 
-/** Must run before anything can be raised. */
+/** Gives the clicks on banners something to open; one that comes earlier does nothing. */
 export function initNotifier(hooks: NotifierUiHooks): void {
   setUiHooks(hooks);
   const state = notifyState();

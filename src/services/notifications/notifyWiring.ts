@@ -31,11 +31,12 @@ function notifyOf(outcome: RecordingOutcome): void {
       notifyRecordingCutShort({ ...outcome, capturedSec: outcome.durationSec });
       break;
     case 'failed':
-      notifyRecordingFailed(outcome);
-      break;
-    case 'prevented':
+    case 'prevented': {
+      // What never began is tried again every minute, each time as another recording: the household hears of it once.
+      const recordingId = outcome.filePath === '' ? outcome.scheduleId : outcome.recordingId;
       if (outcome.code === 'NO_TUNER_AVAILABLE') notifyTunerConflict(outcome);
-      else notifyRecordingFailed(outcome);
+      else notifyRecordingFailed({ ...outcome, recordingId });
       break;
+    }
   }
 }

@@ -11,6 +11,8 @@ import { asRecord, textOrNull } from '../util/records.js';
 export interface CaptureNote {
   scheduleId: string;
   begunAtMs: number;
+  /** The programme's end without padding; null where the guide names none. */
+  endMs: number | null;
   /** Null until the capture has one, and again when a later capture got its name: the file was deleted. */
   file: string | null;
 }
@@ -44,9 +46,22 @@ export async function takeInHand<T extends { recordingId: string }>(
 }
 
 /** Call it before the first byte is written: after a crash the note leads to the file. */
-export function noteCapture(recordingId: string, scheduleId: string, file: string | null): void {
+export function noteCapture(
+  recordingId: string,
+  scheduleId: string,
+  file: string | null,
+  endMs: number | null = null,
+): void {
   for (const note of loadNotes().values()) if (note.file === file) note.file = null;
-  loadNotes().set(recordingId, { scheduleId, begunAtMs: Date.now(), file });
+  loadNotes().set(recordingId, { scheduleId, begunAtMs: Date.now(), endMs, file });
+  save();
+}
+
+/** The programme runs over: after a crash the capture is measured by its new end. */
+export function noteOvertime(recordingId: string, endMs: number): void {
+  const note = loadNotes().get(recordingId);
+  if (note === undefined) return;
+  note.endMs = endMs;
   save();
 }
 
@@ -97,10 +112,11 @@ function loadNotes(): Map<string, CaptureNote> {
 }
 
 function parseNote(value: unknown): CaptureNote {
-  const { scheduleId, begunAtMs, file } = asRecord(value);
+  const { scheduleId, begunAtMs, endMs, file } = asRecord(value);
   return {
     scheduleId: textOrNull(scheduleId) ?? '',
     begunAtMs: typeof begunAtMs === 'number' ? begunAtMs : 0,
+    endMs: typeof endMs === 'number' ? endMs : null,
     file: textOrNull(file),
   };
 }

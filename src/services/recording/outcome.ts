@@ -21,7 +21,7 @@ export interface RecordingOutcome {
   title: string;
   channelNumber: string;
   startedAtMs: number;
-  /** Empty for a prevented capture. */
+  /** Empty for a capture that never began. */
   filePath: string;
   result: 'completed' | 'partial' | 'failed' | 'prevented';
   /** Absent exactly for a completed capture. */

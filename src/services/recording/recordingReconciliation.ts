@@ -11,6 +11,7 @@ import type { CaptureNote } from './captureNotes.js';
 import { areNotesComplete, isLookedAfter, notedCaptures, noteEnd, startNotes } from './captureNotes.js';
 import { completeWithRetry, completionReport, isCompletionPending, sizeInMib } from './pendingCompletions.js';
 import { ensureFlatSymlink, flatLinkPathOf } from './recorder/captureFile.js';
+import { isShort } from './recorder/verdict.js';
 import { findStaleFile, listAliases, walkRecordings } from './staleFileLookup.js';
 
 interface StuckRow {
@@ -18,13 +19,13 @@ interface StuckRow {
   title: string;
 }
 
-type Whole = { kind: 'whole'; path: string; bytes: number };
+type Found = { kind: 'found'; path: string; bytes: number; partialReason?: string };
 type Lost = { kind: 'missing' | 'unreadable' } | { kind: 'tooSmall'; path: string; bytes: number };
-type Verdict = Whole | Lost | { kind: 'leave' };
+type Verdict = Found | Lost | { kind: 'leave' };
 
 /** How a pass tells the backend and the log; a rejection ends the pass. */
 interface Report {
-  recovered(row: StuckRow, file: Whole): Promise<void>;
+  recovered(row: StuckRow, file: Found): Promise<void>;
   lost(row: StuckRow, loss: Lost): Promise<void>;
 }
 
@@ -44,8 +45,8 @@ export async function cleanupStaleRecordings(): Promise<void> {
     const rows = await fetchStuckRows();
     if (rows.length === 0) return;
     const { recovered, failed } = await settleStuckRows(rows, {
-      async recovered({ id, title }, { path, bytes }) {
-        const { duration_sec: _, ...report } = completionReport(id, path, bytes, 0);
+      async recovered({ id, title }, { path, bytes, partialReason }) {
+        const { duration_sec: _, ...report } = completionReport(id, path, bytes, 0, partialReason);
         console.log(
           `[cleanup] Recovered "${title}" (${report.file_size_mb} MB) at ${path} — marking complete`,
         );
@@ -93,8 +94,8 @@ export async function reconcileActiveRecordings(): Promise<void> {
     return;
   }
   const { recovered, failed, skipped } = await settleStuckRows(rows, {
-    async recovered({ id, title }, { path, bytes }) {
-      const report = completionReport(id, path, bytes, 0);
+    async recovered({ id, title }, { path, bytes, partialReason }) {
+      const report = completionReport(id, path, bytes, 0, partialReason);
       const { ok } = await completeWithRetry(report);
       console.log(
         ok
@@ -128,7 +129,7 @@ async function settleStuckRows(
     const verdict = judge(row, recordingsDir, () => (files ??= walkRecordings(recordingsDir)));
     if (verdict.kind === 'leave') {
       count.skipped += 1;
-    } else if (verdict.kind === 'whole') {
+    } else if (verdict.kind === 'found') {
       // The crash may have come before the alias, and players ask for a recording by its id.
       const alias = flatLinkPathOf(recordingsDir, id);
       if (alias !== null && !existsSync(alias)) ensureFlatSymlink(verdict.path, alias);
@@ -149,20 +150,30 @@ function judge(row: StuckRow, recordingsDir: string, listFiles: () => string[]):
   const path = findFile(row, note, listFiles, recordingsDir);
   const isBegunElsewhere = path === null && note === undefined && areNotesComplete();
   if (isBegunElsewhere) return leave; // another agent of the household may be recording it
-  const verdict: Verdict = path === null ? { kind: 'missing' } : measure(path);
+  const verdict: Verdict = path === null ? { kind: 'missing' } : measure(path, note);
   // Asked last: a drive may go while its files are looked for, and nothing on it is lost.
   const drives = [recordingsDir, note?.file ?? recordingsDir];
   return drives.every((drive) => checkVolumePresence(drive).present) ? verdict : leave;
 }
 
-function measure(path: string): Verdict {
+function measure(path: string, note: CaptureNote | undefined): Verdict {
   try {
-    const bytes = statSync(path).size;
-    return { kind: bytes >= config.minRecordingSizeBytes ? 'whole' : 'tooSmall', path, bytes };
+    const { size: bytes, mtimeMs } = statSync(path);
+    if (bytes < config.minRecordingSizeBytes) return { kind: 'tooSmall', path, bytes };
+    return { kind: 'found', path, bytes, partialReason: note && whyPartial(note, mtimeMs) };
   } catch (error) {
     console.warn(`[reconciliation] stat failed for ${path} — ${errorText(error)}`);
     return { kind: 'unreadable' };
   }
+}
+
+/** The last write to its file tells how far a capture came; undefined when that was far enough, or nobody knows. */
+function whyPartial({ begunAtMs, endMs }: CaptureNote, lastWriteMs: number): string | undefined {
+  if (endMs === null) return undefined;
+  const secondsTo = (ms: number) => Math.round((ms - begunAtMs) / 1000);
+  const [capturedSec, expectedSec] = [secondsTo(lastWriteMs), secondsTo(endMs)];
+  if (!isShort(capturedSec, expectedSec)) return undefined;
+  return `Agent crashed mid-recording — captured ~${capturedSec}s of ${expectedSec}s`;
 }
 
 function findFile(

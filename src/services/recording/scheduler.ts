@@ -74,11 +74,9 @@ on('stop', (recordingId) => {
   console.log(`[scheduler] Schedule ${scheduleId} marked completed — won't re-record`);
 });
 onOutcome(({ scheduleId, result, code }) => {
-  if (result === 'prevented' && code !== undefined) refusals.set(scheduleId, code);
-});
-
-on('outcome', ({ result, scheduleId }) => {
-  if (result === 'prevented') completedScheduleIds.delete(scheduleId); // nothing was captured: there is time to try again
+  if (result !== 'prevented') return;
+  completedScheduleIds.delete(scheduleId); // nothing was captured: there is time to try again
+  if (code !== undefined) refusals.set(scheduleId, code);
 });
 
 export function startScheduler(): void {

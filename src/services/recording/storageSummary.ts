@@ -2,6 +2,7 @@
 import type { Dirent } from 'node:fs';
 import { lstat, readdir, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import type { RecordingsDirSource } from '../core/paths.js';
 import { getRecordingsDirSource, resolveLiveBufferDir, resolveRecordingsDir } from '../core/paths.js';
 import { ASSUMED_BYTES_PER_HOUR, hoursRemaining } from '../core/units.js';
@@ -49,7 +50,7 @@ export async function buildStorageSummary(): Promise<StorageSummary> {
   const space = await readVolumeSpace(recordingsDir);
   const [device, liveDevice] = await Promise.all([deviceOf(recordingsDir), deviceOf(liveBufferDir)]);
   const names = (await foldersIn(recordingsDir)).sort((a, b) => a.localeCompare(b));
-  const shows = names.map((name) => ({ name, ...measureFolder(join(recordingsDir, name)) }));
+  const shows = await measureFolders(recordingsDir, names);
   const live = await measureLiveBuffer(liveBufferDir);
   const rate = measuredBytesPerHour(shows.flatMap((show) => show.samples));
   return {
@@ -76,10 +77,8 @@ export async function measuredBytesPerHourForDir(
   recordingsDir = resolveRecordingsDir(),
   maxFiles = MAX_FILES_PER_FOLDER,
 ): Promise<number | null> {
-  const names = await foldersIn(recordingsDir);
-  return measuredBytesPerHour(
-    names.flatMap((name) => measureFolder(join(recordingsDir, name), maxFiles).samples),
-  );
+  const folders = await measureFolders(recordingsDir, await foldersIn(recordingsDir), maxFiles);
+  return measuredBytesPerHour(folders.flatMap((folder) => folder.samples));
 }
 
 /** Weighted by duration: an hour of one recording counts as much as an hour of another. */
@@ -95,10 +94,25 @@ export function estimatedHoursFor(freeBytes: number, bytesPerHour: number | null
   return hoursRemaining(freeBytes, bytesPerHour ?? ASSUMED_BYTES_PER_HOUR);
 }
 
-function measureFolder(
-  folder: string,
+interface MeasuredFolder extends FolderUsage {
+  samples: RateSample[];
+}
+
+/** Others have their turn after each folder: thousands of recordings take a second, and live streams wait meanwhile. */
+async function measureFolders(
+  dir: string,
+  names: string[],
   maxFiles = MAX_FILES_PER_FOLDER,
-): Omit<FolderUsage, 'name'> & { samples: RateSample[] } {
+): Promise<MeasuredFolder[]> {
+  const measured: MeasuredFolder[] = [];
+  for (const name of names) {
+    measured.push({ name, ...measureFolder(join(dir, name), maxFiles) });
+    await setImmediate();
+  }
+  return measured;
+}
+
+function measureFolder(folder: string, maxFiles: number): Omit<MeasuredFolder, 'name'> {
   const { files, truncated } = listRecordingFiles(folder, { max: maxFiles });
   return {
     bytes: files.reduce((sum, file) => sum + file.sizeBytes, 0),

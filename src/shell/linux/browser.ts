@@ -163,6 +163,7 @@ function flagsFor(profile: string, privately: boolean): string[] {
   return [
     '--remote-debugging-pipe', // it leaves when the pipe closes, thus never later than the agent
     `--user-data-dir=${profile}`,
+    '--class=trevik-agent', // by this the desktop finds our name and icon in the app menu's entry
     '--no-first-run',
     '--no-default-browser-check',
     '--disable-background-networking',

@@ -52,10 +52,11 @@ async function fetchLocal(path: string): Promise<LocalAnswer> {
     const asked = { method: 'GET', path, headers: {} };
     const answer = await askLocalServer('cloud', asked, AbortSignal.timeout(LOCAL_LIMIT_MS));
     const pieces: Buffer[] = [];
+    const announced = Number(answer.headers['content-length'] ?? 0);
     let bytes = 0;
     for await (const piece of answer) {
       bytes += piece.length;
-      if (bytes > MAX_ANSWER_BYTES)
+      if (Math.max(bytes, announced) > MAX_ANSWER_BYTES)
         return none(`more than ${MAX_ANSWER_BYTES} bytes`, 'Answer too large for this connection');
       pieces.push(piece);
     }

@@ -16,7 +16,7 @@ let tunerFreedAt = Number.NEGATIVE_INFINITY;
 
 setTunerCountListener(setTunerCount);
 
-/** The tuners of all devices together; a count that makes no sense changes nothing. */
+/** The tuners of the primary device; a count that makes no sense changes nothing. */
 export function setTunerCount(count: number | undefined): void {
   if (count === undefined || !Number.isInteger(count) || count < 1) {
     console.warn(`[streamer] Invalid tuner count ${count} — keeping cap of ${maxConcurrentStreams}`);

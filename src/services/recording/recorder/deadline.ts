@@ -1,5 +1,6 @@
 /** Stops each capture at its deadline, which moves later when the programme runs over. */
 import { setClockTimer } from '../../util/clockTimer.js';
+import { noteOvertime } from '../captureNotes.js';
 import { stopRecording } from './ending.js';
 import type { ActiveRecording } from './state.js';
 import { findBySchedule } from './state.js';
@@ -28,6 +29,7 @@ export function updateRecordingDeadline(scheduleId: string, newEndMs: number): b
   recording.scheduleEndMs = newEndMs;
   recording.deadlineAt = proposed;
   armDeadline(recording);
+  noteOvertime(recording.recordingId, newEndMs);
   const until = new Date(proposed).toISOString();
   console.log(
     `[recorder] Overtime: deadline for "${title}" extended by ${Math.round(shiftMs / 60_000)} min → ${until}`,

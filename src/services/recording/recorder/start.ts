@@ -174,15 +174,16 @@ function launch(schedule: Schedule, durationMs: number, begun: Begun, plan: Tune
     title,
     ...fileEpisodeParts(schedule, options),
   });
+  const scheduleEndMs = Date.parse(schedule.endTime);
   try {
-    noteCapture(recordingId, scheduleId, filePath);
+    noteCapture(recordingId, scheduleId, filePath, scheduleEndMs);
     const capture = {
       ...{ scheduleId, recordingId, filePath, title, channelNumber },
       isFileMade: false,
       flatLinkPath: flatLinkPathOf(recordingsDir, recordingId),
       consumesTuner: scheduleConsumesTuner(schedule),
       startedAt: new Date(now),
-      scheduleEndMs: Date.parse(schedule.endTime),
+      scheduleEndMs,
       deadlineAt: now + durationMs,
       hardCapAt: now + durationMs + OVERTIME_HARD_CAP_MS,
       deadlineTimer: null,

@@ -196,6 +196,6 @@ function isWatchable(bytes: number | null): boolean {
   return bytes !== null && bytes >= config.minRecordingSizeBytes;
 }
 
-function isShort(capturedSec: number, expectedSec: number | undefined): boolean {
+export function isShort(capturedSec: number, expectedSec: number | undefined): boolean {
   return expectedSec !== undefined && capturedSec < expectedSec - EARLY_EOF_SLACK_SEC;
 }
