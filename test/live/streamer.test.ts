@@ -69,6 +69,17 @@ test('another quality goes on where the channel stands, also when its tuner is n
   giveBack();
 });
 
+test('nobody takes the tuner of a stream that changes its quality', async () => {
+  for (const channel of ['7.1', '2.2']) {
+    live.startStream(channel, ip, '480p', true, undefined, home);
+    await playable(channel);
+  }
+  live.startStream('2.2', ip, 'auto', true, undefined, home);
+  await vi.waitFor(() => expect(live.isStartRetryArmed('2.2')).toBe(true), { timeout: 5000, interval: 5 });
+  expect(() => live.startStream('5.1', ip, '480p', true, undefined, home)).toThrow(live.TunersBusyError);
+  await vi.waitFor(() => expect(live.getActiveStreamsInfo()).toHaveLength(2), 5000);
+});
+
 test('a channel stopped and started again and again plays every time, and its numbers only rise', async () => {
   let last = 0;
   for (let round = 0; round < 4; round += 1) {

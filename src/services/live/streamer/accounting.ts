@@ -2,7 +2,8 @@
 import { getActiveRecordingChannels, isAtsc3Channel } from '../../tuners/deviceClient.js';
 import { setTunerCountListener } from '../../tuners/discovery.js';
 import { providers } from './providers.js';
-import { activeStreams, holdsTuner } from './state.js';
+import { channelsWithArmedRetry, getArmedRetry } from './startFailures.js';
+import { activeStreams, holdsTuner, isWarm } from './state.js';
 
 const DEFAULT_MAX_CONCURRENT_STREAMS = 2;
 /** A watch that nobody looks at may start only where this many tuners are free: one stays for a viewer. */
@@ -54,6 +55,18 @@ export function tunersInUse(): number {
     providers.compositeTunerCount() +
     providers.rawTunerCount()
   );
+}
+
+/**
+ * Tuners that starts will ask for again in a moment, since the device let go of them too late. For other viewers they
+ * are taken; a recording need not heed them.
+ */
+export function tunersAwaited(exceptChannel: string): number {
+  const awaited = (channel: string) => {
+    const entry = getArmedRetry(channel)?.entry;
+    return entry !== undefined && holdsTuner(entry) && !entry.prewarm && !isWarm(entry);
+  };
+  return channelsWithArmedRetry().filter((channel) => channel !== exceptChannel && awaited(channel)).length;
 }
 
 /** A stream and a recording of one channel hold two tuners, and both count. */

@@ -6,7 +6,13 @@ import { getChannelCapability, isAtsc3Channel } from '../../tuners/deviceClient.
 import type { Occupancy } from '../../tuners/tunerChoice.js';
 import { planTune, tunerIsAtsc3Capable } from '../../tuners/tunerChoice.js';
 import { webSourceProblem } from '../../util/webSource.js';
-import { getAtsc3InUseCount, getMaxConcurrentStreams, noteTunerFreed, tunersInUse } from './accounting.js';
+import {
+  getAtsc3InUseCount,
+  getMaxConcurrentStreams,
+  noteTunerFreed,
+  tunersAwaited,
+  tunersInUse,
+} from './accounting.js';
 import { reclaimOldestWarmStream } from './release.js';
 import { getRecentStartFailure } from './startFailures.js';
 import type { LiveStreamEntry } from './state.js';
@@ -92,7 +98,7 @@ export function admitRawTuner(channel: string): boolean {
 
 function makeRoom(channel: string, why: string): number | null {
   if (yieldBackgroundTuners(why) > 0) noteTunerFreed();
-  const isFull = () => tunersInUse() >= getMaxConcurrentStreams();
+  const isFull = () => tunersInUse() + tunersAwaited(channel) >= getMaxConcurrentStreams();
   // Last of all the channel's own stream: its viewer may have left it to decode the channel by himself.
   return surrenderWhile(isFull, () => reclaimOldestWarmStream(channel) ?? reclaimOldestWarmStream());
 }
