@@ -77,7 +77,7 @@ test('the list shows what is on disk, and the recorder knows better than the dis
   await restart();
   expect(recent.getRecentRecordings(2)).toMatchObject(expected.slice(0, 2));
 
-  for (let i = 0; i < 21; i += 1) report({ recordingId: String(i) });
+  for (let i = 0; i < 21; i += 1) report({ filePath: `/tv/${i}.ts`, recordingId: String(i) });
   const ledger = JSON.parse(readFileSync(join(homedir(), '.trevik', 'recent-recordings.json'), 'utf8'));
   expect(ledger).toHaveLength(20);
   expect(ledger[0].recordingId).toBe('20');

@@ -87,6 +87,17 @@ test('a programme that finds the device full begins when another program lets a 
   expect(home.outcomes).toHaveLength(1);
 });
 
+test('a programme that finds the device away begins when it is back', async () => {
+  await home.box.powerOff();
+  home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
+  await start();
+  await vi.waitFor(() => expect(home.outcomes).toMatchObject([{ code: 'FFMPEG_FAILED' }]));
+  await vi.waitFor(() => expect(home.backend.received('POST /api/recordings/fail')).toHaveLength(1));
+  await home.box.powerOn();
+  await nextPoll();
+  await vi.waitFor(() => expect(home.box.openStreams()).toBe(1));
+});
+
 test('timers follow the list, an outage changes nothing, and a start weeks ahead does not fire at once', async () => {
   const { rows, add } = home.backend.schedules;
   const soon = add(600, 1200);

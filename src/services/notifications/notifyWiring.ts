@@ -32,8 +32,9 @@ function notifyOf(outcome: RecordingOutcome): void {
       break;
     case 'failed':
     case 'prevented': {
-      // What never began is tried again every minute, each time as another recording: the household hears of it once.
-      const recordingId = outcome.filePath === '' ? outcome.scheduleId : outcome.recordingId;
+      // What captured nothing is tried again every minute, each time as another recording: the household hears of it once.
+      const isTriedAgain = outcome.filePath === '' || outcome.code === 'FFMPEG_FAILED';
+      const recordingId = isTriedAgain ? outcome.scheduleId : outcome.recordingId;
       if (outcome.code === 'NO_TUNER_AVAILABLE') notifyTunerConflict(outcome);
       else notifyRecordingFailed({ ...outcome, recordingId });
       break;

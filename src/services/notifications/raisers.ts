@@ -30,6 +30,8 @@ export function missReason(
       return 'The recordings drive was out of space.';
     case 'RECORDINGS_VOLUME_ABSENT':
       return 'The recordings drive wasn’t connected.';
+    case 'FFMPEG_FAILED':
+      return 'Every attempt to record it stopped before anything was saved.';
     case 'MACHINE_ASLEEP':
       return `${thisComputer()} was asleep when the recording was due, and KORVA can’t wake it.`;
     case 'AGENT_NOT_RUNNING':

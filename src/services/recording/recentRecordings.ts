@@ -67,7 +67,7 @@ export function getRecentRecordings(limit = 5): ListedRecording[] {
 }
 
 function noteOutcome(outcome: RecordingOutcome): void {
-  if (outcome.result === 'prevented') return; // it never opened a file
+  if (outcome.result === 'prevented' || outcome.filePath === '') return; // it never opened a file
   const { recordingId, title, channelNumber, filePath, startedAtMs, durationSec, sizeBytes, result } =
     outcome;
   const entry: RecentRecording = {
@@ -81,7 +81,8 @@ function noteOutcome(outcome: RecordingOutcome): void {
     partial: result === 'partial',
     failed: result === 'failed',
   };
-  ledger = [entry, ...readLedger()].slice(0, LEDGER_MAX);
+  const others = readLedger().filter((older) => older.filePath !== filePath);
+  ledger = [entry, ...others].slice(0, LEDGER_MAX);
   try {
     writeFileAtomic(ledgerFile(), JSON.stringify(ledger, null, 2));
   } catch (error) {

@@ -74,8 +74,8 @@ on('stop', (recordingId) => {
   console.log(`[scheduler] Schedule ${scheduleId} marked completed — won't re-record`);
 });
 onOutcome(({ scheduleId, result, code }) => {
-  if (result !== 'prevented') return;
-  completedScheduleIds.delete(scheduleId); // nothing was captured: there is time to try again
+  if (result !== 'prevented' && code !== 'FFMPEG_FAILED') return;
+  completedScheduleIds.delete(scheduleId); // nothing was captured: the next poll tries again while there is time
   if (code !== undefined) refusals.set(scheduleId, code);
 });
 
