@@ -14,8 +14,6 @@ import { loadProgramme } from './programmes.js';
 import { tunerPage } from './tunerPage.js';
 
 const DISCOVERY_PORT = 65_001;
-/** A tuner stays taken for a moment after its viewer has gone. */
-const RELEASE_MS = 300;
 /** The status page tells of a change only about a second later. */
 const STATUS_LAG_MS = 1000;
 const SEND_EVERY_MS = 40;
@@ -46,6 +44,8 @@ export interface BoxFaults {
   startDelayMs: number;
   /** The pages on port 80 answer only after this time. */
   answerDelayMs: number;
+  /** A tuner stays taken for so long after its viewer has gone. */
+  releaseMs: number;
   /** These pages are answered with 404, as by devices that lack them. */
   missingPages: string[];
 }
@@ -70,6 +70,7 @@ export class TunerBox {
     silent: false,
     startDelayMs: 0,
     answerDelayMs: 0,
+    releaseMs: 300,
     missingPages: [],
   };
   /** Everything that was asked of the box, oldest first. */
@@ -239,7 +240,7 @@ export class TunerBox {
     response.on('close', () => {
       stopSending();
       this.#note('close', path, index);
-      this.#later(RELEASE_MS, () => {
+      this.#later(this.faults.releaseMs, () => {
         if (this.#tuners[index] === state) this.#setTuner(index, {});
       });
     });

@@ -14,10 +14,13 @@ beforeAll(async () => {
 });
 beforeEach(() => void box.log.splice(0));
 afterEach(async () => {
+  box.faults.releaseMs = 300;
   live.stopAllStreams();
   await vi.waitFor(() => expect(box.busyTuners()).toEqual([]), 10_000);
 });
 
+/** The next encoder must come too early, and on a busy machine it starts slowly. */
+const SLOW_RELEASE_MS = 1000;
 const home = { segmentSec: 1, deviceBusy: new Set<number>() };
 const count = (kind: string) => box.log.filter((event) => event.kind === kind).length;
 
@@ -54,6 +57,7 @@ test('another quality goes on where the channel stands, also when its tuner is n
   await playable('2.2');
   const before = segmentsOf('2.2');
 
+  box.faults.releaseMs = SLOW_RELEASE_MS;
   live.startStream('2.2', ip, 'auto', true, undefined, home);
   expect(live.getStartupStatus('2.2')).toMatchObject({ quality: 'auto' });
   live.releaseStream('2.2', 'exit'); // the others have not left
@@ -74,6 +78,7 @@ test('nobody takes the tuner of a stream that changes its quality', async () => 
     live.startStream(channel, ip, '480p', true, undefined, home);
     await playable(channel);
   }
+  box.faults.releaseMs = SLOW_RELEASE_MS;
   live.startStream('2.2', ip, 'auto', true, undefined, home);
   await vi.waitFor(() => expect(live.isStartRetryArmed('2.2')).toBe(true), { timeout: 5000, interval: 5 });
   expect(() => live.startStream('5.1', ip, '480p', true, undefined, home)).toThrow(live.TunersBusyError);
