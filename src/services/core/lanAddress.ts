@@ -21,8 +21,6 @@ const VIRTUAL_MAC_PREFIXES = [
 const VIRTUAL_NAME =
   /virtualbox|vbox|vmware|vmnet|vethernet|hyper-?v|wsl|docker|veth|br-|virbr|utun|tun\d|tap\d|wg\d|tailscale|zerotier|zt[a-z\d]|nordlynx|ppp\d|loopback|bluetooth/i;
 
-const PRIVATE = /^(10|192\.168|172\.(1[6-9]|2\d|3[01]))\./;
-
 const MASK_24 = toNumber('255.255.255.0');
 
 /** `nearIps` are known to be in the real home network: the tuners' addresses. */
@@ -39,7 +37,7 @@ export function pickLanIpv4(
     (nearIps.some((ip) => sameSubnet(ip, address, netmask)) ? 8 : 0) +
     (isVirtualAdapter(name, mac) ? 0 : 4) +
     (address.startsWith('169.254.') ? 0 : 2) +
-    (PRIVATE.test(address) ? 1 : 0);
+    (isPrivateIpv4(address) ? 1 : 0);
   const candidates = Object.entries(interfaces).flatMap(([name, entries = []]) =>
     entries
       .filter(({ family, internal }) => family === 'IPv4' && !internal)
@@ -51,6 +49,11 @@ export function pickLanIpv4(
 export function isVirtualAdapter(name: string, mac = ''): boolean {
   const vendor = mac.toLowerCase();
   return VIRTUAL_MAC_PREFIXES.some((prefix) => vendor.startsWith(prefix)) || VIRTUAL_NAME.test(name);
+}
+
+/** One of the ranges that home routers hand out. */
+export function isPrivateIpv4(ip: string): boolean {
+  return /^(10|192\.168|172\.(1[6-9]|2\d|3[01]))\./.test(ip);
 }
 
 /** Never stricter than /24: so players judge whether they are at home. */

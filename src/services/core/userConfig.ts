@@ -251,7 +251,7 @@ function parseUserConfig(raw: Record<string, unknown>): UserConfig {
   );
   const mode = raw.directMode;
   const scheme = raw.directPortScheme;
-  const settings: UserConfig = {
+  return {
     recordingsDir: textOrNull(raw.recordingsDir) ?? homeRecordingsDir(),
     keepLocalRecordings: flag(raw.keepLocalRecordings) ?? true,
     localStreamToken: token !== null && token.length >= MIN_TOKEN_LENGTH ? token : undefined,
@@ -270,5 +270,4 @@ function parseUserConfig(raw: Record<string, unknown>): UserConfig {
       : undefined,
     timeshiftMinutes: numberOrNull(raw.timeshiftMinutes) ?? undefined,
   };
-  return settings;
 }

@@ -2,6 +2,7 @@
 import { lstatSync, readlinkSync, realpathSync, statSync } from 'node:fs';
 import { statfs } from 'node:fs/promises';
 import { dirname, join, resolve, win32 } from 'node:path';
+import { orNull } from '../util/orNull.js';
 import { BYTES_PER_GB } from './units.js';
 
 export interface VolumePresence {
@@ -135,14 +136,6 @@ function deepestExisting(path: string, fs: VolumeFs, parentOf = dirname): string
 function firstMissing(anchor: string, path: string): string {
   const below = path.slice(anchor.length).split('/').filter(Boolean);
   return join(anchor, below[0] ?? '');
-}
-
-function orNull<T>(read: () => T): T | null {
-  try {
-    return read();
-  } catch {
-    return null;
-  }
 }
 
 const realFs: VolumeFs = {

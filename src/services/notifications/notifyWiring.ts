@@ -1,5 +1,6 @@
 /** Turns the recorder's outcomes into notifications: the recorder knows no listeners, the notifier no recorder. */
 import type { OutcomeSource, RecordingOutcome } from '../recording/outcome.js';
+import { isTriedAgain } from '../recording/outcome.js';
 import {
   notifyRecordingCompleted,
   notifyRecordingCutShort,
@@ -32,9 +33,8 @@ function notifyOf(outcome: RecordingOutcome): void {
       break;
     case 'failed':
     case 'prevented': {
-      // What captured nothing is tried again every minute, each time as another recording: the household hears of it once.
-      const isTriedAgain = outcome.filePath === '' || outcome.code === 'FFMPEG_FAILED';
-      const recordingId = isTriedAgain ? outcome.scheduleId : outcome.recordingId;
+      // The household hears once of what is tried again and again.
+      const recordingId = isTriedAgain(outcome) ? outcome.scheduleId : outcome.recordingId;
       if (outcome.code === 'NO_TUNER_AVAILABLE') notifyTunerConflict(outcome);
       else notifyRecordingFailed({ ...outcome, recordingId });
       break;

@@ -31,6 +31,7 @@ export function missReason(
     case 'RECORDINGS_VOLUME_ABSENT':
       return 'The recordings drive wasn’t connected.';
     case 'FFMPEG_FAILED':
+    case 'SPAWN_FAILED':
       return 'Every attempt to record it stopped before anything was saved.';
     case 'MACHINE_ASLEEP':
       return `${thisComputer()} was asleep when the recording was due, and KORVA can’t wake it.`;

@@ -32,4 +32,9 @@ export interface RecordingOutcome {
   sizeBytes: number;
 }
 
+/** Nothing was captured, so the scheduler begins anew every minute while there is time, each time as another recording. */
+export function isTriedAgain({ result, filePath, code }: RecordingOutcome): boolean {
+  return result === 'prevented' || filePath === '' || code === 'FFMPEG_FAILED';
+}
+
 export type OutcomeSource = (listener: (outcome: RecordingOutcome) => void) => void;

@@ -1,10 +1,10 @@
 /** Decides which folder below the recordings folder a capture goes into, and lists the folders to choose from. */
-import type { Stats } from 'node:fs';
 import { lstatSync, mkdirSync, realpathSync, statSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 import { isInside } from '../util/isInside.js';
-import { errorText } from '../util/records.js';
+import { orNull } from '../util/orNull.js';
+import { errorCode, errorText } from '../util/records.js';
 import { checkFolderName, showFolderName } from './saveFolder.js';
 
 export type RequestedFolderVerdict = { ok: true; name: string; dir: string } | { ok: false; reason: string };
@@ -39,7 +39,11 @@ export function resolveCaptureDir(
   try {
     mkdirSync(verdict.dir, { recursive: true });
   } catch (error) {
-    return showFolder(root, showTitle, `Could not create the folder: ${errorCode(error)}`);
+    return showFolder(
+      root,
+      showTitle,
+      `Could not create the folder: ${errorCode(error) ?? errorText(error)}`,
+    );
   }
   return { dir: verdict.dir, folder: verdict.name, chosen: true, refusal: null };
 }
@@ -98,17 +102,5 @@ function realPathOf(path: string): string {
     return realpathSync(path);
   } catch {
     return resolve(path);
-  }
-}
-
-function errorCode(error: unknown): string {
-  return error instanceof Error && 'code' in error ? String(error.code) : errorText(error);
-}
-
-function orNull(read: () => Stats): Stats | null {
-  try {
-    return read();
-  } catch {
-    return null;
   }
 }

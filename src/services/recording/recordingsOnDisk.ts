@@ -4,6 +4,7 @@ import { lstatSync, readdirSync, readlinkSync, realpathSync, rmdirSync, statSync
 import { join, sep } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { config } from '../../config.js';
+import { orNull } from '../util/orNull.js';
 import { errorText } from '../util/records.js';
 
 export interface RecordingFile {
@@ -184,14 +185,6 @@ function* emptyFolders(folder: string): Generator<string> {
 
 function entriesOf(folder: string): Dirent[] {
   return orNull(() => readdirSync(folder, { withFileTypes: true })) ?? [];
-}
-
-function orNull<T>(read: () => T): T | null {
-  try {
-    return read();
-  } catch {
-    return null;
-  }
 }
 
 function byPath(a: { path: string }, b: { path: string }): number {

@@ -10,6 +10,7 @@ import { setClockTimer } from '../util/clockTimer.js';
 import { asRecord } from '../util/records.js';
 import { isEndUntold } from './captureNotes.js';
 import type { OutcomeCode } from './outcome.js';
+import { isTriedAgain } from './outcome.js';
 import {
   getActiveRecordings,
   isScheduleInHand,
@@ -73,9 +74,10 @@ on('stop', (recordingId) => {
   recordingToSchedule.delete(recordingId);
   console.log(`[scheduler] Schedule ${scheduleId} marked completed — won't re-record`);
 });
-onOutcome(({ scheduleId, result, code }) => {
-  if (result !== 'prevented' && code !== 'FFMPEG_FAILED') return;
-  completedScheduleIds.delete(scheduleId); // nothing was captured: the next poll tries again while there is time
+onOutcome((outcome) => {
+  if (!isTriedAgain(outcome)) return;
+  const { scheduleId, code } = outcome;
+  completedScheduleIds.delete(scheduleId);
   if (code !== undefined) refusals.set(scheduleId, code);
 });
 

@@ -40,6 +40,9 @@ export interface PlanTuneOptions {
 
 export const OCCUPANCY_READ_TIMEOUT_MS = 1000;
 
+/** The waits before a refused tune is tried again: a device lets a tuner go some 300 ms after its last viewer has left. */
+export const HANDOVER_WAITS_MS = [400, 800] as const;
+
 /** How a capture child words a device's refusal for want of a tuner. ffmpeg prints "5XX" with the letters. */
 export const TUNER_BUSY_STDERR = /server returned 5xx|503 service unavailable|resource locked/i;
 

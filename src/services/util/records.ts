@@ -26,3 +26,8 @@ export function numberOrNull(value: unknown): number | null {
 export function errorText(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
+
+/** The system's name for what went wrong, "ENOENT"; null for an error that has none. */
+export function errorCode(error: unknown): string | null {
+  return error instanceof Error && 'code' in error ? textOrNull(error.code) : null;
+}

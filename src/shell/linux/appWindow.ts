@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { asRecord } from '../../services/util/records.js';
+import { settledWithin } from '../../services/util/settledWithin.js';
 import { within } from '../../services/util/within.js';
 import { runAll } from '../listeners.js';
 import type { ShellWindow, WindowOptions } from '../types.js';
@@ -215,7 +216,6 @@ async function load(page: Page, url: string): Promise<void> {
     stopListening = page.on('Page.domContentEventFired', () => resolve());
   });
   await page.send('Page.navigate', { url }).catch(() => {});
-  await within(LOAD_LIMIT_MS, loaded, '')
-    .catch(() => {})
-    .finally(stopListening);
+  await settledWithin(loaded, LOAD_LIMIT_MS);
+  stopListening();
 }

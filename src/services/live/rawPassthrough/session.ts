@@ -1,7 +1,13 @@
 /** One channel's transport stream from one tuner, passed on as it comes to everybody who reads it. */
 import type { ClientRequest, IncomingMessage, ServerResponse } from 'node:http';
 import { get } from 'node:http';
-import { describeTune, holdTuner, planTune, readTunerOccupancy } from '../../tuners/tunerChoice.js';
+import {
+  describeTune,
+  HANDOVER_WAITS_MS,
+  holdTuner,
+  planTune,
+  readTunerOccupancy,
+} from '../../tuners/tunerChoice.js';
 import { errorText } from '../../util/records.js';
 import { noteTunerFreed, PREWARM_MAX_MS } from '../streamer.js';
 import { TsAligner } from '../tsGop.js';
@@ -21,8 +27,6 @@ const RAW_LINGER_MS = 15_000;
 const RAW_PREWARM_IDLE_MS = 20_000;
 /** About 5 s of high definition: who is further behind has stopped reading. */
 const RAW_CLIENT_MAX_BUFFERED = 8 * 1024 * 1024;
-/** A device lets a tuner go some 300 ms after its last connection closed, and refuses until then. */
-const BUSY_RETRY_DELAYS_MS = [400, 800];
 
 export class RawSession {
   readonly channel: string;
@@ -124,7 +128,7 @@ export class RawSession {
       this.#releaseTuner = holdTuner(ip, choice.index, `raw ${this.channel}`);
     }
     try {
-      await this.#open(choice.reason, BUSY_RETRY_DELAYS_MS);
+      await this.#open(choice.reason, HANDOVER_WAITS_MS);
     } catch (error) {
       if (this.#ended) return;
       console.warn(`[raw:${this.channel}] tuner unreachable: ${errorText(error)}`);

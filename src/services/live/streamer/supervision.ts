@@ -1,7 +1,7 @@
 /** Watches over a starting encoder until its first segment is there; decides what follows when it fails. */
 import { createInterface } from 'node:readline';
 import { resolveFfmpegBin } from '../../core/platform.js';
-import { describeTune, TUNER_BUSY_STDERR } from '../../tuners/tunerChoice.js';
+import { describeTune, HANDOVER_WAITS_MS, TUNER_BUSY_STDERR } from '../../tuners/tunerChoice.js';
 import { errorText } from '../../util/records.js';
 import { redact } from '../../util/redact.js';
 import { redactWebPaths } from '../../util/webSource.js';
@@ -37,7 +37,6 @@ const FIRST_PROGRESS_GRACE_MS = 25_000;
 const NO_PROGRESS_TIMEOUT_MS = 10_000;
 const ABSOLUTE_STARTUP_CEILING_MS = 120_000;
 const PROGRESS_CHECK_INTERVAL_MS = 1000;
-const HANDOVER_RETRY_DELAYS_MS = [400, 800];
 const STDERR_TAIL_LINES = 12;
 const STDERR_LOGGED_LINES = 5;
 const LOG_CHUNK_CHARS = 320;
@@ -209,7 +208,7 @@ function letGo({ channel, entry }: SupervisedStart): void {
 function retryOrFail(start: SupervisedStart, how: string): void {
   const { channel, entry, tunerBusy, handover } = start;
   const attempt = handoverRetries.get(channel) ?? 0;
-  const delay = HANDOVER_RETRY_DELAYS_MS[attempt];
+  const delay = HANDOVER_WAITS_MS[attempt];
   if (tunerBusy && entry.tuner !== null) {
     console.warn(
       `[streamer:${channel}] ${describeTune(entry.tuner)} refused the tune (busy) — retrying on /auto so the device can place it`,
@@ -220,7 +219,7 @@ function retryOrFail(start: SupervisedStart, how: string): void {
     setTimeout(retry, 0).unref();
   } else if (tunerBusy && handover && delay !== undefined) {
     console.warn(
-      `[streamer:${channel}] tuner still busy right after a reclaim — retrying in ${delay}ms (${attempt + 1}/${HANDOVER_RETRY_DELAYS_MS.length})`,
+      `[streamer:${channel}] tuner still busy right after a reclaim — retrying in ${delay}ms (${attempt + 1}/${HANDOVER_WAITS_MS.length})`,
     );
     handoverRetries.set(channel, attempt + 1);
     setTimeout(retryLater(start, 'retry after reclaim'), delay).unref();

@@ -4,7 +4,7 @@ import { basename, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { checkVolumePresence } from '../../core/volumes.js';
 import { isSafeMediaId } from '../../util/mediaId.js';
-import { errorText } from '../../util/records.js';
+import { errorCode, errorText } from '../../util/records.js';
 import type { CaptureNameParts } from '../recordingName.js';
 import { captureFileName } from '../recordingName.js';
 
@@ -84,7 +84,7 @@ function linkOnWindows(target: string, link: string): void {
     linkSync(target, link);
     return;
   } catch (error) {
-    const code = codeOf(error);
+    const code = errorCode(error) ?? errorText(error);
     hardLinkFailure = code === 'EXDEV' ? 'different volume' : code;
   }
   try {
@@ -92,11 +92,7 @@ function linkOnWindows(target: string, link: string): void {
     console.log(`[recorder] flat link via symlink (hardlink unavailable: ${hardLinkFailure})`);
   } catch (error) {
     console.warn(
-      `[recorder] Failed to create flat link ${link} → ${target}: hardlink ${hardLinkFailure}, symlink ${codeOf(error)}. Playback by recording ID will not resolve for this recording.`,
+      `[recorder] Failed to create flat link ${link} → ${target}: hardlink ${hardLinkFailure}, symlink ${errorCode(error) ?? errorText(error)}. Playback by recording ID will not resolve for this recording.`,
     );
   }
-}
-
-function codeOf(error: unknown): string {
-  return error instanceof Error && 'code' in error ? String(error.code) : errorText(error);
 }

@@ -8,7 +8,13 @@ import {
 import { yieldBackgroundTuners } from '../../tuners/backgroundTuners.js';
 import { isAtsc3Channel } from '../../tuners/deviceClient.js';
 import type { Occupancy } from '../../tuners/tunerChoice.js';
-import { describeTune, planTune, readTunerOccupancy, withTuner } from '../../tuners/tunerChoice.js';
+import {
+  describeTune,
+  HANDOVER_WAITS_MS,
+  planTune,
+  readTunerOccupancy,
+  withTuner,
+} from '../../tuners/tunerChoice.js';
 import type { Schedule } from '../schedule.js';
 import { tunerRecordingCount, tunerReservations } from './state.js';
 
@@ -26,9 +32,7 @@ interface TuneRetry {
   makeRoom?: () => Promise<boolean>;
 }
 
-/** A device lets a tuner go only some 300 ms after its last viewer has left. */
-const HANDOVER_WAITS_MS = [400, 800];
-/** Its status page tells of a change about a second late: before that nobody's stream is ended on its word. */
+/** A device's status page tells of a change about a second late: before that nobody's stream is ended on its word. */
 const STATUS_LAG_MS = 1000;
 /** The player of a stream that gave way asks for it again at once; by then the recording must have the tuner. */
 const GIVE_WAY_MS = 5000;

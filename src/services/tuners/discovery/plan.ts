@@ -1,7 +1,8 @@
 /** Decides how to look for tuners: which addresses first, and which networks to sweep when nothing else finds any. */
 import { isIPv4 } from 'node:net';
-import { networkInterfaces } from 'node:os';
 import { config } from '../../../config.js';
+import { isPrivateIpv4 } from '../../core/lanAddress.js';
+import { getLocalAddresses } from '../../core/localAddresses.js';
 import { readLastKnownIps } from '../lastKnownDevices.js';
 
 export interface DiscoveryPlan {
@@ -35,10 +36,7 @@ export function discoveryDeps(): DiscoveryDeps {
       staticIp: config.hdhrStaticIp,
       subnets: env.TREVIK_DISCOVERY_SUBNETS,
     },
-    localIpv4: Object.values(networkInterfaces())
-      .flatMap((addresses) => addresses ?? [])
-      .filter((address) => address.family === 'IPv4' && !address.internal)
-      .map((address) => address.address),
+    localIpv4: getLocalAddresses().filter((address) => isIPv4(address)),
     knownDeviceIps: readLastKnownIps(),
   };
 }
@@ -110,9 +108,9 @@ export function subnetOf(ip: string): string | null {
   return isIPv4(ip) ? ip.slice(0, ip.lastIndexOf('.')) : null;
 }
 
-/** Private home networks only: never a provider's, a VPN's or an address that no router handed out. */
+/** Home networks only, never a provider's or a VPN's. */
 export function sweepable(ip: string): boolean {
-  return /^(10|192\.168|172\.(1[6-9]|2\d|3[01]))\./.test(ip);
+  return isPrivateIpv4(ip);
 }
 
 export function sweepHosts(subnets: readonly string[]): string[] {

@@ -3,7 +3,7 @@ import { createSocket } from 'node:dgram';
 import { isIPv4 } from 'node:net';
 import { config } from '../../../config.js';
 import { httpGetJson, httpGetText } from '../../util/httpGet.js';
-import { asRecord } from '../../util/records.js';
+import { asRecord, errorCode } from '../../util/records.js';
 import type { TunerDevice } from '../devicePages.js';
 import { readDevice } from '../devicePages.js';
 import { sweepHosts } from './plan.js';
@@ -52,7 +52,7 @@ export async function probeDevice(ip: string): Promise<ProbeResult> {
     ip,
     device,
     blocked: neverLeft(error),
-    code: codeOf(error),
+    code: errorCode(error),
     ms: Math.round(performance.now() - startedAt),
   });
   return readDevice(ip, DIRECT_PROBE_TIMEOUT_MS).then(
@@ -121,7 +121,7 @@ export async function subnetScan(subnets: readonly string[]): Promise<SweepResul
       continue;
     }
     if (neverLeft(answer.reason)) blocked += 1;
-    const code = codeOf(answer.reason);
+    const code = errorCode(answer.reason);
     if (code !== null) tally.set(code, (tally.get(code) ?? 0) + 1);
   }
   // A timer may ring a moment early by this clock; a probe that ran into its limit has waited all the same.
@@ -154,16 +154,11 @@ export function sweepCouldNotLook(sweep: {
 }
 
 export function isBlockedFailure(error: unknown): boolean {
-  return BLOCKED_CODES.has(codeOf(error) ?? '');
+  return BLOCKED_CODES.has(errorCode(error) ?? '');
 }
 
 /** On Linux EHOSTUNREACH is the ordinary answer for a device that is switched off. */
 function neverLeft(error: unknown): boolean {
-  if (process.platform === 'linux' && codeOf(error) === 'EHOSTUNREACH') return false;
+  if (process.platform === 'linux' && errorCode(error) === 'EHOSTUNREACH') return false;
   return isBlockedFailure(error);
-}
-
-function codeOf(error: unknown): string | null {
-  const code = error instanceof Error && 'code' in error ? error.code : null;
-  return typeof code === 'string' ? code : null;
 }
