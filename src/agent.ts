@@ -1,12 +1,10 @@
 /** Starts every service of the agent in order, and stops them. */
 import { fileURLToPath } from 'node:url';
-import { checkSession, followAccount, refreshLibraryFoldersWithRetry, signIn } from './account.js';
 import { config } from './config.js';
 import type { QuitTask } from './quit.js';
 import { installQuit, isQuitting } from './quit.js';
 import { setState, updateTray } from './services/core/agentState.js';
-import { detectBestEncoder } from './services/core/ffmpegCaps.js';
-import { detectHardwarePipeline } from './services/core/hwPipeline.js';
+import { refreshLibraryFoldersWithRetry } from './services/core/libraryFolders.js';
 import { getLogFilePath, startFileLogging } from './services/core/log.js';
 import { decideRecordingsDirAtBoot, promptChangeRecordingsDir } from './services/core/recordingsFolder.js';
 import {
@@ -15,28 +13,41 @@ import {
   startSleepJournal,
   stopSleepJournal,
 } from './services/core/sleepJournal.js';
+import { getAgentId } from './services/core/userConfig.js';
 import { createTray } from './services/desktop/tray.js';
-import { startHeartbeat, stopHeartbeat } from './services/link/heartbeat.js';
+import { beatNow, startHeartbeat, stopHeartbeat } from './services/link/heartbeat.js';
 import { startRelayLink, stopRelayLink } from './services/link/relayLink.js';
-import { startTunnel, stopTunnel } from './services/link/tunnel.js';
+import {
+  followSignedInAccount,
+  resumeTunnelAfterAuth,
+  startTunnel,
+  stopTunnel,
+} from './services/link/tunnel.js';
 import { cleanupStaleStreamDirs, stopAllStreams } from './services/live/streamer.js';
+import { detectBestEncoder } from './services/media/ffmpegCaps.js';
+import { detectHardwarePipeline } from './services/media/hwPipeline.js';
 import { flushNotifications, initNotifier } from './services/notifications/notifier.js';
-import { startNotificationWiring } from './services/notifications/notifyWiring.js';
-import { notifyRecordingsPathProblem } from './services/notifications/raisers.js';
+import { notifyRecordingsPathProblem, notifySignInRequired } from './services/notifications/raisers.js';
 import { startAlertResurfacing } from './services/notifications/resurfacing.js';
+import { startNotificationWiring } from './services/recording/notifyWiring.js';
 import { sweepOrphanFfmpeg } from './services/recording/orphanSweep.js';
 import { startArtworkRefresh, stopArtworkRefresh } from './services/recording/posters.js';
 import { startPurgeWorker, stopPurgeWorker } from './services/recording/purgeWorker.js';
 import { startRecentRecordings } from './services/recording/recentRecordings.js';
 import { getActiveRecordings, on, onOutcome, salvageForShutdown } from './services/recording/recorder.js';
 import { cleanupStaleRecordings } from './services/recording/recordingReconciliation.js';
-import { startScheduler, stopScheduler } from './services/recording/scheduler.js';
+import { pollScheduleNow, startScheduler, stopScheduler } from './services/recording/scheduler.js';
 import {
   finalizeActiveRecordingsBeforeQuit,
   releaseDeviceClaimsBeforeQuit,
 } from './services/recording/shutdown.js';
 import { startLocalServer, stopLocalServer } from './services/server/localServer.js';
-import { runDiscovery, startDiscoveryRetry, stopDiscoveryRetry } from './services/tuners/discovery.js';
+import {
+  rediscoverNow,
+  runDiscovery,
+  startDiscoveryRetry,
+  stopDiscoveryRetry,
+} from './services/tuners/discovery.js';
 import { getBuildIdentity, warnIfStale } from './services/update/buildIdentity.js';
 import {
   describeAppEntry,
@@ -45,6 +56,9 @@ import {
   ensureLinuxAutostart,
 } from './services/update/linuxAutostart.js';
 import { describeWakeCapability } from './services/update/wakeCapability.js';
+import type { AccountListeners } from './session/account.js';
+import { checkSession, followAccount, signIn } from './session/account.js';
+import { setAgentIdReader } from './session/signIn.js';
 import { shell } from './shell/index.js';
 
 interface Step {
@@ -63,7 +77,7 @@ const READY: Step[] = [
   { why: 'everything that records or streams needs its folder', run: settleRecordingsFolder },
   { why: 'from here on the agent can be seen, and what follows repaints it', run: showTray },
   { why: 'trials take seconds; the first live stream wants their result', run: findEncoder },
-  { why: 'the listeners must hear of the session that the next step finds', run: followAccount },
+  { why: 'the listeners must hear of the session that the next step finds', run: watchAccount },
   { why: 'whatever follows speaks to the backend', run: checkSession },
   { why: 'what follows can take a while, and the tray would say "Starting" all along', run: showOnline },
   { why: 'no file may be judged while a left-over ffmpeg still writes it', run: sweepOrphans },
@@ -109,6 +123,26 @@ const QUIT_THEN: (() => void)[] = [
   stopArtworkRefresh,
   flushNotifications, // last: whatever the others raised while stopping is still told
 ];
+
+/** What the services do when an account signs in, is lost or comes back. */
+const ACCOUNT: AccountListeners = {
+  signedIn: [
+    // First: another account has a new LAN token, which the players at home need from the backend.
+    { name: 'heartbeat', run: beatNow },
+    { name: 'tunnel account follow', run: followSignedInAccount },
+  ],
+  sessionRestored: [
+    { name: 'library folder fetch', run: refreshLibraryFoldersWithRetry },
+    { name: 'tunnel resume', run: resumeTunnelAfterAuth },
+    { name: 'schedule poll', run: pollScheduleNow },
+    // A tuner that was found while signed out is still unknown to the backend.
+    { name: 're-discovery after auth recovery', run: rediscoverNow },
+  ],
+  sessionChanged(isSignedIn, isFirstTime) {
+    notifySignInRequired(!isSignedIn, isFirstTime);
+    updateTray();
+  },
+};
 
 let letComputerSleep = () => {};
 
@@ -190,6 +224,11 @@ function showTray(): void {
 
 function findEncoder(): void {
   void Promise.all([detectBestEncoder(), detectHardwarePipeline()]).then(updateTray);
+}
+
+function watchAccount(): void {
+  setAgentIdReader(getAgentId);
+  followAccount(ACCOUNT);
 }
 
 function showOnline(): void {

@@ -129,7 +129,7 @@ test("another account's sign-in finds nothing of the last one's folders", async 
   const late = library.refreshLibraryFolders();
   await vi.waitFor(() => expect(fetches()).toBe(1));
 
-  const { storeSession } = await import('../../src/auth.js');
+  const { storeSession } = await import('../../src/session/auth.js');
   const accessToken = `eyJ.${btoa('{"sub":"bob"}')}.x`;
   await storeSession({ accessToken, refreshToken: 'refresh-of-bob', agentCredential: null });
   await late;

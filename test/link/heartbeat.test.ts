@@ -56,7 +56,7 @@ async function beat() {
 
 /** Whatever was sent before has arrived when it returns. */
 async function roundTrip(): Promise<void> {
-  const { getApiClient } = await import('../../src/api.js');
+  const { getApiClient } = await import('../../src/session/api.js');
   for (let trip = 0; trip < 3; trip++) await getApiClient().get('/auth/me');
 }
 

@@ -18,7 +18,7 @@ export interface TunnelHousehold {
   backend: Backend;
   desktop: FakeShell;
   tunnel: typeof import('../../src/services/link/tunnel.js');
-  auth: typeof import('../../src/auth.js');
+  auth: typeof import('../../src/session/auth.js');
   localServer: Server;
   close(): Promise<void>;
 }
@@ -35,7 +35,7 @@ export async function startHousehold(
   process.env.TREVIK_LOCAL_PORT = String((localServer.address() as AddressInfo).port);
   vi.resetModules();
   (await import('../../src/shell/index.js')).setShell(desktop);
-  const auth = await import('../../src/auth.js');
+  const auth = await import('../../src/session/auth.js');
   const tunnel = await import('../../src/services/link/tunnel.js');
   return {
     backend,

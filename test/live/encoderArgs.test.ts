@@ -7,12 +7,12 @@ import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { TunerBox } from '../../household/tuner/box.js';
 import { startTunerBox } from '../../household/tuner/box.js';
-import type { HwPipeline } from '../../src/services/core/hwPipeline.js';
-import { resolveFfmpegBin, resolveFfprobeBin } from '../../src/services/core/platform.js';
 import { probeArgs } from '../../src/services/live/probeCache.js';
 import { buildLadderArgs, buildSingleArgs } from '../../src/services/live/streamer/encoderArgs.js';
 import { readSegmentList } from '../../src/services/live/streamer/playlists.js';
 import { cadenceFor } from '../../src/services/live/streamer/segmentCadence.js';
+import type { HwPipeline } from '../../src/services/media/hwPipeline.js';
+import { resolveFfmpegBin, resolveFfprobeBin } from '../../src/services/media/platform.js';
 
 const run = promisify(execFile);
 const ip = `127.1.${process.env.VITEST_POOL_ID}.1`;

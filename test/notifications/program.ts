@@ -2,8 +2,8 @@
 import { createInterface } from 'node:readline';
 import { installQuit } from '../../src/quit.js';
 import { flushNotifications, initNotifier } from '../../src/services/notifications/notifier.js';
-import { startNotificationWiring } from '../../src/services/notifications/notifyWiring.js';
 import { startAlertResurfacing } from '../../src/services/notifications/resurfacing.js';
+import { startNotificationWiring } from '../../src/services/recording/notifyWiring.js';
 import { setShell, shell } from '../../src/shell/index.js';
 import { createLinuxShell } from '../../src/shell/linux/index.js';
 

@@ -7,7 +7,7 @@ import { startBackend } from '../../household/backend/backend.js';
 import type { ScheduleRow } from '../../household/backend/schedules.js';
 import type { TunerBox } from '../../household/tuner/box.js';
 import { startTunerBox } from '../../household/tuner/box.js';
-import { resolveFfprobeBin } from '../../src/services/core/platform.js';
+import { resolveFfprobeBin } from '../../src/services/media/platform.js';
 import type { RecordingOutcome } from '../../src/services/recording/outcome.js';
 import { createFakeShell } from '../../src/shell/fake.js';
 

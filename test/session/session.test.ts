@@ -7,8 +7,8 @@ import { createFakeShell } from '../../src/shell/fake.js';
 
 let backend: Backend;
 let desktop: FakeShell;
-let auth: typeof import('../../src/auth.js');
-let api: typeof import('../../src/api.js');
+let auth: typeof import('../../src/session/auth.js');
+let api: typeof import('../../src/session/api.js');
 let deadCalls: boolean[];
 
 beforeEach(async () => {
@@ -25,8 +25,8 @@ afterEach(() => backend.close());
 async function restart() {
   vi.resetModules();
   (await import('../../src/shell/index.js')).setShell(desktop);
-  auth = await import('../../src/auth.js');
-  api = await import('../../src/api.js');
+  auth = await import('../../src/session/auth.js');
+  api = await import('../../src/session/api.js');
   deadCalls = [];
   auth.setAuthDeadListener((dead) => deadCalls.push(dead));
 }
@@ -247,7 +247,7 @@ test('a failed request shows no secret, however it is logged', async () => {
     .getApiClient()
     .get('/things/1?key=hidden')
     .catch((reason) => reason);
-  const http = await import('../../src/http.js');
+  const http = await import('../../src/session/http.js');
   expect(http.failedStatus(error)).toBe(500);
   const texts = [format(error), format({ nested: [error] }), JSON.stringify({ nested: error })].join('\n');
   for (const secret of [stored('jwt'), stored('refresh_token'), 'Bearer', 'hidden'])

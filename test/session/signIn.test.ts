@@ -6,8 +6,8 @@ import { createFakeShell } from '../../src/shell/fake.js';
 
 let backend: Backend;
 let desktop: FakeShell;
-let auth: typeof import('../../src/auth.js');
-let signIn: typeof import('../../src/signIn.js');
+let auth: typeof import('../../src/session/auth.js');
+let signIn: typeof import('../../src/session/signIn.js');
 let heard: string[];
 
 beforeEach(async () => {
@@ -18,8 +18,8 @@ beforeEach(async () => {
   desktop = createFakeShell();
   vi.resetModules();
   (await import('../../src/shell/index.js')).setShell(desktop);
-  auth = await import('../../src/auth.js');
-  signIn = await import('../../src/signIn.js');
+  auth = await import('../../src/session/auth.js');
+  signIn = await import('../../src/session/signIn.js');
   heard = [];
   auth.setAuthDeadListener((dead) => heard.push(`dead ${dead}`));
   auth.setSignedInListener(() => heard.push('signed in'));

@@ -57,7 +57,7 @@ test('the lineup is read once for all, and again when a playlist address may hav
 });
 
 test('a lineup that changes while it is read is read again, also for another account', async () => {
-  const { storeSession } = await import('../../src/auth.js');
+  const { storeSession } = await import('../../src/session/auth.js');
   const token = `x.${Buffer.from('{"sub":"bob"}').toString('base64url')}.x`;
   let send = () => {};
   sent = new Promise((settle) => {

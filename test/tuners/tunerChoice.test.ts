@@ -3,6 +3,7 @@ import { promisify } from 'node:util';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { startTunerBox } from '../../household/tuner/box.js';
 import type { ChooseTunerInput } from '../../src/services/tuners/tunerChoice.js';
+import { tunerIndexOf, withTuner } from '../../src/services/tuners/tunerUrl.js';
 
 let choice: typeof import('../../src/services/tuners/tunerChoice.js');
 
@@ -83,8 +84,8 @@ test('a reading counts up to its greatest age', () => {
 });
 
 test('only a device address that leaves the choice open is rewritten', () => {
-  expect(choice.withTuner('http://10.0.0.9:5004/auto/v7.1', 2)).toBe('http://10.0.0.9:5004/tuner2/v7.1');
-  expect(choice.withTuner('http://10.0.0.9:5004/auto/ch551000000', 0)).toBe(
+  expect(withTuner('http://10.0.0.9:5004/auto/v7.1', 2)).toBe('http://10.0.0.9:5004/tuner2/v7.1');
+  expect(withTuner('http://10.0.0.9:5004/auto/ch551000000', 0)).toBe(
     'http://10.0.0.9:5004/tuner0/ch551000000',
   );
   for (const url of [
@@ -94,11 +95,11 @@ test('only a device address that leaves the choice open is rewritten', () => {
     'https://10.0.0.9:5004/auto/v7.1',
     'http://10.0.0.9:5004/auto/x7.1',
   ]) {
-    expect(choice.withTuner(url, 2)).toBeNull();
+    expect(withTuner(url, 2)).toBeNull();
   }
-  expect(choice.withTuner('http://10.0.0.9:5004/auto/v7.1', -1)).toBeNull();
-  expect(choice.tunerIndexOf('http://10.0.0.9:5004/tuner12/v7.1')).toBe(12);
-  expect(choice.tunerIndexOf('http://10.0.0.9:5004/auto/v7.1')).toBeNull();
+  expect(withTuner('http://10.0.0.9:5004/auto/v7.1', -1)).toBeNull();
+  expect(tunerIndexOf('http://10.0.0.9:5004/tuner12/v7.1')).toBe(12);
+  expect(tunerIndexOf('http://10.0.0.9:5004/auto/v7.1')).toBeNull();
 });
 
 test('tunes that start together all get their picture, and the one too many is told so', async () => {
@@ -114,7 +115,7 @@ test('tunes that start together all get their picture, and the one too many is t
     const plan = choice.planTune({ ip, needsAtsc3: false, deviceBusy });
     if (plan.kind !== 'tuner') return plan.kind;
     const release = choice.holdTuner(ip, plan.index, 'recording');
-    return record(choice.withTuner(`http://${ip}:5004/auto/v7.1`, plan.index) ?? '').finally(release);
+    return record(withTuner(`http://${ip}:5004/auto/v7.1`, plan.index) ?? '').finally(release);
   };
   try {
     choice.setTunerLayoutProvider(() => ({ tunerCount: 3, atsc3Capable: [] }));

@@ -3,7 +3,6 @@
 export type AgentState = 'online' | 'recording' | 'error';
 
 let state: AgentState = 'online';
-let signedOut = false;
 let repaint = () => {};
 
 /** The tray's repaint; called after every change that it shows. */
@@ -22,12 +21,4 @@ export function getState(): AgentState {
 export function setState(next: AgentState): void {
   state = next;
   repaint();
-}
-
-export function isSignedIn(): boolean {
-  return !signedOut;
-}
-
-export function setSignedOut(dead: boolean): void {
-  signedOut = dead;
 }

@@ -1,10 +1,11 @@
 /** Knows the account's library folders, and lets no file through that does not really lie in an enabled one. */
 import { realpath } from 'node:fs/promises';
 import { sep } from 'node:path';
-import { getApiClient } from '../../api.js';
-import { onAccountChange } from '../../auth.js';
-import { failedStatus, failureMessage } from '../../http.js';
+import { getApiClient } from '../../session/api.js';
+import { onAccountChange } from '../../session/auth.js';
+import { failedStatus, failureMessage } from '../../session/http.js';
 import { asRecord, textOrNull } from '../util/records.js';
+import { updateTray } from './agentState.js';
 
 export interface LibraryFolder {
   id: string;
@@ -26,6 +27,7 @@ export type FolderOpResult =
 
 const FOLDERS = '/api/library/folders';
 const RELOAD_COOLDOWN_MS = 10_000;
+const RETRY_DELAYS_MS = [15_000, 60_000, 180_000, 600_000];
 const IGNORES_CASE = process.platform === 'darwin' || process.platform === 'win32';
 
 /** What is known of one account. Another account starts with a new one; answers meant for the old one find it gone. */
@@ -115,6 +117,25 @@ export async function refreshLibraryFolders(): Promise<FolderListResult> {
     );
     return failure;
   }
+}
+
+/** Asks until the backend has given a real answer: until then library requests are denied. */
+export async function refreshLibraryFoldersWithRetry(): Promise<void> {
+  for (const [index, delay] of [...RETRY_DELAYS_MS, null].entries()) {
+    const answer = await refreshLibraryFolders();
+    if (answer.kind !== 'error') {
+      if (index > 0) console.log(`[main] library folder refresh succeeded on attempt ${index + 1}`);
+      break;
+    }
+    if (delay === null) {
+      console.error(
+        '[main] library folder refresh failed on every startup attempt — library playback will retry per-request until one succeeds',
+      );
+    } else {
+      await new Promise<void>((resolve) => setTimeout(resolve, delay).unref());
+    }
+  }
+  updateTray();
 }
 
 export async function addLibraryFolder(rawPath: string): Promise<FolderOpResult> {

@@ -1,8 +1,9 @@
 /** The agent's one permanent surface on the desktop: the tray icon with its tooltip and menu. */
 import { fileURLToPath } from 'node:url';
+import { isSignedIn } from '../../session/account.js';
 import { shell } from '../../shell/index.js';
 import type { Bitmap } from '../../shell/types.js';
-import { getState, isSignedIn, setTrayRepaint } from '../core/agentState.js';
+import { getState, setTrayRepaint } from '../core/agentState.js';
 import { unreadAlertCount } from '../notifications/inbox.js';
 import { standbyLabel } from '../recording/deviceClaim.js';
 import { getActiveRecordings } from '../recording/recorder.js';

@@ -1,15 +1,10 @@
 /** The tray's menu, built afresh from the current state each time it is shown, and the actions behind its rows. */
-import { clearToken } from '../../auth.js';
+
 import { config } from '../../config.js';
+import { clearToken } from '../../session/auth.js';
 import { shell } from '../../shell/index.js';
 import type { MenuItem } from '../../shell/types.js';
 import { updateTray } from '../core/agentState.js';
-import {
-  hardwareEncoderFound,
-  hardwareEncodingIsAChoice,
-  hardwareEncodingLabel,
-} from '../core/ffmpegCaps.js';
-import { applyHardwareEncoding } from '../core/hwPipeline.js';
 import { getRecordingsDir } from '../core/paths.js';
 import { promptChangeRecordingsDir } from '../core/recordingsFolder.js';
 import {
@@ -21,6 +16,12 @@ import {
 import { setRelayTicket } from '../link/relayLink.js';
 import { leaveAccount } from '../link/tunnel.js';
 import { SURROUND_LABEL } from '../live/streamer.js';
+import {
+  hardwareEncoderFound,
+  hardwareEncodingIsAChoice,
+  hardwareEncodingLabel,
+} from '../media/ffmpegCaps.js';
+import { applyHardwareEncoding } from '../media/hwPipeline.js';
 import { rediscoverNow } from '../tuners/discovery.js';
 import type { TrayStatusInput } from './trayLabels.js';
 import { trayStatusLabel, unreadMenuLabel } from './trayLabels.js';

@@ -1,8 +1,9 @@
 /** Reports this agent to the backend once a minute, applies the answer, and keeps the recordings drive from filling up. */
-import { getApiClient } from '../../api.js';
-import { getAgentCredential, getToken, jwtSub } from '../../auth.js';
+
 import { config } from '../../config.js';
 import { isQuitting } from '../../quit.js';
+import { getApiClient } from '../../session/api.js';
+import { getAgentCredential, getToken, jwtSub } from '../../session/auth.js';
 import { noteLocalStreamTokenAccount } from '../core/userConfig.js';
 import { notifyDeviceUnreachable, notifyOffline } from '../notifications/raisers.js';
 import { standbyLabel } from '../recording/deviceClaim.js';

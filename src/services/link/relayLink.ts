@@ -3,8 +3,8 @@
  * replies drive it: they bring the relays and the ticket, and a reply without a ticket ends the attachment.
  */
 import type { WebSocket } from 'ws';
-import { jwtClaims } from '../../auth.js';
 import { config } from '../../config.js';
+import { jwtClaims } from '../../session/auth.js';
 import { textOrNull } from '../util/records.js';
 import { createBackoff } from './backoff.js';
 import { keepAlive } from './keepalive.js';

@@ -3,6 +3,7 @@
  * viewers away from home and the backend's commands.
  */
 import type { WebSocket } from 'ws';
+import { config } from '../../config.js';
 import {
   forgetRejectedAgentCredential,
   getAgentCredential,
@@ -11,8 +12,7 @@ import {
   jwtClaims,
   jwtSub,
   refreshToken,
-} from '../../auth.js';
-import { config } from '../../config.js';
+} from '../../session/auth.js';
 import { setHlsCachedPlaylist } from '../core/hlsCachedPlaylist.js';
 import { backendBackoff } from './backoff.js';
 import { keepAlive } from './keepalive.js';

@@ -2,9 +2,9 @@
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { getApiClient } from '../../api.js';
 import { appHome } from '../../config.js';
-import { failedBody, failedStatus, failureMessage } from '../../http.js';
+import { getApiClient } from '../../session/api.js';
+import { failedBody, failedStatus, failureMessage } from '../../session/http.js';
 import { writeJsonAtomic } from '../util/atomicFile.js';
 import { asRecord, errorText } from '../util/records.js';
 import { noteEnd } from './captureNotes.js';

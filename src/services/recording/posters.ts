@@ -1,7 +1,7 @@
 /** Small posters for the list of recent recordings, as the backend's library knows them. */
 import { realpathSync } from 'node:fs';
-import { getApiClient } from '../../api.js';
 import { config } from '../../config.js';
+import { getApiClient } from '../../session/api.js';
 import { resolveAgentId } from '../core/libraryFolders.js';
 import { asRecord } from '../util/records.js';
 

@@ -2,8 +2,8 @@
 import type { BigIntStats } from 'node:fs';
 import { lstat, readdir, realpath, unlink } from 'node:fs/promises';
 import { join } from 'node:path';
-import { getApiClient } from '../../api.js';
-import { failedStatus } from '../../http.js';
+import { getApiClient } from '../../session/api.js';
+import { failedStatus } from '../../session/http.js';
 import type { LibraryFolder } from '../core/libraryFolders.js';
 import { assertPathUnderFolders, getCachedLibraryFolders, resolveAgentId } from '../core/libraryFolders.js';
 import { getRecordingsDir, resolveRecordingsDir } from '../core/paths.js';

@@ -1,8 +1,8 @@
 /** Settles recordings that the backend still calls "recording" although nobody records them any more. */
 import { existsSync, statSync } from 'node:fs';
-import { getApiClient } from '../../api.js';
 import { config } from '../../config.js';
-import { failureMessage } from '../../http.js';
+import { getApiClient } from '../../session/api.js';
+import { failureMessage } from '../../session/http.js';
 import { getRecordingsDir } from '../core/paths.js';
 import { checkVolumePresence } from '../core/volumes.js';
 import type { JsonRecord } from '../util/records.js';

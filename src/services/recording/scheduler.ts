@@ -1,7 +1,8 @@
 /** Begins the household's scheduled recordings on time: it polls the backend's list and keeps a timer for each. */
-import { getApiClient } from '../../api.js';
+
 import { config } from '../../config.js';
-import { failureMessage } from '../../http.js';
+import { getApiClient } from '../../session/api.js';
+import { failureMessage } from '../../session/http.js';
 import { missReasonCodeFor } from '../core/sleepJournal.js';
 import { resolveStreamUrl } from '../live/streamSource.js';
 import { notifyMissed } from '../notifications/raisers.js';

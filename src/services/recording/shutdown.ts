@@ -1,6 +1,6 @@
 /** What a quit owes the backend: the end of every capture, and the tuner devices for another agent to take over. */
-import { getApiClient } from '../../api.js';
-import { failureMessage } from '../../http.js';
+import { getApiClient } from '../../session/api.js';
+import { failureMessage } from '../../session/http.js';
 import { getAgentId } from '../core/userConfig.js';
 import { settledWithin } from '../util/settledWithin.js';
 import { ownedDeviceIds } from './deviceClaim.js';

@@ -1,6 +1,6 @@
 /** Knows where each channel's bytes come from: a tuner, a playlist address of the backend's lineup, or the TV-provider relay. */
-import { getApiClient } from '../../api.js';
-import { onAccountChange } from '../../auth.js';
+import { getApiClient } from '../../session/api.js';
+import { onAccountChange } from '../../session/auth.js';
 import { bypassProxy } from '../util/proxyBypass.js';
 import type { JsonRecord } from '../util/records.js';
 import { asRecord, errorText, isRecord, textOrNull } from '../util/records.js';

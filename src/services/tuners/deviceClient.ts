@@ -17,6 +17,7 @@ import { readDevice, readLineup, readStatus, readTunerPage } from './devicePages
 import { noteTunerOccupancy, setTunerLayoutProvider, setTunerOccupancyReader } from './tunerChoice.js';
 import type { TunerPageFacts } from './tunerPage.js';
 import { parseTunerPage } from './tunerPage.js';
+import { tunerStreamUrl } from './tunerUrl.js';
 
 export { getCachedDevices, getCachedLineup, getPrimaryDevice } from './deviceCache.js';
 export type { LineupChannel, StatusItem, TunerDevice } from './devicePages.js';
@@ -113,7 +114,7 @@ export function isAtsc3Channel(channelNumber: string): boolean {
 
 /** The channel's stream on a tuner of the device's own choice. */
 export function getStreamUrl(device: TunerDevice, channelNumber: string): string {
-  return `http://${device.ip}:5004/auto/v${channelNumber}`;
+  return tunerStreamUrl(device.ip, channelNumber);
 }
 
 export async function isDeviceReachable(device: TunerDevice): Promise<boolean> {

@@ -1,6 +1,6 @@
 /** Finds out whether a playlist channel is encrypted, so that it is refused with a reason instead of failing inside ffmpeg. */
 import type { Readable } from 'node:stream';
-import { createHttpClient } from '../../http.js';
+import { createHttpClient } from '../../session/http.js';
 import { errorText } from '../util/records.js';
 import { isFetchableUrl } from './channelSourceMap.js';
 

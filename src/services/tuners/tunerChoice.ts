@@ -46,9 +46,6 @@ export const HANDOVER_WAITS_MS = [400, 800] as const;
 /** How a capture child words a device's refusal for want of a tuner. ffmpeg prints "5XX" with the letters. */
 export const TUNER_BUSY_STDERR = /server returned 5xx|503 service unavailable|resource locked/i;
 
-const AUTO_URL = /^(http:\/\/[^/]+:5004)\/auto\/((?:v|ch)[^/?#]*)$/;
-const TUNER_URL = /:5004\/tuner(\d+)\//;
-
 const ledger = new Set<LedgerHold>();
 const recentOccupancy = new Map<string, { busy: ReadonlySet<number>; at: number }>();
 let layoutOf: (ip: string) => TunerLayout | null = () => null;
@@ -139,18 +136,6 @@ export function noteTunerOccupancy(ip: string, busy: ReadonlySet<number>, at = D
 export function recentTunerOccupancy(ip: string, maxAgeMs: number, now = Date.now()): Occupancy {
   const reading = recentOccupancy.get(ip);
   return reading !== undefined && now - reading.at <= maxAgeMs ? reading.busy : null;
-}
-
-/** The address with a tuner named in it; null for any other address than a device's `/auto/` stream. */
-export function withTuner(autoUrl: string, index: number): string | null {
-  const parts = AUTO_URL.exec(autoUrl);
-  if (parts === null || !Number.isInteger(index) || index < 0) return null;
-  return `${parts[1]}/tuner${index}/${parts[2]}`;
-}
-
-export function tunerIndexOf(url: string): number | null {
-  const index = TUNER_URL.exec(url)?.[1];
-  return index === undefined ? null : Number(index);
 }
 
 export function tunerIsAtsc3Capable(ip: string, index: number): boolean {

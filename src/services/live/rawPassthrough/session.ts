@@ -8,10 +8,10 @@ import {
   planTune,
   readTunerOccupancy,
 } from '../../tuners/tunerChoice.js';
+import { tunerStreamUrl } from '../../tuners/tunerUrl.js';
 import { errorText } from '../../util/records.js';
 import { noteTunerFreed, PREWARM_MAX_MS } from '../streamer.js';
 import { TsAligner } from '../tsGop.js';
-import { tunerStreamUrl } from '../tunerUrl.js';
 import { JoinPoint } from './joinPoint.js';
 
 export interface Reader {

@@ -1,6 +1,6 @@
 /** The ffmpeg argument lists of live streams: one rendition, or a ladder of several from one decode. */
-import { buildAudioArgs } from '../../core/audioArgs.js';
-import type { HwPipeline } from '../../core/hwPipeline.js';
+import { buildAudioArgs } from '../../media/audioArgs.js';
+import type { HwPipeline } from '../../media/hwPipeline.js';
 import { webSourceInputArgs } from '../../util/webSource.js';
 import type { ProbeKind } from '../probeCache.js';
 import { probeArgs } from '../probeCache.js';

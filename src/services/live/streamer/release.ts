@@ -1,5 +1,5 @@
 /** Decides when a live stream ends: stops, warm holds after a release, the reaper, and surrender to who needs a tuner. */
-import { stopProcess } from '../../core/platform.js';
+import { stopProcess } from '../../media/platform.js';
 import { numberOrNull } from '../../util/records.js';
 import { noteTunerFreed } from './accounting.js';
 import { bankSegmentNumbers, discardStreamFolder } from './liveBuffer.js';

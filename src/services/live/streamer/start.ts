@@ -1,20 +1,19 @@
 /** Joins a request to the channel's running stream, or starts the one encoder that every viewer of it will share. */
-import { spawn } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { surroundAudioEnabled } from '../../core/audioArgs.js';
-import { activeHwPipeline } from '../../core/hwPipeline.js';
-import { endWithAgent, resolveFfmpegBin } from '../../core/platform.js';
 import { getSurroundSound, getUserConfig } from '../../core/userConfig.js';
+import { surroundAudioEnabled } from '../../media/audioArgs.js';
+import { activeHwPipeline } from '../../media/hwPipeline.js';
+import { startMediaProcess } from '../../media/mediaProcess.js';
 import { liveAudioFilter } from '../../tuners/channelLoudness.js';
 import type { StreamSource } from '../../tuners/channelSourceMap.js';
 import { otaFallbackSource } from '../../tuners/channelSourceMap.js';
 import type { Occupancy } from '../../tuners/tunerChoice.js';
 import { describeTune, holdTuner } from '../../tuners/tunerChoice.js';
+import { tunerStreamUrl } from '../../tuners/tunerUrl.js';
 import { bypassProxy } from '../../util/proxyBypass.js';
 import type { ProbeKind } from '../probeCache.js';
 import { probeKindFor } from '../probeCache.js';
-import { tunerStreamUrl } from '../tunerUrl.js';
 import { getMaxConcurrentStreams, tunerStreamCount } from './accounting.js';
 import { admitTuner, assertStartable } from './admission.js';
 import { buildLadderArgs, buildSingleArgs } from './encoderArgs.js';
@@ -37,7 +36,7 @@ import { disarmRetry } from './startFailures.js';
 import type { LiveStreamEntry, StereoReason } from './state.js';
 import { activeStreams, holdsTuner, isWarm } from './state.js';
 import { otherStreamConsumers } from './streamConsumers.js';
-import { redactFor, superviseStart } from './supervision.js';
+import { superviseStart } from './supervision.js';
 import { streamWindowSec, timeshiftWindowSec } from './timeshiftWindow.js';
 
 export interface StreamTuning {
@@ -147,9 +146,11 @@ function begin(order: StartOrder): LiveStreamEntry {
   const sound = chooseSound(order);
   const probe = folder.rungs === null ? probeKindFor(channel) : 'long';
   const args = encoderArgs(order, { ...input, ...folder, ...sound, probe });
-  console.log(`[streamer] CMD: ${redactFor(source, [resolveFfmpegBin(), ...args].join(' '))}`);
-  const child = spawn(resolveFfmpegBin(), args, { stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true });
-  endWithAgent(child);
+  const child = startMediaProcess('ffmpeg', args, {
+    logTag: '[streamer]',
+    isWebInput: !source.consumesTuner,
+    onErrorLine: (line) => noteErrorLine(line),
+  });
 
   const now = Date.now();
   const { tuner } = input;
@@ -185,7 +186,7 @@ function begin(order: StartOrder): LiveStreamEntry {
     const next = begin({ ...order, stereoWhy, tuning: { ...tuning, deviceBusy: null, prewarm, ...change } });
     Object.assign(next, { warmSince, warmHoldMs, breakWatchUntil });
   };
-  superviseStart({ channel, entry, args, restart });
+  const noteErrorLine = superviseStart({ channel, entry, restart });
   activeStreams.set(channel, entry);
   disarmRetry(channel);
   ensureCleanupTimer();

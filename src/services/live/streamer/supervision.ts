@@ -1,10 +1,7 @@
 /** Watches over a starting encoder until its first segment is there; decides what follows when it fails. */
-import { createInterface } from 'node:readline';
-import { resolveFfmpegBin } from '../../core/platform.js';
+import { describeCommand } from '../../media/mediaProcess.js';
 import { describeTune, HANDOVER_WAITS_MS, TUNER_BUSY_STDERR } from '../../tuners/tunerChoice.js';
 import { errorText } from '../../util/records.js';
-import { redact } from '../../util/redact.js';
-import { redactWebPaths } from '../../util/webSource.js';
 import type { VideoGeometry } from '../probeCache.js';
 import { dropProbeEntry, onStartFailed, parseVideoGeometry, recordProbeSuccess } from '../probeCache.js';
 import { isTunerChangingHands, noteTunerFreed } from './accounting.js';
@@ -18,7 +15,6 @@ import { activeStreams, holdsTuner, isWarm, whenClosed } from './state.js';
 export interface LiveStart {
   channel: string;
   entry: LiveStreamEntry;
-  args: readonly string[];
   /** Begins the same stream anew, on request without naming a tuner. Throws what a start throws. */
   restart(change?: { forceAuto: true }): void;
 }
@@ -43,8 +39,11 @@ const LOG_CHUNK_CHARS = 320;
 /** An encoder that fell over leaves its folder to the viewers who come back, and to nobody else for long. */
 const ORPHAN_FOLDER_MS = 60_000;
 
-/** Called in the turn of the spawn, before the stream is registered. */
-export function superviseStart(live: LiveStart): void {
+/**
+ * Called in the turn of the spawn, before the stream is registered.
+ * Returns the function that takes each line of the encoder's errors.
+ */
+export function superviseStart(live: LiveStart): (errorLine: string) => void {
   const { channel, entry } = live;
   const { process: child, hlsDir } = entry;
   const highest = highestSegmentOnDisk(hlsDir);
@@ -59,19 +58,14 @@ export function superviseStart(live: LiveStart): void {
   };
   void olderClosed?.then(() => takeOverFolder(start));
 
-  if (child.stderr) {
-    let count = 0;
-    createInterface({ input: child.stderr }).on('line', (line) => {
-      const text = line.trim();
-      if (text !== '') noteStderr(start, text, ++count);
-    });
-  }
   // It must be read in any case: an encoder whose pipe is full stands still.
   child.stdout?.setEncoding('utf8').on('data', (chunk: string) => noteFfmpegProgress(entry, chunk));
   // `close` comes when the last error line has been read, too; `exit` may come before it.
   child.on('close', (code, signal) => onEnd(start, code, signal));
   child.on('error', (error) => onSpawnError(start, error));
   entry.startupWatchdog = setInterval(() => checkStart(start), PROGRESS_CHECK_INTERVAL_MS).unref();
+  let lineCount = 0;
+  return (line) => noteErrorLine(start, line, ++lineCount);
 }
 
 /** Reads ffmpeg's progress report; only a higher number than ever before counts as progress. */
@@ -97,11 +91,6 @@ export function chunkForLog(text: string, maxChars: number): string[] {
   return Array.from({ length: pieces }, (_, i) => text.slice(i * maxChars, (i + 1) * maxChars));
 }
 
-/** An address in ffmpeg's words or in its command may carry what opens the household's subscription. */
-export function redactFor(entry: Pick<LiveStreamEntry, 'consumesTuner'>, text: string): string {
-  return entry.consumesTuner ? redact(text) : redactWebPaths(text);
-}
-
 function takeOverFolder(start: SupervisedStart): void {
   const { hlsDir, rungCount, lastProgressAt } = start.entry;
   // The older encoder may have ended its rungs unevenly; the new one reads their playlists with its first output.
@@ -109,15 +98,14 @@ function takeOverFolder(start: SupervisedStart): void {
   start.highestBefore = highestSegmentOnDisk(hlsDir);
 }
 
-function noteStderr(start: SupervisedStart, line: string, count: number): void {
+function noteErrorLine(start: SupervisedStart, line: string, count: number): void {
   const { channel, stderrTail } = start;
-  const text = redactFor(start.entry, line);
   if (TUNER_BUSY_STDERR.test(line)) start.tunerBusy = true;
   start.geometry ??= parseVideoGeometry(line);
-  stderrTail.push(text);
+  stderrTail.push(line);
   if (stderrTail.length > STDERR_TAIL_LINES) stderrTail.shift();
-  if (count <= STDERR_LOGGED_LINES) console.log(`[streamer:${channel}] ${text}`);
-  else if (/error|fail|invalid|cannot|unable/i.test(text)) console.error(`[streamer:${channel}] ${text}`);
+  if (count <= STDERR_LOGGED_LINES) console.log(`[streamer:${channel}] ${line}`);
+  else if (/error|fail|invalid|cannot|unable/i.test(line)) console.error(`[streamer:${channel}] ${line}`);
 }
 
 /** The encoder has written a segment of its own. */
@@ -264,12 +252,12 @@ function retryLater(start: SupervisedStart, what: string, change?: { forceAuto: 
   });
 }
 
-function reportDeath({ channel, entry, args, stderrTail }: SupervisedStart): void {
+function reportDeath({ channel, entry, stderrTail }: SupervisedStart): void {
   const tag = `[streamer:${channel}]`;
   if (stderrTail.length === 0) console.error(`${tag} no stderr was produced before exit`);
   else console.error(`${tag} last ${stderrTail.length} stderr line(s) before exit:`);
   for (const line of stderrTail) console.error(`${tag}   ${line}`);
-  const command = redactFor(entry, [resolveFfmpegBin(), ...args].join(' '));
+  const command = describeCommand(entry.process, !entry.consumesTuner);
   const pieces = chunkForLog(command, LOG_CHUNK_CHARS);
   for (const [i, piece] of pieces.entries()) console.error(`${tag} cmd ${i + 1}/${pieces.length}: ${piece}`);
 }

@@ -1,6 +1,6 @@
 /** Tells the backend how recordings begin and fail; kept captures are reported through the completion journal. */
-import { getApiClient } from '../../../api.js';
-import { failedBody, failedStatus, failureMessage } from '../../../http.js';
+import { getApiClient } from '../../../session/api.js';
+import { failedBody, failedStatus, failureMessage } from '../../../session/http.js';
 import type { JsonRecord } from '../../util/records.js';
 import { asRecord } from '../../util/records.js';
 import { noteEnd } from '../captureNotes.js';

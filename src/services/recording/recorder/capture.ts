@@ -1,12 +1,11 @@
 /** Runs one ffmpeg that copies a source into a file, and holds the tuner that it names. */
 import type { ChildProcess } from 'node:child_process';
-import { spawn } from 'node:child_process';
-import { createInterface } from 'node:readline';
-import { resolveFfmpegBin } from '../../core/platform.js';
 import { noteTunerFreed } from '../../live/streamer.js';
+import { startMediaProcess } from '../../media/mediaProcess.js';
 import { getPrimaryDevice } from '../../tuners/deviceClient.js';
-import { holdTuner, TUNER_BUSY_STDERR, tunerIndexOf } from '../../tuners/tunerChoice.js';
-import { redactWebPaths, webSourceInputArgs } from '../../util/webSource.js';
+import { holdTuner, TUNER_BUSY_STDERR } from '../../tuners/tunerChoice.js';
+import { tunerIndexOf } from '../../tuners/tunerUrl.js';
+import { webSourceInputArgs } from '../../util/webSource.js';
 import type { PlannedRecording } from './state.js';
 
 export interface CaptureExit {
@@ -22,12 +21,6 @@ export interface CaptureExit {
 const INPUT_RW_TIMEOUT_US = '30000000';
 const TROUBLE = /error|fail|invalid|cannot|unable/i;
 
-const running = new Set<ChildProcess>();
-// Outside Windows a child does not end with its parent, and one that is left behind keeps a tuner for hours.
-process.on('exit', () => {
-  for (const child of running) child.kill();
-});
-
 /** The answer's promise settles when everything that the child wrote has arrived. */
 export function spawnCapture(
   capture: PlannedRecording,
@@ -42,31 +35,27 @@ export function spawnCapture(
     ...(consumesTuner ? ['-i', url] : webSourceInputArgs(url)),
     ...['-c:v', 'copy', '-c:a', 'copy', '-t', String(capSec), '-f', 'mpegts', filePath],
   ];
-  const forLog = consumesTuner ? (text: string) => text : redactWebPaths;
-  console.log(`[recorder] CMD: ${forLog([resolveFfmpegBin(), ...args].join(' '))}`);
-  const child = spawn(resolveFfmpegBin(), args, {
+  let refused = false;
+  const child = startMediaProcess('ffmpeg', args, {
     stdio: [windows ? 'pipe' : 'ignore', 'ignore', 'pipe'],
-    windowsHide: true,
+    logTag: '[recorder]',
+    isWebInput: !consumesTuner,
+    isFileKept: true,
+    onErrorLine(line) {
+      if (TUNER_BUSY_STDERR.test(line)) refused = true;
+      if (TROUBLE.test(line)) console.error(`[recorder:${recordingId}] ${line}`);
+    },
   });
 
   const tuner = consumesTuner ? tunerIndexOf(url) : null;
   const device = getPrimaryDevice();
   const release =
     tuner === null || device === null ? () => {} : holdTuner(device.ip, tuner, `recording "${title}"`);
-  running.add(child);
   const over = () => {
     release();
     if (consumesTuner) noteTunerFreed(); // who tunes next may find it busy for another moment
-    running.delete(child);
   };
 
-  let refused = false;
-  if (child.stderr) {
-    createInterface({ input: child.stderr }).on('line', (line) => {
-      if (TUNER_BUSY_STDERR.test(line)) refused = true;
-      if (TROUBLE.test(line)) console.error(`[recorder:${recordingId}] ${forLog(line.trim())}`);
-    });
-  }
   const exit = new Promise<CaptureExit>((resolve) => {
     child.once('exit', over);
     child.on('error', (error) => {

@@ -1,7 +1,7 @@
 /** Ends captures: whichever way one ends, it leaves the active ones first and is then reported exactly once. */
 import { rm } from 'node:fs/promises';
-import { stopProcess } from '../../core/platform.js';
 import { getBlindIntervals } from '../../core/sleepJournal.js';
+import { stopProcess } from '../../media/platform.js';
 import { letGo } from '../captureNotes.js';
 import { completeWithRetry, completionReport } from '../pendingCompletions.js';
 import { reportFailure } from './backendEvents.js';

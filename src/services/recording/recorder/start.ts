@@ -6,6 +6,7 @@ import { getRecordingsDir } from '../../core/paths.js';
 import { scheduleConsumesTuner } from '../../live/streamSource.js';
 import { getPrimaryDevice } from '../../tuners/deviceClient.js';
 import { readTunerOccupancy } from '../../tuners/tunerChoice.js';
+import { letsDeviceChoose } from '../../tuners/tunerUrl.js';
 import { errorText, textOrNull } from '../../util/records.js';
 import { isWebSourceUrl, NonWebSourceError } from '../../util/webSource.js';
 import { letGo, noteCapture, takeInHand } from '../captureNotes.js';
@@ -127,7 +128,7 @@ async function beginCapture(
       return;
     }
     const ip = scheduleConsumesTuner(schedule) ? getPrimaryDevice()?.ip : undefined;
-    const isTune = ip !== undefined && streamUrl.startsWith(`http://${ip}:5004/auto/`);
+    const isTune = ip !== undefined && letsDeviceChoose(streamUrl, ip);
     const deviceBusy = isTune ? await readTunerOccupancy(ip) : null;
     if (isQuitting()) return; // the next run of the agent settles the row
     // Nothing is awaited from here until the capture runs: others then see its path and its tuner as taken.

@@ -8,13 +8,8 @@ import {
 import { yieldBackgroundTuners } from '../../tuners/backgroundTuners.js';
 import { isAtsc3Channel } from '../../tuners/deviceClient.js';
 import type { Occupancy } from '../../tuners/tunerChoice.js';
-import {
-  describeTune,
-  HANDOVER_WAITS_MS,
-  planTune,
-  readTunerOccupancy,
-  withTuner,
-} from '../../tuners/tunerChoice.js';
+import { describeTune, HANDOVER_WAITS_MS, planTune, readTunerOccupancy } from '../../tuners/tunerChoice.js';
+import { withTuner } from '../../tuners/tunerUrl.js';
 import type { Schedule } from '../schedule.js';
 import { tunerRecordingCount, tunerReservations } from './state.js';
 

@@ -3,8 +3,8 @@
  * It only advises: the recording is begun whatever comes out.
  */
 import { setTimeout as delay } from 'node:timers/promises';
-import { getApiClient } from '../../../api.js';
 import { config } from '../../../config.js';
+import { getApiClient } from '../../../session/api.js';
 import { hasSufficientDiskSpace } from '../../core/diskCheck.js';
 import { getAvailableTunerCount, getMaxConcurrentStreams } from '../../live/streamer.js';
 import { resolveStreamUrl, scheduleConsumesTuner } from '../../live/streamSource.js';

@@ -1,5 +1,5 @@
 /** Tells the backend about the household's tuners and what they receive. */
-import { getApiClient } from '../../../api.js';
+import { getApiClient } from '../../../session/api.js';
 import { invalidateChannelSourceMap } from '../channelSourceMap.js';
 import type { LineupChannel, TunerDevice } from '../devicePages.js';
 

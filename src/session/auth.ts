@@ -1,11 +1,11 @@
 /** Keeps the agent's credentials in the keychain and its backend session alive without a user. */
-import { config } from './config.js';
+import { config } from '../config.js';
+import type { JsonRecord } from '../services/util/records.js';
+import { asRecord, errorText, textOrNull } from '../services/util/records.js';
+import { forgetSecret, registerSecret } from '../services/util/redact.js';
+import { createTurns } from '../services/util/turns.js';
+import { shell } from '../shell/index.js';
 import { askBackend } from './http.js';
-import type { JsonRecord } from './services/util/records.js';
-import { asRecord, errorText, textOrNull } from './services/util/records.js';
-import { forgetSecret, registerSecret } from './services/util/redact.js';
-import { createTurns } from './services/util/turns.js';
-import { shell } from './shell/index.js';
 
 /** What a sign-in brings: the recorder credential outlives a sign-out on another device. */
 export interface NewSession {

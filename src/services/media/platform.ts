@@ -108,13 +108,6 @@ export function stopProcess(
   });
 }
 
-/** A child that nobody would miss ends with the agent, however the agent ends its own life. */
-export function endWithAgent(child: ChildProcess): void {
-  const end = () => killProcess(child, { force: true });
-  process.once('exit', end);
-  child.once('close', () => process.off('exit', end));
-}
-
 function hasExited(child: ChildProcess): boolean {
   return child.exitCode !== null || child.signalCode !== null;
 }

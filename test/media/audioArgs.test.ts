@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from 'vitest';
-import { buildAudioArgs } from '../../src/services/core/audioArgs.js';
+import { buildAudioArgs } from '../../src/services/media/audioArgs.js';
 
 afterEach(() => {
   delete process.env.TREVIK_AUDIO_51;

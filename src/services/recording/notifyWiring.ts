@@ -1,12 +1,13 @@
 /** Turns the recorder's outcomes into notifications: the recorder knows no listeners, the notifier no recorder. */
-import type { OutcomeSource, RecordingOutcome } from '../recording/outcome.js';
-import { isTriedAgain } from '../recording/outcome.js';
+
 import {
   notifyRecordingCompleted,
   notifyRecordingCutShort,
   notifyRecordingFailed,
   notifyTunerConflict,
-} from './raisers.js';
+} from '../notifications/raisers.js';
+import type { OutcomeSource, RecordingOutcome } from './outcome.js';
+import { isTriedAgain } from './outcome.js';
 
 let listening = false;
 

@@ -5,18 +5,17 @@
 import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { config } from '../config.js';
+import type { JsonRecord } from '../services/util/records.js';
+import { errorText, textOrNull } from '../services/util/records.js';
+import { registerSecret } from '../services/util/redact.js';
+import { shell } from '../shell/index.js';
+import type { ShellWindow } from '../shell/types.js';
+import { NoDisplayError } from '../shell/types.js';
 import type { NewSession } from './auth.js';
 import { storeSession } from './auth.js';
-import { config } from './config.js';
 import type { HttpAnswer } from './http.js';
 import { askBackend } from './http.js';
-import { getAgentId } from './services/core/userConfig.js';
-import type { JsonRecord } from './services/util/records.js';
-import { errorText, textOrNull } from './services/util/records.js';
-import { registerSecret } from './services/util/redact.js';
-import { shell } from './shell/index.js';
-import type { ShellWindow } from './shell/types.js';
-import { NoDisplayError } from './shell/types.js';
 
 export interface AuthAttempt {
   verifier: string;
@@ -43,6 +42,12 @@ const IDLE_SOCKET_MS = 5000;
 let attemptUnderWay: Promise<boolean> | null = null;
 let openWindow: ShellWindow | null = null;
 let endWait = () => {};
+let getAgentId = () => '';
+
+/** The backend then knows which agent the new session belongs to. */
+export function setAgentIdReader(reader: () => string): void {
+  getAgentId = reader;
+}
 
 /** True when new tokens were stored. All who ask while an attempt is under way share its outcome. */
 export function openLoginWindow(): Promise<boolean> {

@@ -1,14 +1,14 @@
 /** Knows which H.264 encoder this computer can really run. Only a trial counts: ffmpeg also lists encoders whose hardware is missing. */
-import { spawn } from 'node:child_process';
 import { statSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
 import { appHome } from '../../config.js';
 import { isQuitting } from '../../quit.js';
+import { getHardwareEncoding } from '../core/userConfig.js';
 import { readJsonFile, writeJsonAtomic } from '../util/atomicFile.js';
 import { asRecord, textOrNull } from '../util/records.js';
 import { createTurns } from '../util/turns.js';
-import { endWithAgent, killProcess, resolveFfmpegBin } from './platform.js';
-import { getHardwareEncoding } from './userConfig.js';
+import { runMediaProcess } from './mediaProcess.js';
+import { resolveFfmpegBin } from './platform.js';
 
 export type EncoderVerdict = 'unknown' | 'accelerated' | 'disabled' | 'fallback' | 'preferred';
 
@@ -48,7 +48,6 @@ const VERDICT_REASONS: Record<Exclude<EncoderVerdict, 'unknown'>, string> = {
 };
 
 const TRIAL_LIMIT_MS = 15_000;
-const MAX_ERROR_CHARS = 4000;
 
 let selected: string | null = null;
 let trials: TrialRecord | null = null;
@@ -140,7 +139,11 @@ export interface FfmpegResult {
  * One run at a time: hardware that takes a single session would refuse a second one and be written off.
  */
 export function tryFfmpeg(args: string[], limitMs: number): Promise<FfmpegResult> {
-  return inTurn(() => runFfmpeg(args, limitMs));
+  return inTurn(async () => {
+    const { code, errors } = await runMediaProcess('ffmpeg', args, { timeLimitMs: limitMs });
+    const [complaint = ''] = code === 0 || code === null ? [] : errors.split('\n');
+    return { passed: code === 0, complaint };
+  });
 }
 
 function candidatesOf(system: NodeJS.Platform): string[] {
@@ -187,28 +190,6 @@ async function trialEncode(encoder: string): Promise<boolean> {
   const { passed, complaint } = await tryFfmpeg(args, TRIAL_LIMIT_MS);
   if (complaint !== '') console.log(`[ffmpegCaps] ${encoder} unusable: ${complaint}`);
   return passed;
-}
-
-function runFfmpeg(args: string[], limitMs: number): Promise<FfmpegResult> {
-  return new Promise<FfmpegResult>((settle) => {
-    const child = spawn(resolveFfmpegBin(), args, { stdio: ['ignore', 'ignore', 'pipe'], windowsHide: true });
-    endWithAgent(child);
-    const finish = (passed: boolean, complaint = '') => {
-      clearTimeout(timer);
-      settle({ passed, complaint });
-    };
-    // A driver can hang so hard that even a killed child stays: the answer does not wait for it.
-    const timer = setTimeout(() => {
-      killProcess(child, { force: true });
-      finish(false);
-    }, limitMs);
-    child.on('error', () => finish(false));
-    let errors = '';
-    child.stderr.setEncoding('utf8').on('data', (text: string) => {
-      if (errors.length < MAX_ERROR_CHARS) errors += text;
-    });
-    child.on('close', (code) => finish(code === 0, code === 0 ? '' : errors.trim().split(/\r?\n/)[0]));
-  }).catch(() => ({ passed: false, complaint: '' }));
 }
 
 function cachePath(): string {

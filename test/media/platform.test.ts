@@ -9,7 +9,7 @@ import {
   resolveUnpacked,
   stopProcess,
   WINDOWS_USER_WRITABLE_FFMPEG_DIRS,
-} from '../../src/services/core/platform.js';
+} from '../../src/services/media/platform.js';
 
 const system = process.platform;
 const PATH = process.env.PATH;
@@ -74,7 +74,7 @@ async function chosenOn(platform: string, exists: (path: string) => boolean): Pr
     statSync: (path: string) => ({ isFile: () => exists(path) }),
   }));
   vi.resetModules();
-  const fresh = await import('../../src/services/core/platform.js');
+  const fresh = await import('../../src/services/media/platform.js');
   pretend(platform);
   const chosen = fresh.resolveFfmpegBin();
   exists = () => false;

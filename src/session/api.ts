@@ -1,7 +1,7 @@
 /** The one client through which the services call the backend: it adds the access token and outlives its end. */
 import type { AxiosError, AxiosRequestConfig, AxiosResponse, InternalAxiosRequestConfig } from 'axios';
+import { config } from '../config.js';
 import { getToken, jwtSub, noteTokenAccepted, refreshToken, setTokenChangeListener } from './auth.js';
-import { config } from './config.js';
 import { createHttpClient, failedStatus } from './http.js';
 
 type Answer = Promise<AxiosResponse<unknown>>;

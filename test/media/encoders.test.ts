@@ -33,20 +33,20 @@ const pretend = (platform: string) => Object.defineProperty(process, 'platform',
 const state = join(homedir(), '.trevik');
 const cache = join(state, 'encoder-capability.json');
 let bench: string;
-let caps: typeof import('../../src/services/core/ffmpegCaps.js');
-let pipeline: typeof import('../../src/services/core/hwPipeline.js');
+let caps: typeof import('../../src/services/media/ffmpegCaps.js');
+let pipeline: typeof import('../../src/services/media/hwPipeline.js');
 
 /** A new run of the agent on a computer where these hardware encoders work. */
 async function start(platform: string, ...working: string[]): Promise<void> {
   pretend(platform);
   writeFileSync(join(bench, 'working'), working.join(' '));
   vi.resetModules();
-  vi.doMock('../../src/services/core/platform.js', async (original) => ({
-    ...(await original<typeof import('../../src/services/core/platform.js')>()),
+  vi.doMock('../../src/services/media/platform.js', async (original) => ({
+    ...(await original<typeof import('../../src/services/media/platform.js')>()),
     resolveFfmpegBin: () => join(bench, 'ffmpeg'),
   }));
-  caps = await import('../../src/services/core/ffmpegCaps.js');
-  pipeline = await import('../../src/services/core/hwPipeline.js');
+  caps = await import('../../src/services/media/ffmpegCaps.js');
+  pipeline = await import('../../src/services/media/hwPipeline.js');
 }
 
 /** The encoders tried since the last question, in order. */

@@ -1,8 +1,8 @@
 /** Owns the HTTP client library for everything that is sent to the backend, and makes its errors safe to log. */
 import type { AxiosInstance, CreateAxiosDefaults } from 'axios';
 import axios, { isAxiosError } from 'axios';
-import type { JsonRecord } from './services/util/records.js';
-import { asRecord } from './services/util/records.js';
+import type { JsonRecord } from '../services/util/records.js';
+import { asRecord } from '../services/util/records.js';
 
 export interface HttpAnswer {
   status: number;

@@ -2,14 +2,14 @@
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { updateTray } from './agentState.js';
+import { updateTray } from '../core/agentState.js';
+import { getHardwareEncoding, setHardwareEncoding } from '../core/userConfig.js';
 import {
   detectBestEncoder,
   resetEncoderSelection,
   setStreamsInSoftwareProbe,
   tryFfmpeg,
 } from './ffmpegCaps.js';
-import { getHardwareEncoding, setHardwareEncoding } from './userConfig.js';
 
 export interface HwPipeline {
   name: string;

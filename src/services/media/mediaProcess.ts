@@ -1,0 +1,132 @@
+/** Starts every ffmpeg and ffprobe of the agent, and ends those that still run when the agent itself ends. */
+import type { ChildProcess, StdioOptions } from 'node:child_process';
+import { spawn } from 'node:child_process';
+import { setPriority } from 'node:os';
+import { createInterface } from 'node:readline';
+import { redact } from '../util/redact.js';
+import { redactWebPaths } from '../util/webSource.js';
+import { resolveFfmpegBin, resolveFfprobeBin } from './platform.js';
+
+export interface MediaProcessOptions {
+  /**
+   * By default the child gets no input, and its output and errors are pipes. Nobody may leave a piped
+   * output unread, because a child whose pipe is full stands still. Its errors are always read here.
+   */
+  stdio?: StdioOptions;
+  /** Called with every line that the child writes to its standard error, trimmed and redacted. */
+  onErrorLine?: (line: string) => void;
+  /** 15 for background work, so that recordings and live streams come first. The default is 0. */
+  niceness?: number;
+  /** The child is killed when it still runs after this time. */
+  timeLimitMs?: number;
+  /** The child is killed when this signal is aborted; it then emits `error` as well. */
+  signal?: AbortSignal;
+  /** The tag, such as "[recorder]", behind which the command line is logged; without it nothing is logged. */
+  logTag?: string;
+  /** The input is a web address, whose path may carry the household's login: paths are redacted as well. */
+  isWebInput?: boolean;
+  /** When the agent ends, the child is asked to end instead of being killed, so that its file is complete. */
+  isFileKept?: boolean;
+}
+
+export interface MediaResult {
+  /** The exit code; null when the child was killed, ran out of time or could not be started. */
+  code: number | null;
+  /** What the child wrote to its standard output, up to 8 MB. */
+  output: Buffer;
+  /** The lines that it wrote to its standard error, redacted, up to 2 million characters. */
+  errors: string;
+}
+
+const MAX_OUTPUT_BYTES = 8_000_000;
+const MAX_ERROR_CHARS = 2_000_000;
+
+/** The signal that each running child gets when the agent ends: outside Windows it would live on without us. */
+const running = new Map<ChildProcess, NodeJS.Signals>();
+process.on('exit', () => {
+  for (const [child, signal] of running) child.kill(signal);
+});
+
+/**
+ * Starts ffmpeg or ffprobe. The caller listens for `error` (the program could not be started) and `close`
+ * (it has ended, and everything that it wrote has arrived), and ends it with `stopProcess`.
+ */
+export function startMediaProcess(
+  program: 'ffmpeg' | 'ffprobe',
+  args: readonly string[],
+  options: MediaProcessOptions = {},
+): ChildProcess {
+  const { stdio = ['ignore', 'pipe', 'pipe'], isWebInput = false, logTag } = options;
+  const child = spawn(program === 'ffmpeg' ? resolveFfmpegBin() : resolveFfprobeBin(), args, {
+    stdio,
+    windowsHide: true,
+    timeout: options.timeLimitMs,
+    signal: options.signal,
+    killSignal: 'SIGKILL',
+  });
+  if (logTag) console.log(`${logTag} CMD: ${describeCommand(child, isWebInput)}`);
+  if (child.pid !== undefined) {
+    running.set(child, options.isFileKept ? 'SIGTERM' : 'SIGKILL');
+    child.once('exit', () => running.delete(child));
+    if (options.niceness) lowerPriority(child.pid, options.niceness);
+  }
+  if (child.stderr) {
+    createInterface({ input: child.stderr }).on('line', (line) => {
+      const text = line.trim();
+      if (text !== '') options.onErrorLine?.(redactFor(isWebInput, text));
+    });
+  }
+  return child;
+}
+
+/** Runs ffmpeg or ffprobe to its end and returns what it printed. Never rejects: see the `code`. */
+export function runMediaProcess(
+  program: 'ffmpeg' | 'ffprobe',
+  args: readonly string[],
+  options: Omit<MediaProcessOptions, 'stdio'> = {},
+): Promise<MediaResult> {
+  return new Promise((resolve) => {
+    const output: Buffer[] = [];
+    let outputBytes = 0;
+    let errors = '';
+    const finish = (code: number | null) => {
+      clearTimeout(timer);
+      resolve({ code, output: Buffer.concat(output), errors });
+    };
+    // A driver can hang so hard that even a killed child stays: the answer does not wait for it.
+    const { timeLimitMs } = options;
+    const timer = timeLimitMs === undefined ? undefined : setTimeout(() => finish(null), timeLimitMs);
+    const onErrorLine = (line: string) => {
+      if (errors.length < MAX_ERROR_CHARS) errors += `${line}\n`;
+      options.onErrorLine?.(line);
+    };
+    try {
+      const child = startMediaProcess(program, args, { ...options, onErrorLine });
+      child.stdout?.on('data', (chunk: Buffer) => {
+        if (outputBytes < MAX_OUTPUT_BYTES) output.push(chunk);
+        outputBytes += chunk.length;
+      });
+      child.on('error', () => finish(null));
+      child.on('close', finish);
+    } catch {
+      finish(null);
+    }
+  });
+}
+
+/** The command line that started a child, for the log. */
+export function describeCommand(child: ChildProcess, isWebInput: boolean): string {
+  return redactFor(isWebInput, child.spawnargs.join(' '));
+}
+
+function redactFor(isWebInput: boolean, text: string): string {
+  return isWebInput ? redactWebPaths(text) : redact(text);
+}
+
+function lowerPriority(pid: number, niceness: number): void {
+  try {
+    setPriority(pid, niceness);
+  } catch {
+    // it has ended already, or this system has no priorities: it runs like any other
+  }
+}

@@ -1,0 +1,27 @@
+/** Builds and reads the addresses at which a tuner device streams its channels. */
+
+const AUTO_URL = /^(http:\/\/[^/]+:5004)\/auto\/((?:v|ch)[^/?#]*)$/;
+const TUNER_URL = /:5004\/tuner(\d+)\//;
+
+/** Returns the address of a channel on the tuner with this number; without a number the device chooses one. */
+export function tunerStreamUrl(deviceIp: string, channel: string, tuner: number | null = null): string {
+  return `http://${deviceIp}:5004/${tuner === null ? 'auto' : `tuner${tuner}`}/v${encodeURIComponent(channel)}`;
+}
+
+/** True for an address at which this device chooses the tuner. */
+export function letsDeviceChoose(url: string, deviceIp: string): boolean {
+  return url.startsWith(`http://${deviceIp}:5004/auto/`);
+}
+
+/** Returns an `/auto/` address with a tuner named in it; null for every other address. */
+export function withTuner(autoUrl: string, index: number): string | null {
+  const parts = AUTO_URL.exec(autoUrl);
+  if (parts === null || !Number.isInteger(index) || index < 0) return null;
+  return `${parts[1]}/tuner${index}/${parts[2]}`;
+}
+
+/** Returns the number of the tuner that an address names; null when it names none. */
+export function tunerIndexOf(url: string): number | null {
+  const index = TUNER_URL.exec(url)?.[1];
+  return index === undefined ? null : Number(index);
+}
