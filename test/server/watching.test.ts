@@ -5,7 +5,7 @@ import { chromium } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { Backend } from '../../household/backend/backend.js';
 import { startBackend } from '../../household/backend/backend.js';
-import { addPlayerPage } from '../../household/demo/playerPage.js';
+import { addPage } from '../../household/demo/page.js';
 import { LOCAL_PORT } from '../../src/services/core/localPort.js';
 import { findBrowser } from '../../src/shell/linux/browser.js';
 import { ask } from './client.js';
@@ -25,7 +25,7 @@ afterAll(async () => {
 });
 
 async function openPlayer(dashboard: Backend) {
-  addPlayerPage(dashboard, LOCAL_PORT);
+  addPage({ backend: dashboard, agentPort: LOCAL_PORT });
   const page = await browser.newPage();
   await page.goto(dashboard.url);
   return page;
