@@ -75,26 +75,23 @@ export async function startHomeNetwork(protocols?: RouterProtocols): Promise<Hom
   const onRouter = (...command: string[]) => run(...enter(router), ...command);
   const onInternet = (...command: string[]) => run(...enter(internet), ...command);
 
-  await run('ip', 'link', 'add', 'eth0', 'type', 'veth', 'peer', 'name', 'lan0', 'netns', `${router.pid}`);
-  await onRouter(
-    ...['sh', '-ec'],
-    `ip link add wan0 type veth peer name eth0 netns ${internet.pid}
+  const routerScript = `
+    ip link add wan0 type veth peer name eth0 netns ${internet.pid}
     echo 1 >/proc/sys/net/ipv4/ip_forward
     echo 1 >/proc/sys/net/ipv6/conf/all/forwarding
     ${interfaceUp('lan0', ROUTER_IP, ROUTER_IPV6)}
-    ${interfaceUp('wan0', PUBLIC_IP, '2a00:9::5')}`,
-  );
-  await onInternet(
-    ...['sh', '-ec'],
-    `${interfaceUp('eth0', '5.5.5.9', '2a00:9::9')}
-    ip route add default via 2a00:9::5`,
-  );
-  await run(
-    ...['sh', '-ec'],
-    `${interfaceUp('eth0', HOME_IP, HOME_IPV6)}
+    ${interfaceUp('wan0', PUBLIC_IP, '2a00:9::5')}`;
+  const internetScript = `
+    ${interfaceUp('eth0', '5.5.5.9', '2a00:9::9')}
+    ip route add default via 2a00:9::5`;
+  const homeScript = `
+    ${interfaceUp('eth0', HOME_IP, HOME_IPV6)}
     ip route add default via ${ROUTER_IP}
-    ip route add default via ${ROUTER_IPV6}`,
-  );
+    ip route add default via ${ROUTER_IPV6}`;
+  await run('ip', 'link', 'add', 'eth0', 'type', 'veth', 'peer', 'name', 'lan0', 'netns', `${router.pid}`);
+  await onRouter('sh', '-ec', routerScript);
+  await onInternet('sh', '-ec', internetScript);
+  await run('sh', '-ec', homeScript);
 
   let daemon: ChildProcess | undefined;
   const home: HomeNetwork = {
