@@ -44,6 +44,10 @@ export const config = Object.freeze({
   directZone: env.TREVIK_DIRECT_ZONE ?? 'direct.trevik.invalid',
   /** The authority that certifies those names, unless the backend names another. */
   acmeDirectory: env.TREVIK_ACME_DIRECTORY ?? 'https://acme.trevik.invalid/directory',
+  /** Tell this computer's public address to players that connect peer to peer; two, so that one may fail. */
+  stunServers: (
+    env.TREVIK_STUN_SERVERS ?? 'stun:stun1.trevik.invalid:3478,stun:stun2.trevik.invalid:3478'
+  ).split(','),
   keychainService: 'Trevik Agent',
   keychainAccount: 'jwt',
 });
