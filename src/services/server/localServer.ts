@@ -3,21 +3,10 @@ import type { Server } from 'node:http';
 import { createServer } from 'node:http';
 import { LOCAL_PORT } from '../core/localPort.js';
 import {
-  dropRawFeeds,
-  hasRawSession,
-  oldestWarmRaw,
-  rawSessionViewed,
-  rawTunerCount,
-  reclaimWarmRaw,
-} from '../live/rawPassthrough.js';
-import {
   isChannelBreakWatched,
   isStreamActive,
   otherStreamConsumers,
   releaseStream,
-  setRawFeed,
-  setRawTunerCountProvider,
-  setRawWarmReclaimer,
   stopStream,
 } from '../live/streamer.js';
 import { setLiveStreams } from '../viewers/remoteSessions.js';
@@ -27,15 +16,6 @@ export { M3U_LOCAL_ONLY_BODY, pathBarsM3u } from './localServer/playlistSources.
 
 let server: Server | null = null;
 
-// Raw sessions and encoded streams share the tuners, and an encoder reads its channel's raw session from here.
-setRawTunerCountProvider(rawTunerCount);
-setRawWarmReclaimer({ oldest: oldestWarmRaw, reclaim: reclaimWarmRaw });
-setRawFeed({
-  has: hasRawSession,
-  viewed: rawSessionViewed,
-  url: (channel) => `http://127.0.0.1:${LOCAL_PORT}/stream/${encodeURIComponent(channel)}/raw.ts?feed=hls`,
-  drop: dropRawFeeds,
-});
 setLiveStreams({
   isActive: isStreamActive,
   isBreakWatched: isChannelBreakWatched,
