@@ -132,6 +132,16 @@ export const config = Object.freeze({
     return env.TREVIK_EXIT_JOURNAL_PATH || null;
   },
 
+  // away
+  /** Every recorder has a name of its own below this one; at most 29 characters, or it would not fit into a certificate. */
+  directZone: env.TREVIK_DIRECT_ZONE ?? 'direct.trevik.invalid',
+  /** The authority that certifies those names, unless the backend names another. */
+  acmeDirectory: env.TREVIK_ACME_DIRECTORY ?? 'https://acme.trevik.invalid/directory',
+  /** "off" keeps direct access to IPv4. */
+  get directV6() {
+    return env.TREVIK_DIRECT_V6;
+  },
+
   // link
   heartbeatIntervalMs: 60_000,
   /** Comma-separated, tried in order; empty means that the backend names the relays. */
