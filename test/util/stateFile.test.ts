@@ -13,7 +13,7 @@ const start = (more: { secret?: boolean } = {}) =>
   createStateFile({
     path: () => path,
     parse: (content) => new Map<string, number>(Array.isArray(content) ? content : []),
-    toJson: (visits) => [...visits],
+    toText: (visits) => JSON.stringify([...visits]),
     onWriteError,
     ...more,
   });

@@ -17,7 +17,7 @@ let backendHosts: string[] | null = null;
 const cache = createStateFile<string[]>({
   path: () => join(appHome(), '.trevik', 'relay-hosts.json'),
   parse: (content) => sanitize(asRecord(content).hosts) ?? [],
-  toJson: (hosts) => ({ hosts, savedAt: new Date().toISOString() }),
+  toText: (hosts) => JSON.stringify({ hosts, savedAt: new Date().toISOString() }, null, 2),
   onWriteError: (error) => console.warn('[relay] could not cache the host list', error),
 });
 let isCached = true;

@@ -56,6 +56,7 @@ export interface PersistedState {
 const stateFile = createStateFile({
   path: () => join(shell().lifecycle.userDataDir, 'notify-state.json'),
   parse: (content) => prune(parseState(content), Date.now()),
+  toText: (state) => JSON.stringify(state, null, 2),
   onWriteError: (error) => console.warn('[notifier] could not persist state', error),
 });
 
