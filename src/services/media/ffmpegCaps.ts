@@ -1,7 +1,7 @@
 /** Knows which H.264 encoder this computer can really run. Only a trial counts: ffmpeg also lists encoders whose hardware is missing. */
 import { statSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
-import { appHome } from '../../config.js';
+import { appHome, platformEnv } from '../../config.js';
 import { isQuitting } from '../../quit.js';
 import { getHardwareEncoding } from '../core/userConfig.js';
 import { readJsonFile, writeJsonAtomic } from '../util/atomicFile.js';
@@ -123,7 +123,7 @@ export function encoderSummary(): string {
 /** What a stored verdict belongs to. An AppImage is mounted elsewhere at every launch: there the path inside it and the size count. */
 export function cacheKey(bin: string): string {
   const system = `${process.platform}/${process.arch}`;
-  const mount = process.env.APPDIR;
+  const mount = platformEnv.APPDIR;
   if (!mount || !bin.startsWith(`${mount}${sep}`)) return `${system}/${bin}`;
   return `${system}/appimage:${relative(mount, bin)}@${sizeOf(bin)}`;
 }
