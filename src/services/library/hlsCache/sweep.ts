@@ -88,7 +88,7 @@ async function listRenditions(): Promise<StoredRendition[]> {
 /** One file after the other, so that a large cache does not hold up other file access. */
 async function measureFolder(dir: string): Promise<{ bytes: number; lastUsedMs: number }> {
   const sum = { bytes: 0, lastUsedMs: 0 };
-  const names = await readdir(dir).catch(() => []);
+  const names: string[] = await readdir(dir).catch(() => []);
   for (const name of names) {
     const stats = await stat(join(dir, name)).catch(() => null);
     if (stats === null) continue; // a finished playlist has replaced its temporary file
