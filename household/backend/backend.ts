@@ -4,6 +4,8 @@
  */
 import type { ChannelsState } from './channels.js';
 import { addChannelRoutes } from './channels.js';
+import type { GuideState } from './guide.js';
+import { addGuideRoutes } from './guide.js';
 import type { HeartbeatState } from './heartbeat.js';
 import { addHeartbeatRoute } from './heartbeat.js';
 import type { LibraryState } from './library.js';
@@ -30,6 +32,7 @@ export interface Backend extends Router {
   channels: ChannelsState;
   tunnel: TunnelState;
   heartbeat: HeartbeatState;
+  guide: GuideState;
 }
 
 /** `BACKEND_URL` and `DASHBOARD_URL` of an agent at this household are both the answer's `url`. */
@@ -46,5 +49,6 @@ export async function startBackend(port = 0): Promise<Backend> {
     channels: addChannelRoutes(router),
     tunnel: addTunnelRoute(router, session),
     heartbeat: addHeartbeatRoute(router),
+    guide: addGuideRoutes(router),
   });
 }
