@@ -15,6 +15,7 @@ import {
 } from './services/core/sleepJournal.js';
 import { getAgentId } from './services/core/userConfig.js';
 import { createTray } from './services/desktop/tray.js';
+import { startSignalPoller, stopSignalPoller } from './services/guide/signalPoller.js';
 import { beatNow, startHeartbeat, stopHeartbeat } from './services/link/heartbeat.js';
 import { startRelayLink, stopRelayLink } from './services/link/relayLink.js';
 import {
@@ -92,6 +93,7 @@ const READY: Step[] = [
     why: 'the backend learns of the agent, and answers who may record from which tuner',
     run: startHeartbeat,
   },
+  { why: 'apps show how well a channel comes in while it is watched', run: startSignalPoller },
   { why: 'the tray shows a recording from its first moment', run: showRecordingState },
   { why: 'all that a recording needs is there by now', run: startScheduler },
   { why: 'it deletes only what the household has given up', run: startPurgeWorker },
@@ -119,6 +121,7 @@ const QUIT_THEN: (() => void)[] = [
   stopLocalServer,
   stopScheduler,
   stopHeartbeat,
+  stopSignalPoller,
   stopPurgeWorker,
   stopArtworkRefresh,
   flushNotifications, // last: whatever the others raised while stopping is still told
