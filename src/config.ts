@@ -26,6 +26,8 @@ export const config = Object.freeze({
   schedulerPollIntervalMs: 60_000,
   signalPollIntervalMs: 10_000,
   signalPollEnabled: env.SIGNAL_POLL_ENABLED !== 'false',
+  /** The tuner maker's host for the guide, asked over https; empty means that no guide is fetched. */
+  guideHost: env.TREVIK_GUIDE_HOST ?? '',
   preFlightWindowMs: 300_000,
   defaultPaddingSeconds: 30,
   minRecordingSizeBytes: 1_048_576,
