@@ -4,6 +4,8 @@
  */
 import type { ChannelsState } from './channels.js';
 import { addChannelRoutes } from './channels.js';
+import type { DirectState } from './direct.js';
+import { createDirect } from './direct.js';
 import type { GuideState } from './guide.js';
 import { addGuideRoutes } from './guide.js';
 import type { HeartbeatState } from './heartbeat.js';
@@ -31,6 +33,7 @@ export interface Backend extends Router {
   schedules: SchedulesState;
   channels: ChannelsState;
   tunnel: TunnelState;
+  direct: DirectState;
   heartbeat: HeartbeatState;
   guide: GuideState;
 }
@@ -40,6 +43,7 @@ export async function startBackend(port = 0): Promise<Backend> {
   const router = await startRouter(port);
   const session = addSessionRoutes(router);
   const recordings = addRecordingRoutes(router);
+  const direct = createDirect();
   return Object.assign(router, {
     session,
     library: addLibraryRoutes(router),
@@ -48,7 +52,8 @@ export async function startBackend(port = 0): Promise<Backend> {
     schedules: addScheduleRoutes(router, recordings),
     channels: addChannelRoutes(router),
     tunnel: addTunnelRoute(router, session),
-    heartbeat: addHeartbeatRoute(router),
     guide: addGuideRoutes(router),
+    direct,
+    heartbeat: addHeartbeatRoute(router, direct),
   });
 }

@@ -2,13 +2,16 @@
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { SharedCookies } from './cookies.js';
 import type {
   BridgeMember,
   DesktopNotification,
   MenuItem,
+  PageWatcher,
   PowerEvent,
   Shell,
   ShellWindow,
+  WalkOptions,
   WindowOptions,
 } from './types.js';
 
@@ -18,6 +21,21 @@ export interface FakeWindow extends ShellWindow {
   received: string[];
   /** Closes the window as its user would. */
   closeByUser(): void;
+}
+
+/** A network's page that nobody sees: tests call its watcher. */
+export interface FakeHiddenPage {
+  url: string;
+  watcher: PageWatcher;
+}
+
+export interface FakeWalk {
+  options: WalkOptions;
+  /** The bar's page, and the address below it. */
+  bar: string;
+  url: string;
+  focused: number;
+  close(): Promise<void>;
 }
 
 export interface FakeShell extends Shell {
@@ -34,6 +52,10 @@ export interface FakeShell extends Shell {
   quitRequests: number;
   exitCode: number | null;
   keepingRunning: boolean;
+  hiddenPages: FakeHiddenPage[];
+  walk: FakeWalk | null;
+  /** In place of clearing the provider browser. */
+  clearProvider: () => Promise<void>;
   emitPower(event: PowerEvent): void;
   secondLaunch(): void;
   clickTray(): void;
@@ -64,6 +86,9 @@ export function createFakeShell(userDataDir = mkdtempSync(join(tmpdir(), 'shell-
     quitRequests: 0,
     exitCode: null,
     keepingRunning: false,
+    hiddenPages: [],
+    walk: null,
+    clearProvider: async () => {},
     emitPower: (event) => power.get(event)?.forEach((listener) => void listener()),
     secondLaunch: () => secondLaunchListeners.forEach((listener) => void listener()),
     clickTray: () => trayClicks.forEach((listener) => void listener(null)),
@@ -150,6 +175,44 @@ export function createFakeShell(userDataDir = mkdtempSync(join(tmpdir(), 'shell-
       set: async (service, account, secret) => void fake.secrets.set(entry(service, account), secret),
       delete: async (service, account) => void fake.secrets.delete(entry(service, account)),
       onOpened: (listener) => void keyringOpened.push(listener),
+    },
+    providerBrowser: {
+      cookies: new SharedCookies(),
+      async openHidden(url, watcher) {
+        const page = { url, watcher };
+        fake.hiddenPages.push(page);
+        return {
+          close() {
+            fake.hiddenPages = fake.hiddenPages.filter((other) => other !== page);
+          },
+        };
+      },
+      async openWalk(options) {
+        const closed: (() => void)[] = [];
+        const walk: FakeWalk = {
+          ...{ options, bar: '', url: '', focused: 0 },
+          async close() {
+            fake.walk = null;
+            for (const listener of closed.splice(0)) listener();
+          },
+        };
+        fake.walk = walk;
+        return {
+          async setBar(html) {
+            walk.bar = html;
+          },
+          load(url) {
+            walk.url = url;
+          },
+          async focus() {
+            walk.focused += 1;
+          },
+          close: walk.close,
+          onClosed: (listener) => void closed.push(listener),
+        };
+      },
+      async syncCookies() {},
+      clear: () => fake.clearProvider(),
     },
     clipboard: {
       writeText: async (text) => {

@@ -8,6 +8,7 @@ export interface Shell {
   readonly dialogs: ShellDialogs;
   readonly notifications: ShellNotifications;
   readonly keychain: ShellKeychain;
+  readonly providerBrowser: ShellProviderBrowser;
   /** Rejects where there is no display. */
   readonly clipboard: { writeText(text: string): Promise<void> };
   /** Hands files, folders and web addresses to the desktop's own programs; false when nothing took them. */
@@ -178,4 +179,83 @@ export interface ShellKeychain {
   delete(service: string, account: string): Promise<void>;
   /** The keyring was locked when something was read, and has been opened since: it can be read now. */
   onOpened(listener: () => void): void;
+}
+
+/**
+ * The browser for the pages of TV networks. It has a profile of its own, its pages reach nothing of the agent and may
+ * use fullscreen, but no camera, notifications or the like. Both `open…` reject with `NoDisplayError` where there is no
+ * display, and when no browser starts.
+ */
+export interface ShellProviderBrowser {
+  /** Loads a page that nobody sees or hears, and that cannot open a window. */
+  openHidden(url: string, watcher: PageWatcher): Promise<HiddenPage>;
+  openWalk(options: WalkOptions): Promise<WalkWindow>;
+  /** For requests made without the browser. Whoever holds them across a `clear` can send none of them any more. */
+  readonly cookies: SessionCookies;
+  /** Brings `cookies` up to date with what the pages have set; cheap when no browser runs. */
+  syncCookies(): Promise<void>;
+  /** Ends the browser and deletes its profile and all cookies. Rejects when something of them is left. */
+  clear(): Promise<void>;
+}
+
+export interface SessionCookies {
+  /** The value of the `Cookie` header for a request; empty when it gets none. */
+  headerFor(url: string): string;
+  /** Takes the `Set-Cookie` headers of an answer. */
+  keep(url: string, lines: string[]): void;
+}
+
+/** Hears what a page does, its frames and workers included. */
+export interface PageWatcher {
+  onRequest?(request: WatchedRequest): void;
+  onResponse?(response: WatchedResponse): void;
+  /** The page's own document did not load. `code` is the browser's number of the network error. */
+  onLoadFailed?(failure: { url: string; code: number; description: string }): void;
+  /** The page has gone without being closed here: its browser ended. */
+  onGone?(): void;
+}
+
+export interface WatchedRequest {
+  url: string;
+  method: string;
+  headers: Record<string, string>;
+}
+
+export interface WatchedResponse {
+  url: string;
+  status: number;
+  headers: Record<string, string>;
+  /** It answers the request for the page's own document. A redirect does, too. */
+  isMainFrame: boolean;
+}
+
+export interface HiddenPage {
+  /** Calling it twice is harmless; the watcher hears nothing more. */
+  close(): void;
+}
+
+/** A window with a bar of ours on top and a network's page below it. */
+export interface WalkOptions {
+  title: string;
+  width: number;
+  height: number;
+  minWidth: number;
+  minHeight: number;
+  barHeight: number;
+  /** Links of the bar that begin with this address are told to `onBarLink` and lead nowhere. */
+  barLinkPrefix: string;
+  /** Gets what follows the prefix. */
+  onBarLink(rest: string): void;
+  watcher: PageWatcher;
+}
+
+export interface WalkWindow {
+  /** Shows a page of ours in the bar; scripts do not run there. */
+  setBar(html: string): Promise<void>;
+  /** Loads a network's page below the bar. One that fails to load shows that by itself. */
+  load(url: string): void;
+  /** Brings the window to the front, also when it was minimised. */
+  focus(): Promise<void>;
+  close(): Promise<void>;
+  onClosed(listener: () => void): void;
 }

@@ -22,6 +22,7 @@ const PATTERNS: [RegExp, string][] = [
   [/\b[0-9a-f]{64}\b/g, HIDDEN], // LAN tokens and device keys
   [/:\/\/[^\s/?#"]+@/g, `://${HIDDEN}@`], // user names and passwords of an address; either may hold an "@"
   [/(\/tve\/)[^/\s"']+/g, `$1${HIDDEN}`], // the path secret of the provider relay
+  [/(\/tve\/…\/[\w-]{1,48}\/r\/)[^\s"']+/g, `$1${HIDDEN}`], // a provider's address with its tokens, encoded
 ];
 
 export function redact(text: string): string {

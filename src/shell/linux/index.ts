@@ -9,6 +9,7 @@ import { createKeychain } from './keychain.js';
 import { createNotifications } from './notifications.js';
 import { createOpener } from './opener.js';
 import { createPower } from './power.js';
+import { createProviderBrowser } from './providerBrowser.js';
 import { createTray } from './tray.js';
 import { createWindows } from './windows.js';
 
@@ -17,6 +18,7 @@ const APP_NAME = 'KORVA';
 export function createLinuxShell(): Shell {
   const lifecycle = createLifecycle(APP_NAME, { connect, disconnect });
   const windows = createWindows(join(lifecycle.userDataDir, 'browser'));
+  const providerBrowser = createProviderBrowser(join(lifecycle.userDataDir, 'provider-browser'));
   const dialogs = createDialogs(APP_NAME, windows);
   const power = createPower();
   const tray = createTray(APP_NAME);
@@ -53,5 +55,8 @@ export function createLinuxShell(): Shell {
   }
 
   const clipboard = { writeText: windows.writeClipboard };
-  return { lifecycle, power, tray, windows, dialogs, notifications, keychain, clipboard, opener };
+  return {
+    ...{ lifecycle, power, tray, windows, dialogs, notifications, keychain, clipboard, opener },
+    providerBrowser,
+  };
 }

@@ -1,0 +1,39 @@
+/** What looking for a network's live stream came to. */
+
+export interface HarvestTarget {
+  /** The network's id in the catalog. */
+  id: string;
+  /** The address of the network's live player page. */
+  liveUrl: string;
+}
+
+export type HarvestFailureReason =
+  | 'drm'
+  | 'bot_defense'
+  | 'rate_limited'
+  | 'needs_sign_in'
+  | 'not_entitled'
+  | 'no_stream'
+  | 'dash_only'
+  | 'load_failed';
+
+export interface HarvestSuccess {
+  ok: true;
+  /** The playlist's address as the page requested it. */
+  masterUrl: string;
+  /** Where that request ended after redirects: the base of the playlist's relative addresses. */
+  masterBase: string;
+  masterText: string;
+  /** The page's own request headers, to be sent with every further request for the stream. */
+  headers: Record<string, string>;
+  encryption: 'none' | 'aes128';
+}
+
+export interface HarvestFailure {
+  ok: false;
+  reason: HarvestFailureReason;
+  /** A fixed sentence without any address: the backend and the household's players see it. */
+  detail: string;
+}
+
+export type HarvestResult = HarvestSuccess | HarvestFailure;

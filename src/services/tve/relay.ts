@@ -1,0 +1,115 @@
+/**
+ * Gives the agent's own ffmpeg processes one lasting address for each TV network, while the tokens in the network's real
+ * addresses die within minutes.
+ */
+import { randomBytes } from 'node:crypto';
+import type { Server } from 'node:http';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { setTveRelayBase } from '../tuners/channelSourceMap.js';
+import { isPersisted } from './freezes.js';
+import { allEntries, clearHarvest, dropEntry, hasGoodHarvest, runningFreeze } from './relay/entries.js';
+import { answer } from './relay/serve.js';
+import type { RelayDeps } from './relay/state.js';
+import { relay } from './relay/state.js';
+
+export { harvestNetwork } from './relay/harvests.js';
+export type { PrepareResult } from './relay/prepare.js';
+export { prepareNetwork } from './relay/prepare.js';
+export type { RelayDeps } from './relay/state.js';
+
+const IDLE_DROP_MS = 300_000;
+const SWEEP_MS = 60_000;
+const PLAYING_MS = 60_000;
+
+let server: Server | null = null;
+/** The relay's base address, once it listens. */
+let listening: Promise<string> | null = null;
+let sweep: NodeJS.Timeout | undefined;
+
+/** Starts the relay or joins it, and returns its base address. Rejects when it cannot listen or is stopped meanwhile. */
+export function startTveRelay(deps: RelayDeps): Promise<string> {
+  relay.deps = deps;
+  listening ??= listen();
+  return listening;
+}
+
+/** Resolves when nothing listens any more. */
+export async function stopTveRelay(): Promise<void> {
+  setTveRelayBase(null); // first: no new ffmpeg shall be given a dead address
+  clearInterval(sweep);
+  for (const entry of allEntries()) dropEntry(entry);
+  relay.epoch += 1;
+  relay.deps = null;
+  listening = null;
+  const closing = server;
+  server = null;
+  if (closing === null) return;
+  await new Promise<void>((resolve) => {
+    closing.close(() => resolve());
+    closing.closeAllConnections();
+  });
+}
+
+/**
+ * Forgets what was found in the old session after a change of the provider sign-in. Bot checks and requests to slow
+ * down hold whoever is signed in. With `keepPlaying` a network that plays keeps its stream: ffmpeg would take the loss
+ * for the end.
+ */
+export function resetRelayState({ keepPlaying }: { keepPlaying: boolean }): void {
+  relay.epoch += 1;
+  const now = relay.deps?.now() ?? Date.now();
+  for (const entry of allEntries()) {
+    const freeze = runningFreeze(entry, now);
+    const isFrozen = freeze !== null && isPersisted(freeze.reason);
+    const isPlaying = keepPlaying && now - entry.lastPlaylistRequest < PLAYING_MS;
+    if (!isPlaying) clearHarvest(entry);
+    if (!isFrozen) {
+      entry.lastFailure = null;
+      entry.frozenUntil = 0;
+    }
+    entry.lastResult = null;
+    entry.lastHarvestStart = 0;
+    // A harvest under way is kept, so that callers go on sharing it; it sees the new epoch and begins again.
+    if (!isFrozen && entry.inflight === null && !hasGoodHarvest(entry)) dropEntry(entry);
+  }
+}
+
+async function listen(): Promise<string> {
+  relay.secret = randomBytes(18).toString('base64url');
+  const { secret } = relay;
+  const created = createServer((req, res) => {
+    answer(req, res).catch((error: unknown) => {
+      console.error('[tve] relay request failed', error);
+      if (!res.headersSent) res.writeHead(500).end();
+    });
+  });
+  server = created;
+  try {
+    await new Promise<void>((resolve, reject) => {
+      created.once('error', reject).once('close', resolve).listen(0, '127.0.0.1', resolve);
+    });
+  } catch (error) {
+    if (server === created) listening = server = null;
+    throw error;
+  }
+  if (server !== created) {
+    created.close();
+    throw new Error('TV provider relay stopped while starting');
+  }
+  const base = `http://127.0.0.1:${(created.address() as AddressInfo).port}/tve/${secret}`;
+  setTveRelayBase(base);
+  sweep = setInterval(sweepIdle, SWEEP_MS).unref();
+  console.log('[tve] relay listening on loopback');
+  return base;
+}
+
+/** Drops networks that nobody has used for a while. A freeze that still runs stays. */
+function sweepIdle(): void {
+  const now = relay.deps?.now() ?? Date.now();
+  for (const entry of allEntries()) {
+    if (entry.inflight !== null || entry.lastUse === 0 || now - entry.lastUse <= IDLE_DROP_MS) continue;
+    if (runningFreeze(entry, now) === null) dropEntry(entry);
+    else clearHarvest(entry);
+  }
+}

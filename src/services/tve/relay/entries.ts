@@ -1,0 +1,70 @@
+/** What the relay knows of each network. */
+import type { HarvestFailure, HarvestResult } from '../harvestResult.js';
+import type { HlsRendition, HlsVariant } from '../hlsPlaylist.js';
+
+export type MediaKind = 'video' | 'audio';
+
+export interface RelayEntry {
+  readonly id: string;
+  /** Sent with every request to the network. */
+  headers: Record<string, string>;
+  /** The renditions that the relay serves; without a video one the network has no harvest. */
+  renditions: { video: HlsVariant | null; audio: HlsRendition | null };
+  /** The last good media playlists, rewritten. */
+  lastPlaylists: { video: string | null; audio: string | null };
+  /** Times in milliseconds since the epoch, 0 for never. */
+  lastHarvestStart: number;
+  lastUse: number;
+  lastPlaylistRequest: number;
+  frozenUntil: number;
+  /** Why the network is frozen; null when its harvest, if it has one, is good. */
+  lastFailure: HarvestFailure | null;
+  lastResult: HarvestResult | null;
+  /** The harvest under way. */
+  inflight: Promise<HarvestResult> | null;
+}
+
+const entries = new Map<string, RelayEntry>();
+
+/** The network's entry, made at the first mention of its id. */
+export function entryOf(id: string): RelayEntry {
+  const entry = entries.get(id) ?? {
+    id,
+    headers: {},
+    renditions: { video: null, audio: null },
+    lastPlaylists: { video: null, audio: null },
+    lastHarvestStart: 0,
+    lastUse: 0,
+    lastPlaylistRequest: 0,
+    frozenUntil: 0,
+    lastFailure: null,
+    lastResult: null,
+    inflight: null,
+  };
+  entries.set(id, entry);
+  return entry;
+}
+
+export function allEntries(): RelayEntry[] {
+  return [...entries.values()];
+}
+
+export function dropEntry(entry: RelayEntry): void {
+  clearHarvest(entry); // a request under way may still hold it
+  entries.delete(entry.id);
+}
+
+/** Forgets the network's stream, so that nothing more is fetched with its old tokens. */
+export function clearHarvest(entry: RelayEntry): void {
+  entry.renditions = { video: null, audio: null };
+  entry.lastPlaylists = { video: null, audio: null };
+}
+
+export function hasGoodHarvest(entry: RelayEntry): boolean {
+  return entry.renditions.video !== null && entry.lastFailure === null;
+}
+
+/** The failure that keeps the network from being harvested at the moment, or null. */
+export function runningFreeze(entry: RelayEntry, now: number): HarvestFailure | null {
+  return now < entry.frozenUntil ? entry.lastFailure : null;
+}

@@ -1,0 +1,33 @@
+/** Makes a network ready before an ffmpeg is pointed at it: its input gives up sooner than a page takes to load. */
+import { tveNetworkIdOf } from '../../tuners/channelSourceMap.js';
+import { adoptPersistedFreeze } from '../freezes.js';
+import type { HarvestFailure } from '../harvestResult.js';
+import { entryOf, hasGoodHarvest } from './entries.js';
+import { harvestNetwork, refusal } from './harvests.js';
+import { DRM_DETAIL, readMedia } from './media.js';
+import { relay } from './state.js';
+
+export type PrepareResult = { ok: true } | HarvestFailure;
+
+/**
+ * Takes a network's id or its `tve:<id>` reference. Once it answers `ok`, the first request of an ffmpeg is answered at
+ * once; else `reason` and `detail` say why the network does not play. Never rejects.
+ */
+export async function prepareNetwork(reference: string): Promise<PrepareResult> {
+  const id = tveNetworkIdOf(reference);
+  if (id === null) return refusal('no_stream', 'Not a TV provider channel.');
+  const { deps } = relay;
+  if (deps !== null) {
+    const entry = entryOf(id);
+    entry.lastUse = deps.now();
+    adoptPersistedFreeze(entry, entry.lastUse);
+    if (hasGoodHarvest(entry)) {
+      // The harvest may be hours old: an ffmpeg that begins on dead tokens fails.
+      const { state } = await readMedia(deps, entry, 'video');
+      if (state === 'drm') return refusal('drm', DRM_DETAIL);
+      if (state !== 'expired') return { ok: true };
+    }
+  }
+  const result = await harvestNetwork(id, 'tune');
+  return result.ok || (relay.deps !== null && hasGoodHarvest(entryOf(id))) ? { ok: true } : result;
+}

@@ -1,0 +1,108 @@
+/** Answers ffmpeg: the local master playlist, the rewritten media playlists, and the segments and keys that they name. */
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { pipeline } from 'node:stream/promises';
+import { tveNetworkIdOf } from '../../tuners/channelSourceMap.js';
+import { buildLocalMaster } from '../hlsPlaylist.js';
+import type { UpstreamResponse } from '../tveSession.js';
+import { timed } from '../tveSession.js';
+import { isSameSecret, relayPath, verifyResource } from './addresses.js';
+import type { MediaKind, RelayEntry } from './entries.js';
+import { entryOf } from './entries.js';
+import { CHECK_FAILED, harvestNetwork } from './harvests.js';
+import { DRM_DETAIL, isExpired, readMedia } from './media.js';
+import { prepareNetwork } from './prepare.js';
+import type { RelayDeps } from './state.js';
+import { relay } from './state.js';
+
+const WHOLE_FILE = 'bytes=0-';
+
+/** Only who knows the secret gets past the 404. */
+export async function answer(req: IncomingMessage, res: ServerResponse): Promise<void> {
+  if (req.method !== 'GET') return end(res, 405);
+  const { pathname } = new URL(req.url ?? '/', 'http://relay');
+  const [, root, secret = '', id = '', file, token] = pathname.split('/');
+  if (root !== 'tve' || relay.secret === '' || !isSameSecret(secret, relay.secret)) return end(res, 404);
+  if (tveNetworkIdOf(id) !== id) return end(res, 404);
+  const { deps } = relay;
+  if (deps === null) return end(res, 503);
+  const entry = entryOf(id);
+  entry.lastUse = deps.now();
+  if (file === 'master.m3u8') return serveMaster(res, entry);
+  if (file === 'video.m3u8') return serveMedia(deps, res, entry, 'video');
+  if (file === 'audio.m3u8') return serveMedia(deps, res, entry, 'audio');
+  if (file === 'r' && token) return serveResource(deps, req, res, entry, token);
+  end(res, 404);
+}
+
+async function serveMaster(res: ServerResponse, { id, renditions }: RelayEntry): Promise<void> {
+  if (renditions.video === null) {
+    const prepared = await prepareNetwork(id);
+    if (!prepared.ok) return refuse(res, 503, prepared.detail);
+  }
+  const { video, audio } = entryOf(id).renditions; // a change of sign-in may have replaced the entry
+  if (video === null) return refuse(res, 503, CHECK_FAILED.detail);
+  const sound = audio === null ? undefined : { rendition: audio, path: relayPath(id, 'audio.m3u8') };
+  sendPlaylist(res, buildLocalMaster(video, relayPath(id, 'video.m3u8'), sound));
+}
+
+/** While the stream is being found again, ffmpeg gets the last good playlist and goes on asking. */
+async function serveMedia(
+  deps: RelayDeps,
+  res: ServerResponse,
+  entry: RelayEntry,
+  kind: MediaKind,
+): Promise<void> {
+  entry.lastPlaylistRequest = deps.now();
+  if (!entry.renditions[kind]?.uri) return end(res, 404);
+  const { state, why } = await readMedia(deps, entry, kind);
+  if (state === 'drm') return refuse(res, 403, DRM_DETAIL);
+  if (state === 'expired') void harvestNetwork(entry.id, why);
+  const playlist = entry.lastPlaylists[kind];
+  if (playlist === null) end(res, 502);
+  else sendPlaylist(res, playlist);
+}
+
+async function serveResource(
+  deps: RelayDeps,
+  req: IncomingMessage,
+  res: ServerResponse,
+  { id, headers }: RelayEntry,
+  token: string,
+): Promise<void> {
+  const url = verifyResource(id, token);
+  if (url === null) return end(res, 404);
+  const { range } = req.headers;
+  const asked = range === undefined || range === WHOLE_FILE ? headers : { ...headers, range };
+  let upstream: UpstreamResponse;
+  try {
+    upstream = await timed((signal) => deps.fetch(url, asked, signal));
+  } catch {
+    return end(res, 502);
+  }
+  const { status, headers: answered, body } = upstream;
+  if (status !== 200 && status !== 206) {
+    body.destroy();
+    if (isExpired(status)) void harvestNetwork(id, `segment ${status}`);
+    return end(res, status === 404 ? 404 : 502);
+  }
+  res.writeHead(status, {
+    'cache-control': 'no-store',
+    ...(answered['content-type'] && { 'content-type': answered['content-type'] }),
+    ...(answered['content-range'] && { 'content-range': answered['content-range'] }),
+  });
+  // Whichever side ends first ends the other: a stalled segment must not hold a connection.
+  await pipeline(body, res).catch(() => {});
+}
+
+function sendPlaylist(res: ServerResponse, text: string): void {
+  res.writeHead(200, { 'content-type': 'application/vnd.apple.mpegurl', 'cache-control': 'no-store' });
+  res.end(text);
+}
+
+function refuse(res: ServerResponse, status: number, detail: string): void {
+  res.writeHead(status, { 'content-type': 'text/plain' }).end(detail);
+}
+
+function end(res: ServerResponse, status: number): void {
+  res.writeHead(status).end();
+}

@@ -1,0 +1,49 @@
+/** The cookies that the provider browser shares with requests made without it. */
+import type { Cookie } from 'tough-cookie';
+import { CookieJar } from 'tough-cookie';
+import type { SessionCookies } from './types.js';
+
+export class SharedCookies implements SessionCookies {
+  private jar = new CookieJar();
+  private forgotten = false;
+  /** Answers that came while the browser was being asked for its cookies: the browser's answer may not know them. */
+  private meanwhile: { url: string; lines: string[] }[] | null = null;
+  private readonly onKept: (cookies: Cookie[]) => void;
+
+  constructor(onKept: (cookies: Cookie[]) => void = () => {}) {
+    this.onKept = onKept;
+  }
+
+  headerFor(url: string): string {
+    return this.jar.getCookieStringSync(url);
+  }
+
+  keep(url: string, lines: string[]): void {
+    if (this.forgotten) return;
+    this.meanwhile?.push({ url, lines });
+    const kept = lines.map((line) => this.jar.setCookieSync(line, url, { ignoreError: true }));
+    this.onKept(kept.filter((cookie) => cookie !== undefined));
+  }
+
+  all(): Promise<Cookie[]> {
+    return this.jar.store.getAllCookies();
+  }
+
+  /** Replaces every cookie with the browser's. */
+  async takeOver(ask: () => Promise<Cookie[]>): Promise<void> {
+    const meanwhile: { url: string; lines: string[] }[] = [];
+    this.meanwhile = meanwhile;
+    const jar = new CookieJar();
+    for (const cookie of await ask()) await jar.store.putCookie(cookie);
+    if (this.forgotten) return;
+    this.meanwhile = null;
+    this.jar = jar;
+    for (const { url, lines } of meanwhile) this.keep(url, lines);
+  }
+
+  /** Whoever still holds these cookies can send none of them any more. */
+  forget(): void {
+    this.forgotten = true;
+    this.jar = new CookieJar();
+  }
+}

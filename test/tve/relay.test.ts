@@ -1,0 +1,248 @@
+/** The relay between an ffmpeg and a network whose tokens die; harvests are played by the test. */
+import { rmSync } from 'node:fs';
+import type { IncomingMessage, Server, ServerResponse } from 'node:http';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { HarvestFailureReason, HarvestResult } from '../../src/services/tve/harvestResult.js';
+import type { RelayDeps } from '../../src/services/tve/relay.js';
+import {
+  harvestNetwork,
+  prepareNetwork,
+  resetRelayState,
+  startTveRelay,
+  stopTveRelay,
+} from '../../src/services/tve/relay.js';
+import { sessionUpstreamFetch } from '../../src/services/tve/tveSession.js';
+import { redact } from '../../src/services/util/redact.js';
+import { createFakeShell } from '../../src/shell/fake.js';
+import { setShell } from '../../src/shell/index.js';
+
+const HOUR_MS = 3_600_000;
+
+let site: Server;
+let base: string;
+/** The one token that the site takes at the moment. */
+let token: string;
+let asked: IncomingMessage[];
+let mediaPlaylist: string;
+let now: number;
+let relay: string;
+let harvests: string[];
+let verdicts: [string, HarvestResult][];
+let harvest: RelayDeps['harvest'];
+
+beforeEach(async () => {
+  rmSync(join(process.env.HOME ?? '', '.trevik'), { recursive: true, force: true });
+  setShell(createFakeShell());
+  token = 'one';
+  asked = [];
+  mediaPlaylist = '#EXTM3U\n#EXTINF:2,\nseg1.ts?t=TOKEN\n';
+  site = createServer(serveSite);
+  await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve));
+  base = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
+  now = Date.now();
+  harvests = [];
+  verdicts = [];
+  harvest = async () => found();
+  relay = await startTveRelay({
+    harvest: (target) => {
+      harvests.push(target.id);
+      return harvest(target);
+    },
+    fetch: sessionUpstreamFetch,
+    target: (id) => (id.startsWith('lake') ? { id, liveUrl: 'https://live.example/' } : null),
+    onVerdict: (id, result) => verdicts.push([id, result]),
+    now: () => now,
+  });
+});
+afterEach(async () => {
+  await stopTveRelay();
+  site.close();
+  site.closeAllConnections();
+});
+
+function serveSite(req: IncomingMessage, res: ServerResponse): void {
+  asked.push(req);
+  const { pathname, searchParams } = new URL(req.url ?? '', base);
+  if (pathname === '/moved.m3u8')
+    return void res.writeHead(302, { location: `/deep${req.url}`.replace('moved', 'video') }).end();
+  if (searchParams.get('t') !== token) return void res.writeHead(403).end();
+  if (pathname.endsWith('.m3u8')) return void res.end(mediaPlaylist.replaceAll('TOKEN', token));
+  const { range } = req.headers;
+  if (range === undefined)
+    return void res.writeHead(200, { 'content-type': 'video/mp2t' }).end('whole segment');
+  res.writeHead(206, { 'content-range': 'bytes 6-12/13' }).end('segment');
+}
+
+function found(path = 'moved.m3u8'): HarvestResult {
+  const masterText = `#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=3000000,RESOLUTION=1280x720\n${path}?t=${token}\n`;
+  const headers = { Referer: 'https://live.example/' };
+  return {
+    ok: true,
+    masterUrl: `${base}/m.m3u8`,
+    masterBase: `${base}/m.m3u8`,
+    masterText,
+    headers,
+    encryption: 'none',
+  };
+}
+
+function failed(reason: HarvestFailureReason): HarvestResult {
+  return { ok: false, reason, detail: `It is ${reason}.` };
+}
+
+async function get(address: string, headers: Record<string, string> = {}) {
+  const answer = await fetch(new URL(address, relay), { headers });
+  return { status: answer.status, range: answer.headers.get('content-range'), text: await answer.text() };
+}
+const playlist = (id = 'lake') => get(`${relay}/${id}/video.m3u8`);
+const segmentOf = (text: string) => text.split('\n').find((line) => line.startsWith('/tve/')) ?? '';
+
+test('leads an ffmpeg from the local master to the segments, with the headers of the page', async () => {
+  const master = await get(`${relay}/lake/master.m3u8`);
+  expect(master.text).toMatch(
+    /BANDWIDTH=3000000,RESOLUTION=1280x720\n\/tve\/[\w-]{24}\/lake\/video\.m3u8\n$/,
+  );
+  const { text } = await playlist();
+  expect(await get(segmentOf(text))).toMatchObject({ status: 200, text: 'whole segment' });
+  expect(await get(segmentOf(text), { range: 'bytes=0-' })).toMatchObject({ status: 200 });
+  expect(await get(segmentOf(text), { range: 'bytes=6-' })).toEqual({
+    status: 206,
+    range: 'bytes 6-12/13',
+    text: 'segment',
+  });
+  expect(asked.at(-1)?.url).toBe('/deep/seg1.ts?t=one'); // relative to where the redirect led
+  expect(asked.at(-1)?.headers.referer).toBe('https://live.example/');
+  expect(redact(`open ${relay.replace(/\/tve.*/, '')}${segmentOf(text)}: failed`)).toMatch(
+    /\/tve\/…\/lake\/r\/… failed$/,
+  );
+});
+
+test('answers nobody without its secret, and fetches no address that it has not signed', async () => {
+  await prepareNetwork('lake');
+  const segment = segmentOf((await playlist()).text);
+  const other = Buffer.from(`${base}/seg1.ts?t=other`).toString('base64url');
+  for (const [address, status] of [
+    [`${relay.slice(0, -1)}_/lake/master.m3u8`, 404],
+    [`${relay}x/lake/master.m3u8`, 404],
+    [`${relay}/Lake/master.m3u8`, 404],
+    [`${relay}/lake/other.m3u8`, 404],
+    [segment.replace('/lake/', '/lake-two/'), 404],
+    [segment.replace(/r\/[^.]+/, `r/${other}`), 404],
+    [`${relay}/lake/r/${other}.`, 404],
+    [`${relay}/sea/master.m3u8`, 503],
+  ] as const)
+    expect([address, (await get(address)).status]).toEqual([address, status]);
+  expect((await fetch(`${relay}/lake/master.m3u8`, { method: 'HEAD' })).status).toBe(405);
+});
+
+test('serves the last good playlist while dead tokens are replaced by a single harvest', async () => {
+  await prepareNetwork('lake');
+  const before = await playlist();
+  token = 'two';
+  now += 30_000;
+  let finish = (_: HarvestResult) => {};
+  harvest = () =>
+    new Promise((resolve) => {
+      finish = resolve;
+    });
+  const meanwhile = await Promise.all(Array.from({ length: 10 }, () => playlist()));
+  expect(meanwhile.every(({ status, text }) => status === 200 && text === before.text)).toBe(true);
+  finish(found());
+  await vi.waitFor(async () => expect((await playlist()).text).not.toBe(before.text));
+  expect(harvests).toEqual(['lake', 'lake']);
+});
+
+test('proves a harvest in hand before it calls a network ready', async () => {
+  await prepareNetwork('lake');
+  expect(await prepareNetwork('tve:lake')).toEqual({ ok: true });
+  expect(harvests).toHaveLength(1);
+  token = 'two';
+  now += HOUR_MS;
+  expect(await prepareNetwork('lake')).toEqual({ ok: true });
+  expect(harvests).toHaveLength(2);
+});
+
+test('callers share one harvest a network, and no more than two run at once', async () => {
+  let running = 0;
+  let most = 0;
+  harvest = async () => {
+    running += 1;
+    most = Math.max(most, running);
+    await new Promise((resolve) => setTimeout(resolve, 30));
+    running -= 1;
+    return found();
+  };
+  const ids = ['lake', 'lake', 'lake-two', 'lake-three', 'lake'];
+  expect(await Promise.all(ids.map(prepareNetwork))).toEqual(ids.map(() => ({ ok: true })));
+  expect({ harvests, most }).toEqual({ harvests: ['lake', 'lake-two', 'lake-three'], most: 2 });
+});
+
+test('a frozen network answers without a page; a bot check holds for a day, restarts and sign-ins included', async () => {
+  const lengths = { bot_defense: 24, rate_limited: 0.25, drm: 6, not_entitled: 0.5, needs_sign_in: 1 / 30 };
+  for (const [reason, hours] of Object.entries(lengths) as [HarvestFailureReason, number][]) {
+    const id = `lake-${reason.replaceAll('_', '-')}`;
+    harvest = async () => failed(reason);
+    expect(await prepareNetwork(id)).toEqual(failed(reason));
+    harvest = async () => found();
+    now += hours * HOUR_MS - 1000;
+    expect(await prepareNetwork(id)).toEqual(failed(reason));
+    now += 1000;
+    expect(await prepareNetwork(id)).toEqual({ ok: true });
+  }
+  harvests = [];
+  harvest = async () => failed('bot_defense');
+  await prepareNetwork('lake');
+  resetRelayState({ keepPlaying: false });
+  const { deps } = (await import('../../src/services/tve/relay/state.js')).relay;
+  await stopTveRelay();
+  if (deps) relay = await startTveRelay(deps);
+  now += 23 * HOUR_MS;
+  const detail = 'The network showed a bot challenge. KORVA leaves it alone for a day.';
+  expect(await prepareNetwork('lake')).toEqual({ ok: false, reason: 'bot_defense', detail });
+  expect(harvests).toEqual(['lake']);
+});
+
+test('refuses a running stream as soon as it is encrypted, and a playlist that leads off the web', async () => {
+  await prepareNetwork('lake');
+  await playlist();
+  mediaPlaylist = '#EXTM3U\n#EXT-X-KEY:METHOD=AES-128,URI="data:text/plain,key"\n#EXTINF:2,\ns.ts\n';
+  expect((await playlist()).text).toContain('/r/'); // the last good one
+  mediaPlaylist = '#EXTM3U\n#EXT-X-KEY:METHOD=SAMPLE-AES,URI="skd://key"\n#EXTINF:2,\ns.ts\n';
+  const detail = 'The network encrypts this channel with DRM.';
+  expect(await playlist()).toMatchObject({ status: 403, text: detail });
+  expect(verdicts.at(-1)).toEqual(['lake', { ok: false, reason: 'drm', detail }]);
+  expect(await get(`${relay}/lake/master.m3u8`)).toMatchObject({ status: 503, text: detail });
+  expect(harvests).toHaveLength(1);
+});
+
+test('a change of sign-in repeats a harvest under way, and spares only the network that plays', async () => {
+  await Promise.all(['lake', 'lake-idle'].map(prepareNetwork));
+  await playlist();
+  let resets = 0;
+  harvest = async () => {
+    if (resets++ === 0) resetRelayState({ keepPlaying: true });
+    return resets === 1 ? failed('needs_sign_in') : found();
+  };
+  expect(await prepareNetwork('lake-new')).toEqual({ ok: true });
+  expect(harvests.slice(2)).toEqual(['lake-new', 'lake-new']);
+  expect((await playlist()).status).toBe(200);
+  expect((await playlist('lake-idle')).status).toBe(404);
+  resetRelayState({ keepPlaying: false });
+  expect((await playlist()).status).toBe(404);
+});
+
+test('stopped while it starts, the relay leaves nothing behind and says why nothing plays', async () => {
+  const { deps } = (await import('../../src/services/tve/relay/state.js')).relay;
+  await stopTveRelay();
+  if (deps === null) throw new Error('no dependencies');
+  const starting = startTveRelay(deps);
+  await Promise.all([expect(starting).rejects.toThrow('stopped while starting'), stopTveRelay()]);
+  const detail = 'TV provider channels are not running on this recorder.';
+  expect(await prepareNetwork('lake')).toEqual({ ok: false, reason: 'load_failed', detail });
+  expect(await harvestNetwork('lake', 'check')).toMatchObject({ detail });
+  relay = await startTveRelay(deps);
+  expect((await get(`${relay}/lake/master.m3u8`)).status).toBe(200);
+});
