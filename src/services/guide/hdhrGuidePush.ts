@@ -132,7 +132,8 @@ export function retryDelayMs(failures: number): number {
 
 export function initialDelayMs(now: number, lastSuccessAt: number | null, random = Math.random): number {
   if (lastSuccessAt === null || now - lastSuccessAt >= MIN_INTERVAL_MS) return INITIAL_DELAY_MS;
-  return Math.max(INITIAL_DELAY_MS, lastSuccessAt + nextSuccessDelayMs(random) - now);
+  const ageMs = Math.max(0, now - lastSuccessAt); // the clock may have been set back since
+  return Math.max(INITIAL_DELAY_MS, nextSuccessDelayMs(random) - ageMs);
 }
 
 function schedule(delayMs: number): void {
@@ -143,7 +144,10 @@ function schedule(delayMs: number): void {
 }
 
 async function tick(startedIn: number): Promise<void> {
-  if (inFlight) return;
+  if (inFlight) {
+    schedule(INITIAL_DELAY_MS); // an attempt from before the last stop is still under way, and schedules nothing
+    return;
+  }
   inFlight = true;
   state.lastAttemptAt = Date.now();
   const outcome = await runGuidePushOnce().catch((error: unknown): GuidePushOutcome => {
