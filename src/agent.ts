@@ -15,6 +15,7 @@ import {
 } from './services/core/sleepJournal.js';
 import { getAgentId } from './services/core/userConfig.js';
 import { createTray } from './services/desktop/tray.js';
+import { guidePushSignedIn, startHdhrGuidePush, stopHdhrGuidePush } from './services/guide/hdhrGuidePush.js';
 import { startSignalPoller, stopSignalPoller } from './services/guide/signalPoller.js';
 import { beatNow, startHeartbeat, stopHeartbeat } from './services/link/heartbeat.js';
 import { startRelayLink, stopRelayLink } from './services/link/relayLink.js';
@@ -98,6 +99,7 @@ const READY: Step[] = [
   { why: 'all that a recording needs is there by now', run: startScheduler },
   { why: 'it deletes only what the household has given up', run: startPurgeWorker },
   { why: 'posters are for the list of recent recordings', run: startArtworkRefresh },
+  { why: 'it reads the tuner that discovery found, and waits for one if need be', run: startHdhrGuidePush },
   { why: 'the list follows what the recorder reports', run: followRecordings },
 ];
 
@@ -124,6 +126,7 @@ const QUIT_THEN: (() => void)[] = [
   stopSignalPoller,
   stopPurgeWorker,
   stopArtworkRefresh,
+  stopHdhrGuidePush,
   flushNotifications, // last: whatever the others raised while stopping is still told
 ];
 
@@ -132,6 +135,7 @@ const ACCOUNT: AccountListeners = {
   signedIn: [
     // First: another account has a new LAN token, which the players at home need from the backend.
     { name: 'heartbeat', run: beatNow },
+    { name: 'guide for the account', run: guidePushSignedIn },
     { name: 'tunnel account follow', run: followSignedInAccount },
   ],
   sessionRestored: [

@@ -129,6 +129,8 @@ export const config = Object.freeze({
   },
 
   // guide
+  /** The tuner maker's host for the guide, asked over https; empty means that no guide is fetched. */
+  guideHost: env.TREVIK_GUIDE_HOST ?? '',
   signalPollIntervalMs: 10_000,
   signalPollEnabled: env.SIGNAL_POLL_ENABLED !== 'false',
 
