@@ -4,7 +4,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { platformEnv } from '../../config.js';
 import { writeJsonAtomic } from '../../services/util/atomicFile.js';
-import { createTurns } from '../../services/util/turns.js';
+import { createTaskQueue } from '../../services/util/taskQueue.js';
 import type { ShellWindow, ShellWindows, WindowOptions } from '../types.js';
 import { NoDisplayError } from '../types.js';
 import { openAppWindow } from './appWindow.js';
@@ -27,7 +27,7 @@ export interface LinuxWindows extends ShellWindows {
 /** `profile` is the browser's folder, `pages` that of our pages. */
 export function createWindows(profile: string, pages = PAGES): LinuxWindows {
   const ownBridge = new Bridge();
-  const inTurn = createTurns();
+  const inTurn = createTaskQueue();
   let keepsSignIns = false;
   /** The one browser of all windows: started when it is needed, ended when nothing has needed it for long. */
   let running: Promise<Browser> | null = null;

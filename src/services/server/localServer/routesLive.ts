@@ -21,7 +21,7 @@ import { answerFailure, json, notFound, playlistNotReady } from './answers.js';
 import { denyIfOverRemoteLimit } from './awayViewers.js';
 import { lineupSource } from './channelSource.js';
 import { SEGMENT_TYPE, serveFile, serveFileWithRange, servePlaylistOnce } from './files.js';
-import { isOnAir, serveLivePlaylist } from './livePlaylist.js';
+import { isStreamingOrRetrying, serveLivePlaylist } from './livePlaylist.js';
 import { containedPath } from './paths.js';
 import { denyPlaylistSource } from './playlistSources.js';
 import type { RouteRequest } from './route.js';
@@ -109,7 +109,7 @@ export function startupStatus({ res, params }: RouteRequest): void {
 
 /** Only of a channel that streams: "5_1" would lead to the folder of "5.1", past every rule for that channel. */
 function streamFile(channel: string, name: string): string | null {
-  return isOnAir(channel) ? containedPath(getStreamOutputDir(channel), name) : null;
+  return isStreamingOrRetrying(channel) ? containedPath(getStreamOutputDir(channel), name) : null;
 }
 
 function qualityOf(query: URLSearchParams): QualityName {
