@@ -28,6 +28,11 @@ export type { DirectOpenResult } from './directAccess/onDemand.js';
 export { openDirectOnDemand } from './directAccess/onDemand.js';
 export { setDirectDns01Hook } from './directAccess/renewal.js';
 
+interface TxtRecord {
+  name: string;
+  value: string;
+}
+
 const ACME_CHALLENGE_ROUTE = '/api/agent/direct/acme-challenge';
 
 setDirectCredentials(getDirectCredentials);
@@ -82,8 +87,8 @@ export async function setDirectPortFromTray(port: number): Promise<void> {
 
 /** Has the backend publish the TXT records that prove this recorder's name. */
 export function backendDns01Hook(
-  post: (route: string, body: object) => Promise<unknown>,
-  del: (route: string, body: object) => Promise<unknown>,
+  post: (route: string, record: TxtRecord) => Promise<unknown>,
+  del: (route: string, record: TxtRecord) => Promise<unknown>,
 ): Dns01Hook {
   return {
     setTxt: async (name, value) => void (await post(ACME_CHALLENGE_ROUTE, { name, value })),
