@@ -3,6 +3,13 @@ import { fileURLToPath } from 'node:url';
 import { config } from './config.js';
 import type { QuitTask } from './quit.js';
 import { installQuit, isQuitting } from './quit.js';
+import {
+  backendDns01Hook,
+  setDirectChangeListener,
+  setDirectDns01Hook,
+  startDirectAccess,
+  stopDirectAccess,
+} from './services/away/directAccess.js';
 import { setState, updateTray } from './services/core/agentState.js';
 import { refreshLibraryFoldersWithRetry } from './services/core/libraryFolders.js';
 import { getLogFilePath, startFileLogging } from './services/core/log.js';
@@ -17,7 +24,7 @@ import { getAgentId } from './services/core/userConfig.js';
 import { createTray } from './services/desktop/tray.js';
 import { guidePushSignedIn, startHdhrGuidePush, stopHdhrGuidePush } from './services/guide/hdhrGuidePush.js';
 import { startSignalPoller, stopSignalPoller } from './services/guide/signalPoller.js';
-import { beatNow, startHeartbeat, stopHeartbeat } from './services/link/heartbeat.js';
+import { agentCredentialHeaders, beatNow, startHeartbeat, stopHeartbeat } from './services/link/heartbeat.js';
 import { startRelayLink, stopRelayLink } from './services/link/relayLink.js';
 import {
   followSignedInAccount,
@@ -58,8 +65,10 @@ import {
   ensureLinuxAutostart,
 } from './services/update/linuxAutostart.js';
 import { describeWakeCapability } from './services/update/wakeCapability.js';
+import { settledWithin } from './services/util/settledWithin.js';
 import type { AccountListeners } from './session/account.js';
 import { checkSession, followAccount, signIn } from './session/account.js';
+import { getApiClient } from './session/api.js';
 import { setAgentIdReader } from './session/signIn.js';
 import { shell } from './shell/index.js';
 
@@ -91,6 +100,10 @@ const READY: Step[] = [
   { why: 'viewers away from home and the backend reach the agent through it', run: startTunnel },
   { why: 'it only waits: the heartbeat brings its ticket', run: startRelayLink },
   {
+    why: 'it closes what a crash left open in the router, before a heartbeat opens it anew',
+    run: openDirectAccess,
+  },
+  {
     why: 'the backend learns of the agent, and answers who may record from which tuner',
     run: startHeartbeat,
   },
@@ -103,6 +116,9 @@ const READY: Step[] = [
   { why: 'the list follows what the recorder reports', run: followRecordings },
 ];
 
+/** A router that does not answer closes the port by itself when the lease ends. */
+const ROUTER_LIMIT_MS = 3000;
+
 /** Run together, each under its own cap, while the quit is held. */
 const QUIT_FIRST: QuitTask[] = [
   {
@@ -110,6 +126,7 @@ const QUIT_FIRST: QuitTask[] = [
     run: () => finalizeActiveRecordingsBeforeQuit({ getActiveRecordings, salvageForShutdown }),
   },
   { name: 'releaseDeviceClaimsBeforeQuit', run: () => releaseDeviceClaimsBeforeQuit() },
+  { name: 'stopDirectAccess', run: () => settledWithin(stopDirectAccess(), ROUTER_LIMIT_MS) },
 ];
 
 /** Run one after the other, without waiting. */
@@ -273,6 +290,18 @@ function startNotifications(): void {
   });
   startNotificationWiring(onOutcome);
   startAlertResurfacing();
+}
+
+function openDirectAccess(): void {
+  setDirectChangeListener(updateTray);
+  const headers = agentCredentialHeaders;
+  setDirectDns01Hook(
+    backendDns01Hook(
+      async (route, body) => getApiClient().post(route, body, { headers: await headers() }),
+      async (route, body) => getApiClient().delete(route, { data: body, headers: await headers() }),
+    ),
+  );
+  void startDirectAccess();
 }
 
 function followRecordings(): void {

@@ -24,6 +24,7 @@ import {
 } from '../media/ffmpegCaps.js';
 import { applyHardwareEncoding } from '../media/hwPipeline.js';
 import { rediscoverNow } from '../tuners/discovery.js';
+import { directAccessMenu } from './directAccessMenu.js';
 import type { TrayStatusInput } from './trayLabels.js';
 import { trayStatusLabel, unreadMenuLabel } from './trayLabels.js';
 
@@ -57,6 +58,8 @@ export function buildTrayMenu(status: TrayStatusInput, actions: TrayMenuActions)
       checked: getSurroundSound(),
       click: (on) => applySurroundSound(on, 'tray'),
     },
+    LINE,
+    directAccessMenu(),
     LINE,
     { label: `Recordings: ${getRecordingsDir()}`, enabled: false },
     { label: 'Change Recording Folder…', click: () => inBackground(promptChangeRecordingsDir(updateTray)) },

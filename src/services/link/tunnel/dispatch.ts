@@ -2,6 +2,7 @@
 import type { RawData, WebSocket } from 'ws';
 import type { JsonRecord } from '../../util/records.js';
 import { asRecord } from '../../util/records.js';
+import { handleDirectOpen } from './directOpen.js';
 import { applyHelloAck } from './helloAck.js';
 import type { TunnelLink } from './links.js';
 import { makeLink } from './links.js';
@@ -19,6 +20,7 @@ const HANDLERS = new Map<unknown, Handler>([
   ['cancel', handleCancel],
   ['recording:start', handleRecordingStart],
   ['recording:stop', handleRecordingStop],
+  ['direct:open', handleDirectOpen],
 ]);
 
 /** A relay carries viewers' requests and has no say over this recorder. */
