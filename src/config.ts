@@ -40,6 +40,10 @@ export const config = Object.freeze({
   posterImageHost: env.TREVIK_POSTER_HOST ?? 'posters.film-database.invalid',
   /** The tuner maker's cloud, which lists the household's devices; empty means that only the home network is asked. */
   hdhrCloudUrl: env.TREVIK_HDHR_CLOUD_URL ?? '',
+  /** Every recorder has a name of its own below this one; at most 29 characters, or it would not fit into a certificate. */
+  directZone: env.TREVIK_DIRECT_ZONE ?? 'direct.trevik.invalid',
+  /** The authority that certifies those names, unless the backend names another. */
+  acmeDirectory: env.TREVIK_ACME_DIRECTORY ?? 'https://acme.trevik.invalid/directory',
   keychainService: 'Trevik Agent',
   keychainAccount: 'jwt',
 });

@@ -4,6 +4,8 @@
  */
 import type { ChannelsState } from './channels.js';
 import { addChannelRoutes } from './channels.js';
+import type { DirectState } from './direct.js';
+import { createDirect } from './direct.js';
 import type { HeartbeatState } from './heartbeat.js';
 import { addHeartbeatRoute } from './heartbeat.js';
 import type { LibraryState } from './library.js';
@@ -29,6 +31,7 @@ export interface Backend extends Router {
   schedules: SchedulesState;
   channels: ChannelsState;
   tunnel: TunnelState;
+  direct: DirectState;
   heartbeat: HeartbeatState;
 }
 
@@ -37,6 +40,7 @@ export async function startBackend(port = 0): Promise<Backend> {
   const router = await startRouter(port);
   const session = addSessionRoutes(router);
   const recordings = addRecordingRoutes(router);
+  const direct = createDirect();
   return Object.assign(router, {
     session,
     library: addLibraryRoutes(router),
@@ -45,6 +49,7 @@ export async function startBackend(port = 0): Promise<Backend> {
     schedules: addScheduleRoutes(router, recordings),
     channels: addChannelRoutes(router),
     tunnel: addTunnelRoute(router, session),
-    heartbeat: addHeartbeatRoute(router),
+    direct,
+    heartbeat: addHeartbeatRoute(router, direct),
   });
 }

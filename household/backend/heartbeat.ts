@@ -1,6 +1,7 @@
 /** The backend's answer to the agents' heartbeats: who records from which tuner, and the relay that they may attach to. */
 import type { JsonRecord } from '../../src/services/util/records.js';
 import type { Relay } from '../relay/relay.js';
+import type { DirectState } from './direct.js';
 import type { Router } from './router.js';
 
 export interface HeartbeatState {
@@ -11,7 +12,7 @@ export interface HeartbeatState {
   reply: JsonRecord | null;
 }
 
-export function addHeartbeatRoute(router: Router): HeartbeatState {
+export function addHeartbeatRoute(router: Router, direct: DirectState): HeartbeatState {
   const state: HeartbeatState = { recorders: new Map(), relay: null, reply: null };
 
   const claim = (id: string, agentId: string, label: string) => {
@@ -42,6 +43,7 @@ export function addHeartbeatRoute(router: Router): HeartbeatState {
         relayHosts: relay ? [relay.url] : [],
         relayAttach: relay ? { token: relay.issueTicket(String(account), String(agentId)) } : undefined,
         seriesRuleAlerts: [],
+        direct: direct.reply,
       },
     };
   });

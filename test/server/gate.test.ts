@@ -1,10 +1,11 @@
 import { execFileSync } from 'node:child_process';
-import { createHmac, randomBytes } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import { writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { mintTicket } from '../../household/backend/direct.js';
 import { LOCAL_PORT } from '../../src/services/core/localPort.js';
 import { getRecordingsDir } from '../../src/services/core/paths.js';
 import { getLocalStreamToken } from '../../src/services/core/userConfig.js';
@@ -29,13 +30,7 @@ beforeAll(async () => {
 });
 afterAll(stopLocalServer);
 
-function ticket(): string {
-  const payload = Buffer.from(
-    JSON.stringify({ u: 'v', d: 'me', s: 'direct', e: Date.now() / 1000 + 60, a: FOREIGN }),
-  );
-  const signature = createHmac('sha256', KEY).update(payload).digest('base64url');
-  return `v1.${payload.toString('base64url')}.${signature}`;
-}
+const ticket = () => mintTicket(KEY, { u: 'v', d: 'me', s: 'direct', e: Date.now() / 1000 + 60, a: FOREIGN });
 
 const bearer = (credential: string): Question => ({ headers: { authorization: `Bearer ${credential}` } });
 const status = async (path: string, question?: Question) => (await ask(path, question)).status;

@@ -4,6 +4,7 @@ import { config } from '../../config.js';
 import { clearToken } from '../../session/auth.js';
 import { shell } from '../../shell/index.js';
 import type { MenuItem } from '../../shell/types.js';
+import { forgetDirectKey } from '../away/directAccess.js';
 import { updateTray } from '../core/agentState.js';
 import { getRecordingsDir } from '../core/paths.js';
 import { promptChangeRecordingsDir } from '../core/recordingsFolder.js';
@@ -98,6 +99,7 @@ export async function signOutNow(signIn: () => void): Promise<void> {
     rotateLocalStreamTokenForSignOut();
     setRelayTicket(null); // no heartbeat will come to take it back
     leaveAccount();
+    await forgetDirectKey();
   }
   signIn();
 }

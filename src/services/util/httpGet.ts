@@ -1,4 +1,4 @@
-/** Small reads from devices and hosts: straight to the address, whatever proxy the environment names, and never redirected. */
+/** Small exchanges with devices and hosts: straight to the address, whatever proxy the environment names, and never redirected. */
 import * as http from 'node:http';
 import * as https from 'node:https';
 
@@ -14,13 +14,28 @@ export class HttpStatusError extends Error {
   }
 }
 
-/** The body of a 2xx answer that arrives whole within the time; a failure of the network keeps its error code. */
-export function httpGetText(url: string, timeoutMs: number, maxBytes = MAX_BYTES): Promise<string> {
+export interface HttpAnswer {
+  status: number;
+  text: string;
+}
+
+export interface HttpOptions {
+  method?: string;
+  headers?: http.OutgoingHttpHeaders;
+  body?: string;
+  /** For the whole exchange. */
+  timeoutMs: number;
+  maxBytes?: number;
+}
+
+/** Returns an answer of any status that arrives whole within the time; a failure of the network keeps its error code. */
+export function httpExchange(
+  url: string,
+  { method, headers, body, timeoutMs, maxBytes = MAX_BYTES }: HttpOptions,
+): Promise<HttpAnswer> {
   return new Promise((resolve, reject) => {
-    const { get } = new URL(url).protocol === 'https:' ? https : http;
-    const request = get(url, { agent: false }, (response) => {
-      const status = response.statusCode ?? 0;
-      if (status < 200 || status > 299) return give(new HttpStatusError(status));
+    const { request: open } = new URL(url).protocol === 'https:' ? https : http;
+    const request = open(url, { agent: false, method, headers }, (response) => {
       const chunks: Buffer[] = [];
       let bytes = 0;
       response.on('data', (chunk: Buffer) => {
@@ -28,7 +43,9 @@ export function httpGetText(url: string, timeoutMs: number, maxBytes = MAX_BYTES
         if (bytes > maxBytes) return give(new Error(`answered with more than ${maxBytes} bytes`));
         chunks.push(chunk);
       });
-      response.on('end', () => resolve(Buffer.concat(chunks).toString('utf8')));
+      response.on('end', () =>
+        resolve({ status: response.statusCode ?? 0, text: Buffer.concat(chunks).toString('utf8') }),
+      );
       response.on('error', give);
     });
     const timer = setTimeout(() => {
@@ -40,9 +57,16 @@ export function httpGetText(url: string, timeoutMs: number, maxBytes = MAX_BYTES
     };
     request.on('error', give);
     request.on('close', () => clearTimeout(timer));
+    request.end(body);
   });
 }
 
+/** The body of a 2xx answer that arrives whole within the time; a failure of the network keeps its error code. */
+export async function httpGetText(url: string, timeoutMs: number, maxBytes?: number): Promise<string> {
+  const { status, text } = await httpExchange(url, { timeoutMs, maxBytes });
+  if (status < 200 || status > 299) throw new HttpStatusError(status);
+  return text;
+}
 /** The same for a JSON body; undefined when the body is no JSON. */
 export async function httpGetJson(url: string, timeoutMs: number): Promise<unknown> {
   const text = await httpGetText(url, timeoutMs);

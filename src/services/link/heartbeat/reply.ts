@@ -1,4 +1,5 @@
 /** Applies what the backend answers to a heartbeat. A field that is absent changes nothing; only a relay needs its ticket every time. */
+import { applyDirectFromHeartbeat } from '../../away/directAccess.js';
 import type { SeriesProblem } from '../../notifications/seriesAlerts.js';
 import { syncSeriesProblems } from '../../notifications/seriesAlerts.js';
 import { applyClaimResponse } from '../../recording/deviceClaim.js';
@@ -11,7 +12,9 @@ export function applyReply(reply: JsonRecord, { isSameSession }: { isSameSession
   applyClaimResponse(reply.deviceClaims, reply.standby); // first: whoever lost a tuner must let go of it
   reportSeriesRuleAlerts(reply.seriesRuleAlerts);
   applyServerRelayHosts(reply.relayHosts); // before the ticket, which dials at once
-  if (isSameSession) setRelayTicket(asRecord(reply.relayAttach).token);
+  if (!isSameSession) return;
+  setRelayTicket(asRecord(reply.relayAttach).token);
+  applyDirectFromHeartbeat(reply.direct);
 }
 
 /** The whole set every time, so that an absent rule has recovered; no set at all says nothing. */

@@ -3,6 +3,7 @@ import type { IncomingMessage } from 'node:http';
 import { finished } from 'node:stream/promises';
 import type { JsonRecord } from '../../util/records.js';
 import { asRecord, errorText, textOrNull } from '../../util/records.js';
+import { askLocalServer, LOCAL_LIMIT_MS, NoAnswerError } from '../../viewers/localRequest.js';
 import type { ErrorCode, HeaderMap } from '../tunnelV2.js';
 import {
   encodeChunkFrame,
@@ -15,7 +16,6 @@ import {
 } from '../tunnelV2.js';
 import type { TunnelLink } from './links.js';
 import { sendOn } from './links.js';
-import { askLocalServer, LOCAL_LIMIT_MS, NoAnswerError } from './localRequest.js';
 
 interface V2Request {
   requestId: string;

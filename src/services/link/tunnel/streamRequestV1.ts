@@ -2,9 +2,9 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { JsonRecord } from '../../util/records.js';
 import { errorText, textOrNull } from '../../util/records.js';
+import { askLocalServer, LOCAL_LIMIT_MS } from '../../viewers/localRequest.js';
 import type { TunnelLink } from './links.js';
 import { sendJson } from './links.js';
-import { askLocalServer, LOCAL_LIMIT_MS } from './localRequest.js';
 
 type LocalAnswer = { status: number; body: Buffer } | { status: null; failure: string; told: string };
 

@@ -1,0 +1,63 @@
+/** The media that viewers away from home may read. Whatever is not on this list does not exist for them. */
+
+export interface AwayTarget {
+  kind: 'probe' | 'stream';
+  path: string;
+  query: URLSearchParams;
+}
+
+/** Answers whether the direct listener is this recorder. */
+export const DIRECT_PROBE_PATH = '/direct/probe';
+
+/** Neither a name that climbs out of its folder nor an encoded separator has this form. */
+const ID = String.raw`[A-Za-z0-9][\w.-]{0,63}`;
+const SEGMENT = String.raw`[A-Za-z0-9][\w.-]{0,127}\.ts`;
+
+export const DIRECT_STREAM_ROUTES: readonly RegExp[] = [
+  String.raw`/stream/${ID}/(?:playlist|stream|stream_\d+)\.m3u8`,
+  `/stream/${ID}/${SEGMENT}`,
+  `/stream/${ID}/(?:progress|status|breaks)`,
+  String.raw`/recording/${ID}/(?:stream\.m3u8|${SEGMENT})`,
+  String.raw`/library/${ID}/stream(?:-t\d+)?\.m3u8`,
+  String.raw`/library/${ID}/(?:t\d+_)?seg_\d+\.ts`,
+  String.raw`/library/${ID}/direct-[a-z]{1,4}(?:\.m3u8|\.json|_seg_\d+\.ts)`,
+  String.raw`/library/${ID}/download-(?:source|720|480)\.(?:json|mp4)`,
+  `/library/${ID}/subtitles/${ID}`,
+  String.raw`/library/${ID}/thumb\.jpg`,
+].map((path) => new RegExp(`^${path}$`));
+
+/** The tuner's own stream, which is named like a segment. */
+const LAN_ONLY_STREAM = new RegExp(`^/stream/${ID}/raw\\.ts$`);
+
+/** The local server chooses its route by the query as well, so no other parameter and no other value passes. */
+const FORWARDED_QUERY: Readonly<Record<string, RegExp>> = {
+  position: /^\d{1,7}(?:\.\d{1,3})?$/,
+  quality: /^(?:best|auto|1080p|720p|480p)$/,
+  reason: /^downshift$/,
+  w: /^\d{2,4}$/,
+};
+
+/** Takes a request's target apart; null when it is not on the list. */
+export function readAwayTarget(target: string): AwayTarget | null {
+  // Parsed as an address, these could turn into a listed path.
+  if (!/^\/(?!\/)[^\\]*$/.test(target) || !URL.canParse(target, 'http://recorder.invalid')) return null;
+  const { pathname: path, searchParams: query } = new URL(target, 'http://recorder.invalid');
+  const kind = classifyDirectPath(path);
+  return kind && { kind, path, query };
+}
+
+export function classifyDirectPath(pathname: string): AwayTarget['kind'] | null {
+  if (pathname === DIRECT_PROBE_PATH) return 'probe';
+  if (LAN_ONLY_STREAM.test(pathname)) return null;
+  return DIRECT_STREAM_ROUTES.some((route) => route.test(pathname)) ? 'stream' : null;
+}
+
+/** The part of a viewer's query that reaches the local server, as text. A repeated parameter is left out: which one would win? */
+export function forwardableStreamQuery(query: URLSearchParams): string {
+  const kept = new URLSearchParams();
+  for (const [name, shape] of Object.entries(FORWARDED_QUERY)) {
+    const [value, ...more] = query.getAll(name);
+    if (value !== undefined && more.length === 0 && shape.test(value)) kept.append(name, value);
+  }
+  return kept.toString();
+}

@@ -1,0 +1,34 @@
+/** What a router has granted, as kept on disk: after a crash the next start can then close what was left open. */
+import { orNull } from '../../util/orNull.js';
+import type { JsonRecord } from '../../util/records.js';
+import { asRecord, numberOrNull, textOrNull } from '../../util/records.js';
+import type { Gateway } from './udp.js';
+import type { IgdService } from './upnp.js';
+
+/** Writes a port mapping or a pinhole as JSON, with the nonce in hexadecimal. */
+export function serialiseGrant(grant: { pcpNonce: Uint8Array | null }): string {
+  const { pcpNonce } = grant;
+  return JSON.stringify({ ...grant, pcpNonce: pcpNonce && Buffer.from(pcpNonce).toString('hex') });
+}
+
+/** Returns what a grant of either kind holds; an empty record for a text that is no JSON. */
+export function readGrant(text: string): JsonRecord {
+  return asRecord(orNull(() => JSON.parse(text)));
+}
+
+export function readNonce(value: unknown): Uint8Array | null {
+  return typeof value === 'string' && /^[\da-f]{24}$/.test(value) ? Buffer.from(value, 'hex') : null;
+}
+
+export function readGateway(value: unknown): Gateway | null {
+  const { host, port } = asRecord(value);
+  const name = textOrNull(host);
+  return name === null ? null : { host: name, port: numberOrNull(port) ?? undefined };
+}
+
+export function readIgdService(value: unknown): IgdService | null {
+  const { controlUrl, serviceType, version } = asRecord(value);
+  const [url, type] = [textOrNull(controlUrl), textOrNull(serviceType)];
+  if (url === null || type === null) return null;
+  return { controlUrl: url, serviceType: type, version: version === 2 ? 2 : 1 };
+}

@@ -1,0 +1,67 @@
+/** Asks a router over UDP: PCP and NAT-PMP share its port, its retries and the check of who answered. */
+import { createSocket } from 'node:dgram';
+import { once } from 'node:events';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { ProtocolAbsent } from './failures.js';
+
+/** A router on the home network. */
+export interface Gateway {
+  /** IPv4 or IPv6; a link-local address has its zone after "%". */
+  host: string;
+  /** The UDP port for PCP and NAT-PMP, normally 5351. */
+  port?: number;
+}
+
+const PCP_PORT = 5351;
+/** The protocols ask for nine tries, over a minute; a router at home answers the first or none. */
+const WAITS_MS = [250, 500, 1000];
+
+/** Returns the first answer from the router that `isAnswer` recognises. */
+export async function askRouter(
+  { host, port = PCP_PORT }: Gateway,
+  message: Buffer,
+  isAnswer: (answer: Buffer) => boolean,
+  bindAddress?: string,
+): Promise<Buffer> {
+  const socket = createSocket(socketType(host));
+  const answer = new Promise<Buffer>((resolve, reject) => {
+    socket.on('error', reject);
+    socket.on('message', (data, sender) => {
+      if (isSameHost(sender.address, host) && isAnswer(data)) resolve(data);
+    });
+  });
+  answer.catch(() => {}); // it may fail while nobody waits for it yet
+  try {
+    socket.bind(0, bindAddress);
+    await once(socket, 'listening');
+    for (const waitMs of WAITS_MS) {
+      socket.send(message, port, host, (error) => error && socket.emit('error', error));
+      const data = await Promise.race([answer, sleep(waitMs, null, { ref: false })]);
+      if (data !== null) return data;
+    }
+    throw new ProtocolAbsent(`no answer from ${host}:${port}`);
+  } finally {
+    socket.close();
+  }
+}
+
+/** Returns the address that this computer has in the router's network. Sends nothing. */
+export async function localAddressToward({ host, port = PCP_PORT }: Gateway): Promise<string> {
+  const socket = createSocket(socketType(host));
+  try {
+    socket.connect(port, host);
+    await once(socket, 'connect');
+    return socket.address().address;
+  } finally {
+    socket.close();
+  }
+}
+
+function socketType(host: string): 'udp4' | 'udp6' {
+  return host.includes(':') ? 'udp6' : 'udp4';
+}
+
+function isSameHost(sender: string, host: string): boolean {
+  const bare = (address: string) => address.replace(/%.*/, '').toLowerCase();
+  return bare(sender) === bare(host);
+}

@@ -1,0 +1,135 @@
+/** Remembers which recordings of this agent have joined the library, and lets exactly their files be served. */
+import { readdirSync, statSync } from 'node:fs';
+import { realpath } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { appHome } from '../../config.js';
+import { readJsonFile, writeJsonAtomic } from '../util/atomicFile.js';
+import { orNull } from '../util/orNull.js';
+import { asRecord, errorText, textOrNull } from '../util/records.js';
+
+/** One imported recording, as its file keeps it. */
+export interface ImportRecord {
+  version: 1;
+  schedule_id: string;
+  recording_id: string;
+  /** The path as the recorder named it and as the backend knows it. */
+  source_path: string;
+  /** The same path with its links resolved. */
+  real_path: string;
+  item_id: string;
+  program_title: string;
+  channel_number: string;
+  /** ISO 8601. */
+  imported_at: string;
+}
+
+/** Two changes within one tick of the file system's clock leave the folder with the same modification time. */
+const MTIME_TICK_MS = 20;
+
+/** By file name; null for a file that holds no valid record. */
+const records = new Map<string, ImportRecord | null>();
+/** The files in the folder that have not been read yet. */
+let unread: string[] = [];
+/** The folder's modification time when its files were last listed. */
+let listedMtimeMs = 0;
+/** The files of all records, in the form in which paths are compared; null after a change. */
+let ownFiles: Set<string> | null = null;
+
+/** Reads what has changed in the folder since the last call. */
+export function loadImportedRecordings(): ImportRecord[] {
+  listChangedFolder();
+  for (let name = unread.pop(); name !== undefined; name = unread.pop()) readRecord(name);
+  return [...records.values()].filter((record) => record !== null);
+}
+
+/**
+ * Returns the real path of a file that this agent recorded and imported, else null. Such a file may be served also where
+ * no library folder holds it. Only whole paths are compared: a neighbour of a recording is refused.
+ */
+export async function assertOwnRecording(path: string): Promise<string | null> {
+  const realPath = await realpath(path).catch(() => null);
+  if (realPath === null) return null;
+  await readNewRecords();
+  ownFiles ??= new Set(loadImportedRecordings().map((record) => comparable(record.real_path)));
+  // A recording that was moved to another drive still has its old path when a link leads from there.
+  return [realPath, path].some((name) => ownFiles?.has(comparable(name))) ? realPath : null;
+}
+
+/** Throws when the record cannot be written. */
+export function saveImportRecord(record: ImportRecord): void {
+  const base = safeName(record.schedule_id);
+  const { recording_id: other = record.recording_id } = records.get(`${base}.json`) ?? {};
+  // An interrupted programme has several recordings: each keeps a record of its own.
+  const isTaken = other !== record.recording_id;
+  const name = isTaken ? `${base}-${safeName(record.recording_id)}.json` : `${base}.json`;
+  writeJsonAtomic(join(importsDir(), name), record);
+  records.set(name, record);
+  ownFiles = null;
+}
+
+/** Lets other work run between two files: a household can have thousands of them. */
+async function readNewRecords(): Promise<void> {
+  listChangedFolder();
+  for (let name = unread.pop(); name !== undefined; name = unread.pop()) {
+    readRecord(name);
+    await nextTurn();
+  }
+}
+
+function listChangedFolder(): void {
+  const mtimeMs = orNull(() => statSync(importsDir()).mtimeMs) ?? 0;
+  if (mtimeMs === listedMtimeMs) return;
+  listedMtimeMs = Date.now() - mtimeMs > MTIME_TICK_MS ? mtimeMs : Number.NaN; // too fresh: look again next time
+  const names = new Set(mtimeMs === 0 ? [] : listNames());
+  for (const name of records.keys()) if (!names.has(name)) records.delete(name);
+  unread = [...names].filter((name) => !records.has(name));
+  ownFiles = null;
+}
+
+function listNames(): string[] {
+  try {
+    return readdirSync(importsDir()).filter((name) => name.endsWith('.json'));
+  } catch (error) {
+    console.warn('[libraryImporter] could not list imports dir', errorText(error));
+    return [];
+  }
+}
+
+function readRecord(name: string): void {
+  const record = asRecord(readJsonFile(join(importsDir(), name)));
+  const text = (value: unknown) => textOrNull(value) ?? '';
+  const isValid =
+    record.version === 1 &&
+    [record.schedule_id, record.source_path, record.real_path].every((value) => textOrNull(value) !== null);
+  records.set(
+    name,
+    isValid
+      ? {
+          version: 1,
+          schedule_id: text(record.schedule_id),
+          recording_id: text(record.recording_id),
+          source_path: text(record.source_path),
+          real_path: text(record.real_path),
+          item_id: text(record.item_id),
+          program_title: text(record.program_title),
+          channel_number: text(record.channel_number),
+          imported_at: text(record.imported_at),
+        }
+      : null,
+  );
+}
+
+/** Most disks outside Linux take capitals and small letters for the same. */
+function comparable(path: string): string {
+  const absolute = resolve(path);
+  return process.platform === 'darwin' || process.platform === 'win32' ? absolute.toLowerCase() : absolute;
+}
+
+function safeName(id: string): string {
+  return id.replace(/[^A-Za-z0-9_-]/g, '_');
+}
+
+function importsDir(): string {
+  return join(appHome(), 'Trevik', '.cache', 'library-imports');
+}

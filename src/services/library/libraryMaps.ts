@@ -1,0 +1,93 @@
+/**
+ * Finds the files of library items and subtitles by the ids that the backend gave them.
+ * These paths are untrusted: before opening one, pass it through `assertPathUnderEnabledFolder`, or `assertOwnRecording`
+ * for a recording of this agent, and open the path that these return.
+ */
+import { getApiClient } from '../../session/api.js';
+import { onAccountChange } from '../../session/auth.js';
+import { failedStatus, failureMessage } from '../../session/http.js';
+import { asRecord, textOrNull } from '../util/records.js';
+import { fetchItem } from './libraryItems.js';
+
+export interface WarmingOutcome {
+  itemsWarmed: number;
+  subtitlesWarmed: number;
+  /** 1 when the backend did not answer as it should. */
+  errors: number;
+}
+
+const emptyMaps = () => ({ items: new Map<string, string>(), subtitles: new Map<string, string>() });
+
+/** Paths by id. Another account starts with new maps, so that an answer meant for the old one changes nothing here. */
+let maps = emptyMaps();
+
+onAccountChange(() => {
+  maps = emptyMaps();
+});
+
+/** Returns the path under which an item was reported, asking the backend for an item that is not known here; else null. */
+export async function resolveItemSourcePath(itemId: string): Promise<string | null> {
+  const { items } = maps;
+  const known = items.get(itemId);
+  if (known !== undefined) return known;
+  try {
+    const path = textOrNull((await fetchItem(itemId)).source_path);
+    if (path !== null) items.set(itemId, path);
+    return path;
+  } catch (error) {
+    if (failedStatus(error) !== 404)
+      console.warn(`[libraryScanner] GET /library/items/${itemId} failed`, failureMessage(error));
+    return null;
+  }
+}
+
+export function resolveSubtitleSourcePath(subtitleId: string): string | null {
+  return maps.subtitles.get(subtitleId) ?? null;
+}
+
+export function registerLocalItem(itemId: string, sourcePath: string): void {
+  maps.items.set(itemId, sourcePath);
+}
+
+export function registerLocalSubtitle(subtitleId: string, sourcePath: string): void {
+  maps.subtitles.set(subtitleId, sourcePath);
+}
+
+export function forgetLocalSubtitle(subtitleId: string): void {
+  maps.subtitles.delete(subtitleId);
+}
+
+/** Adds all that the backend knows, so that films play after a restart before any scan. Never rejects. */
+export async function warmLibraryMapsFromBackend(): Promise<WarmingOutcome> {
+  const known = maps;
+  const startedAt = Date.now();
+  let reply: unknown;
+  try {
+    reply = (await getApiClient().get('/api/agent/library-warming')).data;
+  } catch (error) {
+    const status = failedStatus(error);
+    const isFeatureOff = status === 404;
+    if (!isFeatureOff) console.warn(`[libraryWarming] failed: ${status ?? 'ERR'} ${failureMessage(error)}`);
+    return { itemsWarmed: 0, subtitlesWarmed: 0, errors: isFeatureOff ? 0 : 1 };
+  }
+  const { items, subtitles } = asRecord(reply);
+  const [itemsWarmed, badItems] = addEntries(known.items, items);
+  const [subtitlesWarmed, badSubtitles] = addEntries(known.subtitles, subtitles);
+  console.log(
+    `[libraryWarming] warmed ${itemsWarmed} items, ${subtitlesWarmed} subtitles in ${Date.now() - startedAt}ms`,
+  );
+  const malformed = badItems + badSubtitles;
+  if (malformed > 0) console.warn(`[libraryWarming] skipped ${malformed} malformed entries`);
+  return { itemsWarmed, subtitlesWarmed, errors: 0 };
+}
+
+/** Returns how many entries were added and how many were malformed. */
+function addEntries(map: Map<string, string>, entries: unknown): [added: number, malformed: number] {
+  const counts: [number, number] = [0, 0];
+  for (const entry of Array.isArray(entries) ? entries : []) {
+    const [id, path] = [textOrNull(asRecord(entry).id), textOrNull(asRecord(entry).source_path)];
+    if (id !== null && path !== null) map.set(id, path);
+    counts[id !== null && path !== null ? 0 : 1] += 1;
+  }
+  return counts;
+}

@@ -1,0 +1,69 @@
+/** Reads with ffprobe what a media file holds. */
+import { runMediaProcess } from '../media/mediaProcess.js';
+import { asRecord, numberOrNull, textOrNull } from '../util/records.js';
+
+export interface MediaStream {
+  /** "video", "audio", "subtitle" and others. */
+  type: string | null;
+  codec: string | null;
+  width: number | null;
+  height: number | null;
+  /** Audio channels. */
+  channels: number | null;
+}
+
+export interface MediaFacts {
+  /** ffprobe's names for the container, such as "mov,mp4,m4a,3gp,3g2,mj2". */
+  container: string | null;
+  durationSec: number | null;
+  /** In the order in which they stand in the file. */
+  streams: MediaStream[];
+}
+
+/** A dead network drive can hold ffprobe for ever. */
+const TIME_LIMIT_MS = 30_000;
+const MAX_ERROR_CHARS = 300;
+
+/** Rejects when ffprobe cannot read the file within 30 s, or when the signal is aborted. */
+export async function probeMedia(path: string, signal?: AbortSignal): Promise<MediaFacts> {
+  const args = [
+    '-v',
+    'error',
+    '-hide_banner',
+    '-print_format',
+    'json',
+    '-show_format',
+    '-show_streams',
+    path,
+  ];
+  const { code, output, errors } = await runMediaProcess('ffprobe', args, {
+    timeLimitMs: TIME_LIMIT_MS,
+    signal,
+  });
+  if (code !== 0) throw new Error(`ffprobe exit code=${code}: ${errors.trim().slice(0, MAX_ERROR_CHARS)}`);
+  return parseFacts(JSON.parse(output.toString('utf8')));
+}
+
+/** Returns the codec of the first stream of a type, such as "video". */
+export function codecOf({ streams }: MediaFacts, type: string): string | null {
+  return streams.find((stream) => stream.type === type)?.codec ?? null;
+}
+
+function parseFacts(value: unknown): MediaFacts {
+  const { format, streams } = asRecord(value);
+  const { format_name, duration } = asRecord(format);
+  return {
+    container: textOrNull(format_name),
+    durationSec: numberOrNull(duration),
+    streams: (Array.isArray(streams) ? streams : []).map((stream) => {
+      const { codec_type, codec_name, width, height, channels } = asRecord(stream);
+      return {
+        type: textOrNull(codec_type),
+        codec: textOrNull(codec_name),
+        width: numberOrNull(width),
+        height: numberOrNull(height),
+        channels: numberOrNull(channels),
+      };
+    }),
+  };
+}

@@ -1,0 +1,67 @@
+import { randomBytes } from 'node:crypto';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import {
+  applyDirectFromHeartbeat,
+  forgetDirectKey,
+  getDirectCredentials,
+} from '../../src/services/away/directAccess.js';
+import type { FakeShell } from '../../src/shell/fake.js';
+import { createFakeShell } from '../../src/shell/fake.js';
+import { setShell } from '../../src/shell/index.js';
+
+const KEY = randomBytes(32);
+const TEXT = KEY.toString('base64url');
+const ARMED = { armed: true, deviceKey: TEXT, deviceId: 'me' };
+const NOBODY = { deviceKey: null, deviceId: null };
+
+let desktop: FakeShell;
+const keyCopy = () => desktop.keychain.get('Trevik Agent', 'direct_device_key');
+
+beforeEach(() => {
+  desktop = createFakeShell();
+  setShell(desktop);
+  vi.useFakeTimers({ toFake: ['Date'] });
+});
+afterEach(async () => {
+  vi.useRealTimers();
+  await forgetDirectKey();
+});
+
+test('only a whole grant lets viewers in, and anything else but silence withdraws it', async () => {
+  for (const [block, lets] of [
+    [{ ...ARMED, deviceKey: `${TEXT}=` }, true],
+    [{ ...ARMED, armed: 'true' }, false],
+    [{ ...ARMED, deviceKey: TEXT.slice(1) }, false],
+    [{ ...ARMED, deviceId: '' }, false],
+    [null, false],
+    ['on', false],
+  ] as const) {
+    applyDirectFromHeartbeat(ARMED);
+    applyDirectFromHeartbeat(undefined);
+    expect(getDirectCredentials()).toEqual({ deviceKey: KEY, deviceId: 'me' });
+    applyDirectFromHeartbeat(block);
+    expect(getDirectCredentials(), JSON.stringify(block)).toEqual(
+      lets ? { deviceKey: KEY, deviceId: 'me' } : NOBODY,
+    );
+  }
+  await vi.waitFor(async () => expect(await keyCopy()).toBeNull());
+});
+
+test('a grant lasts 15 minutes from its last confirmation', () => {
+  applyDirectFromHeartbeat(ARMED);
+  vi.setSystemTime(Date.now() + 15 * 60_000);
+  applyDirectFromHeartbeat(undefined);
+  expect(getDirectCredentials().deviceId).toBe('me');
+  vi.setSystemTime(Date.now() + 1);
+  expect(getDirectCredentials()).toEqual(NOBODY);
+  applyDirectFromHeartbeat(ARMED);
+  expect(getDirectCredentials().deviceId).toBe('me');
+});
+
+test('a sign-out forgets the key, the copy in the keychain as well', async () => {
+  applyDirectFromHeartbeat(ARMED);
+  await vi.waitFor(async () => expect(await keyCopy()).toBe(JSON.stringify({ k: TEXT, d: 'me' })));
+  await forgetDirectKey();
+  expect(getDirectCredentials()).toEqual(NOBODY);
+  expect(await keyCopy()).toBeNull();
+});

@@ -1,0 +1,67 @@
+import { mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { ImportRecord } from '../../src/services/library/importedRecordings.js';
+import type { Household } from './household.js';
+import { startHousehold } from './household.js';
+
+const imports = join(homedir(), 'Trevik', '.cache', 'library-imports');
+let home: Household;
+let recordings: typeof import('../../src/services/library/importedRecordings.js');
+
+beforeEach(async () => {
+  rmSync(imports, { recursive: true, force: true });
+  home = await startHousehold();
+  recordings = await import('../../src/services/library/importedRecordings.js');
+});
+afterEach(() => home.backend.close());
+
+function record(schedule_id: string, path: string, recording_id = 'r-1'): ImportRecord {
+  return {
+    ...{ version: 1, schedule_id, recording_id, source_path: path, real_path: path, item_id: 'i-1' },
+    ...{ program_title: 'News', channel_number: '7.1', imported_at: new Date().toISOString() },
+  };
+}
+
+function file(...names: string[]): string {
+  const path = join(home.root, ...names);
+  mkdirSync(join(path, '..'), { recursive: true });
+  writeFileSync(path, 'video');
+  return path;
+}
+
+test('exactly the imported recordings pass, also by a link to them and after a move that left a link', async () => {
+  const [news, neighbour] = [file('tv', 'News.ts'), file('tv', 'Diary.ts')];
+  expect(await recordings.assertOwnRecording(news)).toBeNull();
+  recordings.saveImportRecord(record('s-1', news));
+  symlinkSync(news, join(home.root, 'link.ts'));
+  expect(await recordings.assertOwnRecording(news)).toBe(news);
+  expect(await recordings.assertOwnRecording(join(home.root, 'link.ts'))).toBe(news);
+  expect(await recordings.assertOwnRecording(neighbour)).toBeNull();
+  expect(await recordings.assertOwnRecording(join(home.root, 'tv'))).toBeNull();
+
+  renameSync(join(home.root, 'tv'), join(home.root, 'moved'));
+  expect(await recordings.assertOwnRecording(news)).toBeNull();
+  symlinkSync(join(home.root, 'moved'), join(home.root, 'tv'));
+  expect(await recordings.assertOwnRecording(news)).toBe(join(home.root, 'moved', 'News.ts'));
+});
+
+test('records survive a restart; files that are no record are passed over, new and deleted ones count at once', async () => {
+  const [news, film] = [file('News.ts'), file('Film.ts')];
+  recordings.saveImportRecord(record('a/b', news));
+  recordings.saveImportRecord(record('a/b', film, 'r-2')); // the rest of an interrupted programme
+  await home.restart();
+  recordings = await import('../../src/services/library/importedRecordings.js');
+  const paths = () => recordings.loadImportedRecordings().map(({ source_path }) => source_path);
+  expect(paths().sort()).toEqual([film, news]);
+
+  const later = file('Later.ts');
+  writeFileSync(join(imports, 'later.json'), JSON.stringify(record('later', later)));
+  writeFileSync(join(imports, 'torn.json'), '{"version": 1');
+  writeFileSync(join(imports, 'old.json'), JSON.stringify({ ...record('old', film), version: 0 }));
+  expect(await recordings.assertOwnRecording(later)).toBe(later);
+  rmSync(join(imports, 'a_b.json'));
+  expect(await recordings.assertOwnRecording(news)).toBeNull();
+  expect(paths().sort()).toEqual([film, later]);
+});

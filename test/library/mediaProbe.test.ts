@@ -1,0 +1,25 @@
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { codecOf, probeMedia } from '../../src/services/library/mediaProbe.js';
+import { resolveFfmpegBin } from '../../src/services/media/platform.js';
+
+test('a film tells its container, length and streams; a file that is none, or a withdrawn question, rejects', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'probe-'));
+  const film = join(folder, 'Film: "a & b".mkv');
+  const sources = ['-f', 'lavfi', '-i', 'testsrc=s=320x180:d=2', '-f', 'lavfi', '-i', 'sine=d=2'];
+  execFileSync(resolveFfmpegBin(), ['-v', 'error', ...sources, '-c:v', 'mpeg2video', '-c:a', 'ac3', film]);
+  const facts = await probeMedia(film);
+  expect(facts).toMatchObject({ container: 'matroska,webm', durationSec: expect.closeTo(2, 0) });
+  expect(facts.streams).toMatchObject([
+    { type: 'video', codec: 'mpeg2video', width: 320, height: 180 },
+    { type: 'audio', codec: 'ac3', channels: 1 },
+  ]);
+  expect([codecOf(facts, 'audio'), codecOf(facts, 'subtitle')]).toEqual(['ac3', null]);
+
+  writeFileSync(join(folder, 'text.mkv'), 'no film');
+  await expect(probeMedia(join(folder, 'text.mkv'))).rejects.toThrow(/^ffprobe exit code=1: .*Invalid data/s);
+  await expect(probeMedia(film, AbortSignal.abort())).rejects.toThrow('exit code=null');
+});
