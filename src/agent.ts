@@ -36,7 +36,12 @@ import { startPurgeWorker, stopPurgeWorker } from './services/recording/purgeWor
 import { startRecentRecordings } from './services/recording/recentRecordings.js';
 import { getActiveRecordings, on, onOutcome, salvageForShutdown } from './services/recording/recorder.js';
 import { cleanupStaleRecordings } from './services/recording/recordingReconciliation.js';
-import { pollScheduleNow, startScheduler, stopScheduler } from './services/recording/scheduler.js';
+import {
+  pollScheduleNow,
+  setTveWarmUp,
+  startScheduler,
+  stopScheduler,
+} from './services/recording/scheduler.js';
 import {
   finalizeActiveRecordingsBeforeQuit,
   releaseDeviceClaimsBeforeQuit,
@@ -48,6 +53,8 @@ import {
   startDiscoveryRetry,
   stopDiscoveryRetry,
 } from './services/tuners/discovery.js';
+import { setTveChangeListener, startTve, stopTve } from './services/tve/tveControl.js';
+import { warmTveForSchedule } from './services/tve/warmSchedule.js';
 import { getBuildIdentity, warnIfStale } from './services/update/buildIdentity.js';
 import {
   describeAppEntry,
@@ -93,6 +100,7 @@ const READY: Step[] = [
     run: startHeartbeat,
   },
   { why: 'the tray shows a recording from its first moment', run: showRecordingState },
+  { why: 'a recording that is due may come from one of its networks', run: startProviderChannels },
   { why: 'all that a recording needs is there by now', run: startScheduler },
   { why: 'it deletes only what the household has given up', run: startPurgeWorker },
   { why: 'posters are for the list of recent recordings', run: startArtworkRefresh },
@@ -121,6 +129,7 @@ const QUIT_THEN: (() => void)[] = [
   stopHeartbeat,
   stopPurgeWorker,
   stopArtworkRefresh,
+  () => void stopTve(),
   flushNotifications, // last: whatever the others raised while stopping is still told
 ];
 
@@ -130,6 +139,7 @@ const ACCOUNT: AccountListeners = {
     // First: another account has a new LAN token, which the players at home need from the backend.
     { name: 'heartbeat', run: beatNow },
     { name: 'tunnel account follow', run: followSignedInAccount },
+    { name: 'TV provider channels', run: startTve },
   ],
   sessionRestored: [
     { name: 'library folder fetch', run: refreshLibraryFoldersWithRetry },
@@ -266,6 +276,12 @@ function startNotifications(): void {
   });
   startNotificationWiring(onOutcome);
   startAlertResurfacing();
+}
+
+function startProviderChannels(): void {
+  setTveWarmUp(warmTveForSchedule);
+  setTveChangeListener(updateTray);
+  void startTve().then(pollScheduleNow); // what could not begin while the relay started begins now
 }
 
 function followRecordings(): void {

@@ -22,6 +22,8 @@ import type { SessionState } from './session.js';
 import { addSessionRoutes } from './session.js';
 import type { TunnelState } from './tunnel.js';
 import { addTunnelRoute } from './tunnel.js';
+import type { TveRoutesState } from './tve.js';
+import { addTveRoutes } from './tve.js';
 
 export interface Backend extends Router {
   session: SessionState;
@@ -31,6 +33,7 @@ export interface Backend extends Router {
   schedules: SchedulesState;
   channels: ChannelsState;
   tunnel: TunnelState;
+  tve: TveRoutesState;
   direct: DirectState;
   heartbeat: HeartbeatState;
 }
@@ -49,6 +52,7 @@ export async function startBackend(port = 0): Promise<Backend> {
     schedules: addScheduleRoutes(router, recordings),
     channels: addChannelRoutes(router),
     tunnel: addTunnelRoute(router, session),
+    tve: addTveRoutes(router),
     direct,
     heartbeat: addHeartbeatRoute(router, direct),
   });

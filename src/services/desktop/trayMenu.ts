@@ -24,6 +24,7 @@ import {
 } from '../media/ffmpegCaps.js';
 import { applyHardwareEncoding } from '../media/hwPipeline.js';
 import { rediscoverNow } from '../tuners/discovery.js';
+import { providerSubmenu } from './providerMenu.js';
 import type { TrayStatusInput } from './trayLabels.js';
 import { trayStatusLabel, unreadMenuLabel } from './trayLabels.js';
 
@@ -49,6 +50,7 @@ export function buildTrayMenu(status: TrayStatusInput, actions: TrayMenuActions)
     ...(unread === null ? [] : [{ label: unread, click: actions.showDetails }]),
     { label: 'Open Dashboard', click: () => inBackground(shell().opener.openExternal(config.dashboardUrl)) },
     { label: 'Rescan for Tuners', click: () => void rescanTuners('tray').catch(() => {}) },
+    ...providerSubmenu(),
     LINE,
     ...hardwareEncodingRows(),
     {

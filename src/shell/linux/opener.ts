@@ -3,8 +3,8 @@ import { spawn } from 'node:child_process';
 import { dirname } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { Shell } from '../types.js';
+import { hasDisplay } from './browserOnDemand.js';
 import type { Bus } from './bus.js';
-import { hasDisplay } from './windows.js';
 
 const FILE_MANAGER = {
   name: 'org.freedesktop.FileManager1',
