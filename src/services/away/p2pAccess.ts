@@ -3,6 +3,7 @@
  * backend and the tray are told. Tickets are those of direct access, so both are armed together.
  */
 
+import { config } from '../../config.js';
 import { getP2pEnabled, setP2pEnabled } from '../core/userConfig.js';
 import type { JsonRecord } from '../util/records.js';
 import { errorText, numberOrNull } from '../util/records.js';
@@ -34,7 +35,7 @@ export function startP2pAccess(): void {
     console.log('[p2p] off (turned off on this recorder)');
     return;
   }
-  if (process.env.TREVIK_P2P === '0') {
+  if (config.p2p === '0') {
     disabled = 'env';
     console.log('[p2p] off (TREVIK_P2P=0)');
     return;
@@ -150,12 +151,12 @@ export function isP2pReady(): boolean {
 }
 
 function maxPeers(): number {
-  return wholeNumber(process.env.TREVIK_P2P_MAX_PEERS, 32) ?? DEFAULT_MAX_PEERS;
+  return wholeNumber(config.p2pMaxPeers, 32) ?? DEFAULT_MAX_PEERS;
 }
 
 /** How many connections one viewer may hold. */
 export function peersPerViewer(): number {
-  const wanted = wholeNumber(process.env.TREVIK_P2P_PEERS_PER_VIEWER, 8) ?? P2P_PEERS_PER_VIEWER;
+  const wanted = wholeNumber(config.p2pPeersPerViewer, 8) ?? P2P_PEERS_PER_VIEWER;
   return Math.min(wanted, maxPeers());
 }
 
