@@ -2,6 +2,9 @@
 import type { Server } from 'node:http';
 import { createServer } from 'node:http';
 import { LOCAL_PORT } from '../core/localPort.js';
+import { startSpaceWatch, stopSpaceWatch } from '../library/cacheSpace.js';
+import { startDownloadSweeper, stopDownloadSweeper } from '../library/downloadCache.js';
+import { startCacheSweeper, stopCacheSweeper } from '../library/hlsCache.js';
 import { handleRequest } from './localServer/dispatch.js';
 
 export { M3U_LOCAL_ONLY_BODY, pathBarsM3u } from './localServer/playlistSources.js';
@@ -17,6 +20,9 @@ export function startLocalServer(): void {
     handleRequest(req, res);
   });
   server = started;
+  startCacheSweeper();
+  startDownloadSweeper();
+  startSpaceWatch();
   started.on('error', (error: NodeJS.ErrnoException) => {
     if (error.code === 'EADDRINUSE')
       console.error(`[localServer] Port ${LOCAL_PORT} already in use — skipping local server.`);
@@ -31,4 +37,7 @@ export function startLocalServer(): void {
 export function stopLocalServer(): void {
   server?.close(() => console.log('[localServer] Stopped.'));
   server = null;
+  stopCacheSweeper();
+  stopDownloadSweeper();
+  stopSpaceWatch();
 }

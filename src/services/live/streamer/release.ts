@@ -1,4 +1,5 @@
 /** Decides when a live stream ends: stops, warm holds after a release, the reaper, and surrender to who needs a tuner. */
+import { config } from '../../../config.js';
 import { stopProcess } from '../../media/platform.js';
 import type { TunerUser } from '../../tuners/tunerUse.js';
 import { numberOrNull } from '../../util/records.js';
@@ -22,7 +23,7 @@ import { applyTouch } from './streamLiveness.js';
 import type { ReleaseReason } from './warmHold.js';
 import { isWarmHoldOver, warmHoldFor, warmTtlMs } from './warmHold.js';
 
-export const WARM_STREAM_TTL_MS = warmTtlMs(process.env.TREVIK_WARM_STREAM_TTL_SEC);
+export const WARM_STREAM_TTL_MS = warmTtlMs(config.warmStreamTtlSec);
 const IDLE_TIMEOUT_MS = 20_000;
 const CLEANUP_INTERVAL_MS = 10_000;
 /** A timer may fire a little early, and the hold it was set for would not be over. */

@@ -1,6 +1,8 @@
 /** Joins a request to the channel's running stream, or starts the one encoder that every viewer of it will share. */
+
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { config } from '../../../config.js';
 import { getSurroundSound, getUserConfig } from '../../core/userConfig.js';
 import { surroundAudioEnabled } from '../../media/audioArgs.js';
 import { activeHwPipeline } from '../../media/hwPipeline.js';
@@ -276,7 +278,7 @@ function prepareFolder({ channel, quality, tuning }: StartOrder): StreamFolder {
 }
 
 function configuredWindowSec(): number {
-  return timeshiftWindowSec(process.env.TREVIK_TIMESHIFT_MIN, getUserConfig().timeshiftMinutes);
+  return timeshiftWindowSec(config.timeshiftMinutes, getUserConfig().timeshiftMinutes);
 }
 
 /** Surround sound needs a player that takes it and a household that wants it. */

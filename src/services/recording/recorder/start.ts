@@ -1,7 +1,7 @@
 /** Begins recordings: leads from a schedule entry to a running capture, or reports why there is none. */
 import { config } from '../../../config.js';
 import { isQuitting } from '../../../quit.js';
-import { hasSufficientDiskSpace } from '../../core/diskCheck.js';
+import { checkSpaceToRecord } from '../../core/diskCheck.js';
 import { getRecordingsDir } from '../../core/paths.js';
 import { scheduleConsumesTuner } from '../../live/streamSource.js';
 import { getPrimaryDevice } from '../../tuners/deviceClient.js';
@@ -160,7 +160,7 @@ async function beginCapture(
 
 async function findDiskProblem(): Promise<{ code: RecordingOutcome['code']; reason: string } | null> {
   const floorGb = config.minDiskPreflightGb;
-  const { ok, volumeAbsent, reason, freeGb } = await hasSufficientDiskSpace(floorGb);
+  const { ok, volumeAbsent, reason, freeGb } = await checkSpaceToRecord();
   if (ok) return null;
   if (volumeAbsent) {
     const where = reason ?? getRecordingsDir();

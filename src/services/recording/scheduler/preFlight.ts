@@ -5,7 +5,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { config } from '../../../config.js';
 import { getApiClient } from '../../../session/api.js';
-import { hasSufficientDiskSpace } from '../../core/diskCheck.js';
+import { checkSpaceToRecord } from '../../core/diskCheck.js';
 import { resolveStreamUrl, scheduleConsumesTuner } from '../../live/streamSource.js';
 import { notifyChannelUnavailable, notifyDeviceUnreachable } from '../../notifications/raisers.js';
 import {
@@ -107,7 +107,7 @@ async function checkWebSource(schedule: Schedule): Promise<PreflightFailure | nu
 
 async function checkDisk(): Promise<PreflightFailure | null> {
   const floorGb = config.minDiskPreflightGb;
-  const { ok, volumeAbsent, reason, freeGb } = await hasSufficientDiskSpace(floorGb);
+  const { ok, volumeAbsent, reason, freeGb } = await checkSpaceToRecord();
   if (ok) return null;
   if (volumeAbsent) {
     const what = reason ?? 'reconnect the drive or choose another folder';
