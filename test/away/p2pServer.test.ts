@@ -8,7 +8,7 @@ import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { P2pPlayer, P2pPlayerOptions } from '../../household/away/p2pPlayer.js';
-import { connectP2pPlayer } from '../../household/away/p2pPlayer.js';
+import { connectP2pPlayer, offerP2p } from '../../household/away/p2pPlayer.js';
 import { createDirect, mintTicket } from '../../household/backend/direct.js';
 import type { HomeNetwork } from '../../household/router/homeNetwork.js';
 import { startHomeNetwork } from '../../household/router/homeNetwork.js';
@@ -54,14 +54,8 @@ function connect(group?: string, options?: P2pPlayerOptions): Promise<P2pPlayer>
 }
 
 /** A player that asks for a connection and is never heard of again. */
-function offerOnly(group: string): Promise<void> {
-  return new Promise((resolve) => {
-    void connectP2pPlayer(async (offer) => {
-      await server.answer(offer, undefined, group);
-      resolve();
-      return new Promise(() => {});
-    });
-  });
+async function offerOnly(group: string): Promise<void> {
+  await server.answer((await offerP2p()).sdp, undefined, group);
 }
 
 test('a request reaches the local server labelled, without its ticket, and comes back in order', async () => {
