@@ -163,7 +163,7 @@ const QUIT_THEN: (() => void)[] = [
   stopHdhrGuidePush,
   () => void stopTve(),
   flushNotifications, // whatever the others raised while stopping is still told
-  cleanUpWebRtc, // last: it can halt the event loop for seconds
+  cleanUpWebRtc, // last: it halts the event loop
 ];
 
 /** What the services do when an account signs in, is lost or comes back. */
