@@ -1,4 +1,7 @@
-/** Remembers where the tuners last answered, so that the next start asks there before it searches the whole network. */
+/**
+ * Remembers the tuners' last addresses, so that the next start tries these before searching the whole
+ * network.
+ */
 import { isIPv4 } from 'node:net';
 import { join } from 'node:path';
 import { appHome } from '../../config.js';
@@ -14,7 +17,7 @@ export function readLastKnownIps(): string[] {
   return [...new Set(ips.filter((ip) => typeof ip === 'string').filter(isIPv4))];
 }
 
-/** Addresses of an earlier network are not kept; without a single valid new one the old file stays. */
+/** Replaces the remembered addresses; keeps the old ones when none of the new ones is valid. */
 export function writeLastKnownDevices(devices: readonly TunerDevice[]): void {
   const seenAt = new Date().toISOString();
   const entries = devices
