@@ -16,6 +16,7 @@ import {
   streamSegmentSec,
   touchStream,
 } from '../../live/streamer.js';
+import { prepareNetwork } from '../../tve/relay.js';
 import { endRemoteSession, noteRemoteProgress } from '../../viewers/remoteSessions.js';
 import { answerFailure, json, notFound, playlistNotReady } from './answers.js';
 import { denyIfOverRemoteLimit } from './awayViewers.js';
@@ -45,6 +46,11 @@ export async function livePlaylist({ res, params, query, path, viewer }: RouteRe
   try {
     const source = await lineupSource(res, channel);
     if (source === null || denyPlaylistSource(res, path, !source.consumesTuner)) return;
+    if (source.tveNetworkId && !isStreamingOrRetrying(channel)) {
+      // An ffmpeg gives up on its input before a cold network can be found.
+      const prepared = await prepareNetwork(source.tveNetworkId);
+      if (!prepared.ok) return json(res, 503, { error: prepared.detail, code: `tve_${prepared.reason}` });
+    }
     // Only the peer-to-peer server knows its viewers apart, so only there one can step down alone.
     const isDownshift = query.get('reason') === 'downshift' && viewer !== null;
     const downshiftFor = isDownshift ? consumerKey(path, viewer) : null;
