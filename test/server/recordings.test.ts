@@ -1,11 +1,11 @@
-/** Recordings as they are played, and the tuners that they hold. */
+/** Tests how recordings are played and which tuners they use. */
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { ask, open } from './client.js';
 import type { Household } from './household.js';
 import { from, read, startHousehold } from './household.js';
 
 let home: Household;
-/** Ends what a neighbour does with a tuner. */
+/** Frees the tuner that another device uses. */
 let giveBack = () => {};
 let onStop = () => {};
 let release: typeof import('../../src/services/server/tunerRelease.js');
@@ -20,11 +20,12 @@ afterEach(async () => {
   giveBack();
   giveBack = () => {};
   await home.rest();
-  await vi.waitFor(async () => expect(await holds()).toEqual([null, null]), 5000); // the device tells it late
+  // The device reports it late.
+  await vi.waitFor(async () => expect(await holds()).toEqual([null, null]), 5000);
 });
 afterAll(() => home?.close());
 
-/** Who holds each tuner, as the device and the agent say together. */
+/** Returns who uses each tuner. */
 async function holds(): Promise<({ kind: string } | null)[]> {
   const { body } = (await read('/hdhomerun/status')) as {
     body: { devices: { tuners: { hold: { kind: string } | null }[] }[] };
@@ -32,7 +33,7 @@ async function holds(): Promise<({ kind: string } | null)[]> {
   return body.devices.flatMap(({ tuners }) => tuners.map(({ hold }) => hold));
 }
 
-/** The tuner that is used for this alone. */
+/** Returns the only busy tuner, which must be used for this. */
 function usedFor(kind: string): Promise<number> {
   return vi.waitFor(async () => {
     const kinds = (await holds()).map((hold) => hold?.kind);
@@ -46,7 +47,7 @@ async function free(index: number) {
   return { ...release.describeReleaseOutcome(outcome), verified: outcome.verified };
 }
 
-test('a recording is played from its first minute on, and keeps its place in the file', async () => {
+test('plays a recording from its first minute, and supports byte ranges', async () => {
   const id = await home.record('5.1', 'Lake Tales');
   const playlist = `/recording/${id}/stream.m3u8`;
   const whole = `#EXTINF:3600,\n${id}.ts\n#EXT-X-ENDLIST`;
@@ -70,7 +71,7 @@ test.each([
   expect((await read(path)).status).toBe(status);
 });
 
-test('a neighbour on the channel that is recorded here keeps his tuner, and we keep the recording', async () => {
+test('does not stop the recording when the user frees the tuner of another device on the same channel', async () => {
   const id = await home.record('5.1', 'Lake Tales');
   giveBack = home.box.occupy(1, '5.1', '192.168.1.77');
   const recording = { kind: 'recording', recordingId: id, title: 'Lake Tales' };
@@ -83,7 +84,7 @@ test('a neighbour on the channel that is recorded here keeps his tuner, and we k
   expect(home.recorder.getActiveRecordings()).toHaveLength(1);
 });
 
-test('who watches what is being recorded has a tuner of his own, and freeing one never ends the other', async () => {
+test('watching a channel while it is recorded uses a second tuner, and stopping one leaves the other running', async () => {
   await home.record('5.1', 'Lake Tales');
   const viewer = await open('/stream/5.1/playlist.m3u8');
   const kinds = async () => (await holds()).map((hold) => hold?.kind);
@@ -121,14 +122,14 @@ test.each<[string, boolean, string, (tuner: number) => void]>([
       home.box.faults.missingPages = ['/status.json'];
     },
   ],
-])('a tuner is freed by what the device says: %s', async (verified, ok, message, meanwhile) => {
+])('reports a freed tuner according to the device: %s', async (verified, ok, message, meanwhile) => {
   await home.record('5.1', 'Lake Tales');
   const tuner = await usedFor('recording');
   onStop = () => meanwhile(tuner);
   expect(await free(tuner)).toEqual({ ok, message: `Stopped “Lake Tales”${message}`, verified });
 });
 
-test.each(['playlist.m3u8', 'raw.ts'])('a viewer of %s keeps his tuner', async (name) => {
+test.each(['playlist.m3u8', 'raw.ts'])('does not free the tuner of a viewer of %s', async (name) => {
   const idle = { ok: true, message: 'That tuner is already free.' };
   await vi.waitFor(async () => expect(await free(0)).toMatchObject(idle), 5000);
   expect(await free(7)).toMatchObject({ ok: false, message: expect.stringContaining('cannot tell what') });
@@ -141,7 +142,7 @@ test.each(['playlist.m3u8', 'raw.ts'])('a viewer of %s keeps his tuner', async (
   viewer.destroy();
 });
 
-test('what a player asks about the recorder', async () => {
+test('answers questions about channels, folders, storage and exits', async () => {
   expect((await read('/channels')).body).toContainEqual(
     expect.objectContaining({ GuideNumber: '2.2', HD: 0, DRM: 0, VideoCodec: 'MPEG2' }),
   );
