@@ -41,7 +41,7 @@ const start = () =>
   startAgent({ home, env: { ...desktop.env, BACKEND_URL: backend.url, HDHOMERUN_IP: box.ip } });
 
 /** Processes that the agent has told to end may end a moment after it. */
-const nothingRuns = () => vi.waitFor(() => expect(processesOf(home)).toEqual([]), 5000);
+const nothingRuns = () => vi.waitFor(() => expect(processesOf(home)).toEqual([]));
 const capturesRunning = () => processesOf(home).filter((command) => command.includes('-f mpegts')).length;
 
 /** Schedules a running programme, starts the agent, and waits until enough has been recorded to be kept. */
@@ -51,7 +51,7 @@ async function recordIn(title: string): Promise<{ agent: RunningAgent; file: str
   const agent = await start();
   const line = await agent.line(`Started: "${title}"`);
   const file = /→ (.+\.ts) \(/.exec(line)?.[1] ?? '';
-  await vi.waitFor(() => expect(statSync(file).size).toBeGreaterThan(MIB), { timeout: 20_000 });
+  await vi.waitFor(() => expect(statSync(file).size).toBeGreaterThan(MIB));
   return { agent, file };
 }
 
@@ -68,13 +68,13 @@ test('reports a recording that a quit or a crash interrupted exactly once, and i
   expect(rowOf('Quit in an outage')?.status).toBe('recording');
 
   const crash = await recordIn('Crash');
-  await vi.waitFor(() => expect(rowOf('Quit in an outage')?.status).toBe('partial'), 20_000);
+  await vi.waitFor(() => expect(rowOf('Quit in an outage')?.status).toBe('partial'));
   await crash.agent.stop('SIGKILL');
   expect(capturesRunning()).toBe(1);
 
   backend.schedules.rows = [];
   const last = await start();
-  await vi.waitFor(() => expect(capturesRunning()).toBe(0), 5000);
+  await vi.waitFor(() => expect(capturesRunning()).toBe(0));
   expect(rowOf('Crash')?.status).toBe('partial');
   await last.line('[reconciliation]');
   await last.stop();

@@ -30,7 +30,7 @@ afterEach(async () => {
   vi.useRealTimers();
   vi.unstubAllEnvs();
   box.faults.silent = false;
-  await vi.waitFor(() => expect(box.busyTuners()).toEqual([]), 10_000);
+  await vi.waitFor(() => expect(box.busyTuners()).toEqual([]));
 });
 
 const seconds = (count: number) => vi.advanceTimersByTime(count * 1000);
@@ -149,7 +149,7 @@ test('a ladder keeps its renditions aligned, and its segment numbers only increa
 
   const reached = rungs(2)[0]?.next ?? 0;
   live.stopStream('2.2');
-  await vi.waitFor(() => expect(existsSync(live.getStreamOutputDir('2.2'))).toBe(false), 10_000);
+  await vi.waitFor(() => expect(existsSync(live.getStreamOutputDir('2.2'))).toBe(false));
   expect(reserveStartNumber('2.2', live.getStreamOutputDir('2.2'))).toBeGreaterThanOrEqual(reached);
 });
 

@@ -40,7 +40,7 @@ afterEach(async () => {
   await vi.waitFor(() => {
     live.reclaimWarmTuners(2);
     expect(box.busyTuners()).toEqual([]);
-  }, 10_000);
+  });
 });
 afterAll(() => void server.close());
 
@@ -62,7 +62,7 @@ async function join(channel: string): Promise<Viewer> {
   const received = () => Buffer.concat(parts);
   const watch = async (bytes: number) => {
     const goal = received().length + bytes;
-    await vi.waitFor(() => expect(received().length).toBeGreaterThan(goal), 20_000);
+    await vi.waitFor(() => expect(received().length).toBeGreaterThan(goal));
   };
   return { answer, received, watch, leave: () => request.destroy() };
 }
@@ -173,7 +173,7 @@ test('disconnects only the client that has stopped reading', async () => {
   const stuck = await join('2.1');
   stuck.answer.pause();
   await vi.waitFor(() => expect(session()?.clients).toBe(2));
-  await vi.waitFor(() => expect(session()?.clients).toBe(1), 20_000);
+  await vi.waitFor(() => expect(session()?.clients).toBe(1));
   await reading.watch(1_000_000);
   deviceIp = ip;
   device.closeAllConnections();
@@ -191,7 +191,7 @@ describe('over time', () => {
     box.faults.silent = false;
   });
 
-  const until = (check: () => void) => vi.waitFor(check, { timeout: 10_000, interval: 1 });
+  const until = (check: () => void) => vi.waitFor(check, { interval: 1 });
   /** Advances the clock while the tuner keeps sending. */
   const pass = async (seconds: number) => {
     vi.advanceTimersByTime(seconds * 1000);

@@ -14,16 +14,11 @@ beforeAll(async () => {
 });
 beforeEach(() => void box.log.splice(0));
 afterEach(async () => {
-  box.faults.releaseMs = 300;
+  box.faults.refusesFirst = false;
   live.stopAllStreams();
-  await vi.waitFor(() => expect(box.busyTuners()).toEqual([]), 10_000);
+  await vi.waitFor(() => expect(box.busyTuners()).toEqual([]));
 });
 
-/**
- * Long enough that the next encoder asks before the tuner is free, even when it starts slowly on a busy
- * machine.
- */
-const SLOW_RELEASE_MS = 1000;
 const home = { segmentSec: 1, deviceBusy: new Set<number>() };
 const count = (kind: string) => box.log.filter((event) => event.kind === kind).length;
 
@@ -60,7 +55,7 @@ test('continues a channel at another quality without a gap, even if its tuner is
   await playable('2.2');
   const before = segmentsOf('2.2');
 
-  box.faults.releaseMs = SLOW_RELEASE_MS;
+  box.faults.refusesFirst = true;
   live.startStream('2.2', ip, 'auto', true, undefined, home);
   expect(live.getStartupStatus('2.2')).toMatchObject({ quality: 'auto' });
   live.releaseStream('2.2', 'exit'); // the other viewers are still there
@@ -81,11 +76,11 @@ test('another channel cannot take the tuner of a stream that is changing its qua
     live.startStream(channel, ip, '480p', true, undefined, home);
     await playable(channel);
   }
-  box.faults.releaseMs = SLOW_RELEASE_MS;
+  box.faults.refusesFirst = true;
   live.startStream('2.2', ip, 'auto', true, undefined, home);
-  await vi.waitFor(() => expect(live.isStartRetryPending('2.2')).toBe(true), { timeout: 5000, interval: 5 });
+  await vi.waitFor(() => expect(live.isStartRetryPending('2.2')).toBe(true), { interval: 5 });
   expect(() => live.startStream('5.1', ip, '480p', true, undefined, home)).toThrow(live.TunersBusyError);
-  await vi.waitFor(() => expect(live.getActiveStreamsInfo()).toHaveLength(2), 5000);
+  await vi.waitFor(() => expect(live.getActiveStreamsInfo()).toHaveLength(2));
 });
 
 test('a channel that is stopped and restarted repeatedly always plays, with increasing segment numbers', async () => {
@@ -94,10 +89,10 @@ test('a channel that is stopped and restarted repeatedly always plays, with incr
     live.startStream('2.2', ip, '480p', true, undefined, home);
     // One segment may come from the old encoder.
     const played = () => expect(segmentsOf('2.2').next).toBeGreaterThan(last + 1);
-    await vi.waitFor(played, { timeout: 10_000, interval: 50 });
+    await vi.waitFor(played, { interval: 50 });
     last = segmentsOf('2.2').next;
     live.stopStream('2.2');
-    if (round % 2 === 1) await vi.waitFor(() => expect(box.openStreams()).toBe(0), 10_000);
+    if (round % 2 === 1) await vi.waitFor(() => expect(box.openStreams()).toBe(0));
   }
 }, 60_000);
 

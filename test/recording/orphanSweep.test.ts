@@ -50,7 +50,7 @@ test('ends a capture that a crash left behind, but not one that another program 
     await capture(join(`${folder}2`, 'not ours.ts'), true),
   ];
   expect(sweepOrphanFfmpeg()).toBe(1);
-  await vi.waitFor(() => expect(isAlive(orphan)).toBe(false), 10_000);
+  await vi.waitFor(() => expect(isAlive(orphan)).toBe(false));
   expect(strangers.map(isAlive)).toEqual([true, true]);
   expect(sweepOrphanFfmpeg()).toBe(0);
 });

@@ -61,7 +61,7 @@ test.each([
 test('counts a tuner that this agent uses for live TV as free', async () => {
   for (const tuner of [0, 1, 2]) home.box.occupy(tuner, '7.1');
   const { isTunerAvailable } = await import('../../src/services/tuners/deviceClient.js');
-  await vi.waitFor(async () => expect(await isTunerAvailable()).toBe(false), 5000);
+  await vi.waitFor(async () => expect(await isTunerAvailable()).toBe(false));
   await check({});
   home.streamer.startStream('7.1', home.box.ip, '480p', true, undefined, { deviceBusy: new Set() });
   await check({});

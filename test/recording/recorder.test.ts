@@ -17,7 +17,6 @@ beforeEach(async () => {
 });
 afterEach(() => home.close());
 
-const soon = { timeout: 20_000, interval: 20 };
 const begun = () => [...home.backend.schedules.begun.keys()];
 const row = (recordingId: string) => home.backend.recordings.rows.get(recordingId);
 const ends = () =>
@@ -29,7 +28,7 @@ async function watchable(title = 'Evening News') {
     const recording = home.recorder.getActiveRecordings().find((active) => active.title === title);
     if (!recording || statSync(recording.filePath).size < MIB) throw new Error('not yet');
     return recording;
-  }, soon);
+  });
 }
 
 async function tunersOfRecordings(): Promise<number> {
@@ -43,7 +42,7 @@ test('records a scheduled programme and reports its start and its end to the bac
   home.backend.schedules.startOptions.set(schedule.id, options);
   home.box.faults.lineupFailures = 9; // the pre-flight check fails, but it only warns
   home.scheduler.startScheduler();
-  await vi.waitFor(() => expect(home.outcomes).toHaveLength(1), soon);
+  await vi.waitFor(() => expect(home.outcomes).toHaveLength(1));
 
   const [id = ''] = begun();
   const [name = ''] = files();
@@ -65,7 +64,7 @@ test('simultaneous recordings get separate tuners and files, and a playlist chan
   const captures = home.recorder.getActiveRecordings();
   expect(new Set(captures.map(({ filePath }) => filePath)).size).toBe(3);
   expect(home.outcomes).toMatchObject([{ result: 'prevented', code: 'NO_TUNER_AVAILABLE' }]);
-  await vi.waitFor(() => expect(home.box.busyTuners()).toEqual([0, 1, 2]), soon);
+  await vi.waitFor(() => expect(home.box.busyTuners()).toEqual([0, 1, 2]));
   expect(await tunersOfRecordings()).toBe(2);
   expect(home.box.log.filter(({ kind }) => kind === 'refuse')).toEqual([]);
 });
@@ -86,9 +85,9 @@ test('a live stream gives way to a recording when other programs use the remaini
   for (const tuner of [0, 1]) box.occupy(tuner, '5.1');
   const watch = () => streamer.startStream('7.1', box.ip, '480p', true, undefined, { deviceBusy: null });
   watch();
-  await vi.waitFor(() => expect(box.busyTuners()).toEqual([0, 1, 2]), soon);
+  await vi.waitFor(() => expect(box.busyTuners()).toEqual([0, 1, 2]));
   await home.record();
-  await vi.waitFor(() => expect(streamer.isStreamActive('7.1')).toBe(false), soon);
+  await vi.waitFor(() => expect(streamer.isStreamActive('7.1')).toBe(false));
   expect(watch).toThrow('All tuners in use'); // its player asks for the stream again immediately
   await watchable();
 });
@@ -103,7 +102,7 @@ test('reports each capture once, however often it is ended, and its file plays',
   await new Promise((resolve) => stopped.process.once('exit', resolve));
   for (const end of [stopRecording, salvageForShutdown, stopRecording]) void end(stopped.recordingId);
   void abortForDiskSpace(stopped.recordingId, 1);
-  await vi.waitFor(() => expect(home.outcomes).toHaveLength(2), soon);
+  await vi.waitFor(() => expect(home.outcomes).toHaveLength(2));
   await home.close();
 
   const codes = Object.fromEntries(home.outcomes.map(({ title, result, code }) => [title, [result, code]]));
@@ -139,10 +138,10 @@ test.each([
   if (taken === 3) {
     await vi.waitFor(async () => {
       expect((await getTunerStatuses()).every(({ recording }) => recording)).toBe(true);
-    }, soon);
+    });
   }
   await home.record();
-  await vi.waitFor(() => expect(box.log.some(({ kind }) => kind === 'refuse')).toBe(true), soon);
+  await vi.waitFor(() => expect(box.log.some(({ kind }) => kind === 'refuse')).toBe(true));
   if (taken === 3) giveBack[2]?.();
   await watchable();
   expect(box.busyTuners()).toContain(2);

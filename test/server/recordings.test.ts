@@ -21,7 +21,7 @@ afterEach(async () => {
   giveBack = () => {};
   await home.rest();
   // The device reports it late.
-  await vi.waitFor(async () => expect(await holds()).toEqual([null, null]), 5000);
+  await vi.waitFor(async () => expect(await holds()).toEqual([null, null]));
 });
 afterAll(() => home?.close());
 
@@ -39,7 +39,7 @@ function usedFor(kind: string): Promise<number> {
     const kinds = (await holds()).map((hold) => hold?.kind);
     expect(kinds.filter(Boolean)).toEqual([kind]);
     return kinds.indexOf(kind);
-  }, 5000);
+  });
 }
 
 async function free(index: number) {
@@ -51,12 +51,12 @@ test('plays a recording from its first minute, and supports byte ranges', async 
   const id = await home.record('5.1', 'Lake Tales');
   const playlist = `/recording/${id}/stream.m3u8`;
   const whole = `#EXTINF:3600,\n${id}.ts\n#EXT-X-ENDLIST`;
-  await vi.waitFor(async () => expect((await read(playlist)).body).toContain(whole), 10_000);
+  await vi.waitFor(async () => expect((await read(playlist)).body).toContain(whole));
   const file = `/recording/${id}/${id}.ts`;
   await vi.waitFor(async () => {
     const packet = await ask(file, { headers: { range: 'bytes=188-375' } });
     expect([packet.status, packet.body.length, packet.body[0]]).toEqual([206, 188, 0x47]);
-  }, 10_000);
+  });
   await home.recorder.stopRecording(id);
   expect((await read(playlist)).body).toContain('#EXTINF:99999,');
 });
@@ -76,7 +76,7 @@ test('does not stop the recording when the user frees the tuner of another devic
   giveBack = home.box.occupy(1, '5.1', '192.168.1.77');
   const recording = { kind: 'recording', recordingId: id, title: 'Lake Tales' };
   const neighbour = { kind: 'external', targetIp: '192.168.1.77' };
-  await vi.waitFor(async () => expect(await holds()).toMatchObject([recording, neighbour]), 5000);
+  await vi.waitFor(async () => expect(await holds()).toMatchObject([recording, neighbour]));
   expect(await free(1)).toEqual({
     ok: false,
     message: 'Another device on your network (192.168.1.77) is using this tuner. It has to be stopped there.',
@@ -88,7 +88,7 @@ test('watching a channel while it is recorded uses a second tuner, and stopping 
   await home.record('5.1', 'Lake Tales');
   const viewer = await open('/stream/5.1/playlist.m3u8');
   const kinds = async () => (await holds()).map((hold) => hold?.kind);
-  await vi.waitFor(async () => expect(await kinds()).toEqual(['recording', 'live']), 5000);
+  await vi.waitFor(async () => expect(await kinds()).toEqual(['recording', 'live']));
   expect((await free(1)).message).toContain('Someone is watching');
   expect(home.recorder.getActiveRecordings()).toHaveLength(1);
   expect(await free(0)).toMatchObject({ verified: 'released' });
@@ -131,7 +131,7 @@ test.each<[string, boolean, string, (tuner: number) => void]>([
 
 test.each(['playlist.m3u8', 'raw.ts'])('does not free the tuner of a viewer of %s', async (name) => {
   const idle = { ok: true, message: 'That tuner is already free.' };
-  await vi.waitFor(async () => expect(await free(0)).toMatchObject(idle), 5000);
+  await vi.waitFor(async () => expect(await free(0)).toMatchObject(idle));
   expect(await free(7)).toMatchObject({ ok: false, message: expect.stringContaining('cannot tell what') });
   const viewer = await open(`/stream/2.2/${name}`);
   expect(await free(await usedFor('live'))).toMatchObject({

@@ -36,13 +36,13 @@ const timeOf = (page: Page) => page.evaluate<number>('document.querySelector("vi
 test('the dashboard plays a channel, but the same page from another origin gets nothing', async () => {
   const page = await openPlayer(home.backend);
   await page.getByRole('button', { name: '5.1 LAKE', exact: true }).click();
-  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(0.5), 20_000);
+  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(0.5));
   const before = await timeOf(page);
-  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(before + 2), 10_000);
+  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(before + 2));
   // More channels, one after another, than there are tuners.
   for (const name of ['7.1 HILL', '2.1 HOME-HD']) {
     await page.getByRole('button', { name, exact: true }).click();
-    await vi.waitFor(async () => expect(await page.getByRole('status').textContent()).toBe(''), 20_000);
+    await vi.waitFor(async () => expect(await page.getByRole('status').textContent()).toBe(''));
   }
   await page.close();
 
@@ -72,7 +72,7 @@ test('plays a finished recording in the browser, or the page explains why it can
   }
   const page = await openPlayer(home.backend);
   await page.getByRole('button', { name: 'Lake Tales' }).click();
-  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(1), 20_000);
+  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(1));
   await page.getByRole('button', { name: 'Home Movie' }).click();
   await vi.waitFor(async () =>
     expect(await page.getByRole('status').textContent()).toContain('browsers cannot'),

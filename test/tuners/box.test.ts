@@ -63,12 +63,12 @@ test('a full box refuses requests, frees a tuner after its viewer has left, and 
   expect([refused.statusCode, refused.headers['x-hdhomerun-error']]).toEqual([503, '805 All Tuners In Use']);
   other();
   first.destroy();
-  await vi.waitFor(() => expect(box.busyTuners()).toEqual([0]), 5000);
+  await vi.waitFor(() => expect(box.busyTuners()).toEqual([0]));
   const status = async () => (await fetch(`http://${ip}/status.json`)).json();
   const idle = { Resource: 'tuner1' };
-  await vi.waitFor(async () => expect(await status()).toMatchObject([{ VctNumber: '2.2' }, idle, {}]), 5000);
+  await vi.waitFor(async () => expect(await status()).toMatchObject([{ VctNumber: '2.2' }, idle, {}]));
   second.destroy();
-  await vi.waitFor(() => expect(box.busyTuners()).toEqual([]), 5000);
+  await vi.waitFor(() => expect(box.busyTuners()).toEqual([]));
   expect(box.openStreams()).toBe(0);
 });
 
@@ -89,6 +89,6 @@ test('can simulate a stream that never sends, one that starts late and one that 
     Object.assign(box.faults, fault);
     streams.push(await watch(name));
   }
-  await vi.waitFor(() => expect(arrivals).toEqual(['at once', 'late']), 5000);
+  await vi.waitFor(() => expect(arrivals).toEqual(['at once', 'late']));
   for (const stream of streams) stream.destroy();
 });

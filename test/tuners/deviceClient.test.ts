@@ -43,7 +43,7 @@ beforeEach(async () => {
 test('a busy tuner appears in the status and the signals, and the next request gets another tuner', async () => {
   const release = box.occupy(1, '7.1');
   try {
-    await vi.waitFor(async () => expect(await channelsSeen()).toEqual([null, '7.1', null]), 5000);
+    await vi.waitFor(async () => expect(await channelsSeen()).toEqual([null, '7.1', null]));
     new TunerUse({ purpose: 'recording', channel: '7.1', label: 'recording' });
     expect(await client.getTunerSignals()).toMatchObject([
       { hdhomerunId: box.deviceId, tunerIndex: 1, channelVct: '7.1', channelName: 'HILL', isRecording: true },
