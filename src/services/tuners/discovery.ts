@@ -1,8 +1,8 @@
 /** Owns what the searches for tuners leave behind, and keeps searching while a tuner is missing or the backend knows nothing of it. */
 import { getCachedDevices, getPrimaryDevice, setCachedDevices } from './deviceCache.js';
 import type { DiscoveryResult, DiscoveryStatus } from './discovery/run.js';
-import { discoverInner, findMovedDevice } from './discovery/run.js';
-import { writeLastKnownDevices } from './lastKnownDevices.js';
+import { discoverInner, findMissingDevice, findMovedDevice } from './discovery/run.js';
+import { readMissingDevices, writeLastKnownDevices } from './lastKnownDevices.js';
 
 export type { DiscoveryResult, DiscoveryStatus } from './discovery/run.js';
 
@@ -92,12 +92,13 @@ export async function followPrimaryDevice(): Promise<void> {
 /** Searches again, ever less often, until nothing is outstanding. */
 export function startDiscoveryRetry(status: DiscoveryStatus): void {
   stopDiscoveryRetry();
-  if (!shouldKeepRetrying(status)) return;
+  if (!shouldKeepRetrying(status) && !isDeviceMissing(status)) return;
   retryAttempt = 0;
   scheduleRetry();
-  const missing =
-    status === 'unreported' ? 'lineup not delivered yet — re-posting' : 'no tuner yet — re-checking';
-  console.log(`[hdhomerun] ${missing} automatically, no restart needed`);
+  let what = 'no tuner yet — re-checking';
+  if (status === 'unreported') what = 'lineup not delivered yet — re-posting';
+  else if (status === 'ok') what = 'a known tuner does not answer — re-checking';
+  console.log(`[hdhomerun] ${what} automatically, no restart needed`);
 }
 
 export function stopDiscoveryRetry(): void {
@@ -115,17 +116,29 @@ function scheduleRetry(): void {
 async function retry(generation: number): Promise<void> {
   let status: DiscoveryStatus = 'blocked';
   try {
+    if (isDeviceMissing(state.status)) {
+      // The backend knows the others already: until the missing one is back there is nothing to tell.
+      const found = await findMissingDevice();
+      if (generation !== retryGeneration) return;
+      if (found === null) return scheduleRetry();
+      writeLastKnownDevices([...getCachedDevices(), found]);
+    }
     ({ status } = await runDiscovery());
   } catch (error) {
     console.warn('[hdhomerun] retry: discovery threw', error);
   }
   if (generation !== retryGeneration) return;
-  if (shouldKeepRetrying(status)) return scheduleRetry();
+  if (shouldKeepRetrying(status) || isDeviceMissing(status)) return scheduleRetry();
   if (status === 'ok')
     console.log(
       `[hdhomerun] retry: device found and lineup delivered on attempt ${retryAttempt} — retries stopped`,
     );
   retryAttempt = 0;
+}
+
+/** True when some of the household's tuners were found, and others not. */
+function isDeviceMissing(status: DiscoveryStatus): boolean {
+  return status === 'ok' && readMissingDevices().length > 0;
 }
 
 export function nextRetryDelayMs(attempt: number): number {

@@ -4,6 +4,7 @@ import { resolveAtsc3Capability } from '../atsc3.js';
 import { setCachedLineup, usableTunerCount } from '../deviceCache.js';
 import type { LineupChannel, TunerDevice } from '../devicePages.js';
 import { readLineup } from '../devicePages.js';
+import { inHouseholdOrder, readMissingDevices } from '../lastKnownDevices.js';
 import { setTunerCount } from '../tunerUse.js';
 import { configuredIps, discoveryDeps, planDiscovery, sweepHostCount } from './plan.js';
 import { postChannelLineup, registerDevice } from './registration.js';
@@ -69,7 +70,7 @@ export async function discoverInner({ thorough = false } = {}): Promise<Discover
     sweep = await sweepSubnets(plan.sweepSubnets);
     ips = sweep?.ips ?? [];
   }
-  if (ips.length > 0) return report(ips);
+  if (ips.length > 0) return report(ips, configured);
 
   const offline = probes.length === 0 && sweep === null && deps.localIpv4.length === 0;
   const obstacle = offline ? 'it has no network address' : whatBlocked(probes, sweep);
@@ -101,6 +102,16 @@ export async function findMovedDevice(lost: TunerDevice): Promise<TunerDevice | 
     await reportDevice(device, true);
     return device;
   }
+  return null;
+}
+
+/** Looks for devices of this household that did not answer the last search, at their old addresses and at new ones. */
+export async function findMissingDevice(): Promise<TunerDevice | null> {
+  const missing = readMissingDevices();
+  const found = await Promise.all([udpDiscover(), cloudDiscover()]);
+  const ips = new Set([...missing.map(({ ip }) => ip), ...found.flat()]);
+  for (const { device } of await Promise.all([...ips].map(probeDevice)))
+    if (missing.some(({ deviceId }) => deviceId === device?.DeviceID)) return device;
   return null;
 }
 
@@ -149,16 +160,15 @@ function whatBlocked(probes: readonly ProbeResult[], sweep: SweepResult | null):
 }
 
 /** Reads what answered and tells the backend, one device after another. */
-async function report(ips: readonly string[]): Promise<DiscoveryResult> {
-  const devices: TunerDevice[] = [];
+async function report(ips: readonly string[], configured: readonly string[]): Promise<DiscoveryResult> {
+  const answers = await Promise.all(ips.map(probeDevice));
+  // A device that is reached at two addresses is still one device with so many tuners.
+  const byId = new Map<string, TunerDevice>();
+  for (const { device } of answers)
+    if (device && !byId.has(device.DeviceID)) byId.set(device.DeviceID, device);
+  const devices = inHouseholdOrder([...byId.values()], configured);
   let delivered = true;
-  for (const ip of ips) {
-    const { device } = await probeDevice(ip);
-    // A device that is reached at two addresses is still one device with so many tuners.
-    if (device === null || devices.some((known) => known.DeviceID === device.DeviceID)) continue;
-    devices.push(device);
-    delivered = (await reportDevice(device, devices.length === 1)) && delivered;
-  }
+  for (const device of devices) delivered = (await reportDevice(device, device === devices[0])) && delivered;
   console.log(`[hdhomerun] Found ${devices.length} device(s).`);
   setTunerCount((devices[0] && usableTunerCount(devices[0])) ?? undefined);
   for (const device of devices) {
