@@ -84,7 +84,15 @@ interface Step {
   why: string;
   /** A step whose promise is returned is awaited; nothing here waits for a person. */
   run(): void | Promise<void>;
+  /**
+   * The step waits for the backend's answers. Such steps run one after the other, and once the start has waited for
+   * them for long enough, they go on in the background.
+   */
+  asksBackend?: true;
 }
+
+/** All steps together may hold the start for so long, or a silent backend would keep the household from its channels. */
+const BACKEND_PATIENCE_MS = 5000;
 
 const READY: Step[] = [
   { why: 'every later line should reach the file', run: logToFile },
@@ -96,12 +104,21 @@ const READY: Step[] = [
   { why: 'from here on the agent can be seen, and what follows repaints it', run: showTray },
   { why: 'trials take seconds; the first live stream wants their result', run: findEncoder },
   { why: 'the listeners must hear of the session that the next step finds', run: watchAccount },
-  { why: 'whatever follows speaks to the backend', run: checkSession },
+  { why: 'whatever follows speaks to the backend', run: checkSession, asksBackend: true },
   { why: 'what follows can take a while, and the tray would say "Starting" all along', run: showOnline },
   { why: 'no file may be judged while a left-over ffmpeg still writes it', run: sweepOrphans },
-  { why: 'recordings that a crash cut off are settled before new ones begin', run: cleanupStaleRecordings },
+  {
+    why: 'recordings that a crash cut off are settled before new ones begin',
+    run: cleanupStaleRecordings,
+    asksBackend: true,
+  },
   { why: 'live buffers of a run that crashed belong to nobody', run: cleanupStaleStreamDirs },
   { why: 'channels and recordings need a tuner', run: findTuners },
+  {
+    why: 'the backend schedules recordings on the channels that it knows',
+    run: () => tunersReported,
+    asksBackend: true,
+  },
   { why: 'it reports problems of what starts from here on', run: startNotifications },
   { why: 'players at home, and every request that a link forwards, end here', run: startLocalServer },
   { why: 'viewers away from home and the backend reach the agent through it', run: startTunnel },
@@ -179,6 +196,7 @@ const ACCOUNT: AccountListeners = {
 };
 
 let letComputerSleep = () => {};
+let tunersReported = Promise.resolve();
 
 export async function startAgent(mediaEnvNote: string | null): Promise<void> {
   const { lifecycle } = shell();
@@ -192,15 +210,28 @@ export async function startAgent(mediaEnvNote: string | null): Promise<void> {
   const { missing } = await lifecycle.whenReady();
   if (missing.length > 0)
     console.warn(`[main] This session has no ${missing.join(', no ')} — running without`);
-  for (const { run } of READY) {
-    if (isQuitting()) return; // what starts now would miss its stop
-    try {
-      await run();
-    } catch (error) {
-      console.error(`[main] ${run.name} failed`, error);
+  let backendSteps = Promise.resolve();
+  let patienceMs = BACKEND_PATIENCE_MS;
+  for (const step of READY) {
+    if (!step.asksBackend) {
+      await runStep(step);
+      continue;
     }
+    const startedAt = performance.now();
+    backendSteps = backendSteps.then(() => runStep(step));
+    await settledWithin(backendSteps, patienceMs);
+    patienceMs = Math.max(0, patienceMs - (performance.now() - startedAt));
   }
-  console.log('[main] Trevik Agent running.');
+  if (!isQuitting()) console.log('[main] Trevik Agent running.');
+}
+
+async function runStep({ run }: Step): Promise<void> {
+  if (isQuitting()) return; // what starts now would miss its stop
+  try {
+    await run();
+  } catch (error) {
+    console.error(`[main] ${run.name} failed`, error);
+  }
 }
 
 function registerWithDesktop(mediaEnvNote: string | null): void {
@@ -277,9 +308,16 @@ function sweepOrphans(): void {
   }
 }
 
+/** Resolves as soon as the tuners can be used; `tunersReported` when the backend knows of them as well. */
 async function findTuners(): Promise<void> {
+  await new Promise<void>((found) => {
+    tunersReported = reportTuners(found).finally(found);
+  });
+}
+
+async function reportTuners(onDevices: () => void): Promise<void> {
   try {
-    startDiscoveryRetry((await runDiscovery()).status);
+    startDiscoveryRetry((await runDiscovery({ onDevices })).status);
   } catch (error) {
     console.error('[main] Device discovery failed', error);
     setState('error');
