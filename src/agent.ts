@@ -15,6 +15,8 @@ import {
 } from './services/core/sleepJournal.js';
 import { getAgentId } from './services/core/userConfig.js';
 import { createTray } from './services/desktop/tray.js';
+import { guidePushSignedIn, startHdhrGuidePush, stopHdhrGuidePush } from './services/guide/hdhrGuidePush.js';
+import { startSignalPoller, stopSignalPoller } from './services/guide/signalPoller.js';
 import { beatNow, startHeartbeat, stopHeartbeat } from './services/link/heartbeat.js';
 import { startRelayLink, stopRelayLink } from './services/link/relayLink.js';
 import {
@@ -92,10 +94,12 @@ const READY: Step[] = [
     why: 'the backend learns of the agent, and answers who may record from which tuner',
     run: startHeartbeat,
   },
+  { why: 'apps show how well a channel comes in while it is watched', run: startSignalPoller },
   { why: 'the tray shows a recording from its first moment', run: showRecordingState },
   { why: 'all that a recording needs is there by now', run: startScheduler },
   { why: 'it deletes only what the household has given up', run: startPurgeWorker },
   { why: 'posters are for the list of recent recordings', run: startArtworkRefresh },
+  { why: 'it reads the tuner that discovery found, and waits for one if need be', run: startHdhrGuidePush },
   { why: 'the list follows what the recorder reports', run: followRecordings },
 ];
 
@@ -119,8 +123,10 @@ const QUIT_THEN: (() => void)[] = [
   stopLocalServer,
   stopScheduler,
   stopHeartbeat,
+  stopSignalPoller,
   stopPurgeWorker,
   stopArtworkRefresh,
+  stopHdhrGuidePush,
   flushNotifications, // last: whatever the others raised while stopping is still told
 ];
 
@@ -129,6 +135,7 @@ const ACCOUNT: AccountListeners = {
   signedIn: [
     // First: another account has a new LAN token, which the players at home need from the backend.
     { name: 'heartbeat', run: beatNow },
+    { name: 'guide for the account', run: guidePushSignedIn },
     { name: 'tunnel account follow', run: followSignedInAccount },
   ],
   sessionRestored: [

@@ -122,7 +122,15 @@ export const config = Object.freeze({
   /** The one host from which posters are shown. */
   posterImageHost: env.TREVIK_POSTER_HOST ?? 'posters.film-database.invalid',
 
+  // library
+  /** How large the cache of converted recordings and films may become, in bytes, as text. */
+  get hlsCacheCapBytes() {
+    return env.HLS_CACHE_CAP_BYTES;
+  },
+
   // guide
+  /** The tuner maker's host for the guide, asked over https; empty means that no guide is fetched. */
+  guideHost: env.TREVIK_GUIDE_HOST ?? '',
   signalPollIntervalMs: 10_000,
   signalPollEnabled: env.SIGNAL_POLL_ENABLED !== 'false',
 

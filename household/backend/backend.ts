@@ -6,6 +6,8 @@ import type { ChannelsState } from './channels.js';
 import { addChannelRoutes } from './channels.js';
 import type { DirectState } from './direct.js';
 import { createDirect } from './direct.js';
+import type { GuideState } from './guide.js';
+import { addGuideRoutes } from './guide.js';
 import type { HeartbeatState } from './heartbeat.js';
 import { addHeartbeatRoute } from './heartbeat.js';
 import type { LibraryState } from './library.js';
@@ -33,6 +35,7 @@ export interface Backend extends Router {
   tunnel: TunnelState;
   direct: DirectState;
   heartbeat: HeartbeatState;
+  guide: GuideState;
 }
 
 /** `BACKEND_URL` and `DASHBOARD_URL` of an agent at this household are both the answer's `url`. */
@@ -51,5 +54,6 @@ export async function startBackend(port = 0): Promise<Backend> {
     tunnel: addTunnelRoute(router, session),
     direct,
     heartbeat: addHeartbeatRoute(router, direct),
+    guide: addGuideRoutes(router),
   });
 }

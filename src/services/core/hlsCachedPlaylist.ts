@@ -12,3 +12,8 @@ export function setHlsCachedPlaylist(setting: boolean | null): void {
 export function getHlsCachedPlaylistEnabled(): boolean {
   return backendSetting ?? config.useCachedPlaylist;
 }
+
+/** True only when the backend itself says no. Its silence may be a tunnel that is down for a moment. */
+export function isHlsCachedPlaylistRefused(): boolean {
+  return backendSetting === false;
+}

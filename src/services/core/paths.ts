@@ -26,6 +26,11 @@ export function resolveLiveBufferDir(): string {
   return config.liveBufferDir ?? join(dirname(resolveRecordingsDir()), 'LiveBuffer');
 }
 
+/** Holds what can be made again from recordings and library files; only this agent writes there. */
+export function getMediaCacheDir(): string {
+  return join(appHome(), 'Trevik', '.cache');
+}
+
 /** The recordings folder by its real path. It is made when missing, but never in place of a drive that is absent. */
 export function getRecordingsDir(): string {
   const dir = resolveRecordingsDir();

@@ -2,8 +2,8 @@
 import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { basename, join, resolve, win32 } from 'node:path';
-import { appHome, platformEnv } from '../../config.js';
-import { getRecordingsDir, resolveLiveBufferDir } from '../core/paths.js';
+import { platformEnv } from '../../config.js';
+import { getMediaCacheDir, getRecordingsDir, resolveLiveBufferDir } from '../core/paths.js';
 import { asRecord, isRecord } from '../util/records.js';
 
 export interface ListedProcess {
@@ -47,7 +47,7 @@ export function sweepOrphanFfmpeg(): number {
   const orphans = orphansAmong(processes, {
     platform: process.platform,
     ownPid: process.pid,
-    folders: [getRecordingsDir(), resolveLiveBufferDir(), join(appHome(), 'Trevik', '.cache', 'hls')],
+    folders: [getRecordingsDir(), resolveLiveBufferDir(), getMediaCacheDir()],
     installRoot: findInstallRoot(),
   });
   if (orphans.length === 0) {
