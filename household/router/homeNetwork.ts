@@ -7,6 +7,7 @@ import { execFile } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { networkInterfaces, tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { endProgram, printedLine, startProgram } from '../programs.js';
 
@@ -123,6 +124,7 @@ export async function startHomeNetwork(protocols?: RouterProtocols): Promise<Hom
     },
   };
   await home.restartRouter(protocols);
+  while (!networkInterfaces().eth0) await sleep(10); // a new interface takes a moment to be listed
   return home;
 }
 
