@@ -10,6 +10,13 @@ import {
   startDirectAccess,
   stopDirectAccess,
 } from './services/away/directAccess.js';
+import {
+  notifyP2pReadiness,
+  setP2pTrayListener,
+  startP2pAccess,
+  stopP2pAccess,
+} from './services/away/p2pAccess.js';
+import { cleanUpWebRtc } from './services/away/p2pServer/webRtc.js';
 import { setState, updateTray } from './services/core/agentState.js';
 import { refreshLibraryFoldersWithRetry } from './services/core/libraryFolders.js';
 import { getLogFilePath, startFileLogging } from './services/core/log.js';
@@ -127,6 +134,7 @@ const READY: Step[] = [
     why: 'it closes what a crash left open in the router, before a heartbeat opens it anew',
     run: openDirectAccess,
   },
+  { why: 'it takes the tickets of direct access', run: openPeerToPeer },
   {
     why: 'the backend learns of the agent, and answers who may record from which tuner',
     run: startHeartbeat,
@@ -152,6 +160,7 @@ const QUIT_FIRST: QuitTask[] = [
   },
   { name: 'releaseDeviceClaimsBeforeQuit', run: () => releaseDeviceClaimsBeforeQuit() },
   { name: 'stopDirectAccess', run: () => settledWithin(stopDirectAccess(), ROUTER_LIMIT_MS) },
+  { name: 'stopP2pAccess', run: async () => stopP2pAccess() },
 ];
 
 /** Run one after the other, without waiting. */
@@ -170,7 +179,8 @@ const QUIT_THEN: (() => void)[] = [
   stopArtworkRefresh,
   stopHdhrGuidePush,
   () => void stopTve(),
-  flushNotifications, // last: whatever the others raised while stopping is still told
+  flushNotifications, // whatever the others raised while stopping is still told
+  cleanUpWebRtc, // last: it can halt the event loop for seconds
 ];
 
 /** What the services do when an account signs in, is lost or comes back. */
@@ -341,7 +351,10 @@ function startNotifications(): void {
 }
 
 function openDirectAccess(): void {
-  setDirectChangeListener(updateTray);
+  setDirectChangeListener(() => {
+    updateTray();
+    notifyP2pReadiness(); // both ways are armed together
+  });
   const headers = agentCredentialHeaders;
   setDirectDns01Hook(
     backendDns01Hook(
@@ -350,6 +363,11 @@ function openDirectAccess(): void {
     ),
   );
   void startDirectAccess();
+}
+
+function openPeerToPeer(): void {
+  setP2pTrayListener(updateTray);
+  startP2pAccess();
 }
 
 function startProviderChannels(): void {
