@@ -2,18 +2,24 @@
 import { existsSync, readlinkSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { Household } from './household.js';
-import { files, probe, recordingsDir, startHousehold } from './household.js';
+import type { Household } from '../household.js';
+import { startHousehold } from '../household.js';
+import { files, probe, recordingsDir } from './files.js';
 
 const MIB = 1_048_576;
 const TODAY = /\d{4}-\d\d-\d\d/;
 
-// Each test starts the agent's modules again in this process, with their own exit listeners.
-process.setMaxListeners(0);
 let home: Household;
+let recorder: typeof import('../../src/services/recording/recorder.js');
+let streamer: typeof import('../../src/services/live/streamer.js');
+let notes: typeof import('../../src/services/recording/captureNotes.js');
+let claims: typeof import('../../src/services/recording/deviceClaim.js');
 beforeEach(async () => {
-  vi.resetModules();
-  home = await startHousehold();
+  home = await startHousehold({ tuners: 3, ownTuners: 2 });
+  recorder = await import('../../src/services/recording/recorder.js');
+  streamer = await import('../../src/services/live/streamer.js');
+  notes = await import('../../src/services/recording/captureNotes.js');
+  claims = await import('../../src/services/recording/deviceClaim.js');
 });
 afterEach(() => home.close());
 
@@ -25,7 +31,7 @@ const ends = () =>
 /** Waits until a capture has written enough to be worth keeping. */
 async function watchable(title = 'Evening News') {
   return vi.waitFor(() => {
-    const recording = home.recorder.getActiveRecordings().find((active) => active.title === title);
+    const recording = recorder.getActiveRecordings().find((active) => active.title === title);
     if (!recording || statSync(recording.filePath).size < MIB) throw new Error('not yet');
     return recording;
   });
@@ -41,7 +47,7 @@ test('records a scheduled programme and reports its start and its end to the bac
   const schedule = home.backend.schedules.add(3, 14, { channel_number: '2.1', start_padding_min: 1 / 60 });
   home.backend.schedules.startOptions.set(schedule.id, options);
   home.box.faults.lineupFailures = 9; // the pre-flight check fails, but it only warns
-  home.scheduler.startScheduler();
+  (await import('../../src/services/recording/scheduler.js')).startScheduler();
   await vi.waitFor(() => expect(home.outcomes).toHaveLength(1));
 
   const [id = ''] = begun();
@@ -55,13 +61,13 @@ test('records a scheduled programme and reports its start and its end to the bac
   expect(home.outcomes).toMatchObject([{ result: 'completed', recordingId: id, scheduleId: schedule.id }]);
   expect(row(id)).toMatchObject({ status: 'completed', report: { file_path: path, duration_sec: 12 } });
   expect(ends()).toHaveLength(1);
-  expect(home.notes.notedCaptures().size).toBe(0);
+  expect(notes.notedCaptures().size).toBe(0);
 });
 
 test('simultaneous recordings get separate tuners and files, and a playlist channel needs no tuner', async () => {
   const playlist = { source_type: 'playlist', stream_url: `http://${home.box.ip}:5004/tuner2/v2.1` };
   await Promise.all([home.record(), home.record(), home.record(), home.record(playlist)]);
-  const captures = home.recorder.getActiveRecordings();
+  const captures = recorder.getActiveRecordings();
   expect(new Set(captures.map(({ filePath }) => filePath)).size).toBe(3);
   expect(home.outcomes).toMatchObject([{ result: 'prevented', code: 'NO_TUNER_AVAILABLE' }]);
   await vi.waitFor(() => expect(home.box.busyTuners()).toEqual([0, 1, 2]));
@@ -70,18 +76,18 @@ test('simultaneous recordings get separate tuners and files, and a playlist chan
 });
 
 test('a recording takes the tuner of a live stream, but not of another recording', async () => {
-  const { streamer, box } = home;
+  const { box } = home;
   await home.record();
   streamer.startStream('7.1', box.ip, '480p', true, undefined, { deviceBusy: new Set() });
   await home.record();
   expect(streamer.isStreamActive('7.1')).toBe(false);
-  expect(home.recorder.getActiveRecordings()).toHaveLength(2);
+  expect(recorder.getActiveRecordings()).toHaveLength(2);
   await home.record();
   expect(home.outcomes).toMatchObject([{ result: 'prevented' }]);
 });
 
 test('a live stream gives way to a recording when other programs use the remaining tuners', async () => {
-  const { streamer, box } = home;
+  const { box } = home;
   for (const tuner of [0, 1]) box.occupy(tuner, '5.1');
   const watch = () => streamer.startStream('7.1', box.ip, '480p', true, undefined, { deviceBusy: null });
   watch();
@@ -96,7 +102,7 @@ test('reports each capture once, however often it is ended, and its file plays',
   await Promise.all([home.record({ title: 'Killed' }), home.record({ title: 'Stopped' })]);
   const killed = await watchable('Killed');
   const stopped = await watchable('Stopped');
-  const { abortForDiskSpace, salvageForShutdown, stopRecording } = home.recorder;
+  const { abortForDiskSpace, salvageForShutdown, stopRecording } = recorder;
   killed.process.kill('SIGKILL');
   stopped.process.kill('SIGKILL');
   await new Promise((resolve) => stopped.process.once('exit', resolve));
@@ -122,7 +128,7 @@ test('reports a recording as partial when the computer slept during it', async (
   noteSuspend();
   vi.setSystemTime(Date.now() + 280_000);
   noteResume();
-  await home.recorder.stopRecording(recordingId);
+  await recorder.stopRecording(recordingId);
   vi.useRealTimers();
   expect(home.outcomes).toMatchObject([{ result: 'partial', code: 'STOPPED_EARLY' }]);
   expect(row(recordingId)?.report?.duration_sec).toBeLessThan(100);
@@ -156,20 +162,20 @@ test('a failed start releases its tuner and its row', async () => {
 });
 
 test('leaves a programme to another agent without telling the backend', async () => {
-  home.claims.applyClaimResponse([{ hdhomerunId: home.box.deviceId, granted: false }], false);
+  claims.applyClaimResponse([{ hdhomerunId: home.box.deviceId, granted: false }], false);
   await home.record();
   expect([begun(), ends(), home.outcomes]).toEqual([[], [], []]);
   const [schedule] = home.backend.schedules.rows;
-  expect(home.recorder.wasLeftToAnotherAgent(schedule?.id ?? '')).toBe(true);
+  expect(recorder.wasLeftToAnotherAgent(schedule?.id ?? '')).toBe(true);
 });
 
 test('overtime extends a recording up to its cap, and a capture without a picture leaves no file', async () => {
   await home.record();
-  const [recording] = home.recorder.getActiveRecordings();
+  const [recording] = recorder.getActiveRecordings();
   if (!recording) throw new Error('nothing records');
   const { scheduleId, recordingId, deadlineAt, scheduleEndMs, filePath } = recording;
   const extendTo = (minutes: number) =>
-    home.recorder.updateRecordingDeadline(scheduleId, scheduleEndMs + minutes * 60_000);
+    recorder.updateRecordingDeadline(scheduleId, scheduleEndMs + minutes * 60_000);
   const moved = [-10, Number.NaN, 30, 30, 180, 240].map((minutes) => [
     extendTo(minutes),
     (recording.deadlineAt - deadlineAt) / 60_000,
@@ -182,10 +188,10 @@ test('overtime extends a recording up to its cap, and a capture without a pictur
     [true, 130],
     [false, 130],
   ]);
-  const noted = home.notes.notedCaptures().get(recordingId);
+  const noted = notes.notedCaptures().get(recordingId);
   // After a crash the recording would be compared with this end.
   expect(noted?.endMs).toBe(recording.scheduleEndMs);
-  await home.recorder.stopRecording(recordingId);
+  await recorder.stopRecording(recordingId);
   expect(row(recordingId)?.status).toBe('failed');
   expect(existsSync(filePath)).toBe(false);
 });

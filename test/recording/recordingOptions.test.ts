@@ -36,7 +36,7 @@ test.each([
   [{ saveEpisodeTitle: '  ' }, {}],
   [{ commercial_detection: 'false' }, {}],
   [{ commercialDetection: false }, { commercialDetection: false }],
-])('reads the start reply %j', (reply, expected) => {
+])('reads reads the start reply %j', (reply, expected) => {
   expect(options.readStartOptions(reply)).toEqual({ ...none, ...expected });
 });
 

@@ -39,7 +39,7 @@ test.each([
     { source_type: 'tve', stream_url: 'tve:one' },
     { sourceType: 'tve', streamUrl: 'tve:one' },
   ],
-])('parses the row %j', (row, schedule) => {
+])('parses parses the row %j', (row, schedule) => {
   expect(normalizeSchedule(row)).toMatchObject(schedule);
 });
 
@@ -92,7 +92,7 @@ const steps: [string, startMs: number, endMs: number, Partial<ScheduleFacts>, st
   ['over, recorded by another agent', noon - MIN, noon, { isLeftToAnother: true }, 'leave'],
 ];
 test.each(steps)(
-  'decides the next step for a programme that is %s',
+  'decides the next step for decides the next step for a programme that is %s',
   (_, effStartMs, effEndMs, facts, step) => {
     const window = { startMs: effStartMs, endMs: effEndMs, effStartMs, effEndMs };
     expect(nextStep(window, noon, { ...idle, ...facts })).toBe(step);

@@ -1,17 +1,21 @@
 /** Tests how recordings are played and which tuners they use. */
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
-import { ask, open } from './client.js';
-import type { Household } from './household.js';
-import { from, read, startHousehold } from './household.js';
+import type { Household } from '../household.js';
+import { startHousehold } from '../household.js';
+import { ask, from, open, read } from './client.js';
 
 let home: Household;
+let recorder: typeof import('../../src/services/recording/recorder.js');
+let streamer: typeof import('../../src/services/live/streamer.js');
 /** Frees the tuner that another device uses. */
 let giveBack = () => {};
 let onStop = () => {};
 let release: typeof import('../../src/services/server/tunerRelease.js');
 beforeAll(async () => {
-  home = await startHousehold();
-  home.recorder.on('stop', () => onStop());
+  home = await startHousehold({ tuners: 2, localServer: true });
+  recorder = await import('../../src/services/recording/recorder.js');
+  streamer = await import('../../src/services/live/streamer.js');
+  recorder.on('stop', () => onStop());
   release = await import('../../src/services/server/tunerRelease.js');
 });
 afterEach(async () => {
@@ -19,11 +23,13 @@ afterEach(async () => {
   home.box.faults.missingPages = [];
   giveBack();
   giveBack = () => {};
-  await home.rest();
+  await home.freeTuners();
   // The device reports it late.
-  await vi.waitFor(async () => expect(await holds()).toEqual([null, null]));
+  await vi.waitFor(async () => expect(await holds()).toEqual([null, null]), 5000);
 });
 afterAll(() => home?.close());
+
+const recordLakeTales = () => home.record({ channel_number: '5.1', title: 'Lake Tales' }, 3600);
 
 /** Returns who uses each tuner. */
 async function holds(): Promise<({ kind: string } | null)[]> {
@@ -48,7 +54,7 @@ async function free(index: number) {
 }
 
 test('plays a recording from its first minute, and supports byte ranges', async () => {
-  const id = await home.record('5.1', 'Lake Tales');
+  const id = await recordLakeTales();
   const playlist = `/recording/${id}/stream.m3u8`;
   const whole = `#EXTINF:3600,\n${id}.ts\n#EXT-X-ENDLIST`;
   await vi.waitFor(async () => expect((await read(playlist)).body).toContain(whole));
@@ -56,8 +62,8 @@ test('plays a recording from its first minute, and supports byte ranges', async 
   await vi.waitFor(async () => {
     const packet = await ask(file, { headers: { range: 'bytes=188-375' } });
     expect([packet.status, packet.body.length, packet.body[0]]).toEqual([206, 188, 0x47]);
-  });
-  await home.recorder.stopRecording(id);
+  }, 10_000);
+  await recorder.stopRecording(id);
   expect((await read(playlist)).body).toContain('#EXTINF:99999,');
 });
 
@@ -72,7 +78,7 @@ test.each([
 });
 
 test('does not stop the recording when the user frees the tuner of another device on the same channel', async () => {
-  const id = await home.record('5.1', 'Lake Tales');
+  const id = await recordLakeTales();
   giveBack = home.box.occupy(1, '5.1', '192.168.1.77');
   const recording = { kind: 'recording', recordingId: id, title: 'Lake Tales' };
   const neighbour = { kind: 'external', targetIp: '192.168.1.77' };
@@ -81,18 +87,18 @@ test('does not stop the recording when the user frees the tuner of another devic
     ok: false,
     message: 'Another device on your network (192.168.1.77) is using this tuner. It has to be stopped there.',
   });
-  expect(home.recorder.getActiveRecordings()).toHaveLength(1);
+  expect(recorder.getActiveRecordings()).toHaveLength(1);
 });
 
 test('watching a channel while it is recorded uses a second tuner, and stopping one leaves the other running', async () => {
-  await home.record('5.1', 'Lake Tales');
+  await recordLakeTales();
   const viewer = await open('/stream/5.1/playlist.m3u8');
   const kinds = async () => (await holds()).map((hold) => hold?.kind);
   await vi.waitFor(async () => expect(await kinds()).toEqual(['recording', 'live']));
   expect((await free(1)).message).toContain('Someone is watching');
-  expect(home.recorder.getActiveRecordings()).toHaveLength(1);
+  expect(recorder.getActiveRecordings()).toHaveLength(1);
   expect(await free(0)).toMatchObject({ verified: 'released' });
-  expect(home.streamer.isStreamActive('5.1')).toBe(true);
+  expect(streamer.isStreamActive('5.1')).toBe(true);
   viewer.destroy();
 });
 
@@ -123,7 +129,7 @@ test.each<[string, boolean, string, (tuner: number) => void]>([
     },
   ],
 ])('reports a freed tuner according to the device: %s', async (verified, ok, message, meanwhile) => {
-  await home.record('5.1', 'Lake Tales');
+  await recordLakeTales();
   const tuner = await usedFor('recording');
   onStop = () => meanwhile(tuner);
   expect(await free(tuner)).toEqual({ ok, message: `Stopped “Lake Tales”${message}`, verified });

@@ -172,6 +172,6 @@ test.each([
     facts: { modulation: null, programNumber: null },
   },
   { page: 7, facts: { modulation: null, programNumber: null } },
-])('reads a tuner page of $page', ({ page, facts }) => {
+])('reads reads a tuner page of $page', ({ page, facts }) => {
   expect(parseTunerPage(page)).toEqual(facts);
 });

@@ -4,6 +4,7 @@ import { resolveAtsc3Capability } from '../atsc3.js';
 import { setCachedLineup, usableTunerCount } from '../deviceCache.js';
 import type { LineupChannel, TunerDevice } from '../devicePages.js';
 import { readLineup } from '../devicePages.js';
+import { inHouseholdOrder, readMissingDevices } from '../lastKnownDevices.js';
 import { setTunerCount } from '../tunerUse.js';
 import { configuredIps, discoveryDeps, planDiscovery, sweepHostCount } from './plan.js';
 import { postChannelLineup, registerDevice } from './registration.js';
@@ -49,7 +50,10 @@ const lastLineups = new Map<string, LineupChannel[]>();
  * Never throws: every failure becomes a status. A thorough search also looks for new devices when the
  * remembered ones answer.
  */
-export async function discoverInner({ thorough = false } = {}): Promise<DiscoveryResult> {
+export async function discoverInner({
+  thorough = false,
+  onDevices = (_devices: readonly TunerDevice[]) => {},
+} = {}): Promise<DiscoveryResult> {
   const deps = discoveryDeps();
   const plan = planDiscovery(deps);
   for (const note of plan.notes) console.log(`[hdhomerun] discovery: ${note}`);
@@ -72,7 +76,7 @@ export async function discoverInner({ thorough = false } = {}): Promise<Discover
     sweep = await sweepSubnets(plan.sweepSubnets);
     ips = sweep?.ips ?? [];
   }
-  if (ips.length > 0) return report(ips);
+  if (ips.length > 0) return report(ips, configured, onDevices);
 
   const offline = probes.length === 0 && sweep === null && deps.localIpv4.length === 0;
   const obstacle = offline ? 'it has no network address' : whatBlocked(probes, sweep);
@@ -101,9 +105,19 @@ export async function findMovedDevice(lost: TunerDevice): Promise<TunerDevice | 
   for (const ip of ips) {
     const { device } = await probeDevice(ip);
     if (device?.DeviceID !== lost.DeviceID) continue;
-    await reportDevice(device, true);
+    await tellBackend(device, await fetchLineup(device, true), true);
     return device;
   }
+  return null;
+}
+
+/** Looks for devices of this household that did not answer the last search, at their old addresses and at new ones. */
+export async function findMissingDevice(): Promise<TunerDevice | null> {
+  const missing = readMissingDevices();
+  const found = await Promise.all([udpDiscover(), cloudDiscover()]);
+  const ips = new Set([...missing.map(({ ip }) => ip), ...found.flat()]);
+  for (const { device } of await Promise.all([...ips].map(probeDevice)))
+    if (missing.some(({ deviceId }) => deviceId === device?.DeviceID)) return device;
   return null;
 }
 
@@ -151,19 +165,25 @@ function whatBlocked(probes: readonly ProbeResult[], sweep: SweepResult | null):
   return codes.size > 0 ? `${detail} [${[...codes].join(' ')}]` : detail;
 }
 
-/** Reads the devices at these addresses and registers them one after another. */
-async function report(ips: readonly string[]): Promise<DiscoveryResult> {
-  const devices: TunerDevice[] = [];
-  let delivered = true;
-  for (const ip of ips) {
-    const { device } = await probeDevice(ip);
-    // A device may answer at two addresses; its tuners must count once.
-    if (device === null || devices.some((known) => known.DeviceID === device.DeviceID)) continue;
-    devices.push(device);
-    delivered = (await reportDevice(device, devices.length === 1)) && delivered;
-  }
+/** Reads what answered, and then tells the backend, one device after another. */
+async function report(
+  ips: readonly string[],
+  configured: readonly string[],
+  onDevices: (devices: readonly TunerDevice[]) => void,
+): Promise<DiscoveryResult> {
+  const answers = await Promise.all(ips.map(probeDevice));
+  // A device may answer at two addresses; its tuners must count once.
+  const byId = new Map<string, TunerDevice>();
+  for (const { device } of answers)
+    if (device && !byId.has(device.DeviceID)) byId.set(device.DeviceID, device);
+  const devices = inHouseholdOrder([...byId.values()], configured);
   console.log(`[hdhomerun] Found ${devices.length} device(s).`);
   setTunerCount((devices[0] && usableTunerCount(devices[0])) ?? undefined);
+  if (devices.length === 0) {
+    const reason = `${ips.length} address(es) answered but none returned device info`;
+    return { devices, status: 'none', reason };
+  }
+  const lineups = await Promise.all(devices.map((device) => fetchLineup(device, device === devices[0])));
   for (const device of devices) {
     try {
       resolveAtsc3Capability(device);
@@ -171,10 +191,10 @@ async function report(ips: readonly string[]): Promise<DiscoveryResult> {
       console.warn(`[hdhomerun] ATSC3 capability resolution failed for ${device.DeviceID}`, error);
     }
   }
-  if (devices.length === 0) {
-    const reason = `${ips.length} address(es) answered but none returned device info`;
-    return { devices, status: 'none', reason };
-  }
+  onDevices(devices);
+  let delivered = true;
+  for (const [index, device] of devices.entries())
+    delivered = (await tellBackend(device, lineups[index] ?? null, index === 0)) && delivered;
   if (delivered) return { devices, status: 'ok', reason: null };
   const reason = `Found ${devices.length} device(s) and could not tell the backend — the account will show no channels until this succeeds. Re-checking automatically.`;
   console.error(`[hdhomerun] LINEUP NOT DELIVERED — ${reason}`);
@@ -185,15 +205,24 @@ async function report(ips: readonly string[]): Promise<DiscoveryResult> {
  * Registers a device. The household's channels are those of the primary device; they stay as they are when
  * the lineup cannot be read.
  */
-async function reportDevice(device: TunerDevice, isPrimary: boolean): Promise<boolean> {
-  let lineup: LineupChannel[] | null = null;
+async function fetchLineup(device: TunerDevice, isPrimary: boolean): Promise<LineupChannel[] | null> {
   try {
-    lineup = await readLineup(device.ip);
+    const lineup = await readLineup(device.ip);
     lastLineups.set(device.DeviceID, lineup);
     if (isPrimary) setCachedLineup(lineup);
+    return lineup;
   } catch (error) {
     console.warn(`[hdhomerun] Lineup of ${device.DeviceID} could not be read: ${errorText(error)}`);
+    return null;
   }
+}
+
+/** Returns true when the backend has taken everything. */
+async function tellBackend(
+  device: TunerDevice,
+  lineup: LineupChannel[] | null,
+  isPrimary: boolean,
+): Promise<boolean> {
   const registered = await registerDevice(device, lineup ?? lastLineups.get(device.DeviceID) ?? []);
   const posted = lineup !== null && (!isPrimary || (await postChannelLineup(lineup)));
   return registered && posted;
