@@ -1,17 +1,18 @@
 /** One shared stream a channel, on a box with two tuners. */
 import { join } from 'node:path';
-import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import type { TunerBox } from '../../household/tuner/box.js';
-import { readSegmentList } from '../../src/services/live/streamer/playlists.js';
-import { activeStreams } from '../../src/services/live/streamer/state.js';
-import * as live from '../../src/services/live/streamer.js';
-import { setTunerCount, TunerUse } from '../../src/services/tuners/tunerUse.js';
-import { ip, playable, startHousehold } from './household.js';
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { startHousehold } from '../household.js';
+import { playable } from './playable.js';
 
-let box: TunerBox;
-beforeAll(async () => {
-  box = await startHousehold();
-});
+const home = await startHousehold({ tuners: 2 });
+const { box } = home;
+const { ip } = box;
+const { readSegmentList } = await import('../../src/services/live/streamer/playlists.js');
+const { activeStreams } = await import('../../src/services/live/streamer/state.js');
+const live = await import('../../src/services/live/streamer.js');
+const { setTunerCount, TunerUse } = await import('../../src/services/tuners/tunerUse.js');
+
+afterAll(() => home.close());
 beforeEach(() => void box.log.splice(0));
 afterEach(async () => {
   box.faults.releaseMs = 300;
@@ -21,7 +22,7 @@ afterEach(async () => {
 
 /** The next encoder must come too early, and on a busy machine it starts slowly. */
 const SLOW_RELEASE_MS = 1000;
-const home = { segmentSec: 1, deviceBusy: new Set<number>() };
+const tuning = { segmentSec: 1, deviceBusy: new Set<number>() };
 const count = (kind: string) => box.log.filter((event) => event.kind === kind).length;
 
 function segmentsOf(channel: string, playlist = 'stream.m3u8') {
@@ -34,7 +35,7 @@ function segmentsOf(channel: string, playlist = 'stream.m3u8') {
 test('two tuners, four starts in one turn: two run, and the box never sees a third', async () => {
   const outcomes = ['2.1', '2.2', '5.1', '7.1'].map((channel) => {
     try {
-      return live.startStream(channel, ip, '480p', true, undefined, home);
+      return live.startStream(channel, ip, '480p', true, undefined, tuning);
     } catch (error) {
       return error;
     }
@@ -53,12 +54,12 @@ test('two tuners, four starts in one turn: two run, and the box never sees a thi
 
 test('another quality goes on where the channel stands, also when its tuner is not free yet and who asked has left', async () => {
   const giveBack = box.occupy(1, '7.1');
-  live.startStream('2.2', ip, '480p', true, undefined, home);
+  live.startStream('2.2', ip, '480p', true, undefined, tuning);
   await playable('2.2');
   const before = segmentsOf('2.2');
 
   box.faults.releaseMs = SLOW_RELEASE_MS;
-  live.startStream('2.2', ip, 'auto', true, undefined, home);
+  live.startStream('2.2', ip, 'auto', true, undefined, tuning);
   expect(live.getStartupStatus('2.2')).toMatchObject({ quality: 'auto' });
   live.releaseStream('2.2', 'exit'); // the others have not left
   await vi.waitFor(() => expect(segmentsOf('2.2').next).toBeGreaterThan(before.next + 2), {
@@ -75,20 +76,20 @@ test('another quality goes on where the channel stands, also when its tuner is n
 
 test('nobody takes the tuner of a stream that changes its quality', async () => {
   for (const channel of ['7.1', '2.2']) {
-    live.startStream(channel, ip, '480p', true, undefined, home);
+    live.startStream(channel, ip, '480p', true, undefined, tuning);
     await playable(channel);
   }
   box.faults.releaseMs = SLOW_RELEASE_MS;
-  live.startStream('2.2', ip, 'auto', true, undefined, home);
+  live.startStream('2.2', ip, 'auto', true, undefined, tuning);
   await vi.waitFor(() => expect(live.isStartRetryPending('2.2')).toBe(true), { timeout: 5000, interval: 5 });
-  expect(() => live.startStream('5.1', ip, '480p', true, undefined, home)).toThrow(live.TunersBusyError);
+  expect(() => live.startStream('5.1', ip, '480p', true, undefined, tuning)).toThrow(live.TunersBusyError);
   await vi.waitFor(() => expect(live.getActiveStreamsInfo()).toHaveLength(2), 5000);
 });
 
 test('a channel stopped and started again and again plays every time, and its numbers only rise', async () => {
   let last = 0;
   for (let round = 0; round < 4; round += 1) {
-    live.startStream('2.2', ip, '480p', true, undefined, home);
+    live.startStream('2.2', ip, '480p', true, undefined, tuning);
     const played = () => expect(segmentsOf('2.2').next).toBeGreaterThan(last + 1); // one may be the old encoder's
     await vi.waitFor(played, { timeout: 10_000, interval: 50 });
     last = segmentsOf('2.2').next;
@@ -99,7 +100,7 @@ test('a channel stopped and started again and again plays every time, and its nu
 
 test('a tuner that refuses although it was named is left to the device', async () => {
   const giveBack = box.occupy(0, '7.1');
-  live.startStream('2.2', ip, '480p', true, undefined, home); // the reading still says that tuner 0 is free
+  live.startStream('2.2', ip, '480p', true, undefined, tuning); // the reading still says that tuner 0 is free
   await playable('2.2');
   expect(box.log.filter(({ kind }) => kind !== 'page').map(({ kind, path }) => [kind, path])).toEqual([
     ['refuse', '/tuner0/v2.2'],
@@ -110,11 +111,11 @@ test('a tuner that refuses although it was named is left to the device', async (
 
 test('an encoder that hangs does not keep its tuner from the next channel', async () => {
   const giveBack = box.occupy(1, '5.1');
-  live.startStream('7.1', ip, '480p', true, undefined, home);
+  live.startStream('7.1', ip, '480p', true, undefined, tuning);
   await playable('7.1');
   activeStreams.get('7.1')?.process.kill('SIGSTOP');
   live.stopStream('7.1');
-  live.startStream('2.2', ip, '480p', true, undefined, home);
+  live.startStream('2.2', ip, '480p', true, undefined, tuning);
   await playable('2.2');
   giveBack();
 });
