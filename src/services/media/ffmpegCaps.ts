@@ -61,7 +61,7 @@ let trials: TrialRecord | null = null;
 let detection: Promise<string> | null = null;
 let selectionRound = 0;
 let streamsInSoftware = () => false;
-const inTurn = createTaskQueue();
+const enqueue = createTaskQueue();
 
 /** The best encoder that works here; libx264 when nothing else does. Late callers join the detection under way. */
 export function detectBestEncoder(): Promise<string> {
@@ -146,7 +146,7 @@ export interface FfmpegResult {
  * One run at a time: hardware that takes a single session would refuse a second one and be written off.
  */
 export function tryFfmpeg(args: string[], limitMs: number): Promise<FfmpegResult> {
-  return inTurn(async () => {
+  return enqueue(async () => {
     const { code, errors } = await runMediaProcess('ffmpeg', args, { timeLimitMs: limitMs });
     const [complaint = ''] = code === 0 || code === null ? [] : errors.split('\n');
     return { passed: code === 0, complaint };
