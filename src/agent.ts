@@ -81,7 +81,7 @@ import {
 import { describeWakeCapability } from './services/update/wakeCapability.js';
 import { settledWithin } from './services/util/settledWithin.js';
 import type { AccountListeners } from './session/account.js';
-import { checkSession, followAccount, signIn } from './session/account.js';
+import { checkSession, setAccountListeners, signIn } from './session/account.js';
 import { getApiClient } from './session/api.js';
 import { setAgentIdReader } from './session/signIn.js';
 import { shell } from './shell/index.js';
@@ -262,7 +262,7 @@ function logToFile(): void {
 }
 
 function keepComputerRunning(): void {
-  const release = shell().power.keepRunning('KORVA records and streams television');
+  const release = shell().power.preventSleep('KORVA records and streams television');
   console.log('[main] Asked this computer not to fall asleep by itself');
   letComputerSleep = () => {
     release();
@@ -303,7 +303,7 @@ function findEncoder(): void {
 
 function watchAccount(): void {
   setAgentIdReader(getAgentId);
-  followAccount(ACCOUNT);
+  setAccountListeners(ACCOUNT);
 }
 
 function showOnline(): void {
