@@ -258,10 +258,8 @@ export class TunerBox {
       kind === 'v' ? one.number === name : String(one.frequencyHz) === name,
     );
     if (source === undefined) return { status: 404, refusal: '' };
-    if (channel === undefined)
-      return kind === 'v'
-        ? { status: 404, refusal: '801 Unknown Channel' }
-        : { status: 503, refusal: '807 No Video Data' };
+    if (channel === undefined && kind === 'v') return { status: 404, refusal: '801 Unknown Channel' };
+    if (channel === undefined || channel.silent) return { status: 503, refusal: '807 No Video Data' };
     if (channel.drm) return { status: 403, refusal: '811 Content Protection Required' };
     const suits = (index: number) =>
       channel.programme !== 'hevc' || (this.#options.atsc3Tuners ?? [0, 1]).includes(index);

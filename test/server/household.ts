@@ -23,9 +23,9 @@ export interface Household {
   close(): Promise<void>;
 }
 
-export async function startHousehold(): Promise<Household> {
+export async function startHousehold({ tunerCount = 2 } = {}): Promise<Household> {
   const ip = `127.3.${process.env.VITEST_POOL_ID}.1`;
-  const [backend, box] = await Promise.all([startBackend(), startTunerBox({ ip })]);
+  const [backend, box] = await Promise.all([startBackend(), startTunerBox({ ip, tunerCount })]);
   const desktop = createFakeShell();
   await backend.session.signIn(desktop.keychain);
   Object.assign(process.env, { BACKEND_URL: backend.url, DASHBOARD_URL: backend.url, HDHOMERUN_IP: ip });

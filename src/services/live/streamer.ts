@@ -7,6 +7,7 @@ export {
   getCompositeTunerCount,
   getMaxConcurrentStreams,
   getRecordingTunerCount,
+  isTunerChangingHands,
   noteTunerFreed,
   setTunerCount,
   tunersInUse,
