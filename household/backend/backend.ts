@@ -52,8 +52,8 @@ export async function startBackend(port = 0): Promise<Backend> {
     schedules: addScheduleRoutes(router, recordings),
     channels: addChannelRoutes(router),
     tunnel: addTunnelRoute(router, session),
-    guide: addGuideRoutes(router),
     direct,
     heartbeat: addHeartbeatRoute(router, direct),
+    guide: addGuideRoutes(router),
   });
 }

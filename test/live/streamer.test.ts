@@ -5,7 +5,7 @@ import type { TunerBox } from '../../household/tuner/box.js';
 import { readSegmentList } from '../../src/services/live/streamer/playlists.js';
 import { activeStreams } from '../../src/services/live/streamer/state.js';
 import * as live from '../../src/services/live/streamer.js';
-import { setActiveRecordingChannelsProvider } from '../../src/services/tuners/deviceClient.js';
+import { setTunerCount, TunerUse } from '../../src/services/tuners/tunerUse.js';
 import { ip, playable, startHousehold } from './household.js';
 
 let box: TunerBox;
@@ -121,9 +121,12 @@ test('an encoder that hangs does not keep its tuner from the next channel', asyn
 
 test('a refusal has a name of its own', () => {
   expect(() => live.startStream('9.1', ip)).toThrow(live.DrmChannelError);
-  setActiveRecordingChannelsProvider(() => ['105.1', '105.1']); // both tuners that can receive it
+  setTunerCount(4);
+  const user = { purpose: 'recording', channel: '105.1', label: 'recording' } as const;
+  const recordings = [new TunerUse(user), new TunerUse(user)]; // both tuners that can receive it
   expect(() => live.startStream('105.1', ip)).toThrow(live.Atsc3TunersBusyError);
-  setActiveRecordingChannelsProvider(() => []);
+  for (const recording of recordings) recording.leave();
+  setTunerCount(2);
 });
 
 test('a channel that fails three times rests, and says until when', async () => {

@@ -1,4 +1,5 @@
 /** The free-space gate of the recordings folder. */
+import { config } from '../../config.js';
 import { getRecordingsDir } from './paths.js';
 import { readVolumeSpace } from './volumes.js';
 
@@ -8,6 +9,21 @@ export interface DiskCheckResult {
   volumeAbsent?: true;
   unverified?: true;
   reason?: string;
+}
+
+let makeSpace = async (): Promise<void> => {};
+
+/** `make` frees what it can of the space that a recording lacks. */
+export function setSpaceMaker(make: () => Promise<void>): void {
+  makeSpace = make;
+}
+
+/** Says whether a recording may begin. Before it is refused for lack of space, others give back theirs. */
+export async function checkSpaceToRecord(): Promise<DiskCheckResult> {
+  const result = await hasSufficientDiskSpace(config.minDiskPreflightGb);
+  if (result.ok || result.volumeAbsent) return result;
+  await makeSpace();
+  return hasSufficientDiskSpace(config.minDiskPreflightGb);
 }
 
 /** Refuses when the drive is absent; allows when the space merely cannot be read. */

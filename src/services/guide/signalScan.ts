@@ -2,13 +2,13 @@
  * Measures on request how every channel of the lineup comes in, one after the other, on a tuner that nobody needs.
  * The scan gives its tuner up as soon as a viewer or a recording wants one.
  */
-import { tunersInUse } from '../live/streamer.js';
 import { getUpcomingSchedules } from '../recording/scheduler.js';
 import { holdBackgroundTuner } from '../tuners/backgroundTuners.js';
 import { isAtsc3Only } from '../tuners/deviceCache.js';
 import type { LineupChannel, TunerDevice } from '../tuners/deviceClient.js';
 import { getCachedLineup, getPrimaryDevice } from '../tuners/deviceClient.js';
-import { heldTuners, holdTuner, tunerIsAtsc3Capable } from '../tuners/tunerChoice.js';
+import { tunerIsAtsc3Capable } from '../tuners/tunerChoice.js';
+import { heldTuners, isTunerChangingHands, tunerUses } from '../tuners/tunerUse.js';
 import { errorText } from '../util/records.js';
 import { measure } from './signalScan/measure.js';
 import type { ScanRow } from './signalScan/scanBook.js';
@@ -129,16 +129,16 @@ function findTuner(
   { tunerCount, tuners }: DeviceTuners,
 ): ScanTunerChoice {
   const deviceBusy = new Set(tuners.filter(({ idle }) => !idle).map(({ index }) => index));
-  const agentHeld = heldTuners(ip);
-  const visibleClaims = [...deviceBusy].filter((index) => agentHeld.has(index)).length;
+  const claims = tunerUses('live', 'raw', 'recording', 'multiview');
+  const seenClaims = claims.filter((use) => use.heldOn(ip).some((index) => deviceBusy.has(index)));
   return chooseScanTuner({
     tunerCount,
     atsc3Capable: Array.from({ length: tunerCount }, (_, index) => index).filter((index) =>
       tunerIsAtsc3Capable(ip, index),
     ),
     deviceBusy,
-    agentHeld,
-    unseenClaims: tunersInUse() - visibleClaims,
+    agentHeld: heldTuners(ip),
+    unseenClaims: claims.length - seenClaims.length,
     dueSoon: recordingsDue(),
     wantAtsc3: lineup.some(isAtsc3Only),
   });
@@ -149,12 +149,6 @@ function openRun(
   lineup: readonly LineupChannel[],
   { index, atsc3 }: ScanTunerChoice & { kind: 'tuner' },
 ): ScanRun {
-  const label = `signal scan tuner${index}`;
-  const releaseTuner = holdTuner(device.ip, index, label);
-  const unregister = holdBackgroundTuner({
-    label,
-    yieldTuner: (reason) => void stop(opened, 'cancelled', `yielded: ${reason}`),
-  });
   const opened: ScanRun = {
     book: new ScanBook(lineup, frequencies),
     device,
@@ -166,10 +160,13 @@ function openRun(
     reason: null,
     current: null,
     abort: new AbortController(),
-    release() {
-      unregister();
-      releaseTuner();
-    },
+    release: holdBackgroundTuner(
+      {
+        label: `signal scan tuner${index}`,
+        yieldTuner: (reason) => void stop(opened, 'cancelled', `yielded: ${reason}`),
+      },
+      { deviceIp: device.ip, tuner: index },
+    ),
   };
   return opened;
 }
@@ -192,6 +189,7 @@ async function runScan(scan: ScanRun): Promise<void> {
 /** Returns when every channel has its result, or the scan was stopped. */
 async function measureAll(scan: ScanRun): Promise<void> {
   const { book, device, index, abort } = scan;
+  let isHandover = isTunerChangingHands();
   while (scan.state === 'running') {
     if (isOverdue(scan)) {
       book.failRemaining('scan_time_limit');
@@ -211,11 +209,13 @@ async function measureAll(scan: ScanRun): Promise<void> {
       tuner: index,
       channel,
       book,
+      isHandover,
       signal: abort.signal,
       onFrequency(frequencyHz) {
         current.frequencyHz = frequencyHz;
       },
     });
+    isHandover = true;
     if (scan.state !== 'running') return;
     if (outcome.kind === 'taken') stop(scan, 'cancelled', outcome.reason);
     else book.record(channel, outcome.frequencyHz, outcome.reading);

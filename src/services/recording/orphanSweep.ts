@@ -2,8 +2,8 @@
 import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { basename, join, resolve, win32 } from 'node:path';
-import { appHome } from '../../config.js';
-import { getRecordingsDir, resolveLiveBufferDir } from '../core/paths.js';
+import { platformEnv } from '../../config.js';
+import { getMediaCacheDir, getRecordingsDir, resolveLiveBufferDir } from '../core/paths.js';
 import { asRecord, isRecord } from '../util/records.js';
 
 export interface ListedProcess {
@@ -47,7 +47,7 @@ export function sweepOrphanFfmpeg(): number {
   const orphans = orphansAmong(processes, {
     platform: process.platform,
     ownPid: process.pid,
-    folders: [getRecordingsDir(), resolveLiveBufferDir(), join(appHome(), 'Trevik', '.cache', 'hls')],
+    folders: [getRecordingsDir(), resolveLiveBufferDir(), getMediaCacheDir()],
     installRoot: findInstallRoot(),
   });
   if (orphans.length === 0) {
@@ -118,7 +118,7 @@ function listOnPosix(): ListedProcess[] {
 }
 
 function listOnWindows(): ListedProcess[] {
-  const root = process.env.SystemRoot;
+  const root = platformEnv.SystemRoot;
   const shell = root
     ? win32.join(root, 'System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe')
     : 'powershell.exe';

@@ -2,22 +2,14 @@
 import type { Server } from 'node:http';
 import { createServer } from 'node:http';
 import { LOCAL_PORT } from '../core/localPort.js';
-import {
-  dropRawFeeds,
-  hasRawSession,
-  oldestWarmRaw,
-  rawSessionViewed,
-  rawTunerCount,
-  reclaimWarmRaw,
-} from '../live/rawPassthrough.js';
+import { startSpaceWatch, stopSpaceWatch } from '../library/cacheSpace.js';
+import { startDownloadSweeper, stopDownloadSweeper } from '../library/downloadCache.js';
+import { startCacheSweeper, stopCacheSweeper } from '../library/hlsCache.js';
 import {
   isChannelBreakWatched,
   isStreamActive,
   otherStreamConsumers,
   releaseStream,
-  setRawFeed,
-  setRawTunerCountProvider,
-  setRawWarmReclaimer,
   stopStream,
 } from '../live/streamer.js';
 import { setLiveStreams } from '../viewers/remoteSessions.js';
@@ -27,15 +19,6 @@ export { M3U_LOCAL_ONLY_BODY, pathBarsM3u } from './localServer/playlistSources.
 
 let server: Server | null = null;
 
-// Raw sessions and encoded streams share the tuners, and an encoder reads its channel's raw session from here.
-setRawTunerCountProvider(rawTunerCount);
-setRawWarmReclaimer({ oldest: oldestWarmRaw, reclaim: reclaimWarmRaw });
-setRawFeed({
-  has: hasRawSession,
-  viewed: rawSessionViewed,
-  url: (channel) => `http://127.0.0.1:${LOCAL_PORT}/stream/${encodeURIComponent(channel)}/raw.ts?feed=hls`,
-  drop: dropRawFeeds,
-});
 setLiveStreams({
   isActive: isStreamActive,
   isBreakWatched: isChannelBreakWatched,
@@ -53,6 +36,9 @@ export function startLocalServer(): void {
     handleRequest(req, res);
   });
   server = started;
+  startCacheSweeper();
+  startDownloadSweeper();
+  startSpaceWatch();
   started.on('error', (error: NodeJS.ErrnoException) => {
     if (error.code === 'EADDRINUSE')
       console.error(`[localServer] Port ${LOCAL_PORT} already in use — skipping local server.`);
@@ -67,4 +53,7 @@ export function startLocalServer(): void {
 export function stopLocalServer(): void {
   server?.close(() => console.log('[localServer] Stopped.'));
   server = null;
+  stopCacheSweeper();
+  stopDownloadSweeper();
+  stopSpaceWatch();
 }

@@ -1,5 +1,7 @@
 /** The Linux desktop: display, message buses and everything that the agent reaches through them. */
+
 import { join } from 'node:path';
+import { platformEnv } from '../../config.js';
 import { createLifecycle } from '../lifecycle.js';
 import type { Shell } from '../types.js';
 import { findBrowser, hasSandbox } from './browser.js';
@@ -27,7 +29,7 @@ export function createLinuxShell(): Shell {
   const { connect: connectOpener, opener } = createOpener();
 
   async function connect(): Promise<string[]> {
-    const { APPIMAGE } = process.env;
+    const { APPIMAGE } = platformEnv;
     const sandbox = hasSandbox() ? 'on' : 'off, since the agent runs as root';
     console.log(
       `[main] Linux: ${APPIMAGE ? `AppImage ${APPIMAGE}` : 'not an AppImage'}, page sandbox ${sandbox}`,

@@ -1,8 +1,10 @@
 /** Asks the window manager for what the browser cannot: windows without a frame, above others, of a fixed size. */
+
 import { setTimeout as sleep } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import type { XClient } from 'x11';
 import x11 from 'x11';
+import { platformEnv } from '../../config.js';
 import { errorText } from '../../services/util/records.js';
 import { within } from '../../services/util/within.js';
 
@@ -55,7 +57,7 @@ export async function makePopover(window: number): Promise<void> {
 
 /** What fails here costs a window its shape and nothing more. */
 async function onScreen<T>(work: (screen: Screen) => Promise<T>): Promise<T | null> {
-  if (!process.env.DISPLAY) return null;
+  if (!platformEnv.DISPLAY) return null;
   const speak = async () => {
     const { client, screen } = await promisify(x11.createClient)();
     client.on('error', () => {}); // a window may close while we speak of it

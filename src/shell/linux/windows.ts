@@ -1,6 +1,8 @@
 /** Our windows: pages of our own with the bridge, web pages without it. */
+
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { platformEnv } from '../../config.js';
 import { writeJsonAtomic } from '../../services/util/atomicFile.js';
 import { createTurns } from '../../services/util/turns.js';
 import type { ShellWindow, ShellWindows, WindowOptions } from '../types.js';
@@ -86,7 +88,7 @@ export function createWindows(profile: string, pages = PAGES): LinuxWindows {
 }
 
 export function hasDisplay(): boolean {
-  return Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+  return Boolean(platformEnv.DISPLAY || platformEnv.WAYLAND_DISPLAY);
 }
 
 async function startBrowser(profile: string, privately: boolean): Promise<Browser> {

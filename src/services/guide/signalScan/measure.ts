@@ -1,6 +1,5 @@
 /** Measures how one channel comes in: tunes it, and watches the device's status until the values hold still. */
 import { setTimeout as sleep } from 'node:timers/promises';
-import { isTunerChangingHands, noteTunerFreed } from '../../live/streamer.js';
 import type { LineupChannel } from '../../tuners/deviceClient.js';
 import { HANDOVER_WAITS_MS } from '../../tuners/tunerChoice.js';
 import { tunerStreamUrl } from '../../tuners/tunerUrl.js';
@@ -16,6 +15,8 @@ export interface Measurement {
   tuner: number;
   channel: LineupChannel;
   book: ScanBook;
+  /** The tuner was in use until a moment ago. */
+  isHandover: boolean;
   /** Closes the connection at once. The outcome is then what is known by now. */
   signal: AbortSignal;
   onFrequency(frequencyHz: number): void;
@@ -31,10 +32,9 @@ const LOCK_WAIT_MS = 2500;
 const POLL_MS = 250;
 
 export async function measure(measurement: Measurement): Promise<MeasureOutcome> {
-  // A device lets go of a tuner some time after its last stream has closed, and refuses it until then.
-  const waits = isTunerChangingHands() ? HANDOVER_WAITS_MS : [];
   let outcome = await tune(measurement);
-  for (const waitMs of waits) {
+  // A device lets go of a tuner some time after its last stream has closed, and refuses it until then.
+  for (const waitMs of measurement.isHandover ? HANDOVER_WAITS_MS : []) {
     if (outcome.kind !== 'taken') break;
     await sleep(waitMs, null, { ref: false });
     if (measurement.signal.aborted) break;
@@ -81,7 +81,6 @@ async function tune(measurement: Measurement): Promise<MeasureOutcome> {
     clearTimeout(cap);
     signal.removeEventListener('abort', stream.close);
     stream.close();
-    noteTunerFreed();
   }
 }
 

@@ -1,4 +1,5 @@
 /** Remembers how channels failed to start: a few failures in a row and a channel rests, a short one is tried again. */
+import { TunerUse } from '../../tuners/tunerUse.js';
 import type { LiveStreamEntry } from './state.js';
 
 export interface StartFailure {
@@ -16,6 +17,8 @@ export interface ArmedRetry {
   /** The stream that failed; what becomes of it until then holds for the next one. */
   entry: LiveStreamEntry;
   since: number;
+  /** Other viewers count the tuner that it waits for. */
+  tunerUse: TunerUse | null;
 }
 
 const FAILURE_THRESHOLD = 3;
@@ -58,12 +61,15 @@ export function forgetStartFailures(channel: string): void {
 
 /** The answer makes the attempt, unless the channel was started or given up meanwhile. */
 export function armRetry(channel: string, entry: LiveStreamEntry, attempt: () => void): () => void {
-  const retry = { entry, since: Date.now() };
+  const tunerUse = entry.tunerUse && new TunerUse(entry.tunerUse.user);
+  const retry = { entry, since: Date.now(), tunerUse };
+  disarmRetry(channel);
   armedRetries.set(channel, retry);
   return () => {
     if (armedRetries.get(channel) !== retry) return;
     armedRetries.delete(channel);
     attempt();
+    tunerUse?.leave();
   };
 }
 
@@ -72,6 +78,7 @@ export function getArmedRetry(channel: string): ArmedRetry | null {
 }
 
 export function disarmRetry(channel: string): void {
+  armedRetries.get(channel)?.tunerUse?.leave();
   armedRetries.delete(channel);
 }
 

@@ -1,16 +1,16 @@
 /** Watches over a starting encoder until its first segment is there; decides what follows when it fails. */
 import { describeCommand } from '../../media/mediaProcess.js';
 import { describeTune, HANDOVER_WAITS_MS, TUNER_BUSY_STDERR } from '../../tuners/tunerChoice.js';
+import { isTunerChangingHands } from '../../tuners/tunerUse.js';
 import { errorText } from '../../util/records.js';
 import type { VideoGeometry } from '../probeCache.js';
 import { dropProbeEntry, onStartFailed, parseVideoGeometry, recordProbeSuccess } from '../probeCache.js';
-import { isTunerChangingHands, noteTunerFreed } from './accounting.js';
 import { Atsc3TunersBusyError, TunersBusyError } from './admission.js';
 import { alignRungs, discardStreamFolder, highestSegmentOnDisk } from './liveBuffer.js';
 import { clearStartupWatchdog, stopStream } from './release.js';
 import { armRetry, handoverRetries, recordStartFailure } from './startFailures.js';
 import type { LiveStreamEntry } from './state.js';
-import { activeStreams, holdsTuner, isWarm, whenClosed } from './state.js';
+import { activeStreams, isWarm, whenClosed } from './state.js';
 
 export interface LiveStart {
   channel: string;
@@ -185,7 +185,7 @@ function onSpawnError(start: SupervisedStart, error: Error): void {
 function letGo({ channel, entry }: SupervisedStart): void {
   clearStartupWatchdog(entry);
   entry.releaseTuner();
-  if (holdsTuner(entry)) noteTunerFreed();
+  entry.tunerUse?.leave();
   const current = activeStreams.get(channel);
   if (current === entry) activeStreams.delete(channel);
   else if (current) {
@@ -196,10 +196,11 @@ function letGo({ channel, entry }: SupervisedStart): void {
 function retryOrFail(start: SupervisedStart, how: string): void {
   const { channel, entry, tunerBusy, handover } = start;
   const attempt = handoverRetries.get(channel) ?? 0;
+  const tuner = entry.tunerUse?.tuner ?? null;
   const delay = HANDOVER_WAITS_MS[attempt];
-  if (tunerBusy && entry.tuner !== null) {
+  if (tunerBusy && tuner !== null) {
     console.warn(
-      `[streamer:${channel}] ${describeTune(entry.tuner)} refused the tune (busy) — retrying on /auto so the device can place it`,
+      `[streamer:${channel}] ${describeTune(tuner)} refused the tune (busy) — retrying on /auto so the device can place it`,
     );
     if (handover) handoverRetries.set(channel, attempt);
     else handoverRetries.delete(channel);

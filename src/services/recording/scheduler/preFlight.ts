@@ -5,8 +5,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { config } from '../../../config.js';
 import { getApiClient } from '../../../session/api.js';
-import { hasSufficientDiskSpace } from '../../core/diskCheck.js';
-import { getAvailableTunerCount, getMaxConcurrentStreams } from '../../live/streamer.js';
+import { checkSpaceToRecord } from '../../core/diskCheck.js';
 import { resolveStreamUrl, scheduleConsumesTuner } from '../../live/streamSource.js';
 import { notifyChannelUnavailable, notifyDeviceUnreachable } from '../../notifications/raisers.js';
 import {
@@ -15,6 +14,7 @@ import {
   isDeviceReachable,
   isTunerAvailable,
 } from '../../tuners/deviceClient.js';
+import { canFreeTunerForRecording } from '../../tuners/tunerUse.js';
 import type { Schedule } from '../schedule.js';
 
 export interface PreflightFailure {
@@ -95,8 +95,7 @@ async function checkTuner({ channelNumber }: Schedule): Promise<PreflightFailure
     const message = `Channel ${channelNumber} is not in the device lineup.`;
     return { code: 'CHANNEL_UNAVAILABLE', message };
   }
-  const canPreempt = () => getMaxConcurrentStreams() - getAvailableTunerCount() > 0;
-  if ((await isTunerAvailable()) || canPreempt()) return null;
+  if ((await isTunerAvailable()) || canFreeTunerForRecording()) return null;
   return { code: 'NO_TUNER_AVAILABLE', message: 'All tuners are currently in use.' };
 }
 
@@ -108,7 +107,7 @@ async function checkWebSource(schedule: Schedule): Promise<PreflightFailure | nu
 
 async function checkDisk(): Promise<PreflightFailure | null> {
   const floorGb = config.minDiskPreflightGb;
-  const { ok, volumeAbsent, reason, freeGb } = await hasSufficientDiskSpace(floorGb);
+  const { ok, volumeAbsent, reason, freeGb } = await checkSpaceToRecord();
   if (ok) return null;
   if (volumeAbsent) {
     const what = reason ?? 'reconnect the drive or choose another folder';

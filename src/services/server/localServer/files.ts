@@ -95,9 +95,9 @@ export function servePlaylistOnce(
   return 'served';
 }
 
-export function sendPlaylist(res: ServerResponse, playlist: string): void {
-  const headers = { 'Content-Type': PLAYLIST_TYPE, 'Content-Length': Buffer.byteLength(playlist) };
-  res.writeHead(200, { ...CORS, ...headers }).end(playlist);
+export function sendPlaylist(res: ServerResponse, playlist: string, headers: OutgoingHttpHeaders = {}): void {
+  const content = { 'Content-Type': PLAYLIST_TYPE, 'Content-Length': Buffer.byteLength(playlist) };
+  res.writeHead(200, { ...CORS, ...headers, ...content }).end(playlist);
 }
 
 /** Only opening and reading wait for the disk. What an open file answers at once costs less here than a detour. */

@@ -1,6 +1,8 @@
 /** Starts or joins a channel's stream for a player, and answers once there is a playlist that it can begin on. */
+
 import type { ServerResponse } from 'node:http';
 import { setTimeout as delay } from 'node:timers/promises';
+import { config } from '../../../config.js';
 import type { QualityName, StreamTuning } from '../../live/streamer.js';
 import {
   declareCaptions,
@@ -37,7 +39,6 @@ export interface LiveWish {
   surround: boolean;
 }
 
-const LAN_WARMUP_ENABLED = process.env.TREVIK_LAN_WARMUP === '1';
 const READY_POLL_MS = 200;
 const READY_POLLS = 150;
 
@@ -72,7 +73,7 @@ export function isOnAir(channel: string): boolean {
 
 /** At home short segments bring the picture sooner. */
 export function homeStartTuning(path: StreamPath): StreamTuning {
-  return path === 'lan' ? { segmentSec: HOME_SEGMENT_SEC, warmupStart: LAN_WARMUP_ENABLED } : {};
+  return path === 'lan' ? { segmentSec: HOME_SEGMENT_SEC, warmupStart: config.lanWarmup } : {};
 }
 
 /** A provider's own playlists are judged by their relay. */

@@ -1,9 +1,17 @@
 /** Every route of the local server, in the order in which they are tried: the first that matches answers. */
 import type { Route } from './route.js';
 import { breakWatch } from './routesBreakWatch.js';
+import {
+  directPlay,
+  libraryDownload,
+  libraryFile,
+  libraryPlaylist,
+  librarySegment,
+  librarySubtitle,
+} from './routesLibrary.js';
 import { livePlaylist, progress, segment, startupStatus, stop, variantPlaylist } from './routesLive.js';
 import { rawStream } from './routesRaw.js';
-import { recordingFile, recordingPlaylist } from './routesRecording.js';
+import { cachedSegment, recordingFile, recordingPlaylist } from './routesRecording.js';
 import { signalScan } from './routesSignalScan.js';
 import {
   channels,
@@ -64,7 +72,13 @@ export const ROUTES: readonly Route[] = [
     checksId: true,
     handler: recordingPlaylist,
   },
-  { pattern: /^\/recording\/([^/]+)\/(seg_\d+\.ts)$/, stream: 'recording', media: true, checksId: true },
+  {
+    pattern: /^\/recording\/([^/]+)\/(seg_\d+\.ts)$/,
+    stream: 'recording',
+    media: true,
+    checksId: true,
+    handler: cachedSegment,
+  },
   {
     pattern: /^\/recording\/([^/]+)\/(.+\.ts)$/,
     query: true,
@@ -74,20 +88,32 @@ export const ROUTES: readonly Route[] = [
   },
 
   { pattern: /^\/library\/([^/]+)\/thumb\.jpg$/, query: true, stream: 'recording', media: true },
-  { pattern: /^\/library\/([^/]+)\/subtitles\/([^/]+)$/ },
+  { pattern: /^\/library\/([^/]+)\/subtitles\/([^/]+)$/, handler: librarySubtitle },
   {
     pattern: /^\/library\/([^/]+)\/download-(source|720|480)\.(json|mp4)$/,
     query: true,
     stream: 'recording',
     media: true,
+    handler: libraryDownload,
   },
   {
     pattern: /^\/library\/([^/]+)\/direct-([a-z]{1,4})(\.m3u8|\.json|_seg_\d+\.ts)$/,
     query: true,
     stream: 'recording',
     media: true,
+    handler: directPlay,
   },
-  { pattern: /^\/library\/([^/]+)\/(?:t(\d+)_)?(seg_\d+\.ts)$/, stream: 'recording', media: true },
-  { pattern: /^\/library\/([^/]+)\/stream(?:-t(\d+))?\.m3u8$/, stream: 'recording', media: true },
-  { pattern: /^\/library\/([^/]+)$/, stream: 'recording', media: true },
+  {
+    pattern: /^\/library\/([^/]+)\/(?:t(\d+)_)?(seg_\d+\.ts)$/,
+    stream: 'recording',
+    media: true,
+    handler: librarySegment,
+  },
+  {
+    pattern: /^\/library\/([^/]+)\/stream(?:-t(\d+))?\.m3u8$/,
+    stream: 'recording',
+    media: true,
+    handler: libraryPlaylist,
+  },
+  { pattern: /^\/library\/([^/]+)$/, stream: 'recording', media: true, handler: libraryFile },
 ];

@@ -1,6 +1,8 @@
 /** Plays recordings by their ids, also while they are being written. */
-import { stat } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import { getRecordingsDir } from '../../core/paths.js';
+import { ensurePlaylist, getSegmentPath } from '../../library/hlsCache.js';
+import { flatLinkPathOf } from '../../recording/recorder/captureFile.js';
 import { getActiveRecordings } from '../../recording/recorder.js';
 import { isSafeMediaId } from '../../util/mediaId.js';
 import { json, notFound } from './answers.js';
@@ -16,10 +18,23 @@ export async function recordingPlaylist({ res, params, path }: RouteRequest): Pr
   const [id] = params;
   if (!isSafeMediaId(id)) return json(res, 400, { error: 'Bad recording id' });
   if (denyIfOverRemoteLimit(res, path, 'recording', id)) return;
-  const file = containedPath(getRecordingsDir(), `${id}.ts`);
+  const file = flatLinkPathOf(getRecordingsDir(), id);
   const isThere = file !== null && (await stat(file).catch(() => null)) !== null;
-  if (isThere) sendPlaylist(res, wholeFilePlaylist(id, declaredSeconds(id)));
-  else notFound(res);
+  if (!isThere) return notFound(res);
+  try {
+    const cached = await ensurePlaylist(id);
+    if (cached !== null) return sendPlaylist(res, await readFile(cached.playlistPath, 'utf8'));
+  } catch (error) {
+    console.error(`[localServer] cached playlist failed for ${id} — falling back to synthetic`, error);
+  }
+  sendPlaylist(res, wholeFilePlaylist(id, declaredSeconds(id)));
+}
+
+export function cachedSegment({ req, res, params }: RouteRequest): void | Promise<void> {
+  const [id, name = ''] = params;
+  if (!isSafeMediaId(id)) return json(res, 400, { error: 'Bad recording id' });
+  const segment = getSegmentPath(id, name);
+  return segment === null ? notFound(res) : serveFileWithRange(req, res, segment, SEGMENT_TYPE);
 }
 
 /** The playlist names its recording's file, which stands in the recordings folder under the recording's id. */

@@ -1,0 +1,199 @@
+/** Prepares videos of the library as MP4 files to take along: one after the other, in the order of the requests. */
+import { mkdirSync, renameSync } from 'node:fs';
+import { readdir, rm, stat, utimes } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { getMediaCacheDir } from '../core/paths.js';
+import { isSafeMediaId } from '../util/mediaId.js';
+import { errorText } from '../util/records.js';
+import { settledWithin } from '../util/settledWithin.js';
+import type { CacheEntry } from './cacheSpace.js';
+import { areCachesGivingWay, registerCache } from './cacheSpace.js';
+import type { DownloadQuality } from './downloadCache/mp4.js';
+import { convertToMp4, DOWNLOAD_QUALITIES } from './downloadCache/mp4.js';
+
+/** What a player is told about a download. */
+export type DownloadState =
+  | { state: 'ready'; bytes: number }
+  | { state: 'queued' }
+  /** From 0 to 0.99. */
+  | { state: 'preparing'; progress: number }
+  | { state: 'failed'; error: 'prepare_failed' };
+
+interface DownloadJob {
+  source: string;
+  quality: DownloadQuality;
+  /** Null while the job waits for its turn. */
+  progress: number | null;
+  hasFailed: boolean;
+}
+
+interface StoredDownload {
+  path: string;
+  bytes: number;
+  lastUsedMs: number;
+}
+
+const CAP_BYTES = 20 * 1024 ** 3;
+const MAX_IDLE_MS = 7 * 24 * 3_600_000;
+const IN_USE_MS = 10 * 60_000;
+const SWEEP_INTERVAL_MS = 3_600_000;
+const SPACE_POLL_MS = 1000;
+const STOP_LIMIT_MS = 5000;
+
+/** By the path of the finished file, in the order of the requests. A failed job stays until a player has heard of it. */
+const jobs = new Map<string, DownloadJob>();
+let current: { partPath: string; stopper: AbortController; work: Promise<void> } | null = null;
+let isWorking = false;
+let timer: NodeJS.Timeout | null = null;
+
+registerCache(listEntries);
+
+export function isDownloadQuality(text: string): text is DownloadQuality {
+  return DOWNLOAD_QUALITIES.some((quality) => quality === text);
+}
+
+/** Throws for an id that must not name a file. */
+export function downloadPath(itemId: string, quality: DownloadQuality): string {
+  if (!isSafeMediaId(itemId))
+    throw new Error(`[downloadCache] refused unsafe item id ${JSON.stringify(itemId)}`);
+  return join(downloadsDir(), `${itemId}.${quality}.mp4`);
+}
+
+/** Says how far a download is, and queues one that there is not. The source's path must have been checked. */
+export async function requestDownload(
+  itemId: string,
+  quality: DownloadQuality,
+  source: string,
+): Promise<DownloadState> {
+  const path = downloadPath(itemId, quality);
+  const job = jobs.get(path);
+  if (job?.hasFailed) {
+    jobs.delete(path);
+    return { state: 'failed', error: 'prepare_failed' };
+  }
+  if (job?.progress != null) return { state: 'preparing', progress: Math.round(job.progress * 100) / 100 };
+  if (job) return { state: 'queued' };
+
+  const bytes = await useFinishedFile(path, source);
+  if (bytes !== null) return { state: 'ready', bytes };
+  if (!jobs.has(path)) {
+    jobs.set(path, { source, quality, progress: null, hasFailed: false });
+    void workThroughQueue();
+  }
+  return { state: 'queued' };
+}
+
+export function startDownloadSweeper(): void {
+  if (timer !== null) return;
+  timer = setInterval(() => void sweepDownloads(), SWEEP_INTERVAL_MS).unref();
+  void sweepDownloads();
+}
+
+export function stopDownloadSweeper(): void {
+  if (timer !== null) clearInterval(timer);
+  timer = null;
+}
+
+/** Deletes what a crash has left, what nobody fetched for a week and, while the cap is passed, the oldest. */
+export async function sweepDownloads(now = Date.now()): Promise<void> {
+  const names = await readdir(downloadsDir()).catch(() => []);
+  for (const path of names.map((name) => join(downloadsDir(), name)))
+    if (path.endsWith('.part') && path !== current?.partPath) await rm(path, { force: true }).catch(() => {});
+
+  const files = await listDownloads();
+  let total = files.reduce((sum, { bytes }) => sum + bytes, 0);
+  for (const { path, bytes, lastUsedMs } of files.sort((a, b) => a.lastUsedMs - b.lastUsedMs)) {
+    if (total <= CAP_BYTES && now - lastUsedMs <= MAX_IDLE_MS) continue;
+    const isGone = await rm(path).then(
+      () => true,
+      () => false,
+    ); // on Windows not while somebody fetches it
+    if (isGone) total -= bytes;
+  }
+}
+
+/** Returns the size of the finished file and notes that it is wanted; null when there is none, or its source is newer. */
+async function useFinishedFile(path: string, source: string): Promise<number | null> {
+  const [file, original] = await Promise.all([path, source].map((file) => stat(file).catch(() => null)));
+  if (!file) return null;
+  const now = Date.now();
+  // A date in the future says nothing.
+  if (original && original.mtimeMs > file.mtimeMs && original.mtimeMs <= now) return null;
+  await utimes(path, now / 1000, file.mtimeMs / 1000).catch(() => {}); // most drives don't note every reading
+  return file.size;
+}
+
+async function workThroughQueue(): Promise<void> {
+  if (isWorking) return;
+  isWorking = true;
+  for (;;) {
+    while (areCachesGivingWay()) await delay(SPACE_POLL_MS, undefined, { ref: false });
+    const next = [...jobs].find(([, { hasFailed }]) => !hasFailed);
+    if (next === undefined) break;
+    const [path, job] = next;
+    const partPath = `${path}.part`;
+    const stopper = new AbortController();
+    current = { partPath, stopper, work: prepare(path, partPath, job, stopper.signal) };
+    await current.work;
+    current = null;
+  }
+  isWorking = false;
+}
+
+/** Never rejects. A job that was stopped to make space stays at the head of the queue. */
+async function prepare(path: string, partPath: string, job: DownloadJob, signal: AbortSignal): Promise<void> {
+  const { source, quality } = job;
+  const name = basename(path, '.mp4');
+  job.progress = 0;
+  try {
+    mkdirSync(downloadsDir(), { recursive: true });
+    const onProgress = (progress: number) => {
+      job.progress = progress;
+    };
+    await convertToMp4({ source, quality, target: partPath, signal, onProgress });
+    renameSync(partPath, path);
+    jobs.delete(path);
+    console.log(`[downloadCache] ready ${name}`);
+  } catch (error) {
+    await rm(partPath, { force: true }).catch(() => {});
+    job.progress = null;
+    job.hasFailed = !signal.aborted;
+    if (job.hasFailed) console.warn(`[downloadCache] failed ${name}: ${errorText(error)}`);
+  }
+}
+
+async function listDownloads(): Promise<StoredDownload[]> {
+  const names = await readdir(downloadsDir()).catch(() => []);
+  const files = names
+    .filter((name) => name.endsWith('.mp4'))
+    .map(async (name) => {
+      const path = join(downloadsDir(), name);
+      const stats = await stat(path).catch(() => null);
+      return stats && { path, bytes: stats.size, lastUsedMs: Math.max(stats.atimeMs, stats.mtimeMs) };
+    });
+  return (await Promise.all(files)).filter((file) => file !== null);
+}
+
+async function listEntries(): Promise<CacheEntry[]> {
+  const files = (await listDownloads()).map(({ path, lastUsedMs }) => ({
+    name: `download ${basename(path)}`,
+    state: Date.now() - lastUsedMs < IN_USE_MS ? ('inUse' as const) : ('idle' as const),
+    lastUsedMs,
+    discard: () => rm(path, { force: true }),
+  }));
+  if (current === null) return files;
+  const { partPath, stopper, work } = current;
+  const discard = () => {
+    stopper.abort();
+    return settledWithin(work, STOP_LIMIT_MS);
+  };
+  return [
+    ...files,
+    { name: `download ${basename(partPath)}`, state: 'inWork', lastUsedMs: Date.now(), discard },
+  ];
+}
+
+function downloadsDir(): string {
+  return join(getMediaCacheDir(), 'downloads');
+}

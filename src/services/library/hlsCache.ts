@@ -1,0 +1,77 @@
+/**
+ * Turns recordings and videos of the library into HLS that any player can begin at once and seek in.
+ * What a player cannot decode is converted, everything else copied; the result stays on disk for the next time.
+ */
+import { stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { getHlsCachedPlaylistEnabled, isHlsCachedPlaylistRefused } from '../core/hlsCachedPlaylist.js';
+import { getRecordingsDir } from '../core/paths.js';
+import { flatLinkPathOf } from '../recording/recorder/captureFile.js';
+import { isSafeMediaId } from '../util/mediaId.js';
+import { areCachesGivingWay } from './cacheSpace.js';
+import { isWhole, startGeneration, waitForPlaylistReady } from './hlsCache/generation.js';
+import type { CacheKind } from './hlsCache/renditions.js';
+import {
+  cacheIdFor,
+  isBeingRecorded,
+  isInUse,
+  jobOf,
+  notePlaylistServed,
+  PLAYLIST_FILENAME,
+  renditionOf,
+  trackJob,
+} from './hlsCache/renditions.js';
+
+export { cacheIdFor, getSegmentPath, normalizeCaps, PROFILE_FILENAME } from './hlsCache/renditions.js';
+export { startCacheSweeper, stopCacheSweeper, sweepCache } from './hlsCache/sweep.js';
+
+export interface CachedPlaylist {
+  playlistPath: string;
+  cacheDir: string;
+}
+
+/**
+ * Resolves when a player can begin, while the rest may still be written; null when the cache must not be used.
+ * Rejects when the source cannot be converted. A library file's path must have been checked; a recording has none.
+ */
+export async function ensurePlaylist(
+  id: string,
+  kind: CacheKind = 'rec',
+  sourcePath: string | null = null,
+  caps = '',
+  offsetSec = 0,
+): Promise<CachedPlaylist | null> {
+  if (isHlsCachedPlaylistRefused() || !isSafeMediaId(id)) return null;
+  if (kind === 'rec' && isBeingRecorded(id)) {
+    console.log(`[hlsCache] active recording ${id} — bypassing cache`);
+    return null;
+  }
+  const path = kind === 'lib' ? sourcePath : flatLinkPathOf(getRecordingsDir(), id);
+  const version = path && (await versionOf(path));
+  if (!path || !version) return null;
+
+  // Nothing is awaited between this look and `trackJob`: two requests at once must not start two conversions.
+  const rendition = renditionOf(kind, cacheIdFor(id, caps, offsetSec));
+  let job = jobOf(rendition);
+  const isReady = job === undefined && isWhole(rendition, version);
+  // While the tunnel is down nobody says whether the cache is on: what is being watched goes on, nothing else begins.
+  if (!getHlsCachedPlaylistEnabled() && !job && !(isReady && isInUse(rendition))) return null;
+  if (!job && !isReady) {
+    if (areCachesGivingWay()) return null;
+    job = startGeneration(rendition, { path, version, caps, offsetSec });
+    trackJob(rendition, job);
+  }
+  if (job) await waitForPlaylistReady(rendition, job);
+  notePlaylistServed(rendition);
+  return { playlistPath: join(rendition.dir, PLAYLIST_FILENAME), cacheDir: rendition.dir };
+}
+
+/** Null for a file that is not there. */
+async function versionOf(path: string): Promise<string | null> {
+  try {
+    const { size, mtimeMs } = await stat(path);
+    return `${size} ${mtimeMs}`;
+  } catch {
+    return null;
+  }
+}

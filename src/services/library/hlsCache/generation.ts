@@ -1,0 +1,189 @@
+/** Converts a source into a rendition: ffmpeg writes segments and a growing playlist, which players follow from the start. */
+import { once } from 'node:events';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { buildAudioArgs, LOUDNORM_FILTER } from '../../media/audioArgs.js';
+import { startMediaProcess } from '../../media/mediaProcess.js';
+import { orNull } from '../../util/orNull.js';
+import { errorText } from '../../util/records.js';
+import { within } from '../../util/within.js';
+import { codecOf, probeMedia } from '../mediaProbe.js';
+import { discardFolder } from './discardFolder.js';
+import type { GenerationJob, Rendition } from './renditions.js';
+import {
+  CACHE_FORMAT_VERSION,
+  COMPLETE_MARKER,
+  cacheRoot,
+  PLAYLIST_FILENAME,
+  PROFILE_FILENAME,
+  VERSION_FILE,
+} from './renditions.js';
+
+export interface GenerationSource {
+  path: string;
+  /** Changes with the file's content. */
+  version: string;
+  caps: string;
+  offsetSec: number;
+}
+
+/** What a conversion needs to know of its source. */
+export interface SourceProbe {
+  videoCodec: string | null;
+  audioCodecs: string[];
+  /** Of the first audio stream; 0 without one. */
+  audioChannels: number;
+}
+
+/** True for the streams that are copied unchanged, false for those that are converted. */
+export interface CopyDecision {
+  video: boolean;
+  audio: boolean;
+}
+
+const ENDLIST_MARKER = '#EXT-X-ENDLIST';
+const SEGMENT_SEC = 6;
+const READY_SEGMENT_COUNT = 2;
+const READY_POLL_MS = 250;
+const READY_TIMEOUT_MS = 60_000;
+
+const VIDEO_CODECS_OF_CAPS: Record<string, string> = { m: 'mpeg2video', h: 'hevc' };
+const AUDIO_CODECS_OF_CAPS: Record<string, string> = { a: 'ac3', e: 'eac3' };
+
+/** Whatever stood in the rendition's folder is gone when this function returns. */
+export function startGeneration(rendition: Rendition, source: GenerationSource): GenerationJob {
+  const stopper = new AbortController();
+  const done = generate(rendition, source, stopper.signal);
+  done.catch((error: unknown) => {
+    console.warn(`[hlsCache] generate failed ${rendition.kind}:${rendition.cacheId}: ${errorText(error)}`);
+  });
+  return { done, stop: () => stopper.abort() };
+}
+
+/** True when the rendition was converted to its end, from the source as it is now. */
+export function isWhole({ dir }: Rendition, sourceVersion: string): boolean {
+  const playlist = readText(join(dir, PLAYLIST_FILENAME));
+  return (
+    playlist.includes(ENDLIST_MARKER) && readText(join(dir, COMPLETE_MARKER)).endsWith(`\n${sourceVersion}`)
+  );
+}
+
+/** Resolves when a player can begin: it needs two segments, or the one of a short source. */
+export async function waitForPlaylistReady({ dir }: Rendition, { done }: GenerationJob): Promise<void> {
+  let isOver = false;
+  const end = done.finally(() => {
+    isOver = true;
+  });
+  const untilServable = async () => {
+    while (!isOver && !isServable(readText(join(dir, PLAYLIST_FILENAME)))) await delay(READY_POLL_MS);
+  };
+  try {
+    const ready = Promise.race([untilServable(), end]);
+    await within(READY_TIMEOUT_MS, ready, 'timed out waiting for playlist to become servable');
+  } finally {
+    isOver = true;
+  }
+}
+
+export function directDecisions(source: SourceProbe, caps: string): CopyDecision {
+  const decodable = (codecs: Record<string, string>) => [...caps].map((letter) => codecs[letter]);
+  const video = ['h264', ...decodable(VIDEO_CODECS_OF_CAPS)];
+  const audio = ['aac', ...decodable(AUDIO_CODECS_OF_CAPS)];
+  return {
+    video: source.videoCodec !== null && video.includes(source.videoCodec),
+    audio: source.audioCodecs.length > 0 && source.audioCodecs.every((codec) => audio.includes(codec)),
+  };
+}
+
+async function generate(
+  { kind, cacheId, dir }: Rendition,
+  { path, version, caps, offsetSec }: GenerationSource,
+  signal: AbortSignal,
+): Promise<void> {
+  discardFolder(dir).catch(() => {}); // the sweep deletes what is left
+  makeCacheRoot();
+  mkdirSync(dir, { recursive: true });
+  const source = await probeSource(path, signal);
+  const copy = directDecisions(source, caps);
+  writeFileSync(join(dir, PROFILE_FILENAME), JSON.stringify(profileOf(source, copy)));
+
+  const name = `${kind}:${cacheId}`;
+  const seconds = Math.floor(offsetSec);
+  const args = [
+    ...['-nostdin', '-hide_banner', '-loglevel', 'error'],
+    ...(seconds > 0 ? ['-ss', String(seconds)] : []),
+    ...['-i', path, '-map', '0:v:0', '-map', '0:a?', '-dn', '-sn'],
+    ...buildCodecArgs(copy, source.audioChannels),
+    ...['-f', 'hls', '-hls_time', String(SEGMENT_SEC), '-hls_segment_type', 'mpegts'],
+    ...['-hls_playlist_type', 'event', '-hls_flags', 'independent_segments'],
+    ...['-hls_segment_filename', join(dir, 'seg_%05d.ts'), join(dir, PLAYLIST_FILENAME)],
+  ];
+  const codecs = `video=${source.videoCodec} audio=${source.audioCodecs.join(',')}`;
+  const child = startMediaProcess('ffmpeg', args, {
+    stdio: ['ignore', 'ignore', 'pipe'],
+    onErrorLine: (line) => console.error(`[hlsCache:${name}] ${line}`),
+    signal,
+    logTag: `[hlsCache] generate start ${name} (${codecs})`,
+  });
+  const [code, killedBy] = await once(child, 'close');
+  if (code !== 0) throw new Error(`ffmpeg exit code=${code} signal=${killedBy}`);
+  if (!readText(join(dir, PLAYLIST_FILENAME)).includes(ENDLIST_MARKER))
+    throw new Error(`ffmpeg produced playlist without ENDLIST for ${name}`);
+  writeFileSync(join(dir, COMPLETE_MARKER), `${new Date().toISOString()}\n${version}`);
+  console.log(`[hlsCache] generate done ${name} → ${dir}`);
+}
+
+async function probeSource(path: string, signal: AbortSignal): Promise<SourceProbe> {
+  const facts = await probeMedia(path, signal);
+  const audio = facts.streams.filter(({ type }) => type === 'audio');
+  return {
+    videoCodec: codecOf(facts, 'video'),
+    audioCodecs: audio.map(({ codec }) => codec ?? 'unknown'),
+    audioChannels: audio[0]?.channels ?? 0,
+  };
+}
+
+/** What players show about a rendition. */
+function profileOf({ videoCodec, audioCodecs }: SourceProbe, copy: CopyDecision) {
+  const how = (isCopied: boolean) => (isCopied ? 'copy' : 'transcode');
+  return {
+    video: how(copy.video),
+    audio: how(copy.audio),
+    source: { video: videoCodec, audio: audioCodecs },
+  };
+}
+
+function buildCodecArgs(copy: CopyDecision, audioChannels: number): string[] {
+  const video = copy.video
+    ? ['-c:v', 'copy']
+    : [
+        // The encoder refuses an odd width or height.
+        ...['-vf', 'bwdif=deint=interlaced,scale=trunc(iw/2)*2:trunc(ih/2)*2', '-pix_fmt', 'yuv420p'],
+        // The deinterlacer announces twice the real rate for progressive video: every picture would be there twice.
+        ...['-fps_mode', 'passthrough', '-c:v', 'libx264', '-preset', 'veryfast', '-crf', '21'],
+        ...['-bsf:v', 'dump_extra', '-profile:v', 'high', '-level', '4.1'],
+        ...['-force_key_frames', `expr:gte(t,n_forced*${SEGMENT_SEC})`],
+      ];
+  const audio = copy.audio
+    ? ['-c:a', 'copy']
+    : ['-af', LOUDNORM_FILTER, ...buildAudioArgs({ channels: audioChannels, stereoBitrate: '160k' })];
+  return [...video, ...audio];
+}
+
+/** A root without its version counts as one of an older format, which the next start deletes. */
+function makeCacheRoot(): void {
+  const versionFile = join(cacheRoot(), VERSION_FILE);
+  if (existsSync(versionFile)) return;
+  mkdirSync(cacheRoot(), { recursive: true });
+  writeFileSync(versionFile, CACHE_FORMAT_VERSION);
+}
+
+function isServable(playlist: string): boolean {
+  const segments = playlist.split('#EXTINF:').length - 1;
+  return segments >= READY_SEGMENT_COUNT || playlist.includes(ENDLIST_MARKER);
+}
+
+function readText(path: string): string {
+  return orNull(() => readFileSync(path, 'utf8')) ?? '';
+}

@@ -1,0 +1,146 @@
+/** Keeps the renditions below their cap, and removes what an older version, a crash or a failure has left. */
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { readdir, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { config } from '../../../config.js';
+import { formatFileSize } from '../../core/units.js';
+import { orNull } from '../../util/orNull.js';
+import { settledWithin } from '../../util/settledWithin.js';
+import type { CacheEntry } from '../cacheSpace.js';
+import { registerCache } from '../cacheSpace.js';
+import { deleteFolder, discardFolder, isDiscarded } from './discardFolder.js';
+import type { Rendition } from './renditions.js';
+import {
+  CACHE_FORMAT_VERSION,
+  CACHE_KINDS,
+  COMPLETE_MARKER,
+  cacheRoot,
+  isBeingRecorded,
+  isInUse,
+  jobOf,
+  VERSION_FILE,
+} from './renditions.js';
+
+interface StoredRendition extends Rendition {
+  bytes: number;
+  /** 0 for one that was not converted to its end, so that it goes first. */
+  lastUsedMs: number;
+}
+
+const DEFAULT_CAP_BYTES = 10 * 1024 ** 3;
+const SWEEP_INTERVAL_MS = 3_600_000;
+/** A converter that reads from a dead network drive may not end even when it is killed. */
+const STOP_LIMIT_MS = 5000;
+
+let timer: NodeJS.Timeout | null = null;
+
+registerCache(async () => (await listRenditions()).map(entryOf));
+
+export function startCacheSweeper(): void {
+  if (timer !== null) return;
+  timer = setInterval(() => void sweepInBackground(), SWEEP_INTERVAL_MS).unref();
+  migrateCacheFormat();
+  void removeLegacyFolders().then(sweepInBackground);
+}
+
+export function stopCacheSweeper(): void {
+  if (timer !== null) clearInterval(timer);
+  timer = null;
+}
+
+/** Deletes what cannot be played any more, and then, while the cap is passed, what was not watched for longest. */
+export async function sweepCache(): Promise<void> {
+  const renditions = await listRenditions();
+  let total = renditions.reduce((sum, { bytes }) => sum + bytes, 0);
+  const cap = getCapBytes();
+  for (const rendition of renditions.sort((a, b) => a.lastUsedMs - b.lastUsedMs)) {
+    const { kind, cacheId, dir, bytes } = rendition;
+    if (jobOf(rendition) || isInUse(rendition) || (kind === 'rec' && isBeingRecorded(cacheId))) continue;
+    const isComplete = existsSync(join(dir, COMPLETE_MARKER));
+    if (isComplete && total <= cap) continue;
+    try {
+      await discardFolder(dir);
+      total -= bytes;
+      console.log(`[hlsCache] evicted ${nameOf(rendition)} (${formatFileSize(bytes, { zero: '0 B' })})`);
+    } catch (error) {
+      console.warn(`[hlsCache] failed to evict ${nameOf(rendition)}`, error);
+    }
+  }
+}
+
+function getCapBytes(): number {
+  const cap = Number(config.hlsCacheCapBytes);
+  return Number.isFinite(cap) && cap > 0 ? cap : DEFAULT_CAP_BYTES;
+}
+
+/** Deletes on the way what an interrupted deletion has left. */
+async function listRenditions(): Promise<StoredRendition[]> {
+  const renditions: StoredRendition[] = [];
+  for (const kind of CACHE_KINDS) {
+    for (const cacheId of await foldersIn(join(cacheRoot(), kind))) {
+      const dir = join(cacheRoot(), kind, cacheId);
+      if (isDiscarded(cacheId)) await deleteFolder(dir).catch(() => {});
+      else renditions.push({ kind, cacheId, dir, ...(await measureFolder(dir)) });
+    }
+  }
+  return renditions;
+}
+
+/** One file after the other, so that a large cache does not hold up other file access. */
+async function measureFolder(dir: string): Promise<{ bytes: number; lastUsedMs: number }> {
+  const sum = { bytes: 0, lastUsedMs: 0 };
+  const names: string[] = await readdir(dir).catch(() => []);
+  for (const name of names) {
+    const stats = await stat(join(dir, name)).catch(() => null);
+    if (stats === null) continue; // a finished playlist has replaced its temporary file
+    sum.bytes += stats.size;
+    if (names.includes(COMPLETE_MARKER)) sum.lastUsedMs = Math.max(sum.lastUsedMs, stats.atimeMs);
+  }
+  return sum;
+}
+
+function entryOf(rendition: StoredRendition): CacheEntry {
+  const job = jobOf(rendition);
+  return {
+    name: nameOf(rendition),
+    state: job ? 'inWork' : isInUse(rendition) ? 'inUse' : 'idle',
+    lastUsedMs: rendition.lastUsedMs,
+    async discard() {
+      job?.stop();
+      if (job) await settledWithin(job.done, STOP_LIMIT_MS);
+      await discardFolder(rendition.dir);
+    },
+  };
+}
+
+function migrateCacheFormat(): void {
+  const versionFile = join(cacheRoot(), VERSION_FILE);
+  if (!existsSync(cacheRoot())) return;
+  const version = orNull(() => readFileSync(versionFile, 'utf8').trim()) ?? 'v1';
+  if (version === CACHE_FORMAT_VERSION) return;
+  for (const kind of CACHE_KINDS) discardFolder(join(cacheRoot(), kind)).catch(() => {});
+  console.log(`[hlsCache] cache format ${version} → ${CACHE_FORMAT_VERSION}: wiped stale caches`);
+  orNull(() => writeFileSync(versionFile, CACHE_FORMAT_VERSION)); // else the next start deletes once more
+}
+
+/** Once, the renditions stood directly in the root. */
+async function removeLegacyFolders(): Promise<void> {
+  for (const name of await foldersIn(cacheRoot())) {
+    if (CACHE_KINDS.some((kind) => kind === name)) continue;
+    await deleteFolder(join(cacheRoot(), name)).catch(() => {});
+    if (!isDiscarded(name)) console.log(`[hlsCache] removed legacy flat cache dir ${name}`);
+  }
+}
+
+async function sweepInBackground(): Promise<void> {
+  await sweepCache().catch((error: unknown) => console.warn('[hlsCache] sweep failed', error));
+}
+
+async function foldersIn(dir: string): Promise<string[]> {
+  const entries = await readdir(dir, { withFileTypes: true }).catch(() => []);
+  return entries.filter((entry) => entry.isDirectory()).map(({ name }) => name);
+}
+
+function nameOf({ kind, cacheId }: Rendition): string {
+  return `${kind}:${cacheId}`;
+}

@@ -1,0 +1,57 @@
+/**
+ * Finds the file behind a library id, and lets only files through that this agent may serve. Callers answer every
+ * refusal with the same 404, so that nobody learns what else is on this computer; only the log names the cause.
+ */
+import { access } from 'node:fs/promises';
+import { assertPathUnderEnabledFolder, describeFolderCache } from '../../core/libraryFolders.js';
+import { assertOwnRecording } from '../../library/importedRecordings.js';
+import { resolveItemSourcePath, resolveSubtitleSourcePath } from '../../library/libraryMaps.js';
+
+export type DenialReason = 'unknown_item' | 'unknown_subtitle' | 'outside_enabled_folders' | 'missing_file';
+
+/** A player asks for many segments in a row, and the log in memory is short. */
+const DENY_LOG_THROTTLE_MS = 10_000;
+const MAX_DENY_LOG_KEYS = 500;
+
+const lastDenyLogAtMs = new Map<string, number>();
+
+/** Returns the real path of an item's file, which is the one to open; null when there is none that may be served. */
+export async function resolveLibraryItemPath(itemId: string): Promise<string | null> {
+  const source = await resolveItemSourcePath(itemId);
+  if (source !== null) return checkSourcePath(itemId, source, '');
+  logLibraryDeny(itemId, 'unknown_item', 'source=<unresolved>');
+  return null;
+}
+
+/** As `resolveLibraryItemPath`, for the file of a subtitle. */
+export async function resolveLibrarySubtitlePath(itemId: string, subtitleId: string): Promise<string | null> {
+  const detail = `subtitle=${subtitleId}`;
+  const isItemKnown = (await resolveItemSourcePath(itemId)) !== null;
+  const source = isItemKnown ? resolveSubtitleSourcePath(subtitleId) : null;
+  if (source !== null) return checkSourcePath(itemId, source, `${detail} `);
+  logLibraryDeny(itemId, isItemKnown ? 'unknown_subtitle' : 'unknown_item', detail);
+  return null;
+}
+
+/** Logs at most one line in ten seconds for the same item and reason. */
+export function logLibraryDeny(itemId: string, reason: DenialReason, detail: string): void {
+  const key = `${itemId}:${reason}`;
+  const now = Date.now();
+  if (now - (lastDenyLogAtMs.get(key) ?? 0) < DENY_LOG_THROTTLE_MS) return;
+  lastDenyLogAtMs.set(key, now);
+  if (lastDenyLogAtMs.size > MAX_DENY_LOG_KEYS) lastDenyLogAtMs.clear();
+  const folders = describeFolderCache();
+  console.warn(`[localServer] library 404 item=${itemId} reason=${reason} ${detail} ${folders}`);
+}
+
+async function checkSourcePath(itemId: string, source: string, detail: string): Promise<string | null> {
+  const realPath = (await assertPathUnderEnabledFolder(source)) ?? (await assertOwnRecording(source));
+  if (realPath !== null) return realPath;
+  const isThere = await access(source).then(
+    () => true,
+    () => false,
+  );
+  const reason = isThere ? 'outside_enabled_folders' : 'missing_file';
+  logLibraryDeny(itemId, reason, `${detail}source=${source}`);
+  return null;
+}

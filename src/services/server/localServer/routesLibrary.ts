@@ -1,0 +1,127 @@
+/** Plays and hands out the household's library: films and series, and the recordings among them. */
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { downloadPath, isDownloadQuality, requestDownload } from '../../library/downloadCache.js';
+import type { CachedPlaylist } from '../../library/hlsCache.js';
+import {
+  cacheIdFor,
+  ensurePlaylist,
+  getSegmentPath,
+  normalizeCaps,
+  PROFILE_FILENAME,
+} from '../../library/hlsCache.js';
+import { contentTypeForPath } from '../../util/contentTypeForPath.js';
+import { json, notFound } from './answers.js';
+import { denyIfOverRemoteLimit } from './awayViewers.js';
+import { SEGMENT_TYPE, sendPlaylist, serveFile, serveFileWithRange } from './files.js';
+import { resolveLibraryItemPath, resolveLibrarySubtitlePath } from './libraryFiles.js';
+import type { RouteRequest } from './route.js';
+
+type Handler = (request: RouteRequest) => Promise<void>;
+
+/** Which conversion of an item is asked for: with which codecs left as they are, and from which second on. */
+interface Variant {
+  caps: string;
+  offsetSec: number;
+}
+
+export const libraryPlaylist = orNotFound('library remux', (request) => {
+  const [, seconds] = request.params;
+  return servePlaylist(request, { caps: '', offsetSec: Number(seconds) });
+});
+
+export const librarySegment = orNotFound('library segment handler', (request) => {
+  const [, seconds, name = ''] = request.params;
+  return serveSegment(request, name, { caps: '', offsetSec: Number(seconds) });
+});
+
+/** What a player needs that decodes more than H.264 and AAC: a playlist, its segments, and what was converted. */
+export const directPlay = orNotFound('direct play', async (request) => {
+  const [, caps = '', name = ''] = request.params;
+  const variant = { caps, offsetSec: 0 };
+  if (normalizeCaps(caps) !== caps) notFound(request.res);
+  else if (name === '.m3u8') await servePlaylist(request, variant);
+  else if (name === '.json') await serveProfile(request, variant);
+  else await serveSegment(request, name.slice(1), variant);
+});
+
+/** The file as it is, for players that can play its container. */
+export const libraryFile = orNotFound('library direct handler', async ({ req, res, params }) => {
+  const path = await resolveLibraryItemPath(params[0] ?? '');
+  if (path === null) notFound(res);
+  else await serveFileWithRange(req, res, path, contentTypeForPath(path));
+});
+
+export const librarySubtitle = orNotFound('library subtitle handler', async ({ res, params }) => {
+  const [itemId = '', subtitleId = ''] = params;
+  const path = await resolveLibrarySubtitlePath(itemId, subtitleId);
+  if (path === null) notFound(res);
+  else await serveFile(res, path, 'text/plain; charset=utf-8');
+});
+
+export const libraryDownload = orNotFound('download route', async ({ req, res, params }) => {
+  const [itemId = '', quality = '', form] = params;
+  const source = await resolveLibraryItemPath(itemId);
+  if (source === null || !isDownloadQuality(quality)) return notFound(res);
+  const download = await requestDownload(itemId, quality, source);
+  if (form === 'json') json(res, 200, download);
+  else if (download.state !== 'ready') json(res, 409, { error: 'not_ready', ...download });
+  else await serveFileWithRange(req, res, downloadPath(itemId, quality), 'video/mp4');
+});
+
+/** Answers a failure like an item that does not exist; only the log names the cause. */
+function orNotFound(what: string, handler: Handler): Handler {
+  return async (request) => {
+    const { res, params } = request;
+    try {
+      await handler(request);
+    } catch (error) {
+      console.error(`[localServer] ${what} failed for ${params[0]}`, error);
+      if (!res.headersSent) notFound(res);
+      else if (!res.writableEnded) res.destroy();
+    }
+  };
+}
+
+async function servePlaylist({ res, params, path }: RouteRequest, variant: Variant): Promise<void> {
+  const [itemId = ''] = params;
+  if (denyIfOverRemoteLimit(res, path, 'recording', itemId)) return;
+  const cached = await ensureVariant(itemId, variant);
+  if (cached === null) return notFound(res);
+  const playlist = await readFile(cached.playlistPath, 'utf8');
+  const prefix = segmentPrefix(variant);
+  if (prefix === '') return sendPlaylist(res, playlist);
+  sendPlaylist(res, playlist.replace(/^seg_\d+\.ts$/gm, `${prefix}$&`), { 'Cache-Control': 'no-cache' });
+}
+
+async function serveProfile({ res, params }: RouteRequest, variant: Variant): Promise<void> {
+  const cached = await ensureVariant(params[0] ?? '', variant);
+  if (cached === null) notFound(res);
+  else await serveFile(res, join(cached.cacheDir, PROFILE_FILENAME), 'application/json');
+}
+
+/** Every segment passes the check of its item: what was converted while a folder was enabled is not served afterwards. */
+async function serveSegment(
+  { req, res, params }: RouteRequest,
+  name: string,
+  variant: Variant,
+): Promise<void> {
+  const [itemId = ''] = params;
+  const isAllowed = (await resolveLibraryItemPath(itemId)) !== null;
+  const segment = isAllowed
+    ? getSegmentPath(cacheIdFor(itemId, variant.caps, variant.offsetSec), name, 'lib')
+    : null;
+  if (segment === null) notFound(res);
+  else await serveFileWithRange(req, res, segment, SEGMENT_TYPE);
+}
+
+async function ensureVariant(itemId: string, { caps, offsetSec }: Variant): Promise<CachedPlaylist | null> {
+  const source = await resolveLibraryItemPath(itemId);
+  return source === null ? null : ensurePlaylist(itemId, 'lib', source, caps, offsetSec);
+}
+
+/** Leads the player from a variant's playlist to the variant's own segments. */
+function segmentPrefix({ caps, offsetSec }: Variant): string {
+  if (caps !== '') return `direct-${caps}_`;
+  return offsetSec > 0 ? `t${offsetSec}_` : '';
+}

@@ -1,0 +1,67 @@
+/** Makes small films, and reads what became of them. */
+import { execFile } from 'node:child_process';
+import { promisify } from 'node:util';
+
+const run = promisify(execFile);
+
+const VIDEO = {
+  h264: '-c:v libx264 -preset ultrafast -g 30',
+  mpeg2: '-c:v mpeg2video -b:v 1M -g 15',
+  /** Takes sizes that the others refuse. */
+  mjpeg: '-c:v mjpeg',
+} as const;
+
+export interface FilmRecipe {
+  video?: keyof typeof VIDEO;
+  audio?: 'aac' | 'ac3';
+  size?: string;
+  rate?: string;
+  seconds?: number;
+}
+
+/** Makes a film in the container that the path's extension names, and returns the path. */
+export async function makeFilm(path: string, recipe: FilmRecipe = {}): Promise<string> {
+  const { video = 'h264', audio = 'aac', size = '320x180', rate = '30', seconds = 20 } = recipe;
+  await run('ffmpeg', [
+    ...['-v', 'error', '-nostdin', '-y', '-f', 'lavfi', '-i', `testsrc2=s=${size}:r=${rate}:d=${seconds}`],
+    ...[
+      '-f',
+      'lavfi',
+      '-i',
+      `sine=b=4:r=48000:d=${seconds}`,
+      ...VIDEO[video].split(' '),
+      '-c:a',
+      audio,
+      path,
+    ],
+  ]);
+  return path;
+}
+
+/** Puts a film behind itself until it takes a while to convert. */
+export async function lengthenFilm(film: string, times: number, path: string): Promise<string> {
+  const input = ['-stream_loop', String(times - 1), '-i', film];
+  await run('ffmpeg', ['-v', 'error', '-nostdin', '-y', ...input, '-c', 'copy', path]);
+  return path;
+}
+
+export interface FilmFacts {
+  /** Video first. */
+  codecs: string[];
+  size: string;
+  frames: number;
+}
+
+/** Reads a film to its end, from a file or from an address. */
+export async function readFilm(source: string): Promise<FilmFacts> {
+  const show = 'stream=codec_type,codec_name,width,height,nb_read_packets';
+  const args = ['-v', 'error', '-count_packets', '-show_entries', show, '-of', 'json', source];
+  const { streams } = JSON.parse((await run('ffprobe', args)).stdout);
+  const of = (type: string) => streams.find((stream: { codec_type: string }) => stream.codec_type === type);
+  const [video, audio] = [of('video'), of('audio')];
+  return {
+    codecs: [video.codec_name, audio.codec_name],
+    size: `${video.width}x${video.height}`,
+    frames: Number(video.nb_read_packets),
+  };
+}

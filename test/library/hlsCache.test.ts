@@ -1,0 +1,168 @@
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { setHlsCachedPlaylist } from '../../src/services/core/hlsCachedPlaylist.js';
+import type { CachedPlaylist } from '../../src/services/library/hlsCache.js';
+import {
+  ensurePlaylist,
+  startCacheSweeper,
+  stopCacheSweeper,
+  sweepCache,
+} from '../../src/services/library/hlsCache.js';
+import { lengthenFilm, makeFilm, readFilm } from './films.js';
+
+const home = process.env.HOME ?? '';
+const films = join(home, 'Films');
+const root = join(home, 'Trevik', '.cache', 'hls');
+let film: string;
+let longFilm: string;
+
+beforeAll(async () => {
+  mkdirSync(films);
+  film = await makeFilm(join(films, 'film.mp4'));
+  longFilm = await lengthenFilm(
+    await makeFilm(join(films, 'short.ts'), { video: 'mpeg2', audio: 'ac3' }),
+    60,
+    join(films, 'long.ts'),
+  );
+});
+beforeEach(() => {
+  vi.spyOn(console, 'log');
+  setHlsCachedPlaylist(true);
+});
+afterEach(() => {
+  delete process.env.HLS_CACHE_CAP_BYTES;
+  vi.useRealTimers();
+});
+
+const play = (id: string, path: string) => ensurePlaylist(id, 'lib', path) as Promise<CachedPlaylist>;
+
+/** How often a conversion has begun in this test. */
+const conversions = () =>
+  vi.mocked(console.log).mock.calls.filter(([line]) => String(line).includes('generate start')).length;
+
+const whole = ({ cacheDir }: CachedPlaylist) =>
+  vi.waitFor(() => expect(readdirSync(cacheDir)).toContain('.complete'));
+
+/** The converter that writes into a folder. */
+function converterOf({ cacheDir }: CachedPlaylist): number {
+  const command = (pid: string) => {
+    try {
+      return readFileSync(`/proc/${pid}/cmdline`, 'utf8');
+    } catch {
+      return '';
+    }
+  };
+  return Number(readdirSync('/proc').find((pid) => /^\d+$/.test(pid) && command(pid).includes(cacheDir)));
+}
+
+test('simultaneous requests share one conversion, and a conversion that was cut short is done again', async () => {
+  const [first] = await Promise.all([play('long', longFilm), play('long', longFilm)]);
+  expect(await play('long', longFilm)).toEqual(first);
+  expect([conversions(), existsSync(join(first.cacheDir, '.complete'))]).toEqual([1, false]);
+
+  process.kill(converterOf(first), 'SIGTERM');
+  await vi.waitFor(() => expect(readFileSync(first.playlistPath, 'utf8')).toContain('#EXT-X-ENDLIST'));
+  await vi.waitFor(async () => {
+    await play('long', longFilm);
+    expect(conversions()).toBe(2);
+  });
+  process.kill(converterOf(first), 'SIGKILL');
+});
+
+test('a finished conversion is used again until its source changes, whatever the dates say', async () => {
+  const source = await makeFilm(join(films, 'replaced.mp4'));
+  const nextYear = Date.now() / 1000 + 31_536_000;
+  utimesSync(source, nextYear, nextYear);
+  await whole(await play('replaced', source));
+  await play('replaced', source);
+  expect(conversions()).toBe(1);
+
+  const other = await makeFilm(join(films, 'other.mp4'), { seconds: 8 });
+  utimesSync(other, 1e9, 1e9);
+  renameSync(other, source);
+  const changed = await play('replaced', source);
+  await whole(changed);
+  expect((await readFilm(changed.playlistPath)).frames).toBe(8 * 30);
+});
+
+test('pictures of odd size are converted', async () => {
+  const odd = await makeFilm(join(films, 'odd.mkv'), { video: 'mjpeg', size: '321x181', seconds: 2 });
+  const cached = await play('odd', odd);
+  await whole(cached);
+  expect(await readFilm(cached.playlistPath)).toEqual({
+    codecs: ['h264', 'aac'],
+    size: '320x180',
+    frames: 60,
+  });
+});
+
+test('what is being watched goes on while the backend is silent, but not against its word', async () => {
+  await whole(await play('watched', film));
+  setHlsCachedPlaylist(null);
+  expect(await play('watched', film)).not.toBeNull();
+  expect(await play('new', film)).toBeNull();
+  setHlsCachedPlaylist(false);
+  expect(await play('watched', film)).toBeNull();
+  setHlsCachedPlaylist(null);
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 10 * 60_000 });
+  expect(await play('watched', film)).toBeNull();
+});
+
+test('the sweep deletes what is unusable, then what was not watched for longest, and never what is in use', async () => {
+  rmSync(root, { recursive: true, force: true });
+  const watched = await play('watched', film);
+  await whole(watched);
+  const make = (kind: string, id: string, hoursAgo: number, files = ['.complete']) => {
+    const dir = join(root, kind, id);
+    mkdirSync(dir, { recursive: true });
+    for (const name of [...files, 'seg_00000.ts']) {
+      writeFileSync(join(dir, name), Buffer.alloc(name === '.complete' ? 0 : 1_000_000));
+      const at = Date.now() / 1000 - hoursAgo * 3600;
+      utimesSync(join(dir, name), at, at);
+    }
+  };
+  make('rec', 'oldest', 3);
+  make('lib', 'older', 2);
+  make('rec', 'old', 1);
+  make('lib', 'cut-short', 0, []);
+  make('lib', 'old.tmp-1-1', 0);
+  const left = () => ['rec', 'lib'].flatMap((kind) => readdirSync(join(root, kind)));
+  const watchedBytes = readdirSync(watched.cacheDir)
+    .map((name) => statSync(join(watched.cacheDir, name)).size)
+    .reduce((sum, size) => sum + size);
+  process.env.HLS_CACHE_CAP_BYTES = String(watchedBytes + 1_500_000);
+  await sweepCache();
+  expect(left()).toEqual(['old', 'watched']);
+  process.env.HLS_CACHE_CAP_BYTES = '1';
+  await sweepCache();
+  expect(left()).toEqual(['watched']);
+});
+
+test('a start deletes what an older version has left, and only that', async () => {
+  await whole(await play('kept', film));
+  mkdirSync(join(root, 'of-the-first-version'));
+  const start = async () => {
+    startCacheSweeper();
+    stopCacheSweeper();
+    await vi.waitFor(() => expect(existsSync(join(root, 'of-the-first-version'))).toBe(false));
+  };
+  await start();
+  await play('kept', film);
+  expect(conversions()).toBe(1);
+
+  writeFileSync(join(root, 'format-version'), '2');
+  await start();
+  await play('kept', film);
+  expect(conversions()).toBe(2);
+});

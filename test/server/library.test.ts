@@ -1,0 +1,183 @@
+/** The household's library as players get it, at home and away. */
+import { copyFileSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { SubtitleRow } from '../../household/backend/libraryItems.js';
+import { LOCAL_PORT } from '../../src/services/core/localPort.js';
+import { makeFilm, readFilm } from '../library/films.js';
+import type { Household } from '../library/household.js';
+import { startHousehold } from '../library/household.js';
+import { ask } from './client.js';
+
+let home: Household;
+let folder: string;
+let server: typeof import('../../src/services/server/localServer.js');
+
+beforeAll(async () => {
+  home = await startHousehold();
+  folder = await home.addFolder('Films');
+  (await import('../../src/services/core/hlsCachedPlaylist.js')).setHlsCachedPlaylist(true);
+  server = await import('../../src/services/server/localServer.js');
+  server.startLocalServer();
+  await vi.waitFor(() => ask('/health'));
+  await makeFilm(join(folder, 'broadcast.ts'), { video: 'mpeg2', audio: 'ac3' });
+  await makeFilm(join(folder, 'film.mp4'));
+  addItem('broadcast', join(folder, 'broadcast.ts'));
+  addItem('film', join(folder, 'film.mp4'));
+});
+afterAll(async () => {
+  server.stopLocalServer();
+  await home.backend.close();
+});
+
+function addItem(id: string, source_path: string, ...subtitles: SubtitleRow[]): void {
+  home.backend.libraryItems.items.push({ id, source_path, subtitles });
+}
+
+async function read(path: string): Promise<string> {
+  return (await ask(path)).body.toString();
+}
+
+/** Plays a playlist to its end, as soon as that is there. */
+async function play(path: string) {
+  await vi.waitFor(async () => expect(await read(path)).toContain('#EXT-X-ENDLIST'));
+  return readFilm(`http://127.0.0.1:${LOCAL_PORT}${path}`);
+}
+
+test('a film plays from its start, from a later second, and with the codecs that a player knows itself', async () => {
+  expect(await play('/library/broadcast/stream.m3u8')).toEqual({
+    codecs: ['h264', 'aac'],
+    size: '320x180',
+    frames: 600,
+  });
+  const later = await play('/library/broadcast/stream-t12.m3u8');
+  expect(Math.round(later.frames / 30)).toBe(8);
+  expect(await play('/library/broadcast/direct-am.m3u8')).toMatchObject({ codecs: ['mpeg2video', 'ac3'] });
+  expect(await read('/library/broadcast/direct-am.json')).toBe(
+    '{"video":"copy","audio":"copy","source":{"video":"mpeg2video","audio":["ac3"]}}',
+  );
+  for (const letters of ['ma', 'x', 'aam'])
+    expect((await ask(`/library/broadcast/direct-${letters}.m3u8`)).status).toBe(404);
+});
+
+test('a file is handed out as it is, by ranges and under its own type', async () => {
+  const head = await ask('/library/film', { headers: { range: 'bytes=4-7' } });
+  expect(head).toMatchObject({
+    status: 206,
+    headers: { 'content-type': 'video/mp4' },
+    body: Buffer.from('ftyp'),
+  });
+  expect((await ask('/library/broadcast')).headers['content-type']).toBe('video/MP2T');
+});
+
+test('whatever may not be served gets the same 404 on every route, and its reason is logged once', async () => {
+  const { warmLibraryMapsFromBackend } = await import('../../src/services/library/libraryMaps.js');
+  const { setLibraryFolderEnabled } = await import('../../src/services/core/libraryFolders.js');
+  const other = await home.addFolder('Series');
+  const outside = join(home.root, 'Private');
+  const places = { deleted: join(folder, 'deleted'), disabled: other, outside: join(folder, 'link') };
+  for (const path of [places.deleted, outside]) mkdirSync(path);
+  symlinkSync(places.deleted, places.outside);
+  for (const path of [places.deleted, other, outside]) {
+    copyFileSync(join(folder, 'film.mp4'), join(path, 'film.mp4'));
+    writeFileSync(join(path, 'film.srt'), 'Hello');
+  }
+  for (const [id, path] of Object.entries(places))
+    addItem(id, join(path, 'film.mp4'), { id: `${id}-en`, source_path: join(path, 'film.srt') });
+  await warmLibraryMapsFromBackend();
+  const routes = (id: string) => [
+    `/library/${id}`,
+    `/library/${id}/stream.m3u8`,
+    `/library/${id}/seg_00000.ts`,
+    `/library/${id}/direct-a.json`,
+    `/library/${id}/direct-a_seg_00000.ts`,
+    `/library/${id}/subtitles/${id}-en`,
+    `/library/${id}/download-source.json`,
+  ];
+  for (const path of Object.keys(places).flatMap(routes)) expect((await ask(path)).status, path).toBe(200);
+
+  rmSync(places.outside);
+  symlinkSync(outside, places.outside);
+  rmSync(places.deleted, { recursive: true });
+  await setLibraryFolderEnabled(home.backend.library.folders.get('ann')?.at(-1)?.id ?? '', false);
+  const warn = vi.spyOn(console, 'warn');
+  for (const path of ['unknown', ...Object.keys(places)].flatMap(routes))
+    expect([path, await ask(path)]).toMatchObject([path, { status: 404, body: Buffer.from('Not found') }]);
+  const reasons = warn.mock.calls.map(([line]) => /item=(\S+) reason=(\S+)/.exec(line)?.slice(1).join(' '));
+  expect(reasons.filter(Boolean)).toEqual([
+    'unknown unknown_item',
+    'deleted missing_file',
+    'disabled outside_enabled_folders',
+    'outside outside_enabled_folders',
+  ]);
+});
+
+test('downloads are prepared one after the other, with every frame, and play while they are fetched', async () => {
+  const sports = join(folder, 'sports.ts');
+  await makeFilm(sports, { video: 'mpeg2', audio: 'ac3', size: '1280x720', rate: '60000/1001', seconds: 4 });
+  addItem('sports', sports);
+  const [first, second] = ['/library/sports/download-720', '/library/broadcast/download-480'];
+  const state = async (download: string) => JSON.parse(await read(`${download}.json`)).state;
+  const early = await ask(`${first}.mp4`);
+  expect([early.status, JSON.parse(early.body.toString())]).toEqual([
+    409,
+    { error: 'not_ready', state: 'queued' },
+  ]);
+  const seen = new Set<string>();
+  await vi.waitFor(async () => {
+    const states = [await state(second), await state(first)];
+    seen.add(states.join());
+    expect(states).toEqual(['ready', 'ready']);
+  });
+  expect([...seen]).toContain('queued,preparing');
+  expect([...seen]).not.toContain('preparing,preparing');
+
+  const { body } = await ask(`${first}.mp4`);
+  expect(body.indexOf('moov')).toBeLessThan(body.indexOf('mdat'));
+  const frames = (await readFilm(sports)).frames;
+  expect(await readFilm(`http://127.0.0.1:${LOCAL_PORT}${first}.mp4`)).toEqual({
+    codecs: ['h264', 'aac'],
+    size: '1280x720',
+    frames,
+  });
+});
+
+test('away from home the third film is refused before anything is converted, its segments are not', async () => {
+  const { setRemoteLimitsEnabled } = await import('../../src/services/viewers/remoteSessions.js');
+  setRemoteLimitsEnabled(true);
+  const log = vi.spyOn(console, 'log');
+  const away = { headers: { 'x-trevik-path': 'relay' } };
+  for (const [id, status] of [
+    ['film', 200],
+    ['broadcast', 200],
+    ['sports', 503],
+  ] as const)
+    expect((await ask(`/library/${id}/stream.m3u8`, away)).status).toBe(status);
+  expect(log.mock.calls.join()).not.toContain('lib:sports');
+  expect((await ask('/library/film/seg_00000.ts', away)).status).toBe(200);
+  expect((await ask('/library/sports/download-720.mp4', away)).status).toBe(200);
+  setRemoteLimitsEnabled(false);
+});
+
+test('an account without library folders plays its own recordings, and nothing else', async () => {
+  const { saveImportRecord } = await import('../../src/services/library/importedRecordings.js');
+  const { deleteLibraryFolder, getCachedLibraryFolders } = await import(
+    '../../src/services/core/libraryFolders.js'
+  );
+  for (const { id } of getCachedLibraryFolders()) await deleteLibraryFolder(id);
+  const path = join(folder, 'film.mp4');
+  expect((await ask('/library/film')).status).toBe(404);
+  saveImportRecord({
+    ...{
+      version: 1,
+      schedule_id: 's',
+      recording_id: 'r',
+      source_path: path,
+      real_path: path,
+      item_id: 'film',
+    },
+    ...{ program_title: 'Film', channel_number: '5.1', imported_at: new Date().toISOString() },
+  });
+  expect((await ask('/library/film')).status).toBe(200);
+  expect((await ask('/library/broadcast')).status).toBe(404);
+});
