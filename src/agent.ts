@@ -3,6 +3,20 @@ import { fileURLToPath } from 'node:url';
 import { config } from './config.js';
 import type { QuitTask } from './quit.js';
 import { installQuit, isQuitting } from './quit.js';
+import {
+  backendDns01Hook,
+  setDirectChangeListener,
+  setDirectDns01Hook,
+  startDirectAccess,
+  stopDirectAccess,
+} from './services/away/directAccess.js';
+import {
+  notifyP2pReadiness,
+  setP2pTrayListener,
+  startP2pAccess,
+  stopP2pAccess,
+} from './services/away/p2pAccess.js';
+import { cleanUpWebRtc } from './services/away/p2pServer/webRtc.js';
 import { setState, updateTray } from './services/core/agentState.js';
 import { refreshLibraryFoldersWithRetry } from './services/core/libraryFolders.js';
 import { getLogFilePath, startFileLogging } from './services/core/log.js';
@@ -18,7 +32,7 @@ import { createTray } from './services/desktop/tray.js';
 import { guidePushSignedIn, startHdhrGuidePush, stopHdhrGuidePush } from './services/guide/hdhrGuidePush.js';
 import { startPsipSampler, stopPsipSampler } from './services/guide/psipSampler.js';
 import { startSignalPoller, stopSignalPoller } from './services/guide/signalPoller.js';
-import { beatNow, startHeartbeat, stopHeartbeat } from './services/link/heartbeat.js';
+import { agentCredentialHeaders, beatNow, startHeartbeat, stopHeartbeat } from './services/link/heartbeat.js';
 import { startRelayLink, stopRelayLink } from './services/link/relayLink.js';
 import {
   followSignedInAccount,
@@ -39,7 +53,12 @@ import { startPurgeWorker, stopPurgeWorker } from './services/recording/purgeWor
 import { startRecentRecordings } from './services/recording/recentRecordings.js';
 import { getActiveRecordings, on, onOutcome, salvageForShutdown } from './services/recording/recorder.js';
 import { cleanupStaleRecordings } from './services/recording/recordingReconciliation.js';
-import { pollScheduleNow, startScheduler, stopScheduler } from './services/recording/scheduler.js';
+import {
+  pollScheduleNow,
+  setTveWarmUp,
+  startScheduler,
+  stopScheduler,
+} from './services/recording/scheduler.js';
 import {
   finalizeActiveRecordingsBeforeQuit,
   releaseDeviceClaimsBeforeQuit,
@@ -51,6 +70,8 @@ import {
   startDiscoveryRetry,
   stopDiscoveryRetry,
 } from './services/tuners/discovery.js';
+import { setTveChangeListener, startTve, stopTve } from './services/tve/tveControl.js';
+import { warmTveForSchedule } from './services/tve/warmSchedule.js';
 import { getBuildIdentity, warnIfStale } from './services/update/buildIdentity.js';
 import {
   describeAppEntry,
@@ -59,8 +80,10 @@ import {
   ensureLinuxAutostart,
 } from './services/update/linuxAutostart.js';
 import { describeWakeCapability } from './services/update/wakeCapability.js';
+import { settledWithin } from './services/util/settledWithin.js';
 import type { AccountListeners } from './session/account.js';
 import { checkSession, followAccount, signIn } from './session/account.js';
+import { getApiClient } from './session/api.js';
 import { setAgentIdReader } from './session/signIn.js';
 import { shell } from './shell/index.js';
 
@@ -69,7 +92,15 @@ interface Step {
   why: string;
   /** A step whose promise is returned is awaited; nothing here waits for a person. */
   run(): void | Promise<void>;
+  /**
+   * The step waits for the backend's answers. Such steps run one after the other, and once the start has waited for
+   * them for long enough, they go on in the background.
+   */
+  asksBackend?: true;
 }
+
+/** All steps together may hold the start for so long, or a silent backend would keep the household from its channels. */
+const BACKEND_PATIENCE_MS = 5000;
 
 const READY: Step[] = [
   { why: 'every later line should reach the file', run: logToFile },
@@ -81,22 +112,37 @@ const READY: Step[] = [
   { why: 'from here on the agent can be seen, and what follows repaints it', run: showTray },
   { why: 'trials take seconds; the first live stream wants their result', run: findEncoder },
   { why: 'the listeners must hear of the session that the next step finds', run: watchAccount },
-  { why: 'whatever follows speaks to the backend', run: checkSession },
+  { why: 'whatever follows speaks to the backend', run: checkSession, asksBackend: true },
   { why: 'what follows can take a while, and the tray would say "Starting" all along', run: showOnline },
   { why: 'no file may be judged while a left-over ffmpeg still writes it', run: sweepOrphans },
-  { why: 'recordings that a crash cut off are settled before new ones begin', run: cleanupStaleRecordings },
+  {
+    why: 'recordings that a crash cut off are settled before new ones begin',
+    run: cleanupStaleRecordings,
+    asksBackend: true,
+  },
   { why: 'live buffers of a run that crashed belong to nobody', run: cleanupStaleStreamDirs },
   { why: 'channels and recordings need a tuner', run: findTuners },
+  {
+    why: 'the backend schedules recordings on the channels that it knows',
+    run: () => tunersReported,
+    asksBackend: true,
+  },
   { why: 'it reports problems of what starts from here on', run: startNotifications },
   { why: 'players at home, and every request that a link forwards, end here', run: startLocalServer },
   { why: 'viewers away from home and the backend reach the agent through it', run: startTunnel },
   { why: 'it only waits: the heartbeat brings its ticket', run: startRelayLink },
+  {
+    why: 'it closes what a crash left open in the router, before a heartbeat opens it anew',
+    run: openDirectAccess,
+  },
+  { why: 'it takes the tickets of direct access', run: openPeerToPeer },
   {
     why: 'the backend learns of the agent, and answers who may record from which tuner',
     run: startHeartbeat,
   },
   { why: 'apps show how well a channel comes in while it is watched', run: startSignalPoller },
   { why: 'the tray shows a recording from its first moment', run: showRecordingState },
+  { why: 'a recording that is due may come from one of its networks', run: startProviderChannels },
   { why: 'all that a recording needs is there by now', run: startScheduler },
   { why: 'it deletes only what the household has given up', run: startPurgeWorker },
   { why: 'posters are for the list of recent recordings', run: startArtworkRefresh },
@@ -105,6 +151,9 @@ const READY: Step[] = [
   { why: 'the list follows what the recorder reports', run: followRecordings },
 ];
 
+/** A router that does not answer closes the port by itself when the lease ends. */
+const ROUTER_LIMIT_MS = 3000;
+
 /** Run together, each under its own cap, while the quit is held. */
 const QUIT_FIRST: QuitTask[] = [
   {
@@ -112,6 +161,8 @@ const QUIT_FIRST: QuitTask[] = [
     run: () => finalizeActiveRecordingsBeforeQuit({ getActiveRecordings, salvageForShutdown }),
   },
   { name: 'releaseDeviceClaimsBeforeQuit', run: () => releaseDeviceClaimsBeforeQuit() },
+  { name: 'stopDirectAccess', run: () => settledWithin(stopDirectAccess(), ROUTER_LIMIT_MS) },
+  { name: 'stopP2pAccess', run: async () => stopP2pAccess() },
 ];
 
 /** Run one after the other, without waiting. */
@@ -129,8 +180,10 @@ const QUIT_THEN: (() => void)[] = [
   stopPurgeWorker,
   stopArtworkRefresh,
   stopHdhrGuidePush,
+  () => void stopTve(),
   stopPsipSampler,
-  flushNotifications, // last: whatever the others raised while stopping is still told
+  flushNotifications, // whatever the others raised while stopping is still told
+  cleanUpWebRtc, // last: it can halt the event loop for seconds
 ];
 
 /** What the services do when an account signs in, is lost or comes back. */
@@ -140,6 +193,7 @@ const ACCOUNT: AccountListeners = {
     { name: 'heartbeat', run: beatNow },
     { name: 'guide for the account', run: guidePushSignedIn },
     { name: 'tunnel account follow', run: followSignedInAccount },
+    { name: 'TV provider channels', run: startTve },
   ],
   sessionRestored: [
     { name: 'library folder fetch', run: refreshLibraryFoldersWithRetry },
@@ -155,6 +209,7 @@ const ACCOUNT: AccountListeners = {
 };
 
 let letComputerSleep = () => {};
+let tunersReported = Promise.resolve();
 
 export async function startAgent(mediaEnvNote: string | null): Promise<void> {
   const { lifecycle } = shell();
@@ -168,15 +223,28 @@ export async function startAgent(mediaEnvNote: string | null): Promise<void> {
   const { missing } = await lifecycle.whenReady();
   if (missing.length > 0)
     console.warn(`[main] This session has no ${missing.join(', no ')} — running without`);
-  for (const { run } of READY) {
-    if (isQuitting()) return; // what starts now would miss its stop
-    try {
-      await run();
-    } catch (error) {
-      console.error(`[main] ${run.name} failed`, error);
+  let backendSteps = Promise.resolve();
+  let patienceMs = BACKEND_PATIENCE_MS;
+  for (const step of READY) {
+    if (!step.asksBackend) {
+      await runStep(step);
+      continue;
     }
+    const startedAt = performance.now();
+    backendSteps = backendSteps.then(() => runStep(step));
+    await settledWithin(backendSteps, patienceMs);
+    patienceMs = Math.max(0, patienceMs - (performance.now() - startedAt));
   }
-  console.log('[main] Trevik Agent running.');
+  if (!isQuitting()) console.log('[main] Trevik Agent running.');
+}
+
+async function runStep({ run }: Step): Promise<void> {
+  if (isQuitting()) return; // what starts now would miss its stop
+  try {
+    await run();
+  } catch (error) {
+    console.error(`[main] ${run.name} failed`, error);
+  }
 }
 
 function registerWithDesktop(mediaEnvNote: string | null): void {
@@ -253,9 +321,16 @@ function sweepOrphans(): void {
   }
 }
 
+/** Resolves as soon as the tuners can be used; `tunersReported` when the backend knows of them as well. */
 async function findTuners(): Promise<void> {
+  await new Promise<void>((found) => {
+    tunersReported = reportTuners(found).finally(found);
+  });
+}
+
+async function reportTuners(onDevices: () => void): Promise<void> {
   try {
-    startDiscoveryRetry((await runDiscovery()).status);
+    startDiscoveryRetry((await runDiscovery({ onDevices })).status);
   } catch (error) {
     console.error('[main] Device discovery failed', error);
     setState('error');
@@ -276,6 +351,32 @@ function startNotifications(): void {
   });
   startNotificationWiring(onOutcome);
   startAlertResurfacing();
+}
+
+function openDirectAccess(): void {
+  setDirectChangeListener(() => {
+    updateTray();
+    notifyP2pReadiness(); // both ways are armed together
+  });
+  const headers = agentCredentialHeaders;
+  setDirectDns01Hook(
+    backendDns01Hook(
+      async (route, body) => getApiClient().post(route, body, { headers: await headers() }),
+      async (route, body) => getApiClient().delete(route, { data: body, headers: await headers() }),
+    ),
+  );
+  void startDirectAccess();
+}
+
+function openPeerToPeer(): void {
+  setP2pTrayListener(updateTray);
+  startP2pAccess();
+}
+
+function startProviderChannels(): void {
+  setTveWarmUp(warmTveForSchedule);
+  setTveChangeListener(updateTray);
+  void startTve().then(pollScheduleNow); // what could not begin while the relay started begins now
 }
 
 function followRecordings(): void {

@@ -151,6 +151,22 @@ export const config = Object.freeze({
   get directV6() {
     return env.TREVIK_DIRECT_V6;
   },
+  /** They tell this computer its public address for peer-to-peer. Two, so that one may fail. */
+  stunServers: (
+    env.TREVIK_STUN_SERVERS ?? 'stun:stun1.trevik.invalid:3478,stun:stun2.trevik.invalid:3478'
+  ).split(','),
+  /** "0" turns peer-to-peer off on this computer, whatever the user's switch says. */
+  get p2p() {
+    return env.TREVIK_P2P;
+  },
+  /** The most peer-to-peer connections at once, as text. */
+  get p2pMaxPeers() {
+    return env.TREVIK_P2P_MAX_PEERS;
+  },
+  /** The most peer-to-peer connections of one viewer, as text. */
+  get p2pPeersPerViewer() {
+    return env.TREVIK_P2P_PEERS_PER_VIEWER;
+  },
 
   // link
   heartbeatIntervalMs: 60_000,

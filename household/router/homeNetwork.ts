@@ -7,6 +7,7 @@ import { execFile } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { networkInterfaces, tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { endProgram, printedLine, startProgram } from '../programs.js';
 
@@ -15,6 +16,8 @@ export interface HomeNetwork {
   onRouter(command: string, ...args: string[]): Promise<string>;
   /** Runs a program on a computer on the internet and returns what it prints. */
   onInternet(command: string, ...args: string[]): Promise<string>;
+  /** The command line that runs what follows it on that computer on the internet. */
+  readonly enterInternet: readonly string[];
   /** The firewall rules that the router has made for port forwards and pinholes. */
   openPorts(): Promise<string[]>;
   /** Restarts the router with these protocols. It forgets all forwards and pinholes. */
@@ -97,6 +100,7 @@ export async function startHomeNetwork(protocols?: RouterProtocols): Promise<Hom
   const home: HomeNetwork = {
     onRouter,
     onInternet,
+    enterInternet: enter(internet),
     async openPorts() {
       const rules = await Promise.all(
         ['miniupnpd', 'prerouting_miniupnpd'].map((chain) =>
@@ -123,6 +127,7 @@ export async function startHomeNetwork(protocols?: RouterProtocols): Promise<Hom
     },
   };
   await home.restartRouter(protocols);
+  while (!networkInterfaces().eth0) await sleep(10); // a new interface takes a moment to be listed
   return home;
 }
 

@@ -6,6 +6,7 @@ import {
   setAuthDeadListener,
   setSignedInListener,
   validateOrRefresh,
+  wasRefreshAnswered,
 } from './auth.js';
 import { openLoginWindow, withdrawLoginWindow } from './signIn.js';
 
@@ -60,6 +61,10 @@ export async function checkSession(): Promise<void> {
     }
   } catch (error) {
     console.error('[main] Auth check error', error); // the keychain took no new token; the next refresh tries again
+    return;
+  }
+  if (!wasRefreshAnswered()) {
+    console.warn('[main] The backend does not answer — startup continues with the stored session.');
     return;
   }
   console.warn('[main] Not authenticated — opening login window; startup continues.');

@@ -12,7 +12,7 @@ import { processesOf, startAgent } from '../../household/harness.js';
 import type { TunerBox } from '../../household/tuner/box.js';
 import { startTunerBox } from '../../household/tuner/box.js';
 import { createKeychain } from '../../src/shell/linux/keychain.js';
-import { probe } from '../recording/household.js';
+import { probe } from '../recording/files.js';
 
 const MIB = 1_048_576;
 

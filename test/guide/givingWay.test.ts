@@ -1,15 +1,15 @@
 /** A household with one tuner, which background work uses when somebody wants it. */
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import type { Household } from '../household.js';
+import { startHousehold } from '../household.js';
 import { open } from '../server/client.js';
-import type { Household } from '../server/household.js';
-import { startHousehold } from '../server/household.js';
 
 let home: Household;
 
 beforeAll(async () => {
-  home = await startHousehold({ tunerCount: 1 });
+  home = await startHousehold({ tuners: 1, localServer: true });
 });
-afterEach(() => home.rest());
+afterEach(() => home.freeTuners());
 afterAll(() => home.close());
 
 const WORK = {
@@ -35,7 +35,7 @@ const CLAIMS = {
     response.destroy();
   },
   async 'a recording'() {
-    expect(await home.record('5.1', 'The film')).not.toBe('');
+    expect(await home.record({ channel_number: '5.1' })).not.toBe('');
     await vi.waitFor(() => expect(home.box.openStreams()).toBe(1));
   },
 };

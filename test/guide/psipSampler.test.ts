@@ -8,9 +8,8 @@ import {
   nextQuietRunAt,
   retryAfterRefusalAt,
 } from '../../src/services/guide/psipSampler/times.js';
-import { until } from '../link/household.js';
-import type { Household } from '../server/household.js';
-import { startHousehold } from '../server/household.js';
+import type { Household } from '../household.js';
+import { startHousehold, until } from '../household.js';
 
 const ROUTE = 'POST /api/epg/agent-psip';
 const MINUTE_MS = 60_000;
@@ -19,10 +18,16 @@ const QUIET_MS = 16_000;
 
 let home: Household;
 let sampler: typeof import('../../src/services/guide/psipSampler.js');
+let background: typeof import('../../src/services/tuners/backgroundTuners.js');
+
+async function loadSampler(): Promise<void> {
+  sampler = await import('../../src/services/guide/psipSampler.js');
+  background = await import('../../src/services/tuners/backgroundTuners.js');
+}
 
 beforeAll(async () => {
-  home = await startHousehold();
-  sampler = await import('../../src/services/guide/psipSampler.js');
+  home = await startHousehold({ tuners: 2 });
+  await loadSampler();
 });
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['Date'] });
@@ -55,7 +60,6 @@ async function duringCaptures<T>(work: Promise<T>, action: (count: number) => vo
 const passQuietTime = () => void vi.setSystemTime(Date.now() + QUIET_MS);
 
 test('finds, captures and posts each frequency, and begins the next run with the one sampled longest ago', async () => {
-  const { yieldBackgroundTuners } = await import('../../src/services/tuners/backgroundTuners.js');
   const startedAt = Date.now() / 1000;
   const first = await duringCaptures(sampler.runSampleOnce(), passQuietTime);
   expect(first).toMatchObject({ outcome: 'complete', reason: null, skippedAtsc3: ['105.1'] });
@@ -83,20 +87,14 @@ test('finds, captures and posts each frequency, and begins the next run with the
 
   // The second capture is ended by a viewer: nothing of it is posted or noted.
   const second = await duringCaptures(sampler.runSampleOnce(), (count) =>
-    count === 2 ? void yieldBackgroundTuners('live tune of 5.1') : passQuietTime(),
+    count === 2 ? void background.yieldBackgroundTuners('live tune of 5.1') : passQuietTime(),
   );
   expect(second).toMatchObject({ outcome: 'aborted', reason: 'live tune of 5.1' });
   expect(uploads().map(({ frequencyHz }) => frequencyHz)).toEqual([...frequencies, 473_000_000]);
 
-  const { shell } = await import('../../src/shell/index.js');
-  vi.resetModules();
-  (await import('../../src/shell/index.js')).setShell(shell());
-  const { psipState } = await import('../../src/services/guide/psipSampler/memory.js');
-  const oldestFirst = [...psipState.load().frequencies].sort(
-    ([, a], [, b]) => a.lastSampledAt - b.lastSampledAt,
-  );
-  expect(oldestFirst.map(([frequencyHz]) => frequencyHz)).toEqual([509_000_000, 533_000_000, 473_000_000]);
-  await duringCaptures(sampler.runSampleOnce(), () => void yieldBackgroundTuners('enough'));
+  await home.restart();
+  await loadSampler();
+  await duringCaptures(sampler.runSampleOnce(), () => void background.yieldBackgroundTuners('enough'));
   expect(captures().at(-1)).toBe(509_000_000);
 });
 

@@ -7,15 +7,16 @@ import { isSteady, summarize } from '../../src/services/guide/signalScan/reading
 import { chooseScanTuner } from '../../src/services/guide/signalScan/scanTuner.js';
 import type { SignalScanStatus } from '../../src/services/guide/signalScan.js';
 import { asRecord } from '../../src/services/util/records.js';
-import type { Household } from '../server/household.js';
-import { read, startHousehold } from '../server/household.js';
+import type { Household } from '../household.js';
+import { startHousehold } from '../household.js';
+import { read } from '../server/client.js';
 
 let home: Household;
 let hangingBox: TunerBox;
 
 beforeAll(async () => {
-  home = await startHousehold();
-  hangingBox = await startTunerBox({ ip: `127.3.${process.env.VITEST_POOL_ID}.2` });
+  home = await startHousehold({ tuners: 2, localServer: true });
+  hangingBox = await startTunerBox({ ip: `127.2.${process.env.VITEST_POOL_ID}.2` });
   home.box.channels = [
     ...CHANNELS,
     { number: '11.1', name: 'NOWHERE', programme: 'sd', frequencyHz: 599_000_000, silent: true },

@@ -1,8 +1,8 @@
 /** What the household is told ahead of a recording that will not work. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ScheduleRow } from '../../household/backend/schedules.js';
-import type { Household } from './household.js';
-import { startHousehold } from './household.js';
+import type { Household } from '../household.js';
+import { startHousehold } from '../household.js';
 
 /** Runs when the code under test waits; none of the waits is waited. */
 const meanwhile = vi.hoisted(() => ({ run: async () => {} }));
@@ -12,18 +12,21 @@ vi.mock('node:timers/promises', async (original) => ({
 }));
 
 let home: Household;
+let scheduler: typeof import('../../src/services/recording/scheduler.js');
+let streamer: typeof import('../../src/services/live/streamer.js');
 let preFlight: typeof import('../../src/services/recording/scheduler/preFlight.js');
 let inbox: typeof import('../../src/services/notifications/inbox.js');
 beforeEach(async () => {
-  vi.resetModules();
-  home = await startHousehold();
+  home = await startHousehold({ tuners: 3 });
+  scheduler = await import('../../src/services/recording/scheduler.js');
+  streamer = await import('../../src/services/live/streamer.js');
   preFlight = await import('../../src/services/recording/scheduler/preFlight.js');
   inbox = await import('../../src/services/notifications/inbox.js');
 });
 afterEach(() => home.close());
 
 const check = (row: Partial<ScheduleRow>) =>
-  preFlight.runPreFlight(home.scheduler.normalizeSchedule(home.backend.schedules.add(300, 900, row)));
+  preFlight.runPreFlight(scheduler.normalizeSchedule(home.backend.schedules.add(300, 900, row)));
 const warned = () =>
   home.backend.received('POST /api/recordings/preflight-warn').map(({ body }) => body.error_code);
 
@@ -63,8 +66,8 @@ test('a tuner that this agent itself uses for live viewing counts as free', asyn
   const { isTunerAvailable } = await import('../../src/services/tuners/deviceClient.js');
   await vi.waitFor(async () => expect(await isTunerAvailable()).toBe(false), 5000);
   await check({});
-  home.streamer.startStream('7.1', home.box.ip, '480p', true, undefined, { deviceBusy: new Set() });
+  streamer.startStream('7.1', home.box.ip, '480p', true, undefined, { deviceBusy: new Set() });
   await check({});
-  home.streamer.stopAllStreams();
+  streamer.stopAllStreams();
   expect(warned()).toEqual(['NO_TUNER_AVAILABLE']);
 });

@@ -1,14 +1,17 @@
 /** The schedule on a clock that jumps, as it does for a computer that sleeps; what it begins is a real capture. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { Household } from './household.js';
-import { startHousehold } from './household.js';
+import type { Household } from '../household.js';
+import { startHousehold } from '../household.js';
 
 const MIN = 60_000;
 
 let home: Household;
+let recorder: typeof import('../../src/services/recording/recorder.js');
+let scheduler: typeof import('../../src/services/recording/scheduler.js');
 beforeEach(async () => {
-  vi.resetModules();
-  home = await startHousehold();
+  home = await startHousehold({ tuners: 3, ownTuners: 2 });
+  recorder = await import('../../src/services/recording/recorder.js');
+  scheduler = await import('../../src/services/recording/scheduler.js');
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
 });
 afterEach(async () => {
@@ -22,13 +25,13 @@ async function nextPoll(): Promise<void> {
   vi.advanceTimersByTime(MIN);
   await vi.waitFor(() => {
     expect(home.backend.received('GET /api/recordings/pending').length).toBeGreaterThan(polls);
-    expect(home.scheduler.getLastPollAt()).toBeGreaterThan(Date.now() - MIN / 2);
+    expect(scheduler.getLastPollAt()).toBeGreaterThan(Date.now() - MIN / 2);
   });
 }
 
 async function start(): Promise<void> {
-  home.scheduler.startScheduler();
-  await vi.waitFor(() => expect(home.scheduler.getLastPollAt()).not.toBeNull());
+  scheduler.startScheduler();
+  await vi.waitFor(() => expect(scheduler.getLastPollAt()).not.toBeNull());
 }
 
 test('of a programme that began while the computer slept the rest is recorded; one slept through says why', async () => {
@@ -37,25 +40,25 @@ test('of a programme that began while the computer slept the rest is recorded; o
   const long = home.backend.schedules.add(600, 6000, { title: 'Long film', channel_number: '2.1' });
   const short = home.backend.schedules.add(600, 1200, { title: 'Short film' });
   await start();
-  expect(home.scheduler.getScheduledCount()).toBe(2);
+  expect(scheduler.getScheduledCount()).toBe(2);
 
   noteSuspend();
   vi.setSystemTime(Date.now() + 30 * MIN);
   noteResume();
   await nextPoll();
-  await vi.waitFor(() => expect(home.recorder.getActiveRecordings()).toHaveLength(1));
+  await vi.waitFor(() => expect(recorder.getActiveRecordings()).toHaveLength(1));
   vi.advanceTimersByTime(10 * MIN); // the timers of both films come late
   await nextPoll();
-  const [recording] = home.recorder.getActiveRecordings();
+  const [recording] = recorder.getActiveRecordings();
   expect(recording).toMatchObject({ scheduleId: long.id });
   expect(Math.abs((recording?.deadlineAt ?? 0) - Date.parse(long.end_time))).toBeLessThan(1000);
   expect(home.backend.schedules.begun.size).toBe(1);
-  expect(home.scheduler.getMissedSchedules()).toMatchObject([{ id: short.id, reasonCode: 'MACHINE_ASLEEP' }]);
+  expect(scheduler.getMissedSchedules()).toMatchObject([{ id: short.id, reasonCode: 'MACHINE_ASLEEP' }]);
   expect(getInbox().map(({ title }) => title)).toEqual(['KORVA missed “Short film”']);
 
   vi.setSystemTime(Date.parse(long.end_time)); // asleep again: the next programme is not this one
   vi.advanceTimersByTime(MIN / 2);
-  expect(home.recorder.getActiveRecordings()).toEqual([]);
+  expect(recorder.getActiveRecordings()).toEqual([]);
 });
 
 test('a computer that wakes shortly before a programme begins it on time', async () => {
@@ -63,7 +66,7 @@ test('a computer that wakes shortly before a programme begins it on time', async
   await start();
   vi.setSystemTime(Date.now() + 595_000);
   vi.advanceTimersByTime(10_000); // long before the next poll
-  await vi.waitFor(() => expect(home.recorder.getActiveRecordings()).toHaveLength(1));
+  await vi.waitFor(() => expect(recorder.getActiveRecordings()).toHaveLength(1));
 });
 
 test('a programme for which no tuner ever got free is missed for that reason', async () => {
@@ -72,7 +75,7 @@ test('a programme for which no tuner ever got free is missed for that reason', a
   await start();
   await vi.waitFor(() => expect(home.outcomes).toMatchObject([{ result: 'prevented' }]));
   await nextPoll();
-  expect(home.scheduler.getMissedSchedules()).toMatchObject([{ reasonCode: 'NO_TUNER_AVAILABLE' }]);
+  expect(scheduler.getMissedSchedules()).toMatchObject([{ reasonCode: 'NO_TUNER_AVAILABLE' }]);
 });
 
 test('a programme that finds the device full begins when another program lets a tuner go', async () => {
@@ -104,19 +107,19 @@ test('timers follow the list, an outage changes nothing, and a start weeks ahead
   add(30 * 86_400, 31 * 86_400);
   add(900, 1200, { end_time: 'soon' });
   await start();
-  expect(home.scheduler.getScheduledCount()).toBe(1);
-  expect(home.scheduler.getUpcomingSchedules(1)).toMatchObject([{ id: soon.id }]);
+  expect(scheduler.getScheduledCount()).toBe(1);
+  expect(scheduler.getUpcomingSchedules(1)).toMatchObject([{ id: soon.id }]);
 
   home.backend.setFault('GET /api/recordings/pending', { status: 500 });
-  const lastPollAt = home.scheduler.getLastPollAt();
+  const lastPollAt = scheduler.getLastPollAt();
   vi.advanceTimersByTime(MIN);
   await vi.waitFor(() => expect(home.backend.received('GET /api/recordings/pending')).toHaveLength(2));
-  expect(home.scheduler.getScheduledCount()).toBe(1);
-  expect(home.scheduler.getLastPollAt()).toBe(lastPollAt);
+  expect(scheduler.getScheduledCount()).toBe(1);
+  expect(scheduler.getLastPollAt()).toBe(lastPollAt);
 
   home.backend.setFault('GET /api/recordings/pending', null);
   rows.splice(0, 1);
   await nextPoll();
-  expect(home.scheduler.getScheduledCount()).toBe(0);
+  expect(scheduler.getScheduledCount()).toBe(0);
   expect(home.backend.received('POST /api/recordings/start')).toEqual([]);
 });

@@ -2,6 +2,7 @@
 import type { IncomingHttpHeaders, IncomingMessage } from 'node:http';
 import { request } from 'node:http';
 import { LOCAL_PORT } from '../../src/services/core/localPort.js';
+import type { AwayPath } from '../../src/services/viewers/streamPath.js';
 
 export interface Answer {
   status: number;
@@ -34,4 +35,16 @@ export async function ask(path: string, question?: Question): Promise<Answer> {
   const chunks: Buffer[] = [];
   for await (const chunk of response) chunks.push(chunk);
   return { status: response.statusCode ?? 0, headers: response.headers, body: Buffer.concat(chunks) };
+}
+
+/** Asks as one of the agent's own forwarders, which repeat what viewers away from home want. */
+export function from(path: AwayPath): Question {
+  return { headers: { 'x-trevik-path': path } };
+}
+
+/** The status and the JSON body of an answer, or its text. */
+export async function read(path: string, question?: Question): Promise<{ status: number; body: unknown }> {
+  const { status, headers, body } = await ask(path, question);
+  const isJson = headers['content-type'] === 'application/json';
+  return { status, body: isJson ? JSON.parse(body.toString()) : body.toString() };
 }

@@ -5,14 +5,16 @@ import { promisify } from 'node:util';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { LOCAL_PORT } from '../../src/services/core/localPort.js';
 import type { AwayPath } from '../../src/services/viewers/streamPath.js';
-import { ask, open } from './client.js';
-import type { Household } from './household.js';
-import { from, read, startHousehold } from './household.js';
+import type { Household } from '../household.js';
+import { startHousehold } from '../household.js';
+import { ask, from, open, read } from './client.js';
 
 let home: Household;
+let recorder: typeof import('../../src/services/recording/recorder.js');
 let setRemoteLimitsEnabled: (enabled: boolean) => void;
 beforeAll(async () => {
-  home = await startHousehold();
+  home = await startHousehold({ tuners: 2, localServer: true });
+  recorder = await import('../../src/services/recording/recorder.js');
   ({ setRemoteLimitsEnabled } = await import('../../src/services/viewers/remoteSessions.js'));
   const { backend, box } = home;
   const playlist = (name: string, body: string) => {
@@ -27,7 +29,7 @@ beforeAll(async () => {
 });
 afterEach(async () => {
   setRemoteLimitsEnabled(false);
-  await home.rest();
+  await home.freeTuners();
 });
 afterAll(() => home?.close());
 
@@ -81,10 +83,10 @@ test('the third stream away from home is refused before a tuner is touched, a ru
 });
 
 test('when viewers and a recording have every tuner, the next one hears until when', async () => {
-  await home.record('7.1', 'Evening News');
+  await home.record({ channel_number: '7.1' });
   expect((await start('2.2')).status).toBe(200);
   const refusal = await start('5.1');
-  const [{ deadlineAt } = { deadlineAt: 0 }] = home.recorder.getActiveRecordings();
+  const [{ deadlineAt } = { deadlineAt: 0 }] = recorder.getActiveRecordings();
   const endsAt = new Date(deadlineAt).toISOString();
   const busy = {
     recordings: [{ channel: '7.1', title: 'Evening News', endsAt }],

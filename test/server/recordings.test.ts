@@ -1,17 +1,21 @@
 /** Recordings as they are played, and the tuners that they hold. */
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
-import { ask, open } from './client.js';
-import type { Household } from './household.js';
-import { from, read, startHousehold } from './household.js';
+import type { Household } from '../household.js';
+import { startHousehold } from '../household.js';
+import { ask, from, open, read } from './client.js';
 
 let home: Household;
+let recorder: typeof import('../../src/services/recording/recorder.js');
+let streamer: typeof import('../../src/services/live/streamer.js');
 /** Ends what a neighbour does with a tuner. */
 let giveBack = () => {};
 let onStop = () => {};
 let release: typeof import('../../src/services/server/tunerRelease.js');
 beforeAll(async () => {
-  home = await startHousehold();
-  home.recorder.on('stop', () => onStop());
+  home = await startHousehold({ tuners: 2, localServer: true });
+  recorder = await import('../../src/services/recording/recorder.js');
+  streamer = await import('../../src/services/live/streamer.js');
+  recorder.on('stop', () => onStop());
   release = await import('../../src/services/server/tunerRelease.js');
 });
 afterEach(async () => {
@@ -19,10 +23,12 @@ afterEach(async () => {
   home.box.faults.missingPages = [];
   giveBack();
   giveBack = () => {};
-  await home.rest();
+  await home.freeTuners();
   await vi.waitFor(async () => expect(await holds()).toEqual([null, null]), 5000); // the device tells it late
 });
 afterAll(() => home?.close());
+
+const recordLakeTales = () => home.record({ channel_number: '5.1', title: 'Lake Tales' }, 3600);
 
 /** Who holds each tuner, as the device and the agent say together. */
 async function holds(): Promise<({ kind: string } | null)[]> {
@@ -47,7 +53,7 @@ async function free(index: number) {
 }
 
 test('a recording is played from its first minute on, and keeps its place in the file', async () => {
-  const id = await home.record('5.1', 'Lake Tales');
+  const id = await recordLakeTales();
   const playlist = `/recording/${id}/stream.m3u8`;
   const whole = `#EXTINF:3600,\n${id}.ts\n#EXT-X-ENDLIST`;
   await vi.waitFor(async () => expect((await read(playlist)).body).toContain(whole), 10_000);
@@ -56,7 +62,7 @@ test('a recording is played from its first minute on, and keeps its place in the
     const packet = await ask(file, { headers: { range: 'bytes=188-375' } });
     expect([packet.status, packet.body.length, packet.body[0]]).toEqual([206, 188, 0x47]);
   }, 10_000);
-  await home.recorder.stopRecording(id);
+  await recorder.stopRecording(id);
   expect((await read(playlist)).body).toContain('#EXTINF:99999,');
 });
 
@@ -71,7 +77,7 @@ test.each([
 });
 
 test('a neighbour on the channel that is recorded here keeps his tuner, and we keep the recording', async () => {
-  const id = await home.record('5.1', 'Lake Tales');
+  const id = await recordLakeTales();
   giveBack = home.box.occupy(1, '5.1', '192.168.1.77');
   const recording = { kind: 'recording', recordingId: id, title: 'Lake Tales' };
   const neighbour = { kind: 'external', targetIp: '192.168.1.77' };
@@ -80,18 +86,18 @@ test('a neighbour on the channel that is recorded here keeps his tuner, and we k
     ok: false,
     message: 'Another device on your network (192.168.1.77) is using this tuner. It has to be stopped there.',
   });
-  expect(home.recorder.getActiveRecordings()).toHaveLength(1);
+  expect(recorder.getActiveRecordings()).toHaveLength(1);
 });
 
 test('who watches what is being recorded has a tuner of his own, and freeing one never ends the other', async () => {
-  await home.record('5.1', 'Lake Tales');
+  await recordLakeTales();
   const viewer = await open('/stream/5.1/playlist.m3u8');
   const kinds = async () => (await holds()).map((hold) => hold?.kind);
   await vi.waitFor(async () => expect(await kinds()).toEqual(['recording', 'live']), 5000);
   expect((await free(1)).message).toContain('Someone is watching');
-  expect(home.recorder.getActiveRecordings()).toHaveLength(1);
+  expect(recorder.getActiveRecordings()).toHaveLength(1);
   expect(await free(0)).toMatchObject({ verified: 'released' });
-  expect(home.streamer.isStreamActive('5.1')).toBe(true);
+  expect(streamer.isStreamActive('5.1')).toBe(true);
   viewer.destroy();
 });
 
@@ -122,7 +128,7 @@ test.each<[string, boolean, string, (tuner: number) => void]>([
     },
   ],
 ])('a tuner is freed by what the device says: %s', async (verified, ok, message, meanwhile) => {
-  await home.record('5.1', 'Lake Tales');
+  await recordLakeTales();
   const tuner = await usedFor('recording');
   onStop = () => meanwhile(tuner);
   expect(await free(tuner)).toEqual({ ok, message: `Stopped “Lake Tales”${message}`, verified });

@@ -8,17 +8,21 @@ import { startBackend } from '../../household/backend/backend.js';
 import { addPage } from '../../household/demo/page.js';
 import { LOCAL_PORT } from '../../src/services/core/localPort.js';
 import { findBrowser } from '../../src/shell/linux/browser.js';
+import type { Household } from '../household.js';
+import { startHousehold } from '../household.js';
 import { ask } from './client.js';
-import type { Household } from './household.js';
-import { startHousehold } from './household.js';
 
 let home: Household;
+let recorder: typeof import('../../src/services/recording/recorder.js');
+let streamer: typeof import('../../src/services/live/streamer.js');
 let browser: Browser;
 beforeAll(async () => {
-  home = await startHousehold();
+  home = await startHousehold({ tuners: 2, localServer: true });
+  recorder = await import('../../src/services/recording/recorder.js');
+  streamer = await import('../../src/services/live/streamer.js');
   browser = await chromium.launch({ executablePath: findBrowser() ?? '', args: ['--no-sandbox'] });
 }, 60_000);
-afterEach(() => home.rest());
+afterEach(() => home.freeTuners());
 afterAll(async () => {
   await browser?.close();
   await home?.close();
@@ -61,14 +65,14 @@ test('a recording plays in the browser when it is done, or the page says why it 
     ['5.1', 'Lake Tales'],
     ['2.1', 'Home Movie'],
   ] as const) {
-    const id = await home.record(channel, title);
+    const id = await home.record({ channel_number: channel, title });
     const size = async () =>
       Number((await ask(`/recording/${id}/${id}.ts`, { method: 'HEAD' })).headers['content-length']);
     await vi.waitFor(async () => expect(await size()).toBeGreaterThan(1_500_000), {
       timeout: 20_000,
       interval: 300,
     });
-    await home.recorder.stopRecording(id);
+    await recorder.stopRecording(id);
   }
   const page = await openPlayer(home.backend);
   await page.getByRole('button', { name: 'Lake Tales' }).click();
@@ -98,6 +102,6 @@ test('a hundred starts while the encoder begins, changes and ends: each gets wha
       expect(entries.length).toBeGreaterThan(2);
       for (const entry of entries) expect(entry).toMatch(/^stream\d+\.ts$/);
     }
-    home.streamer.stopStream('2.2');
+    streamer.stopStream('2.2');
   }
 }, 60_000);

@@ -93,6 +93,27 @@ test('with a second device the tuners and the channels are still those of the fi
   }
 });
 
+test('a first box that is off at the start is found when it comes back, and is the first again', async () => {
+  const second = await startTunerBox({ ip: `${home}.22`, tunerCount: 2 });
+  try {
+    remember(ip, second.ip);
+    await discovery.runDiscovery();
+    await box.powerOff();
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    const { status } = await discovery.runDiscovery();
+    expect([status, client.getPrimaryDevice()?.ip]).toEqual(['ok', second.ip]);
+    discovery.startDiscoveryRetry(status);
+    await box.powerOn();
+    vi.advanceTimersByTime(15_000);
+    vi.useRealTimers(); // the search for devices waits for answers
+    await vi.waitFor(() => expect(client.getPrimaryDevice()?.ip).toBe(ip));
+    expect(client.getCachedDevices()).toHaveLength(2);
+    expect(await tunerCount()).toBe(4);
+  } finally {
+    await second.close();
+  }
+});
+
 test('a box that is switched off is none, a network that is gone is not', async () => {
   await discovery.runDiscovery();
   const remembered = readFileSync(rememberedFile, 'utf8');

@@ -126,6 +126,7 @@ export async function startDirectServer(options: DirectServerOptions): Promise<D
 }
 
 class Listener implements DirectListener {
+  port = 0;
   private readonly options: DirectServerOptions;
   private readonly limits: DirectServerLimits;
   private readonly server: Server;
@@ -184,10 +185,6 @@ class Listener implements DirectListener {
       });
   }
 
-  get port(): number {
-    return (this.server.address() as AddressInfo).port;
-  }
-
   async listen(): Promise<void> {
     const bind = (host: string) =>
       once(this.server.listen({ port: this.options.port, host, ipv6Only: false }), 'listening').then(
@@ -197,6 +194,7 @@ class Listener implements DirectListener {
       if (!['EAFNOSUPPORT', 'EADDRNOTAVAIL'].includes(errorCode(error) ?? '')) throw error;
       return bind('0.0.0.0'); // a computer without IPv6
     });
+    this.port = (this.server.address() as AddressInfo).port;
     this.server.on('error', this.onError);
     this.server.on('close', this.onClose);
     console.log(`[direct] listening on https://[${host}]:${this.port}`);

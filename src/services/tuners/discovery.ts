@@ -1,8 +1,9 @@
 /** Owns what the searches for tuners leave behind, and keeps searching while a tuner is missing or the backend knows nothing of it. */
 import { getCachedDevices, getPrimaryDevice, setCachedDevices } from './deviceCache.js';
+import type { TunerDevice } from './devicePages.js';
 import type { DiscoveryResult, DiscoveryStatus } from './discovery/run.js';
-import { discoverInner, findMovedDevice } from './discovery/run.js';
-import { writeLastKnownDevices } from './lastKnownDevices.js';
+import { discoverInner, findMissingDevice, findMovedDevice } from './discovery/run.js';
+import { readMissingDevices, writeLastKnownDevices } from './lastKnownDevices.js';
 
 export type { DiscoveryResult, DiscoveryStatus } from './discovery/run.js';
 
@@ -21,16 +22,6 @@ const RETRY_DELAYS_MS = [15_000, 30_000, 60_000, 120_000, 300_000];
 const RETRY_STEADY_MS = 900_000;
 const LOST_DEVICE_LOOK_MS = 300_000;
 
-/** What each outcome says about the devices known so far. */
-const CACHE_RULE: Record<DiscoveryStatus, 'replace' | 'empty' | 'keep'> = {
-  ok: 'replace',
-  unreported: 'replace',
-  none: 'empty',
-  off: 'empty',
-  blocked: 'keep',
-  pending: 'keep',
-};
-
 let state: DiscoveryState = {
   at: 0,
   status: 'pending',
@@ -48,9 +39,18 @@ export function getDiscoveryState(): DiscoveryState {
   return state;
 }
 
-export async function runDiscovery(options: { thorough?: boolean } = {}): Promise<DiscoveryResult> {
-  const result = await discoverInner(options);
-  const { status, reason, devices } = result;
+/** `onDevices` is called as soon as devices were found and can be used; the backend may not know of them yet. */
+export async function runDiscovery(
+  options: { thorough?: boolean; onDevices?: () => void } = {},
+): Promise<DiscoveryResult> {
+  const result = await discoverInner({
+    thorough: options.thorough,
+    onDevices: (devices) => {
+      rememberDevices(devices);
+      options.onDevices?.();
+    },
+  });
+  const { status, reason } = result;
   const now = Date.now();
   state = {
     at: now,
@@ -59,9 +59,8 @@ export async function runDiscovery(options: { thorough?: boolean } = {}): Promis
     noTunerSinceMs: nextNoTunerSince(state.noTunerSinceMs, status, now),
     blockedSinceMs: nextBlockedSince(state.blockedSinceMs, status, now),
   };
-  const rule = CACHE_RULE[status];
-  if (rule !== 'keep') setCachedDevices(devices);
-  if (rule === 'replace') writeLastKnownDevices(devices);
+  // A search that could not look says nothing about the devices known so far.
+  if (status === 'none' || status === 'off') setCachedDevices([]);
   return result;
 }
 
@@ -84,25 +83,30 @@ export async function followPrimaryDevice(): Promise<void> {
   const found = await findMovedDevice(lost);
   if (found === null || getPrimaryDevice() !== lost) return;
   const devices = getCachedDevices().map((device) => (device === lost ? found : device));
-  setCachedDevices(devices);
-  writeLastKnownDevices(devices);
+  rememberDevices(devices);
   console.log(`[hdhomerun] ${found.DeviceID} has moved from ${lost.ip} to ${found.ip}`);
 }
 
 /** Searches again, ever less often, until nothing is outstanding. */
 export function startDiscoveryRetry(status: DiscoveryStatus): void {
   stopDiscoveryRetry();
-  if (!shouldKeepRetrying(status)) return;
+  if (!shouldKeepRetrying(status) && !isDeviceMissing(status)) return;
   retryAttempt = 0;
   scheduleRetry();
-  const missing =
-    status === 'unreported' ? 'lineup not delivered yet — re-posting' : 'no tuner yet — re-checking';
-  console.log(`[hdhomerun] ${missing} automatically, no restart needed`);
+  let what = 'no tuner yet — re-checking';
+  if (status === 'unreported') what = 'lineup not delivered yet — re-posting';
+  else if (status === 'ok') what = 'a known tuner does not answer — re-checking';
+  console.log(`[hdhomerun] ${what} automatically, no restart needed`);
 }
 
 export function stopDiscoveryRetry(): void {
   clearTimeout(retryTimer);
   retryGeneration += 1;
+}
+
+function rememberDevices(devices: readonly TunerDevice[]): void {
+  setCachedDevices(devices);
+  writeLastKnownDevices(devices);
 }
 
 function scheduleRetry(): void {
@@ -115,17 +119,29 @@ function scheduleRetry(): void {
 async function retry(generation: number): Promise<void> {
   let status: DiscoveryStatus = 'blocked';
   try {
+    if (isDeviceMissing(state.status)) {
+      // The backend knows the others already: until the missing one is back there is nothing to tell.
+      const found = await findMissingDevice();
+      if (generation !== retryGeneration) return;
+      if (found === null) return scheduleRetry();
+      writeLastKnownDevices([...getCachedDevices(), found]);
+    }
     ({ status } = await runDiscovery());
   } catch (error) {
     console.warn('[hdhomerun] retry: discovery threw', error);
   }
   if (generation !== retryGeneration) return;
-  if (shouldKeepRetrying(status)) return scheduleRetry();
+  if (shouldKeepRetrying(status) || isDeviceMissing(status)) return scheduleRetry();
   if (status === 'ok')
     console.log(
       `[hdhomerun] retry: device found and lineup delivered on attempt ${retryAttempt} — retries stopped`,
     );
   retryAttempt = 0;
+}
+
+/** True when some of the household's tuners were found, and others not. */
+function isDeviceMissing(status: DiscoveryStatus): boolean {
+  return status === 'ok' && readMissingDevices().length > 0;
 }
 
 export function nextRetryDelayMs(attempt: number): number {

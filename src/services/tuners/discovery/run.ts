@@ -4,6 +4,7 @@ import { resolveAtsc3Capability } from '../atsc3.js';
 import { setCachedLineup, usableTunerCount } from '../deviceCache.js';
 import type { LineupChannel, TunerDevice } from '../devicePages.js';
 import { readLineup } from '../devicePages.js';
+import { inHouseholdOrder, readMissingDevices } from '../lastKnownDevices.js';
 import { setTunerCount } from '../tunerUse.js';
 import { configuredIps, discoveryDeps, planDiscovery, sweepHostCount } from './plan.js';
 import { postChannelLineup, registerDevice } from './registration.js';
@@ -44,9 +45,13 @@ const lastLineups = new Map<string, LineupChannel[]>();
 
 /**
  * Every failure ends in a status, none is thrown. A thorough run does not rest content with remembered
- * devices: it also finds the one that was bought since.
+ * devices: it also finds the one that was bought since. `onDevices` is called as soon as the devices can be used,
+ * before the backend is told of them.
  */
-export async function discoverInner({ thorough = false } = {}): Promise<DiscoveryResult> {
+export async function discoverInner({
+  thorough = false,
+  onDevices = (_devices: readonly TunerDevice[]) => {},
+} = {}): Promise<DiscoveryResult> {
   const deps = discoveryDeps();
   const plan = planDiscovery(deps);
   for (const note of plan.notes) console.log(`[hdhomerun] discovery: ${note}`);
@@ -69,7 +74,7 @@ export async function discoverInner({ thorough = false } = {}): Promise<Discover
     sweep = await sweepSubnets(plan.sweepSubnets);
     ips = sweep?.ips ?? [];
   }
-  if (ips.length > 0) return report(ips);
+  if (ips.length > 0) return report(ips, configured, onDevices);
 
   const offline = probes.length === 0 && sweep === null && deps.localIpv4.length === 0;
   const obstacle = offline ? 'it has no network address' : whatBlocked(probes, sweep);
@@ -98,9 +103,19 @@ export async function findMovedDevice(lost: TunerDevice): Promise<TunerDevice | 
   for (const ip of ips) {
     const { device } = await probeDevice(ip);
     if (device?.DeviceID !== lost.DeviceID) continue;
-    await reportDevice(device, true);
+    await tellBackend(device, await fetchLineup(device, true), true);
     return device;
   }
+  return null;
+}
+
+/** Looks for devices of this household that did not answer the last search, at their old addresses and at new ones. */
+export async function findMissingDevice(): Promise<TunerDevice | null> {
+  const missing = readMissingDevices();
+  const found = await Promise.all([udpDiscover(), cloudDiscover()]);
+  const ips = new Set([...missing.map(({ ip }) => ip), ...found.flat()]);
+  for (const { device } of await Promise.all([...ips].map(probeDevice)))
+    if (missing.some(({ deviceId }) => deviceId === device?.DeviceID)) return device;
   return null;
 }
 
@@ -148,19 +163,25 @@ function whatBlocked(probes: readonly ProbeResult[], sweep: SweepResult | null):
   return codes.size > 0 ? `${detail} [${[...codes].join(' ')}]` : detail;
 }
 
-/** Reads what answered and tells the backend, one device after another. */
-async function report(ips: readonly string[]): Promise<DiscoveryResult> {
-  const devices: TunerDevice[] = [];
-  let delivered = true;
-  for (const ip of ips) {
-    const { device } = await probeDevice(ip);
-    // A device that is reached at two addresses is still one device with so many tuners.
-    if (device === null || devices.some((known) => known.DeviceID === device.DeviceID)) continue;
-    devices.push(device);
-    delivered = (await reportDevice(device, devices.length === 1)) && delivered;
-  }
+/** Reads what answered, and then tells the backend, one device after another. */
+async function report(
+  ips: readonly string[],
+  configured: readonly string[],
+  onDevices: (devices: readonly TunerDevice[]) => void,
+): Promise<DiscoveryResult> {
+  const answers = await Promise.all(ips.map(probeDevice));
+  // A device that is reached at two addresses is still one device with so many tuners.
+  const byId = new Map<string, TunerDevice>();
+  for (const { device } of answers)
+    if (device && !byId.has(device.DeviceID)) byId.set(device.DeviceID, device);
+  const devices = inHouseholdOrder([...byId.values()], configured);
   console.log(`[hdhomerun] Found ${devices.length} device(s).`);
   setTunerCount((devices[0] && usableTunerCount(devices[0])) ?? undefined);
+  if (devices.length === 0) {
+    const reason = `${ips.length} address(es) answered but none returned device info`;
+    return { devices, status: 'none', reason };
+  }
+  const lineups = await Promise.all(devices.map((device) => fetchLineup(device, device === devices[0])));
   for (const device of devices) {
     try {
       resolveAtsc3Capability(device);
@@ -168,10 +189,10 @@ async function report(ips: readonly string[]): Promise<DiscoveryResult> {
       console.warn(`[hdhomerun] ATSC3 capability resolution failed for ${device.DeviceID}`, error);
     }
   }
-  if (devices.length === 0) {
-    const reason = `${ips.length} address(es) answered but none returned device info`;
-    return { devices, status: 'none', reason };
-  }
+  onDevices(devices);
+  let delivered = true;
+  for (const [index, device] of devices.entries())
+    delivered = (await tellBackend(device, lineups[index] ?? null, index === 0)) && delivered;
   if (delivered) return { devices, status: 'ok', reason: null };
   const reason = `Found ${devices.length} device(s) and could not tell the backend — the account will show no channels until this succeeds. Re-checking automatically.`;
   console.error(`[hdhomerun] LINEUP NOT DELIVERED — ${reason}`);
@@ -179,18 +200,27 @@ async function report(ips: readonly string[]): Promise<DiscoveryResult> {
 }
 
 /**
- * The household's channels are those of the primary device, where every tune goes. An unread lineup is not an empty
- * one: the channels of before stay, here and in the account, until it can be read.
+ * Returns null when the lineup cannot be read, which does not mean that it is empty: the channels of before stay,
+ * here and in the account. The household's channels are those of the primary device, where every tune goes.
  */
-async function reportDevice(device: TunerDevice, isPrimary: boolean): Promise<boolean> {
-  let lineup: LineupChannel[] | null = null;
+async function fetchLineup(device: TunerDevice, isPrimary: boolean): Promise<LineupChannel[] | null> {
   try {
-    lineup = await readLineup(device.ip);
+    const lineup = await readLineup(device.ip);
     lastLineups.set(device.DeviceID, lineup);
     if (isPrimary) setCachedLineup(lineup);
+    return lineup;
   } catch (error) {
     console.warn(`[hdhomerun] Lineup of ${device.DeviceID} could not be read: ${errorText(error)}`);
+    return null;
   }
+}
+
+/** Returns true when the backend has taken everything. */
+async function tellBackend(
+  device: TunerDevice,
+  lineup: LineupChannel[] | null,
+  isPrimary: boolean,
+): Promise<boolean> {
   const registered = await registerDevice(device, lineup ?? lastLineups.get(device.DeviceID) ?? []);
   const posted = lineup !== null && (!isPrimary || (await postChannelLineup(lineup)));
   return registered && posted;
