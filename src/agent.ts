@@ -30,6 +30,7 @@ import {
 import { getAgentId } from './services/core/userConfig.js';
 import { createTray } from './services/desktop/tray.js';
 import { guidePushSignedIn, startHdhrGuidePush, stopHdhrGuidePush } from './services/guide/hdhrGuidePush.js';
+import { startPsipSampler, stopPsipSampler } from './services/guide/psipSampler.js';
 import { startSignalPoller, stopSignalPoller } from './services/guide/signalPoller.js';
 import { agentCredentialHeaders, beatNow, startHeartbeat, stopHeartbeat } from './services/link/heartbeat.js';
 import { startRelayLink, stopRelayLink } from './services/link/relayLink.js';
@@ -146,6 +147,7 @@ const READY: Step[] = [
   { why: 'it deletes only what the household has given up', run: startPurgeWorker },
   { why: 'posters are for the list of recent recordings', run: startArtworkRefresh },
   { why: 'it reads the tuner that discovery found, and waits for one if need be', run: startHdhrGuidePush },
+  { why: 'it runs at night, and after a missed night ten minutes from now', run: startPsipSampler },
   { why: 'the list follows what the recorder reports', run: followRecordings },
 ];
 
@@ -179,6 +181,7 @@ const QUIT_THEN: (() => void)[] = [
   stopArtworkRefresh,
   stopHdhrGuidePush,
   () => void stopTve(),
+  stopPsipSampler,
   flushNotifications, // whatever the others raised while stopping is still told
   cleanUpWebRtc, // last: it can halt the event loop for seconds
 ];

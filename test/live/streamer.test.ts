@@ -56,7 +56,8 @@ test('continues a channel at another quality without a gap, even if its tuner is
   await playable('2.2');
   const before = segmentsOf('2.2');
 
-  const tuning = { segmentSec: 1, deviceBusy: new Set<number>() };
+  box.faults.refusesFirst = true;
+  live.startStream('2.2', ip, 'auto', true, undefined, tuning);
   expect(live.getStartupStatus('2.2')).toMatchObject({ quality: 'auto' });
   live.releaseStream('2.2', 'exit'); // the other viewers are still there
   await vi.waitFor(() => expect(segmentsOf('2.2').next).toBeGreaterThan(before.next + 2), {
@@ -76,13 +77,20 @@ test('another channel cannot take the tuner of a stream that is changing its qua
     live.startStream(channel, ip, '480p', true, undefined, tuning);
     await playable(channel);
   }
-  const tuning = { segmentSec: 1, deviceBusy: new Set<number>() };
+  box.faults.refusesFirst = true;
+  live.startStream('2.2', ip, 'auto', true, undefined, tuning);
+  await vi.waitFor(() => expect(live.isStartRetryPending('2.2')).toBe(true), { interval: 5 });
+  expect(() => live.startStream('5.1', ip, '480p', true, undefined, tuning)).toThrow(live.TunersBusyError);
+  await vi.waitFor(() => expect(live.getActiveStreamsInfo()).toHaveLength(2));
 });
 
 test('a channel that is stopped and restarted repeatedly always plays, with increasing segment numbers', async () => {
   let last = 0;
   for (let round = 0; round < 4; round += 1) {
-    const tuning = { segmentSec: 1, deviceBusy: new Set<number>() };
+    live.startStream('2.2', ip, '480p', true, undefined, tuning);
+    // One segment may come from the old encoder.
+    const played = () => expect(segmentsOf('2.2').next).toBeGreaterThan(last + 1);
+    await vi.waitFor(played, { interval: 50 });
     last = segmentsOf('2.2').next;
     live.stopStream('2.2');
     if (round % 2 === 1) await vi.waitFor(() => expect(box.openStreams()).toBe(0));
@@ -91,7 +99,8 @@ test('a channel that is stopped and restarted repeatedly always plays, with incr
 
 test('lets the device choose after it has refused the named tuner', async () => {
   const giveBack = box.occupy(0, '7.1');
-  const tuning = { segmentSec: 1, deviceBusy: new Set<number>() };
+  // The reading is outdated: it shows tuner 0 as free.
+  live.startStream('2.2', ip, '480p', true, undefined, tuning);
   await playable('2.2');
   expect(box.log.filter(({ kind }) => kind !== 'page').map(({ kind, path }) => [kind, path])).toEqual([
     ['refuse', '/tuner0/v2.2'],
