@@ -148,7 +148,7 @@ async function waitAsAsked(id: string, said: string, error: unknown, attempt: nu
 }
 
 /** No answer, a session or an account that may recover, or a backend in trouble. */
-function isWorthRepeating(status: number | null): boolean {
+export function isWorthRepeating(status: number | null): boolean {
   return status === null || [401, 402, 429].includes(status) || (status >= 500 && status <= 599);
 }
 
