@@ -77,6 +77,8 @@ test('what a quit or a crash cuts off is told once, truly, and plays', async () 
   await vi.waitFor(() => expect(capturesRunning()).toBe(0), 5000);
   expect(rowOf('Crash')?.status).toBe('partial');
   await last.line('[reconciliation]');
+  const titles = () => backend.libraryItems.items.map((item) => item.title_raw);
+  await vi.waitFor(() => expect(titles()).toEqual(['Quit in an outage', 'Crash']));
   await last.stop();
   await nothingRuns();
   for (const { file } of [quit, crash]) expect(probe(file).seconds).toBeGreaterThan(1);
