@@ -30,6 +30,7 @@ import {
 import { getAgentId } from './services/core/userConfig.js';
 import { createTray } from './services/desktop/tray.js';
 import { guidePushSignedIn, startHdhrGuidePush, stopHdhrGuidePush } from './services/guide/hdhrGuidePush.js';
+import { startPsipSampler, stopPsipSampler } from './services/guide/psipSampler.js';
 import { startSignalPoller, stopSignalPoller } from './services/guide/signalPoller.js';
 import { startRecordingImport } from './services/library/libraryImporter.js';
 import { cancelScan, onScanStateChange } from './services/library/libraryScanner.js';
@@ -83,7 +84,7 @@ import {
 import { describeWakeCapability } from './services/update/wakeCapability.js';
 import { settledWithin } from './services/util/settledWithin.js';
 import type { AccountListeners } from './session/account.js';
-import { checkSession, followAccount, signIn } from './session/account.js';
+import { checkSession, setAccountListeners, signIn } from './session/account.js';
 import { getApiClient } from './session/api.js';
 import { setAgentIdReader } from './session/signIn.js';
 import { shell } from './shell/index.js';
@@ -150,6 +151,7 @@ const READY: Step[] = [
   { why: 'it deletes only what the household has given up', run: startPurgeWorker },
   { why: 'posters are for the list of recent recordings', run: startArtworkRefresh },
   { why: 'it reads the tuner that discovery found, and waits for one if need be', run: startHdhrGuidePush },
+  { why: 'it runs at night, and after a missed night ten minutes from now', run: startPsipSampler },
   { why: 'the list follows what the recorder reports', run: followRecordings },
 ];
 
@@ -184,6 +186,7 @@ const QUIT_THEN: (() => void)[] = [
   stopArtworkRefresh,
   stopHdhrGuidePush,
   () => void stopTve(),
+  stopPsipSampler,
   flushNotifications, // whatever the others raised while stopping is still told
   cleanUpWebRtc, // last: it can halt the event loop for seconds
 ];
@@ -267,7 +270,7 @@ function logToFile(): void {
 }
 
 function keepComputerRunning(): void {
-  const release = shell().power.keepRunning('KORVA records and streams television');
+  const release = shell().power.preventSleep('KORVA records and streams television');
   console.log('[main] Asked this computer not to fall asleep by itself');
   letComputerSleep = () => {
     release();
@@ -308,7 +311,7 @@ function findEncoder(): void {
 
 function watchAccount(): void {
   setAgentIdReader(getAgentId);
-  followAccount(ACCOUNT);
+  setAccountListeners(ACCOUNT);
 }
 
 function showOnline(): void {

@@ -135,6 +135,8 @@ export const config = Object.freeze({
   guideHost: env.TREVIK_GUIDE_HOST ?? '',
   signalPollIntervalMs: 10_000,
   signalPollEnabled: env.SIGNAL_POLL_ENABLED !== 'false',
+  /** Reads the stations' own schedules off the air at night. */
+  psipSamplerEnabled: env.TREVIK_PSIP_SAMPLER !== '0',
 
   // update
   /** Another exit journal to show than the agent's own. */

@@ -11,12 +11,14 @@ import type { Broadcast } from './broadcast.js';
 import type { BoxChannel } from './channels.js';
 import { CHANNELS, lineupRow } from './channels.js';
 import { loadProgramme } from './programmes.js';
+import { announce } from './stationTables.js';
 import { tunerPage } from './tunerPage.js';
 
 const DISCOVERY_PORT = 65_001;
 /** The status page tells of a change only about a second later. */
 const STATUS_LAG_MS = 1000;
 const SEND_EVERY_MS = 40;
+const TABLES_EVERY_SEC = 0.5;
 /** A viewer that reads too slowly loses packets, as on the real thing. */
 const MAX_UNREAD_BYTES = 4 * 1024 * 1024;
 
@@ -254,8 +256,11 @@ export class TunerBox {
     response.useChunkedEncodingByDefault = false; // the device just sends until somebody hangs up
     response.writeHead(200, { 'Content-Type': 'video/mpeg', Connection: 'close' }).flushHeaders();
     const broadcast = await loadProgramme(channel.programme);
-    if (!response.closed && !this.faults.silent)
-      stopSending = send(broadcast, response, this.faults.startDelayMs);
+    if (response.closed || this.faults.silent) return;
+    // Asked for by its frequency, all that is on it is sent: also the tables of the stations.
+    const neighbours = this.channels.filter(({ frequencyHz }) => frequencyHz === channel.frequencyHz);
+    const tables = path.includes('/ch') ? announce(neighbours) : null;
+    stopSending = send(broadcast, response, this.faults.startDelayMs, tables);
   }
 
   /** Which tuner serves a stream address, or why none does. */
@@ -265,10 +270,8 @@ export class TunerBox {
       kind === 'v' ? one.number === name : String(one.frequencyHz) === name,
     );
     if (source === undefined) return { status: 404, refusal: '' };
-    if (channel === undefined)
-      return kind === 'v'
-        ? { status: 404, refusal: '801 Unknown Channel' }
-        : { status: 503, refusal: '807 No Video Data' };
+    if (channel === undefined && kind === 'v') return { status: 404, refusal: '801 Unknown Channel' };
+    if (channel === undefined || channel.silent) return { status: 503, refusal: '807 No Video Data' };
     if (channel.drm) return { status: 403, refusal: '811 Content Protection Required' };
     const suits = (index: number) =>
       channel.programme !== 'hevc' || (this.#options.atsc3Tuners ?? [0, 1]).includes(index);
@@ -301,14 +304,23 @@ export async function startTunerBox(options: TunerBoxOptions): Promise<TunerBox>
   return box;
 }
 
-/** Sends the programme at its true rate from where it stands now; the answer ends that. */
-function send(broadcast: Broadcast, response: ServerResponse, delayMs: number): () => void {
+/** Sends the programme at its true rate from where it stands now, and its tables twice a second; the answer ends that. */
+function send(
+  broadcast: Broadcast,
+  response: ServerResponse,
+  delayMs: number,
+  tables: (() => Buffer) | null,
+): () => void {
   let sentUntil = monotonicMs() / 1000 + delayMs / 1000;
+  let tablesDueAt = sentUntil;
   const timer = setInterval(() => {
     const now = monotonicMs() / 1000;
     if (now <= sentUntil) return;
     if (response.writableLength < MAX_UNREAD_BYTES) response.write(broadcast.between(sentUntil, now));
     sentUntil = now;
+    if (tables === null || now < tablesDueAt) return;
+    response.write(tables());
+    tablesDueAt = now + TABLES_EVERY_SEC;
   }, SEND_EVERY_MS);
   return () => clearInterval(timer);
 }

@@ -6,22 +6,25 @@ import { spawn } from 'node:child_process';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import type { TunerBox } from '../../household/tuner/box.js';
-import { recordProbeSuccess } from '../../src/services/live/probeCache.js';
-import { reserveStartNumber, resolveStreamBase } from '../../src/services/live/streamer/liveBuffer.js';
-import { mediaPlaylists, readSegmentList } from '../../src/services/live/streamer/playlists.js';
-import { ensureCleanupTimer, tunerUserOf } from '../../src/services/live/streamer/release.js';
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { LiveStreamEntry } from '../../src/services/live/streamer/state.js';
-import { activeStreams } from '../../src/services/live/streamer/state.js';
-import * as live from '../../src/services/live/streamer.js';
-import { freeTuner, TunerUse } from '../../src/services/tuners/tunerUse.js';
-import { ip, playable, startHousehold } from './household.js';
+import { startHousehold } from '../household.js';
+import { playable } from './playable.js';
 
-let box: TunerBox;
-beforeAll(async () => {
-  box = await startHousehold();
-});
+const home = await startHousehold({ tuners: 2 });
+const { box } = home;
+const { ip } = box;
+const { recordProbeSuccess } = await import('../../src/services/live/probeCache.js');
+const { reserveStartNumber, resolveStreamBase } = await import(
+  '../../src/services/live/streamer/liveBuffer.js'
+);
+const { mediaPlaylists, readSegmentList } = await import('../../src/services/live/streamer/playlists.js');
+const { ensureCleanupTimer, tunerUserOf } = await import('../../src/services/live/streamer/release.js');
+const { activeStreams } = await import('../../src/services/live/streamer/state.js');
+const live = await import('../../src/services/live/streamer.js');
+const { freeTuner, TunerUse } = await import('../../src/services/tuners/tunerUse.js');
+
+afterAll(() => home.close());
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval', 'setTimeout', 'clearTimeout'] });
 });

@@ -5,16 +5,19 @@ import type { IncomingMessage } from 'node:http';
 import { createServer, get } from 'node:http';
 import { promisify } from 'node:util';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
-import type { TunerBox } from '../../household/tuner/box.js';
 import { loadProgramme } from '../../household/tuner/programmes.js';
-import { LOCAL_PORT } from '../../src/services/core/localPort.js';
-import * as raw from '../../src/services/live/rawPassthrough.js';
-import * as live from '../../src/services/live/streamer.js';
-import { setTunerOccupancyReader } from '../../src/services/tuners/tunerChoice.js';
-import { TunerUse, tunerUses } from '../../src/services/tuners/tunerUse.js';
-import { ip, playable, startHousehold } from './household.js';
+import { startHousehold } from '../household.js';
+import { playable } from './playable.js';
 
-let box: TunerBox;
+const home = await startHousehold({ tuners: 2 });
+const { box } = home;
+const { ip } = box;
+const { LOCAL_PORT } = await import('../../src/services/core/localPort.js');
+const raw = await import('../../src/services/live/rawPassthrough.js');
+const live = await import('../../src/services/live/streamer.js');
+const { setTunerOccupancyReader } = await import('../../src/services/tuners/tunerChoice.js');
+const { TunerUse, tunerUses } = await import('../../src/services/tuners/tunerUse.js');
+
 let deviceIp = ip;
 let readBusyTuners = async () => new Set(box.busyTuners());
 
@@ -28,7 +31,6 @@ const server = createServer((request, response) => {
 const urlOf = (channel: string) => `http://127.0.0.1:${LOCAL_PORT}/stream/${channel}/raw.ts`;
 
 beforeAll(async () => {
-  box = await startHousehold();
   setTunerOccupancyReader(() => readBusyTuners());
   server.listen(LOCAL_PORT, '127.0.0.1');
   await once(server, 'listening');
@@ -42,7 +44,10 @@ afterEach(async () => {
     expect(box.busyTuners()).toEqual([]);
   });
 });
-afterAll(() => void server.close());
+afterAll(() => {
+  server.close();
+  return home.close();
+});
 
 const tunes = () => box.log.filter(({ kind }) => kind !== 'page').map(({ kind, path }) => `${kind} ${path}`);
 

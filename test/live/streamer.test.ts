@@ -1,17 +1,18 @@
 /** Tests the shared streams on a box with two tuners. */
 import { join } from 'node:path';
-import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import type { TunerBox } from '../../household/tuner/box.js';
-import { readSegmentList } from '../../src/services/live/streamer/playlists.js';
-import { activeStreams } from '../../src/services/live/streamer/state.js';
-import * as live from '../../src/services/live/streamer.js';
-import { setTunerCount, TunerUse } from '../../src/services/tuners/tunerUse.js';
-import { ip, playable, startHousehold } from './household.js';
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { startHousehold } from '../household.js';
+import { playable } from './playable.js';
 
-let box: TunerBox;
-beforeAll(async () => {
-  box = await startHousehold();
-});
+const home = await startHousehold({ tuners: 2 });
+const { box } = home;
+const { ip } = box;
+const { readSegmentList } = await import('../../src/services/live/streamer/playlists.js');
+const { activeStreams } = await import('../../src/services/live/streamer/state.js');
+const live = await import('../../src/services/live/streamer.js');
+const { setTunerCount, TunerUse } = await import('../../src/services/tuners/tunerUse.js');
+
+afterAll(() => home.close());
 beforeEach(() => void box.log.splice(0));
 afterEach(async () => {
   box.faults.refusesFirst = false;
@@ -19,7 +20,7 @@ afterEach(async () => {
   await vi.waitFor(() => expect(box.busyTuners()).toEqual([]));
 });
 
-const home = { segmentSec: 1, deviceBusy: new Set<number>() };
+const tuning = { segmentSec: 1, deviceBusy: new Set<number>() };
 const count = (kind: string) => box.log.filter((event) => event.kind === kind).length;
 
 function segmentsOf(channel: string, playlist = 'stream.m3u8') {
@@ -32,7 +33,7 @@ function segmentsOf(channel: string, playlist = 'stream.m3u8') {
 test('of four simultaneous starts on two tuners, two run and two are refused without asking the device', async () => {
   const outcomes = ['2.1', '2.2', '5.1', '7.1'].map((channel) => {
     try {
-      return live.startStream(channel, ip, '480p', true, undefined, home);
+      return live.startStream(channel, ip, '480p', true, undefined, tuning);
     } catch (error) {
       return error;
     }
@@ -51,12 +52,12 @@ test('of four simultaneous starts on two tuners, two run and two are refused wit
 
 test('continues a channel at another quality without a gap, even if its tuner is not free yet and the viewer who asked has left', async () => {
   const giveBack = box.occupy(1, '7.1');
-  live.startStream('2.2', ip, '480p', true, undefined, home);
+  live.startStream('2.2', ip, '480p', true, undefined, tuning);
   await playable('2.2');
   const before = segmentsOf('2.2');
 
   box.faults.refusesFirst = true;
-  live.startStream('2.2', ip, 'auto', true, undefined, home);
+  live.startStream('2.2', ip, 'auto', true, undefined, tuning);
   expect(live.getStartupStatus('2.2')).toMatchObject({ quality: 'auto' });
   live.releaseStream('2.2', 'exit'); // the other viewers are still there
   await vi.waitFor(() => expect(segmentsOf('2.2').next).toBeGreaterThan(before.next + 2), {
@@ -73,20 +74,20 @@ test('continues a channel at another quality without a gap, even if its tuner is
 
 test('another channel cannot take the tuner of a stream that is changing its quality', async () => {
   for (const channel of ['7.1', '2.2']) {
-    live.startStream(channel, ip, '480p', true, undefined, home);
+    live.startStream(channel, ip, '480p', true, undefined, tuning);
     await playable(channel);
   }
   box.faults.refusesFirst = true;
-  live.startStream('2.2', ip, 'auto', true, undefined, home);
+  live.startStream('2.2', ip, 'auto', true, undefined, tuning);
   await vi.waitFor(() => expect(live.isStartRetryPending('2.2')).toBe(true), { interval: 5 });
-  expect(() => live.startStream('5.1', ip, '480p', true, undefined, home)).toThrow(live.TunersBusyError);
+  expect(() => live.startStream('5.1', ip, '480p', true, undefined, tuning)).toThrow(live.TunersBusyError);
   await vi.waitFor(() => expect(live.getActiveStreamsInfo()).toHaveLength(2));
 });
 
 test('a channel that is stopped and restarted repeatedly always plays, with increasing segment numbers', async () => {
   let last = 0;
   for (let round = 0; round < 4; round += 1) {
-    live.startStream('2.2', ip, '480p', true, undefined, home);
+    live.startStream('2.2', ip, '480p', true, undefined, tuning);
     // One segment may come from the old encoder.
     const played = () => expect(segmentsOf('2.2').next).toBeGreaterThan(last + 1);
     await vi.waitFor(played, { interval: 50 });
@@ -99,7 +100,7 @@ test('a channel that is stopped and restarted repeatedly always plays, with incr
 test('lets the device choose after it has refused the named tuner', async () => {
   const giveBack = box.occupy(0, '7.1');
   // The reading is outdated: it shows tuner 0 as free.
-  live.startStream('2.2', ip, '480p', true, undefined, home);
+  live.startStream('2.2', ip, '480p', true, undefined, tuning);
   await playable('2.2');
   expect(box.log.filter(({ kind }) => kind !== 'page').map(({ kind, path }) => [kind, path])).toEqual([
     ['refuse', '/tuner0/v2.2'],
@@ -110,11 +111,11 @@ test('lets the device choose after it has refused the named tuner', async () => 
 
 test('an encoder that hangs does not block its tuner for the next channel', async () => {
   const giveBack = box.occupy(1, '5.1');
-  live.startStream('7.1', ip, '480p', true, undefined, home);
+  live.startStream('7.1', ip, '480p', true, undefined, tuning);
   await playable('7.1');
   activeStreams.get('7.1')?.process.kill('SIGSTOP');
   live.stopStream('7.1');
-  live.startStream('2.2', ip, '480p', true, undefined, home);
+  live.startStream('2.2', ip, '480p', true, undefined, tuning);
   await playable('2.2');
   giveBack();
 });

@@ -56,12 +56,17 @@ export function scanChunk(chunk: Buffer, facts: StreamFacts): ChunkScan {
     if (pid === PAT_PID) {
       const pmtPid = parsePat(chunk, packet);
       if (pmtPid === null) continue;
-      if (pmtPid !== facts.pmtPid) Object.assign(facts, { pmtPid, videoPid: null, videoType: null });
+      if (pmtPid !== facts.pmtPid) {
+        facts.pmtPid = pmtPid;
+        facts.videoPid = null;
+        facts.videoType = null;
+      }
       scan.pat = copyPacket(chunk, packet);
     } else if (pid === facts.pmtPid) {
       const video = parsePmt(chunk, packet);
       if (video === null) continue;
-      Object.assign(facts, { videoPid: video.pid, videoType: video.type });
+      facts.videoPid = video.pid;
+      facts.videoType = video.type;
       scan.pmt = copyPacket(chunk, packet);
     } else if (pid === facts.videoPid && startsGop(chunk, packet, facts.videoType)) {
       scan.lastGopAt = packet;

@@ -64,7 +64,7 @@ let trials: TrialRecord | null = null;
 let detection: Promise<string> | null = null;
 let selectionRound = 0;
 let streamsInSoftware = () => false;
-const inTurn = createTaskQueue();
+const enqueue = createTaskQueue();
 
 /** Returns the best encoder that works here. Concurrent callers share one detection. */
 export function detectBestEncoder(): Promise<string> {
@@ -161,7 +161,7 @@ export interface FfmpegResult {
  * second.
  */
 export function tryFfmpeg(args: string[], limitMs: number): Promise<FfmpegResult> {
-  return inTurn(async () => {
+  return enqueue(async () => {
     const { code, errors } = await runMediaProcess('ffmpeg', args, { timeLimitMs: limitMs });
     const [complaint = ''] = code === 0 || code === null ? [] : errors.split('\n');
     return { passed: code === 0, complaint };

@@ -36,6 +36,11 @@ export function isHevc(row: LineupChannel): boolean {
   return row.VideoCodec === 'HEVC';
 }
 
+/** True for a channel that only some tuners can receive, also when the device doesn't tell its codec. */
+export function isAtsc3Only(row: LineupChannel): boolean {
+  return isHevc(row) || row.ATSC3 === 1;
+}
+
 /** Returns the device's tuner count, or null when the device reports no usable number. */
 export function usableTunerCount(device: TunerDevice): number | null {
   return device.TunerCount !== undefined && device.TunerCount > 0 ? device.TunerCount : null;

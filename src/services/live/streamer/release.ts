@@ -70,7 +70,9 @@ export function touchStream(channel: string, kind: TouchKind = 'viewer'): void {
       `[streamer:${channel}] warm stream reclaimed by a viewer after ${seconds(now, entry.warmSince)}s`,
     );
   }
-  Object.assign(entry, touch.state, { warmPollLogged: false });
+  entry.lastAccess = touch.state.lastAccess;
+  entry.warmSince = touch.state.warmSince;
+  entry.warmPollLogged = false;
   forgetStartFailures(channel);
 }
 
@@ -129,7 +131,8 @@ export function releaseStream(channel: string, reason: ReleaseReason = 'release'
     stopStream(channel);
     return;
   }
-  Object.assign(entry, { warmSince: hold.warmSince, warmHoldMs: hold.holdMs });
+  entry.warmSince = hold.warmSince;
+  entry.warmHoldMs = hold.holdMs;
   const leftMs = Math.max(0, hold.warmSince + hold.holdMs - now);
   if (current === null || hold.holdMs < current.holdMs) {
     const how = reason === 'exit' ? ' (exit)' : '';
@@ -244,7 +247,8 @@ async function stopEncoder(channel: string, { process, hlsDir }: LiveStreamEntry
 }
 
 function holdWarm(entry: LiveStreamEntry, now: number): void {
-  Object.assign(entry, { warmSince: now, warmHoldMs: WARM_STREAM_TTL_MS });
+  entry.warmSince = now;
+  entry.warmHoldMs = WARM_STREAM_TTL_MS;
 }
 
 function reapIn(ms: number): void {

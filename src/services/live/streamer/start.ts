@@ -136,7 +136,10 @@ function joinStream(channel: string, entry: LiveStreamEntry, requestIsPrewarm: b
     );
   }
   entry.prewarmSince = prewarm ? (entry.prewarmSince ?? now) : null;
-  Object.assign(entry, { prewarm, warmSince: null, warmPollLogged: false, lastAccess: now });
+  entry.prewarm = prewarm;
+  entry.warmSince = null;
+  entry.warmPollLogged = false;
+  entry.lastAccess = now;
 }
 
 /**
@@ -195,7 +198,9 @@ function begin(order: StartOrder): LiveStreamEntry {
   const restart = (change = {}) => {
     const { prewarm, stereoWhy, warmSince, warmHoldMs, breakWatchUntil } = entry;
     const next = begin({ ...order, stereoWhy, tuning: { ...tuning, deviceBusy: null, prewarm, ...change } });
-    Object.assign(next, { warmSince, warmHoldMs, breakWatchUntil });
+    next.warmSince = warmSince;
+    next.warmHoldMs = warmHoldMs;
+    next.breakWatchUntil = breakWatchUntil;
   };
   const noteErrorLine = superviseStart({ channel, entry, restart });
   activeStreams.set(channel, entry);

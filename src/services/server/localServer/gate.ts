@@ -2,7 +2,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { config } from '../../../config.js';
 import { crossSiteWithoutOrigin, localServerOrigins, originVerdict } from '../../viewers/browserOrigins.js';
-import { isAcceptableHost, judgeCaller } from '../../viewers/callerGate.js';
+import { authorizeCaller, isAcceptableHost } from '../../viewers/callerGate.js';
 import { firstHeader, isLabelledForwarder } from '../../viewers/streamPath.js';
 import { json } from './answers.js';
 
@@ -47,7 +47,7 @@ export function authorize(
   const url = new URL(target, 'http://localhost');
   const queryToken = url.searchParams.get('token');
   url.searchParams.delete('token');
-  const verdict = judgeCaller(req, queryToken, loopbackTrusted);
+  const verdict = authorizeCaller(req, queryToken, loopbackTrusted);
   if (verdict === 'outside') json(res, 403, OUTSIDE_HOME_BODY);
   else if (verdict === 'unauthorized') json(res, 401, { error: 'Unauthorized' });
   else return url.searchParams.size > 0 ? `${url.pathname}?${url.searchParams}` : url.pathname;

@@ -12,6 +12,7 @@ import {
 import { livePlaylist, progress, segment, startupStatus, stop, variantPlaylist } from './routesLive.js';
 import { rawStream } from './routesRaw.js';
 import { cachedSegment, recordingFile, recordingPlaylist } from './routesRecording.js';
+import { signalScan } from './routesSignalScan.js';
 import {
   channels,
   deviceStatus,
@@ -27,7 +28,7 @@ export const ROUTES: readonly Route[] = [
   { pattern: /^\/channels\/?$/, handler: channels },
   { pattern: /^\/tuners\/?$/, handler: tuners },
   { pattern: /^\/hdhomerun\/status\/?$/, readOnly: true, notOverRelay: true, handler: deviceStatus },
-  { pattern: /^\/signal\/scan\/?$/, notOverRelay: true },
+  { pattern: /^\/signal\/scan\/?$/, notOverRelay: true, handler: signalScan },
   { pattern: /^\/storage\/summary\/?$/, readOnly: true, notOverRelay: true, handler: storageSummary },
   { pattern: /^\/recording-folders\/?$/, readOnly: true, notOverRelay: true, handler: recordingFolders },
   { pattern: /^\/exit-journal$/, query: true, readOnly: true, notOverRelay: true, handler: exitJournal },
