@@ -2,10 +2,10 @@
 import { Module } from 'node:module';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { FarEnd } from '../../household/backend/farEnd.js';
-import type { TunnelHousehold } from '../link/household.js';
-import { connected, startHousehold, until } from '../link/household.js';
+import type { Household } from '../household.js';
+import { startHousehold, until } from '../household.js';
 
-let home: TunnelHousehold;
+let home: Household;
 let p2p: typeof import('../../src/services/away/p2pAccess.js');
 let direct: typeof import('../../src/services/away/directAccess.js');
 let farEnd: FarEnd;
@@ -38,7 +38,7 @@ async function offer(requestId: unknown = 'offer-1'): Promise<unknown> {
 }
 
 test('the backend hears of every change: armed by a heartbeat, lapsed by the clock, a new tunnel', async () => {
-  farEnd = await connected(home);
+  farEnd = await home.connectTunnel();
   vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] });
   p2p.startP2pAccess();
   arm();
@@ -59,7 +59,7 @@ test('the backend hears of every change: armed by a heartbeat, lapsed by the clo
 });
 
 test('the switch ends the server and brings it back, and every offer gets an answer that says how it is', async () => {
-  farEnd = await connected(home);
+  farEnd = await home.connectTunnel();
   p2p.startP2pAccess();
   expect(await offer()).toEqual({ type: 'p2p_answer', requestId: 'offer-1', error: 'not_armed' });
   arm();
