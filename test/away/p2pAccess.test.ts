@@ -1,7 +1,9 @@
 /** When the agent takes offers, and what the backend, the tray and the user's switch have to do with it. */
 import { Module } from 'node:module';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { connectP2pPlayer } from '../../household/away/p2pPlayer.js';
 import type { FarEnd } from '../../household/backend/farEnd.js';
+import { startHomeNetwork } from '../../household/router/homeNetwork.js';
 import type { Household } from '../household.js';
 import { startHousehold, until } from '../household.js';
 
@@ -58,20 +60,32 @@ test('the backend hears of every change: armed by a heartbeat, lapsed by the clo
   await until(() => told().length === 1);
 });
 
-test('the switch ends the server and brings it back, and every offer gets an answer that says how it is', async () => {
+test('every offer gets an answer that says how it is', async () => {
   farEnd = await home.connectTunnel();
   p2p.startP2pAccess();
   expect(await offer()).toEqual({ type: 'p2p_answer', requestId: 'offer-1', error: 'not_armed' });
   arm();
-  expect([await offer(), p2p.p2pTrayWords()]).toMatchObject([{ error: 'bad_offer' }, 'Peer-to-peer: ready']);
+  expect(await offer()).toMatchObject({ error: 'bad_offer' });
   p2p.setP2pEnabledFromControls(false);
-  expect([await offer(), p2p.p2pTrayWords()]).toMatchObject([
-    { error: 'disabled' },
-    'Peer-to-peer: turned off',
-  ]);
-  p2p.setP2pEnabledFromControls(true);
-  expect([await offer(), p2p.p2pTrayWords()]).toMatchObject([{ error: 'bad_offer' }, 'Peer-to-peer: ready']);
+  expect(await offer()).toMatchObject({ error: 'disabled' });
   for (const requestId of ['', 'x'.repeat(65), 5]) expect(await p2p.handleP2pOffer({ requestId })).toBeNull();
+});
+
+test('the switch turned off ends what is being watched, and turned on again it works without a restart', async () => {
+  const network = await startHomeNetwork();
+  const connect = () =>
+    connectP2pPlayer(async (sdp) => String((await p2p.handleP2pOffer({ requestId: 'a', sdp }))?.sdp));
+  arm();
+  p2p.startP2pAccess();
+  const player = await connect();
+  await until(() => p2p.p2pTrayWords() === 'Peer-to-peer: on (1 viewer)');
+  p2p.setP2pEnabledFromControls(false);
+  await player.closed;
+  expect(p2p.p2pTrayWords()).toBe('Peer-to-peer: turned off');
+  p2p.setP2pEnabledFromControls(true);
+  expect(p2p.p2pTrayWords()).toBe('Peer-to-peer: ready');
+  (await connect()).close();
+  await network.close();
 });
 
 test.each([

@@ -113,6 +113,7 @@ test('a browser on the internet plays a channel and reads a recording through th
   })()`);
   const time = () => page.evaluate<number>('document.querySelector("video").currentTime');
   await vi.waitFor(async () => expect(await time()).toBeGreaterThan(3), 30_000);
+  await page.evaluate('recorder.close()');
   await page.close();
 });
 
@@ -139,7 +140,12 @@ test('two players with four connections each are two viewers, and a third stream
   await vi.waitFor(async () => expect(await words()).toContain('Peer-to-peer: ready'));
 });
 
-test('a quit right after an offer reports the recording once and ends cleanly', async () => {
+test('after bad players and right after an offer, a quit reports the recording once and ends cleanly', async () => {
+  await (await connectP2pPlayer(signal, { label: 'other' })).closed;
+  const bad = await connectP2pPlayer(signal);
+  bad.channel.sendMessageBinary(Buffer.from('x'));
+  await bad.closed;
+
   // Packets to the rest of the internet vanish, and with them the lookups of the STUN servers' names.
   await network.onRouter('ip', 'route', 'add', 'blackhole', 'default');
   await signal((await offerP2p()).sdp);
