@@ -39,7 +39,7 @@ async function offer(requestId: unknown = 'offer-1'): Promise<unknown> {
   return answer;
 }
 
-test('the backend hears of every change: armed by a heartbeat, lapsed by the clock, a new tunnel', async () => {
+test('sends p2p_status when a heartbeat arms it, when the confirmation expires, and on a new tunnel', async () => {
   farEnd = await home.connectTunnel();
   vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] });
   p2p.startP2pAccess();
@@ -60,7 +60,7 @@ test('the backend hears of every change: armed by a heartbeat, lapsed by the clo
   await until(() => told().length === 1);
 });
 
-test('every offer gets an answer that says how it is', async () => {
+test('answers every offer that has a valid requestId, with the reason when it is refused', async () => {
   farEnd = await home.connectTunnel();
   p2p.startP2pAccess();
   expect(await offer()).toEqual({ type: 'p2p_answer', requestId: 'offer-1', error: 'not_armed' });
@@ -71,7 +71,7 @@ test('every offer gets an answer that says how it is', async () => {
   for (const requestId of ['', 'x'.repeat(65), 5]) expect(await p2p.handleP2pOffer({ requestId })).toBeNull();
 });
 
-test('the switch turned off ends what is being watched, and turned on again it works without a restart', async () => {
+test('ends a running play when the switch is turned off, and connects again when it is turned on', async () => {
   const network = await startHomeNetwork();
   const connect = () =>
     connectP2pPlayer(async (sdp) => String((await p2p.handleP2pOffer({ requestId: 'a', sdp }))?.sdp));
@@ -91,7 +91,7 @@ test('the switch turned off ends what is being watched, and turned on again it w
 test.each([
   ['TREVIK_P2P=0', 'env', 'disabled', 'Peer-to-peer: off'],
   ['no library', 'native', 'unavailable', 'Peer-to-peer: not available on this computer'],
-])('with %s there is no peer-to-peer for the rest of the run', async (_what, reason, error, words) => {
+])('stays unavailable for the rest of the run with %s', async (_what, reason, error, words) => {
   if (reason === 'env') vi.stubEnv('TREVIK_P2P', '0');
   else
     vi.spyOn(Module.prototype, 'require').mockImplementation(() => {
@@ -110,8 +110,11 @@ test.each([
   ['40', '8', 12, 8],
   ['7.5', '1', 12, 1],
   ['2', '', 2, 2],
-])('limits of "%s" and "%s" mean %i connections, %i of one viewer', (all, own, maxPeers, peersPerViewer) => {
-  vi.stubEnv('TREVIK_P2P_MAX_PEERS', all);
-  vi.stubEnv('TREVIK_P2P_PEERS_PER_VIEWER', own);
-  expect(p2p.p2pStatusMessage()).toMatchObject({ maxPeers, peersPerViewer });
-});
+])(
+  'reads the limits "%s" and "%s" as %i connections, %i of one viewer',
+  (all, own, maxPeers, peersPerViewer) => {
+    vi.stubEnv('TREVIK_P2P_MAX_PEERS', all);
+    vi.stubEnv('TREVIK_P2P_PEERS_PER_VIEWER', own);
+    expect(p2p.p2pStatusMessage()).toMatchObject({ maxPeers, peersPerViewer });
+  },
+);

@@ -117,7 +117,7 @@ test('a browser on the internet plays a channel and reads a recording through th
   await page.close();
 });
 
-test('two players with four connections each are two viewers, and a third stream is refused to its viewer', async () => {
+test('counts two players with four connections each as two viewers, and refuses a third stream with 503', async () => {
   const groups = ['viewer-one', 'viewer-two'];
   const players = await Promise.all(groups.flatMap((group) => [group, group, group, group].map(connect)));
   const words = async () => {
@@ -140,7 +140,7 @@ test('two players with four connections each are two viewers, and a third stream
   await vi.waitFor(async () => expect(await words()).toContain('Peer-to-peer: ready'));
 });
 
-test('after bad players and right after an offer, a quit reports the recording once and ends cleanly', async () => {
+test('a quit right after an offer reports the recording once and exits with code 0', async () => {
   await (await connectP2pPlayer(signal, { label: 'other' })).closed;
   const bad = await connectP2pPlayer(signal);
   bad.channel.sendMessageBinary(Buffer.from('x'));
