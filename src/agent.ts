@@ -30,7 +30,10 @@ import {
 import { getAgentId } from './services/core/userConfig.js';
 import { createTray } from './services/desktop/tray.js';
 import { guidePushSignedIn, startHdhrGuidePush, stopHdhrGuidePush } from './services/guide/hdhrGuidePush.js';
+import { startPsipSampler, stopPsipSampler } from './services/guide/psipSampler.js';
 import { startSignalPoller, stopSignalPoller } from './services/guide/signalPoller.js';
+import { startRecordingImport } from './services/library/libraryImporter.js';
+import { cancelScan, onScanStateChange } from './services/library/libraryScanner.js';
 import { agentCredentialHeaders, beatNow, startHeartbeat, stopHeartbeat } from './services/link/heartbeat.js';
 import { startRelayLink, stopRelayLink } from './services/link/relayLink.js';
 import {
@@ -120,6 +123,7 @@ const READY: Step[] = [
     why: 'an ffmpeg that a crash left running must not write to files that the next steps check',
     run: sweepOrphans,
   },
+  { why: 'finished recordings are added to the library from here on', run: startRecordingImport },
   {
     why: 'recordings that a crash cut off are reported before new ones start',
     run: cleanupStaleRecordings,
@@ -150,11 +154,16 @@ const READY: Step[] = [
   },
   { why: 'apps show the signal of a channel while it is watched', run: startSignalPoller },
   { why: 'the tray must show the first recording that the scheduler starts', run: showRecordingState },
+  { why: 'the tray shows the progress of a library scan', run: showScanState },
   { why: 'a scheduled recording may come from a channel of the TV provider', run: startProviderChannels },
   { why: 'everything that a recording needs has started', run: startScheduler },
   { why: 'it deletes the recordings that the user has removed', run: startPurgeWorker },
   { why: 'the list of recent recordings shows posters', run: startArtworkRefresh },
   { why: 'it needs a tuner, and waits if none has been found yet', run: startHdhrGuidePush },
+  {
+    why: 'it reads the station schedules at night, or in ten minutes after a missed night',
+    run: startPsipSampler,
+  },
   { why: 'the list of recent recordings is updated by the recorder', run: followRecordings },
 ];
 
@@ -177,6 +186,7 @@ const QUIT_THEN: (() => void)[] = [
   () => letComputerSleep(),
   stopSleepJournal,
   stopDiscoveryRetry,
+  cancelScan,
   stopTunnel,
   stopRelayLink,
   () => stopAllStreams(),
@@ -188,6 +198,7 @@ const QUIT_THEN: (() => void)[] = [
   stopArtworkRefresh,
   stopHdhrGuidePush,
   () => void stopTve(),
+  stopPsipSampler,
   flushNotifications, // after the others: they may have raised notifications while stopping
   cleanUpWebRtc, // last: it can halt the event loop for seconds
 ];
@@ -393,6 +404,10 @@ function showRecordingState(): void {
   const show = () => setState(getActiveRecordings().length > 0 ? 'recording' : 'online');
   on('start', show);
   on('stop', show);
+}
+
+function showScanState(): void {
+  onScanStateChange(updateTray);
 }
 
 function showDetails(): void {

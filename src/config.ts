@@ -123,6 +123,8 @@ export const config = Object.freeze({
   posterImageHost: env.TREVIK_POSTER_HOST ?? 'posters.film-database.invalid',
 
   // library
+  /** Comma-separated domains of the service from which subtitles are fetched; empty means that none are. */
+  subtitleHosts: env.TREVIK_SUBTITLE_HOSTS ?? '',
   /** How large the cache of converted recordings and films may become, in bytes, as text. */
   get hlsCacheCapBytes() {
     return env.HLS_CACHE_CAP_BYTES;
@@ -133,6 +135,8 @@ export const config = Object.freeze({
   guideHost: env.TREVIK_GUIDE_HOST ?? '',
   signalPollIntervalMs: 10_000,
   signalPollEnabled: env.SIGNAL_POLL_ENABLED !== 'false',
+  /** Reads the stations' own schedules off the air at night. */
+  psipSamplerEnabled: env.TREVIK_PSIP_SAMPLER !== '0',
 
   // update
   /** Another exit journal to show than the agent's own. */

@@ -2,7 +2,7 @@
 import type { AxiosInstance, CreateAxiosDefaults } from 'axios';
 import axios, { isAxiosError } from 'axios';
 import type { JsonRecord } from '../services/util/records.js';
-import { asRecord } from '../services/util/records.js';
+import { asRecord, textOrNull } from '../services/util/records.js';
 
 export interface HttpAnswer {
   status: number;
@@ -39,6 +39,11 @@ export function failedStatus(error: unknown): number | null {
 /** Returns the JSON of the answer to a failed request, or an empty record. */
 export function failedBody(error: unknown): JsonRecord {
   return asRecord(isAxiosError(error) ? error.response?.data : null);
+}
+
+/** Returns a header of the answer to a failed request, or null. The name is in lower case. */
+export function failedHeader(error: unknown, name: string): string | null {
+  return textOrNull(isAxiosError(error) ? error.response?.headers[name] : null);
 }
 
 /** Returns the backend's message about a failed request, or else the client's. */
