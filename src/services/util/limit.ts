@@ -20,7 +20,7 @@ export function createLimit(concurrency: number): <T>(task: () => T | Promise<T>
       return await task();
     } finally {
       const next = waiting.shift();
-      // `running` stays the same for the first waiting task, so that a new task cannot start before it.
+      // The first waiting task takes over the slot, so that a new task cannot start before it.
       if (next) next();
       else running -= 1;
     }
