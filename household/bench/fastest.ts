@@ -1,14 +1,17 @@
 /**
- * Returns the milliseconds that each way of doing the same takes. The ways take turns, and the fastest round of each
- * counts: whatever else runs on the computer only adds.
+ * Returns how many milliseconds each variant takes. They run alternately, and the fastest round counts, because other
+ * programs only slow it down.
  */
-export async function fastest(rounds: number, ways: readonly (() => Promise<unknown>)[]): Promise<number[]> {
-  const ms = ways.map(() => Infinity);
+export async function fastest(
+  rounds: number,
+  variants: readonly (() => Promise<unknown>)[],
+): Promise<number[]> {
+  const ms = variants.map(() => Infinity);
   for (let round = 0; round < rounds; round++) {
-    for (const [way, run] of ways.entries()) {
+    for (const [index, run] of variants.entries()) {
       const startedAt = performance.now();
       await run();
-      ms[way] = Math.min(ms[way] ?? Infinity, performance.now() - startedAt);
+      ms[index] = Math.min(ms[index] ?? Infinity, performance.now() - startedAt);
     }
   }
   return ms;
