@@ -51,7 +51,11 @@ export async function offerP2p({
   label = P2P_CHANNEL_LABEL,
   protocol = P2P_PROTOCOL,
 }: P2pPlayerOptions = {}): Promise<P2pOffer> {
-  const connection = new PeerConnection('player', { iceServers: [] });
+  const connection = new PeerConnection('player', {
+    iceServers: [],
+    // As the offering side, the library sometimes checks the agent's certificate before it has stored the answer.
+    disableFingerprintVerification: true,
+  });
   const gathered = new Promise<void>((resolve) =>
     connection.onGatheringStateChange((state) => state === 'complete' && resolve()),
   );

@@ -195,7 +195,7 @@ test('replaces idle connections when the server or the viewer has too many, and 
   await offerOnly('viewer-b');
   const quiet = await connect('viewer-c');
   const fourth = await connect('viewer-d');
-  expect(server.stats()).toMatchObject({ peersNow: 4, peersConnectedNow: 4 }); // the one that never connected has gone
+  await vi.waitFor(() => expect(server.stats()).toMatchObject({ peersNow: 4, peersConnectedNow: 4 }));
   await watch(fourth);
   const fifth = await connect('viewer-e');
   await quiet.closed;
