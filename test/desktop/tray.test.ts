@@ -44,6 +44,16 @@ test('the agent shows itself in the tray and obeys its menu', { timeout: 120_000
   await host.clickRow(await row('Surround sound (5.1)'));
   await agent.line('[tray] surround sound on');
   expect(await row('Surround sound (5.1)')).toMatchObject({ checked: true });
+  const direct = async (label: string) =>
+    (await row('Direct Access'))?.rows.find((item) => item.label === label);
+  expect(await direct('Direct: off')).toMatchObject({ enabled: false });
+  await host.clickRow(await direct('I forwarded the port myself'));
+  await agent.line('[direct] mode → manual');
+  expect(await direct('I forwarded the port myself')).toMatchObject({ checked: true });
+  expect(
+    await direct('Your forward keeps the port open all the time. Automatic opens it only while you watch.'),
+  ).toBeDefined();
+
   await host.click(10, 10);
   await agent.line('[main] The details window was asked for');
 
