@@ -45,7 +45,12 @@ import { startPurgeWorker, stopPurgeWorker } from './services/recording/purgeWor
 import { startRecentRecordings } from './services/recording/recentRecordings.js';
 import { getActiveRecordings, on, onOutcome, salvageForShutdown } from './services/recording/recorder.js';
 import { cleanupStaleRecordings } from './services/recording/recordingReconciliation.js';
-import { pollScheduleNow, startScheduler, stopScheduler } from './services/recording/scheduler.js';
+import {
+  pollScheduleNow,
+  setTveWarmUp,
+  startScheduler,
+  stopScheduler,
+} from './services/recording/scheduler.js';
 import {
   finalizeActiveRecordingsBeforeQuit,
   releaseDeviceClaimsBeforeQuit,
@@ -57,6 +62,8 @@ import {
   startDiscoveryRetry,
   stopDiscoveryRetry,
 } from './services/tuners/discovery.js';
+import { setTveChangeListener, startTve, stopTve } from './services/tve/tveControl.js';
+import { warmTveForSchedule } from './services/tve/warmSchedule.js';
 import { getBuildIdentity, warnIfStale } from './services/update/buildIdentity.js';
 import {
   describeAppEntry,
@@ -109,6 +116,7 @@ const READY: Step[] = [
   },
   { why: 'apps show how well a channel comes in while it is watched', run: startSignalPoller },
   { why: 'the tray shows a recording from its first moment', run: showRecordingState },
+  { why: 'a recording that is due may come from one of its networks', run: startProviderChannels },
   { why: 'all that a recording needs is there by now', run: startScheduler },
   { why: 'it deletes only what the household has given up', run: startPurgeWorker },
   { why: 'posters are for the list of recent recordings', run: startArtworkRefresh },
@@ -144,6 +152,7 @@ const QUIT_THEN: (() => void)[] = [
   stopPurgeWorker,
   stopArtworkRefresh,
   stopHdhrGuidePush,
+  () => void stopTve(),
   flushNotifications, // last: whatever the others raised while stopping is still told
 ];
 
@@ -154,6 +163,7 @@ const ACCOUNT: AccountListeners = {
     { name: 'heartbeat', run: beatNow },
     { name: 'guide for the account', run: guidePushSignedIn },
     { name: 'tunnel account follow', run: followSignedInAccount },
+    { name: 'TV provider channels', run: startTve },
   ],
   sessionRestored: [
     { name: 'library folder fetch', run: refreshLibraryFoldersWithRetry },
@@ -302,6 +312,12 @@ function openDirectAccess(): void {
     ),
   );
   void startDirectAccess();
+}
+
+function startProviderChannels(): void {
+  setTveWarmUp(warmTveForSchedule);
+  setTveChangeListener(updateTray);
+  void startTve().then(pollScheduleNow); // what could not begin while the relay started begins now
 }
 
 function followRecordings(): void {

@@ -24,6 +24,8 @@ import type { SessionState } from './session.js';
 import { addSessionRoutes } from './session.js';
 import type { TunnelState } from './tunnel.js';
 import { addTunnelRoute } from './tunnel.js';
+import type { TveRoutesState } from './tve.js';
+import { addTveRoutes } from './tve.js';
 
 export interface Backend extends Router {
   session: SessionState;
@@ -33,6 +35,7 @@ export interface Backend extends Router {
   schedules: SchedulesState;
   channels: ChannelsState;
   tunnel: TunnelState;
+  tve: TveRoutesState;
   direct: DirectState;
   heartbeat: HeartbeatState;
   guide: GuideState;
@@ -53,6 +56,7 @@ export async function startBackend(port = 0): Promise<Backend> {
     schedules: addScheduleRoutes(router, recordings),
     channels: addChannelRoutes(router),
     tunnel: addTunnelRoute(router, session),
+    tve: addTveRoutes(router),
     direct,
     heartbeat: addHeartbeatRoute(router, direct),
     guide: addGuideRoutes(router),

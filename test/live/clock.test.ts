@@ -75,7 +75,7 @@ test('a short look at the input that comes to nothing is repeated with a long on
   box.faults.silent = true;
   live.startStream('2.2', ip, '480p');
   seconds(25);
-  expect([live.isStreamActive('2.2'), live.isStartRetryArmed('2.2')]).toEqual([false, true]);
+  expect([live.isStreamActive('2.2'), live.isStartRetryPending('2.2')]).toEqual([false, true]);
   expect(live.getStartupStatus('2.2').phase).toBe('starting');
   box.faults.silent = false;
   await playable('2.2');
@@ -103,7 +103,7 @@ test('a start is not repeated for a viewer who has left', async () => {
   seconds(25);
   live.releaseStream('2.2');
   await vi.waitFor(() => expect(box.openStreams()).toBe(0));
-  expect([live.isStreamActive('2.2'), live.isStartRetryArmed('2.2')]).toEqual([false, false]);
+  expect([live.isStreamActive('2.2'), live.isStartRetryPending('2.2')]).toEqual([false, false]);
 });
 
 test('a start is repeated for the others when the viewer who asked for another quality leaves', () => {
@@ -115,7 +115,7 @@ test('a start is repeated for the others when the viewer who asked for another q
   live.startStream('2.2', ip);
   seconds(25);
   live.releaseStream('2.2');
-  expect(live.isStartRetryArmed('2.2')).toBe(true);
+  expect(live.isStartRetryPending('2.2')).toBe(true);
 });
 
 test('a ladder runs on past its start, its rungs stay in step, and its numbers only rise', async () => {

@@ -80,7 +80,7 @@ test('nobody takes the tuner of a stream that changes its quality', async () => 
   }
   box.faults.releaseMs = SLOW_RELEASE_MS;
   live.startStream('2.2', ip, 'auto', true, undefined, home);
-  await vi.waitFor(() => expect(live.isStartRetryArmed('2.2')).toBe(true), { timeout: 5000, interval: 5 });
+  await vi.waitFor(() => expect(live.isStartRetryPending('2.2')).toBe(true), { timeout: 5000, interval: 5 });
   expect(() => live.startStream('5.1', ip, '480p', true, undefined, home)).toThrow(live.TunersBusyError);
   await vi.waitFor(() => expect(live.getActiveStreamsInfo()).toHaveLength(2), 5000);
 });

@@ -25,6 +25,7 @@ import {
 import { applyHardwareEncoding } from '../media/hwPipeline.js';
 import { rediscoverNow } from '../tuners/discovery.js';
 import { directAccessMenu } from './directAccessMenu.js';
+import { providerSubmenu } from './providerMenu.js';
 import type { TrayStatusInput } from './trayLabels.js';
 import { trayStatusLabel, unreadMenuLabel } from './trayLabels.js';
 
@@ -50,6 +51,7 @@ export function buildTrayMenu(status: TrayStatusInput, actions: TrayMenuActions)
     ...(unread === null ? [] : [{ label: unread, click: actions.showDetails }]),
     { label: 'Open Dashboard', click: () => inBackground(shell().opener.openExternal(config.dashboardUrl)) },
     { label: 'Rescan for Tuners', click: () => void rescanTuners('tray').catch(() => {}) },
+    ...providerSubmenu(),
     LINE,
     ...hardwareEncodingRows(),
     {

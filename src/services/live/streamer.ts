@@ -32,7 +32,7 @@ export {
   getStreamAudioInfo,
   isM3uStreamActive,
   isPrewarmStream,
-  isStartRetryArmed,
+  isStartRetryPending,
   isStreamActive,
   liveBreaksChannels,
   liveViewerCount,

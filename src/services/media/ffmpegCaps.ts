@@ -6,7 +6,7 @@ import { isQuitting } from '../../quit.js';
 import { getHardwareEncoding } from '../core/userConfig.js';
 import { asRecord, textOrNull } from '../util/records.js';
 import { createStateFile } from '../util/stateFile.js';
-import { createTurns } from '../util/turns.js';
+import { createTaskQueue } from '../util/taskQueue.js';
 import { runMediaProcess } from './mediaProcess.js';
 import { resolveFfmpegBin } from './platform.js';
 
@@ -61,7 +61,7 @@ let trials: TrialRecord | null = null;
 let detection: Promise<string> | null = null;
 let selectionRound = 0;
 let streamsInSoftware = () => false;
-const inTurn = createTurns();
+const inTurn = createTaskQueue();
 
 /** The best encoder that works here; libx264 when nothing else does. Late callers join the detection under way. */
 export function detectBestEncoder(): Promise<string> {

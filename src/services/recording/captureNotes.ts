@@ -34,12 +34,12 @@ const notes = createStateFile<Notes>({
 /** Starts that the backend is being told about: their rows exist before their ids are known here. */
 let unnamedStarts = 0;
 /** Captures of this run, from their id to the end of their report. */
-const inHand = new Set<string>();
+const tracked = new Set<string>();
 /** Ends that the backend took in this run: a list that it sent earlier still names them as recording. */
 const ended = new Set<string>();
 
-/** Asks the backend to begin a recording; from now until `letGo` nothing else settles its row. */
-export async function takeInHand<T extends { recordingId: string }>(
+/** Asks the backend to begin a recording; from now until `stopTracking` nothing else settles its row. */
+export async function trackCapture<T extends { recordingId: string }>(
   scheduleId: string,
   begin: () => Promise<T>,
 ): Promise<T> {
@@ -47,7 +47,7 @@ export async function takeInHand<T extends { recordingId: string }>(
   try {
     const begun = await begin();
     ended.delete(begun.recordingId);
-    inHand.add(begun.recordingId);
+    tracked.add(begun.recordingId);
     noteCapture(begun.recordingId, scheduleId, null);
     return begun;
   } finally {
@@ -76,8 +76,8 @@ export function noteOvertime(recordingId: string, endMs: number): void {
 }
 
 /** The recorder has reported the capture, or given up on it. */
-export function letGo(recordingId: string): void {
-  inHand.delete(recordingId);
+export function stopTracking(recordingId: string): void {
+  tracked.delete(recordingId);
 }
 
 /** The backend has taken the end of a recording, or wants to hear no more of it. */
@@ -87,9 +87,9 @@ export function noteEnd(recordingId: string): void {
 }
 
 /** Whether a row that the backend calls "recording" is being looked after, or is over already. */
-export function isLookedAfter(recordingId: string): boolean {
+export function isTrackedOrEnded(recordingId: string): boolean {
   const mayBeStarting = unnamedStarts > 0 && !captures().has(recordingId);
-  return mayBeStarting || inHand.has(recordingId) || ended.has(recordingId);
+  return mayBeStarting || tracked.has(recordingId) || ended.has(recordingId);
 }
 
 export function notedCaptures(): ReadonlyMap<string, CaptureNote> {
@@ -97,7 +97,7 @@ export function notedCaptures(): ReadonlyMap<string, CaptureNote> {
 }
 
 /** Whether this computer has recorded for the schedule, also in an earlier run, and the backend does not know the end. */
-export function isEndUntold(scheduleId: string): boolean {
+export function hasUnreportedEnd(scheduleId: string): boolean {
   return [...captures().values()].some((note) => note.scheduleId === scheduleId);
 }
 

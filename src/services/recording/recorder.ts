@@ -12,7 +12,7 @@ export { startRecording } from './recorder/start.js';
 export type { ActiveRecording } from './recorder/state.js';
 export {
   getActiveRecordings,
-  isScheduleInHand,
+  isStartingOrRecording,
   on,
   onOutcome,
   wasLeftToAnotherAgent,

@@ -68,11 +68,11 @@ export class Browser {
   }
 
   /** Rejects when this computer has no browser that we know, or none that starts. */
-  static async start(profile: string, privately: boolean): Promise<Browser> {
+  static async start(profile: string, ownFlags: string[]): Promise<Browser> {
     const program = findBrowser();
     if (program === null) throw new Error(`no browser is installed (${PROGRAMS.join(', ')})`);
     for (let attempt = 1; ; attempt += 1) {
-      const browser = new Browser(program, flagsFor(profile, privately));
+      const browser = new Browser(program, [...flagsFor(profile), ...ownFlags]);
       try {
         await within(START_LIMIT_MS, browser.send('Browser.getVersion'), 'the browser did not start');
         return browser;
@@ -161,7 +161,7 @@ export function hasSandbox(): boolean {
   return process.getuid?.() !== 0;
 }
 
-function flagsFor(profile: string, privately: boolean): string[] {
+function flagsFor(profile: string): string[] {
   return [
     '--remote-debugging-pipe', // it leaves when the pipe closes, thus never later than the agent
     `--user-data-dir=${profile}`,
@@ -179,8 +179,6 @@ function flagsFor(profile: string, privately: boolean): string[] {
     '--window-position=0,0',
     // Windows are placed and framed by way of X11, which also runs below Wayland.
     ...(platformEnv.DISPLAY ? ['--ozone-platform=x11'] : []),
-    // Without a keyring the browser would write its sign-ins where anybody can read them.
-    ...(privately ? ['--incognito'] : []),
     ...(hasSandbox() ? [] : ['--no-sandbox', '--test-type']),
   ];
 }

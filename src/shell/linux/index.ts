@@ -37,6 +37,7 @@ export function createLinuxShell(): Shell {
     const [session, system] = await Promise.all([connectBus(sessionAddress()), connectBus(systemAddress())]);
     connectOpener(session);
     const keyring = keychain.connect(session).catch(() => false);
+    void keyring.then(providerBrowser.connect);
     const parts: [name: string, present: boolean | Promise<boolean>][] = [
       ['display', keyring.then(windows.connect)],
       ['browser', findBrowser() !== null],
@@ -53,7 +54,7 @@ export function createLinuxShell(): Shell {
 
   async function disconnect(): Promise<void> {
     power.disconnect();
-    await Promise.all([notifications.delivered(), windows.disconnect()]);
+    await Promise.all([notifications.delivered(), windows.disconnect(), providerBrowser.disconnect()]);
   }
 
   const clipboard = { writeText: windows.writeClipboard };

@@ -5,8 +5,8 @@ import { dirname } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { platformEnv } from '../../config.js';
 import type { Shell } from '../types.js';
+import { hasDisplay } from './browserOnDemand.js';
 import type { Bus } from './bus.js';
-import { hasDisplay } from './windows.js';
 
 const FILE_MANAGER = {
   name: 'org.freedesktop.FileManager1',

@@ -4,7 +4,7 @@ import { storeDirectKey } from '../../../session/auth.js';
 import type { JsonRecord } from '../../util/records.js';
 import { asRecord, textOrNull } from '../../util/records.js';
 import { registerSecret } from '../../util/redact.js';
-import { createTurns } from '../../util/turns.js';
+import { createTaskQueue } from '../../util/taskQueue.js';
 import type { DirectCredentials } from '../../viewers/callerGate.js';
 import { decodeDeviceKey } from '../../viewers/directTickets.js';
 import { changed } from './changes.js';
@@ -60,7 +60,7 @@ export const arming: Arming = {
 };
 
 /** The keychain has no order of its own: a late write would bring a deleted key back. */
-const inTurn = createTurns();
+const inTurn = createTaskQueue();
 
 /** Every right to come in follows from this, so that a lapse closes all ways at the same moment. */
 export function armed(now = Date.now()): boolean {

@@ -4,7 +4,7 @@ import { rawSessionViewed } from '../rawPassthrough.js';
 import { countPlayableSegments, LIVE_READY_SEGMENTS } from './playlists.js';
 import { isSpeculative } from './prewarm.js';
 import type { QualityName } from './quality.js';
-import { getArmedRetry, getRecentStartFailure } from './startFailures.js';
+import { getPendingRetry, getRecentStartFailure } from './startFailures.js';
 import type { LiveStreamEntry, StereoReason } from './state.js';
 import { activeStreams, isBreakWatched, isWarm } from './state.js';
 
@@ -43,8 +43,8 @@ export function isStreamActive(channel: string): boolean {
 }
 
 /** The start failed and will be repeated in a moment: who waits for the playlist goes on waiting. */
-export function isStartRetryArmed(channel: string): boolean {
-  return getArmedRetry(channel) !== null;
+export function isStartRetryPending(channel: string): boolean {
+  return getPendingRetry(channel) !== null;
 }
 
 /** A stream that uses no tuner. */
@@ -139,7 +139,7 @@ export function getStartupStatus(channel: string): StartupStatus {
       quality,
     };
   }
-  const retry = getArmedRetry(channel);
+  const retry = getPendingRetry(channel);
   if (retry)
     return { ...status, phase: 'starting', elapsedMs: now - retry.since, quality: retry.entry.quality };
   const failure = getRecentStartFailure(channel);

@@ -3,19 +3,21 @@ import { config } from '../../../config.js';
 import { stopProcess } from '../../media/platform.js';
 import type { TunerUser } from '../../tuners/tunerUse.js';
 import { numberOrNull } from '../../util/records.js';
+import { setLiveStreams } from '../../viewers/remoteSessions.js';
 import { dropRawFeeds } from '../rawPassthrough.js';
-import { bankSegmentNumbers, discardStreamFolder } from './liveBuffer.js';
+import { discardStreamFolder, saveSegmentNumbers } from './liveBuffer.js';
 import { countPlayableSegments } from './playlists.js';
 import { PREWARM_MAX_MS, prewarmCapReached } from './prewarm.js';
 import {
-  channelsWithArmedRetry,
-  disarmRetry,
+  cancelRetry,
+  channelsWithPendingRetry,
   forgetStartFailures,
-  getArmedRetry,
+  getPendingRetry,
   handoverRetries,
 } from './startFailures.js';
 import type { LiveStreamEntry } from './state.js';
-import { activeStreams, demandOf, isBreakWatched, isWarm, noteClosing } from './state.js';
+import { activeStreams, demandOf, isBreakWatched, isWarm, trackClosingEncoder } from './state.js';
+import { otherStreamConsumers } from './streamConsumers.js';
 import type { TouchKind } from './streamLiveness.js';
 import { applyTouch } from './streamLiveness.js';
 import type { ReleaseReason } from './warmHold.js';
@@ -36,6 +38,14 @@ const BREAK_WATCH_MIN_SEC = 10;
 const BREAK_WATCH_MAX_SEC = 1800;
 
 let cleanupTimer: NodeJS.Timeout | null = null;
+
+setLiveStreams({
+  isActive: (channel) => activeStreams.has(channel),
+  isBreakWatched: isChannelBreakWatched,
+  otherConsumers: otherStreamConsumers,
+  release: releaseStream,
+  stop: stopStream,
+});
 
 /** Takes note of a request for a channel; only one that proves a viewer moves its clocks. */
 export function touchStream(channel: string, kind: TouchKind = 'viewer'): void {
@@ -62,8 +72,8 @@ export function touchStream(channel: string, kind: TouchKind = 'viewer'): void {
 
 /** Ends a channel's stream now. Whoever counts tuners next finds its tuner free. */
 export function stopStream(channel: string): void {
-  const retry = getArmedRetry(channel);
-  disarmRetry(channel);
+  const retry = getPendingRetry(channel);
+  cancelRetry(channel);
   const entry = activeStreams.get(channel);
   if (!entry) {
     if (retry) discardStreamFolder(channel, retry.entry.hlsDir);
@@ -75,20 +85,20 @@ export function stopStream(channel: string): void {
   if (entry.viaRaw) dropRawFeeds(channel);
   entry.tunerUse?.leave();
   handoverRetries.delete(channel);
-  bankSegmentNumbers(channel, entry.hlsDir);
-  noteClosing(entry.hlsDir, stopEncoder(channel, entry));
+  saveSegmentNumbers(channel, entry.hlsDir);
+  trackClosingEncoder(entry.hlsDir, stopEncoder(channel, entry));
   console.log(`[streamer] Stopped stream for channel ${channel}`);
 }
 
 export function stopAllStreams(): void {
-  for (const channel of [...activeStreams.keys(), ...channelsWithArmedRetry()]) stopStream(channel);
+  for (const channel of [...activeStreams.keys(), ...channelsWithPendingRetry()]) stopStream(channel);
   stopCleanupTimer();
 }
 
 /** A viewer left: the stream is held warm for a quick return, and is the first to go when a tuner is needed. */
 export function releaseStream(channel: string, reason: ReleaseReason = 'release'): void {
   const running = activeStreams.get(channel);
-  const entry = running ?? getArmedRetry(channel)?.entry;
+  const entry = running ?? getPendingRetry(channel)?.entry;
   const now = Date.now();
   if (entry && isBreakWatched(entry, now)) {
     if (!isWarm(entry)) {

@@ -34,7 +34,7 @@ import { abrLadderEnabled, QUALITY_LADDER } from './quality.js';
 import { ensureCleanupTimer, stopStream, tunerUserOf, WARM_STREAM_TTL_MS } from './release.js';
 import type { SegmentCadence } from './segmentCadence.js';
 import { cadenceFor, FAST_TUNE, HLS_SEGMENT_SEC, listSizeFor } from './segmentCadence.js';
-import { disarmRetry } from './startFailures.js';
+import { cancelRetry } from './startFailures.js';
 import type { LiveStreamEntry, StereoReason } from './state.js';
 import { activeStreams, isWarm } from './state.js';
 import { otherStreamConsumers } from './streamConsumers.js';
@@ -196,7 +196,7 @@ function begin(order: StartOrder): LiveStreamEntry {
   };
   const noteErrorLine = superviseStart({ channel, entry, restart });
   activeStreams.set(channel, entry);
-  disarmRetry(channel);
+  cancelRetry(channel);
   ensureCleanupTimer();
   const place = entry.tunerUse ? ` on ${describeTune(tuner)}` : '';
   console.log(

@@ -73,7 +73,7 @@ export function demandOf(entry: LiveStreamEntry): TunerDemand {
 /** The encoders that were told to stop and still write into a folder, as one promise for each folder. */
 const closing = new Map<string, Promise<void>>();
 
-export function noteClosing(hlsDir: string, closed: Promise<void>): void {
+export function trackClosingEncoder(hlsDir: string, closed: Promise<void>): void {
   const all = Promise.all([closing.get(hlsDir), closed]).then(() => {
     if (closing.get(hlsDir) === all) closing.delete(hlsDir);
   });
@@ -81,6 +81,6 @@ export function noteClosing(hlsDir: string, closed: Promise<void>): void {
 }
 
 /** Null when nothing else writes into the folder. */
-export function whenClosed(hlsDir: string): Promise<void> | null {
+export function whenEncodersClosed(hlsDir: string): Promise<void> | null {
   return closing.get(hlsDir) ?? null;
 }

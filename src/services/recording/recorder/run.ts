@@ -7,7 +7,7 @@ import type { CaptureExit } from './capture.js';
 import { spawnCapture } from './capture.js';
 import { ensureFlatSymlink } from './captureFile.js';
 import { armDeadline } from './deadline.js';
-import { settle } from './ending.js';
+import { judgeAndReport } from './ending.js';
 import type { ActiveRecording, PlannedRecording } from './state.js';
 import { activeRecordings, detach, emit, isActive } from './state.js';
 import type { TunePlan } from './tunerSlot.js';
@@ -50,9 +50,9 @@ async function followCapture(
       exit = await next.exit;
     }
     if (!detach(recording)) return;
-    await settle(recording, endOf(exit, recording.filePath));
+    await judgeAndReport(recording, endOf(exit, recording.filePath));
   } catch (error) {
-    if (detach(recording)) await settle(recording, { by: 'spawnError', message: errorText(error) });
+    if (detach(recording)) await judgeAndReport(recording, { by: 'spawnError', message: errorText(error) });
   }
 }
 

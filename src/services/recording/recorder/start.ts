@@ -10,7 +10,7 @@ import { letsDeviceChoose } from '../../tuners/tunerUrl.js';
 import type { TunerUse } from '../../tuners/tunerUse.js';
 import { errorText, textOrNull } from '../../util/records.js';
 import { isWebSourceUrl, NonWebSourceError } from '../../util/webSource.js';
-import { letGo, noteCapture, takeInHand } from '../captureNotes.js';
+import { noteCapture, stopTracking, trackCapture } from '../captureNotes.js';
 import { mayRecordFrom } from '../deviceClaim.js';
 import type { RecordingOutcome } from '../outcome.js';
 import { resolveCaptureDir } from '../recordingFolders.js';
@@ -20,7 +20,13 @@ import type { Schedule } from '../schedule.js';
 import { postRecordingEvent, reportFailure } from './backendEvents.js';
 import { claimCapturePath, flatLinkPathOf, releaseCapturePath } from './captureFile.js';
 import { runCapture } from './run.js';
-import { emit, findBySchedule, isScheduleInHand, leftToOthers, startingSchedules } from './state.js';
+import {
+  emit,
+  findBySchedule,
+  isStartingOrRecording,
+  leftToOtherAgents,
+  startingSchedules,
+} from './state.js';
 import type { TunePlan } from './tunerSlot.js';
 import { describeBusyTuners, planCaptureTune, reserveTuner } from './tunerSlot.js';
 
@@ -44,7 +50,7 @@ export async function startRecording(
   durationMs: number,
 ): Promise<void> {
   const { id, title } = schedule;
-  if (isScheduleInHand(id)) {
+  if (isStartingOrRecording(id)) {
     console.warn(`[recorder] Duplicate start ignored for "${title}" (${id}) — already starting or recording`);
     return;
   }
@@ -70,13 +76,13 @@ async function claimTuner(schedule: Schedule): Promise<TunerUse | null> {
   const { id, title } = schedule;
   const claim = mayRecordFrom(getPrimaryDevice()?.DeviceID);
   if (!claim.allowed) {
-    leftToOthers.add(id);
+    leftToOtherAgents.add(id);
     console.warn(
       `[recorder] NOT recording "${title}" (${id}) — ${claim.reason}. Two agents tuning one device corrupts both outputs.`,
     );
     return null;
   }
-  leftToOthers.delete(id);
+  leftToOtherAgents.delete(id);
   const tunerUse = reserveTuner(schedule);
   if (tunerUse !== null) return tunerUse;
   const problem = describeBusyTuners();
@@ -103,7 +109,7 @@ async function tellBackend({ id }: Schedule): Promise<Begun | null> {
     };
   };
   try {
-    const begun = await takeInHand(id, begin);
+    const begun = await trackCapture(id, begin);
     console.log(
       `[recorder] Using recording_id="${begun.recordingId}" (scheduleId="${id}", folder=${JSON.stringify(begun.saveFolder)})`,
     );
@@ -148,7 +154,7 @@ async function beginCapture(
     await reportFailure(recordingId, reason);
     throw error;
   } finally {
-    if (!isRunning) letGo(recordingId);
+    if (!isRunning) stopTracking(recordingId);
   }
 }
 

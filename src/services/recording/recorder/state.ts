@@ -44,7 +44,7 @@ export const activeRecordings = new Map<string, ActiveRecording>();
 /** Schedules from the first step of their start to its last. */
 export const startingSchedules = new Set<string>();
 /** Schedules that were not begun because another agent of the household records from the tuner. */
-export const leftToOthers = new Set<string>();
+export const leftToOtherAgents = new Set<string>();
 
 const listeners: { [Event in keyof RecorderEvents]: ((value: RecorderEvents[Event]) => void)[] } = {
   start: [],
@@ -79,12 +79,12 @@ export function getActiveRecordings(): ActiveRecording[] {
 }
 
 /** Whether the schedule is being recorded or begun. */
-export function isScheduleInHand(scheduleId: string): boolean {
+export function isStartingOrRecording(scheduleId: string): boolean {
   return startingSchedules.has(scheduleId) || findBySchedule(scheduleId) !== undefined;
 }
 
 export function wasLeftToAnotherAgent(scheduleId: string): boolean {
-  return leftToOthers.has(scheduleId);
+  return leftToOtherAgents.has(scheduleId);
 }
 
 export function findBySchedule(scheduleId: string): ActiveRecording | undefined {

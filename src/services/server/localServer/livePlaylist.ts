@@ -10,7 +10,7 @@ import {
   getStreamOutputDir,
   HOME_SEGMENT_SEC,
   isPlayable,
-  isStartRetryArmed,
+  isStartRetryPending,
   isStreamActive,
   pathMayCarryBest,
   resolveReadyPlaylist,
@@ -28,7 +28,7 @@ import { json } from './answers.js';
 import { servePlaylistOnce } from './files.js';
 import { startRefusal } from './startRefusal.js';
 
-export interface LiveWish {
+export interface LiveRequest {
   channel: string;
   quality: QualityName;
   path: StreamPath;
@@ -42,7 +42,7 @@ export interface LiveWish {
 const READY_POLL_MS = 200;
 const READY_POLLS = 150;
 
-export async function serveLivePlaylist(res: ServerResponse, wish: LiveWish): Promise<void> {
+export async function serveLivePlaylist(res: ServerResponse, wish: LiveRequest): Promise<void> {
   const { channel, quality, path, source, downshiftFor, prewarm, surround } = wish;
   const device = source.consumesTuner ? getPrimaryDevice() : null;
   if (source.consumesTuner && device === null)
@@ -67,8 +67,8 @@ export async function serveLivePlaylist(res: ServerResponse, wish: LiveWish): Pr
 }
 
 /** It streams, or will again in a moment. */
-export function isOnAir(channel: string): boolean {
-  return isStreamActive(channel) || isStartRetryArmed(channel);
+export function isStreamingOrRetrying(channel: string): boolean {
+  return isStreamActive(channel) || isStartRetryPending(channel);
 }
 
 /** At home short segments bring the picture sooner. */
@@ -96,7 +96,7 @@ async function servePlayable(res: ServerResponse, channel: string): Promise<void
     const playlist = resolveReadyPlaylist(getStreamOutputDir(channel), streamRungCount(channel));
     if (playlist !== null && servePlaylistOnce(res, playlist, forNewPlayer) === 'served')
       return touchStream(channel);
-    if (!isOnAir(channel)) {
+    if (!isStreamingOrRetrying(channel)) {
       const ended = `Channel ${channel} unavailable — stream ended before producing output`;
       return json(res, 502, { error: getRecentStartFailure(channel)?.reason ?? ended });
     }
