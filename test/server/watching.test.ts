@@ -1,4 +1,4 @@
-/** A channel as its viewers see it, from the first request to the running picture. */
+/** Tests a channel from the first request to the running picture. */
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Browser, Page } from 'playwright-core';
 import { chromium } from 'playwright-core';
@@ -8,17 +8,21 @@ import { startBackend } from '../../household/backend/backend.js';
 import { addPage } from '../../household/demo/page.js';
 import { LOCAL_PORT } from '../../src/services/core/localPort.js';
 import { findBrowser } from '../../src/shell/linux/browser.js';
+import type { Household } from '../household.js';
+import { startHousehold } from '../household.js';
 import { ask } from './client.js';
-import type { Household } from './household.js';
-import { startHousehold } from './household.js';
 
 let home: Household;
+let recorder: typeof import('../../src/services/recording/recorder.js');
+let streamer: typeof import('../../src/services/live/streamer.js');
 let browser: Browser;
 beforeAll(async () => {
-  home = await startHousehold();
+  home = await startHousehold({ tuners: 2, localServer: true });
+  recorder = await import('../../src/services/recording/recorder.js');
+  streamer = await import('../../src/services/live/streamer.js');
   browser = await chromium.launch({ executablePath: findBrowser() ?? '', args: ['--no-sandbox'] });
 }, 60_000);
-afterEach(() => home.rest());
+afterEach(() => home.freeTuners());
 afterAll(async () => {
   await browser?.close();
   await home?.close();
@@ -33,16 +37,16 @@ async function openPlayer(dashboard: Backend) {
 
 const timeOf = (page: Page) => page.evaluate<number>('document.querySelector("video").currentTime');
 
-test('the dashboard plays a channel and its time runs on; the same page of a stranger gets nothing', async () => {
+test('the dashboard plays a channel, but the same page from another origin gets nothing', async () => {
   const page = await openPlayer(home.backend);
   await page.getByRole('button', { name: '5.1 LAKE', exact: true }).click();
-  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(0.5), 20_000);
+  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(0.5));
   const before = await timeOf(page);
-  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(before + 2), 10_000);
-  // More channels one after the other than there are tuners.
+  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(before + 2));
+  // More channels, one after another, than there are tuners.
   for (const name of ['7.1 HILL', '2.1 HOME-HD']) {
     await page.getByRole('button', { name, exact: true }).click();
-    await vi.waitFor(async () => expect(await page.getByRole('status').textContent()).toBe(''), 20_000);
+    await vi.waitFor(async () => expect(await page.getByRole('status').textContent()).toBe(''));
   }
   await page.close();
 
@@ -56,23 +60,23 @@ test('the dashboard plays a channel and its time runs on; the same page of a str
   await stranger.close();
 });
 
-test('a recording plays in the browser when it is done, or the page says why it cannot', async () => {
+test('plays a finished recording in the browser, or the page explains why it cannot', async () => {
   for (const [channel, title] of [
     ['5.1', 'Lake Tales'],
     ['2.1', 'Home Movie'],
   ] as const) {
-    const id = await home.record(channel, title);
+    const id = await home.record({ channel_number: channel, title });
     const size = async () =>
       Number((await ask(`/recording/${id}/${id}.ts`, { method: 'HEAD' })).headers['content-length']);
     await vi.waitFor(async () => expect(await size()).toBeGreaterThan(1_500_000), {
       timeout: 20_000,
       interval: 300,
     });
-    await home.recorder.stopRecording(id);
+    await recorder.stopRecording(id);
   }
   const page = await openPlayer(home.backend);
   await page.getByRole('button', { name: 'Lake Tales' }).click();
-  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(1), 20_000);
+  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(1));
   await page.getByRole('button', { name: 'Home Movie' }).click();
   await vi.waitFor(async () =>
     expect(await page.getByRole('status').textContent()).toContain('browsers cannot'),
@@ -80,10 +84,10 @@ test('a recording plays in the browser when it is done, or the page says why it 
   await page.close();
 });
 
-test('a hundred starts while the encoder begins, changes and ends: each gets what a player can begin on', async () => {
+test('a hundred requests while the encoder starts, restarts and stops all get a playable playlist', async () => {
   const start = async (index: number) => {
     await delay(index * 150);
-    const quality = index < 15 ? '480p' : '720p'; // which is a new encoder for everybody
+    const quality = index < 15 ? '480p' : '720p'; // this restarts the encoder for all viewers
     const master = await ask(`/stream/2.2/playlist.m3u8?quality=${quality}`);
     const variant = await ask(`/stream/2.2/${/^[^#].*/m.exec(master.body.toString())?.[0]}`);
     return [master, variant] as const;
@@ -98,6 +102,6 @@ test('a hundred starts while the encoder begins, changes and ends: each gets wha
       expect(entries.length).toBeGreaterThan(2);
       for (const entry of entries) expect(entry).toMatch(/^stream\d+\.ts$/);
     }
-    home.streamer.stopStream('2.2');
+    streamer.stopStream('2.2');
   }
 }, 60_000);
