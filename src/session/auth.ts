@@ -225,6 +225,11 @@ export function jwtSub(token: string | null | undefined): string | null {
   return textOrNull(jwtClaims(token).sub);
 }
 
+/** Returns the id of the account that is signed in, else null. */
+export async function getAccount(): Promise<string | null> {
+  return jwtSub(await getToken());
+}
+
 function changeAccount(change: () => Promise<void>): Promise<void> {
   return enqueue(async () => {
     overtakeRefresh();
