@@ -1,9 +1,10 @@
 /** `npm run bench`: measures how fast the agent is, and how much processor time it needs. */
+import { benchDirect } from './bench/direct.js';
 import { benchFiles } from './bench/files.js';
 import { benchLink } from './bench/link.js';
 import { benchLive } from './bench/live.js';
 
-const subjects = { live: benchLive, files: benchFiles, link: benchLink };
+const subjects = { live: benchLive, files: benchFiles, link: benchLink, direct: benchDirect };
 
 const asked = process.argv.slice(2);
 for (const [name, bench] of Object.entries(subjects)) {

@@ -14,6 +14,7 @@ const boxes = await Promise.all(
 );
 const backend = await startBackend(pagePort);
 backend.session.signsInByItself = true;
+backend.direct.arm();
 addPage({ backend, agentPort });
 const desktop = await startDesktop();
 const agent = await startAgent({

@@ -1,9 +1,10 @@
 /** Builds the page from its parts, in the order in which they are shown. */
+import { addAway } from './away.js';
 import { addChannels } from './channels.js';
 import { ask, tell } from './dom.js';
 import { addRecordings } from './recordings.js';
 
-const ADDITIONS = [addChannels, addRecordings];
+const ADDITIONS = [addChannels, addAway, addRecordings];
 
 async function start() {
   const { agentPort } = await ask('/demo/state');
