@@ -3,8 +3,15 @@ import { benchDirect } from './bench/direct.js';
 import { benchFiles } from './bench/files.js';
 import { benchLink } from './bench/link.js';
 import { benchLive } from './bench/live.js';
+import { benchP2p } from './bench/p2p.js';
 
-const subjects = { live: benchLive, files: benchFiles, link: benchLink, direct: benchDirect };
+const subjects = {
+  live: benchLive,
+  files: benchFiles,
+  link: benchLink,
+  direct: benchDirect,
+  p2p: benchP2p,
+};
 
 const asked = process.argv.slice(2);
 for (const [name, bench] of Object.entries(subjects)) {
