@@ -2,8 +2,9 @@
 import { addChannels } from './channels.js';
 import { ask, tell } from './dom.js';
 import { addRecordings } from './recordings.js';
+import { addSignalScan } from './signalScan.js';
 
-const ADDITIONS = [addChannels, addRecordings];
+const ADDITIONS = [addChannels, addRecordings, addSignalScan];
 
 async function start() {
   const { agentPort } = await ask('/demo/state');
