@@ -2,8 +2,7 @@
 import { gzipSync } from 'node:zlib';
 import { airings } from './airings.js';
 import type { Router } from './backend/router.js';
-import { startRouter } from './backend/router.js';
-import { prepareAuthority, siteCertificate } from './provider/authority.js';
+import { startSecureHost } from './secureHost.js';
 import type { TunerBox } from './tuner/box.js';
 import type { BoxChannel } from './tuner/channels.js';
 
@@ -18,8 +17,7 @@ const GUIDE_HOURS = 24;
 
 /** Programs reach it when they trust the household's authority, `AUTHORITY_FILE`. */
 export async function startGuideHost(): Promise<GuideHost> {
-  prepareAuthority();
-  const router = await startRouter(0, siteCertificate());
+  const router = await startSecureHost();
   const boxes: TunerBox[] = [];
   router.route(
     'GET /api/xmltv',
@@ -31,7 +29,7 @@ export async function startGuideHost(): Promise<GuideHost> {
     },
     { open: true },
   );
-  return { ...router, host: `localhost:${new URL(router.url).port}`, boxes };
+  return { ...router, host: new URL(router.url).host, boxes };
 }
 
 /** Returns the guide of these channels as an XMLTV document. */

@@ -32,6 +32,8 @@ import { createTray } from './services/desktop/tray.js';
 import { guidePushSignedIn, startHdhrGuidePush, stopHdhrGuidePush } from './services/guide/hdhrGuidePush.js';
 import { startPsipSampler, stopPsipSampler } from './services/guide/psipSampler.js';
 import { startSignalPoller, stopSignalPoller } from './services/guide/signalPoller.js';
+import { startRecordingImport } from './services/library/libraryImporter.js';
+import { cancelScan, onScanStateChange } from './services/library/libraryScanner.js';
 import { agentCredentialHeaders, beatNow, startHeartbeat, stopHeartbeat } from './services/link/heartbeat.js';
 import { startRelayLink, stopRelayLink } from './services/link/relayLink.js';
 import {
@@ -82,7 +84,7 @@ import {
 import { describeWakeCapability } from './services/update/wakeCapability.js';
 import { settledWithin } from './services/util/settledWithin.js';
 import type { AccountListeners } from './session/account.js';
-import { checkSession, followAccount, signIn } from './session/account.js';
+import { checkSession, setAccountListeners, signIn } from './session/account.js';
 import { getApiClient } from './session/api.js';
 import { setAgentIdReader } from './session/signIn.js';
 import { shell } from './shell/index.js';
@@ -115,6 +117,7 @@ const READY: Step[] = [
   { why: 'whatever follows speaks to the backend', run: checkSession, asksBackend: true },
   { why: 'what follows can take a while, and the tray would say "Starting" all along', run: showOnline },
   { why: 'no file may be judged while a left-over ffmpeg still writes it', run: sweepOrphans },
+  { why: 'every recording that is kept from here on joins the library', run: startRecordingImport },
   {
     why: 'recordings that a crash cut off are settled before new ones begin',
     run: cleanupStaleRecordings,
@@ -142,6 +145,7 @@ const READY: Step[] = [
   },
   { why: 'apps show how well a channel comes in while it is watched', run: startSignalPoller },
   { why: 'the tray shows a recording from its first moment', run: showRecordingState },
+  { why: 'the tray shows how far a library scan is', run: showScanState },
   { why: 'a recording that is due may come from one of its networks', run: startProviderChannels },
   { why: 'all that a recording needs is there by now', run: startScheduler },
   { why: 'it deletes only what the household has given up', run: startPurgeWorker },
@@ -170,6 +174,7 @@ const QUIT_THEN: (() => void)[] = [
   () => letComputerSleep(),
   stopSleepJournal,
   stopDiscoveryRetry,
+  cancelScan,
   stopTunnel,
   stopRelayLink,
   () => stopAllStreams(),
@@ -265,7 +270,7 @@ function logToFile(): void {
 }
 
 function keepComputerRunning(): void {
-  const release = shell().power.keepRunning('KORVA records and streams television');
+  const release = shell().power.preventSleep('KORVA records and streams television');
   console.log('[main] Asked this computer not to fall asleep by itself');
   letComputerSleep = () => {
     release();
@@ -306,7 +311,7 @@ function findEncoder(): void {
 
 function watchAccount(): void {
   setAgentIdReader(getAgentId);
-  followAccount(ACCOUNT);
+  setAccountListeners(ACCOUNT);
 }
 
 function showOnline(): void {
@@ -387,6 +392,10 @@ function showRecordingState(): void {
   const show = () => setState(getActiveRecordings().length > 0 ? 'recording' : 'online');
   on('start', show);
   on('stop', show);
+}
+
+function showScanState(): void {
+  onScanStateChange(updateTray);
 }
 
 function showDetails(): void {

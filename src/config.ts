@@ -123,6 +123,8 @@ export const config = Object.freeze({
   posterImageHost: env.TREVIK_POSTER_HOST ?? 'posters.film-database.invalid',
 
   // library
+  /** Comma-separated domains of the service from which subtitles are fetched; empty means that none are. */
+  subtitleHosts: env.TREVIK_SUBTITLE_HOSTS ?? '',
   /** How large the cache of converted recordings and films may become, in bytes, as text. */
   get hlsCacheCapBytes() {
     return env.HLS_CACHE_CAP_BYTES;

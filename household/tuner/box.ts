@@ -51,6 +51,8 @@ export interface BoxFaults {
   answerDelayMs: number;
   /** A tuner stays taken for so long after its viewer has gone. */
   releaseMs: number;
+  /** A tuner stays taken until the next request has been refused, however late that comes. */
+  refusesFirst: boolean;
   /** These pages are answered with 404, as by devices that lack them. */
   missingPages: string[];
 }
@@ -76,8 +78,10 @@ export class TunerBox {
     startDelayMs: 0,
     answerDelayMs: 0,
     releaseMs: 300,
+    refusesFirst: false,
     missingPages: [],
   };
+  readonly #afterRefusal: (() => void)[] = [];
   /** Everything that was asked of the box, oldest first. */
   readonly log: BoxEvent[] = [];
   channels: readonly BoxChannel[];
@@ -235,6 +239,7 @@ export class TunerBox {
     if ('refusal' in choice) {
       this.#note('refuse', path);
       response.writeHead(choice.status, { 'X-HDHomeRun-Error': choice.refusal, Connection: 'close' }).end();
+      for (const release of this.#afterRefusal.splice(0)) release();
       return;
     }
     const { index, channel } = choice;
@@ -245,9 +250,11 @@ export class TunerBox {
     response.on('close', () => {
       stopSending();
       this.#note('close', path, index);
-      this.#later(this.faults.releaseMs, () => {
+      const release = () => {
         if (this.#tuners[index] === state) this.#setTuner(index, {});
-      });
+      };
+      if (this.faults.refusesFirst) this.#afterRefusal.push(release);
+      else this.#later(this.faults.releaseMs, release);
     });
     response.useChunkedEncodingByDefault = false; // the device just sends until somebody hangs up
     response.writeHead(200, { 'Content-Type': 'video/mpeg', Connection: 'close' }).flushHeaders();

@@ -8,7 +8,7 @@ import {
   validateOrRefresh,
   wasRefreshAnswered,
 } from './auth.js';
-import { openLoginWindow, withdrawLoginWindow } from './signIn.js';
+import { closeLoginWindow, openLoginWindow } from './signIn.js';
 
 export interface AccountStep {
   /** For the log line about a failure. */
@@ -34,14 +34,14 @@ export function isSignedIn(): boolean {
   return signedIn;
 }
 
-export function followAccount(listeners: AccountListeners): void {
+export function setAccountListeners(listeners: AccountListeners): void {
   setSignedInListener(() => runSteps(listeners.signedIn));
   setAuthDeadListener((dead) => {
     signedIn = !dead;
     if (dead) noteSignedOut();
     else {
       console.log('[main] Auth recovered.');
-      withdrawLoginWindow();
+      closeLoginWindow();
       runSteps(listeners.sessionRestored);
     }
     listeners.sessionChanged(signedIn, isFirstTime);

@@ -39,7 +39,7 @@ let onTokenChange = () => {};
 const accountListeners: (() => void)[] = [];
 
 /** Whatever changes the stored session does so in turn. */
-const inTurn = createTaskQueue();
+const enqueue = createTaskQueue();
 /** Rises when a sign-out or the storing of a new sign-in begins and when it ends; a refresh that sees it move has been overtaken. */
 let era = 0;
 
@@ -108,7 +108,7 @@ export function getAgentCredential(): Promise<string | null> {
  * When that sign-in is what ended the old credential, the new one is stored by now and stays.
  */
 export function forgetRejectedAgentCredential(rejected: string | null): Promise<void> {
-  return inTurn(async () => {
+  return enqueue(async () => {
     if ((await getAgentCredential()) === rejected) await deleteSecret(AGENT_CREDENTIAL);
   });
 }
@@ -225,8 +225,13 @@ export function jwtSub(token: string | null | undefined): string | null {
   return textOrNull(jwtClaims(token).sub);
 }
 
+/** Returns the id of the account that is signed in, else null. */
+export async function getAccount(): Promise<string | null> {
+  return jwtSub(await getToken());
+}
+
 function changeAccount(change: () => Promise<void>): Promise<void> {
-  return inTurn(async () => {
+  return enqueue(async () => {
     overtakeRefresh();
     lastAccount = jwtSub(await getToken()) ?? lastAccount;
     await change().finally(overtakeRefresh);
@@ -265,7 +270,7 @@ type Renewal =
 
 async function refreshSession(): Promise<boolean> {
   const startedIn = era;
-  const held = await inTurn(async () => ({
+  const held = await enqueue(async () => ({
     accessToken: await getToken(),
     refreshToken: await readSecret(REFRESH_TOKEN).catch(() => null),
     agentCredential: await getAgentCredential(),
@@ -274,7 +279,7 @@ async function refreshSession(): Promise<boolean> {
   refreshHadSomething = Boolean(held.accessToken ?? held.refreshToken ?? held.agentCredential);
   const byToken = await renewTokens(held);
   const renewal = byToken.kind === 'renewed' ? byToken : await remintSession(held.agentCredential);
-  return inTurn(async () => {
+  return enqueue(async () => {
     if (startedIn !== era) return false;
     const renewed = await keepRenewal(renewal, held);
     refreshWasAnswered = renewed || ![byToken.kind, renewal.kind].includes('unanswered');

@@ -2,7 +2,7 @@
 import type { AxiosInstance, CreateAxiosDefaults } from 'axios';
 import axios, { isAxiosError } from 'axios';
 import type { JsonRecord } from '../services/util/records.js';
-import { asRecord } from '../services/util/records.js';
+import { asRecord, textOrNull } from '../services/util/records.js';
 
 export interface HttpAnswer {
   status: number;
@@ -39,6 +39,11 @@ export function failedStatus(error: unknown): number | null {
 /** The JSON that a failed request was answered with; empty when there was none. */
 export function failedBody(error: unknown): JsonRecord {
   return asRecord(isAxiosError(error) ? error.response?.data : null);
+}
+
+/** A header of the answer to a failed request, by its lower-case name; null when there was none. */
+export function failedHeader(error: unknown, name: string): string | null {
+  return textOrNull(isAxiosError(error) ? error.response?.headers[name] : null);
 }
 
 /** What the backend says about a failed request, else what the client says. */

@@ -125,7 +125,7 @@ test('a sign-out ends the connection, and only a sign-in brings another', async 
   const { backend, desktop } = home;
   const { socket } = await home.connectTunnel();
   await auth.clearToken();
-  tunnel.leaveAccount();
+  tunnel.disconnectAccount();
   await until(() => socket.readyState === socket.CLOSED);
   await waits(10);
   await backend.session.signIn(desktop.keychain);

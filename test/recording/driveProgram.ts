@@ -1,11 +1,14 @@
-/** Records to a drive of its own, which is pulled out, put back and filled, and prints what becomes of each recording. */
+/**
+ * Records to a simulated drive that is disconnected, connected again and filled, and prints the outcome of
+ * each recording.
+ */
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, statfsSync, statSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
 import { startHousehold } from '../household.js';
 import { probe } from './files.js';
 
-/** The drive itself, and where the household has it plugged in. */
+/** The drive, and the folder where it is mounted for the household. */
 const [DRIVE, PLUGGED] = ['/media/drive', '/media/hdd'];
 const run = (program: string, ...args: string[]) => void execFileSync(program, args);
 const plugIn = () => run('mount', '--bind', DRIVE, PLUGGED);

@@ -1,4 +1,4 @@
-/** Captures from a simulated tuner box by the real ffmpeg. */
+/** Tests recordings from a simulated tuner box with the real ffmpeg. */
 import { existsSync, readlinkSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -23,19 +23,18 @@ beforeEach(async () => {
 });
 afterEach(() => home.close());
 
-const soon = { timeout: 20_000, interval: 20 };
 const begun = () => [...home.backend.schedules.begun.keys()];
 const row = (recordingId: string) => home.backend.recordings.rows.get(recordingId);
 const ends = () =>
   ['complete', 'fail'].flatMap((end) => home.backend.received(`POST /api/recordings/${end}`));
 
-/** A capture that has written enough to be worth keeping. */
+/** Waits until a capture has written enough to be worth keeping. */
 async function watchable(title = 'Evening News') {
   return vi.waitFor(() => {
     const recording = recorder.getActiveRecordings().find((active) => active.title === title);
     if (!recording || statSync(recording.filePath).size < MIB) throw new Error('not yet');
     return recording;
-  }, soon);
+  });
 }
 
 async function tunersOfRecordings(): Promise<number> {
@@ -43,13 +42,13 @@ async function tunersOfRecordings(): Promise<number> {
   return tunerUses('recording').length;
 }
 
-test('a programme on the schedule becomes a file, and the backend hears of its start and its end', async () => {
+test('records a scheduled programme and reports its start and its end to the backend', async () => {
   const options = { save_season: 2, save_episode: 5, save_folder: 'For Ann' };
   const schedule = home.backend.schedules.add(3, 14, { channel_number: '2.1', start_padding_min: 1 / 60 });
   home.backend.schedules.startOptions.set(schedule.id, options);
-  home.box.faults.lineupFailures = 9; // the pre-flight fails, and only advises
+  home.box.faults.lineupFailures = 9; // the pre-flight check fails, but it only warns
   (await import('../../src/services/recording/scheduler.js')).startScheduler();
-  await vi.waitFor(() => expect(home.outcomes).toHaveLength(1), soon);
+  await vi.waitFor(() => expect(home.outcomes).toHaveLength(1));
 
   const [id = ''] = begun();
   const [name = ''] = files();
@@ -65,18 +64,18 @@ test('a programme on the schedule becomes a file, and the backend hears of its s
   expect(notes.notedCaptures().size).toBe(0);
 });
 
-test('starts in one second share the tuners, never a file; a playlist channel needs none', async () => {
+test('simultaneous recordings get separate tuners and files, and a playlist channel needs no tuner', async () => {
   const playlist = { source_type: 'playlist', stream_url: `http://${home.box.ip}:5004/tuner2/v2.1` };
   await Promise.all([home.record(), home.record(), home.record(), home.record(playlist)]);
   const captures = recorder.getActiveRecordings();
   expect(new Set(captures.map(({ filePath }) => filePath)).size).toBe(3);
   expect(home.outcomes).toMatchObject([{ result: 'prevented', code: 'NO_TUNER_AVAILABLE' }]);
-  await vi.waitFor(() => expect(home.box.busyTuners()).toEqual([0, 1, 2]), soon);
+  await vi.waitFor(() => expect(home.box.busyTuners()).toEqual([0, 1, 2]));
   expect(await tunersOfRecordings()).toBe(2);
   expect(home.box.log.filter(({ kind }) => kind === 'refuse')).toEqual([]);
 });
 
-test('a recording outranks a live stream, and never another recording', async () => {
+test('a recording takes the tuner of a live stream, but not of another recording', async () => {
   const { box } = home;
   await home.record();
   streamer.startStream('7.1', box.ip, '480p', true, undefined, { deviceBusy: new Set() });
@@ -87,19 +86,19 @@ test('a recording outranks a live stream, and never another recording', async ()
   expect(home.outcomes).toMatchObject([{ result: 'prevented' }]);
 });
 
-test('a live stream gives way also where another program at home took the rest of the device', async () => {
+test('a live stream gives way to a recording when other programs use the remaining tuners', async () => {
   const { box } = home;
   for (const tuner of [0, 1]) box.occupy(tuner, '5.1');
   const watch = () => streamer.startStream('7.1', box.ip, '480p', true, undefined, { deviceBusy: null });
   watch();
-  await vi.waitFor(() => expect(box.busyTuners()).toEqual([0, 1, 2]), soon);
+  await vi.waitFor(() => expect(box.busyTuners()).toEqual([0, 1, 2]));
   await home.record();
-  await vi.waitFor(() => expect(streamer.isStreamActive('7.1')).toBe(false), soon);
-  expect(watch).toThrow('All tuners in use'); // its player asks again at once
+  await vi.waitFor(() => expect(streamer.isStreamActive('7.1')).toBe(false));
+  expect(watch).toThrow('All tuners in use'); // its player asks for the stream again immediately
   await watchable();
 });
 
-test('a capture is reported once, on whatever roads it ends; what there is of it plays', async () => {
+test('reports each capture once, however often it is ended, and its file plays', async () => {
   await Promise.all([home.record({ title: 'Killed' }), home.record({ title: 'Stopped' })]);
   const killed = await watchable('Killed');
   const stopped = await watchable('Stopped');
@@ -109,7 +108,7 @@ test('a capture is reported once, on whatever roads it ends; what there is of it
   await new Promise((resolve) => stopped.process.once('exit', resolve));
   for (const end of [stopRecording, salvageForShutdown, stopRecording]) void end(stopped.recordingId);
   void abortForDiskSpace(stopped.recordingId, 1);
-  await vi.waitFor(() => expect(home.outcomes).toHaveLength(2), soon);
+  await vi.waitFor(() => expect(home.outcomes).toHaveLength(2));
   await home.close();
 
   const codes = Object.fromEntries(home.outcomes.map(({ title, result, code }) => [title, [result, code]]));
@@ -121,7 +120,7 @@ test('a capture is reported once, on whatever roads it ends; what there is of it
   }
 });
 
-test('a capture that the computer slept through is not whole', async () => {
+test('reports a recording as partial when the computer slept during it', async () => {
   const { noteResume, noteSuspend } = await import('../../src/services/core/sleepJournal.js');
   await home.record();
   const { recordingId } = await watchable();
@@ -145,16 +144,16 @@ test.each([
   if (taken === 3) {
     await vi.waitFor(async () => {
       expect((await getTunerStatuses()).every(({ recording }) => recording)).toBe(true);
-    }, soon);
+    });
   }
   await home.record();
-  await vi.waitFor(() => expect(box.log.some(({ kind }) => kind === 'refuse')).toBe(true), soon);
+  await vi.waitFor(() => expect(box.log.some(({ kind }) => kind === 'refuse')).toBe(true));
   if (taken === 3) giveBack[2]?.();
   await watchable();
   expect(box.busyTuners()).toContain(2);
 });
 
-test('a start that fails half-way leaves no tuner taken and no row open', async () => {
+test('a failed start releases its tuner and its row', async () => {
   writeFileSync(join(recordingsDir(), 'Evening News'), 'in the way');
   await expect(home.record()).rejects.toThrow('EEXIST');
   expect(await tunersOfRecordings()).toBe(0);
@@ -162,7 +161,7 @@ test('a start that fails half-way leaves no tuner taken and no row open', async 
   expect(begun().map((id) => row(id)?.status)).toEqual(['failed']);
 });
 
-test('a programme of another agent is left to it, without a word to the backend', async () => {
+test('leaves a programme to another agent without telling the backend', async () => {
   claims.applyClaimResponse([{ hdhomerunId: home.box.deviceId, granted: false }], false);
   await home.record();
   expect([begun(), ends(), home.outcomes]).toEqual([[], [], []]);
@@ -170,7 +169,7 @@ test('a programme of another agent is left to it, without a word to the backend'
   expect(recorder.wasLeftToAnotherAgent(schedule?.id ?? '')).toBe(true);
 });
 
-test('overtime moves the deadline, up to its cap; a capture without a picture leaves nothing behind', async () => {
+test('overtime extends a recording up to its cap, and a capture without a picture leaves no file', async () => {
   await home.record();
   const [recording] = recorder.getActiveRecordings();
   if (!recording) throw new Error('nothing records');
@@ -190,7 +189,8 @@ test('overtime moves the deadline, up to its cap; a capture without a picture le
     [false, 130],
   ]);
   const noted = notes.notedCaptures().get(recordingId);
-  expect(noted?.endMs).toBe(recording.scheduleEndMs); // by it a crash would be judged
+  // After a crash the recording would be compared with this end.
+  expect(noted?.endMs).toBe(recording.scheduleEndMs);
   await recorder.stopRecording(recordingId);
   expect(row(recordingId)?.status).toBe('failed');
   expect(existsSync(filePath)).toBe(false);

@@ -1,4 +1,4 @@
-/** The schedule on a clock that jumps, as it does for a computer that sleeps; what it begins is a real capture. */
+/** Tests the scheduler with real captures on a clock that jumps, as it does when a computer sleeps. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Household } from '../household.js';
 import { startHousehold } from '../household.js';
@@ -19,7 +19,7 @@ afterEach(async () => {
   await home.close();
 });
 
-/** Lets a minute pass, and the poll that it brings. */
+/** Advances the clock by a minute and waits for the poll. */
 async function nextPoll(): Promise<void> {
   const polls = home.backend.received('GET /api/recordings/pending').length;
   vi.advanceTimersByTime(MIN);
@@ -34,7 +34,7 @@ async function start(): Promise<void> {
   await vi.waitFor(() => expect(scheduler.getLastPollAt()).not.toBeNull());
 }
 
-test('of a programme that began while the computer slept the rest is recorded; one slept through says why', async () => {
+test('after waking, records the rest of a running programme and reports a missed one as MACHINE_ASLEEP', async () => {
   const { noteResume, noteSuspend } = await import('../../src/services/core/sleepJournal.js');
   const { getInbox } = await import('../../src/services/notifications/inbox.js');
   const long = home.backend.schedules.add(600, 6000, { title: 'Long film', channel_number: '2.1' });
@@ -47,7 +47,7 @@ test('of a programme that began while the computer slept the rest is recorded; o
   noteResume();
   await nextPoll();
   await vi.waitFor(() => expect(recorder.getActiveRecordings()).toHaveLength(1));
-  vi.advanceTimersByTime(10 * MIN); // the timers of both films come late
+  vi.advanceTimersByTime(10 * MIN); // the timers of both films fire late
   await nextPoll();
   const [recording] = recorder.getActiveRecordings();
   expect(recording).toMatchObject({ scheduleId: long.id });
@@ -56,12 +56,12 @@ test('of a programme that began while the computer slept the rest is recorded; o
   expect(scheduler.getMissedSchedules()).toMatchObject([{ id: short.id, reasonCode: 'MACHINE_ASLEEP' }]);
   expect(getInbox().map(({ title }) => title)).toEqual(['KORVA missed “Short film”']);
 
-  vi.setSystemTime(Date.parse(long.end_time)); // asleep again: the next programme is not this one
+  vi.setSystemTime(Date.parse(long.end_time)); // the computer sleeps again past the end of the programme
   vi.advanceTimersByTime(MIN / 2);
   expect(recorder.getActiveRecordings()).toEqual([]);
 });
 
-test('a computer that wakes shortly before a programme begins it on time', async () => {
+test('starts a programme on time when the computer wakes shortly before it', async () => {
   home.backend.schedules.add(600, 1200, { channel_number: '2.1' });
   await start();
   vi.setSystemTime(Date.now() + 595_000);
@@ -69,7 +69,7 @@ test('a computer that wakes shortly before a programme begins it on time', async
   await vi.waitFor(() => expect(recorder.getActiveRecordings()).toHaveLength(1));
 });
 
-test('a programme for which no tuner ever got free is missed for that reason', async () => {
+test('reports a programme as missed because no tuner became free', async () => {
   home.backend.schedules.add(0, 50, { channel_number: '2.1' });
   await Promise.all([home.record(), home.record()]);
   await start();
@@ -78,7 +78,7 @@ test('a programme for which no tuner ever got free is missed for that reason', a
   expect(scheduler.getMissedSchedules()).toMatchObject([{ reasonCode: 'NO_TUNER_AVAILABLE' }]);
 });
 
-test('a programme that finds the device full begins when another program lets a tuner go', async () => {
+test('starts a programme as soon as another program frees a tuner', async () => {
   const giveBack = [0, 1, 2].map((tuner) => home.box.occupy(tuner, '5.1'));
   home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
   await start();
@@ -90,7 +90,7 @@ test('a programme that finds the device full begins when another program lets a 
   expect(home.outcomes).toHaveLength(1);
 });
 
-test('a programme that finds the device away begins when it is back', async () => {
+test('starts a programme when its unreachable tuner device is back', async () => {
   await home.box.powerOff();
   home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
   await start();
@@ -101,7 +101,7 @@ test('a programme that finds the device away begins when it is back', async () =
   await vi.waitFor(() => expect(home.box.openStreams()).toBe(1));
 });
 
-test('timers follow the list, an outage changes nothing, and a start weeks ahead does not fire at once', async () => {
+test('sets and cancels timers with the list, keeps them during an outage, and does not start a recording weeks early', async () => {
   const { rows, add } = home.backend.schedules;
   const soon = add(600, 1200);
   add(30 * 86_400, 31 * 86_400);

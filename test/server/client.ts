@@ -1,4 +1,7 @@
-/** Asks the local server the way a real caller would: from an address of its own, with any headers, aborted at will. */
+/**
+ * Sends requests to the local server like a real client: from any local address, with any headers, and
+ * possibly aborted.
+ */
 import type { IncomingHttpHeaders, IncomingMessage } from 'node:http';
 import { request } from 'node:http';
 import { LOCAL_PORT } from '../../src/services/core/localPort.js';
@@ -12,14 +15,14 @@ export interface Answer {
 
 export interface Question {
   method?: string;
-  /** The source address; it must be one of this computer's. */
+  /** The source address, which must belong to this computer. */
   from?: string;
-  /** A list makes a repeated header. */
+  /** A list sends the header several times. */
   headers?: Record<string, string | string[] | undefined>;
   body?: string;
 }
 
-/** Resolves with the head; the body is the caller's to read or to drop. */
+/** Resolves with the response's head. The caller reads or closes the body. */
 export function open(path: string, { method, from, headers, body }: Question = {}): Promise<IncomingMessage> {
   return new Promise((resolve, reject) => {
     const options = { host: '127.0.0.1', port: LOCAL_PORT, path, method, headers, agent: false };
@@ -29,7 +32,7 @@ export function open(path: string, { method, from, headers, body }: Question = {
   });
 }
 
-/** Rejects when the connection ends before the whole body has come. */
+/** Returns the complete response. Rejects when the connection ends early. */
 export async function ask(path: string, question?: Question): Promise<Answer> {
   const response = await open(path, question);
   const chunks: Buffer[] = [];

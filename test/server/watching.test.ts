@@ -1,4 +1,4 @@
-/** A channel as its viewers see it, from the first request to the running picture. */
+/** Tests a channel from the first request to the running picture. */
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Browser, Page } from 'playwright-core';
 import { chromium } from 'playwright-core';
@@ -37,16 +37,16 @@ async function openPlayer(dashboard: Backend) {
 
 const timeOf = (page: Page) => page.evaluate<number>('document.querySelector("video").currentTime');
 
-test('the dashboard plays a channel and its time runs on; the same page of a stranger gets nothing', async () => {
+test('the dashboard plays a channel, but the same page from another origin gets nothing', async () => {
   const page = await openPlayer(home.backend);
   await page.getByRole('button', { name: '5.1 LAKE', exact: true }).click();
-  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(0.5), 20_000);
+  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(0.5));
   const before = await timeOf(page);
-  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(before + 2), 10_000);
-  // More channels one after the other than there are tuners.
+  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(before + 2));
+  // More channels, one after another, than there are tuners.
   for (const name of ['7.1 HILL', '2.1 HOME-HD']) {
     await page.getByRole('button', { name, exact: true }).click();
-    await vi.waitFor(async () => expect(await page.getByRole('status').textContent()).toBe(''), 20_000);
+    await vi.waitFor(async () => expect(await page.getByRole('status').textContent()).toBe(''));
   }
   await page.close();
 
@@ -60,7 +60,7 @@ test('the dashboard plays a channel and its time runs on; the same page of a str
   await stranger.close();
 });
 
-test('a recording plays in the browser when it is done, or the page says why it cannot', async () => {
+test('plays a finished recording in the browser, or the page explains why it cannot', async () => {
   for (const [channel, title] of [
     ['5.1', 'Lake Tales'],
     ['2.1', 'Home Movie'],
@@ -76,7 +76,7 @@ test('a recording plays in the browser when it is done, or the page says why it 
   }
   const page = await openPlayer(home.backend);
   await page.getByRole('button', { name: 'Lake Tales' }).click();
-  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(1), 20_000);
+  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(1));
   await page.getByRole('button', { name: 'Home Movie' }).click();
   await vi.waitFor(async () =>
     expect(await page.getByRole('status').textContent()).toContain('browsers cannot'),
@@ -84,10 +84,10 @@ test('a recording plays in the browser when it is done, or the page says why it 
   await page.close();
 });
 
-test('a hundred starts while the encoder begins, changes and ends: each gets what a player can begin on', async () => {
+test('a hundred requests while the encoder starts, restarts and stops all get a playable playlist', async () => {
   const start = async (index: number) => {
     await delay(index * 150);
-    const quality = index < 15 ? '480p' : '720p'; // which is a new encoder for everybody
+    const quality = index < 15 ? '480p' : '720p'; // this restarts the encoder for all viewers
     const master = await ask(`/stream/2.2/playlist.m3u8?quality=${quality}`);
     const variant = await ask(`/stream/2.2/${/^[^#].*/m.exec(master.body.toString())?.[0]}`);
     return [master, variant] as const;

@@ -88,7 +88,7 @@ export async function followSignedInAccount(): Promise<boolean> {
 }
 
 /** After a sign-out the account that the socket belongs to has no say over this recorder any more. */
-export function leaveAccount(): void {
+export function disconnectAccount(): void {
   if (!stopped) redial('signed out'); // a dial under way holds that account's token
 }
 

@@ -1,4 +1,7 @@
-/** Owns what the searches for tuners leave behind, and keeps searching while a tuner is missing or the backend knows nothing of it. */
+/**
+ * Runs the searches for tuners, keeps their results, and repeats them while a tuner is missing or not yet
+ * registered with the backend.
+ */
 import { getCachedDevices, getPrimaryDevice, setCachedDevices } from './deviceCache.js';
 import type { TunerDevice } from './devicePages.js';
 import type { DiscoveryResult, DiscoveryStatus } from './discovery/run.js';
@@ -8,13 +11,13 @@ import { readMissingDevices, writeLastKnownDevices } from './lastKnownDevices.js
 export type { DiscoveryResult, DiscoveryStatus } from './discovery/run.js';
 
 export interface DiscoveryState {
-  /** When the last search ended; 0 before the first. */
+  /** The time at which the last search ended; 0 before the first. */
   at: number;
   status: DiscoveryStatus;
   reason: string | null;
-  /** Since when every search has looked and found nothing. */
+  /** The time since which every search has found nothing. */
   noTunerSinceMs: number | null;
-  /** Since when no search could look. */
+  /** The time since which no search could reach the network. */
   blockedSinceMs: number | null;
 }
 
@@ -32,7 +35,7 @@ let state: DiscoveryState = {
 let lookedForLostAt = Number.NEGATIVE_INFINITY;
 let retryTimer: NodeJS.Timeout | undefined;
 let retryAttempt = 0;
-/** Rises with every cancel, so that a search already under way does not schedule the next one. */
+/** Incremented by every cancel, so that a search in progress does not schedule another one. */
 let retryGeneration = 0;
 
 export function getDiscoveryState(): DiscoveryState {
@@ -59,12 +62,12 @@ export async function runDiscovery(
     noTunerSinceMs: nextNoTunerSince(state.noTunerSinceMs, status, now),
     blockedSinceMs: nextBlockedSince(state.blockedSinceMs, status, now),
   };
-  // A search that could not look says nothing about the devices known so far.
+  // Returns since when there has been no tuner. A search that could not reach the network changes nothing.
   if (status === 'none' || status === 'off') setCachedDevices([]);
   return result;
 }
 
-/** The search that the user asks for; it also looks for devices that are new at home. */
+/** Searches on the user's request, also for devices that are new at home. */
 export async function rediscoverNow(): Promise<DiscoveryResult> {
   stopDiscoveryRetry();
   const result = await runDiscovery({ thorough: true });
@@ -73,8 +76,9 @@ export async function rediscoverNow(): Promise<DiscoveryResult> {
 }
 
 /**
- * For a primary device that does not answer. Without this every recording would fail from the evening on which the
- * router gave it another address until somebody looked for tuners again. Finding none changes nothing.
+ * Looks for a primary device that no longer answers, because the router may have given it another address.
+ * Without this every recording would fail until somebody starts a search. If nothing is found, nothing
+ * changes.
  */
 export async function followPrimaryDevice(): Promise<void> {
   const lost = getPrimaryDevice();
@@ -87,7 +91,7 @@ export async function followPrimaryDevice(): Promise<void> {
   console.log(`[hdhomerun] ${found.DeviceID} has moved from ${lost.ip} to ${found.ip}`);
 }
 
-/** Searches again, ever less often, until nothing is outstanding. */
+/** Repeats the search at growing intervals until the tuners are found and registered. */
 export function startDiscoveryRetry(status: DiscoveryStatus): void {
   stopDiscoveryRetry();
   if (!shouldKeepRetrying(status) && !isDeviceMissing(status)) return;
@@ -152,7 +156,7 @@ export function shouldKeepRetrying(status: DiscoveryStatus): boolean {
   return status === 'none' || status === 'blocked' || status === 'unreported';
 }
 
-/** A search that could not look neither confirms nor ends a time without tuners. */
+/** Returns since when there has been no tuner. A search that could not reach the network changes nothing. */
 export function nextNoTunerSince(prev: number | null, status: DiscoveryStatus, now: number): number | null {
   if (status === 'none') return prev ?? now;
   return status === 'blocked' || status === 'pending' ? prev : null;

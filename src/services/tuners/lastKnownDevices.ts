@@ -1,4 +1,7 @@
-/** Remembers where the tuners last answered, so that the next start asks there before it searches the whole network. */
+/**
+ * Remembers the tuners' last addresses, so that the next start tries these before searching the whole
+ * network.
+ */
 import { isIPv4 } from 'node:net';
 import { join } from 'node:path';
 import { appHome } from '../../config.js';

@@ -1,6 +1,8 @@
 /** Applies what the far end says when it takes a connection: how it wants to be sent to, and the backend's switches. */
 import { setHlsCachedPlaylist } from '../../core/hlsCachedPlaylist.js';
 import { refreshLibraryFolders } from '../../core/libraryFolders.js';
+import { retryPendingImports } from '../../library/libraryImporter.js';
+import { warmLibraryMapsFromBackend } from '../../library/libraryMaps.js';
 import { drainPendingCompletions } from '../../recording/pendingCompletions.js';
 import { reconcileActiveRecordings } from '../../recording/recordingReconciliation.js';
 import type { JsonRecord } from '../../util/records.js';
@@ -11,9 +13,11 @@ import type { TunnelLink } from './links.js';
 
 /** What had to wait for a signed-in connection, in the order of starting; nothing waits for them. */
 const CATCH_UP: { run: () => Promise<unknown>; warning: string }[] = [
+  { run: warmLibraryMapsFromBackend, warning: '[libraryWarming] unexpected throw' },
   { run: refreshLibraryFolders, warning: '[tunnel] library folder refresh unexpected throw' },
   { run: drainPendingCompletions, warning: '[pendingCompletions] drain throw' },
   { run: reconcileActiveRecordings, warning: '[reconciliation] unexpected throw' },
+  { run: retryPendingImports, warning: '[libraryImporter] retry unexpected throw' },
 ];
 
 export function applyHelloAck(message: JsonRecord, link: TunnelLink): void {

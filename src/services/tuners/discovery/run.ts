@@ -1,4 +1,4 @@
-/** One search for the household's tuners, from the plan to the report to the backend. */
+/** Runs one search for the household's tuners, from the plan to the registration with the backend. */
 import { errorText } from '../../util/records.js';
 import { resolveAtsc3Capability } from '../atsc3.js';
 import { setCachedLineup, usableTunerCount } from '../deviceCache.js';
@@ -20,33 +20,35 @@ import {
 } from './search.js';
 
 export type DiscoveryStatus =
-  /** Found, and the backend knows. */
+  /** Tuners were found and registered with the backend. */
   | 'ok'
-  /** Found, but the backend could not be told everything. */
+  /** Tuners were found, but the backend could not be told everything. */
   | 'unreported'
-  /** Looked, and nothing answered. */
+  /** Nothing answered. */
   | 'none'
-  /** Could not look. */
+  /** The network could not be reached. */
   | 'blocked'
-  /** Switched off. */
+  /** The search is turned off in the settings. */
   | 'off'
-  /** No run has ended yet. */
+  /** The first search has not ended yet. */
   | 'pending';
 
 export interface DiscoveryResult {
   devices: TunerDevice[];
   status: DiscoveryStatus;
-  /** A sentence for people; null only when all is well. */
+  /** A sentence for the user; null when all is well. */
   reason: string | null;
 }
 
-/** The rows last read from each device: one time-out must not take its channels away. */
+/**
+ * The last lineup of each device. It is used when reading the lineup times out, so that no channels
+ * disappear.
+ */
 const lastLineups = new Map<string, LineupChannel[]>();
 
 /**
- * Every failure ends in a status, none is thrown. A thorough run does not rest content with remembered
- * devices: it also finds the one that was bought since. `onDevices` is called as soon as the devices can be used,
- * before the backend is told of them.
+ * Never throws: every failure becomes a status. A thorough search also looks for new devices when the
+ * remembered ones answer.
  */
 export async function discoverInner({
   thorough = false,
@@ -94,8 +96,8 @@ export async function discoverInner({
 }
 
 /**
- * Looks for the primary device where it is no longer: the router may have given it another address. The backend is told
- * of the addresses that its channels have now.
+ * Searches for a primary device that no longer answers at its address, and tells the backend the new
+ * addresses of its channels.
  */
 export async function findMovedDevice(lost: TunerDevice): Promise<TunerDevice | null> {
   const ips = new Set((await Promise.all([udpDiscover(), cloudDiscover()])).flat());
@@ -151,7 +153,7 @@ async function sweepSubnets(subnets: readonly string[]): Promise<SweepResult | n
   return sweep;
 }
 
-/** What kept this computer from looking, or null when it did look. */
+/** Returns what prevented the search, or null when it could search. */
 function whatBlocked(probes: readonly ProbeResult[], sweep: SweepResult | null): string | null {
   const blockedProbes = probes.filter((probe) => probe.blocked);
   if (!sweep?.couldNotLook && blockedProbes.length === 0) return null;
@@ -170,7 +172,7 @@ async function report(
   onDevices: (devices: readonly TunerDevice[]) => void,
 ): Promise<DiscoveryResult> {
   const answers = await Promise.all(ips.map(probeDevice));
-  // A device that is reached at two addresses is still one device with so many tuners.
+  // A device may answer at two addresses; its tuners must count once.
   const byId = new Map<string, TunerDevice>();
   for (const { device } of answers)
     if (device && !byId.has(device.DeviceID)) byId.set(device.DeviceID, device);
@@ -200,8 +202,8 @@ async function report(
 }
 
 /**
- * Returns null when the lineup cannot be read, which does not mean that it is empty: the channels of before stay,
- * here and in the account. The household's channels are those of the primary device, where every tune goes.
+ * Registers a device. The household's channels are those of the primary device; they stay as they are when
+ * the lineup cannot be read.
  */
 async function fetchLineup(device: TunerDevice, isPrimary: boolean): Promise<LineupChannel[] | null> {
   try {
