@@ -1,6 +1,7 @@
 /** `npm run bench`: measures how fast the agent is, and how much processor time it needs. */
 import { benchDirect } from './bench/direct.js';
 import { benchFiles } from './bench/files.js';
+import { benchGuide } from './bench/guide.js';
 import { benchLink } from './bench/link.js';
 import { benchLive } from './bench/live.js';
 import { benchP2p } from './bench/p2p.js';
@@ -11,6 +12,7 @@ const subjects = {
   link: benchLink,
   direct: benchDirect,
   p2p: benchP2p,
+  guide: benchGuide,
 };
 
 const asked = process.argv.slice(2);

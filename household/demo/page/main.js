@@ -3,8 +3,9 @@ import { addAway } from './away.js';
 import { addChannels } from './channels.js';
 import { ask, tell } from './dom.js';
 import { addRecordings } from './recordings.js';
+import { addSignalScan } from './signalScan.js';
 
-const ADDITIONS = [addChannels, addAway, addRecordings];
+const ADDITIONS = [addChannels, addAway, addRecordings, addSignalScan];
 
 async function start() {
   const { agentPort } = await ask('/demo/state');
