@@ -1,9 +1,10 @@
 /** `npm run bench`: what the agent costs and how close it comes to its goals, on this machine, side by side. */
 import { benchFiles } from './bench/files.js';
+import { benchLibrary } from './bench/library.js';
 import { benchLink } from './bench/link.js';
 import { benchLive } from './bench/live.js';
 
-const subjects = { live: benchLive, files: benchFiles, link: benchLink };
+const subjects = { live: benchLive, files: benchFiles, link: benchLink, library: benchLibrary };
 
 const asked = process.argv.slice(2);
 for (const [name, bench] of Object.entries(subjects)) {
