@@ -5,6 +5,7 @@ import { startBackend } from '../backend/backend.js';
 import { startDesktop } from '../desktop/desktop.js';
 import { startAgent } from '../harness.js';
 import { startTunerBox } from '../tuner/box.js';
+import { addFilms } from './films.js';
 import { addPage } from './page.js';
 
 const [pagePort = 0, agentPort = 0] = process.argv.slice(2).map(Number);
@@ -15,6 +16,7 @@ const boxes = await Promise.all(
 const backend = await startBackend(pagePort);
 backend.session.signsInByItself = true;
 addPage({ backend, agentPort });
+await addFilms({ backend, agentPort });
 const desktop = await startDesktop();
 const agent = await startAgent({
   port: agentPort,

@@ -1,9 +1,10 @@
 /** Builds the page: one module for each thing that one can try, in the order in which they are shown. */
 import { addChannels } from './channels.js';
 import { ask, tell } from './dom.js';
+import { addLibrary } from './library.js';
 import { addRecordings } from './recordings.js';
 
-const ADDITIONS = [addChannels, addRecordings];
+const ADDITIONS = [addChannels, addRecordings, addLibrary];
 
 async function start() {
   const { agentPort } = await ask('/demo/state');

@@ -1,11 +1,7 @@
-/** Work that must not overlap. */
+/** Tasks that must not overlap. */
+import { createLimit } from './limit.js';
 
-/** Answers a function that runs what it is given one after the other, in the order of the calls; a failure holds up nobody. */
-export function createTaskQueue(): <T>(work: () => Promise<T>) => Promise<T> {
-  let last: Promise<unknown> = Promise.resolve();
-  return (work) => {
-    const result = last.then(work);
-    last = result.catch(() => {});
-    return result;
-  };
+/** Returns a function that runs the tasks given to it one after the other. A task that fails does not stop the next. */
+export function createTaskQueue(): ReturnType<typeof createLimit> {
+  return createLimit(1);
 }
