@@ -1,7 +1,7 @@
-/** Tasks that must not overlap. */
+/** Runs tasks one after the other. */
 import { createLimit } from './limit.js';
 
-/** Returns a function that runs the tasks given to it one after the other. A task that fails does not stop the next. */
+/** Returns a function that queues a task and resolves with its result. A failed task does not stop the next one. */
 export function createTaskQueue(): ReturnType<typeof createLimit> {
   return createLimit(1);
 }
