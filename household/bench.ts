@@ -2,6 +2,7 @@
 import { benchDirect } from './bench/direct.js';
 import { benchFiles } from './bench/files.js';
 import { benchGuide } from './bench/guide.js';
+import { benchLibrary } from './bench/library.js';
 import { benchLink } from './bench/link.js';
 import { benchLive } from './bench/live.js';
 import { benchP2p } from './bench/p2p.js';
@@ -13,6 +14,7 @@ const subjects = {
   direct: benchDirect,
   p2p: benchP2p,
   guide: benchGuide,
+  library: benchLibrary,
 };
 
 const asked = process.argv.slice(2);

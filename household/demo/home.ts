@@ -9,6 +9,7 @@ import { AUTHORITY_FILE } from '../provider/authority.js';
 import { startTunerBox } from '../tuner/box.js';
 import type { BoxChannel } from '../tuner/channels.js';
 import { CHANNELS } from '../tuner/channels.js';
+import { addFilms } from './films.js';
 import { addPage } from './page.js';
 
 const [pagePort = 0, agentPort = 0] = process.argv.slice(2).map(Number);
@@ -29,6 +30,7 @@ const backend = await startBackend(pagePort);
 backend.session.signsInByItself = true;
 backend.direct.arm();
 addPage({ backend, agentPort });
+await addFilms({ backend, agentPort });
 const desktop = await startDesktop();
 const agent = await startAgent({
   port: agentPort,
