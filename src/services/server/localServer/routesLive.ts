@@ -2,7 +2,6 @@
 import type { QualityName } from '../../live/streamer.js';
 import {
   clampQualityForPath,
-  consumerKey,
   getStartupStatus,
   getStreamOutputDir,
   HOME_SEGMENT_SEC,
@@ -28,7 +27,8 @@ import { denyPlaylistSource } from './playlistSources.js';
 import type { RouteRequest } from './route.js';
 
 /** Starts or joins a channel. All checks that may refuse the request come before a tuner is used. */
-export async function livePlaylist({ res, params, query, path, viewer }: RouteRequest): Promise<void> {
+export async function livePlaylist(request: RouteRequest): Promise<void> {
+  const { res, params, query, path, viewer, consumer } = request;
   const [channel = ''] = params;
   const prewarm = isPrewarmQuery(query);
   if (prewarm && path !== 'lan') {
@@ -53,9 +53,12 @@ export async function livePlaylist({ res, params, query, path, viewer }: RouteRe
     }
     // Only peer-to-peer viewers can be told apart, so only they can lower the quality alone.
     const isDownshift = query.get('reason') === 'downshift' && viewer !== null;
-    const downshiftFor = isDownshift ? consumerKey(path, viewer) : null;
+    const downshiftFor = isDownshift ? consumer : null;
     const surround = isSurroundQuery(query);
-    await serveLivePlaylist(res, { channel, quality, path, source, downshiftFor, prewarm, surround });
+    await serveLivePlaylist(res, {
+      ...{ channel, quality, path, consumer, source },
+      ...{ downshiftFor, prewarm, surround },
+    });
   } catch (error) {
     answerFailure(res, `live tune of ${channel} failed`, error, 'Stream failed to start');
   }
@@ -95,11 +98,11 @@ export function segment({ req, res, params }: RouteRequest): void | Promise<void
  * The viewer has left. The stream is kept for a while, because it may have other viewers or this one may
  * return.
  */
-export function stop({ res, params, query, path }: RouteRequest): void {
+export function stop({ res, params, query, path, consumer }: RouteRequest): void {
   const [channel = ''] = params;
   const reason = parseReleaseReason(query.get('reason'));
   endRemoteSession(path, 'live', channel);
-  releaseStream(channel, reason);
+  releaseStream(channel, reason, consumer);
   json(res, 200, { stopped: true, channel, reason });
 }
 
