@@ -15,7 +15,6 @@ import {
   encodeChunkFrame,
   encodeStreamRequestV2,
 } from '../../src/services/link/tunnelV2.js';
-import { freePort } from '../harness.js';
 
 const MIB = 1024 * 1024;
 const FILM_BYTES = 128 * MIB;
@@ -27,9 +26,8 @@ const THIS_FILE = fileURLToPath(import.meta.url);
 export async function benchLink(): Promise<void> {
   const film = randomBytes(FILM_BYTES);
   const localServer = createServer((_, response) => void response.end(film));
-  const localPort = await freePort();
-  await once(localServer.listen(localPort, '127.0.0.1'), 'listening');
-  process.env.TREVIK_LOCAL_PORT = String(localPort); // read when the tunnel loads
+  const { LOCAL_PORT } = await import('../../src/services/core/localPort.js');
+  await once(localServer.listen(LOCAL_PORT, '127.0.0.1'), 'listening');
   const { dialSocket, serveRelayLink } = await import('../../src/services/link/tunnel.js');
 
   const farEnd = fork(THIS_FILE, { execArgv: ['--import', 'tsx'] });
