@@ -5,16 +5,16 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { SubtitleRow } from '../../household/backend/libraryItems.js';
 import { LOCAL_PORT } from '../../src/services/core/localPort.js';
 import { makeFilm, readFilm } from '../library/films.js';
-import type { Household } from '../library/household.js';
-import { startHousehold } from '../library/household.js';
+import type { LibraryHousehold } from '../library/libraryHousehold.js';
+import { startLibraryHousehold } from '../library/libraryHousehold.js';
 import { ask } from './client.js';
 
-let home: Household;
+let home: LibraryHousehold;
 let folder: string;
 let server: typeof import('../../src/services/server/localServer.js');
 
 beforeAll(async () => {
-  home = await startHousehold();
+  home = await startLibraryHousehold();
   folder = await home.addFolder('Films');
   (await import('../../src/services/core/hlsCachedPlaylist.js')).setHlsCachedPlaylist(true);
   server = await import('../../src/services/server/localServer.js');
@@ -27,7 +27,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   server.stopLocalServer();
-  await home.backend.close();
+  await home.close();
 });
 
 function addItem(id: string, source_path: string, ...subtitles: SubtitleRow[]): void {
