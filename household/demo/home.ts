@@ -4,8 +4,10 @@ import { connect } from 'node:net';
 import { startBackend } from '../backend/backend.js';
 import { startDesktop } from '../desktop/desktop.js';
 import { startAgent } from '../harness.js';
+import { AUTHORITY_FILE, prepareAuthority, trustAuthority } from '../provider/authority.js';
 import { startTunerBox } from '../tuner/box.js';
 import { addPage } from './page.js';
+import { addProvider } from './provider.js';
 
 const [pagePort = 0, agentPort = 0] = process.argv.slice(2).map(Number);
 
@@ -15,6 +17,8 @@ const boxes = await Promise.all(
 const backend = await startBackend(pagePort);
 backend.session.signsInByItself = true;
 addPage({ backend, agentPort });
+prepareAuthority();
+const provider = await addProvider(backend);
 const desktop = await startDesktop();
 const agent = await startAgent({
   port: agentPort,
@@ -23,8 +27,10 @@ const agent = await startAgent({
     BACKEND_URL: backend.url,
     DASHBOARD_URL: backend.url,
     HDHOMERUN_IP: boxes.map((box) => box.ip).join(','),
+    NODE_EXTRA_CA_CERTS: AUTHORITY_FILE,
   },
 });
+trustAuthority(agent.home);
 await agent.line('[main] Login completed.');
 
 process.on('message', ({ port }: { port: number }, socket: Socket) => {
@@ -44,6 +50,6 @@ async function leave(): Promise<void> {
   if (leaving) return;
   leaving = true;
   await agent.stop();
-  await Promise.all([desktop.stop(), backend.close(), ...boxes.map((box) => box.close())]);
+  await Promise.all([desktop.stop(), backend.close(), provider.close(), ...boxes.map((box) => box.close())]);
   process.exit(0);
 }
