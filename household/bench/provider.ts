@@ -4,7 +4,7 @@ import { once } from 'node:events';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
-import { AUTHORITY_FILE, prepareAuthority } from '../provider/authority.js';
+import { AUTHORITY_FILE } from '../provider/authority.js';
 import { EDGE, LOGIN } from '../provider/pages.js';
 import { startProvider } from '../provider/site.js';
 
@@ -14,7 +14,6 @@ const THIS_FILE = fileURLToPath(import.meta.url);
 
 /** Prints the processor time and the event loop's delay while as many ffmpeg processes read the networks as they are sent. */
 export async function benchProvider(): Promise<void> {
-  prepareAuthority();
   const env = { ...process.env, NODE_EXTRA_CA_CERTS: AUTHORITY_FILE };
   const provider = fork(THIS_FILE, ['provider-process'], { execArgv: ['--import', 'tsx'] });
   await once(provider, 'message');

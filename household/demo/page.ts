@@ -2,6 +2,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import type { Backend } from '../backend/backend.js';
+import { addAwayRoutes } from './away.js';
 
 export interface DemoHome {
   backend: Backend;
@@ -21,6 +22,7 @@ export function addPage(home: DemoHome): void {
   backend.route('GET /demo/state', () => ({ body: { agentPort } }), { open: true });
   backend.route('GET /demo/channels', () => ({ body: backend.channels.added }), { open: true });
   addRecordingRoutes(home);
+  addAwayRoutes(backend);
 
   function serveFile(route: string, type: string, url: URL): void {
     const body = readFileSync(fileURLToPath(url), 'utf8');

@@ -7,7 +7,7 @@ import { createServer } from 'node:https';
 import type { Socket } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
-import { siteCertificate } from './authority.js';
+import { prepareAuthority, siteCertificate } from './authority.js';
 import { currentSegments, isRendition, prepareBroadcasts, SEGMENT_SEC, segment } from './broadcasts.js';
 import { botCheckPage, livePage, signedInFrame, signInPage } from './pages.js';
 
@@ -68,6 +68,7 @@ type Handler = (request: IncomingMessage, response: ServerResponse, url: URL) =>
 
 /** Starts the sites. Programs find their names only in a network that was created by `ownNetwork.sh`. */
 export async function startProvider(): Promise<Provider> {
+  prepareAuthority();
   await prepareBroadcasts();
   const networks = new Map<string, NetworkSwitches>();
   const signIns = new Set<string>();

@@ -5,6 +5,10 @@ import { play } from './player.js';
 /** The number of the channel that was clicked last, or null. */
 let channel = null;
 
+export function pickedChannel() {
+  return channel;
+}
+
 export async function addChannels(agent) {
   const record = button('Record a minute', async () => {
     record.disabled = true;

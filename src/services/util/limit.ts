@@ -26,3 +26,19 @@ export function createLimit(concurrency: number): <T>(task: () => T | Promise<T>
     }
   };
 }
+
+/**
+ * Runs `work` for every item, at most `concurrency` at a time and in their order. Tens of thousands of items are no
+ * burden: each is begun only when its turn comes.
+ */
+export async function forEachLimited<T>(
+  items: Iterable<T>,
+  concurrency: number,
+  work: (item: T) => Promise<void>,
+): Promise<void> {
+  const rest = items[Symbol.iterator]();
+  const runInTurn = async () => {
+    for (let next = rest.next(); !next.done; next = rest.next()) await work(next.value);
+  };
+  await Promise.all(Array.from({ length: concurrency }, runInTurn));
+}
