@@ -15,7 +15,6 @@ import {
   streamSegmentSec,
   touchStream,
 } from '../../live/streamer.js';
-import { prepareNetwork } from '../../tve/relay.js';
 import { endRemoteSession, noteRemoteProgress } from '../../viewers/remoteSessions.js';
 import { answerFailure, json, notFound, playlistNotReady } from './answers.js';
 import { denyIfOverRemoteLimit } from './awayViewers.js';
@@ -23,7 +22,7 @@ import { lineupSource } from './channelSource.js';
 import { SEGMENT_TYPE, serveFile, serveFileWithRange, servePlaylistOnce } from './files.js';
 import { isStreamingOrRetrying, serveLivePlaylist } from './livePlaylist.js';
 import { containedPath } from './paths.js';
-import { denyPlaylistSource } from './playlistSources.js';
+import { denyPlaylistSource, denyUnreadyNetwork } from './playlistSources.js';
 import type { RouteRequest } from './route.js';
 
 /** Starts or joins a channel. All checks that may refuse the request come before a tuner is used. */
@@ -46,11 +45,7 @@ export async function livePlaylist(request: RouteRequest): Promise<void> {
   try {
     const source = await lineupSource(res, channel);
     if (source === null || denyPlaylistSource(res, path, !source.consumesTuner)) return;
-    if (source.tveNetworkId && !isStreamingOrRetrying(channel)) {
-      // An ffmpeg gives up on its input before a cold network can be found.
-      const prepared = await prepareNetwork(source.tveNetworkId);
-      if (!prepared.ok) return json(res, 503, { error: prepared.detail, code: `tve_${prepared.reason}` });
-    }
+    if (!isStreamingOrRetrying(channel) && (await denyUnreadyNetwork(res, source))) return;
     // Only peer-to-peer viewers can be told apart, so only they can lower the quality alone.
     const isDownshift = query.get('reason') === 'downshift' && viewer !== null;
     const downshiftFor = isDownshift ? consumer : null;
