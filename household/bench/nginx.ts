@@ -1,11 +1,13 @@
-/** A dedicated web server to compare with, and readers that fetch the same things from it and from the agent. */
+/** Compares the speed of the agent with that of the web server nginx. */
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { join } from 'node:path';
+import type { IntervalHistogram } from 'node:perf_hooks';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { fastest } from './fastest.js';
 
 export interface Request {
   url: string;
@@ -24,14 +26,14 @@ export function nginxIsMissing(): boolean {
   return true;
 }
 
-/** Serves what `server` says, in the words of its settings, on this port of 127.0.0.1. Returns what stops it. */
+/** Starts nginx with these directives for its `server` block. The returned function stops it. */
 export async function startNginx(folder: string, port: number, server: string): Promise<() => Promise<void>> {
   const temporary = ['client_body', 'proxy', 'fastcgi', 'uwsgi', 'scgi'].map(
     (kind) => `${kind}_temp_path ${folder}/${kind};`,
   );
   writeFileSync(
     join(folder, 'nginx.conf'),
-    // One process under its own user: in a network of its own a program can become nobody else.
+    // nginx must not change its user, because that is not possible in a separate network namespace.
     `daemon off; master_process off; user root; pid ${folder}/nginx.pid; events {}
      http { access_log off; sendfile on; tcp_nopush on; ${temporary.join(' ')} server { ${server} } }`,
   );
@@ -49,39 +51,37 @@ export async function startNginx(folder: string, port: number, server: string): 
   };
 }
 
-/** Prints how fast this process serves the requests beside nginx, which gets them in turns. */
+/** Prints the speed at which this process serves the requests, as a fraction of nginx's speed. */
 export async function compareWithNginx(
   name: string,
   ports: { nginx: number; ours: number },
   requestsTo: (port: number) => Request[],
 ): Promise<void> {
   const busyLoop = monitorEventLoopDelay({ resolution: 1 });
-  const idleLoop = monitorEventLoopDelay({ resolution: 1 }); // what the rest of the computer does to the figure
-  // The fastest round of each counts: whatever else runs on the computer only adds.
-  let [theirs, ours] = [Infinity, Infinity];
-  for (let round = 0; round < ROUNDS; round++) {
-    idleLoop.enable();
-    theirs = Math.min(theirs, await timeReaders(requestsTo(ports.nginx)));
-    idleLoop.disable();
-    busyLoop.enable();
-    ours = Math.min(ours, await timeReaders(requestsTo(ports.ours)));
-    busyLoop.disable();
-  }
+  const idleLoop = monitorEventLoopDelay({ resolution: 1 }); // measures the delay that other programs cause
+  const measured = (loop: IntervalHistogram, port: number) => async () => {
+    loop.enable();
+    await fetchAll(requestsTo(port));
+    loop.disable();
+  };
+  const [theirs = 0, ours = 0] = await fastest(ROUNDS, [
+    measured(idleLoop, ports.nginx),
+    measured(busyLoop, ports.ours),
+  ]);
   const [busy, idle] = [busyLoop, idleLoop].map((loop) => (loop.percentile(99) / 1e6).toFixed(1));
   console.log(
     `${name}: ${(theirs / ours).toFixed(2)} of nginx; event loop delay p99 ${busy} ms, ${idle} ms while nginx serves`,
   );
 }
 
-/** Milliseconds until every reader has fetched everything, each over one connection and from an address of its own. */
-async function timeReaders(requests: readonly Request[]): Promise<number> {
+/** Sends the requests from several clients at once. Each client has one connection and its own address. */
+async function fetchAll(requests: readonly Request[]): Promise<void> {
   const list = requests
     .map(({ url, ...options }) => {
       const more = Object.entries(options).map(([name, value]) => `${name} = "${value}"`);
       return ['fail', 'silent', 'insecure', `url = "${url}"`, 'output = "/dev/null"', ...more].join('\n');
     })
     .join('\nnext\n');
-  const start = performance.now();
   await Promise.all(
     Array.from({ length: READERS }, async () => {
       const address = `127.2.${readersSoFar >> 8}.${readersSoFar++ & 255}`;
@@ -93,7 +93,6 @@ async function timeReaders(requests: readonly Request[]): Promise<number> {
       if (code !== 0) throw new Error(`curl ended with ${code}`);
     }),
   );
-  return performance.now() - start;
 }
 
 function isListening(port: number): Promise<boolean> {

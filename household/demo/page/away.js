@@ -1,4 +1,4 @@
-/** Plays the picked channel as somebody away from home gets it. */
+/** Plays the selected channel over the connection for viewers away from home. */
 import { pickedChannel } from './channels.js';
 import { ask, button, byId } from './dom.js';
 import { play } from './player.js';
