@@ -82,6 +82,7 @@ test('a beat tells what the backend must know, and its answer arms the relay', a
     build: { stale: false },
     relayHost: null,
     relayConfigured: false,
+    direct: { mode: 'auto', certFingerprint256: null },
   });
   const [request] = home.backend.received(ROUTE);
   expect(request?.headers['x-agent-credential']).toBeTruthy();
@@ -118,7 +119,8 @@ test('silence changes nothing, except that a relay needs its ticket every time',
   expect(notifyState().latches).toEqual({});
 });
 
-test('another account gets a new LAN token, and no relay by the answer to the one before', async () => {
+test('another account gets a new LAN token, and no rights by the answer to the one before', async () => {
+  const away = await import('../../src/services/away/directAccess.js');
   const { localToken } = await beat();
   const signInAsBen = async () => {
     home.backend.session.account = 'ben';
@@ -127,12 +129,16 @@ test('another account gets a new LAN token, and no relay by the answer to the on
   home.backend.route(ROUTE, async ({ account }) => {
     if (account === 'ann') await signInAsBen(); // before the answer is there
     const relayAttach = { token: relay.issueTicket(String(account), 'den') };
-    return { body: { relayHosts: [relay.url], relayAttach } };
+    home.backend.direct.arm({ deviceId: account });
+    return { body: { relayHosts: [relay.url], relayAttach, direct: home.backend.direct.reply } };
   });
   await beat();
   await roundTrip();
   expect(relay.requests).toEqual([]);
+  expect(away.getDirectCredentials().deviceId).toBeNull();
   expect((await beat()).localToken).not.toBe(localToken);
+  expect(away.getDirectCredentials().deviceId).toBe('ben');
+  await away.stopDirectAccess();
   await until(relayLink.getAttachedRelayHost);
 });
 

@@ -77,7 +77,7 @@ export function renewalDueAt(certPem: string, window: RenewalWindow | null, rand
   return notBefore.getTime() + ((notAfter.getTime() - notBefore.getTime()) * 2) / 3;
 }
 
-/** Lasts for one issuance: nothing of it is kept. */
+/** Made anew for every issuance. */
 export class AcmeClient {
   private readonly options: AcmeClientOptions;
   private readonly publicKey: JsonRecord;
@@ -136,7 +136,7 @@ export class AcmeClient {
     return { start, end, retryAfterSec: retryAfterSec(headers) };
   }
 
-  /** An authority that renews no more than it must may refuse to have a certificate replaced; a plain order still works. */
+  /** Places the order once more without `replaces` when the authority refuses that member. */
   private async placeOrder(name: string, replaces: string | null): Promise<AcmeResponse> {
     const url = String((await this.directory()).newOrder);
     const order = { identifiers: [{ type: 'dns', value: name }] };
@@ -171,7 +171,7 @@ export class AcmeClient {
     }
   }
 
-  /** An authority answers a key that it knows with the account that it has. */
+  /** Returns the account of this key; the authority makes one when it has none. */
   private async openAccount(url: string): Promise<string> {
     const { headers } = await this.post(url, { termsOfServiceAgreed: true });
     if (!headers.location) throw new AcmeError('newAccount returned no Location');

@@ -38,14 +38,14 @@ const ACME_CHALLENGE_ROUTE = '/api/agent/direct/acme-challenge';
 setDirectCredentials(getDirectCredentials);
 onAccountChange(() => void forgetDirectKey());
 
-/** Opens nothing yet: the first heartbeat decides. */
+/** Opens nothing yet: that takes a heartbeat. */
 export async function startDirectAccess(): Promise<void> {
   arming.stopped = false;
   void enqueue(removeLeftovers); // first, or it could remove a forward that has just been made
   await enqueue(reconcile);
 }
 
-/** Refuses every ticket from now on. Settles when the router's port is closed. */
+/** Refuses every ticket from now on. Resolves when the router's port is closed. */
 export async function stopDirectAccess(): Promise<void> {
   arming.stopped = true;
   stopRenewals();
@@ -54,7 +54,7 @@ export async function stopDirectAccess(): Promise<void> {
 
 /**
  * Takes the `direct` member of a heartbeat's reply. Where it is missing nothing changes and nothing is confirmed. Rights
- * change at once; the promise settles when the listener and the router have followed.
+ * change at once; the promise resolves when the listener and the router have followed.
  */
 export function applyDirectFromHeartbeat(raw: unknown): Promise<void> {
   if (raw === undefined) return settled();
@@ -63,21 +63,21 @@ export function applyDirectFromHeartbeat(raw: unknown): Promise<void> {
   return hasChanged || lacksListener ? enqueue(reconcile) : settled();
 }
 
-/** At a sign-out: the next account must not inherit the key. */
+/** Called at a sign-out, because the next account must not inherit the key. */
 export async function forgetDirectKey(): Promise<void> {
   forgetGrant();
   changed();
   await Promise.all([keepKeyCopy(null), enqueue(reconcile)]);
 }
 
-/** Settles when the mode is in force. */
+/** Resolves when the listener and the router have followed. */
 export function setDirectModeFromTray(mode: DirectMode): Promise<void> {
   setDirectMode(mode);
   console.log(`[direct] mode → ${mode}`);
   return enqueue(reconcile);
 }
 
-/** Rejects for a port that cannot be used; else settles when the listener has moved to it. */
+/** Resolves when the listener and the router have followed. Rejects for a port that cannot be used. */
 export async function setDirectPortFromTray(port: number): Promise<void> {
   if (!isValidDirectPort(port)) throw new Error(`Port ${port} cannot be used`);
   setDirectPort(port);
@@ -85,7 +85,7 @@ export async function setDirectPortFromTray(port: number): Promise<void> {
   await enqueue(reconcile);
 }
 
-/** Has the backend publish the TXT records that prove this recorder's name. */
+/** Makes the backend publish the TXT records that prove this recorder's name to a certificate authority. */
 export function backendDns01Hook(
   post: (route: string, record: TxtRecord) => Promise<unknown>,
   del: (route: string, record: TxtRecord) => Promise<unknown>,

@@ -1,4 +1,4 @@
-/** The media that viewers away from home may read. Whatever is not on this list does not exist for them. */
+/** The media that viewers away from home may read. Everything else is answered with 404. */
 
 export interface AwayTarget {
   kind: 'probe' | 'stream';
@@ -6,10 +6,10 @@ export interface AwayTarget {
   query: URLSearchParams;
 }
 
-/** Answers whether the direct listener is this recorder. */
+/** Here the backend checks that the listener it has reached is this recorder. */
 export const DIRECT_PROBE_PATH = '/direct/probe';
 
-/** Neither a name that climbs out of its folder nor an encoded separator has this form. */
+/** Rules out "..", and with "%" every encoded separator. */
 const ID = String.raw`[A-Za-z0-9][\w.-]{0,63}`;
 const SEGMENT = String.raw`[A-Za-z0-9][\w.-]{0,127}\.ts`;
 
@@ -26,7 +26,7 @@ export const DIRECT_STREAM_ROUTES: readonly RegExp[] = [
   String.raw`/library/${ID}/thumb\.jpg`,
 ].map((path) => new RegExp(`^${path}$`));
 
-/** The tuner's own stream, which is named like a segment. */
+/** The tuner's unprocessed stream. Its name looks like that of a segment. */
 const LAN_ONLY_STREAM = new RegExp(`^/stream/${ID}/raw\\.ts$`);
 
 /** The local server chooses its route by the query as well, so no other parameter and no other value passes. */
@@ -37,7 +37,7 @@ const FORWARDED_QUERY: Readonly<Record<string, RegExp>> = {
   w: /^\d{2,4}$/,
 };
 
-/** Takes a request's target apart; null when it is not on the list. */
+/** Returns the parts of a request's target, or null when it is not on the list. */
 export function readAwayTarget(target: string): AwayTarget | null {
   // Parsed as an address, these could turn into a listed path.
   if (!/^\/(?!\/)[^\\]*$/.test(target) || !URL.canParse(target, 'http://recorder.invalid')) return null;
@@ -52,7 +52,7 @@ export function classifyDirectPath(pathname: string): AwayTarget['kind'] | null 
   return DIRECT_STREAM_ROUTES.some((route) => route.test(pathname)) ? 'stream' : null;
 }
 
-/** The part of a viewer's query that reaches the local server, as text. A repeated parameter is left out: which one would win? */
+/** Returns the part of a viewer's query that may reach the local server. Repeated parameters are left out. */
 export function forwardableStreamQuery(query: URLSearchParams): string {
   const kept = new URLSearchParams();
   for (const [name, shape] of Object.entries(FORWARDED_QUERY)) {

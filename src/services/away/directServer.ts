@@ -1,6 +1,6 @@
 /**
- * The one socket of this recorder that the whole internet can reach. It serves nothing itself: with a valid ticket it
- * repeats requests for listed media on the local server, and refuses all others as early and as cheaply as it can.
+ * The one socket of this recorder that the whole internet can reach. It serves nothing itself. A request for listed media
+ * with a valid ticket is repeated on the local server; any other request is refused as early and as cheaply as possible.
  */
 import { once } from 'node:events';
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http';

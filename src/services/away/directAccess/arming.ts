@@ -59,10 +59,10 @@ export const arming: Arming = {
   stopped: false,
 };
 
-/** The keychain has no order of its own: a late write would bring a deleted key back. */
+/** Requests to the keychain can overtake each other, and a late write would bring a deleted key back. */
 const enqueue = createTaskQueue();
 
-/** Every right to come in follows from this, so that a lapse closes all ways at the same moment. */
+/** True while viewers may be let in. Whatever lets them in asks this, so all ways close at the same moment. */
 export function armed(now = Date.now()): boolean {
   const { deviceKey, deviceId, confirmedAt, stopped } = arming;
   return (
@@ -74,7 +74,7 @@ export function armed(now = Date.now()): boolean {
   );
 }
 
-/** What tickets are checked against; both null while direct access is not armed, whatever mode the user has chosen. */
+/** Returns what tickets are checked against; both null while direct access is not armed, whatever mode the user has chosen. */
 export function getDirectCredentials(): DirectCredentials {
   return armed()
     ? { deviceKey: arming.deviceKey, deviceId: arming.deviceId }
@@ -91,7 +91,7 @@ export function demandActive(now = Date.now()): boolean {
   return now - arming.lastDemandAt < ON_DEMAND_IDLE_MS;
 }
 
-/** Takes over what a heartbeat's reply says. Returns true when more has changed than the time of the confirmation. */
+/** Applies the `direct` block of a heartbeat's reply. Returns true when it changes something, false when it only confirms. */
 export function applyArming(block: JsonRecord): boolean {
   takeVerdicts(block);
   const grant = readGrant(block);
@@ -124,7 +124,7 @@ export function forgetGrant(): boolean {
   return held;
 }
 
-/** Without a value the copy in the keychain is deleted. Nothing reads it: after a restart the next heartbeat arms. */
+/** Stores the copy in the keychain, or deletes it. Nothing reads it: after a restart the next heartbeat brings the key. */
 export function keepKeyCopy(value: string | null): Promise<void> {
   return enqueue(() => storeDirectKey(value));
 }

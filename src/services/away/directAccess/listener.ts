@@ -16,7 +16,7 @@ interface Listening {
   error: string | null;
   /** When to try again to open the port. */
   retryAt: number | null;
-  /** What the listener presents; kept while there is none. */
+  /** The certificate that the listener presents, or presented last. */
   serving: DirectCertPair | null;
 }
 
@@ -35,7 +35,7 @@ export function isServing(port: number): boolean {
   return armed() && listening.listener?.port === port;
 }
 
-/** Afterwards the listener runs on this port, or there is none and `error` says why. */
+/** Moves the listener to this port. When that fails there is no listener, and `listening.error` says why. */
 export async function ensureListener(port: number, hooks: ListenerHooks): Promise<void> {
   if (listening.listener?.port === port) return;
   await closeListener();

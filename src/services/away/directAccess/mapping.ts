@@ -16,7 +16,7 @@ import { isServing } from './listener.js';
 import { RouterGrant } from './routerGrant.js';
 
 const LEASE_SEC = 7200;
-/** Shorter, so that a port that could not be closed closes itself soon. */
+/** Shorter: if the port cannot be closed, its lease soon ends. */
 const ON_DEMAND_LEASE_SEC = 1800;
 const LAST_GOOD_FILE = 'mapping-last.json';
 
@@ -29,7 +29,7 @@ export const mapping = new RouterGrant<PortMapping>({
   describePort: ({ externalPort }) => `external ${externalPort}`,
 });
 
-/** What was learned when the router was last asked for a port. It stays when the port is closed again. */
+/** What the router told when it was last asked for a port. Closing the port changes nothing here. */
 export const learned = {
   /** Why no protocol opened the port; null after a success. */
   error: null as string | null,
@@ -42,11 +42,11 @@ export const learned = {
 /** Undefined until the file has been read. */
 let lastGood: PortMapping | null | undefined;
 
-/** Asks the router to forward the port. With `renewed` it is asked to go on doing so. */
+/** Asks the router to forward the port. `renewed` is the forward whose life is to be prolonged, if there is one. */
 export async function mapNow(port: number, renewed: PortMapping | null = null): Promise<void> {
   const { attempt, how } = await askForPort(port, renewed);
   if (!isServing(port)) {
-    // Viewers may no longer come, or the port has changed: all this happened while the router was thinking.
+    // While the router was slow, the backend has withdrawn the right or the user has changed something.
     if (attempt.ok) mapping.hold(attempt.mapping);
     return mapping.drop();
   }

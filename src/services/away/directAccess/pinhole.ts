@@ -32,7 +32,7 @@ export const pinhole = new RouterGrant<Pinhole>({
   describePort: ({ port }) => `port ${port}`,
 });
 
-/** How the router's last answer was; null until it has been asked. */
+/** How the router last answered. The state is null until it has been asked. */
 export const lastAnswer = {
   state: null as PinholeFailureState | 'open' | null,
   error: null as string | null,

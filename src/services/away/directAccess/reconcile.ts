@@ -1,6 +1,6 @@
 /**
  * Makes the listener and the router agree with what the backend and the user allow. All of it runs in one chain of
- * steps, and every step looks at the present state: what has changed while the router was thinking is put right by the next.
+ * steps. Every step looks at the present state, so a change during a slow step is caught up with by the next one.
  */
 import { getDirectMode, getDirectPort } from '../../core/userConfig.js';
 import type { ClockTimer } from '../../util/clockTimer.js';
@@ -13,17 +13,17 @@ import { learned, mapNow, mapping } from './mapping.js';
 import { lastAnswer, openPinhole, pinhole, prolongPinhole } from './pinhole.js';
 import { startRenewals, stopRenewals } from './renewal.js';
 
-/** After a request that every protocol refused. */
+/** How long the agent leaves a router alone that has opened the port by no protocol. */
 const ASK_AGAIN_MS = 30 * 60_000;
 const IDLE_SLACK_MS = 50;
-/** So that a step which leaves something due does not run without a pause. */
+/** Keeps a step that fails from being repeated without a pause. */
 const MIN_WAIT_MS = 1000;
 
 let tail: Promise<void> = Promise.resolve();
-let nextDuty: ClockTimer | null = null;
+let timer: ClockTimer | null = null;
 
-/** Everything that time alone makes necessary. */
-const DUTIES: { dueAt(): number | null; act(): Promise<void> }[] = [
+/** The steps that become due with time, in the order in which they run. */
+const TIMED_STEPS: { dueAt(): number | null; act(): Promise<void> }[] = [
   { dueAt: confirmationEndsAt, act: standDown },
   { dueAt: () => listening.retryAt, act: reconcile },
   { dueAt: idleAt, act: reconcile },
@@ -32,16 +32,16 @@ const DUTIES: { dueAt(): number | null; act(): Promise<void> }[] = [
   { dueAt: () => pinhole.renewAt, act: renewPinholeNow },
 ];
 
-/** Runs a step after all that are waiting. The promise settles with it and never rejects. */
+/** Appends a step to the chain. The promise resolves when the step has ended, also when it has failed. */
 export function enqueue(step: () => Promise<void>): Promise<void> {
   tail = tail
     .then(step)
     .catch((error: unknown) => console.error('[direct] reconcile failed', error))
-    .then(waitForNextDuty);
+    .then(scheduleTimedSteps);
   return tail;
 }
 
-/** Settles when the steps that are waiting now have run. */
+/** Resolves when all steps that are waiting now have ended. */
 export function settled(): Promise<void> {
   return tail;
 }
@@ -58,7 +58,7 @@ export async function reconcile(): Promise<void> {
   }
   await ensureListener(port, { onDied, publicAddress: () => learned.externalIp });
   if (listening.listener === null) {
-    await closePort(); // it would lead to whichever program has the port instead
+    await closePort(); // it would lead to the program that has the port instead
     return changed();
   }
   if (mode === 'manual') {
@@ -86,7 +86,6 @@ export async function removeLeftovers(): Promise<void> {
   await pinhole.removeLeftover();
 }
 
-/** Closes everything, for good. */
 export async function closeAll(): Promise<void> {
   await closePort();
   await closeListener();
@@ -158,13 +157,13 @@ function mayStayOpen(): boolean {
   return armed() && getDirectMode() === 'auto' && listening.listener !== null && isWanted;
 }
 
-function waitForNextDuty(): void {
-  nextDuty?.cancel();
-  const due = Math.min(...DUTIES.map(({ dueAt }) => dueAt() ?? Infinity));
+function scheduleTimedSteps(): void {
+  timer?.cancel();
+  const due = Math.min(...TIMED_STEPS.map(({ dueAt }) => dueAt() ?? Infinity));
   if (due === Infinity || arming.stopped) return;
-  nextDuty = setClockTimer(Math.max(due, Date.now() + MIN_WAIT_MS), () => void enqueue(doWhatIsDue));
+  timer = setClockTimer(Math.max(due, Date.now() + MIN_WAIT_MS), () => void enqueue(runDueSteps));
 }
 
-async function doWhatIsDue(): Promise<void> {
-  for (const { dueAt, act } of DUTIES) if ((dueAt() ?? Infinity) <= Date.now()) await act();
+async function runDueSteps(): Promise<void> {
+  for (const { dueAt, act } of TIMED_STEPS) if ((dueAt() ?? Infinity) <= Date.now()) await act();
 }

@@ -28,6 +28,7 @@ const RETRY_MAX_MS = 24 * 3_600_000;
 const CHECK_MAX_MS = 6 * 3_600_000;
 const ACCOUNT_KEY_FILE = 'acme-account.key.pem';
 
+let isOn = false;
 let state: AcmeState = 'off';
 let hook: Dns01Hook | null = null;
 let timer: ClockTimer | null = null;
@@ -44,16 +45,18 @@ export function getAcmeState(): AcmeState {
 }
 
 export function startRenewals(): void {
+  isOn = true;
   checkIn(0);
 }
 
 export function stopRenewals(): void {
+  isOn = false;
   timer?.cancel();
   state = 'off';
 }
 
-/** Obtains or renews the certificate when it is time. Callers during a check share it. */
-export function runAcmeCheck(): Promise<void> {
+/** Obtains or renews the certificate when it is time. A call during a check joins that check. */
+function runAcmeCheck(): Promise<void> {
   running ??= check().finally(() => {
     running = null;
   });
@@ -117,13 +120,13 @@ async function certify(
   return { pair, checkInMs: renewalDueAt(pair.certPem, null) - Date.now() };
 }
 
-/** The backend has changed its mind during a check: what the check has found is for another name, or for nobody. */
+/** For a check whose certificate is no longer wanted, because the backend or the user has changed something meanwhile. */
 function startOver(): void {
   if (isWanted()) checkIn(0);
 }
 
 function isWanted(): boolean {
-  return armed() && arming.acmeEnabled;
+  return isOn && armed() && arming.acmeEnabled;
 }
 
 function isWantedFor(directId: string): boolean {

@@ -1,4 +1,7 @@
-/** Something that the home router has granted for a time: held here and on disk, renewed at half time, given back at the end. */
+/**
+ * A port forward or a pinhole that the home router has granted for a limited time. It is recorded on disk while it is
+ * held, so that the next start can take it back after a crash.
+ */
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorText } from '../../util/records.js';
@@ -6,12 +9,12 @@ import { within } from '../../util/within.js';
 import { directStoreDir, readStoreFile, writeStoreFile } from '../directCert.js';
 
 export interface GrantKind<T> {
-  /** In log lines. */
+  /** What log lines call it. */
   name: string;
   file: string;
   serialise(grant: T): string;
   deserialise(text: string): T | null;
-  /** Asks the router to take the grant back. */
+  /** Makes the router close the port. */
   remove(grant: T): Promise<void>;
   /** Names the open port in log lines. */
   describePort(grant: T): string;
@@ -23,6 +26,7 @@ const LEFTOVER_LIMIT_MS = 3000;
 
 export class RouterGrant<T extends { method: string; lifetimeSec: number }> {
   held: T | null = null;
+  /** When half of its life is over. */
   renewAt: number | null = null;
   /** The port and time of the last request that every protocol refused; null after a success. */
   failed: { port: number; at: number } | null = null;
@@ -32,6 +36,7 @@ export class RouterGrant<T extends { method: string; lifetimeSec: number }> {
     this.kind = kind;
   }
 
+  /** Takes over what the router has just granted or renewed. */
   hold(grant: T): void {
     this.held = grant;
     this.renewAt = Date.now() + (grant.lifetimeSec > 0 ? (grant.lifetimeSec * 1000) / 2 : RENEW_ANYWAY_MS);
@@ -50,7 +55,7 @@ export class RouterGrant<T extends { method: string; lifetimeSec: number }> {
     return this.failed?.port === port && Date.now() - this.failed.at < sinceMs;
   }
 
-  /** Gives the grant back. If the router does not take it, the record stays on disk for the next start. */
+  /** Makes the router close the port. If that fails, the record stays on disk for the next start. */
   async drop(): Promise<void> {
     const { held, kind } = this;
     this.forget();
@@ -64,7 +69,7 @@ export class RouterGrant<T extends { method: string; lifetimeSec: number }> {
     }
   }
 
-  /** Gives back what a run that crashed has left open. */
+  /** Makes the router close what a run that crashed has left open. */
   async removeLeftover(): Promise<void> {
     const { kind } = this;
     const text = readStoreFile(kind.file);
