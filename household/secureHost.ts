@@ -1,4 +1,4 @@
-/** An https host of the simulated internet, at `localhost` and 127.0.0.1. */
+/** A simulated https server, at `localhost` and 127.0.0.1. */
 import { execFileSync } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -7,7 +7,7 @@ import type { Router } from './backend/router.js';
 import { startRouter } from './backend/router.js';
 
 export interface SecureHost extends Router {
-  /** For `NODE_EXTRA_CA_CERTS`: the file of the authority that vouches for this host. */
+  /** The certificate file for `NODE_EXTRA_CA_CERTS` of the server's clients. */
   readonly authorityFile: string;
 }
 

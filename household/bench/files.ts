@@ -1,4 +1,7 @@
-/** How close the file serving comes to a dedicated web server: the same files and readers, in turns, in one run. */
+/**
+ * Compares the speed of the local server's file responses with a dedicated web server, for the same files and
+ * clients.
+ */
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
@@ -18,7 +21,7 @@ const RECORDING_MIB = 512;
 export async function benchFiles(): Promise<void> {
   if (nginxIsMissing()) return;
   const folder = mkdtempSync(join(tmpdir(), 'bench-'));
-  chmodSync(folder, 0o755); // nginx reads as a user of its own
+  chmodSync(folder, 0o755); // nginx reads the files as another user
   const server = createServer((req, res) => {
     const path = join(folder, req.url ?? '');
     void (req.headers.range

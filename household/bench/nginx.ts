@@ -1,4 +1,4 @@
-/** A dedicated web server to compare with, and readers that fetch the same things from it and from the agent. */
+/** Compares the agent with a dedicated web server: clients ask both for the same things. */
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
@@ -24,14 +24,14 @@ export function nginxIsMissing(): boolean {
   return true;
 }
 
-/** Serves what `server` says, in the words of its settings, on this port of 127.0.0.1. Returns what stops it. */
+/** Starts nginx with this `server` block, which must listen on the port at 127.0.0.1. Returns a function that stops it. */
 export async function startNginx(folder: string, port: number, server: string): Promise<() => Promise<void>> {
   const temporary = ['client_body', 'proxy', 'fastcgi', 'uwsgi', 'scgi'].map(
     (kind) => `${kind}_temp_path ${folder}/${kind};`,
   );
   writeFileSync(
     join(folder, 'nginx.conf'),
-    // One process under its own user: in a network of its own a program can become nobody else.
+    // Run nginx as one process with this user: in this network namespace it cannot switch to another user.
     `daemon off; master_process off; user root; pid ${folder}/nginx.pid; events {}
      http { access_log off; sendfile on; tcp_nopush on; ${temporary.join(' ')} server { ${server} } }`,
   );
@@ -49,15 +49,15 @@ export async function startNginx(folder: string, port: number, server: string): 
   };
 }
 
-/** Prints how fast this process serves the requests beside nginx, which gets them in turns. */
+/** Prints how fast this process answers the requests, compared with nginx. */
 export async function compareWithNginx(
   name: string,
   ports: { nginx: number; ours: number },
   requestsTo: (port: number) => Request[],
 ): Promise<void> {
   const busyLoop = monitorEventLoopDelay({ resolution: 1 });
-  const idleLoop = monitorEventLoopDelay({ resolution: 1 }); // what the rest of the computer does to the figure
-  // The fastest round of each counts: whatever else runs on the computer only adds.
+  const idleLoop = monitorEventLoopDelay({ resolution: 1 }); // the delay that other programs cause
+  // Use the fastest round of each, because other programs can only make it slower.
   let [theirs, ours] = [Infinity, Infinity];
   for (let round = 0; round < ROUNDS; round++) {
     idleLoop.enable();
@@ -73,7 +73,10 @@ export async function compareWithNginx(
   );
 }
 
-/** Milliseconds until every reader has fetched everything, each over one connection and from an address of its own. */
+/**
+ * Returns the time in milliseconds until all clients have received everything. Each has one connection and an address
+ * of its own, because the direct listener limits what one address may ask.
+ */
 async function timeReaders(requests: readonly Request[]): Promise<number> {
   const list = requests
     .map(({ url, ...options }) => {
