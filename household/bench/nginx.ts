@@ -1,4 +1,4 @@
-/** Compares the agent with a dedicated web server: clients ask both for the same things. */
+/** Compares the speed of the agent with nginx, for the same requests. */
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';

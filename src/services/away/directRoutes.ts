@@ -6,10 +6,10 @@ export interface AwayTarget {
   query: URLSearchParams;
 }
 
-/** Here the backend checks that the listener it has reached is this recorder. */
+/** The backend requests this path to check that it has reached this agent. */
 export const DIRECT_PROBE_PATH = '/direct/probe';
 
-/** Rules out "..", and with "%" every encoded separator. */
+/** Excludes ".." and encoded path separators. */
 const ID = String.raw`[A-Za-z0-9][\w.-]{0,63}`;
 const SEGMENT = String.raw`[A-Za-z0-9][\w.-]{0,127}\.ts`;
 
@@ -26,10 +26,10 @@ export const DIRECT_STREAM_ROUTES: readonly RegExp[] = [
   String.raw`/library/${ID}/thumb\.jpg`,
 ].map((path) => new RegExp(`^${path}$`));
 
-/** The tuner's unprocessed stream. Its name looks like that of a segment. */
+/** The tuner's unprocessed stream. Its path also matches the pattern for segments. */
 const LAN_ONLY_STREAM = new RegExp(`^/stream/${ID}/raw\\.ts$`);
 
-/** The local server chooses its route by the query as well, so no other parameter and no other value passes. */
+/** The allowed query parameters with their values. Others could lead to another route of the local server. */
 const FORWARDED_QUERY: Readonly<Record<string, RegExp>> = {
   position: /^\d{1,7}(?:\.\d{1,3})?$/,
   quality: /^(?:best|auto|1080p|720p|480p)$/,
@@ -37,9 +37,9 @@ const FORWARDED_QUERY: Readonly<Record<string, RegExp>> = {
   w: /^\d{2,4}$/,
 };
 
-/** Returns the parts of a request's target, or null when it is not on the list. */
+/** Parses the target of a request. Returns null when its path is not on the list. */
 export function readAwayTarget(target: string): AwayTarget | null {
-  // Parsed as an address, these could turn into a listed path.
+  // The URL parser could turn such a target into a listed path.
   if (!/^\/(?!\/)[^\\]*$/.test(target) || !URL.canParse(target, 'http://recorder.invalid')) return null;
   const { pathname: path, searchParams: query } = new URL(target, 'http://recorder.invalid');
   const kind = classifyDirectPath(path);

@@ -1,6 +1,6 @@
 /**
- * Makes the listener and the router agree with what the backend and the user allow. All of it runs in one chain of
- * steps. Every step looks at the present state, so a change during a slow step is caught up with by the next one.
+ * Opens and closes the listener and the router's port, as the backend and the user allow. The work is done in steps that
+ * run one after the other. Every step reads the current state, so a change during one step is applied by the next.
  */
 import { getDirectMode, getDirectPort } from '../../core/userConfig.js';
 import type { ClockTimer } from '../../util/clockTimer.js';
@@ -13,16 +13,16 @@ import { learned, mapNow, mapping } from './mapping.js';
 import { lastAnswer, openPinhole, pinhole, prolongPinhole } from './pinhole.js';
 import { startRenewals, stopRenewals } from './renewal.js';
 
-/** How long the agent leaves a router alone that has opened the port by no protocol. */
+/** After a failure, how long to wait before asking the router again. */
 const ASK_AGAIN_MS = 30 * 60_000;
 const IDLE_SLACK_MS = 50;
-/** Keeps a step that fails from being repeated without a pause. */
+/** The minimum pause before a timed step, in case the previous one has failed. */
 const MIN_WAIT_MS = 1000;
 
 let tail: Promise<void> = Promise.resolve();
 let timer: ClockTimer | null = null;
 
-/** The steps that become due with time, in the order in which they run. */
+/** The steps that run at a certain time, in their order. */
 const TIMED_STEPS: { dueAt(): number | null; act(): Promise<void> }[] = [
   { dueAt: confirmationEndsAt, act: standDown },
   { dueAt: () => listening.retryAt, act: reconcile },
@@ -32,7 +32,7 @@ const TIMED_STEPS: { dueAt(): number | null; act(): Promise<void> }[] = [
   { dueAt: () => pinhole.renewAt, act: renewPinholeNow },
 ];
 
-/** Appends a step to the chain. The promise resolves when the step has ended, also when it has failed. */
+/** Runs a step after all earlier ones. Resolves when the step has ended, even if it failed. */
 export function enqueue(step: () => Promise<void>): Promise<void> {
   tail = tail
     .then(step)
@@ -41,7 +41,7 @@ export function enqueue(step: () => Promise<void>): Promise<void> {
   return tail;
 }
 
-/** Resolves when all steps that are waiting now have ended. */
+/** Resolves when all current steps have ended. */
 export function settled(): Promise<void> {
   return tail;
 }
@@ -58,7 +58,7 @@ export async function reconcile(): Promise<void> {
   }
   await ensureListener(port, { onDied, publicAddress: () => learned.externalIp });
   if (listening.listener === null) {
-    await closePort(); // it would lead to the program that has the port instead
+    await closePort(); // otherwise the router forwards to another program
     return changed();
   }
   if (mode === 'manual') {
@@ -80,7 +80,7 @@ export async function reconcile(): Promise<void> {
   changed();
 }
 
-/** Takes back what a run that crashed has left open in the router. */
+/** Closes the ports that a crashed agent has left open on the router. */
 export async function removeLeftovers(): Promise<void> {
   await mapping.removeLeftover();
   await pinhole.removeLeftover();
@@ -106,7 +106,7 @@ async function closePort(): Promise<void> {
 
 function onDied(listener: DirectListener, error: Error): void {
   void enqueue(async () => {
-    if (listening.listener !== listener) return; // it has been replaced already
+    if (listening.listener !== listener) return; // it was replaced in the meantime
     const { port } = listener;
     await closeListener();
     noteNoListener(`port ${port} stopped (${error.message})`);
@@ -135,13 +135,13 @@ async function renewMapping(): Promise<void> {
   const { held } = mapping;
   if (held === null || !mayStayOpen()) return reconcile();
   await mapNow(held.internalPort, held);
-  // The way that worked may be gone: the router has been replaced, or somebody has changed its settings.
+  // Try the other protocols. The router may have been replaced, or its settings changed.
   if (mapping.held === null && mayStayOpen()) await mapNow(held.internalPort);
   changed();
 }
 
 async function askForMappingAgain(): Promise<void> {
-  mapping.failed = null; // somebody may have turned UPnP on
+  mapping.failed = null; // the user may have enabled UPnP in the meantime
   await reconcile();
 }
 

@@ -1,6 +1,6 @@
 /**
- * A port forward or a pinhole that the home router has granted for a limited time. It is recorded on disk while it is
- * held, so that the next start can take it back after a crash.
+ * A port forward or pinhole that the router keeps open for a limited time. It is stored in a file, so that the agent can
+ * close it after a crash.
  */
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
@@ -9,26 +9,26 @@ import { within } from '../../util/within.js';
 import { directStoreDir, readStoreFile, writeStoreFile } from '../directCert.js';
 
 export interface GrantKind<T> {
-  /** What log lines call it. */
+  /** Its name in log lines. */
   name: string;
   file: string;
   serialise(grant: T): string;
   deserialise(text: string): T | null;
-  /** Makes the router close the port. */
+  /** Asks the router to close the port. */
   remove(grant: T): Promise<void>;
-  /** Names the open port in log lines. */
+  /** Returns the name of the port for log lines. */
   describePort(grant: T): string;
 }
 
-/** For routers that name no lifetime. */
+/** When to renew a grant without a lifetime. */
 const RENEW_ANYWAY_MS = 3_600_000;
 const LEFTOVER_LIMIT_MS = 3000;
 
 export class RouterGrant<T extends { method: string; lifetimeSec: number }> {
   held: T | null = null;
-  /** When half of its life is over. */
+  /** After half of its lifetime. */
   renewAt: number | null = null;
-  /** The port and time of the last request that every protocol refused; null after a success. */
+  /** The port and time of the last failed request. Null after a success. */
   failed: { port: number; at: number } | null = null;
   private readonly kind: GrantKind<T>;
 
@@ -36,7 +36,7 @@ export class RouterGrant<T extends { method: string; lifetimeSec: number }> {
     this.kind = kind;
   }
 
-  /** Takes over what the router has just granted or renewed. */
+  /** Stores what the router has granted or renewed. */
   hold(grant: T): void {
     this.held = grant;
     this.renewAt = Date.now() + (grant.lifetimeSec > 0 ? (grant.lifetimeSec * 1000) / 2 : RENEW_ANYWAY_MS);
@@ -44,7 +44,7 @@ export class RouterGrant<T extends { method: string; lifetimeSec: number }> {
     this.record(grant);
   }
 
-  /** The router has refused the port, or no longer knows of it. */
+  /** Call this when the router has refused the port or no longer has it. */
   lose(port: number): void {
     this.forget();
     this.failed = { port, at: Date.now() };
@@ -55,7 +55,7 @@ export class RouterGrant<T extends { method: string; lifetimeSec: number }> {
     return this.failed?.port === port && Date.now() - this.failed.at < sinceMs;
   }
 
-  /** Makes the router close the port. If that fails, the record stays on disk for the next start. */
+  /** Asks the router to close the port. If that fails, the file is kept and the agent tries again at its next start. */
   async drop(): Promise<void> {
     const { held, kind } = this;
     this.forget();
@@ -69,7 +69,7 @@ export class RouterGrant<T extends { method: string; lifetimeSec: number }> {
     }
   }
 
-  /** Makes the router close what a run that crashed has left open. */
+  /** Closes the port that a crashed agent has left open. */
   async removeLeftover(): Promise<void> {
     const { kind } = this;
     const text = readStoreFile(kind.file);
