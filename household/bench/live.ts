@@ -9,8 +9,8 @@ const IP = '127.1.0.1';
 const CHANNELS = { 'SD, MPEG-2': '2.2', '1080i, MPEG-2': '2.1' };
 const JOINS = 200;
 const COST_SEC = 10;
-const TICKS_PER_SEC = 100; // of /proc/<pid>/stat
-/** The shortest possible start: a decoder can start twice a second, and a player needs three segments. */
+const TICKS_PER_SEC = 100; // in /proc/<pid>/stat
+/** How often a decoder can start within the broadcast, in seconds. */
 const PICTURE_EVERY_SEC = 0.5;
 
 /**

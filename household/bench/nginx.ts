@@ -6,6 +6,7 @@ import { connect } from 'node:net';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { fastest } from './fastest.js';
 
 export interface Request {
   url: string;
@@ -13,10 +14,10 @@ export interface Request {
   header?: string;
 }
 
-const READERS = 4;
+const CLIENTS = 4;
 const ROUNDS = 15;
 
-let readersSoFar = 0;
+let clientsSoFar = 0;
 
 export function nginxIsMissing(): boolean {
   if (!spawnSync('nginx', ['-v']).error) return false;
@@ -57,16 +58,15 @@ export async function compareWithNginx(
 ): Promise<void> {
   const busyLoop = monitorEventLoopDelay({ resolution: 1 });
   const idleLoop = monitorEventLoopDelay({ resolution: 1 }); // the delay that other programs cause
-  // Use the fastest round of each, because other programs can only make it slower.
-  let [theirs, ours] = [Infinity, Infinity];
-  for (let round = 0; round < ROUNDS; round++) {
-    idleLoop.enable();
-    theirs = Math.min(theirs, await timeReaders(requestsTo(ports.nginx)));
-    idleLoop.disable();
-    busyLoop.enable();
-    ours = Math.min(ours, await timeReaders(requestsTo(ports.ours)));
-    busyLoop.disable();
-  }
+  const measure = async (loop: typeof busyLoop, port: number) => {
+    loop.enable();
+    await sendRequests(requestsTo(port));
+    loop.disable();
+  };
+  const [theirs = 0, ours = Infinity] = await fastest(ROUNDS, [
+    () => measure(idleLoop, ports.nginx),
+    () => measure(busyLoop, ports.ours),
+  ]);
   const [busy, idle] = [busyLoop, idleLoop].map((loop) => (loop.percentile(99) / 1e6).toFixed(1));
   console.log(
     `${name}: ${(theirs / ours).toFixed(2)} of nginx; event loop delay p99 ${busy} ms, ${idle} ms while nginx serves`,
@@ -74,20 +74,19 @@ export async function compareWithNginx(
 }
 
 /**
- * Returns the time in milliseconds until all clients have received everything. Each has one connection and an address
- * of its own, because the direct listener limits what one address may ask.
+ * Resolves when all clients have received everything. Each client has its own address, because the direct listener limits
+ * the requests of one address.
  */
-async function timeReaders(requests: readonly Request[]): Promise<number> {
+async function sendRequests(requests: readonly Request[]): Promise<void> {
   const list = requests
     .map(({ url, ...options }) => {
       const more = Object.entries(options).map(([name, value]) => `${name} = "${value}"`);
       return ['fail', 'silent', 'insecure', `url = "${url}"`, 'output = "/dev/null"', ...more].join('\n');
     })
     .join('\nnext\n');
-  const start = performance.now();
   await Promise.all(
-    Array.from({ length: READERS }, async () => {
-      const address = `127.2.${readersSoFar >> 8}.${readersSoFar++ & 255}`;
+    Array.from({ length: CLIENTS }, async () => {
+      const address = `127.2.${clientsSoFar >> 8}.${clientsSoFar++ & 255}`;
       const curl = spawn('curl', ['--interface', address, '-K', '-'], {
         stdio: ['pipe', 'ignore', 'inherit'],
       });
@@ -96,7 +95,6 @@ async function timeReaders(requests: readonly Request[]): Promise<number> {
       if (code !== 0) throw new Error(`curl ended with ${code}`);
     }),
   );
-  return performance.now() - start;
 }
 
 function isListening(port: number): Promise<boolean> {

@@ -3,10 +3,11 @@ import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { Router } from '../../household/backend/router.js';
 import type { Desktop } from '../../household/desktop/desktop.js';
 import { startDesktop } from '../../household/desktop/desktop.js';
 import { startAgent } from '../../household/harness.js';
-import type { SecureHost } from '../../household/secureHost.js';
+import { AUTHORITY_FILE } from '../../household/provider/authority.js';
 import { startSecureHost } from '../../household/secureHost.js';
 import type { JsonRecord } from '../../src/services/util/records.js';
 import { createKeychain } from '../../src/shell/linux/keychain.js';
@@ -15,7 +16,7 @@ import { startLibraryHousehold } from '../library/libraryHousehold.js';
 
 let household: LibraryHousehold;
 let desktop: Desktop;
-let subtitles: SecureHost;
+let subtitles: Router;
 let home: string;
 
 beforeAll(async () => {
@@ -41,7 +42,7 @@ const start = () =>
       ...desktop.env,
       BACKEND_URL: household.backend.url,
       TREVIK_SUBTITLE_HOSTS: 'subtitles.invalid, localhost',
-      NODE_EXTRA_CA_CERTS: subtitles.authorityFile,
+      NODE_EXTRA_CA_CERTS: AUTHORITY_FILE,
     },
   });
 

@@ -5,7 +5,7 @@ import { failedStatus, failureMessage } from '../../../session/http.js';
 import type { LibraryFolder } from '../../core/libraryFolders.js';
 import { getAgentId } from '../../core/userConfig.js';
 import { checkVolumePresence } from '../../core/volumes.js';
-import { createLimit } from '../../util/limit.js';
+import { forEachLimited } from '../../util/limit.js';
 import type { LibraryItemRow } from '../libraryItems.js';
 import { sendWithBackoff } from './requests.js';
 import type { ScanAccount } from './skips.js';
@@ -52,15 +52,13 @@ export function findDeleted(
 export async function deleteAll(items: readonly LibraryItemRow[]): Promise<number> {
   const total = items.length;
   setScanState({ phase: 'deleting', removed: 0, total });
-  const limit = createLimit(DELETE_CONCURRENCY);
   const showProgress = createProgress(PROGRESS_INTERVAL_MS);
   let removed = 0;
-  const remove = async ({ id }: LibraryItemRow) => {
+  await forEachLimited(items, DELETE_CONCURRENCY, async ({ id }) => {
     if (!(await deleteRow(`/library/items/${encodeURIComponent(id)}`, '?reason=missing'))) return;
     removed += 1;
     showProgress({ phase: 'deleting', removed, total });
-  };
-  await Promise.all(items.map((item) => limit(() => remove(item))));
+  });
   return removed;
 }
 

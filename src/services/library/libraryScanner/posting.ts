@@ -1,7 +1,7 @@
 /** Probes the videos that a scan found and tells the backend of them. */
 import { getApiClient } from '../../../session/api.js';
 import { failedStatus, failureMessage } from '../../../session/http.js';
-import { createLimit } from '../../util/limit.js';
+import { forEachLimited } from '../../util/limit.js';
 import { asRecord, textOrNull } from '../../util/records.js';
 import { registerLocalItem } from '../libraryMaps.js';
 import type { ReadCache } from '../nfoReader.js';
@@ -27,22 +27,18 @@ const PROGRESS_INTERVAL_MS = 500;
 const BATCH_SIZE = 500;
 
 /** Returns the outcomes in the order of the files. */
-export function probeAll(files: readonly DiscoveredFile[]): Promise<ProbedItem[]> {
+export async function probeAll(files: readonly DiscoveredFile[]): Promise<ProbedItem[]> {
   const total = files.length;
   setScanState({ phase: 'probing', scanned: 0, total });
-  const limit = createLimit(PROBE_CONCURRENCY);
   const showProgress = createProgress(PROGRESS_INTERVAL_MS);
+  const items: ProbedItem[] = [];
   let scanned = 0;
-  return Promise.all(
-    files.map((file) =>
-      limit(async () => {
-        const probed = await probeVideoFile(file, scanSignal());
-        scanned += 1;
-        showProgress({ phase: 'probing', scanned, total });
-        return { ...probed, source_path: file.source_path };
-      }),
-    ),
-  );
+  await forEachLimited(files.entries(), PROBE_CONCURRENCY, async ([index, file]) => {
+    items[index] = { ...(await probeVideoFile(file, scanSignal())), source_path: file.source_path };
+    scanned += 1;
+    showProgress({ phase: 'probing', scanned, total });
+  });
+  return items;
 }
 
 /** `pathToId` learns the ids of the items that the backend took. */

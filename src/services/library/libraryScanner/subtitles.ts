@@ -6,7 +6,7 @@ import { failedStatus, failureMessage } from '../../../session/http.js';
 import type { LibraryFolder } from '../../core/libraryFolders.js';
 import { assertPathUnderFolders } from '../../core/libraryFolders.js';
 import { checkVolumePresence } from '../../core/volumes.js';
-import { createLimit } from '../../util/limit.js';
+import { forEachLimited } from '../../util/limit.js';
 import { asRecord, textOrNull } from '../../util/records.js';
 import { fetchItem } from '../libraryItems.js';
 import { forgetLocalSubtitle, registerLocalSubtitle } from '../libraryMaps.js';
@@ -51,20 +51,18 @@ export async function runSubtitlePass(
   });
   const total = targets.length;
   setScanState({ phase: 'subtitling', processed: 0, total });
-  const limit = createLimit(SUBTITLE_CONCURRENCY);
   const showProgress = createProgress(PROGRESS_INTERVAL_MS);
   const listings: Listings = new Map(); // thousands of films can lie in one folder
   const totals: SubtitleCounts = { added: 0, removed: 0 };
   let processed = 0;
-  const process = async ({ id, path }: { id: string; path: string }) => {
+  await forEachLimited(targets, SUBTITLE_CONCURRENCY, async ({ id, path }) => {
     if (isScanStopped()) return;
     const { added, removed } = await processItemSubtitles(id, path, enabledFolders, listings);
     totals.added += added;
     totals.removed += removed;
     processed += 1;
     showProgress({ phase: 'subtitling', processed, total });
-  };
-  await Promise.all(targets.map((target) => limit(() => process(target))));
+  });
   return totals;
 }
 
