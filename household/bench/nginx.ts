@@ -4,6 +4,7 @@ import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { join } from 'node:path';
+import type { IntervalHistogram } from 'node:perf_hooks';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fastest } from './fastest.js';
@@ -58,14 +59,9 @@ export async function compareWithNginx(
 ): Promise<void> {
   const busyLoop = monitorEventLoopDelay({ resolution: 1 });
   const idleLoop = monitorEventLoopDelay({ resolution: 1 }); // the delay that other programs cause
-  const measure = async (loop: typeof busyLoop, port: number) => {
-    loop.enable();
-    await sendRequests(requestsTo(port));
-    loop.disable();
-  };
   const [theirs = 0, ours = Infinity] = await fastest(ROUNDS, [
-    () => measure(idleLoop, ports.nginx),
-    () => measure(busyLoop, ports.ours),
+    () => sendRequests(requestsTo(ports.nginx), idleLoop),
+    () => sendRequests(requestsTo(ports.ours), busyLoop),
   ]);
   const [busy, idle] = [busyLoop, idleLoop].map((loop) => (loop.percentile(99) / 1e6).toFixed(1));
   console.log(
@@ -77,24 +73,26 @@ export async function compareWithNginx(
  * Resolves when all clients have received everything. Each client has its own address, because the direct listener limits
  * the requests of one address.
  */
-async function sendRequests(requests: readonly Request[]): Promise<void> {
+async function sendRequests(requests: readonly Request[], loop: IntervalHistogram): Promise<void> {
   const list = requests
     .map(({ url, ...options }) => {
       const more = Object.entries(options).map(([name, value]) => `${name} = "${value}"`);
       return ['fail', 'silent', 'insecure', `url = "${url}"`, 'output = "/dev/null"', ...more].join('\n');
     })
     .join('\nnext\n');
+  const clients = Array.from({ length: CLIENTS }, () => {
+    const address = `127.2.${clientsSoFar >> 8}.${clientsSoFar++ & 255}`;
+    return spawn('curl', ['--interface', address, '-K', '-'], { stdio: ['pipe', 'ignore', 'inherit'] });
+  });
+  loop.enable(); // only now, because starting a process blocks the event loop for milliseconds
   await Promise.all(
-    Array.from({ length: CLIENTS }, async () => {
-      const address = `127.2.${clientsSoFar >> 8}.${clientsSoFar++ & 255}`;
-      const curl = spawn('curl', ['--interface', address, '-K', '-'], {
-        stdio: ['pipe', 'ignore', 'inherit'],
-      });
+    clients.map(async (curl) => {
       curl.stdin.end(list);
       const [code] = await once(curl, 'close');
       if (code !== 0) throw new Error(`curl ended with ${code}`);
     }),
   );
+  loop.disable();
 }
 
 function isListening(port: number): Promise<boolean> {
