@@ -1,4 +1,4 @@
-/** The tuner maker's guide service: an https host that gives the guide of a tuner box to whoever has the box's `DeviceAuth`. */
+/** The tuner maker's guide service. A request with the `DeviceAuth` of a tuner box gets the guide for its channels. */
 import { gzipSync } from 'node:zlib';
 import { airings } from './airings.js';
 import type { Router } from './backend/router.js';
@@ -6,8 +6,8 @@ import { startSecureHost } from './secureHost.js';
 import type { TunerBox } from './tuner/box.js';
 import type { BoxChannel } from './tuner/channels.js';
 
+/** The value for `TREVIK_GUIDE_HOST`. */
 export interface GuideHost extends Router {
-  /** For `TREVIK_GUIDE_HOST`. */
   readonly host: string;
   /** The tuner boxes whose `DeviceAuth` it accepts. */
   readonly boxes: TunerBox[];

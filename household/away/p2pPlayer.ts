@@ -1,4 +1,4 @@
-/** A player away from home that watches over a WebRTC data channel. */
+/** A player away from home that uses a WebRTC data channel. */
 import type { DataChannel } from 'node-datachannel';
 import { PeerConnection } from 'node-datachannel';
 import type { AgentFrame } from '../../src/services/away/p2pProtocol.js';
@@ -11,9 +11,9 @@ import {
 
 export interface P2pPlayer {
   readonly channel: DataChannel;
-  /** Everything that came, oldest first. Chunks appear with the length of their payload. */
+  /** All received messages, oldest first. For a chunk, only the length of its payload. */
   readonly received: (AgentFrame | { t: 'chunk'; id: number; bytes: number })[];
-  /** Sends a request and resolves with what the agent answers; rejects when the connection ends first. */
+  /** Sends a request and resolves with the agent's response. Rejects when the connection ends first. */
   request(path: string, request: P2pRequest): Promise<P2pResponse>;
   /** Resolves when the agent has ended the connection. */
   readonly closed: Promise<void>;
@@ -31,7 +31,7 @@ export interface P2pResponse {
   status: number;
   headers: Record<string, string>;
   body: Buffer;
-  /** Why the request has failed; null for one that was answered. */
+  /** Why the request failed, or null when it was answered. */
   error: string | null;
 }
 
@@ -40,21 +40,35 @@ export interface P2pPlayerOptions {
   protocol?: string;
 }
 
+export interface P2pOffer {
+  readonly sdp: string;
+  readonly connection: PeerConnection;
+  readonly channel: DataChannel;
+}
+
+/** A player that asks for a connection and has got no answer yet. */
+export async function offerP2p({
+  label = P2P_CHANNEL_LABEL,
+  protocol = P2P_PROTOCOL,
+}: P2pPlayerOptions = {}): Promise<P2pOffer> {
+  const connection = new PeerConnection('player', { iceServers: [] });
+  const gathered = new Promise<void>((resolve) =>
+    connection.onGatheringStateChange((state) => state === 'complete' && resolve()),
+  );
+  const channel = connection.createDataChannel(label, { protocol });
+  await gathered;
+  return { sdp: connection.localDescription()?.sdp ?? '', connection, channel };
+}
+
 /** Connects to an agent. `signal` hands over the offer as the backend does and returns the agent's answer. */
 export async function connectP2pPlayer(
   signal: (offer: string) => Promise<string>,
-  { label = P2P_CHANNEL_LABEL, protocol = P2P_PROTOCOL }: P2pPlayerOptions = {},
+  options?: P2pPlayerOptions,
 ): Promise<P2pPlayer> {
-  const connection = new PeerConnection('player', { iceServers: [] });
-  const offer = new Promise<string>((resolve) =>
-    connection.onGatheringStateChange((state) => {
-      if (state === 'complete') resolve(connection.localDescription()?.sdp ?? '');
-    }),
-  );
-  const channel = connection.createDataChannel(label, { protocol });
+  const { sdp, connection, channel } = await offerP2p(options);
   const opened = new Promise<void>((resolve) => channel.onOpen(resolve));
   const closed = new Promise<void>((resolve) => channel.onClosed(resolve));
-  connection.setRemoteDescription(await signal(await offer), 'answer');
+  connection.setRemoteDescription(await signal(sdp), 'answer');
   await opened;
 
   const received: P2pPlayer['received'] = [];

@@ -1,4 +1,4 @@
-/** The files that the household's library lists with their subtitles, and those that it wants deleted. */
+/** The items of the account's library with their subtitles, and the files that agents should delete. */
 import { randomUUID } from 'node:crypto';
 import type { JsonRecord } from '../../src/services/util/records.js';
 import { isRecord } from '../../src/services/util/records.js';
@@ -9,7 +9,7 @@ export interface SubtitleRow extends JsonRecord {
   source_path: string;
 }
 
-/** An item holds whatever the agents reported of it. */
+/** An item contains all fields that an agent has reported. */
 export interface ItemRow extends JsonRecord {
   id: string;
   source_path: string;
@@ -19,7 +19,7 @@ export interface ItemRow extends JsonRecord {
 
 export interface LibraryItemsState {
   items: ItemRow[];
-  /** What the user removed; a row leaves when its agent confirms that the file is gone. */
+  /** The items that the user has removed. Each stays here until its agent confirms that the file is deleted. */
   purgeQueue: ItemRow[];
 }
 
@@ -27,9 +27,11 @@ const NOT_FOUND: Answer = { status: 404, body: { error: 'not found' } };
 
 export function addLibraryItemRoutes(router: Router): LibraryItemsState {
   const state: LibraryItemsState = { items: [], purgeQueue: [] };
-  const itemsOf = (account: string | null) =>
-    state.items.filter(({ agent_id }) => agent_id === undefined || agent_id === `device-of-${account}`);
-  const find = (account: string | null, id?: string) => itemsOf(account).find((row) => row.id === id);
+  const isOf = (account: string | null, { agent_id }: ItemRow) =>
+    agent_id === undefined || agent_id === `device-of-${account}`;
+  const itemsOf = (account: string | null) => state.items.filter((row) => isOf(account, row));
+  const find = (account: string | null, id?: string) =>
+    state.items.find((row) => row.id === id && isOf(account, row));
 
   router.route('GET /api/library/items', ({ account, query }) => {
     const agentId = query.get('agent_id');

@@ -1,4 +1,4 @@
-/** How fast one away viewer can be served. The far end is this same file as a process of its own. */
+/** Measures how fast a viewer away from home can be served. The other end runs this same file in a separate process. */
 import type { ChildProcess } from 'node:child_process';
 import { fork } from 'node:child_process';
 import { randomBytes, randomUUID } from 'node:crypto';
@@ -8,6 +8,8 @@ import type { AddressInfo } from 'node:net';
 import { fileURLToPath } from 'node:url';
 import type { WebSocket } from 'ws';
 import { WebSocketServer } from 'ws';
+import { LOCAL_PORT } from '../../src/services/core/localPort.js';
+import { dialSocket, serveRelayLink } from '../../src/services/link/tunnel.js';
 import {
   DEFAULT_CHUNK_SIZE,
   decodeChunkFrame,
@@ -15,7 +17,7 @@ import {
   encodeChunkFrame,
   encodeStreamRequestV2,
 } from '../../src/services/link/tunnelV2.js';
-import { freePort } from '../harness.js';
+import { fastest } from './fastest.js';
 
 const MIB = 1024 * 1024;
 const FILM_BYTES = 128 * MIB;
@@ -23,14 +25,14 @@ const MAX_UNSENT_BYTES = 4 * MIB;
 const ROUNDS = 10;
 const THIS_FILE = fileURLToPath(import.meta.url);
 
-/** Prints a row for chunk frames, beside what `ws` alone can do, and one for a film on its whole way from a local server. */
+/**
+ * Prints a row for the tunnel's frames compared with plain `ws`, and one for a film that is forwarded from a local
+ * server.
+ */
 export async function benchLink(): Promise<void> {
   const film = randomBytes(FILM_BYTES);
   const localServer = createServer((_, response) => void response.end(film));
-  const localPort = await freePort();
-  await once(localServer.listen(localPort, '127.0.0.1'), 'listening');
-  process.env.TREVIK_LOCAL_PORT = String(localPort); // read when the tunnel loads
-  const { dialSocket, serveRelayLink } = await import('../../src/services/link/tunnel.js');
+  await once(localServer.listen(LOCAL_PORT, '127.0.0.1'), 'listening');
 
   const farEnd = fork(THIS_FILE, { execArgv: ['--import', 'tsx'] });
   const [port] = await once(farEnd, 'message');
@@ -44,12 +46,12 @@ export async function benchLink(): Promise<void> {
   const requestId = randomUUID();
   const sameFrame = encodeChunkFrame(requestId, film.subarray(0, DEFAULT_CHUNK_SIZE));
   try {
-    const [bare, frames] = await fastest(farEnd, [
+    const [bare, frames] = await speeds(farEnd, [
       () => sendFilm(film, bareSocket, () => sameFrame),
       () => sendFilm(film, socket, (piece) => encodeChunkFrame(requestId, piece)),
     ]);
     console.log(`chunk frames through one socket: ${frames} MB/s (400 are wanted; ws alone sends ${bare})`);
-    const [whole] = await fastest(farEnd, [() => farEnd.send('film')]);
+    const [whole] = await speeds(farEnd, [() => farEnd.send('film')]);
     console.log(`a film from the local server through the tunnel: ${whole} MB/s`);
   } finally {
     socket.terminate();
@@ -59,19 +61,14 @@ export async function benchLink(): Promise<void> {
   }
 }
 
-/** MB/s of each way. They take turns, and the fastest round counts: whatever else runs on the computer only adds. */
-async function fastest(farEnd: ChildProcess, ways: (() => unknown)[]): Promise<number[]> {
-  const ms = ways.map(() => Infinity);
-  for (let round = 0; round < ROUNDS; round++) {
-    for (const [way, send] of ways.entries()) {
-      const startedAt = performance.now();
-      const arrived = once(farEnd, 'message');
-      await send();
-      await arrived;
-      ms[way] = Math.min(ms[way] ?? Infinity, performance.now() - startedAt);
-    }
-  }
-  return ms.map((fastestMs) => Math.round(FILM_BYTES / 1000 / fastestMs));
+/** Returns the MB/s of each way. */
+async function speeds(farEnd: ChildProcess, ways: (() => unknown)[]): Promise<number[]> {
+  const untilArrived = ways.map((send) => async () => {
+    const arrived = once(farEnd, 'message');
+    await send();
+    await arrived;
+  });
+  return (await fastest(ROUNDS, untilArrived)).map((ms) => Math.round(FILM_BYTES / 1000 / ms));
 }
 
 async function sendFilm(film: Buffer, socket: WebSocket, frameOf: (piece: Buffer) => Buffer): Promise<void> {
@@ -82,7 +79,7 @@ async function sendFilm(film: Buffer, socket: WebSocket, frameOf: (piece: Buffer
   }
 }
 
-/** Acknowledges whatever comes, asked for or not, and says when it was as much as a film. */
+/** Acknowledges all received data, and reports when it has the size of a film. */
 async function runFarEnd(): Promise<void> {
   const server = new WebSocketServer({ host: '127.0.0.1', port: 0 });
   server.on('connection', (socket) => {

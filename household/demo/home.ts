@@ -1,15 +1,17 @@
-/** The inside of the demo: everything that a household has, started in order, and removed at the end. */
+/** The simulated home of the demo, with the agent. Everything is removed at the end. */
 import type { Socket } from 'node:net';
 import { connect } from 'node:net';
 import { startBackend } from '../backend/backend.js';
 import { startDesktop } from '../desktop/desktop.js';
 import { startGuideHost } from '../guideHost.js';
 import { startAgent } from '../harness.js';
-import { AUTHORITY_FILE } from '../provider/authority.js';
+import { AUTHORITY_FILE, trustAuthority } from '../provider/authority.js';
 import { startTunerBox } from '../tuner/box.js';
 import type { BoxChannel } from '../tuner/channels.js';
 import { CHANNELS } from '../tuner/channels.js';
+import { addFilms } from './films.js';
 import { addPage } from './page.js';
+import { addProvider } from './provider.js';
 
 const [pagePort = 0, agentPort = 0] = process.argv.slice(2).map(Number);
 
@@ -27,7 +29,10 @@ const guideHost = await startGuideHost();
 guideHost.boxes.push(...boxes);
 const backend = await startBackend(pagePort);
 backend.session.signsInByItself = true;
+backend.direct.arm();
 addPage({ backend, agentPort });
+await addFilms({ backend, agentPort });
+const provider = await addProvider(backend);
 const desktop = await startDesktop();
 const agent = await startAgent({
   port: agentPort,
@@ -40,6 +45,7 @@ const agent = await startAgent({
     HDHOMERUN_IP: boxes.map((box) => box.ip).join(','),
   },
 });
+trustAuthority(agent.home);
 await agent.line('[main] Login completed.');
 
 process.on('message', ({ port }: { port: number }, socket: Socket) => {
@@ -53,12 +59,13 @@ process.send?.('open');
 
 let leaving = false;
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void leave());
-process.on('disconnect', () => void leave()); // the door outside has gone, however it ended
+process.on('disconnect', () => void leave()); // the demo's main process has ended
 
 async function leave(): Promise<void> {
   if (leaving) return;
   leaving = true;
   await agent.stop();
-  await Promise.all([desktop.stop(), backend.close(), guideHost.close(), ...boxes.map((box) => box.close())]);
+  const services = [desktop.stop(), backend.close(), guideHost.close(), provider.close()];
+  await Promise.all([...services, ...boxes.map((box) => box.close())]);
   process.exit(0);
 }

@@ -1,4 +1,4 @@
-/** The pages that the simulated provider's sites show. */
+/** The pages of the simulated provider's sites. */
 import type { NetworkSwitches } from './site.js';
 
 export const LOGIN = 'https://login.sampleprovider.com';
@@ -11,13 +11,19 @@ const STYLE = `<style>
   a, button { display: inline-block; padding: .6rem 1.2rem; font: inherit; color: #123; background: #9cf; border: 0; }
 </style>`;
 
-/** A network's live page. It plays as soon as the viewer's TV provider vouches for him. */
-export function livePage(id: string, { asks, offers }: NetworkSwitches): string {
+/** Returns a network's live page. It plays as soon as the viewer has signed in at the TV provider. */
+export function livePage(id: string, { asks, offers, isIntrusive }: NetworkSwitches): string {
   return page(
     `${id} live`,
     `<h1>${id}</h1><div id="stage">Loading…</div><script src="/hls.js"></script><script>
 const stage = document.getElementById('stage');
 const wait = (ms) => new Promise((resolve) => setTimeout(resolve, ms));
+if (${isIntrusive}) {
+  alert('Subscribe now!');
+  open('/window');
+  open('/window', '_blank', 'noopener');
+  Notification.requestPermission().then((answer) => fetch('/notifications-' + answer));
+}
 async function start() {
   const answer = await fetch('${LOGIN}/authorize?network=${id}', { credentials: 'include' });
   if (answer.status === 401) return choose();
@@ -56,7 +62,7 @@ export function signInPage(back: string): string {
   );
 }
 
-/** What the frame of a network's page shows to a viewer who is signed in already. */
+/** Returns the sign-in frame of a network's page for a viewer who is already signed in. */
 export function signedInFrame(): string {
   return page('Signed in', `Signed in.<script>parent.postMessage('signed in', '*')</script>`);
 }

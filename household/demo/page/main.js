@@ -1,10 +1,12 @@
-/** Builds the page: one module for each thing that one can try, in the order in which they are shown. */
+/** Builds the page from its parts, in the order in which they are shown. */
+import { addAway } from './away.js';
 import { addChannels } from './channels.js';
 import { ask, tell } from './dom.js';
+import { addLibrary } from './library.js';
 import { addRecordings } from './recordings.js';
 import { addSignalScan } from './signalScan.js';
 
-const ADDITIONS = [addChannels, addRecordings, addSignalScan];
+const ADDITIONS = [addChannels, addAway, addRecordings, addLibrary, addSignalScan];
 
 async function start() {
   const { agentPort } = await ask('/demo/state');

@@ -1,11 +1,7 @@
-/** Work that must not overlap. */
+/** Runs tasks one after the other. */
+import { createLimit } from './limit.js';
 
-/** Answers a function that runs what it is given one after the other, in the order of the calls; a failure holds up nobody. */
-export function createTaskQueue(): <T>(work: () => Promise<T>) => Promise<T> {
-  let last: Promise<unknown> = Promise.resolve();
-  return (work) => {
-    const result = last.then(work);
-    last = result.catch(() => {});
-    return result;
-  };
+/** Returns a function that queues a task and resolves with its result. A failed task does not stop the next one. */
+export function createTaskQueue(): ReturnType<typeof createLimit> {
+  return createLimit(1);
 }
