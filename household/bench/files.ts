@@ -17,7 +17,7 @@ const SEGMENTS = 40;
 const SEGMENT_BYTES = 2.5 * MIB; // two seconds of a broadcast channel
 const RECORDING_MIB = 512;
 
-/** Prints a row for whole segments and one for ranges of a recording. Needs `nginx` and `curl`. */
+/** Needs `nginx` and `curl`; prints a row for whole segments and one for ranges of a recording. */
 export async function benchFiles(): Promise<void> {
   if (nginxIsMissing()) return;
   const folder = mkdtempSync(join(tmpdir(), 'bench-'));

@@ -1,4 +1,4 @@
-/** Compares the speed of the agent with that of the web server nginx. */
+/** Compares the speed of the agent with nginx, for the same requests. */
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
@@ -15,10 +15,10 @@ export interface Request {
   header?: string;
 }
 
-const READERS = 4;
+const CLIENTS = 4;
 const ROUNDS = 15;
 
-let readersSoFar = 0;
+let clientsSoFar = 0;
 
 export function nginxIsMissing(): boolean {
   if (!spawnSync('nginx', ['-v']).error) return false;
@@ -26,14 +26,14 @@ export function nginxIsMissing(): boolean {
   return true;
 }
 
-/** Starts nginx with these directives for its `server` block. The returned function stops it. */
+/** Starts nginx with this `server` block, which must listen on the port at 127.0.0.1. Returns a function that stops it. */
 export async function startNginx(folder: string, port: number, server: string): Promise<() => Promise<void>> {
   const temporary = ['client_body', 'proxy', 'fastcgi', 'uwsgi', 'scgi'].map(
     (kind) => `${kind}_temp_path ${folder}/${kind};`,
   );
   writeFileSync(
     join(folder, 'nginx.conf'),
-    // nginx must not change its user, because that is not possible in a separate network namespace.
+    // Run nginx as one process with this user: in this network namespace it cannot switch to another user.
     `daemon off; master_process off; user root; pid ${folder}/nginx.pid; events {}
      http { access_log off; sendfile on; tcp_nopush on; ${temporary.join(' ')} server { ${server} } }`,
   );
@@ -51,22 +51,17 @@ export async function startNginx(folder: string, port: number, server: string): 
   };
 }
 
-/** Prints the speed at which this process serves the requests, as a fraction of nginx's speed. */
+/** Prints how fast this process answers the requests, compared with nginx. */
 export async function compareWithNginx(
   name: string,
   ports: { nginx: number; ours: number },
   requestsTo: (port: number) => Request[],
 ): Promise<void> {
   const busyLoop = monitorEventLoopDelay({ resolution: 1 });
-  const idleLoop = monitorEventLoopDelay({ resolution: 1 }); // measures the delay that other programs cause
-  const measured = (loop: IntervalHistogram, port: number) => async () => {
-    loop.enable();
-    await fetchAll(requestsTo(port));
-    loop.disable();
-  };
-  const [theirs = 0, ours = 0] = await fastest(ROUNDS, [
-    measured(idleLoop, ports.nginx),
-    measured(busyLoop, ports.ours),
+  const idleLoop = monitorEventLoopDelay({ resolution: 1 }); // the delay that other programs cause
+  const [theirs = 0, ours = Infinity] = await fastest(ROUNDS, [
+    () => sendRequests(requestsTo(ports.nginx), idleLoop),
+    () => sendRequests(requestsTo(ports.ours), busyLoop),
   ]);
   const [busy, idle] = [busyLoop, idleLoop].map((loop) => (loop.percentile(99) / 1e6).toFixed(1));
   console.log(
@@ -74,25 +69,30 @@ export async function compareWithNginx(
   );
 }
 
-/** Sends the requests from several clients at once. Each client has one connection and its own address. */
-async function fetchAll(requests: readonly Request[]): Promise<void> {
+/**
+ * Resolves when all clients have received everything. Each client has its own address, because the direct listener limits
+ * the requests of one address.
+ */
+async function sendRequests(requests: readonly Request[], loop: IntervalHistogram): Promise<void> {
   const list = requests
     .map(({ url, ...options }) => {
       const more = Object.entries(options).map(([name, value]) => `${name} = "${value}"`);
       return ['fail', 'silent', 'insecure', `url = "${url}"`, 'output = "/dev/null"', ...more].join('\n');
     })
     .join('\nnext\n');
+  const clients = Array.from({ length: CLIENTS }, () => {
+    const address = `127.2.${clientsSoFar >> 8}.${clientsSoFar++ & 255}`;
+    return spawn('curl', ['--interface', address, '-K', '-'], { stdio: ['pipe', 'ignore', 'inherit'] });
+  });
+  loop.enable(); // only now, because starting a process blocks the event loop for milliseconds
   await Promise.all(
-    Array.from({ length: READERS }, async () => {
-      const address = `127.2.${readersSoFar >> 8}.${readersSoFar++ & 255}`;
-      const curl = spawn('curl', ['--interface', address, '-K', '-'], {
-        stdio: ['pipe', 'ignore', 'inherit'],
-      });
+    clients.map(async (curl) => {
       curl.stdin.end(list);
       const [code] = await once(curl, 'close');
       if (code !== 0) throw new Error(`curl ended with ${code}`);
     }),
   );
+  loop.disable();
 }
 
 function isListening(port: number): Promise<boolean> {

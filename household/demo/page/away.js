@@ -1,4 +1,4 @@
-/** Plays the selected channel over the connection for viewers away from home. */
+/** Plays the selected channel as a viewer away from home receives it. */
 import { pickedChannel } from './channels.js';
 import { ask, button, byId } from './dom.js';
 import { play } from './player.js';
