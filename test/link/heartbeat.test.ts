@@ -83,6 +83,7 @@ test('reports the state of the agent, and connects to the relay in the reply', a
     build: { stale: false },
     relayHost: null,
     relayConfigured: false,
+    direct: { mode: 'auto', certFingerprint256: null },
   });
   const [request] = home.backend.received(ROUTE);
   expect(request?.headers['x-agent-credential']).toBeTruthy();
@@ -119,7 +120,8 @@ test('a missing field in the reply changes nothing, except that a missing relay 
   expect(notifyState().latches).toEqual({});
 });
 
-test('changes the LAN token for another account, and ignores the relay in the reply for the previous one', async () => {
+test('changes the LAN token for another account, and ignores the rights in the reply for the previous one', async () => {
+  const away = await import('../../src/services/away/directAccess.js');
   const { localToken } = await beat();
   const signInAsBen = async () => {
     home.backend.session.account = 'ben';
@@ -128,12 +130,16 @@ test('changes the LAN token for another account, and ignores the relay in the re
   home.backend.route(ROUTE, async ({ account }) => {
     if (account === 'ann') await signInAsBen(); // before the reply arrives
     const relayAttach = { token: relay.issueTicket(String(account), 'den') };
-    return { body: { relayHosts: [relay.url], relayAttach } };
+    home.backend.direct.arm({ deviceId: account });
+    return { body: { relayHosts: [relay.url], relayAttach, direct: home.backend.direct.reply } };
   });
   await beat();
   await roundTrip();
   expect(relay.requests).toEqual([]);
+  expect(away.getDirectCredentials().deviceId).toBeNull();
   expect((await beat()).localToken).not.toBe(localToken);
+  expect(away.getDirectCredentials().deviceId).toBe('ben');
+  await away.stopDirectAccess();
   await until(relayLink.getAttachedRelayHost);
 });
 
