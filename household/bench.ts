@@ -6,6 +6,7 @@ import { benchLibrary } from './bench/library.js';
 import { benchLink } from './bench/link.js';
 import { benchLive } from './bench/live.js';
 import { benchP2p } from './bench/p2p.js';
+import { benchProvider } from './bench/provider.js';
 
 const subjects = {
   live: benchLive,
@@ -15,6 +16,7 @@ const subjects = {
   p2p: benchP2p,
   guide: benchGuide,
   library: benchLibrary,
+  provider: benchProvider,
 };
 
 const asked = process.argv.slice(2);

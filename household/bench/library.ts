@@ -1,4 +1,4 @@
-/** What a large library costs. The agent is this same file as a process of its own, so that only its work is measured. */
+/** Measures a large library. The agent is this file in a process of its own, so that only its work is measured. */
 import { fork } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs';

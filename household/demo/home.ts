@@ -5,12 +5,13 @@ import { startBackend } from '../backend/backend.js';
 import { startDesktop } from '../desktop/desktop.js';
 import { startGuideHost } from '../guideHost.js';
 import { startAgent } from '../harness.js';
-import { AUTHORITY_FILE } from '../provider/authority.js';
+import { AUTHORITY_FILE, trustAuthority } from '../provider/authority.js';
 import { startTunerBox } from '../tuner/box.js';
 import type { BoxChannel } from '../tuner/channels.js';
 import { CHANNELS } from '../tuner/channels.js';
 import { addFilms } from './films.js';
 import { addPage } from './page.js';
+import { addProvider } from './provider.js';
 
 const [pagePort = 0, agentPort = 0] = process.argv.slice(2).map(Number);
 
@@ -31,6 +32,7 @@ backend.session.signsInByItself = true;
 backend.direct.arm();
 addPage({ backend, agentPort });
 await addFilms({ backend, agentPort });
+const provider = await addProvider(backend);
 const desktop = await startDesktop();
 const agent = await startAgent({
   port: agentPort,
@@ -43,6 +45,7 @@ const agent = await startAgent({
     HDHOMERUN_IP: boxes.map((box) => box.ip).join(','),
   },
 });
+trustAuthority(agent.home);
 await agent.line('[main] Login completed.');
 
 process.on('message', ({ port }: { port: number }, socket: Socket) => {
@@ -62,6 +65,7 @@ async function leave(): Promise<void> {
   if (leaving) return;
   leaving = true;
   await agent.stop();
-  await Promise.all([desktop.stop(), backend.close(), guideHost.close(), ...boxes.map((box) => box.close())]);
+  const services = [desktop.stop(), backend.close(), guideHost.close(), provider.close()];
+  await Promise.all([...services, ...boxes.map((box) => box.close())]);
   process.exit(0);
 }
