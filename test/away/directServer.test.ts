@@ -5,6 +5,7 @@ import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import { createServer } from 'node:http';
 import { Agent, request } from 'node:https';
 import { connect } from 'node:net';
+import { networkInterfaces } from 'node:os';
 import type { TLSSocket } from 'node:tls';
 import { connect as connectTls } from 'node:tls';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
@@ -19,6 +20,7 @@ import { probeAnswer } from '../../src/services/viewers/directTickets.js';
 const VIEWER = '198.51.100.7';
 const STRANGER = '198.51.101.66';
 const AT_HOME = '127.0.0.1';
+const AT_HOME_V6 = '2a00:1:2:3::11';
 const KEY = randomBytes(32);
 const [DASHBOARD = ''] = PROD_ORIGINS;
 const MEDIA = '/stream/45.1/playlist.m3u8';
@@ -87,7 +89,12 @@ async function openTls(from = VIEWER): Promise<TLSSocket> {
 }
 
 beforeAll(async () => {
-  for (const address of [VIEWER, STRANGER]) execFileSync('ip', ['addr', 'add', `${address}/32`, 'dev', 'lo']);
+  const ip = (command: string) => execFileSync('ip', command.split(' '));
+  for (const address of [VIEWER, STRANGER]) ip(`address add ${address}/32 dev lo`);
+  ip('link add home0 type veth peer name home1');
+  for (const address of ['2a00:1:2:3::10', AT_HOME_V6]) ip(`address add ${address}/64 dev home0 nodad`);
+  for (const name of ['home0', 'home1']) ip(`link set ${name} up`);
+  await vi.waitUntil(() => networkInterfaces().home0);
   local = createServer((req, res) => serve(req, res));
   await once(local.listen(LOCAL_PORT, '127.0.0.1'), 'listening');
 });
@@ -105,7 +112,7 @@ afterEach(async () => {
   vi.clearAllMocks();
 });
 
-test('a request with a ticket reaches the local server without the ticket, its other headers and foreign parameters', async () => {
+test('forwards a request with a valid ticket, with the allowed headers and parameters only', async () => {
   await start();
   const headers = {
     ...bearer(ticket()),
@@ -136,7 +143,7 @@ test('a request with a ticket reaches the local server without the ticket, its o
   expect(onActivity).toHaveBeenCalledTimes(2);
 });
 
-test('every refused ticket gets the same bare 401, whatever is wrong with it', async () => {
+test('answers every invalid ticket with the same empty 401', async () => {
   await start();
   const answers = [];
   for (const [reason, headers] of Object.entries({
@@ -169,7 +176,7 @@ test.each([
   expect(await status(path, { method, headers: bearer(ticket()) })).toBe(expected);
 });
 
-test('the probe is answered with the key while there is one', async () => {
+test('answers the check of the backend while direct access is allowed', async () => {
   await start();
   const path = `/direct/probe?n=${'a'.repeat(16)}`;
   expect((await ask(path)).body).toBe(probeAnswer(KEY, 'a'.repeat(16)));
@@ -177,10 +184,10 @@ test('the probe is answered with the key while there is one', async () => {
   expect(await status(path)).toBe(404);
 });
 
-test('the tenth forged ticket blocks its sender before the TLS handshake, and nobody at home', async () => {
+test('blocks an address after ten forged tickets, but never one in the home network', async () => {
   await start({ extraExemptAddresses: () => [null, VIEWER] });
   const agent = new Agent({ keepAlive: true });
-  for (const from of [AT_HOME, VIEWER, STRANGER])
+  for (const from of [AT_HOME, AT_HOME_V6, VIEWER, STRANGER])
     for (let n = 0; n < 10; n++)
       expect(
         await status(MEDIA, {
@@ -195,7 +202,7 @@ test('the tenth forged ticket blocks its sender before the TLS handshake, and no
   expect(Number(blocked.headers['retry-after'])).toBeGreaterThan(3500);
   agent.destroy();
   await expect(ask(MEDIA, { from: STRANGER })).rejects.toThrow(/ECONNRESET|socket hang up|disconnected/);
-  for (const from of [AT_HOME, VIEWER])
+  for (const from of [AT_HOME, AT_HOME_V6, VIEWER])
     expect(await status(MEDIA, { from, headers: bearer(ticket()) })).toBe(200);
   expect(listener.stats()).toMatchObject({
     blockedAttemptsToday: 12,
@@ -204,7 +211,7 @@ test('the tenth forged ticket blocks its sender before the TLS handshake, and no
   });
 });
 
-test('a source has eight connections and a burst of sixty requests', async () => {
+test('limits one address to 8 connections and 60 requests at once', async () => {
   await start();
   const open = await Promise.all(Array.from({ length: 8 }, () => openTls()));
   await expect(openTls()).rejects.toThrow();
@@ -222,7 +229,7 @@ test('a source has eight connections and a burst of sixty requests', async () =>
   agent.destroy();
 });
 
-test('half a request gets no answer', async () => {
+test('closes a connection with an incomplete request without an answer', async () => {
   await start({ headersTimeoutMs: 100 });
   const half = await openTls();
   const received = vi.fn();
@@ -231,7 +238,7 @@ test('half a request gets no answer', async () => {
   expect(received).not.toHaveBeenCalled();
 });
 
-test('silent connections do not hold up the close', async () => {
+test('closes at once even with idle connections', async () => {
   await start({ handshakeTimeoutMs: 3_600_000 });
   const silent = connect({ host: '127.0.0.1', port: listener.port });
   await once(silent, 'connect');
@@ -240,7 +247,7 @@ test('silent connections do not hold up the close', async () => {
   await once(silent, 'close');
 });
 
-test('a new certificate is presented from the next connection on and cuts no transfer', async () => {
+test('uses a new certificate for new connections and continues running transfers', async () => {
   await start();
   let finish = () => {};
   serve = (_, res) => {
@@ -257,7 +264,7 @@ test('a new certificate is presented from the next connection on and cuts no tra
   expect((await transfer).body).toBe('first last');
 });
 
-test('a viewer that leaves ends the work for it; a local server that fails is a 502 or a cut connection', async () => {
+test('cancels the local request when the viewer disconnects, and answers 502 when the local server fails', async () => {
   await start();
   const abandoned = new Promise((resolve) => {
     serve = (_, res) => void res.on('close', resolve).write('endless');
@@ -275,7 +282,7 @@ test('a viewer that leaves ends the work for it; a local server that fails is a 
   expect(listener.stats()).toMatchObject({ served: 2, upstreamErrors: 2 });
 });
 
-test('a port that is taken fails the start', async () => {
+test('rejects when the port is in use', async () => {
   await start();
   await expect(
     startDirectServer({ port: listener.port, ...(await newPair()), getCredentials: vi.fn() }),

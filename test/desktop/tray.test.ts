@@ -46,6 +46,16 @@ test('shows the tray icon of the running agent, and runs its menu actions', {
   await host.clickRow(await row('Surround sound (5.1)'));
   await agent.line('[tray] surround sound on');
   expect(await row('Surround sound (5.1)')).toMatchObject({ checked: true });
+  const direct = async (label: string) =>
+    (await row('Direct Access'))?.rows.find((item) => item.label === label);
+  expect(await direct('Direct: off')).toMatchObject({ enabled: false });
+  await host.clickRow(await direct('I forwarded the port myself'));
+  await agent.line('[direct] mode → manual');
+  expect(await direct('I forwarded the port myself')).toMatchObject({ checked: true });
+  expect(
+    await direct('Your forward keeps the port open all the time. Automatic opens it only while you watch.'),
+  ).toBeDefined();
+
   await host.click(10, 10);
   await agent.line('[main] The details window was asked for');
 

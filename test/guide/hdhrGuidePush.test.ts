@@ -1,6 +1,4 @@
 /** The way of the tuner maker's guide to the backend, over hours and days. */
-import { readFileSync } from 'node:fs';
-import { globalAgent } from 'node:https';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { GuideHost } from '../../household/guideHost.js';
 import { startGuideHost } from '../../household/guideHost.js';
@@ -18,7 +16,6 @@ let push: typeof import('../../src/services/guide/hdhrGuidePush.js');
 
 beforeAll(async () => {
   host = await startGuideHost();
-  globalAgent.options.ca = readFileSync(host.authorityFile);
   process.env.TREVIK_GUIDE_HOST = host.host;
   home = await startHousehold({ tuners: 2 });
   home.backend.session.accessTokenLifeMs = 1000 * HOUR_MS;
@@ -43,11 +40,17 @@ async function signIn(account: string): Promise<void> {
   await home.backend.session.signIn(shell().keychain);
 }
 
-/** What the backend and the guide host received since the last call. */
+let seen = { fetches: 0, posts: 0 };
+
+/** Returns what the guide host and the backend received since the last call. */
 function traffic() {
-  const posts = home.backend.received(POST).splice(0);
+  const fetches = host.received(FETCH);
+  const allPosts = home.backend.received(POST);
+  const posts = allPosts.slice(seen.posts);
+  const newFetches = fetches.length - seen.fetches;
+  seen = { fetches: fetches.length, posts: allPosts.length };
   return {
-    fetches: host.received(FETCH).splice(0).length,
+    fetches: newFetches,
     channels: posts.map(({ body }) => (Array.isArray(body.guide) ? body.guide.length : null)),
     accounts: new Set(posts.map(({ account }) => account)),
     errors: posts.flatMap(({ body }) => body.error ?? []),
@@ -114,7 +117,7 @@ test('another account gets its whole guide a minute after it signs in, also in t
   expect(push.getGuidePushState().lastSuccessAt).toBeNull();
   home.backend.setFault(POST, { delayMs: 200 });
   const attempt = nextAttempt();
-  await until(() => home.backend.received(POST).length > 0);
+  await until(() => home.backend.received(POST).length > seen.posts);
   await signIn('carol');
   await push.guidePushSignedIn();
   expect(await attempt).toBe(1 / 60);

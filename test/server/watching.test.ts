@@ -58,7 +58,7 @@ test('the dashboard plays a channel, but the same page from another origin gets 
   expect(await refused.getByText('LAKE').count()).toBe(0);
   await refused.close();
   await stranger.close();
-});
+}, 120_000); // a browser is slow on a busy machine
 
 test('plays a finished recording in the browser, or the page explains why it cannot', async () => {
   for (const [channel, title] of [

@@ -26,3 +26,19 @@ export function createLimit(concurrency: number): <T>(task: () => T | Promise<T>
     }
   };
 }
+
+/**
+ * Calls `work` for every item in their order, with at most `concurrency` calls at a time. For long lists: unlike
+ * `createLimit`, it keeps no queue of waiting tasks in memory.
+ */
+export async function forEachLimited<T>(
+  items: Iterable<T>,
+  concurrency: number,
+  work: (item: T) => Promise<void>,
+): Promise<void> {
+  const rest = items[Symbol.iterator]();
+  const workThrough = async () => {
+    for (let next = rest.next(); !next.done; next = rest.next()) await work(next.value);
+  };
+  await Promise.all(Array.from({ length: concurrency }, workThrough));
+}
