@@ -1,6 +1,5 @@
 /** Tells the analyses when to wait: recordings and live streams come first. */
 import { realpathSync } from 'node:fs';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { getActiveStreamsInfo } from '../live/streamer.js';
 import { getActiveRecordings } from '../recording/recorder.js';
 import { orNull } from '../util/orNull.js';
@@ -17,7 +16,7 @@ export function isHouseBusy(): boolean {
 
 /** Waits as long as the house is busy, without a limit. */
 export async function whenHouseIsQuiet(): Promise<void> {
-  while (isHouseBusy()) await sleep(CAPTURE_POLL_MS, undefined, { ref: false });
+  while (isHouseBusy()) await new Promise((resolve) => setTimeout(resolve, CAPTURE_POLL_MS).unref());
 }
 
 /** Returns true when a running recording writes this file. */
