@@ -336,9 +336,9 @@ function showOnline(): void {
   setState('online');
 }
 
-function sweepOrphans(): void {
+async function sweepOrphans(): Promise<void> {
   try {
-    sweepOrphanFfmpeg();
+    await sweepOrphanFfmpeg();
   } catch (error) {
     console.warn('[main] orphan ffmpeg sweep failed', error);
   }
