@@ -81,6 +81,7 @@ import {
   ensureLinuxAppEntry,
   ensureLinuxAutostart,
 } from './services/update/linuxAutostart.js';
+import { startUpdateCheck, stopUpdateCheck } from './services/update/updater.js';
 import { describeWakeCapability } from './services/update/wakeCapability.js';
 import { settledWithin } from './services/util/settledWithin.js';
 import type { AccountListeners } from './session/account.js';
@@ -159,6 +160,7 @@ const READY: Step[] = [
   { why: 'everything that a recording needs has started', run: startScheduler },
   { why: 'it deletes the recordings that the user has removed', run: startPurgeWorker },
   { why: 'the list of recent recordings shows posters', run: startArtworkRefresh },
+  { why: 'the tray menu offers a new version', run: startUpdateCheck },
   { why: 'it needs a tuner, and waits if none has been found yet', run: startHdhrGuidePush },
   {
     why: 'it reads the station schedules at night, or in ten minutes after a missed night',
@@ -199,6 +201,7 @@ const QUIT_THEN: (() => void)[] = [
   stopHdhrGuidePush,
   () => void stopTve(),
   stopPsipSampler,
+  stopUpdateCheck,
   flushNotifications, // after the others: they may have raised notifications while stopping
   cleanUpWebRtc, // last, because it can block the event loop for seconds
 ];
