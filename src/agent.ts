@@ -7,6 +7,7 @@ import {
   startSkipDetectionBackfill,
   stopSkipDetectionBackfill,
 } from './services/analysis/commercialDetector.js';
+import { startLiveBreaks, stopLiveBreaks } from './services/analysis/liveBreaks.js';
 import {
   backendDns01Hook,
   setDirectChangeListener,
@@ -163,6 +164,7 @@ const READY: Step[] = [
   { why: 'everything that a recording needs has started', run: startScheduler },
   { why: 'it deletes the recordings that the user has removed', run: startPurgeWorker },
   { why: 'it reports the commercial breaks of recordings', run: startSkipDetectionBackfill },
+  { why: 'players show when a live channel has commercials', run: startLiveBreaks },
   { why: 'the list of recent recordings shows posters', run: startArtworkRefresh },
   { why: 'it needs a tuner, and waits if none has been found yet', run: startHdhrGuidePush },
   {
@@ -194,6 +196,7 @@ const QUIT_THEN: (() => void)[] = [
   cancelScan,
   stopTunnel,
   stopRelayLink,
+  stopLiveBreaks,
   () => stopAllStreams(),
   stopLocalServer,
   stopScheduler,
