@@ -130,6 +130,12 @@ export const config = Object.freeze({
     return env.HLS_CACHE_CAP_BYTES;
   },
 
+  // analysis
+  /** Whether the commercial breaks of live streams are followed. */
+  get followsLiveBreaks() {
+    return env.TREVIK_LIVE_BREAKS !== '0';
+  },
+
   // guide
   /** The tuner maker's host for the guide, requested over HTTPS. Empty switches the guide off. */
   guideHost: env.TREVIK_GUIDE_HOST ?? '',
