@@ -6,11 +6,15 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { Backend } from '../../household/backend/backend.js';
 import { startBackend } from '../../household/backend/backend.js';
 import { addPage } from '../../household/demo/page.js';
+import { setHlsCachedPlaylist } from '../../src/services/core/hlsCachedPlaylist.js';
 import { LOCAL_PORT } from '../../src/services/core/localPort.js';
 import { findBrowser } from '../../src/shell/linux/browser.js';
 import { ask } from './client.js';
 import type { Household } from './household.js';
 import { startHousehold } from './household.js';
+
+/** Three segments, the last one short. */
+const RECORDED_SEC = 14;
 
 let home: Household;
 let browser: Browser;
@@ -56,27 +60,22 @@ test('the dashboard plays a channel and its time runs on; the same page of a str
   await stranger.close();
 });
 
-test('a recording plays in the browser when it is done, or the page says why it cannot', async () => {
-  for (const [channel, title] of [
-    ['5.1', 'Lake Tales'],
-    ['2.1', 'Home Movie'],
-  ] as const) {
-    const id = await home.record(channel, title);
-    const size = async () =>
-      Number((await ask(`/recording/${id}/${id}.ts`, { method: 'HEAD' })).headers['content-length']);
-    await vi.waitFor(async () => expect(await size()).toBeGreaterThan(1_500_000), {
-      timeout: 20_000,
-      interval: 300,
-    });
-    await home.recorder.stopRecording(id);
-  }
+test('a recording plays in the browser from its start, also one in MPEG-2, and jumps to a later second', async () => {
+  setHlsCachedPlaylist(true);
+  const id = await home.record('2.2', 'Home Movie');
+  await delay(RECORDED_SEC * 1000);
+  await home.recorder.stopRecording(id);
   const page = await openPlayer(home.backend);
-  await page.getByRole('button', { name: 'Lake Tales' }).click();
-  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(1), 20_000);
   await page.getByRole('button', { name: 'Home Movie' }).click();
-  await vi.waitFor(async () =>
-    expect(await page.getByRole('status').textContent()).toContain('browsers cannot'),
-  );
+  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(0));
+  expect(await timeOf(page)).toBeLessThan(RECORDED_SEC / 2);
+  const video = 'document.querySelector("video")';
+  const isSo = (what: string) =>
+    vi.waitFor(async () => expect(await page.evaluate(`${video}.${what}`)).toBe(true));
+  await isSo('webkitAudioDecodedByteCount > 0');
+  await isSo(`duration > ${RECORDED_SEC - 2}`); // all is converted
+  await page.evaluate(`${video}.currentTime = ${RECORDED_SEC - 4}`);
+  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(RECORDED_SEC - 3));
   await page.close();
 });
 
