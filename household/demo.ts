@@ -12,6 +12,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { freePort } from './harness.js';
 
+const NETWORK = fileURLToPath(new URL('./ownNetwork.sh', import.meta.url));
 const HOME_PROGRAM = fileURLToPath(new URL('./demo/home.ts', import.meta.url));
 
 // The same numbers inside and outside: the agent checks which host and which page a request names.
@@ -24,7 +25,7 @@ console.log('Nothing of it reaches your network, your account or your keyring.\n
 /** Holds all that the home writes, so that nothing is left of one that was ended while it started. */
 const folder = mkdtempSync(join(tmpdir(), 'demo-'));
 const program = [process.execPath, '--import', 'tsx', HOME_PROGRAM, String(pagePort), String(agentPort)];
-const home = spawn('unshare', ['-rn', 'sh', '-c', 'ip link set lo up && exec "$0" "$@"', ...program], {
+const home = spawn('unshare', ['-rnm', 'sh', NETWORK, ...program], {
   stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
   env: { ...process.env, TMPDIR: folder },
 });

@@ -1,7 +1,8 @@
 /** Runs a command in a network of its own: low ports need no root, two runs never meet, nothing reaches the real home. */
 import { spawn, spawnSync } from 'node:child_process';
+import { fileURLToPath } from 'node:url';
 
-const enter = ['-rn', 'sh', '-c', 'ip link set lo up && exec "$0" "$@"'];
+const enter = ['-rnm', 'sh', fileURLToPath(new URL('../household/ownNetwork.sh', import.meta.url))];
 
 if (spawnSync('unshare', [...enter, 'true']).status !== 0) {
   console.error(

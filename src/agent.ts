@@ -3,6 +3,13 @@ import { fileURLToPath } from 'node:url';
 import { config } from './config.js';
 import type { QuitTask } from './quit.js';
 import { installQuit, isQuitting } from './quit.js';
+import {
+  backendDns01Hook,
+  setDirectChangeListener,
+  setDirectDns01Hook,
+  startDirectAccess,
+  stopDirectAccess,
+} from './services/away/directAccess.js';
 import { setState, updateTray } from './services/core/agentState.js';
 import { refreshLibraryFoldersWithRetry } from './services/core/libraryFolders.js';
 import { getLogFilePath, startFileLogging } from './services/core/log.js';
@@ -15,7 +22,9 @@ import {
 } from './services/core/sleepJournal.js';
 import { getAgentId } from './services/core/userConfig.js';
 import { createTray } from './services/desktop/tray.js';
-import { beatNow, startHeartbeat, stopHeartbeat } from './services/link/heartbeat.js';
+import { guidePushSignedIn, startHdhrGuidePush, stopHdhrGuidePush } from './services/guide/hdhrGuidePush.js';
+import { startSignalPoller, stopSignalPoller } from './services/guide/signalPoller.js';
+import { agentCredentialHeaders, beatNow, startHeartbeat, stopHeartbeat } from './services/link/heartbeat.js';
 import { startRelayLink, stopRelayLink } from './services/link/relayLink.js';
 import {
   followSignedInAccount,
@@ -36,7 +45,12 @@ import { startPurgeWorker, stopPurgeWorker } from './services/recording/purgeWor
 import { startRecentRecordings } from './services/recording/recentRecordings.js';
 import { getActiveRecordings, on, onOutcome, salvageForShutdown } from './services/recording/recorder.js';
 import { cleanupStaleRecordings } from './services/recording/recordingReconciliation.js';
-import { pollScheduleNow, startScheduler, stopScheduler } from './services/recording/scheduler.js';
+import {
+  pollScheduleNow,
+  setTveWarmUp,
+  startScheduler,
+  stopScheduler,
+} from './services/recording/scheduler.js';
 import {
   finalizeActiveRecordingsBeforeQuit,
   releaseDeviceClaimsBeforeQuit,
@@ -48,6 +62,8 @@ import {
   startDiscoveryRetry,
   stopDiscoveryRetry,
 } from './services/tuners/discovery.js';
+import { setTveChangeListener, startTve, stopTve } from './services/tve/tveControl.js';
+import { warmTveForSchedule } from './services/tve/warmSchedule.js';
 import { getBuildIdentity, warnIfStale } from './services/update/buildIdentity.js';
 import {
   describeAppEntry,
@@ -56,8 +72,10 @@ import {
   ensureLinuxAutostart,
 } from './services/update/linuxAutostart.js';
 import { describeWakeCapability } from './services/update/wakeCapability.js';
+import { settledWithin } from './services/util/settledWithin.js';
 import type { AccountListeners } from './session/account.js';
 import { checkSession, followAccount, signIn } from './session/account.js';
+import { getApiClient } from './session/api.js';
 import { setAgentIdReader } from './session/signIn.js';
 import { shell } from './shell/index.js';
 
@@ -89,15 +107,25 @@ const READY: Step[] = [
   { why: 'viewers away from home and the backend reach the agent through it', run: startTunnel },
   { why: 'it only waits: the heartbeat brings its ticket', run: startRelayLink },
   {
+    why: 'it closes what a crash left open in the router, before a heartbeat opens it anew',
+    run: openDirectAccess,
+  },
+  {
     why: 'the backend learns of the agent, and answers who may record from which tuner',
     run: startHeartbeat,
   },
+  { why: 'apps show how well a channel comes in while it is watched', run: startSignalPoller },
   { why: 'the tray shows a recording from its first moment', run: showRecordingState },
+  { why: 'a recording that is due may come from one of its networks', run: startProviderChannels },
   { why: 'all that a recording needs is there by now', run: startScheduler },
   { why: 'it deletes only what the household has given up', run: startPurgeWorker },
   { why: 'posters are for the list of recent recordings', run: startArtworkRefresh },
+  { why: 'it reads the tuner that discovery found, and waits for one if need be', run: startHdhrGuidePush },
   { why: 'the list follows what the recorder reports', run: followRecordings },
 ];
+
+/** A router that does not answer closes the port by itself when the lease ends. */
+const ROUTER_LIMIT_MS = 3000;
 
 /** Run together, each under its own cap, while the quit is held. */
 const QUIT_FIRST: QuitTask[] = [
@@ -106,6 +134,7 @@ const QUIT_FIRST: QuitTask[] = [
     run: () => finalizeActiveRecordingsBeforeQuit({ getActiveRecordings, salvageForShutdown }),
   },
   { name: 'releaseDeviceClaimsBeforeQuit', run: () => releaseDeviceClaimsBeforeQuit() },
+  { name: 'stopDirectAccess', run: () => settledWithin(stopDirectAccess(), ROUTER_LIMIT_MS) },
 ];
 
 /** Run one after the other, without waiting. */
@@ -119,8 +148,11 @@ const QUIT_THEN: (() => void)[] = [
   stopLocalServer,
   stopScheduler,
   stopHeartbeat,
+  stopSignalPoller,
   stopPurgeWorker,
   stopArtworkRefresh,
+  stopHdhrGuidePush,
+  () => void stopTve(),
   flushNotifications, // last: whatever the others raised while stopping is still told
 ];
 
@@ -129,7 +161,9 @@ const ACCOUNT: AccountListeners = {
   signedIn: [
     // First: another account has a new LAN token, which the players at home need from the backend.
     { name: 'heartbeat', run: beatNow },
+    { name: 'guide for the account', run: guidePushSignedIn },
     { name: 'tunnel account follow', run: followSignedInAccount },
+    { name: 'TV provider channels', run: startTve },
   ],
   sessionRestored: [
     { name: 'library folder fetch', run: refreshLibraryFoldersWithRetry },
@@ -266,6 +300,24 @@ function startNotifications(): void {
   });
   startNotificationWiring(onOutcome);
   startAlertResurfacing();
+}
+
+function openDirectAccess(): void {
+  setDirectChangeListener(updateTray);
+  const headers = agentCredentialHeaders;
+  setDirectDns01Hook(
+    backendDns01Hook(
+      async (route, body) => getApiClient().post(route, body, { headers: await headers() }),
+      async (route, body) => getApiClient().delete(route, { data: body, headers: await headers() }),
+    ),
+  );
+  void startDirectAccess();
+}
+
+function startProviderChannels(): void {
+  setTveWarmUp(warmTveForSchedule);
+  setTveChangeListener(updateTray);
+  void startTve().then(pollScheduleNow); // what could not begin while the relay started begins now
 }
 
 function followRecordings(): void {

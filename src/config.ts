@@ -1,4 +1,9 @@
-/** The agent's fixed configuration: environment over built-in defaults, read once when this module loads. */
+/**
+ * Every setting of the agent that comes from the environment, and every variable of the platform that it reads or
+ * changes. No other module of the agent uses `process.env`; the linter refuses it.
+ *
+ * To add a setting, add a field to `config`, in the group of the room that uses it, with a comment that says what it does.
+ */
 import { readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 
@@ -15,17 +20,98 @@ const isDev = env.NODE_ENV === 'development';
 /** The dashboard that every release may be opened from, whatever address this install was given. */
 export const PRODUCTION_DASHBOARD_URL = 'https://dashboard.trevik.invalid';
 
+/** A plain field is read once, when the agent starts. A getter reads its variable at each use. */
 export const config = Object.freeze({
   isDev,
+  agentVersion: env.AGENT_VERSION ?? packageVersion(),
+
+  // session
   backendUrl: env.BACKEND_URL ?? (isDev ? 'http://localhost:3001' : 'https://api.trevik.invalid'),
   dashboardUrl: env.DASHBOARD_URL ?? (isDev ? 'http://localhost:3000' : PRODUCTION_DASHBOARD_URL),
-  agentVersion: env.AGENT_VERSION ?? packageVersion(),
-  /** Comma-separated, tried in order; empty means that this agent has no relay path. */
-  relayHosts: env.TREVIK_RELAY_HOSTS ?? '',
-  heartbeatIntervalMs: 60_000,
+  keychainService: 'Trevik Agent',
+  keychainAccount: 'jwt',
+
+  // core
+  /** Replaces the recordings folder of the user's settings. */
+  get forcedRecordingsDir() {
+    return env.TREVIK_RECORDINGS_DIR || null;
+  },
+  /** "true" or "false" replaces the user's setting of the same name. */
+  get keepLocalRecordings() {
+    return env.KEEP_LOCAL_RECORDINGS;
+  },
+  /** The port of the local server, as text; `LOCAL_PORT` is the checked number. */
+  localPort: env.TREVIK_LOCAL_PORT,
+  /** Plays recordings from the on-disk HLS cache, unless the backend says otherwise. */
+  get useCachedPlaylist() {
+    return env.HLS_USE_CACHED_PLAYLIST === 'true';
+  },
+
+  // media
+  /** Encodes surround sound for every output whose caller does not choose. */
+  get surroundAudio() {
+    return env.TREVIK_AUDIO_51 === '1';
+  },
+  /** "off" keeps live streams on software filters and the software encoder. */
+  get hardwarePipeline() {
+    return env.TREVIK_HW_PIPELINE;
+  },
+
+  // tuners
+  hdhrDiscoveryPort: 65_001,
+  hdhrDiscoveryTimeout: 3000,
+  /** Comma-separated addresses of tuner devices, asked before any search. */
+  hdhrStaticIp: env.HDHOMERUN_IP ?? '',
+  /** The tuner maker's cloud, which lists the household's devices; empty means that only the home network is asked. */
+  hdhrCloudUrl: env.TREVIK_HDHR_CLOUD_URL ?? '',
+  /** "off" ends every search for tuners. */
+  get discovery() {
+    return env.TREVIK_DISCOVERY;
+  },
+  /** "on" or "off" decides whether whole networks are searched, which otherwise depends on what is known. */
+  get discoverySweep() {
+    return env.TREVIK_DISCOVERY_SWEEP;
+  },
+  /** Comma-separated networks to search, each by its first three numbers: "192.168.1". */
+  get discoverySubnets() {
+    return env.TREVIK_DISCOVERY_SUBNETS;
+  },
+
+  // viewers
+  /** How many streams may run away from home at the same time, as text. */
+  get maxRemoteStreams() {
+    return env.TREVIK_MAX_REMOTE_STREAMS;
+  },
+  /** An away stream whose position stands still for this long is stopped. */
+  remoteNoProgressMs: positiveOr(2_700_000, env.TREVIK_REMOTE_NO_PROGRESS_MS),
+  /** An away session that makes no request for this long is forgotten. */
+  remoteSessionIdleMs: positiveOr(90_000, env.TREVIK_REMOTE_SESSION_IDLE_MS),
+  remoteSweepMs: positiveOr(15_000, env.TREVIK_REMOTE_SWEEP_MS),
+  /** "off" or "log" loosens the check that a ticket is used from the network that it was issued for. */
+  get directBind() {
+    return env.TREVIK_DIRECT_BIND;
+  },
+
+  // live
+  /** The folder of the live streams' segments; null means a folder beside the recordings. */
+  get liveBufferDir() {
+    return env.TREVIK_LIVE_BUFFER_DIR || null;
+  },
+  /** Cuts every live stream into segments of one second. */
+  fastTune: env.TREVIK_FAST_TUNE === '1',
+  /** Encodes several qualities of a live stream at once, for the player to choose from. */
+  get abrLadder() {
+    return env.TREVIK_ABR_LADDER === '1';
+  },
+  /** How far back a viewer can go in a live stream, in minutes, as text. It replaces the user's setting. */
+  get timeshiftMinutes() {
+    return env.TREVIK_TIMESHIFT_MIN;
+  },
+  /** How long a live stream runs on after its last viewer has left, in seconds, as text. */
+  warmStreamTtlSec: env.TREVIK_WARM_STREAM_TTL_SEC,
+
+  // recording
   schedulerPollIntervalMs: 60_000,
-  signalPollIntervalMs: 10_000,
-  signalPollEnabled: env.SIGNAL_POLL_ENABLED !== 'false',
   preFlightWindowMs: 300_000,
   defaultPaddingSeconds: 30,
   minRecordingSizeBytes: 1_048_576,
@@ -33,20 +119,73 @@ export const config = Object.freeze({
   minDiskPreflightGb: 5.37,
   /** Free space in decimal gigabytes below which running recordings are stopped. */
   minDiskRuntimeGb: 2.15,
-  hdhrDiscoveryPort: 65_001,
-  hdhrDiscoveryTimeout: 3000,
-  hdhrStaticIp: env.HDHOMERUN_IP ?? '',
   /** The one host from which posters are shown. */
   posterImageHost: env.TREVIK_POSTER_HOST ?? 'posters.film-database.invalid',
-  /** The tuner maker's cloud, which lists the household's devices; empty means that only the home network is asked. */
-  hdhrCloudUrl: env.TREVIK_HDHR_CLOUD_URL ?? '',
+
+  // library
+  /** How large the cache of converted recordings and films may become, in bytes, as text. */
+  get hlsCacheCapBytes() {
+    return env.HLS_CACHE_CAP_BYTES;
+  },
+
+  // guide
+  /** The tuner maker's host for the guide, asked over https; empty means that no guide is fetched. */
+  guideHost: env.TREVIK_GUIDE_HOST ?? '',
+  signalPollIntervalMs: 10_000,
+  signalPollEnabled: env.SIGNAL_POLL_ENABLED !== 'false',
+
+  // update
+  /** Another exit journal to show than the agent's own. */
+  get exitJournalPath() {
+    return env.TREVIK_EXIT_JOURNAL_PATH || null;
+  },
+
+  // away
   /** Every recorder has a name of its own below this one; at most 29 characters, or it would not fit into a certificate. */
   directZone: env.TREVIK_DIRECT_ZONE ?? 'direct.trevik.invalid',
   /** The authority that certifies those names, unless the backend names another. */
   acmeDirectory: env.TREVIK_ACME_DIRECTORY ?? 'https://acme.trevik.invalid/directory',
-  keychainService: 'Trevik Agent',
-  keychainAccount: 'jwt',
+  /** "off" keeps direct access to IPv4. */
+  get directV6() {
+    return env.TREVIK_DIRECT_V6;
+  },
+
+  // link
+  heartbeatIntervalMs: 60_000,
+  /** Comma-separated, tried in order; empty means that the backend names the relays. */
+  relayHosts: env.TREVIK_RELAY_HOSTS ?? '',
+
+  // server
+  /** Opens live streams for players at home with extra short segments. */
+  lanWarmup: env.TREVIK_LAN_WARMUP === '1',
 });
+
+/** Variables that belong to the platform, under their own names. */
+interface PlatformEnv {
+  /** The AppImage that the agent runs from, and the folder where it is mounted. Unset in a development checkout. */
+  APPIMAGE?: string;
+  APPDIR?: string;
+  PATH?: string;
+  /** The folder of Windows. */
+  SystemRoot?: string;
+  DISPLAY?: string;
+  WAYLAND_DISPLAY?: string;
+  DBUS_SESSION_BUS_ADDRESS?: string;
+  DBUS_SYSTEM_BUS_ADDRESS?: string;
+  XDG_RUNTIME_DIR?: string;
+  XDG_CONFIG_HOME?: string;
+  XDG_DATA_HOME?: string;
+  /** Changed by the agent: where ffmpeg looks for charset modules. */
+  GCONV_PATH?: string;
+  /** Changed by the agent: the hosts that ffmpeg reaches without a proxy. */
+  no_proxy?: string;
+  NO_PROXY?: string;
+  /** Changed by the agent: how long a name lookup may take. */
+  RES_OPTIONS?: string;
+}
+
+/** The environment of this process as it is at the moment. Child processes inherit it, with every change. */
+export const platformEnv: PlatformEnv = env;
 
 /** The user's home folder: `.trevik/` below it holds private state, `Trevik/` media, caches and journals. */
 export function appHome(): string {
@@ -55,7 +194,7 @@ export function appHome(): string {
 
 /** Packaged builds run from an AppImage; everything else is a development checkout. */
 export function isPackaged(): boolean {
-  return Boolean(env.APPIMAGE);
+  return Boolean(platformEnv.APPIMAGE);
 }
 
 function packageVersion(): string {
@@ -67,4 +206,9 @@ function packageVersion(): string {
     // falls through to the unknown version
   }
   return '0.0.0-unknown';
+}
+
+function positiveOr(fallback: number, text: string | undefined): number {
+  const value = Number(text);
+  return Number.isFinite(value) && value > 0 ? value : fallback;
 }

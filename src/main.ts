@@ -1,6 +1,6 @@
 /** The process entry: what must stand before any service loads, then the agent itself. */
 import { join } from 'node:path';
-import './config.js'; // its `.env` file may say where the agent's data lies, which the shell asks first
+import { platformEnv } from './config.js'; // first: its `.env` file may name the agent's data folder
 import { isFirstQuitPassRunning } from './quit.js';
 import { installLogCapture } from './services/core/log.js';
 import { registerToastIdentity } from './services/core/toastIdentity.js';
@@ -27,7 +27,7 @@ if (process.platform === 'win32') {
 }
 const mediaEnvNote = applyLinuxMediaEnv(); // every later child inherits it
 // The process cannot end before its name lookups do, and by default one that nobody answers takes ten seconds.
-process.env.RES_OPTIONS ??= 'timeout:2 attempts:2';
+platformEnv.RES_OPTIONS ??= 'timeout:2 attempts:2';
 
 setShell(createLinuxShell());
 const { lifecycle } = shell();

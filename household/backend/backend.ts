@@ -6,6 +6,8 @@ import type { ChannelsState } from './channels.js';
 import { addChannelRoutes } from './channels.js';
 import type { DirectState } from './direct.js';
 import { createDirect } from './direct.js';
+import type { GuideState } from './guide.js';
+import { addGuideRoutes } from './guide.js';
 import type { HeartbeatState } from './heartbeat.js';
 import { addHeartbeatRoute } from './heartbeat.js';
 import type { LibraryState } from './library.js';
@@ -22,6 +24,8 @@ import type { SessionState } from './session.js';
 import { addSessionRoutes } from './session.js';
 import type { TunnelState } from './tunnel.js';
 import { addTunnelRoute } from './tunnel.js';
+import type { TveRoutesState } from './tve.js';
+import { addTveRoutes } from './tve.js';
 
 export interface Backend extends Router {
   session: SessionState;
@@ -31,8 +35,10 @@ export interface Backend extends Router {
   schedules: SchedulesState;
   channels: ChannelsState;
   tunnel: TunnelState;
+  tve: TveRoutesState;
   direct: DirectState;
   heartbeat: HeartbeatState;
+  guide: GuideState;
 }
 
 /** `BACKEND_URL` and `DASHBOARD_URL` of an agent at this household are both the answer's `url`. */
@@ -49,7 +55,9 @@ export async function startBackend(port = 0): Promise<Backend> {
     schedules: addScheduleRoutes(router, recordings),
     channels: addChannelRoutes(router),
     tunnel: addTunnelRoute(router, session),
+    tve: addTveRoutes(router),
     direct,
     heartbeat: addHeartbeatRoute(router, direct),
+    guide: addGuideRoutes(router),
   });
 }

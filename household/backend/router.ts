@@ -1,8 +1,10 @@
 /** The HTTP side of the simulated backend: routes, who may call them, their faults, and a record of every request. */
 import type { IncomingHttpHeaders, IncomingMessage, Server, ServerResponse } from 'node:http';
 import { createServer } from 'node:http';
+import { createServer as createHttpsServer } from 'node:https';
 import type { AddressInfo, Socket } from 'node:net';
 import { setTimeout as delay } from 'node:timers/promises';
+import type { SecureContextOptions } from 'node:tls';
 import type { JsonRecord } from '../../src/services/util/records.js';
 import { asRecord } from '../../src/services/util/records.js';
 
@@ -24,7 +26,7 @@ export interface Answer {
   /** 200 when left out. */
   status?: number;
   headers?: Record<string, string>;
-  /** A text goes out as HTML, anything else as JSON. */
+  /** A text goes out as HTML, bytes as they are, anything else as JSON. */
   body?: unknown;
 }
 
@@ -59,17 +61,19 @@ interface Route {
   handler: (request: BackendRequest) => Answer | Promise<Answer>;
 }
 
-export async function startRouter(port = 0): Promise<Router> {
+/** With a certificate it speaks https. */
+export async function startRouter(port = 0, certificate?: SecureContextOptions): Promise<Router> {
   const routes: Route[] = [];
   const faults = new Map<string, Fault>();
   const requests: BackendRequest[] = [];
   const arrivals = new Map<string, BackendRequest[]>();
 
-  const server = createServer((incoming, response) => {
+  const listener = (incoming: IncomingMessage, response: ServerResponse) => {
     answer(incoming, response).catch((error: unknown) => {
       if (!response.headersSent) send(response, { status: 500, body: { error: String(error) } });
     });
-  });
+  };
+  const server = certificate ? createHttpsServer(certificate, listener) : createServer(listener);
 
   async function answer(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
     const request = await readRequest(incoming, router.accountOf);
@@ -100,7 +104,7 @@ export async function startRouter(port = 0): Promise<Router> {
     server.once('error', reject).listen(port, '127.0.0.1', resolve);
   });
   const router: Router = {
-    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    url: `${certificate ? 'https' : 'http'}://127.0.0.1:${(server.address() as AddressInfo).port}`,
     server,
     requests,
     route(name, handler, { open = false } = {}) {
@@ -149,7 +153,7 @@ function parseBody(type: string, raw: Buffer): JsonRecord {
 }
 
 function send(response: ServerResponse, { status = 200, headers = {}, body }: Answer): void {
-  const isPage = typeof body === 'string';
+  const isPage = typeof body === 'string' || Buffer.isBuffer(body);
   response.writeHead(status, { 'content-type': isPage ? 'text/html' : 'application/json', ...headers });
   response.end(isPage || body === undefined ? body : JSON.stringify(body));
 }

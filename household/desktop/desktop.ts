@@ -1,17 +1,16 @@
 /** A desktop of one's own: display, window manager, session bus, keyring, notifications and logind, never the user's. */
 import type { ChildProcess, StdioOptions } from 'node:child_process';
-import { execFile, spawn } from 'node:child_process';
+import { execFile } from 'node:child_process';
 import { randomInt } from 'node:crypto';
-import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { createInterface } from 'node:readline';
 import type { Readable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import type { Bus } from '../../src/shell/linux/bus.js';
 import { connectBus } from '../../src/shell/linux/bus.js';
+import { endProgram, printedLine, startProgram } from '../programs.js';
 
 export type DesktopPart = 'display' | 'keyring' | 'prompter' | 'notifications' | 'logind';
 
@@ -68,8 +67,7 @@ export async function startDesktop(
 
   const run = (command: string, args: string[], stdio: StdioOptions = 'ignore'): ChildProcess => {
     const home = { HOME: dir, XDG_CONFIG_HOME: join(dir, 'config'), XDG_DATA_HOME: join(dir, 'data') };
-    // A test run that is killed takes its desktop along.
-    const child = spawn('setpriv', ['--pdeathsig', 'KILL', command, ...args], {
+    const child = startProgram([command, ...args], {
       env: { PATH: process.env.PATH, ...home, ...env },
       stdio,
     });
@@ -84,7 +82,7 @@ export async function startDesktop(
       env.DISPLAY = `:${randomInt(100, 50_000)}`;
       const args = '-displayfd 3 -screen 0 1280x800x24 -nolisten tcp -noreset'.split(' ');
       const server = run('Xvfb', [env.DISPLAY, ...args], ['ignore', 'ignore', 'ignore', 'pipe']);
-      await firstLine(server, server.stdio[3] as Readable); // it is ready
+      await printedLine(server, server.stdio[3] as Readable); // it is ready
       return [server, run('openbox', ['--sm-disable'])];
     },
     async keyring() {
@@ -108,7 +106,7 @@ export async function startDesktop(
     ['--nofork', '--print-address', `--config-file=${dir}/bus.conf`],
     ['ignore', 'pipe', 'ignore'],
   );
-  await firstLine(daemon, daemon.stdout as Readable);
+  await printedLine(daemon, daemon.stdout as Readable);
   const bus = await connectBus(address);
   if (bus === null) throw new Error('the private session bus does not answer');
 
@@ -123,13 +121,13 @@ export async function startDesktop(
     input: async (...args) =>
       (await promisify(execFile)('xdotool', args, { env: { ...process.env, ...env } })).stdout,
     async end(part) {
-      await Promise.all((running.get(part) ?? []).reverse().map(endChild));
+      await Promise.all((running.get(part) ?? []).reverse().map(endProgram));
       running.delete(part);
     },
     async stop() {
       for (const part of [...running.keys()].reverse()) await desktop.end(part);
       bus.connection.disconnect();
-      await endChild(daemon);
+      await endProgram(daemon);
       rmSync(dir, { recursive: true, force: true });
     },
   };
@@ -142,25 +140,6 @@ export async function startDesktop(
     throw error;
   }
   return desktop;
-}
-
-async function endChild(child: ChildProcess): Promise<void> {
-  if (child.exitCode !== null || child.signalCode !== null) return;
-  const ended = once(child, 'exit');
-  child.kill('SIGTERM');
-  const force = setTimeout(() => child.kill('SIGKILL'), 3000);
-  await ended;
-  clearTimeout(force);
-}
-
-async function firstLine(child: ChildProcess, stream: Readable): Promise<string> {
-  const lines = createInterface(stream);
-  const failed = once(child, 'exit').then(() => {
-    throw new Error(`${child.spawnargs[3]} ended before it was ready`);
-  });
-  const [line] = await Promise.race([once(lines, 'line'), failed]);
-  failed.catch(() => {});
-  return String(line);
 }
 
 /** Polls a condition; rejects with `message` when it has not come true in time. */

@@ -47,19 +47,25 @@ export async function prepareProgrammes(): Promise<void> {
   await Promise.all((Object.keys(RECIPES) as Programme[]).map(programmeFile));
 }
 
-async function programmeFile(name: Programme): Promise<string> {
+function programmeFile(name: Programme): Promise<string> {
   const { picture, video } = RECIPES[name];
-  const path = join(FOLDER, `${name}-1.ts`); // the number rises with every change of a recipe
+  const source = `testsrc2=${picture}:d=${LOOP_SECONDS}`;
+  const tone = `sine=f=330:b=4:r=48000:d=${LOOP_SECONDS}`;
+  // The number rises with every change of a recipe.
+  return makeOnce(`${name}-1.ts`, [
+    ...['-f', 'lavfi', '-i', source, '-f', 'lavfi', '-i', tone],
+    ...[...video.split(' '), '-c:a', 'ac3', '-ac', '2', '-b:a', '192k'],
+    ...['-metadata', `service_name=${name.toUpperCase()}`],
+  ]);
+}
+
+/** The transport stream that ffmpeg makes with these arguments, kept under this name; returns its path. */
+export async function makeOnce(name: string, args: string[]): Promise<string> {
+  const path = join(FOLDER, name);
   if (existsSync(path)) return path;
   mkdirSync(FOLDER, { recursive: true });
   const unfinished = `${path}.${process.pid}.tmp`;
-  const source = `testsrc2=${picture}:d=${LOOP_SECONDS}`;
-  const tone = `sine=f=330:b=4:r=48000:d=${LOOP_SECONDS}`;
-  await promisify(execFile)('ffmpeg', [
-    ...['-v', 'error', '-nostdin', '-y', '-f', 'lavfi', '-i', source, '-f', 'lavfi', '-i', tone],
-    ...[...video.split(' '), '-c:a', 'ac3', '-ac', '2', '-b:a', '192k'],
-    ...['-metadata', `service_name=${name.toUpperCase()}`, '-f', 'mpegts', unfinished],
-  ]);
+  await promisify(execFile)('ffmpeg', ['-v', 'error', '-nostdin', '-y', ...args, '-f', 'mpegts', unfinished]);
   renameSync(unfinished, path); // whoever else makes it at the same time gets the same
   return path;
 }

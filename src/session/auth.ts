@@ -3,7 +3,7 @@ import { config } from '../config.js';
 import type { JsonRecord } from '../services/util/records.js';
 import { asRecord, errorText, textOrNull } from '../services/util/records.js';
 import { forgetSecret, registerSecret } from '../services/util/redact.js';
-import { createTurns } from '../services/util/turns.js';
+import { createTaskQueue } from '../services/util/taskQueue.js';
 import { shell } from '../shell/index.js';
 import { askBackend } from './http.js';
 
@@ -38,7 +38,7 @@ let onTokenChange = () => {};
 const accountListeners: (() => void)[] = [];
 
 /** Whatever changes the stored session does so in turn. */
-const inTurn = createTurns();
+const inTurn = createTaskQueue();
 /** Rises when a sign-out or the storing of a new sign-in begins and when it ends; a refresh that sees it move has been overtaken. */
 let era = 0;
 

@@ -1,10 +1,12 @@
 /** The life of the process: one agent for each data folder, a quit that services can hold, a start after the end. */
+
 import { spawn } from 'node:child_process';
 import { mkdirSync, openSync, rmSync, statSync } from 'node:fs';
 import { createConnection, createServer } from 'node:net';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { platformEnv } from '../config.js';
 import { errorText } from '../services/util/records.js';
 import { settledWithin } from '../services/util/settledWithin.js';
 import { runAll } from './listeners.js';
@@ -23,7 +25,7 @@ const TAKEOVER_STALE_MS = 5000;
 const SECOND_LAUNCH = 'open\n';
 
 export function createLifecycle(appName: string, desktop: DesktopConnection): ShellLifecycle {
-  const userDataDir = join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'trevik-agent');
+  const userDataDir = join(platformEnv.XDG_CONFIG_HOME || join(homedir(), '.config'), 'trevik-agent');
   const secondLaunch: (() => void)[] = [];
   const beforeQuit: ((quit: { hold(): void }) => void)[] = [];
   const willQuit: (() => number | undefined)[] = [];
@@ -142,7 +144,7 @@ function listen(path: string, onSecondLaunch: () => void): Promise<void> {
 
 /** A shell that waits for the end of this process, seen as the end of its input, and becomes the new agent. */
 function startSuccessor(): void {
-  const { APPIMAGE } = process.env; // the unpacked program vanishes with this process, the image stays
+  const { APPIMAGE } = platformEnv; // the unpacked program vanishes with this process, the image stays
   const program = APPIMAGE ? [APPIMAGE] : [process.execPath, ...process.execArgv];
   const args = APPIMAGE ? process.argv.slice(2) : process.argv.slice(1);
   spawn('sh', ['-c', 'cat >/dev/null; exec "$@" </dev/null', 'sh', ...program, ...args], {

@@ -36,10 +36,10 @@ test('only a whole grant lets viewers in, and anything else but silence withdraw
     [null, false],
     ['on', false],
   ] as const) {
-    applyDirectFromHeartbeat(ARMED);
-    applyDirectFromHeartbeat(undefined);
+    void applyDirectFromHeartbeat(ARMED);
+    void applyDirectFromHeartbeat(undefined);
     expect(getDirectCredentials()).toEqual({ deviceKey: KEY, deviceId: 'me' });
-    applyDirectFromHeartbeat(block);
+    void applyDirectFromHeartbeat(block);
     expect(getDirectCredentials(), JSON.stringify(block)).toEqual(
       lets ? { deviceKey: KEY, deviceId: 'me' } : NOBODY,
     );
@@ -48,18 +48,18 @@ test('only a whole grant lets viewers in, and anything else but silence withdraw
 });
 
 test('a grant lasts 15 minutes from its last confirmation', () => {
-  applyDirectFromHeartbeat(ARMED);
+  void applyDirectFromHeartbeat(ARMED);
   vi.setSystemTime(Date.now() + 15 * 60_000);
-  applyDirectFromHeartbeat(undefined);
+  void applyDirectFromHeartbeat(undefined);
   expect(getDirectCredentials().deviceId).toBe('me');
   vi.setSystemTime(Date.now() + 1);
   expect(getDirectCredentials()).toEqual(NOBODY);
-  applyDirectFromHeartbeat(ARMED);
+  void applyDirectFromHeartbeat(ARMED);
   expect(getDirectCredentials().deviceId).toBe('me');
 });
 
 test('a sign-out forgets the key, the copy in the keychain as well', async () => {
-  applyDirectFromHeartbeat(ARMED);
+  void applyDirectFromHeartbeat(ARMED);
   await vi.waitFor(async () => expect(await keyCopy()).toBe(JSON.stringify({ k: TEXT, d: 'me' })));
   await forgetDirectKey();
   expect(getDirectCredentials()).toEqual(NOBODY);

@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { FakeShell } from '../../src/shell/fake.js';
+import { createFakeShell } from '../../src/shell/fake.js';
 
 const NOW = Date.parse('2026-03-01T12:00:00Z');
 const MINUTE = 60_000;
@@ -9,36 +10,36 @@ const DAY = 24 * 60 * MINUTE;
 let journal: typeof import('../../src/services/core/sleepJournal.js');
 let desktop: FakeShell;
 
-beforeEach(async () => {
+beforeEach(() => {
   vi.useFakeTimers({ now: NOW });
-  vi.resetModules();
-  const { createFakeShell } = await import('../../src/shell/fake.js');
-  const { setShell } = await import('../../src/shell/index.js');
   desktop = createFakeShell();
-  setShell(desktop);
-  journal = await import('../../src/services/core/sleepJournal.js');
 });
 afterEach(() => journal.stopSleepJournal());
 
-const store = (content: unknown) =>
-  writeFileSync(join(desktop.lifecycle.userDataDir, 'sleep-journal.json'), JSON.stringify(content));
+/** Starts the agent, after an earlier run has left this journal. */
+async function start(content?: unknown) {
+  if (content !== undefined)
+    writeFileSync(join(desktop.lifecycle.userDataDir, 'sleep-journal.json'), JSON.stringify(content));
+  vi.resetModules();
+  (await import('../../src/shell/index.js')).setShell(desktop);
+  journal = await import('../../src/services/core/sleepJournal.js');
+  journal.startSleepJournal();
+}
 
-test('a start after an absence records it; a short or unknown one does not count', () => {
+test('a start after an absence records it; a short or unknown one does not count', async () => {
   for (const [lastAliveMs, count] of [
     [NOW - MINUTE, 0],
     [NOW - 100_000, 1],
   ] as const) {
-    store({ lastAliveMs, intervals: [] });
-    journal.startSleepJournal();
+    await start({ lastAliveMs, intervals: [] });
     expect(journal.getBlindIntervals()).toHaveLength(count);
   }
-  store({ lastAliveMs: NOW, intervals: 'damaged' });
-  journal.startSleepJournal();
+  await start({ lastAliveMs: NOW, intervals: 'damaged' });
   expect(journal.getBlindIntervals()).toEqual([]);
 });
 
-test('a sleep survives the process that saw it begin', () => {
-  journal.startSleepJournal();
+test('a sleep survives the process that saw it begin', async () => {
+  await start();
   journal.noteSuspend();
   vi.setSystemTime(NOW + 10 * MINUTE);
   journal.noteResume();
@@ -48,13 +49,13 @@ test('a sleep survives the process that saw it begin', () => {
   expect(journal.getBlindIntervals()[1]).toMatchObject({ fromMs: NOW + 10 * MINUTE });
 });
 
-test('the longest overlap names the cause, a sleep before an absence, within two weeks', () => {
+test('the longest overlap names the cause, a sleep before an absence, within two weeks', async () => {
   const at = (from: number, to: number, kind: string) => ({
     fromMs: NOW + from * MINUTE,
     toMs: NOW + to * MINUTE,
     kind,
   });
-  store({
+  await start({
     lastAliveMs: NOW,
     intervals: [
       { fromMs: NOW - 16 * DAY, toMs: NOW - 15 * DAY, kind: 'gap' },
@@ -63,7 +64,6 @@ test('the longest overlap names the cause, a sleep before an absence, within two
       at(-90, -70, 'gap'),
     ],
   });
-  journal.startSleepJournal();
   const reason = (from: number, to: number) =>
     journal.missReasonCodeFor(NOW + from * MINUTE, NOW + to * MINUTE);
   expect(journal.getBlindIntervals()).toHaveLength(3);

@@ -1,3 +1,4 @@
+import { dirname } from 'node:path';
 import { expect, test } from 'vitest';
 import type { VolumeFs } from '../../src/services/core/volumes.js';
 import { checkVolumePresence, readVolumeSpace } from '../../src/services/core/volumes.js';
@@ -14,6 +15,8 @@ function disk(devices: Record<string, number>, links: Record<string, string> = {
     realPath: (path) => (follow(path) in devices ? follow(path) : null),
     isLink: (path) => path in links,
     linkTarget: (path) => links[path] ?? null,
+    mountPoints: () =>
+      Object.keys(devices).filter((path) => devices[path] !== devices[dirname(path)] || path === '/'),
     space: async () => null,
   };
 }
@@ -66,6 +69,22 @@ test.each([
     fs: disk({ '/': 1, '/mnt': 2, '/mnt/tv': 2 }),
     volume: '/mnt',
     reason: null,
+  },
+  {
+    case: 'a folder of a drive mounted at /media/hdd',
+    platform: 'linux',
+    folder: '/media/hdd/tv/new',
+    fs: disk({ '/': 1, '/media': 1, '/media/hdd': 2, '/media/hdd/tv': 2 }),
+    volume: '/media/hdd',
+    reason: null,
+  },
+  {
+    case: 'the drive at /media/hdd pulled out, its mount point left behind',
+    platform: 'linux',
+    folder: '/media/hdd',
+    fs: disk({ '/': 1, '/media': 1, '/media/hdd': 1 }),
+    volume: '/media/hdd',
+    reason: '/media/hdd is a folder on the startup disk, not a mounted drive',
   },
   {
     case: 'a folder still to be made on the startup disk',

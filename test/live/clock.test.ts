@@ -8,10 +8,11 @@ import type { TunerBox } from '../../household/tuner/box.js';
 import { recordProbeSuccess } from '../../src/services/live/probeCache.js';
 import { reserveStartNumber, resolveStreamBase } from '../../src/services/live/streamer/liveBuffer.js';
 import { mediaPlaylists, readSegmentList } from '../../src/services/live/streamer/playlists.js';
-import { ensureCleanupTimer } from '../../src/services/live/streamer/release.js';
+import { ensureCleanupTimer, tunerUserOf } from '../../src/services/live/streamer/release.js';
 import type { LiveStreamEntry } from '../../src/services/live/streamer/state.js';
 import { activeStreams } from '../../src/services/live/streamer/state.js';
 import * as live from '../../src/services/live/streamer.js';
+import { freeTuner, TunerUse } from '../../src/services/tuners/tunerUse.js';
 import { ip, playable, startHousehold } from './household.js';
 
 let box: TunerBox;
@@ -48,9 +49,13 @@ function running(channel: string, facts: Partial<LiveStreamEntry> = {}): void {
     startupWatchdog: null,
     consumesTuner: true,
     viaRaw: false,
-    tuner: null,
+    tunerUse: null,
     ...facts,
   } as LiveStreamEntry;
+  if (entry.consumesTuner) {
+    entry.tunerUse = new TunerUse(tunerUserOf(channel, entry));
+    entry.process.on('close', entry.tunerUse.hold(ip, null));
+  }
   entry.process.on('error', () => {});
   activeStreams.set(channel, entry);
 }
@@ -70,7 +75,7 @@ test('a short look at the input that comes to nothing is repeated with a long on
   box.faults.silent = true;
   live.startStream('2.2', ip, '480p');
   seconds(25);
-  expect([live.isStreamActive('2.2'), live.isStartRetryArmed('2.2')]).toEqual([false, true]);
+  expect([live.isStreamActive('2.2'), live.isStartRetryPending('2.2')]).toEqual([false, true]);
   expect(live.getStartupStatus('2.2').phase).toBe('starting');
   box.faults.silent = false;
   await playable('2.2');
@@ -98,7 +103,7 @@ test('a start is not repeated for a viewer who has left', async () => {
   seconds(25);
   live.releaseStream('2.2');
   await vi.waitFor(() => expect(box.openStreams()).toBe(0));
-  expect([live.isStreamActive('2.2'), live.isStartRetryArmed('2.2')]).toEqual([false, false]);
+  expect([live.isStreamActive('2.2'), live.isStartRetryPending('2.2')]).toEqual([false, false]);
 });
 
 test('a start is repeated for the others when the viewer who asked for another quality leaves', () => {
@@ -110,7 +115,7 @@ test('a start is repeated for the others when the viewer who asked for another q
   live.startStream('2.2', ip);
   seconds(25);
   live.releaseStream('2.2');
-  expect(live.isStartRetryArmed('2.2')).toBe(true);
+  expect(live.isStartRetryPending('2.2')).toBe(true);
 });
 
 test('a ladder runs on past its start, its rungs stay in step, and its numbers only rise', async () => {
@@ -183,7 +188,8 @@ test('who needs a tuner takes it from streams that nobody watches, and a recordi
   running('1.3', { warmSince: now - 3000 });
   running('1.4', { prewarm: true, lastAccess: now - 4000 });
   running('900', { warmSince: now - 9000, lastAccess: now - 90_000, consumesTuner: false });
-  const inTurn = Array.from({ length: 5 }, () => live.stopIdlestStream());
+  const recording = { purpose: 'recording', channel: '5.1' } as const;
+  const inTurn = Array.from({ length: 5 }, () => freeTuner(recording));
   expect(inTurn).toEqual(['1.4', '1.3', '1.2', '1.1', null]);
   expect(live.isStreamActive('900')).toBe(true);
 });

@@ -37,7 +37,7 @@ export async function playable(channel: string): Promise<string> {
       live.streamRungCount(channel),
     );
     if (playlist !== null) return playlist;
-    if (!live.isStreamActive(channel) && !live.isStartRetryArmed(channel)) {
+    if (!live.isStreamActive(channel) && !live.isStartRetryPending(channel)) {
       throw new Error(`the stream ended: ${JSON.stringify(live.getStartupStatus(channel))}`);
     }
     await new Promise((resolve) => later(resolve, 50));

@@ -3,14 +3,15 @@ import { execFile } from 'node:child_process';
 import { once } from 'node:events';
 import type { IncomingMessage } from 'node:http';
 import { createServer, get } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { promisify } from 'node:util';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { TunerBox } from '../../household/tuner/box.js';
 import { loadProgramme } from '../../household/tuner/programmes.js';
+import { LOCAL_PORT } from '../../src/services/core/localPort.js';
 import * as raw from '../../src/services/live/rawPassthrough.js';
 import * as live from '../../src/services/live/streamer.js';
 import { setTunerOccupancyReader } from '../../src/services/tuners/tunerChoice.js';
+import { TunerUse, tunerUses } from '../../src/services/tuners/tunerUse.js';
 import { ip, playable, startHousehold } from './household.js';
 
 let box: TunerBox;
@@ -24,21 +25,12 @@ const server = createServer((request, response) => {
   const options = { admit: () => live.admitRawTuner(channel), feed: searchParams.get('feed') === 'hls' };
   void raw.serveRawStream(response, channel, deviceIp, options);
 });
-const urlOf = (channel: string) =>
-  `http://127.0.0.1:${(server.address() as AddressInfo).port}/stream/${channel}/raw.ts`;
+const urlOf = (channel: string) => `http://127.0.0.1:${LOCAL_PORT}/stream/${channel}/raw.ts`;
 
 beforeAll(async () => {
   box = await startHousehold();
   setTunerOccupancyReader(() => readBusyTuners());
-  live.setRawTunerCountProvider(raw.rawTunerCount);
-  live.setRawWarmReclaimer({ oldest: raw.oldestWarmRaw, reclaim: raw.reclaimWarmRaw });
-  live.setRawFeed({
-    has: raw.hasRawSession,
-    viewed: raw.rawSessionViewed,
-    url: (channel) => `${urlOf(channel)}?feed=hls`,
-    drop: raw.dropRawFeeds,
-  });
-  server.listen(0, '127.0.0.1');
+  server.listen(LOCAL_PORT, '127.0.0.1');
   await once(server, 'listening');
 }, 120_000);
 beforeEach(() => void box.log.splice(0));
@@ -46,7 +38,7 @@ afterEach(async () => {
   live.stopAllStreams();
   server.closeAllConnections();
   await vi.waitFor(() => {
-    for (const { channel } of raw.getRawStreamsInfo()) raw.reclaimWarmRaw(channel);
+    live.reclaimWarmTuners(2);
     expect(box.busyTuners()).toEqual([]);
   }, 10_000);
 });
@@ -96,6 +88,7 @@ async function inspect(ts: Buffer): Promise<{ faults: string; first: string }> {
   return { faults, first: frames.stdout.slice(0, 1) };
 }
 
+const rawTunerCount = () => tunerUses('raw').length;
 const session = () => raw.getRawStreamsInfo()[0];
 
 test.each([
@@ -121,22 +114,22 @@ test("a live viewer reads the channel's raw session and takes no second tuner", 
   await vi.waitFor(() => expect(session()).toMatchObject({ clients: 1, feeds: 1, warm: false }));
   expect(raw.rawSessionViewed('2.2')).toBe(false);
   live.stopStream('2.2');
-  expect(raw.oldestWarmRaw()?.channel).toBe('2.2');
+  expect(session()).toMatchObject({ channel: '2.2', warm: true });
 });
 
 test('the last free tuner goes from channel to channel, and never from a viewer', async () => {
   const giveBack = box.occupy(1, '7.1');
-  live.setRecordingTunerCountProvider(() => 1);
+  const recording = new TunerUse({ purpose: 'recording', channel: '7.1', label: 'recording' });
   const first = await join('2.2');
   first.leave();
-  await vi.waitFor(() => expect(raw.oldestWarmRaw()).not.toBeNull());
+  await vi.waitFor(() => expect(session()?.warm).toBe(true));
 
   const second = await join('7.1'); // the device lets the tuner go only 300 ms later
   await second.watch(1);
   expect(raw.getRawStreamsInfo()).toMatchObject([{ channel: '7.1', clients: 1 }]);
   const third = await join('2.2');
   expect(await refusal(third)).toEqual({ error: 'All tuners are busy', code: 'tuners_busy' });
-  live.setRecordingTunerCountProvider(() => 0);
+  recording.leave();
   giveBack();
 });
 
@@ -145,7 +138,7 @@ test('a tuner that others keep is an answer, too', async () => {
   const viewer = await join('2.2');
   const error = 'The tuner could not start this channel';
   expect(await refusal(viewer)).toEqual({ error, code: 'tuner_busy' });
-  expect(raw.rawTunerCount()).toBe(0);
+  expect(rawTunerCount()).toBe(0);
   for (const back of giveBack) back();
 });
 
@@ -157,9 +150,9 @@ test('who leaves before the tuner is chosen leaves nothing behind', async () => 
       answer = resolve;
     });
   const request = get(urlOf('2.2'), { agent: false }).on('error', () => {});
-  await vi.waitFor(() => expect(raw.rawTunerCount()).toBe(1));
+  await vi.waitFor(() => expect(rawTunerCount()).toBe(1));
   request.destroy();
-  await vi.waitFor(() => expect(raw.rawTunerCount()).toBe(0));
+  await vi.waitFor(() => expect(rawTunerCount()).toBe(0));
   answer(new Set());
   readBusyTuners = readNow;
   await join('7.1');
@@ -185,7 +178,7 @@ test('a viewer who stops reading loses his place, and nobody else does', async (
   device.closeAllConnections();
   device.close();
   await once(reading.answer, 'end');
-  expect(raw.rawTunerCount()).toBe(0);
+  expect(rawTunerCount()).toBe(0);
 });
 
 describe('as time passes', () => {
@@ -217,7 +210,7 @@ describe('as time passes', () => {
       await pass(5);
     }
     await pass(2);
-    expect(raw.rawTunerCount()).toBe(0);
+    expect(rawTunerCount()).toBe(0);
     await until(() => expect(tunes()).toEqual(['connect /tuner0/v2.2', 'close /tuner0/v2.2']));
   });
 
@@ -230,7 +223,7 @@ describe('as time passes', () => {
     expect(answers).toEqual(['warming', ...Array(14).fill('warm'), 'warming']);
     await pass(9);
     vi.advanceTimersByTime(4000);
-    expect(raw.rawTunerCount()).toBe(0);
+    expect(rawTunerCount()).toBe(0);
 
     await until(() => expect(box.busyTuners()).toEqual([]));
     ahead();
@@ -245,7 +238,7 @@ describe('as time passes', () => {
     box.faults.silent = true;
     const viewer = await join('2.2');
     vi.advanceTimersByTime(10_000);
-    expect(raw.rawTunerCount()).toBe(0);
+    expect(rawTunerCount()).toBe(0);
     await once(viewer.answer, 'end');
   });
 });

@@ -5,7 +5,7 @@ import type { TunerBox } from '../../household/tuner/box.js';
 import { readSegmentList } from '../../src/services/live/streamer/playlists.js';
 import { activeStreams } from '../../src/services/live/streamer/state.js';
 import * as live from '../../src/services/live/streamer.js';
-import { setActiveRecordingChannelsProvider } from '../../src/services/tuners/deviceClient.js';
+import { setTunerCount, TunerUse } from '../../src/services/tuners/tunerUse.js';
 import { ip, playable, startHousehold } from './household.js';
 
 let box: TunerBox;
@@ -80,7 +80,7 @@ test('nobody takes the tuner of a stream that changes its quality', async () => 
   }
   box.faults.releaseMs = SLOW_RELEASE_MS;
   live.startStream('2.2', ip, 'auto', true, undefined, home);
-  await vi.waitFor(() => expect(live.isStartRetryArmed('2.2')).toBe(true), { timeout: 5000, interval: 5 });
+  await vi.waitFor(() => expect(live.isStartRetryPending('2.2')).toBe(true), { timeout: 5000, interval: 5 });
   expect(() => live.startStream('5.1', ip, '480p', true, undefined, home)).toThrow(live.TunersBusyError);
   await vi.waitFor(() => expect(live.getActiveStreamsInfo()).toHaveLength(2), 5000);
 });
@@ -121,9 +121,12 @@ test('an encoder that hangs does not keep its tuner from the next channel', asyn
 
 test('a refusal has a name of its own', () => {
   expect(() => live.startStream('9.1', ip)).toThrow(live.DrmChannelError);
-  setActiveRecordingChannelsProvider(() => ['105.1', '105.1']); // both tuners that can receive it
+  setTunerCount(4);
+  const user = { purpose: 'recording', channel: '105.1', label: 'recording' } as const;
+  const recordings = [new TunerUse(user), new TunerUse(user)]; // both tuners that can receive it
   expect(() => live.startStream('105.1', ip)).toThrow(live.Atsc3TunersBusyError);
-  setActiveRecordingChannelsProvider(() => []);
+  for (const recording of recordings) recording.leave();
+  setTunerCount(2);
 });
 
 test('a channel that fails three times rests, and says until when', async () => {

@@ -62,8 +62,8 @@ test.each<[string, Partial<RecordingOutcome>, string, string]>([
   });
   recorder({ ...outcome, ...change });
   vi.advanceTimersByTime(MIN);
-  const isTriedAgain = change.filePath === ''; // it never began, and the next attempt is another recording
-  recorder({ ...outcome, ...change, recordingId: isTriedAgain ? 'r2' : 'r1' });
+  const willBeRetried = change.filePath === ''; // it never began, and the next attempt is another recording
+  recorder({ ...outcome, ...change, recordingId: willBeRetried ? 'r2' : 'r1' });
   vi.advanceTimersByTime(MIN);
   expect(agent.desktop.notificationsShown).toHaveLength(1);
   const [banner] = agent.desktop.notificationsShown;

@@ -5,7 +5,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { probe, startHousehold } from './household.js';
 
 /** The drive itself, and where the household has it plugged in. */
-const [DRIVE, PLUGGED] = ['/media/drive', '/media/ann/drive'];
+const [DRIVE, PLUGGED] = ['/media/drive', '/media/hdd'];
 const run = (program: string, ...args: string[]) => void execFileSync(program, args);
 const plugIn = () => run('mount', '--bind', DRIVE, PLUGGED);
 for (const folder of [DRIVE, PLUGGED]) mkdirSync(folder, { recursive: true });

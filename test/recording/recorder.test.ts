@@ -31,6 +31,11 @@ async function watchable(title = 'Evening News') {
   }, soon);
 }
 
+async function tunersOfRecordings(): Promise<number> {
+  const { tunerUses } = await import('../../src/services/tuners/tunerUse.js');
+  return tunerUses('recording').length;
+}
+
 test('a programme on the schedule becomes a file, and the backend hears of its start and its end', async () => {
   const options = { save_season: 2, save_episode: 5, save_folder: 'For Ann' };
   const schedule = home.backend.schedules.add(3, 14, { channel_number: '2.1', start_padding_min: 1 / 60 });
@@ -60,7 +65,7 @@ test('starts in one second share the tuners, never a file; a playlist channel ne
   expect(new Set(captures.map(({ filePath }) => filePath)).size).toBe(3);
   expect(home.outcomes).toMatchObject([{ result: 'prevented', code: 'NO_TUNER_AVAILABLE' }]);
   await vi.waitFor(() => expect(home.box.busyTuners()).toEqual([0, 1, 2]), soon);
-  expect(home.streamer.getRecordingTunerCount()).toBe(2);
+  expect(await tunersOfRecordings()).toBe(2);
   expect(home.box.log.filter(({ kind }) => kind === 'refuse')).toEqual([]);
 });
 
@@ -145,7 +150,7 @@ test.each([
 test('a start that fails half-way leaves no tuner taken and no row open', async () => {
   writeFileSync(join(recordingsDir(), 'Evening News'), 'in the way');
   await expect(home.record()).rejects.toThrow('EEXIST');
-  expect(home.streamer.getRecordingTunerCount()).toBe(0);
+  expect(await tunersOfRecordings()).toBe(0);
   expect(home.outcomes).toMatchObject([{ result: 'failed', code: 'SPAWN_FAILED' }]);
   expect(begun().map((id) => row(id)?.status)).toEqual(['failed']);
 });

@@ -77,7 +77,7 @@ function putAt(minutes: number, name: string): string {
 
 /** What the recorder does before it starts a capture. */
 async function beginCapture(id: string, title: string, file?: string, minutes = 0): Promise<void> {
-  await notes.takeInHand('a schedule', async () => {
+  await notes.trackCapture('a schedule', async () => {
     backend.recordings.begin(id, title);
     return { recordingId: id };
   });
@@ -301,7 +301,7 @@ test('a capture belongs to the recorder from before its row exists until after i
     await reconciliation.reconcileActiveRecordings();
   };
   vi.useFakeTimers({ toFake: ['Date'] });
-  await notes.takeInHand('a schedule', async () => {
+  await notes.trackCapture('a schedule', async () => {
     backend.recordings.begin('x', 'News');
     await pass();
     return { recordingId: 'x' };
@@ -312,7 +312,7 @@ test('a capture belongs to the recorder from before its row exists until after i
 
   backend.setFault('GET /api/recordings', { body: { data: [{ recording_id: 'x', program_title: 'News' }] } });
   await journal.completeWithRetry(cutShort('x'));
-  notes.letGo('x');
+  notes.stopTracking('x');
   await pass(); // on a list that is older than the report
   expect(row('x')?.status).toBe('partial');
   expect(attempts()).toBe(1);

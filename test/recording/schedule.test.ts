@@ -63,7 +63,7 @@ const noon = Date.parse('2026-03-14T12:00:00Z');
 const idle: ScheduleFacts = {
   isCompleted: false,
   isInHand: false,
-  isEndUntold: false,
+  hasUnreportedEnd: false,
   isLeftToAnother: false,
   isArmed: false,
 };
@@ -87,8 +87,8 @@ const steps: [string, startMs: number, endMs: number, Partial<ScheduleFacts>, st
   ['over, its timer late', noon - MIN, noon, { isArmed: true }, 'miss'],
   ['over and recorded', noon - MIN, noon, { isCompleted: true }, 'leave'],
   ['over and still recording', noon - MIN, noon, { isInHand: true }, 'leave'],
-  ['over, its report still to be heard', noon - MIN, noon, { isEndUntold: true }, 'leave'],
-  ['on, cut off by a crash that is still to be told', noon, noon + 1, { isEndUntold: true }, 'catchUp'],
+  ['over, its report still to be heard', noon - MIN, noon, { hasUnreportedEnd: true }, 'leave'],
+  ['on, cut off by a crash that is still to be told', noon, noon + 1, { hasUnreportedEnd: true }, 'catchUp'],
   ['over, recorded by another agent', noon - MIN, noon, { isLeftToAnother: true }, 'leave'],
 ];
 test.each(steps)('a programme that is %s', (_, effStartMs, effEndMs, facts, step) => {

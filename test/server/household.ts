@@ -29,6 +29,7 @@ export async function startHousehold(): Promise<Household> {
   const desktop = createFakeShell();
   await backend.session.signIn(desktop.keychain);
   Object.assign(process.env, { BACKEND_URL: backend.url, DASHBOARD_URL: backend.url, HDHOMERUN_IP: ip });
+  vi.resetModules(); // the settings are read when their module loads
   (await import('../../src/shell/index.js')).setShell(desktop);
   const streamer = await import('../../src/services/live/streamer.js');
   const recorder = await import('../../src/services/recording/recorder.js');

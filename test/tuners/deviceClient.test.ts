@@ -12,6 +12,7 @@ import * as client from '../../src/services/tuners/deviceClient.js';
 import { readDevice, readLineup, statusItem } from '../../src/services/tuners/devicePages.js';
 import { planTune, readTunerOccupancy, recentTunerOccupancy } from '../../src/services/tuners/tunerChoice.js';
 import { parseTunerPage } from '../../src/services/tuners/tunerPage.js';
+import { TunerUse } from '../../src/services/tuners/tunerUse.js';
 
 const home = `127.1.${process.env.VITEST_POOL_ID}`;
 const ip = `${home}.10`;
@@ -43,7 +44,7 @@ test('a busy tuner shows in the facts, the signals and the choice of the next tu
   const release = box.occupy(1, '7.1');
   try {
     await vi.waitFor(async () => expect(await channelsSeen()).toEqual([null, '7.1', null]), 5000);
-    client.setActiveRecordingChannelsProvider(() => ['7.1']);
+    new TunerUse({ purpose: 'recording', channel: '7.1', label: 'recording' });
     expect(await client.getTunerSignals()).toMatchObject([
       { hdhomerunId: box.deviceId, tunerIndex: 1, channelVct: '7.1', channelName: 'HILL', isRecording: true },
     ]);

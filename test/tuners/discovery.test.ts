@@ -49,15 +49,15 @@ function remember(...ips: string[]) {
   writeFileSync(rememberedFile, JSON.stringify({ devices: ips.map((at) => ({ ip: at })) }));
 }
 
+const tunerCount = async () =>
+  (await import('../../src/services/tuners/tunerUse.js')).getMaxConcurrentStreams();
 const registrations = () => backend.received('POST /system/agent').map(({ body }) => body);
 const lineups = () => backend.received('POST /guide/channels').map(({ body }) => body.channels);
 
 test('a box that answers is registered with its channels, and remembered', async () => {
-  const counts: unknown[] = [];
-  discovery.setTunerCountListener((count) => counts.push(count));
   expect(discovery.getDiscoveryState().status).toBe('pending');
   expect(await discovery.runDiscovery()).toMatchObject({ status: 'ok', reason: null, devices: [{ ip }] });
-  expect(counts).toEqual([4]);
+  expect(await tunerCount()).toBe(4);
   expect(registrations()).toEqual([
     expect.objectContaining({
       hdhomerun_id: box.deviceId,
@@ -83,10 +83,8 @@ test('with a second device the tuners and the channels are still those of the fi
   const second = await startTunerBox({ ip: `${home}.22`, tunerCount: 2, channels: [] });
   try {
     remember(ip, second.ip);
-    const counts: unknown[] = [];
-    discovery.setTunerCountListener((count) => counts.push(count));
     expect((await discovery.runDiscovery()).devices).toHaveLength(2);
-    expect([client.getPrimaryDevice()?.ip, counts]).toEqual([ip, [4]]);
+    expect([client.getPrimaryDevice()?.ip, await tunerCount()]).toEqual([ip, 4]);
     expect(client.getCachedLineup()).toHaveLength(box.channels.length);
     expect(lineups()).toEqual([expect.objectContaining({ length: box.channels.length })]);
     expect(registrations()).toHaveLength(2);

@@ -6,10 +6,15 @@ import type { ChooseTunerInput } from '../../src/services/tuners/tunerChoice.js'
 import { tunerIndexOf, withTuner } from '../../src/services/tuners/tunerUrl.js';
 
 let choice: typeof import('../../src/services/tuners/tunerChoice.js');
+let account: typeof import('../../src/services/tuners/tunerUse.js');
+
+const hold = (ip: string, index: number) =>
+  new account.TunerUse({ purpose: 'live', channel: '7.1', label: 'live 7.1' }).hold(ip, index);
 
 beforeEach(async () => {
   vi.resetModules();
   choice = await import('../../src/services/tuners/tunerChoice.js');
+  account = await import('../../src/services/tuners/tunerUse.js');
 });
 
 const four = { tunerCount: 4, atsc3Capable: [0, 1], deviceBusy: [] as number[] | null, held: [] as number[] };
@@ -48,18 +53,18 @@ test('tunes asked for together name different tuners, and a hold ends once', asy
     const deviceBusy = await choice.readTunerOccupancy('box');
     const plan = choice.planTune({ ip: 'box', needsAtsc3: false, deviceBusy });
     if (plan.kind !== 'tuner') return plan.kind;
-    releases.push(choice.holdTuner('box', plan.index, 'tile'));
+    releases.push(hold('box', plan.index));
     return plan.index;
   };
   expect(await Promise.all([tune(), tune(), tune(), tune(), tune()])).toEqual([1, 2, 3, 0, 'none']);
 
-  const releaseSecond = choice.holdTuner('box', 1, 'a second hold of the same tuner');
+  const releaseSecond = hold('box', 1);
   releases[0]?.();
   releases[0]?.();
-  expect(choice.heldTuners('box')).toEqual(new Set([0, 1, 2, 3]));
+  expect(account.heldTuners('box')).toEqual(new Set([0, 1, 2, 3]));
   releaseSecond();
-  expect(choice.heldTuners('box')).toEqual(new Set([0, 2, 3]));
-  expect(choice.heldTuners('other')).toEqual(new Set());
+  expect(account.heldTuners('box')).toEqual(new Set([0, 2, 3]));
+  expect(account.heldTuners('other')).toEqual(new Set());
   expect(choice.planTune({ ip: 'other', needsAtsc3: false, deviceBusy: new Set() }).kind).toBe('auto');
   expect([choice.tunerIsAtsc3Capable('box', 0), choice.tunerIsAtsc3Capable('other', 0)]).toEqual([
     true,
@@ -114,7 +119,7 @@ test('tunes that start together all get their picture, and the one too many is t
     const deviceBusy = await choice.readTunerOccupancy(ip);
     const plan = choice.planTune({ ip, needsAtsc3: false, deviceBusy });
     if (plan.kind !== 'tuner') return plan.kind;
-    const release = choice.holdTuner(ip, plan.index, 'recording');
+    const release = hold(ip, plan.index);
     return record(withTuner(`http://${ip}:5004/auto/v7.1`, plan.index) ?? '').finally(release);
   };
   try {
@@ -122,7 +127,7 @@ test('tunes that start together all get their picture, and the one too many is t
     choice.setTunerOccupancyReader(async () => new Set());
     const outcomes = await Promise.all([tune(), tune(), tune(), tune()]);
     expect(outcomes).toEqual([...Array(3).fill(expect.stringContaining('Video: mpeg2video')), 'none']);
-    expect(choice.heldTuners(ip)).toEqual(new Set());
+    expect(account.heldTuners(ip)).toEqual(new Set());
 
     await vi.waitUntil(() => box.busyTuners().length === 0);
     const release = box.occupy(1, '7.1');

@@ -8,6 +8,7 @@ import { isIPv6 } from 'node:net';
 import type { NetworkInterfaceInfo } from 'node:os';
 import { networkInterfaces } from 'node:os';
 import { promisify } from 'node:util';
+import { config } from '../../config.js';
 import { networks } from '../viewers/directAddressBinding.js';
 
 /** What the system says about each address, in the words of macOS. */
@@ -28,7 +29,7 @@ const LINUX_FLAGS = [
 const IFCONFIG_TIMEOUT_MS = 3000;
 
 export function directV6Enabled(): boolean {
-  const value = process.env.TREVIK_DIRECT_V6?.trim().toLowerCase() ?? '';
+  const value = config.directV6?.trim().toLowerCase() ?? '';
   return !['0', 'off', 'false'].includes(value);
 }
 

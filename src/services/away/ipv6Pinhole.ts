@@ -126,12 +126,18 @@ export async function renewPinhole(pinhole: Pinhole, leaseSec: number): Promise<
 /** Resolves when the router has closed the pinhole. A record that lacks what this takes is passed over. */
 export async function removePinhole(pinhole: Pinhole): Promise<void> {
   const { method, address, port, uniqueId, service, gateway, pcpNonce } = pinhole;
-  if (method === 'pcp' && gateway && pcpNonce) await pcpUnmap(gateway, pcpMapping(address, port, pcpNonce));
-  if (method !== 'upnp' || !service || uniqueId === null) return;
-  try {
-    await soap(service, 'DeletePinhole', [['UniqueID', uniqueId]]);
-  } catch (error) {
-    if (!(error instanceof UpnpError && error.code === NO_SUCH_ENTRY)) throw error;
+  if (method === 'upnp' && service && uniqueId !== null) {
+    await soap(service, 'DeletePinhole', [['UniqueID', uniqueId]]).catch((error) => {
+      if (!(error instanceof UpnpError && error.code === NO_SUCH_ENTRY)) throw error;
+    });
+  }
+  if (method === 'pcp' && gateway && pcpNonce) {
+    const mapping = pcpMapping(address, port, pcpNonce);
+    await pcpUnmap(gateway, mapping).catch(async (error) => {
+      // Some routers forget whose pinhole it is when it is renewed. They still let us shorten its life.
+      await pcpMap(gateway, { ...mapping, externalPort: port, lifetimeSec: 1 }).catch(() => {});
+      throw error;
+    });
   }
 }
 

@@ -1,4 +1,5 @@
 /** Whether recordings and library items play from the on-disk HLS cache: the backend's word, else the environment's. */
+import { config } from '../../config.js';
 
 let backendSetting: boolean | null = null;
 
@@ -9,7 +10,7 @@ export function setHlsCachedPlaylist(setting: boolean | null): void {
 
 /** Asked anew for every request, so that a change of the setting counts from the next one on. */
 export function getHlsCachedPlaylistEnabled(): boolean {
-  return backendSetting ?? process.env.HLS_USE_CACHED_PLAYLIST === 'true';
+  return backendSetting ?? config.useCachedPlaylist;
 }
 
 /** True only when the backend itself says no. Its silence may be a tunnel that is down for a moment. */

@@ -1,8 +1,9 @@
 /** The port of the local server, as everything that serves, probes or reports it must know it. */
+import { config } from '../../config.js';
 
 const DEFAULT_LOCAL_PORT = 8089;
 
-export const LOCAL_PORT = readLocalPort(process.env.TREVIK_LOCAL_PORT);
+export const LOCAL_PORT = readLocalPort(config.localPort);
 
 function readLocalPort(value: string | undefined): number {
   if (value === undefined) return DEFAULT_LOCAL_PORT;

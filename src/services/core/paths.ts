@@ -1,7 +1,7 @@
 /** Where recordings and live buffers go, and whether a folder can take recordings. */
 import { accessSync, constants, existsSync, mkdirSync, realpathSync, statSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
-import { appHome } from '../../config.js';
+import { appHome, config } from '../../config.js';
 import { isInside } from '../util/isInside.js';
 import { errorText } from '../util/records.js';
 import { changeUserConfig, homeRecordingsDir, loadUserConfig } from './userConfig.js';
@@ -14,16 +14,16 @@ const SYSTEM_FOLDERS = ['/', '/System', '/Library', '/Volumes', '/private', '/tm
 
 /** The chosen recordings folder, looked at without touching the disk. */
 export function resolveRecordingsDir(): string {
-  return process.env.TREVIK_RECORDINGS_DIR || loadUserConfig().recordingsDir;
+  return config.forcedRecordingsDir ?? loadUserConfig().recordingsDir;
 }
 
 export function getRecordingsDirSource(): RecordingsDirSource {
-  if (process.env.TREVIK_RECORDINGS_DIR) return 'env';
+  if (config.forcedRecordingsDir !== null) return 'env';
   return loadUserConfig().recordingsDir === homeRecordingsDir() ? 'default' : 'config';
 }
 
 export function resolveLiveBufferDir(): string {
-  return process.env.TREVIK_LIVE_BUFFER_DIR || join(dirname(resolveRecordingsDir()), 'LiveBuffer');
+  return config.liveBufferDir ?? join(dirname(resolveRecordingsDir()), 'LiveBuffer');
 }
 
 /** Holds what can be made again from recordings and library files; only this agent writes there. */
@@ -49,7 +49,7 @@ export function setRecordingsDir(dir: string): void {
   } catch {
     console.error(`[userConfig] Failed to mkdir ${dir}`);
   }
-  if (process.env.TREVIK_RECORDINGS_DIR) {
+  if (config.forcedRecordingsDir !== null) {
     console.warn('[userConfig] TREVIK_RECORDINGS_DIR is set — it overrides the configured recordingsDir');
   }
   console.log(`[userConfig] recordingsDir → ${dir}`);

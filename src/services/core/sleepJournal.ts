@@ -1,9 +1,8 @@
 /** Remembers when this computer slept or the agent was not running, so that a missed recording can say why. */
-import { mkdirSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { shell } from '../../shell/index.js';
-import { readJsonFile } from '../util/atomicFile.js';
 import { asRecord, isRecord } from '../util/records.js';
+import { createStateFile } from '../util/stateFile.js';
 
 export type BlindKind = 'suspend' | 'gap';
 
@@ -13,23 +12,32 @@ export interface BlindInterval {
   kind: BlindKind;
 }
 
+interface Journal {
+  /** When the agent last wrote the journal; null before the first time. */
+  lastAliveMs: number | null;
+  intervals: BlindInterval[];
+}
+
 const HEARTBEAT_INTERVAL_MS = 30_000;
 const GAP_THRESHOLD_MS = 3 * HEARTBEAT_INTERVAL_MS;
 const RETENTION_MS = 14 * 24 * 60 * 60 * 1000;
 
-let intervals: BlindInterval[] = [];
+const journal = createStateFile({
+  path: () => join(shell().lifecycle.userDataDir, 'sleep-journal.json'),
+  parse: parseJournal,
+  onWriteError: (error) => console.error('[sleepJournal] could not persist', error),
+});
 let suspendedAt: number | null = null;
 let timer: NodeJS.Timeout | null = null;
 
 /** Call before anything judges a missed recording: the time the agent was down must already be on the books. */
 export function startSleepJournal(): void {
   const now = Date.now();
-  const file = readJournal();
-  intervals = file.intervals.filter((interval) => interval.toMs > now - RETENTION_MS);
-  if (file.lastAliveMs !== null && now - file.lastAliveMs > GAP_THRESHOLD_MS) {
-    intervals.push({ fromMs: file.lastAliveMs, toMs: now, kind: 'gap' });
+  const { lastAliveMs, intervals } = journal.load();
+  if (lastAliveMs !== null && now - lastAliveMs > GAP_THRESHOLD_MS) {
+    intervals.push({ fromMs: lastAliveMs, toMs: now, kind: 'gap' });
     console.log(
-      `[sleepJournal] agent was not running for ${seconds(now - file.lastAliveMs)} s (until ${iso(now)}) — recorded as a gap`,
+      `[sleepJournal] agent was not running for ${seconds(now - lastAliveMs)} s (until ${iso(now)}) — recorded as a gap`,
     );
   }
   persist();
@@ -44,13 +52,14 @@ export function stopSleepJournal(): void {
 /** Written at once: the process may never run again before the resume. */
 export function noteSuspend(): void {
   suspendedAt = Date.now();
-  write(suspendedAt);
+  persist();
   console.log(`[sleepJournal] suspend at ${iso(suspendedAt)}`);
 }
 
 export function noteResume(): void {
   const now = Date.now();
-  const fromMs = suspendedAt ?? readJournal().lastAliveMs;
+  const { lastAliveMs, intervals } = journal.load();
+  const fromMs = suspendedAt ?? lastAliveMs;
   suspendedAt = null;
   if (fromMs === null) {
     console.warn('[sleepJournal] resume with no recorded suspend — cannot attribute the interval');
@@ -67,7 +76,7 @@ export function noteResume(): void {
 export function blindDuring(startMs: number, endMs: number): BlindKind | null {
   let longest = 0;
   let kind: BlindKind | null = null;
-  for (const interval of intervals) {
+  for (const interval of journal.load().intervals) {
     const overlap = Math.min(endMs, interval.toMs) - Math.max(startMs, interval.fromMs);
     if (overlap <= 0 || overlap < longest) continue;
     // On a tie the sleep is named: that is the cause its user can do something about.
@@ -88,31 +97,20 @@ export function missReasonCodeFor(
 }
 
 export function getBlindIntervals(): BlindInterval[] {
-  return intervals.map((interval) => ({ ...interval }));
+  return journal.load().intervals.map((interval) => ({ ...interval }));
 }
 
 function persist(): void {
   const now = Date.now();
-  intervals = intervals.filter((interval) => interval.toMs > now - RETENTION_MS);
-  write(now);
+  const { intervals } = journal.load();
+  journal.save({
+    lastAliveMs: now,
+    intervals: intervals.filter((interval) => interval.toMs > now - RETENTION_MS),
+  });
 }
 
-function journalPath(): string {
-  return join(shell().lifecycle.userDataDir, 'sleep-journal.json');
-}
-
-function write(lastAliveMs: number): void {
-  const path = journalPath();
-  try {
-    mkdirSync(dirname(path), { recursive: true });
-    writeFileSync(path, JSON.stringify({ lastAliveMs, intervals }));
-  } catch (error) {
-    console.error('[sleepJournal] could not persist', error);
-  }
-}
-
-function readJournal(): { lastAliveMs: number | null; intervals: BlindInterval[] } {
-  const file = asRecord(readJsonFile(journalPath()));
+function parseJournal(content: unknown): Journal {
+  const file = asRecord(content);
   return {
     lastAliveMs: typeof file.lastAliveMs === 'number' ? file.lastAliveMs : null,
     intervals: Array.isArray(file.intervals) ? file.intervals.filter(isInterval) : [],

@@ -2,7 +2,7 @@
 import { randomBytes, randomInt, randomUUID } from 'node:crypto';
 import { chmodSync, existsSync, readFileSync, renameSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { appHome } from '../../config.js';
+import { appHome, config } from '../../config.js';
 import { writeJsonAtomic } from '../util/atomicFile.js';
 import { asRecord, isRecord, numberOrNull, textOrNull } from '../util/records.js';
 
@@ -50,7 +50,7 @@ export function configFileExists(): boolean {
 
 /** The folder that recordings go to while nobody has chosen another. */
 export function getDefaultRecordingsDir(): string {
-  return process.env.TREVIK_RECORDINGS_DIR || homeRecordingsDir();
+  return config.forcedRecordingsDir ?? homeRecordingsDir();
 }
 
 export function homeRecordingsDir(): string {
@@ -134,7 +134,7 @@ export const setKeepLocalRecordings = (on: boolean): UserConfig =>
   changeUserConfig({ keepLocalRecordings: on });
 
 export function getKeepLocalRecordings(): boolean {
-  const forced = process.env.KEEP_LOCAL_RECORDINGS;
+  const forced = config.keepLocalRecordings;
   if (forced === 'true' || forced === 'false') return forced === 'true';
   return loadUserConfig().keepLocalRecordings;
 }

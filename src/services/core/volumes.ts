@@ -1,7 +1,8 @@
 /** Is the drive that holds a folder really there, and how much room is left on it. */
-import { lstatSync, readlinkSync, realpathSync, statSync } from 'node:fs';
+import { lstatSync, readFileSync, readlinkSync, realpathSync, statSync } from 'node:fs';
 import { statfs } from 'node:fs/promises';
 import { dirname, join, resolve, win32 } from 'node:path';
+import { isInside } from '../util/isInside.js';
 import { orNull } from '../util/orNull.js';
 import { BYTES_PER_GB } from './units.js';
 
@@ -36,13 +37,18 @@ export interface VolumeFs {
   realPath(path: string): string | null;
   isLink(path: string): boolean;
   linkTarget(path: string): string | null;
+  /** Every folder on which something is mounted. Asked on Linux only. */
+  mountPoints(): string[];
   space(path: string): Promise<{ availBytes: number; totalBytes: number } | null>;
 }
 
+/** A desktop mounts drives at /media/<user>/<name>; people who do it themselves often use /media/<name>. */
 const MOUNT_ROOTS: Partial<Record<NodeJS.Platform, RegExp[]>> = {
   darwin: [/^\/Volumes\/[^/]+/],
-  linux: [/^\/media\/[^/]+\/[^/]+/, /^\/run\/media\/[^/]+\/[^/]+/, /^\/mnt\/[^/]+/],
+  linux: [/^\/media(\/[^/]+){1,2}/, /^\/run\/media(\/[^/]+){1,2}/, /^\/mnt\/[^/]+/],
 };
+/** Some people mount a drive on /mnt itself. The other two hold drives and are never one. */
+const LINUX_DRIVES = /^\/(mnt(\/|$)|media\/|run\/media\/)/;
 
 /** The part of a path that names a separate volume, or null when it lies on the startup disk. */
 export function volumeRootOf(path: string, platform: NodeJS.Platform = process.platform): string | null {
@@ -79,15 +85,16 @@ export function checkVolumePresence(
     return { present: false, volume: targetVolume, resolvedPath, reason };
   }
 
-  // Some people mount a drive on /mnt itself: then the folders below it are ordinary folders of that drive.
-  const mnt = platform === 'linux' && volume.startsWith('/mnt/') ? fs.device('/mnt') : null;
-  if (mnt !== null && mnt !== fs.device('/'))
-    return { present: true, volume: '/mnt', resolvedPath, reason: null };
+  // A drive may be mounted deeper or higher than the names suggest; on Linux the mount table knows.
+  if (platform === 'linux') {
+    const drive = driveOf(resolvedPath ?? path, fs.mountPoints());
+    if (drive !== null) return { present: true, volume: drive, resolvedPath, reason: null };
+  }
 
   const device = fs.device(volume);
   const absent = (reason: string): VolumePresence => ({ present: false, volume, resolvedPath, reason });
   if (device === null) return absent(`${volume} is not mounted`);
-  if (fs.device(dirname(volume)) === device) {
+  if (platform === 'linux' || fs.device(dirname(volume)) === device) {
     return absent(`${volume} is a folder on the startup disk, not a mounted drive`);
   }
   return { present: true, volume, resolvedPath, reason: null };
@@ -126,6 +133,14 @@ function checkWindowsDrive(folder: string, fs: VolumeFs): VolumePresence {
   return { present: true, volume: null, resolvedPath, reason: null };
 }
 
+/** Returns the mount point of the drive that holds the path, or null when it lies on the startup disk. */
+function driveOf(path: string, mountPoints: readonly string[]): string | null {
+  const drives = mountPoints.filter(
+    (point) => LINUX_DRIVES.test(point) && (point === path || isInside(point, path)),
+  );
+  return drives.sort((a, b) => b.length - a.length)[0] ?? null;
+}
+
 function deepestExisting(path: string, fs: VolumeFs, parentOf = dirname): string | null {
   for (let at = path; ; at = parentOf(at)) {
     if (fs.exists(at)) return at;
@@ -144,6 +159,7 @@ const realFs: VolumeFs = {
   realPath: (path) => orNull(() => realpathSync(path)),
   isLink: (path) => orNull(() => lstatSync(path).isSymbolicLink()) ?? false,
   linkTarget: (path) => orNull(() => readlinkSync(path)),
+  mountPoints: () => orNull(readMountPoints) ?? [],
   async space(path) {
     try {
       const stats = await statfs(path);
@@ -153,3 +169,11 @@ const realFs: VolumeFs = {
     }
   },
 };
+
+/** The kernel writes blanks and the like in a path as octal numbers. */
+function readMountPoints(): string[] {
+  const lines = readFileSync('/proc/self/mounts', 'utf8').split('\n');
+  const decode = (text: string) =>
+    text.replace(/\\([0-7]{3})/g, (_, octal) => String.fromCharCode(Number.parseInt(octal, 8)));
+  return lines.map((line) => decode(line.split(' ')[1] ?? ''));
+}

@@ -24,6 +24,8 @@ import {
 } from '../media/ffmpegCaps.js';
 import { applyHardwareEncoding } from '../media/hwPipeline.js';
 import { rediscoverNow } from '../tuners/discovery.js';
+import { directAccessMenu } from './directAccessMenu.js';
+import { providerSubmenu } from './providerMenu.js';
 import type { TrayStatusInput } from './trayLabels.js';
 import { trayStatusLabel, unreadMenuLabel } from './trayLabels.js';
 
@@ -49,6 +51,7 @@ export function buildTrayMenu(status: TrayStatusInput, actions: TrayMenuActions)
     ...(unread === null ? [] : [{ label: unread, click: actions.showDetails }]),
     { label: 'Open Dashboard', click: () => inBackground(shell().opener.openExternal(config.dashboardUrl)) },
     { label: 'Rescan for Tuners', click: () => void rescanTuners('tray').catch(() => {}) },
+    ...providerSubmenu(),
     LINE,
     ...hardwareEncodingRows(),
     {
@@ -57,6 +60,8 @@ export function buildTrayMenu(status: TrayStatusInput, actions: TrayMenuActions)
       checked: getSurroundSound(),
       click: (on) => applySurroundSound(on, 'tray'),
     },
+    LINE,
+    directAccessMenu(),
     LINE,
     { label: `Recordings: ${getRecordingsDir()}`, enabled: false },
     { label: 'Change Recording Folder…', click: () => inBackground(promptChangeRecordingsDir(updateTray)) },

@@ -5,20 +5,26 @@
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { appHome, config } from '../../config.js';
-import { readJsonFile, writeFileAtomic } from '../util/atomicFile.js';
 import { asRecord } from '../util/records.js';
+import { createStateFile } from '../util/stateFile.js';
 
 const MAX_HOSTS = 16;
-const CACHE_FILE = 'relay-hosts.json';
 
 /** Null until the backend has been heard from in this run; an empty list is its word that there is no relay. */
 let backendHosts: string[] | null = null;
-/** Null until the file has been read; empty when it holds nothing of use. */
-let cachedHosts: string[] | null = null;
+
+/** The newest list of the backend that was not empty. */
+const cache = createStateFile<string[]>({
+  path: () => join(appHome(), '.trevik', 'relay-hosts.json'),
+  parse: (content) => sanitize(asRecord(content).hosts) ?? [],
+  toText: (hosts) => JSON.stringify({ hosts, savedAt: new Date().toISOString() }, null, 2),
+  onWriteError: (error) => console.warn('[relay] could not cache the host list', error),
+});
+let isCached = true;
 
 export function resolveRelayHosts(): string[] {
   const operatorHosts = envRelayHosts();
-  return operatorHosts.length > 0 ? operatorHosts : (backendHosts ?? readCache());
+  return operatorHosts.length > 0 ? operatorHosts : (backendHosts ?? cache.load());
 }
 
 /** For the log alone. */
@@ -41,7 +47,7 @@ export function setServerRelayHosts(offered: unknown): boolean {
   if (hosts === null) return false;
   const before = resolveRelayHosts();
   backendHosts = hosts;
-  writeCache(hosts);
+  cacheHosts(hosts);
   const now = resolveRelayHosts();
   if (isDeepStrictEqual(now, before)) return false;
   console.log(`[relay] host list → ${now.join(', ') || '(none)'} (${relayHostsSource()})`);
@@ -55,24 +61,9 @@ function sanitize(value: unknown): string[] | null {
   return [...new Set(hosts)].slice(0, MAX_HOSTS);
 }
 
-function cachePath(): string {
-  return join(appHome(), '.trevik', CACHE_FILE);
-}
-
-function readCache(): string[] {
-  cachedHosts ??= sanitize(asRecord(readJsonFile(cachePath())).hosts) ?? [];
-  return cachedHosts;
-}
-
-/** An empty list is not kept: a start without the backend tries the last relays there were. */
-function writeCache(hosts: string[]): void {
-  if (hosts.length === 0 || isDeepStrictEqual(hosts, readCache())) return;
-  try {
-    const content = { hosts, savedAt: new Date().toISOString() };
-    writeFileAtomic(cachePath(), JSON.stringify(content, null, 2));
-    cachedHosts = hosts;
-    console.log(`[relay] cached ${hosts.length} host(s) for the next cold start`);
-  } catch (error) {
-    console.warn('[relay] could not cache the host list', error);
-  }
+/** Remembers the list for a start without the backend. An empty list is not kept, so that the last relays are tried. */
+function cacheHosts(hosts: string[]): void {
+  if (hosts.length === 0 || (isCached && isDeepStrictEqual(hosts, cache.load()))) return;
+  isCached = cache.save(hosts);
+  if (isCached) console.log(`[relay] cached ${hosts.length} host(s) for the next cold start`);
 }

@@ -1,8 +1,8 @@
 /** Remembers which channels have started cleanly: for those a short look at the input is enough. */
 import { join } from 'node:path';
 import { shell } from '../../shell/index.js';
-import { readJsonFile, writeFileAtomic } from '../util/atomicFile.js';
 import { asRecord, isRecord } from '../util/records.js';
+import { createStateFile } from '../util/stateFile.js';
 
 export type ProbeKind = 'short' | 'long';
 
@@ -29,10 +29,15 @@ const FILE_VERSION = 1;
 const GEOMETRY_COMPLAINT =
   /invalid frame dimensions|unspecified size|dimensions not set|width or height|could not open encoder|error while opening encoder|could not find codec parameters/i;
 
-let entries: Map<string, ProbeEntry> | null = null;
+const cache = createStateFile({
+  path: () => join(shell().lifecycle.userDataDir, 'probe-cache.json'),
+  parse: parseCache,
+  toText: (channels) => JSON.stringify({ version: FILE_VERSION, channels: Object.fromEntries(channels) }),
+  onWriteError: (error) => console.warn('[probeCache] could not persist', error),
+});
 
 export function probeKindFor(channel: string): ProbeKind {
-  return load().has(channel) ? 'short' : 'long';
+  return cache.load().has(channel) ? 'short' : 'long';
 }
 
 export function probeArgs(kind: ProbeKind): string[] {
@@ -41,11 +46,12 @@ export function probeArgs(kind: ProbeKind): string[] {
 }
 
 export function probeEntry(channel: string): ProbeEntry | null {
-  return load().get(channel) ?? null;
+  return cache.load().get(channel) ?? null;
 }
 
 export function dropProbeEntry(channel: string): void {
-  if (load().delete(channel)) save();
+  const known = cache.load();
+  if (known.delete(channel)) cache.save(known);
 }
 
 /** Whether a failed start is the short look's fault, and so worth one more attempt with the long one. */
@@ -74,13 +80,13 @@ export function recordProbeSuccess(
   seen: VideoGeometry | null,
   now = Date.now(),
 ): void {
-  const known = load();
+  const known = cache.load();
   const existing = known.get(channel) ?? null;
   if (!onStartPublished(kind, existing, seen)) return;
   known.set(channel, { resolvedAt: now, geometry: seen ?? existing?.geometry ?? null });
   const oldestFirst = [...known].sort(([, a], [, b]) => a.resolvedAt - b.resolvedAt);
   for (const [old] of oldestFirst.slice(0, Math.max(0, known.size - MAX_ENTRIES))) known.delete(old);
-  save();
+  cache.save(known);
 }
 
 /** The picture's size from ffmpeg's description of an input stream, or null. */
@@ -95,25 +101,13 @@ export function parseVideoGeometry(line: string): VideoGeometry | null {
   return { width, height, pixFmt: pixFmt && pixFmt !== 'none' && !/^\d/.test(pixFmt) ? pixFmt : null };
 }
 
-/** Null where the desktop has no data folder; the cache then lives in memory. */
-function cacheFile(): string | null {
-  try {
-    return join(shell().lifecycle.userDataDir, 'probe-cache.json');
-  } catch {
-    return null;
-  }
-}
-
-function load(): Map<string, ProbeEntry> {
-  if (entries !== null) return entries;
-  const file = cacheFile();
-  const { channels } = asRecord(file === null ? null : readJsonFile(file));
-  entries = new Map();
-  for (const [channel, stored] of Object.entries(asRecord(channels))) {
+function parseCache(content: unknown): Map<string, ProbeEntry> {
+  const channels = new Map<string, ProbeEntry>();
+  for (const [channel, stored] of Object.entries(asRecord(asRecord(content).channels))) {
     if (!isRecord(stored) || typeof stored.resolvedAt !== 'number') continue;
-    entries.set(channel, { resolvedAt: stored.resolvedAt, geometry: readGeometry(stored.geometry) });
+    channels.set(channel, { resolvedAt: stored.resolvedAt, geometry: readGeometry(stored.geometry) });
   }
-  return entries;
+  return channels;
 }
 
 function readGeometry(raw: unknown): VideoGeometry | null {
@@ -121,15 +115,4 @@ function readGeometry(raw: unknown): VideoGeometry | null {
   const isSize = (value: unknown): value is number => Number.isInteger(value) && Number(value) > 0;
   if (!isSize(width) || !isSize(height)) return null;
   return { width, height, pixFmt: typeof pixFmt === 'string' ? pixFmt : null };
-}
-
-function save(): void {
-  const file = cacheFile();
-  if (file === null) return;
-  try {
-    const channels = Object.fromEntries(load());
-    writeFileAtomic(file, JSON.stringify({ version: FILE_VERSION, channels }));
-  } catch (error) {
-    console.warn('[probeCache] could not persist', error);
-  }
 }

@@ -3,6 +3,8 @@
  * A channel has one session with one tuner for all its readers, the channel's own encoder among them.
  */
 import type { ServerResponse } from 'node:http';
+import { LOCAL_PORT } from '../core/localPort.js';
+import type { TunerUser } from '../tuners/tunerUse.js';
 import { RawSession } from './rawPassthrough/session.js';
 
 export interface RawStreamInfo {
@@ -23,7 +25,6 @@ export interface RawTuneOptions {
   admit(): boolean;
 }
 
-/** Sessions enter before anything is awaited and leave as they end: each one here counts as a tuner. */
 const sessions = new Map<string, RawSession>();
 
 /** Settles when the response is being fed, has been refused, or is of no use any more. */
@@ -56,10 +57,6 @@ export function prewarmRawStream(
   return session.answered ? 'warm' : 'warming';
 }
 
-export function rawTunerCount(): number {
-  return sessions.size;
-}
-
 export function hasRawSession(channel: string): boolean {
   return sessions.has(channel);
 }
@@ -69,25 +66,19 @@ export function rawSessionViewed(channel: string): boolean {
   return getRawStreamsInfo().some((info) => info.channel === channel && info.clients > info.feeds);
 }
 
+/** Where the channel's encoder reads the session, so that it needs no tuner of its own. */
+export function rawFeedUrl(channel: string): string {
+  return `http://127.0.0.1:${LOCAL_PORT}/stream/${encodeURIComponent(channel)}/raw.ts?feed=hls`;
+}
+
+/** As long as nobody but the encoder reads the session, its stream says whether the tuner is needed. */
+export function feedEncoder(channel: string, stream: TunerUser): void {
+  sessions.get(channel)?.feed(stream);
+}
+
 /** Takes the channel's encoder off at once: who counts tuners next finds the session warm, or gone. */
 export function dropRawFeeds(channel: string): void {
   sessions.get(channel)?.dropFeeds();
-}
-
-/** The session that has been without a reader for longest. */
-export function oldestWarmRaw(): { channel: string; since: number } | null {
-  const warm = [...sessions.values()].flatMap(({ channel, warmSince }) =>
-    warmSince === null ? [] : [{ channel, since: warmSince }],
-  );
-  return warm.sort((a, b) => a.since - b.since)[0] ?? null;
-}
-
-/** Frees the tuner of a session without a reader; false when it has one. */
-export function reclaimWarmRaw(channel: string): boolean {
-  const session = sessions.get(channel);
-  if (!session || session.warmSince === null) return false;
-  session.end('surrendered to a request that needs the tuner');
-  return true;
 }
 
 export function getRawStreamsInfo(): RawStreamInfo[] {

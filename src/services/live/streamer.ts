@@ -4,12 +4,7 @@ export {
   canStartBreakWatchStream,
   getAtsc3InUseCount,
   getAvailableTunerCount,
-  getCompositeTunerCount,
-  getMaxConcurrentStreams,
-  getRecordingTunerCount,
-  noteTunerFreed,
-  setTunerCount,
-  tunersInUse,
+  reclaimWarmTuners,
 } from './streamer/accounting.js';
 export {
   Atsc3TunersBusyError,
@@ -21,14 +16,6 @@ export {
 export { cleanupStaleStreamDirs, getStreamOutputDir } from './streamer/liveBuffer.js';
 export { declareCaptions, isPlayable, remoteLiveWindow, resolveReadyPlaylist } from './streamer/playlists.js';
 export { isPrewarmQuery, isPrewarmUrl, PREWARM_MAX_MS, prewarmCapReached } from './streamer/prewarm.js';
-export type { RawFeed, RawWarmReclaimer } from './streamer/providers.js';
-export {
-  setCompositeTunerCountProvider,
-  setRawFeed,
-  setRawTunerCountProvider,
-  setRawWarmReclaimer,
-  setRecordingTunerCountProvider,
-} from './streamer/providers.js';
 export type { QualityName } from './streamer/quality.js';
 export {
   abrLadderEnabled,
@@ -37,14 +24,15 @@ export {
   QUALITY_LADDER,
   QUALITY_RANK,
 } from './streamer/quality.js';
-export type { ActiveStreamInfo, StartupStatus } from './streamer/queries.js';
+export type { ActiveStreamInfo, LiveStreamHold, StartupStatus } from './streamer/queries.js';
 export {
   getActiveStreamsInfo,
+  getLiveStreamHolds,
   getStartupStatus,
   getStreamAudioInfo,
   isM3uStreamActive,
   isPrewarmStream,
-  isStartRetryArmed,
+  isStartRetryPending,
   isStreamActive,
   liveBreaksChannels,
   liveViewerCount,
@@ -52,17 +40,13 @@ export {
   streamSegmentSec,
   streamWindowMaxSec,
 } from './streamer/queries.js';
-export type { LiveStreamHold } from './streamer/release.js';
 export {
   clampBreakWatchSec,
   clearBreakWatch,
-  getLiveStreamHolds,
   isChannelBreakWatched,
-  reclaimWarmTuners,
   releaseStream,
   setBreakWatch,
   stopAllStreams,
-  stopIdlestStream,
   stopStream,
   touchStream,
 } from './streamer/release.js';

@@ -18,7 +18,7 @@ export interface ChunkScan {
 }
 
 export const TS_PACKET = 188;
-const SYNC_BYTE = 0x47;
+export const SYNC_BYTE = 0x47;
 const PAT_PID = 0;
 const PAT_TABLE_ID = 0;
 const PMT_TABLE_ID = 2;
@@ -127,11 +127,11 @@ function findSection(bytes: Buffer, packet: number, tableId: number): { start: n
   return { start, end: Math.min(packetEnd, start + 3 + readLength(bytes, start + 1) - CRC_BYTES) };
 }
 
-function startsUnit(bytes: Buffer, packet: number): boolean {
+export function startsUnit(bytes: Buffer, packet: number): boolean {
   return (bytes.readUInt8(packet + 1) & 0x40) !== 0;
 }
 
-function payloadStart(bytes: Buffer, packet: number): number | null {
+export function payloadStart(bytes: Buffer, packet: number): number | null {
   const control = bytes.readUInt8(packet + 3);
   if ((control & 0x10) === 0) return null;
   const start = packet + 4 + (hasAdaptation(control) ? 1 + bytes.readUInt8(packet + 4) : 0);
@@ -151,7 +151,7 @@ function isStartCode(bytes: Buffer, at: number): boolean {
   return bytes.readUIntBE(at, 3) === 1;
 }
 
-function readPid(bytes: Buffer, at: number): number {
+export function readPid(bytes: Buffer, at: number): number {
   return bytes.readUInt16BE(at) & 0x1fff;
 }
 

@@ -1,4 +1,5 @@
 /** The audio side of every re-encoded output: AAC at 48 kHz, stereo or in the source's own layout. */
+import { config } from '../../config.js';
 
 /**
  * One-pass EBU R128 loudness, only where audio is encoded anew in any case. The filter resamples inside,
@@ -16,7 +17,7 @@ export interface AudioOptions {
 }
 
 export function surroundAudioEnabled(): boolean {
-  return process.env.TREVIK_AUDIO_51 === '1';
+  return config.surroundAudio;
 }
 
 export function buildAudioArgs(options: AudioOptions): string[] {

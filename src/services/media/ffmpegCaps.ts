@@ -1,12 +1,12 @@
 /** Knows which H.264 encoder this computer can really run. Only a trial counts: ffmpeg also lists encoders whose hardware is missing. */
 import { statSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
-import { appHome } from '../../config.js';
+import { appHome, platformEnv } from '../../config.js';
 import { isQuitting } from '../../quit.js';
 import { getHardwareEncoding } from '../core/userConfig.js';
-import { readJsonFile, writeJsonAtomic } from '../util/atomicFile.js';
 import { asRecord, textOrNull } from '../util/records.js';
-import { createTurns } from '../util/turns.js';
+import { createStateFile } from '../util/stateFile.js';
+import { createTaskQueue } from '../util/taskQueue.js';
 import { runMediaProcess } from './mediaProcess.js';
 import { resolveFfmpegBin } from './platform.js';
 
@@ -49,12 +49,19 @@ const VERDICT_REASONS: Record<Exclude<EncoderVerdict, 'unknown'>, string> = {
 
 const TRIAL_LIMIT_MS = 15_000;
 
+/** The outcome of earlier trials, by `cacheKey`. */
+const storedVerdicts = createStateFile({
+  path: () => join(appHome(), '.trevik', 'encoder-capability.json'),
+  parse: asRecord,
+  toText: (verdicts) => `${JSON.stringify(verdicts, null, 2)}\n`,
+  onWriteError: (error) => console.warn('[ffmpegCaps] could not persist encoder cache', error),
+});
 let selected: string | null = null;
 let trials: TrialRecord | null = null;
 let detection: Promise<string> | null = null;
 let selectionRound = 0;
 let streamsInSoftware = () => false;
-const inTurn = createTurns();
+const inTurn = createTaskQueue();
 
 /** The best encoder that works here; libx264 when nothing else does. Late callers join the detection under way. */
 export function detectBestEncoder(): Promise<string> {
@@ -123,7 +130,7 @@ export function encoderSummary(): string {
 /** What a stored verdict belongs to. An AppImage is mounted elsewhere at every launch: there the path inside it and the size count. */
 export function cacheKey(bin: string): string {
   const system = `${process.platform}/${process.arch}`;
-  const mount = process.env.APPDIR;
+  const mount = platformEnv.APPDIR;
   if (!mount || !bin.startsWith(`${mount}${sep}`)) return `${system}/${bin}`;
   return `${system}/appimage:${relative(mount, bin)}@${sizeOf(bin)}`;
 }
@@ -177,7 +184,10 @@ async function detect(): Promise<string> {
   trials = probed;
   // At the end of a login session the trials are told to end as well, and a stored verdict is never renewed.
   if (candidates.length === all.length && !isQuitting())
-    store(key, { encoder: winner, probed, at: new Date().toISOString() });
+    storedVerdicts.save({
+      ...storedVerdicts.load(),
+      [key]: { encoder: winner, probed, at: new Date().toISOString() },
+    });
   const results = Object.entries(probed).map(([encoder, passed]) => `${encoder}=${passed ? 'ok' : 'no'}`);
   console.log(`[ffmpegCaps] encoder ${winner} (trial-encoded; ${results.join(' ')})`);
   return winner;
@@ -192,26 +202,14 @@ async function trialEncode(encoder: string): Promise<boolean> {
   return passed;
 }
 
-function cachePath(): string {
-  return join(appHome(), '.trevik', 'encoder-capability.json');
-}
-
 function readStored(key: string): { encoder: string; probed: TrialRecord | null } | null {
-  const entry = asRecord(asRecord(readJsonFile(cachePath()))[key]);
+  const entry = asRecord(storedVerdicts.load()[key]);
   const encoder = textOrNull(entry.encoder);
   if (encoder === null) return null;
   const probed = Object.entries(asRecord(entry.probed)).filter(
     (result): result is [string, boolean] => typeof result[1] === 'boolean',
   );
   return { encoder, probed: probed.length > 0 ? Object.fromEntries(probed) : null };
-}
-
-function store(key: string, entry: { encoder: string; probed: TrialRecord; at: string }): void {
-  try {
-    writeJsonAtomic(cachePath(), { ...asRecord(readJsonFile(cachePath())), [key]: entry });
-  } catch (error) {
-    console.warn('[ffmpegCaps] could not persist encoder cache', error);
-  }
 }
 
 function sizeOf(path: string): number | 'unknown' {

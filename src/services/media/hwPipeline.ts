@@ -1,7 +1,9 @@
 /** Knows whether a live stream's whole video chain (decode, deinterlace, scale, encode) runs in this computer's hardware. */
+
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { config } from '../../config.js';
 import { updateTray } from '../core/agentState.js';
 import { getHardwareEncoding, setHardwareEncoding } from '../core/userConfig.js';
 import {
@@ -71,7 +73,7 @@ function isAnswered(): boolean {
 }
 
 async function findOut(): Promise<HwPipeline | null> {
-  if (process.env.TREVIK_HW_PIPELINE?.trim().toLowerCase() === 'off') {
+  if (config.hardwarePipeline?.trim().toLowerCase() === 'off') {
     console.log('[ffmpegCaps] hardware pipeline disabled by TREVIK_HW_PIPELINE=off');
     finding = { pipeline: null, hardwareOn: true };
     return null;

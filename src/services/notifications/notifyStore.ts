@@ -1,12 +1,11 @@
 /** The notifier's memory between runs: what was raised once, which conditions hold, and the alert inbox. */
 import { join } from 'node:path';
 import { shell } from '../../shell/index.js';
-import { readJsonFile, writeJsonAtomic } from '../util/atomicFile.js';
 import { asRecord, isRecord } from '../util/records.js';
+import { createStateFile } from '../util/stateFile.js';
 import type { CategoryId } from './categories.js';
 import { isCategoryId } from './categories.js';
 
-const STATE_FILE = 'notify-state.json';
 export const HOUR_MS = 3_600_000;
 const DAY_MS = 24 * HOUR_MS;
 const EVENT_TTL_MS = 30 * DAY_MS;
@@ -54,22 +53,20 @@ export interface PersistedState {
   missedAckMs?: number;
 }
 
-let state: PersistedState | null = null;
+const stateFile = createStateFile({
+  path: () => join(shell().lifecycle.userDataDir, 'notify-state.json'),
+  parse: (content) => prune(parseState(content), Date.now()),
+  toText: (state) => JSON.stringify(state, null, 2),
+  onWriteError: (error) => console.warn('[notifier] could not persist state', error),
+});
 
-/** The one record that the notifier's modules read and change; the first use in a process reads the file. */
+/** Returns the one record that the notifier's modules read and change. After a change, call `saveNotifyState`. */
 export function notifyState(): PersistedState {
-  state ??= prune(parseState(readJsonFile(stateFile())), Date.now());
-  return state;
+  return stateFile.load();
 }
 
-/** Writes the record; where that fails the agent goes on with what it has in memory. */
 export function saveNotifyState(): void {
-  if (state === null) return;
-  try {
-    writeJsonAtomic(stateFile(), state);
-  } catch (error) {
-    console.warn('[notifier] could not persist state', error);
-  }
+  stateFile.save(notifyState());
 }
 
 /** Drops the excess over the inbox's size: read entries before unread ones, old before new. */
@@ -89,10 +86,6 @@ export function expireRead(inbox: InboxEntry[], now: number): InboxEntry[] {
 
 export function ofLastHour(history: number[], now: number): number[] {
   return history.filter((moment) => moment > now - HOUR_MS);
-}
-
-function stateFile(): string {
-  return join(shell().lifecycle.userDataDir, STATE_FILE);
 }
 
 function prune(loaded: PersistedState, now: number): PersistedState {

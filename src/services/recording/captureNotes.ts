@@ -5,8 +5,8 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { appHome } from '../../config.js';
-import { readJsonFile, writeJsonAtomic } from '../util/atomicFile.js';
 import { asRecord, textOrNull } from '../util/records.js';
+import { createStateFile } from '../util/stateFile.js';
 
 export interface CaptureNote {
   scheduleId: string;
@@ -17,19 +17,29 @@ export interface CaptureNote {
   file: string | null;
 }
 
-/** By recording id. */
-let notes: Map<string, CaptureNote> | null = null;
-/** The notes file exists: from its first day on, what this computer records stands in it. */
-let complete = false;
+interface Notes {
+  /** By recording id. */
+  captures: Map<string, CaptureNote>;
+  /** True once the file exists: from then on, every recording of this computer is noted. */
+  complete: boolean;
+}
+
+const notesPath = () => join(appHome(), 'Trevik', '.cache', 'captures.json');
+const notes = createStateFile<Notes>({
+  path: notesPath,
+  parse: (content) => ({ captures: parseCaptures(content), complete: existsSync(notesPath()) }),
+  toText: ({ captures }) => JSON.stringify({ version: 1, captures: Object.fromEntries(captures) }, null, 2),
+  onWriteError: (error) => console.warn('[captureNotes] could not write down what is being recorded', error),
+});
 /** Starts that the backend is being told about: their rows exist before their ids are known here. */
 let unnamedStarts = 0;
 /** Captures of this run, from their id to the end of their report. */
-const inHand = new Set<string>();
+const tracked = new Set<string>();
 /** Ends that the backend took in this run: a list that it sent earlier still names them as recording. */
 const ended = new Set<string>();
 
-/** Asks the backend to begin a recording; from now until `letGo` nothing else settles its row. */
-export async function takeInHand<T extends { recordingId: string }>(
+/** Asks the backend to begin a recording; from now until `stopTracking` nothing else settles its row. */
+export async function trackCapture<T extends { recordingId: string }>(
   scheduleId: string,
   begin: () => Promise<T>,
 ): Promise<T> {
@@ -37,7 +47,7 @@ export async function takeInHand<T extends { recordingId: string }>(
   try {
     const begun = await begin();
     ended.delete(begun.recordingId);
-    inHand.add(begun.recordingId);
+    tracked.add(begun.recordingId);
     noteCapture(begun.recordingId, scheduleId, null);
     return begun;
   } finally {
@@ -52,49 +62,48 @@ export function noteCapture(
   file: string | null,
   endMs: number | null = null,
 ): void {
-  for (const note of loadNotes().values()) if (note.file === file) note.file = null;
-  loadNotes().set(recordingId, { scheduleId, begunAtMs: Date.now(), endMs, file });
+  for (const note of captures().values()) if (note.file === file) note.file = null;
+  captures().set(recordingId, { scheduleId, begunAtMs: Date.now(), endMs, file });
   save();
 }
 
 /** The programme runs over: after a crash the capture is measured by its new end. */
 export function noteOvertime(recordingId: string, endMs: number): void {
-  const note = loadNotes().get(recordingId);
+  const note = captures().get(recordingId);
   if (note === undefined) return;
   note.endMs = endMs;
   save();
 }
 
 /** The recorder has reported the capture, or given up on it. */
-export function letGo(recordingId: string): void {
-  inHand.delete(recordingId);
+export function stopTracking(recordingId: string): void {
+  tracked.delete(recordingId);
 }
 
 /** The backend has taken the end of a recording, or wants to hear no more of it. */
 export function noteEnd(recordingId: string): void {
   ended.add(recordingId);
-  if (loadNotes().delete(recordingId)) save();
+  if (captures().delete(recordingId)) save();
 }
 
 /** Whether a row that the backend calls "recording" is being looked after, or is over already. */
-export function isLookedAfter(recordingId: string): boolean {
-  const mayBeStarting = unnamedStarts > 0 && !loadNotes().has(recordingId);
-  return mayBeStarting || inHand.has(recordingId) || ended.has(recordingId);
+export function isTrackedOrEnded(recordingId: string): boolean {
+  const mayBeStarting = unnamedStarts > 0 && !captures().has(recordingId);
+  return mayBeStarting || tracked.has(recordingId) || ended.has(recordingId);
 }
 
 export function notedCaptures(): ReadonlyMap<string, CaptureNote> {
-  return loadNotes();
+  return captures();
 }
 
 /** Whether this computer has recorded for the schedule, also in an earlier run, and the backend does not know the end. */
-export function isEndUntold(scheduleId: string): boolean {
-  return [...loadNotes().values()].some((note) => note.scheduleId === scheduleId);
+export function hasUnreportedEnd(scheduleId: string): boolean {
+  return [...captures().values()].some((note) => note.scheduleId === scheduleId);
 }
 
 /** True once every recording of this computer is noted: an unknown one is then another agent's. */
 export function areNotesComplete(): boolean {
-  loadNotes();
-  return complete;
+  return notes.load().complete;
 }
 
 /** Ends the time before there were notes. */
@@ -102,13 +111,17 @@ export function startNotes(): void {
   if (!areNotesComplete()) save();
 }
 
-function loadNotes(): Map<string, CaptureNote> {
-  if (notes === null) {
-    complete = existsSync(notesPath());
-    const captures = Object.entries(asRecord(asRecord(readJsonFile(notesPath())).captures));
-    notes = new Map(captures.map(([id, note]) => [id, parseNote(note)]));
-  }
-  return notes;
+function captures(): Map<string, CaptureNote> {
+  return notes.load().captures;
+}
+
+function save(): void {
+  notes.save({ captures: captures(), complete: true });
+}
+
+function parseCaptures(content: unknown): Notes['captures'] {
+  const entries = Object.entries(asRecord(asRecord(content).captures));
+  return new Map(entries.map(([id, note]) => [id, parseNote(note)]));
 }
 
 function parseNote(value: unknown): CaptureNote {
@@ -119,17 +132,4 @@ function parseNote(value: unknown): CaptureNote {
     endMs: typeof endMs === 'number' ? endMs : null,
     file: textOrNull(file),
   };
-}
-
-function save(): void {
-  complete = true;
-  try {
-    writeJsonAtomic(notesPath(), { version: 1, captures: Object.fromEntries(loadNotes()) });
-  } catch (error) {
-    console.warn('[captureNotes] could not write down what is being recorded', error);
-  }
-}
-
-function notesPath(): string {
-  return join(appHome(), 'Trevik', '.cache', 'captures.json');
 }

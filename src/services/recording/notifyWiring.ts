@@ -7,7 +7,7 @@ import {
   notifyTunerConflict,
 } from '../notifications/raisers.js';
 import type { OutcomeSource, RecordingOutcome } from './outcome.js';
-import { isTriedAgain } from './outcome.js';
+import { willBeRetried } from './outcome.js';
 
 let listening = false;
 
@@ -35,7 +35,7 @@ function notifyOf(outcome: RecordingOutcome): void {
     case 'failed':
     case 'prevented': {
       // The household hears once of what is tried again and again.
-      const recordingId = isTriedAgain(outcome) ? outcome.scheduleId : outcome.recordingId;
+      const recordingId = willBeRetried(outcome) ? outcome.scheduleId : outcome.recordingId;
       if (outcome.code === 'NO_TUNER_AVAILABLE') notifyTunerConflict(outcome);
       else notifyRecordingFailed({ ...outcome, recordingId });
       break;

@@ -2,6 +2,7 @@
 import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { basename, join, resolve, win32 } from 'node:path';
+import { platformEnv } from '../../config.js';
 import { getMediaCacheDir, getRecordingsDir, resolveLiveBufferDir } from '../core/paths.js';
 import { asRecord, isRecord } from '../util/records.js';
 
@@ -117,7 +118,7 @@ function listOnPosix(): ListedProcess[] {
 }
 
 function listOnWindows(): ListedProcess[] {
-  const root = process.env.SystemRoot;
+  const root = platformEnv.SystemRoot;
   const shell = root
     ? win32.join(root, 'System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe')
     : 'powershell.exe';

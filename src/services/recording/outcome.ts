@@ -33,7 +33,7 @@ export interface RecordingOutcome {
 }
 
 /** Nothing was captured, so the scheduler begins anew every minute while there is time, each time as another recording. */
-export function isTriedAgain({ result, filePath, code }: RecordingOutcome): boolean {
+export function willBeRetried({ result, filePath, code }: RecordingOutcome): boolean {
   return result === 'prevented' || filePath === '' || code === 'FFMPEG_FAILED';
 }
 

@@ -3,8 +3,8 @@ import { basename, dirname, extname, join } from 'node:path';
 import { appHome } from '../../config.js';
 import { getRecordingsDir } from '../core/paths.js';
 import { formatFileSize } from '../core/units.js';
-import { readJsonFile, writeFileAtomic } from '../util/atomicFile.js';
 import { isRecord } from '../util/records.js';
+import { createStateFile } from '../util/stateFile.js';
 import type { OutcomeSource, RecordingOutcome } from './outcome.js';
 import { getPosterFor } from './posters.js';
 import type { RecordingFile } from './recordingsOnDisk.js';
@@ -38,13 +38,18 @@ type FoundRecording = Omit<ListedRecording, 'sizeText' | 'posterUrl'>;
 export const SCAN_MAX_ENTRIES = 10_000;
 const LEDGER_MAX = 20;
 
-let ledger: RecentRecording[] | null = null;
+/** Newest first. */
+const ledger = createStateFile({
+  path: () => join(appHome(), '.trevik', 'recent-recordings.json'),
+  parse: (content) => (Array.isArray(content) ? content.flatMap(parseEntry) : []),
+  toText: (entries) => JSON.stringify(entries, null, 2),
+  onWriteError: (error) => console.warn('[recentRecordings] could not persist ledger', error),
+});
 let listening = false;
 
 export function startRecentRecordings(onOutcome: OutcomeSource): void {
   if (listening) return;
   listening = true;
-  readLedger();
   onOutcome(noteOutcome);
 }
 
@@ -52,7 +57,7 @@ export function startRecentRecordings(onOutcome: OutcomeSource): void {
 export function getRecentRecordings(limit = 5): ListedRecording[] {
   const byPath = new Map<string, FoundRecording>();
   for (const found of scan(getRecordingsDir())) byPath.set(found.filePath, found);
-  for (const entry of readLedger()) {
+  for (const entry of ledger.load()) {
     const sizeBytes = byPath.get(entry.filePath)?.sizeBytes ?? entry.sizeBytes;
     byPath.set(entry.filePath, { ...entry, sizeBytes });
   }
@@ -81,13 +86,8 @@ function noteOutcome(outcome: RecordingOutcome): void {
     partial: result === 'partial',
     failed: result === 'failed',
   };
-  const others = readLedger().filter((older) => older.filePath !== filePath);
-  ledger = [entry, ...others].slice(0, LEDGER_MAX);
-  try {
-    writeFileAtomic(ledgerFile(), JSON.stringify(ledger, null, 2));
-  } catch (error) {
-    console.warn('[recentRecordings] could not persist ledger', error);
-  }
+  const others = ledger.load().filter((older) => older.filePath !== filePath);
+  ledger.save([entry, ...others].slice(0, LEDGER_MAX));
 }
 
 function scan(recordingsDir: string): FoundRecording[] {
@@ -112,18 +112,6 @@ function describeFile(
     sizeBytes,
     failed: !viable,
   };
-}
-
-function ledgerFile(): string {
-  return join(appHome(), '.trevik', 'recent-recordings.json');
-}
-
-function readLedger(): RecentRecording[] {
-  if (ledger === null) {
-    const stored = readJsonFile(ledgerFile());
-    ledger = Array.isArray(stored) ? stored.flatMap(parseEntry) : [];
-  }
-  return ledger;
 }
 
 function parseEntry(raw: unknown): RecentRecording[] {

@@ -1,8 +1,8 @@
 /** What the user chose for one recording: the episode in its file name, and whether commercials are looked for. */
 import { join } from 'node:path';
 import { shell } from '../../shell/index.js';
-import { readJsonFile, writeFileAtomic } from '../util/atomicFile.js';
 import { asRecord, textOrNull } from '../util/records.js';
+import { createStateFile } from '../util/stateFile.js';
 import type { CaptureNameParts } from './recordingName.js';
 import { isEpisodeNumber } from './recordingName.js';
 import { tidySpaces } from './saveFolder.js';
@@ -24,8 +24,14 @@ export interface GuideEpisode {
 export const EPISODE_TITLE_MAX = 512;
 const MAX_IDS = 5000;
 
-/** Recordings never to be searched for commercials, oldest first; null until the file has been read. */
-let offList: Set<string> | null = null;
+/** The ids of the recordings that are never searched for commercials, oldest first. */
+const offList = createStateFile({
+  path: () => join(shell().lifecycle.userDataDir, 'commercial-detection-off.json'),
+  parse: parseOffList,
+  toText: (ids) => JSON.stringify({ version: 1, recordingIds: [...ids] }),
+  onWriteError: (error) =>
+    console.warn('[recordingOptions] could not persist the commercial-detection off list', error),
+});
 
 /** Reads the options from the backend's answer to a start; without an answer they are the defaults. */
 export function readStartOptions(reply?: unknown): StartOptions {
@@ -60,32 +66,21 @@ export function shouldDetectCommercials(startFlag: boolean | undefined, importAn
 }
 
 export function isCommercialDetectionOff(recordingId: string | null | undefined): boolean {
-  return Boolean(recordingId) && loadOffList().has(String(recordingId));
+  return Boolean(recordingId) && offList.load().has(String(recordingId));
 }
 
 export function markCommercialDetectionOff(recordingId: string | null | undefined): void {
-  const ids = loadOffList();
+  const ids = offList.load();
   if (!recordingId || ids.has(recordingId)) return;
   ids.add(recordingId);
   for (const oldest of ids) {
     if (ids.size <= MAX_IDS) break;
     ids.delete(oldest);
   }
-  try {
-    writeFileAtomic(offListPath(), JSON.stringify({ version: 1, recordingIds: [...ids] }));
-  } catch (error) {
-    console.warn('[recordingOptions] could not persist the commercial-detection off list', error);
-  }
+  offList.save(ids);
 }
 
-function loadOffList(): Set<string> {
-  if (offList === null) {
-    const stored = asRecord(readJsonFile(offListPath())).recordingIds;
-    offList = new Set(Array.isArray(stored) ? stored.filter((id) => textOrNull(id) !== null) : []);
-  }
-  return offList;
-}
-
-function offListPath(): string {
-  return join(shell().lifecycle.userDataDir, 'commercial-detection-off.json');
+function parseOffList(content: unknown): Set<string> {
+  const { recordingIds } = asRecord(content);
+  return new Set(Array.isArray(recordingIds) ? recordingIds.filter((id) => textOrNull(id) !== null) : []);
 }

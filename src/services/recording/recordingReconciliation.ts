@@ -8,7 +8,7 @@ import { checkVolumePresence } from '../core/volumes.js';
 import type { JsonRecord } from '../util/records.js';
 import { asRecord, errorText, textOrNull } from '../util/records.js';
 import type { CaptureNote } from './captureNotes.js';
-import { areNotesComplete, isLookedAfter, notedCaptures, noteEnd, startNotes } from './captureNotes.js';
+import { areNotesComplete, isTrackedOrEnded, notedCaptures, noteEnd, startNotes } from './captureNotes.js';
 import { completeWithRetry, completionReport, isCompletionPending, sizeInMib } from './pendingCompletions.js';
 import { ensureFlatSymlink, flatLinkPathOf } from './recorder/captureFile.js';
 import { isShort } from './recorder/verdict.js';
@@ -145,7 +145,7 @@ async function settleStuckRows(
 
 function judge(row: StuckRow, recordingsDir: string, listFiles: () => string[]): Verdict {
   const leave: Verdict = { kind: 'leave' };
-  if (isLookedAfter(row.id) || isCompletionPending(row.id)) return leave;
+  if (isTrackedOrEnded(row.id) || isCompletionPending(row.id)) return leave;
   const note = notedCaptures().get(row.id);
   const path = findFile(row, note, listFiles, recordingsDir);
   const isBegunElsewhere = path === null && note === undefined && areNotesComplete();

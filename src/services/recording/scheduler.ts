@@ -9,12 +9,12 @@ import { notifyMissed } from '../notifications/raisers.js';
 import type { ClockTimer } from '../util/clockTimer.js';
 import { setClockTimer } from '../util/clockTimer.js';
 import { asRecord } from '../util/records.js';
-import { isEndUntold } from './captureNotes.js';
+import { hasUnreportedEnd } from './captureNotes.js';
 import type { OutcomeCode } from './outcome.js';
-import { isTriedAgain } from './outcome.js';
+import { willBeRetried } from './outcome.js';
 import {
   getActiveRecordings,
-  isScheduleInHand,
+  isStartingOrRecording,
   on,
   onOutcome,
   startRecording,
@@ -76,7 +76,7 @@ on('stop', (recordingId) => {
   console.log(`[scheduler] Schedule ${scheduleId} marked completed — won't re-record`);
 });
 onOutcome((outcome) => {
-  if (!isTriedAgain(outcome)) return;
+  if (!willBeRetried(outcome)) return;
   const { scheduleId, code } = outcome;
   completedScheduleIds.delete(scheduleId);
   if (code !== undefined) refusals.set(scheduleId, code);
@@ -164,8 +164,8 @@ function scheduleItem(schedule: Schedule): void {
   const now = Date.now();
   const step = nextStep(window, now, {
     isCompleted: completedScheduleIds.has(id),
-    isInHand: isScheduleInHand(id),
-    isEndUntold: isEndUntold(id),
+    isInHand: isStartingOrRecording(id),
+    hasUnreportedEnd: hasUnreportedEnd(id),
     isLeftToAnother: wasLeftToAnotherAgent(id),
     isArmed: recordingTimers.has(id),
   });

@@ -5,47 +5,11 @@ import { LOCAL_PORT } from '../core/localPort.js';
 import { startSpaceWatch, stopSpaceWatch } from '../library/cacheSpace.js';
 import { startDownloadSweeper, stopDownloadSweeper } from '../library/downloadCache.js';
 import { startCacheSweeper, stopCacheSweeper } from '../library/hlsCache.js';
-import {
-  dropRawFeeds,
-  hasRawSession,
-  oldestWarmRaw,
-  rawSessionViewed,
-  rawTunerCount,
-  reclaimWarmRaw,
-} from '../live/rawPassthrough.js';
-import {
-  isChannelBreakWatched,
-  isStreamActive,
-  otherStreamConsumers,
-  releaseStream,
-  setRawFeed,
-  setRawTunerCountProvider,
-  setRawWarmReclaimer,
-  stopStream,
-} from '../live/streamer.js';
-import { setLiveStreams } from '../viewers/remoteSessions.js';
 import { handleRequest } from './localServer/dispatch.js';
 
 export { M3U_LOCAL_ONLY_BODY, pathBarsM3u } from './localServer/playlistSources.js';
 
 let server: Server | null = null;
-
-// Raw sessions and encoded streams share the tuners, and an encoder reads its channel's raw session from here.
-setRawTunerCountProvider(rawTunerCount);
-setRawWarmReclaimer({ oldest: oldestWarmRaw, reclaim: reclaimWarmRaw });
-setRawFeed({
-  has: hasRawSession,
-  viewed: rawSessionViewed,
-  url: (channel) => `http://127.0.0.1:${LOCAL_PORT}/stream/${encodeURIComponent(channel)}/raw.ts?feed=hls`,
-  drop: dropRawFeeds,
-});
-setLiveStreams({
-  isActive: isStreamActive,
-  isBreakWatched: isChannelBreakWatched,
-  otherConsumers: otherStreamConsumers,
-  release: releaseStream,
-  stop: stopStream,
-});
 
 /** A port that is taken is not tried again: the watchdog stops and starts the server when it does not answer. */
 export function startLocalServer(): void {

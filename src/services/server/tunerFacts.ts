@@ -20,7 +20,7 @@ export interface TunerFactsInput {
 
 export function currentTunerFacts(): TunerFacts {
   return tunerFacts({
-    recordings: getActiveRecordings().filter(({ consumesTuner }) => consumesTuner),
+    recordings: getActiveRecordings().filter(({ tunerUse }) => tunerUse !== null),
     warmStreams: getActiveStreamsInfo().filter(({ channel, warm }) => warm || isPrewarmStream(channel))
       .length,
   });

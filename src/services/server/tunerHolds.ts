@@ -1,9 +1,14 @@
 /** Says who holds a busy tuner. That it is busy is the device's own word; only the holder's name comes from here. */
+import { getLocalAddresses } from '../core/localAddresses.js';
+import { getRawStreamsInfo } from '../live/rawPassthrough.js';
 import type { LiveStreamHold } from '../live/streamer.js';
+import { getLiveStreamHolds } from '../live/streamer.js';
 import type { ActiveRecording } from '../recording/recorder.js';
+import { getActiveRecordings } from '../recording/recorder.js';
 import type { TunerFacts } from '../tuners/deviceClient.js';
 import { tunerIndexOfStatusItem } from '../tuners/deviceClient.js';
-import { heldTuners } from '../tuners/tunerChoice.js';
+import { heldTuners, tunerUses } from '../tuners/tunerUse.js';
+import { getRemoteSessionsInfo } from '../viewers/remoteSessions.js';
 
 export type TunerHold =
   | { kind: 'recording'; recordingId: string; title: string; heldSinceTs: string }
@@ -17,19 +22,37 @@ export type TunerHold =
 
 /** What this agent does with tuners. */
 export interface TunerHoldSources {
-  recordings: Pick<ActiveRecording, 'recordingId' | 'title' | 'channelNumber' | 'startedAt' | 'tuner'>[];
+  recordings: Pick<ActiveRecording, 'recordingId' | 'title' | 'channelNumber' | 'startedAt' | 'tunerUse'>[];
   /** The bytes are those that went away from home. */
-  liveStreams: (Omit<LiveStreamHold, 'warmSince'> & { bytesSent: number })[];
-  composites: CompositeHold[];
+  liveStreams: (LiveStreamHold & { bytesSent: number })[];
+  composites: { channel: string; slot: number }[];
   localAddresses: string[];
 }
 
-export interface CompositeHold {
-  channel: string;
-  slot: number;
-}
-
 type BusyTuner = Pick<TunerFacts, 'channel' | 'targetIp'>;
+
+/** Gathers what this agent does with tuners, the same way for everybody who asks who holds one. */
+export function currentTunerHoldSources(): TunerHoldSources {
+  const away = getRemoteSessionsInfo().filter(({ kind }) => kind === 'live');
+  const bytesSent = (channel: string) =>
+    away.filter(({ target }) => target === channel).reduce((sum, { bytes }) => sum + bytes, 0);
+  const now = Date.now();
+  const raw = getRawStreamsInfo().map(({ channel, startedAt, tuner }) => ({
+    channel,
+    tuner,
+    createdAt: startedAt,
+    lastAccessAt: now, // it ends within seconds of its last reader
+  }));
+  return {
+    recordings: getActiveRecordings().filter(({ tunerUse }) => tunerUse !== null),
+    liveStreams: [...getLiveStreamHolds(), ...raw].map((stream) => ({
+      ...stream,
+      bytesSent: bytesSent(stream.channel),
+    })),
+    composites: tunerUses('multiview').map(({ user }) => ({ channel: user.channel, slot: user.tile ?? 0 })),
+    localAddresses: getLocalAddresses(),
+  };
+}
 
 /**
  * Who holds one tuner of a status reading; null while it is idle. A neighbour may watch the very channel that is
@@ -54,7 +77,7 @@ export function holdOfTuner(
     held.has(index) ? named === index : named === null || !held.has(named);
   return classifyTunerHold({
     ...{ channel, targetIp, ...sources },
-    recordings: sources.recordings.filter((recording) => mayBeHere(recording.tuner)),
+    recordings: sources.recordings.filter((recording) => mayBeHere(recording.tunerUse?.tuner ?? null)),
     liveStreams: sources.liveStreams.filter((stream) => mayBeHere(stream.tuner)),
   });
 }

@@ -6,9 +6,8 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { stopRecording } from '../recording/recorder.js';
 import type { DeviceStatusFacts, TunerFacts } from '../tuners/deviceClient.js';
 import { fetchDeviceStatusFacts } from '../tuners/deviceClient.js';
-import { currentTunerHoldSources } from './tunerHoldSources.js';
 import type { TunerHold } from './tunerHolds.js';
-import { holdOfTuner } from './tunerHolds.js';
+import { currentTunerHoldSources, holdOfTuner } from './tunerHolds.js';
 
 export type TunerReleasePlan =
   | { act: 'refuse'; because: 'idle' | Exclude<TunerHold['kind'], 'recording'> }

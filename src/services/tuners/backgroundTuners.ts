@@ -1,7 +1,8 @@
 /**
- * Knows who holds a tuner for the agent's own background work. Whoever claims a tuner for a viewer or a recording
- * first makes all of them give theirs up, and only then counts: background work never costs anybody a tuner.
+ * Background work, such as a scan, uses a tuner only as long as nobody else wants it. Whoever claims a tuner for a viewer
+ * or a recording first calls `yieldBackgroundTuners`, and only then counts: background work never costs anybody a tuner.
  */
+import { TunerUse, tunerUses } from './tunerUse.js';
 
 export interface BackgroundHolder {
   /** For logs. */
@@ -10,29 +11,43 @@ export interface BackgroundHolder {
   yieldTuner(reason: string): void;
 }
 
-const holders = new Set<BackgroundHolder>();
-
-/** Registers a holder for as long as it holds a tuner; the answer takes it off again, however often it is called. */
-export function holdBackgroundTuner(holder: BackgroundHolder): () => void {
-  holders.add(holder);
-  return () => void holders.delete(holder);
+/**
+ * Enters background work that has just asked for a tuner, and returns the function that takes it off again.
+ * `tuner` is null where the device chooses one.
+ */
+export function holdBackgroundTuner(
+  holder: BackgroundHolder,
+  { deviceIp = '', tuner = null }: { deviceIp?: string; tuner?: number | null } = {},
+): () => void {
+  const user = { purpose: 'background', channel: '', label: holder.label, giveUp } as const;
+  const use = new TunerUse(user);
+  const release = use.hold(deviceIp, tuner);
+  function end(): void {
+    use.leave();
+    release();
+  }
+  function giveUp(reason: string): void {
+    end(); // first: the work itself may make all background work yield
+    holder.yieldTuner(reason);
+  }
+  return end;
 }
 
-/** Makes every holder give its tuner up now; answers how many did. */
+/** Makes all background work give its tuners up now, and returns how many there were. */
 export function yieldBackgroundTuners(reason: string): number {
-  const yielding = [...holders];
-  holders.clear();
-  for (const holder of yielding) {
+  const yielding = tunerUses('background');
+  for (const { user, state } of yielding) {
+    if (state === 'leaving') continue; // it went with one of the others
     try {
-      holder.yieldTuner(reason);
+      user.giveUp?.(reason);
     } catch (error) {
-      console.warn(`[backgroundTuners] ${holder.label} threw while yielding`, error);
+      console.warn(`[backgroundTuners] ${user.label} threw while yielding`, error);
     }
-    console.log(`[backgroundTuners] ${holder.label} yielded its tuner — ${reason}`);
+    console.log(`[backgroundTuners] ${user.label} yielded its tuner — ${reason}`);
   }
   return yielding.length;
 }
 
 export function backgroundTunerCount(): number {
-  return holders.size;
+  return tunerUses('background').length;
 }

@@ -1,8 +1,8 @@
 /** Remembers how loud each channel is and levels its live sound. No filter here looks ahead: the first segment never waits for audio. */
 import { join } from 'node:path';
 import { appHome } from '../../config.js';
-import { readJsonFile, writeFileAtomic } from '../util/atomicFile.js';
 import { asRecord, errorText } from '../util/records.js';
+import { createStateFile } from '../util/stateFile.js';
 
 export const TARGET_LUFS = -16;
 
@@ -15,23 +15,24 @@ const LIMITER = 'alimiter=limit=0.84:attack=2:release=50:level=disabled';
 export const UNLEARNED_LIVE_FILTER = `acompressor=threshold=-26dB:ratio=4:attack=10:release=400:makeup=9dB,${LIMITER}`;
 
 /** Channel → its last measurements, oldest first. */
-let samples: Map<string, number[]> | null = null;
+const samples = createStateFile({
+  path: () => join(appHome(), 'Trevik', '.cache', 'channel-loudness.json'),
+  parse: parseSamples,
+  toText: (known) => JSON.stringify(Object.fromEntries(known)),
+  onWriteError: (error) => console.warn(`[channelLoudness] could not save: ${errorText(error)}`),
+});
 
 /** Takes the integrated loudness of a finished recording; what cannot be a broadcast's is ignored. */
 export function recordChannelLoudness(channel: string, lufs: number): void {
   if (channel === '' || !isPlausible(lufs)) return;
-  const known = load();
+  const known = samples.load();
   known.set(channel, [...(known.get(channel) ?? []), toTenth(lufs)].slice(-MAX_SAMPLES));
-  try {
-    writeFileAtomic(filePath(), JSON.stringify(Object.fromEntries(known)));
-  } catch (error) {
-    console.warn(`[channelLoudness] could not save: ${errorText(error)}`);
-  }
+  samples.save(known);
 }
 
 /** The median, so that one odd programme does not move the channel. */
 export function learnedLufs(channel: string): number | null {
-  const sorted = [...(load().get(channel) ?? [])].sort((a, b) => a - b);
+  const sorted = [...(samples.load().get(channel) ?? [])].sort((a, b) => a - b);
   const lower = sorted[Math.ceil(sorted.length / 2) - 1];
   const upper = sorted[Math.floor(sorted.length / 2)];
   return lower === undefined || upper === undefined ? null : (lower + upper) / 2;
@@ -48,18 +49,13 @@ export function liveAudioFilter(channel: string): string {
   return lufs === null ? UNLEARNED_LIVE_FILTER : `volume=${gainFor(lufs)}dB,${LIMITER}`;
 }
 
-function filePath(): string {
-  return join(appHome(), 'Trevik', '.cache', 'channel-loudness.json');
-}
-
-function load(): Map<string, number[]> {
-  samples ??= new Map(
-    Object.entries(asRecord(readJsonFile(filePath()))).map(([channel, stored]) => [
+function parseSamples(content: unknown): Map<string, number[]> {
+  return new Map(
+    Object.entries(asRecord(content)).map(([channel, stored]) => [
       channel,
       Array.isArray(stored) ? stored.filter(isPlausible) : [],
     ]),
   );
-  return samples;
 }
 
 function isPlausible(lufs: unknown): lufs is number {

@@ -18,6 +18,7 @@ import { noteTunerOccupancy, setTunerLayoutProvider, setTunerOccupancyReader } f
 import type { TunerPageFacts } from './tunerPage.js';
 import { parseTunerPage } from './tunerPage.js';
 import { tunerStreamUrl } from './tunerUrl.js';
+import { tunerUses } from './tunerUse.js';
 
 export { getCachedDevices, getCachedLineup, getPrimaryDevice } from './deviceCache.js';
 export type { LineupChannel, StatusItem, TunerDevice } from './devicePages.js';
@@ -76,7 +77,6 @@ const REACHABLE_TIMEOUT_MS = 3000;
 const DEVICE_RECORD_TIMEOUT_MS = 4000;
 const DEFAULT_TUNER_COUNT = 2;
 
-let recordingChannels: () => readonly string[] = () => [];
 let sharedFacts: Promise<DeviceStatusFacts[]> | null = null;
 const pageReads = new Map<string, Promise<TunerPageFacts>>();
 let reachability: Reachability = 'unknown';
@@ -92,15 +92,6 @@ setTunerLayoutProvider((ip) => {
   const tunerCount = device && usableTunerCount(device);
   return device && tunerCount ? { tunerCount, atsc3Capable: [...knownAtsc3Tuners(device)] } : null;
 });
-
-/** The recorder names the channels that its captures from a tuner record now. */
-export function setActiveRecordingChannelsProvider(provider: () => readonly string[]): void {
-  recordingChannels = provider;
-}
-
-export function getActiveRecordingChannels(): readonly string[] {
-  return recordingChannels();
-}
 
 /** What a tune of the channel needs to know beforehand; null for a channel that no device lists. */
 export function getChannelCapability(channelNumber: string): { drm: boolean; hevc: boolean } | null {
@@ -144,7 +135,7 @@ export async function refreshPrimaryDeviceAuth(): Promise<string | null> {
 /** The tuners that are tuned or streaming now; devices that do not answer are left out. */
 export async function getTunerSignals(): Promise<TunerSignal[]> {
   const sampledAt = new Date().toISOString();
-  const recording = recordingChannels();
+  const recording = tunerUses('recording').map(({ user }) => user.channel);
   const signals: TunerSignal[] = [];
   for (const device of getCachedDevices()) {
     const items = await readTuners(device.ip).catch(() => []);

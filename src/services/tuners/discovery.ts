@@ -5,7 +5,6 @@ import { discoverInner, findMovedDevice } from './discovery/run.js';
 import { writeLastKnownDevices } from './lastKnownDevices.js';
 
 export type { DiscoveryResult, DiscoveryStatus } from './discovery/run.js';
-export { setTunerCountListener } from './discovery/run.js';
 
 export interface DiscoveryState {
   /** When the last search ended; 0 before the first. */

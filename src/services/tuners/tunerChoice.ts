@@ -1,5 +1,6 @@
-/** Decides which physical tuner a tune names, and keeps the ledger of tuners that this agent has asked for and not yet let go. */
+/** Decides which physical tuner a tune names. */
 import { within } from '../util/within.js';
+import { heldTuners } from './tunerUse.js';
 
 export type TuneChoice =
   | { kind: 'tuner'; index: number; reason: string }
@@ -7,12 +8,6 @@ export type TuneChoice =
   | { kind: 'auto'; reason: string }
   /** Every usable tuner is busy. */
   | { kind: 'none'; reason: string };
-
-export interface LedgerHold {
-  ip: string;
-  index: number;
-  label: string;
-}
 
 export interface TunerLayout {
   tunerCount: number;
@@ -46,7 +41,6 @@ export const HANDOVER_WAITS_MS = [400, 800] as const;
 /** How a capture child words a device's refusal for want of a tuner. ffmpeg prints "5XX" with the letters. */
 export const TUNER_BUSY_STDERR = /server returned 5xx|503 service unavailable|resource locked/i;
 
-const ledger = new Set<LedgerHold>();
 const recentOccupancy = new Map<string, { busy: ReadonlySet<number>; at: number }>();
 let layoutOf: (ip: string) => TunerLayout | null = () => null;
 let readOccupancy: (ip: string) => Promise<Occupancy> = async () => null;
@@ -93,27 +87,13 @@ export function chooseTuner(input: ChooseTunerInput): TuneChoice {
 }
 
 /**
- * Chooses by what is known now. The caller claims the answer with `holdTuner` before anything is awaited,
+ * Chooses by what is known now. The caller claims the answer with `TunerUse.hold` before anything is awaited,
  * so that tunes started together never get the same tuner from one reading.
  */
 export function planTune({ ip, needsAtsc3, deviceBusy, prefer }: PlanTuneOptions): TuneChoice {
   const layout = layoutOf(ip);
   if (layout === null) return auto('tuner layout unknown');
   return chooseTuner({ ...layout, deviceBusy, agentHeld: heldTuners(ip), needsAtsc3, prefer });
-}
-
-/**
- * Adds a hold; the answer releases exactly this one, however often it is called. A hold belongs to the process
- * that uses the tuner: it is released when that process has exited, not when it was asked to stop.
- */
-export function holdTuner(ip: string, index: number, label: string): () => void {
-  const hold = { ip, index, label };
-  ledger.add(hold);
-  return () => void ledger.delete(hold);
-}
-
-export function heldTuners(ip: string): Set<number> {
-  return new Set([...ledger].filter((hold) => hold.ip === ip).map((hold) => hold.index));
 }
 
 /** The device's busy tuners now; null when it does not say so in time. */

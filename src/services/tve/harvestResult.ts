@@ -37,3 +37,10 @@ export interface HarvestFailure {
 }
 
 export type HarvestResult = HarvestSuccess | HarvestFailure;
+
+export const CHECK_FAILED = failure('load_failed', 'Could not check this network.');
+export const DRM = failure('drm', 'The network encrypts this channel with DRM.');
+
+export function failure(reason: HarvestFailureReason, detail: string): HarvestFailure {
+  return { ok: false, reason, detail };
+}

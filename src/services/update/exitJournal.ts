@@ -1,6 +1,8 @@
 /** The journal of how the agent ended: one line a run, so that the next death can be explained from disk alone. */
+
 import { appendFileSync, mkdirSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { config } from '../../config.js';
 
 export interface ExitJournalEntry {
   /** Null when the line is not in the journal's form; `reason` is then the whole line. */
@@ -55,7 +57,7 @@ export function logPreviousExit(): void {
 }
 
 export function getExitJournalPath(): string | null {
-  return process.env.TREVIK_EXIT_JOURNAL_PATH || registeredPath;
+  return config.exitJournalPath ?? registeredPath;
 }
 
 export function readExitJournal(limit = EXIT_JOURNAL_DEFAULT_LIMIT): ExitJournalResult {

@@ -1,7 +1,7 @@
 /** Start at login and the app-menu entry, the freedesktop way. What the user changed or switched off stays so. */
 import { copyFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { dirname, isAbsolute, join } from 'node:path';
-import { appHome } from '../../config.js';
+import { appHome, platformEnv } from '../../config.js';
 import { writeFileAtomic } from '../util/atomicFile.js';
 import { errorText } from '../util/records.js';
 
@@ -26,7 +26,7 @@ export function ensureLinuxAutostart(): AutostartOutcome {
   if (target === null) {
     return { action: 'skipped', reason: `${NO_APPIMAGE} — nothing stable to start at login` };
   }
-  const file = join(autostartDir(process.env, appHome()), AUTOSTART_FILE);
+  const file = join(autostartDir(platformEnv, appHome()), AUTOSTART_FILE);
   try {
     const current = readIfThere(file);
     if (current !== null && isDisabledByUser(current)) return { action: 'left-disabled', file, target };
@@ -40,7 +40,7 @@ export function ensureLinuxAutostart(): AutostartOutcome {
 export function ensureLinuxAppEntry(icon: string): AppEntryOutcome {
   const target = appImagePath();
   if (target === null) return { action: 'skipped', reason: NO_APPIMAGE };
-  const data = dataHome(process.env, appHome());
+  const data = dataHome(platformEnv, appHome());
   const file = join(data, 'applications', APP_ENTRY_FILE);
   const themeIcon = join(data, 'icons/hicolor/512x512/apps/korva.png');
   try {
@@ -128,11 +128,11 @@ export function isDisabledByUser(content: string): boolean {
   return hasLine(content, 'Hidden', 'true') || hasLine(content, 'X-GNOME-Autostart-enabled', 'false');
 }
 
-export function autostartDir(env: NodeJS.ProcessEnv, homedir: string): string {
+export function autostartDir(env: { XDG_CONFIG_HOME?: string }, homedir: string): string {
   return join(absoluteOr(env.XDG_CONFIG_HOME, join(homedir, '.config')), 'autostart');
 }
 
-export function dataHome(env: NodeJS.ProcessEnv, homedir: string): string {
+export function dataHome(env: { XDG_DATA_HOME?: string }, homedir: string): string {
   return absoluteOr(env.XDG_DATA_HOME, join(homedir, '.local', 'share'));
 }
 
@@ -148,7 +148,7 @@ function hasLine(content: string, key: string, value: string): boolean {
 }
 
 function appImagePath(): string | null {
-  const path = process.env.APPIMAGE;
+  const path = platformEnv.APPIMAGE;
   return path && isAbsolute(path) ? path : null;
 }
 

@@ -2,7 +2,7 @@
 import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 
-interface WriteOptions {
+export interface WriteOptions {
   secret?: boolean;
   durable?: boolean;
 }

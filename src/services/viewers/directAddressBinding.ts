@@ -1,5 +1,7 @@
 /** Ties a ticket to the network that it was issued for, loosely enough for the address changes of one household. */
+
 import { BlockList, isIPv4, isIPv6 } from 'node:net';
+import { config } from '../../config.js';
 
 export type BindSwitch = 'on' | 'off' | 'log';
 export type BindingMode = 'enforce' | 'log';
@@ -59,7 +61,7 @@ export function checkAddressBinding(
 
 /** This computer's own say over the binding, read afresh for every ticket. */
 export function localBindSwitch(): BindSwitch {
-  const value = process.env.TREVIK_DIRECT_BIND?.trim().toLowerCase() ?? '';
+  const value = config.directBind?.trim().toLowerCase() ?? '';
   if (['off', '0', 'false'].includes(value)) return 'off';
   return value === 'log' ? 'log' : 'on';
 }

@@ -2,6 +2,7 @@
  * Who is watching away from home. Every away stream is one more upload out of one home connection, and a live one
  * holds a tuner: this registry limits them, forgets those that went silent and stops those that nobody watches.
  */
+import { config } from '../../config.js';
 import type { AwayPath, StreamPath } from './streamPath.js';
 
 export type SessionKind = 'live' | 'recording';
@@ -66,9 +67,6 @@ interface RemoteSession {
 }
 
 const DEFAULT_MAX_REMOTE_STREAMS = 2;
-const REMOTE_NO_PROGRESS_MS = envMs('TREVIK_REMOTE_NO_PROGRESS_MS', 2_700_000);
-const REMOTE_SESSION_IDLE_MS = envMs('TREVIK_REMOTE_SESSION_IDLE_MS', 90_000);
-const SWEEP_INTERVAL_MS = envMs('TREVIK_REMOTE_SWEEP_MS', 15_000);
 const LAN_ACTIVE_MS = 60_000;
 /** Long enough against a hammering retry loop, short enough to get in soon after another device has stopped. */
 const RETRY_AFTER_SEC = 15;
@@ -220,12 +218,12 @@ export function sweepRemoteSessions(now = Date.now()): RemoteSweepResult {
   if (!remoteLimitsEnabled) return result;
   for (const session of [...sessions.values()]) {
     const silentMs = now - session.lastRequest;
-    if (silentMs > REMOTE_SESSION_IDLE_MS) {
+    if (silentMs > config.remoteSessionIdleMs) {
       sessions.delete(session.key);
       result.expired.push(session.key);
       const seconds = Math.round(silentMs / 1000);
       console.log(`[remoteSessions] ${session.key} made no request for ${seconds}s — slot released`);
-    } else if (session.kind === 'live' && now - session.lastProgressAt > REMOTE_NO_PROGRESS_MS) {
+    } else if (session.kind === 'live' && now - session.lastProgressAt > config.remoteNoProgressMs) {
       result[endStandstill(session, now)].push(session.key);
     }
   }
@@ -253,7 +251,7 @@ export function getRemoteUsage(): RemoteUsageDay[] {
 }
 
 export function getMaxRemoteStreams(): number {
-  const limit = Math.floor(Number(process.env.TREVIK_MAX_REMOTE_STREAMS));
+  const limit = Math.floor(Number(config.maxRemoteStreams));
   return Number.isFinite(limit) && limit > 0 ? limit : DEFAULT_MAX_REMOTE_STREAMS;
 }
 
@@ -342,15 +340,10 @@ function targetKey(kind: SessionKind, target: string): string {
 }
 
 function startSweeping(): void {
-  sweepTimer ??= setInterval(sweepRemoteSessions, SWEEP_INTERVAL_MS).unref();
+  sweepTimer ??= setInterval(sweepRemoteSessions, config.remoteSweepMs).unref();
 }
 
 function stopSweeping(): void {
   if (sweepTimer) clearInterval(sweepTimer);
   sweepTimer = null;
-}
-
-function envMs(name: string, fallback: number): number {
-  const value = Number(process.env[name]);
-  return Number.isFinite(value) && value > 0 ? value : fallback;
 }

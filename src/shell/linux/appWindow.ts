@@ -141,7 +141,11 @@ async function prepare(
   const { page } = window;
   const frame = await findWindow(pid, title); // now, while it still has the title that we gave it
   if (popover && frame !== null) await makePopover(frame);
-  const { x, y } = options.position ?? (await centredPlace(page, width, height));
+  const free = await freeScreen(page);
+  const { x, y } = options.position ?? {
+    x: Math.round(free.x + (free.width - width) / 2),
+    y: Math.round(free.y + (free.height - height) / 2),
+  };
 
   // The page is laid out at its true size from the beginning, and may measure itself.
   const trueSize = { width, height, deviceScaleFactor: 0, mobile: false };
@@ -163,7 +167,10 @@ async function prepare(
 }
 
 /** The window begins with an empty page of a unique address: by it we know ours among all that open. */
-async function openEmptyWindow(browser: Browser, title: string): Promise<{ targetId: string; page: Page }> {
+export async function openEmptyWindow(
+  browser: Browser,
+  title: string,
+): Promise<{ targetId: string; page: Page }> {
   const address = `data:text/html;charset=utf-8,${encodeURIComponent(`<title>${escapeMarkup(title)}</title><!--${randomUUID()}-->`)}`;
   let stopListening = () => {};
   const appeared = new Promise<{ targetId: string; page: Page }>((resolve) => {
@@ -177,16 +184,16 @@ async function openEmptyWindow(browser: Browser, title: string): Promise<{ targe
   return within(APPEAR_LIMIT_MS, appeared, 'the window did not open').finally(stopListening);
 }
 
-async function centredPlace(page: Page, width: number, height: number): Promise<{ x: number; y: number }> {
-  const free = asRecord(
+/** Where the screen has room for windows. */
+export async function freeScreen(
+  page: Page,
+): Promise<{ x: number; y: number; width: number; height: number }> {
+  const { x, y, width, height } = asRecord(
     await page.run(
-      '({ x: screen.availLeft, y: screen.availTop, w: screen.availWidth, h: screen.availHeight })',
+      '({ x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight })',
     ),
   );
-  return {
-    x: Math.round(Number(free.x) + (Number(free.w) - width) / 2),
-    y: Math.round(Number(free.y) + (Number(free.h) - height) / 2),
-  };
+  return { x: Number(x), y: Number(y), width: Number(width), height: Number(height) };
 }
 
 /** A page of ours lives on its own files. It cannot leave for another address either: the bridge would go with it. */

@@ -1,10 +1,12 @@
 /** The browser program that draws our windows: started with the first one, driven over a pipe that only we hold. */
+
 import type { ChildProcess, StdioOptions } from 'node:child_process';
 import { spawn } from 'node:child_process';
 import { existsSync, rmSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { platformEnv } from '../../config.js';
 import type { JsonRecord } from '../../services/util/records.js';
 import { asRecord, errorText } from '../../services/util/records.js';
 import { within } from '../../services/util/within.js';
@@ -66,11 +68,11 @@ export class Browser {
   }
 
   /** Rejects when this computer has no browser that we know, or none that starts. */
-  static async start(profile: string, privately: boolean): Promise<Browser> {
+  static async start(profile: string, ownFlags: string[]): Promise<Browser> {
     const program = findBrowser();
     if (program === null) throw new Error(`no browser is installed (${PROGRAMS.join(', ')})`);
     for (let attempt = 1; ; attempt += 1) {
-      const browser = new Browser(program, flagsFor(profile, privately));
+      const browser = new Browser(program, [...flagsFor(profile), ...ownFlags]);
       try {
         await within(START_LIMIT_MS, browser.send('Browser.getVersion'), 'the browser did not start');
         return browser;
@@ -150,7 +152,7 @@ export class Browser {
 
 /** The browser that this computer has, or null. */
 export function findBrowser(): string | null {
-  const dirs = (process.env.PATH ?? '').split(delimiter);
+  const dirs = (platformEnv.PATH ?? '').split(delimiter);
   return PROGRAMS.flatMap((name) => dirs.map((dir) => join(dir, name))).find(existsSync) ?? null;
 }
 
@@ -159,7 +161,7 @@ export function hasSandbox(): boolean {
   return process.getuid?.() !== 0;
 }
 
-function flagsFor(profile: string, privately: boolean): string[] {
+function flagsFor(profile: string): string[] {
   return [
     '--remote-debugging-pipe', // it leaves when the pipe closes, thus never later than the agent
     `--user-data-dir=${profile}`,
@@ -176,9 +178,7 @@ function flagsFor(profile: string, privately: boolean): string[] {
     '--window-size=1,1',
     '--window-position=0,0',
     // Windows are placed and framed by way of X11, which also runs below Wayland.
-    ...(process.env.DISPLAY ? ['--ozone-platform=x11'] : []),
-    // Without a keyring the browser would write its sign-ins where anybody can read them.
-    ...(privately ? ['--incognito'] : []),
+    ...(platformEnv.DISPLAY ? ['--ozone-platform=x11'] : []),
     ...(hasSandbox() ? [] : ['--no-sandbox', '--test-type']),
   ];
 }

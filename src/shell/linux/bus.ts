@@ -1,8 +1,10 @@
 /** Connections to the desktop's message buses: calls with a time limit, signals of a known sender, who is there. */
+
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import type { Message, MessageBus } from 'dbus-next';
 import dbus from 'dbus-next';
+import { platformEnv } from '../../config.js';
 import { within } from '../../services/util/within.js';
 
 declare module 'dbus-next' {
@@ -127,13 +129,13 @@ export async function connectBus(address: string | null): Promise<Bus | null> {
 }
 
 export function sessionAddress(): string | null {
-  const { DBUS_SESSION_BUS_ADDRESS: address, XDG_RUNTIME_DIR: dir } = process.env;
+  const { DBUS_SESSION_BUS_ADDRESS: address, XDG_RUNTIME_DIR: dir } = platformEnv;
   if (address) return address;
   return dir && existsSync(`${dir}/bus`) ? `unix:path=${dir}/bus` : null;
 }
 
 export function systemAddress(): string | null {
-  const { DBUS_SYSTEM_BUS_ADDRESS: address } = process.env;
+  const { DBUS_SYSTEM_BUS_ADDRESS: address } = platformEnv;
   const usual = '/run/dbus/system_bus_socket';
   return address || (existsSync(usual) ? `unix:path=${usual}` : null);
 }

@@ -1,5 +1,7 @@
 /** The Linux desktop: display, message buses and everything that the agent reaches through them. */
+
 import { join } from 'node:path';
+import { platformEnv } from '../../config.js';
 import { createLifecycle } from '../lifecycle.js';
 import type { Shell } from '../types.js';
 import { findBrowser, hasSandbox } from './browser.js';
@@ -27,7 +29,7 @@ export function createLinuxShell(): Shell {
   const { connect: connectOpener, opener } = createOpener();
 
   async function connect(): Promise<string[]> {
-    const { APPIMAGE } = process.env;
+    const { APPIMAGE } = platformEnv;
     const sandbox = hasSandbox() ? 'on' : 'off, since the agent runs as root';
     console.log(
       `[main] Linux: ${APPIMAGE ? `AppImage ${APPIMAGE}` : 'not an AppImage'}, page sandbox ${sandbox}`,
@@ -35,6 +37,7 @@ export function createLinuxShell(): Shell {
     const [session, system] = await Promise.all([connectBus(sessionAddress()), connectBus(systemAddress())]);
     connectOpener(session);
     const keyring = keychain.connect(session).catch(() => false);
+    void keyring.then(providerBrowser.connect);
     const parts: [name: string, present: boolean | Promise<boolean>][] = [
       ['display', keyring.then(windows.connect)],
       ['browser', findBrowser() !== null],
@@ -51,7 +54,7 @@ export function createLinuxShell(): Shell {
 
   async function disconnect(): Promise<void> {
     power.disconnect();
-    await Promise.all([notifications.delivered(), windows.disconnect()]);
+    await Promise.all([notifications.delivered(), windows.disconnect(), providerBrowser.disconnect()]);
   }
 
   const clipboard = { writeText: windows.writeClipboard };

@@ -1,10 +1,12 @@
 /** Hands files, folders and web addresses to the programs that the user has chosen for them. */
+
 import { spawn } from 'node:child_process';
 import { dirname } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { platformEnv } from '../../config.js';
 import type { Shell } from '../types.js';
+import { hasDisplay } from './browserOnDemand.js';
 import type { Bus } from './bus.js';
-import { hasDisplay } from './windows.js';
 
 const FILE_MANAGER = {
   name: 'org.freedesktop.FileManager1',
@@ -49,7 +51,7 @@ async function open(target: string): Promise<boolean> {
 /** Some programs stay in the foreground: one that still runs has taken it too. */
 function handOver(target: string): Promise<boolean> {
   return new Promise((resolve) => {
-    const env = { ...process.env, GCONV_PATH: undefined }; // meant for the media tools: it would garble old charsets
+    const env = { ...platformEnv, GCONV_PATH: undefined }; // meant for the media tools: it would garble old charsets
     const child = spawn('xdg-open', [target], { stdio: 'ignore', detached: true, env });
     child.unref();
     const settled = setTimeout(() => resolve(true), SETTLED_MS);

@@ -20,7 +20,7 @@ type Listener = (params: JsonRecord) => void;
 export class Page {
   /** Settles when the page has closed, or its browser ended. */
   readonly ended: Promise<void>;
-  private readonly sessionId: string;
+  readonly sessionId: string;
   private readonly browser: Browser;
   private readonly listeners = new Map<string, Set<Listener>>();
 

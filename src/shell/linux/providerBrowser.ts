@@ -1,27 +1,160 @@
-/** The browser for the pages of TV networks. */
-import { rm } from 'node:fs/promises';
-import { SharedCookies } from '../cookies.js';
-import type { ShellProviderBrowser } from '../types.js';
-import { NoDisplayError } from '../types.js';
+/**
+ * The browser for the pages of TV networks: a process and a profile of its own. Its cookies outlive the process in
+ * memory, so that requests go on without it and the next process knows them.
+ */
 
-/** `profile` is the browser's folder. */
-export function createProviderBrowser(profile: string): ShellProviderBrowser {
-  let cookies = new SharedCookies();
+import { existsSync, mkdtempSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { platformEnv } from '../../config.js';
+import { writeJsonAtomic } from '../../services/util/atomicFile.js';
+import { createTaskQueue } from '../../services/util/taskQueue.js';
+import { SharedCookies } from '../cookies.js';
+import type { HiddenPage, PageWatcher, ShellProviderBrowser } from '../types.js';
+import { Browser } from './browser.js';
+import { readCookies, writeCookies } from './browserCookies.js';
+import { createBrowserOnDemand } from './browserOnDemand.js';
+import { Page } from './page.js';
+import { watchTraffic } from './pageTraffic.js';
+import { closeTarget, guardWindows } from './pageWindows.js';
+import { openWalkWindow } from './walkWindow.js';
+import { findWindow, hideFromTaskbar } from './windowManager.js';
+
+const IDLE_LIMIT_MS = 40_000;
+/** The size that a hidden page believes to have: players choose their picture by it. */
+const HIDDEN_SIZE = { width: 1280, height: 720, deviceScaleFactor: 1, mobile: false };
+const FLAGS = [
+  '--mute-audio',
+  '--autoplay-policy=no-user-gesture-required',
+  '--disable-popup-blocking',
+  // A hidden page runs its player at full rate.
+  '--disable-background-timer-throttling',
+  '--disable-renderer-backgrounding',
+  '--disable-backgrounding-occluded-windows',
+];
+const PREFERENCES = {
+  browser: { custom_chrome_frame: false },
+  credentials_enable_service: false, // the provider's password is nobody's but its owner's
+  profile: { cookie_controls_mode: 2 }, // many sign-ins are made in a frame, with the cookies of another site
+};
+
+export interface LinuxProviderBrowser extends ShellProviderBrowser {
+  /** `keyring`: the browser can encrypt the cookies in its profile. */
+  connect(keyring: boolean): void;
+  disconnect(): Promise<void>;
+}
+
+/** `folder` holds the profile across restarts of the agent. */
+export function createProviderBrowser(folder: string): LinuxProviderBrowser {
+  const inTurn = createTaskQueue();
+  let keepsProfile = false;
+  /** Where no keyring protects it, the profile lives in memory and goes with its browser. */
+  let memoryProfile: string | null = null;
+  let cookies = createCookies();
+
+  const onDemand = createBrowserOnDemand({
+    idleLimitMs: IDLE_LIMIT_MS,
+    async start() {
+      if (!keepsProfile)
+        memoryProfile ??= mkdtempSync(join(platformEnv.XDG_RUNTIME_DIR ?? '/dev/shm', 'provider-browser-'));
+      const browser = await startBrowser(memoryProfile ?? folder);
+      await writeCookies(browser, await cookies.all());
+      return browser;
+    },
+    beforeIdleEnd: syncCookies,
+  });
+
+  /** What a request without the browser brings goes to the running browser, too. */
+  function createCookies(): SharedCookies {
+    return new SharedCookies((kept) => {
+      const running = onDemand.current();
+      running?.then((browser) => writeCookies(browser, kept)).catch(() => {});
+    });
+  }
+
+  async function syncCookies(): Promise<void> {
+    const browser = await onDemand.current()?.catch(() => null);
+    if (browser) await cookies.takeOver(() => readCookies(browser));
+  }
+
+  async function dropMemoryProfile(): Promise<void> {
+    const dropped = memoryProfile;
+    memoryProfile = null;
+    if (dropped !== null) await removeProfile(dropped);
+  }
+
   return {
+    connect(keyring) {
+      keepsProfile = keyring;
+    },
+    disconnect: () => onDemand.end(dropMemoryProfile),
     get cookies() {
       return cookies;
     },
-    async openHidden() {
-      throw new NoDisplayError();
-    },
-    async openWalk() {
-      throw new NoDisplayError();
-    },
-    async syncCookies() {},
+    syncCookies,
+    openHidden: async (url, watcher) => openHiddenPage(await onDemand.use(), url, watcher),
+    // One after the other: the window manager's side of a new window is known by its being the newest.
+    openWalk: (options) => inTurn(async () => openWalkWindow(await onDemand.use(), options)),
     async clear() {
       cookies.forget();
-      cookies = new SharedCookies();
-      await rm(profile, { recursive: true, force: true });
+      cookies = createCookies();
+      await onDemand.end(async () => {
+        await dropMemoryProfile();
+        await removeProfile(folder);
+      });
     },
   };
+}
+
+async function startBrowser(profile: string): Promise<Browser> {
+  const preferences = join(profile, 'Default', 'Preferences');
+  if (!existsSync(preferences)) writeJsonAtomic(preferences, PREFERENCES, { secret: true });
+  const browser = await Browser.start(profile, FLAGS);
+  await guardWindows(browser);
+  await browser.send('Browser.grantPermissions', { permissions: [] }); // all others are refused without a question
+  await browser.send('Browser.setDownloadBehavior', { behavior: 'deny' });
+  await openKeeperWindow(browser);
+  return browser;
+}
+
+/** Hidden pages are background tabs, which need a window. This one is minimised and not in the task bar. */
+async function openKeeperWindow(browser: Browser): Promise<void> {
+  const title = 'KORVA TV provider';
+  await browser.send('Target.createTarget', {
+    ...{ url: `data:text/html,<title>${title}</title>`, newWindow: true },
+    ...{ windowState: 'minimized', focus: false },
+  });
+  const window = await findWindow(browser.pid, `${title} - Chromium`);
+  if (window !== null) await hideFromTaskbar(window);
+}
+
+async function openHiddenPage(browser: Browser, url: string, watcher: PageWatcher): Promise<HiddenPage> {
+  const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank', background: true });
+  let stopWatching = () => {};
+  const close = () => {
+    stopWatching();
+    void closeTarget(browser, String(targetId));
+  };
+  try {
+    const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
+    const page = new Page(browser, String(sessionId));
+    // Nobody would answer a message box, and it would bring the page to the front.
+    page.on('Page.javascriptDialogOpening', () => {
+      page.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {});
+    });
+    await page.send('Page.enable');
+    await page.send('Emulation.setFocusEmulationEnabled', { enabled: true });
+    await page.send('Emulation.setDeviceMetricsOverride', HIDDEN_SIZE);
+    stopWatching = await watchTraffic(browser, String(targetId), String(sessionId), watcher);
+    page.send('Page.navigate', { url }).catch(() => {}); // the watcher hears of a failure
+  } catch (error) {
+    close();
+    throw error;
+  }
+  return { close };
+}
+
+/** A removal fails for some moments after the browser was killed. */
+async function removeProfile(path: string): Promise<void> {
+  await rm(path, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
 }

@@ -1,8 +1,10 @@
 /** Asks the window manager for what the browser cannot: windows without a frame, above others, of a fixed size. */
+
 import { setTimeout as sleep } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import type { XClient } from 'x11';
 import x11 from 'x11';
+import { platformEnv } from '../../config.js';
 import { errorText } from '../../services/util/records.js';
 import { within } from '../../services/util/within.js';
 
@@ -12,7 +14,9 @@ const ANY_TYPE = 0;
 const WHOLE = 1000; // units to read of a property: more than any of ours has
 const ADD = 1; // the window manager's word for switching a state on
 const FROM_APPLICATION = 1;
-const MIN_AND_MAX_SIZE = 16 | 32; // the flags of WM_NORMAL_HINTS for its fields 5 to 8
+const MIN_SIZE = 16; // the flag of WM_NORMAL_HINTS for its fields 5 and 6
+const MAX_SIZE = 32; // the same for its fields 7 and 8
+const STRUCTURE_EVENTS = 0x20000; // moved, resized, shown or hidden
 const DECORATIONS = 2; // the flag of _MOTIF_WM_HINTS for its field 2
 
 /** Windows that had their turn: of those with the same process and title the newest is meant. */
@@ -35,32 +39,64 @@ export function findWindow(pid: number, title: string): Promise<number | null> {
 }
 
 export async function fixSize(window: number, width: number, height: number): Promise<void> {
-  await onScreen(async (screen) => {
-    const hints = await screen.read(window, 'WM_NORMAL_HINTS');
-    const fields = Array.from({ length: 18 }, (_, index) => hints[index] ?? 0);
-    fields[0] = (fields[0] ?? 0) | MIN_AND_MAX_SIZE;
-    fields.splice(5, 4, width, height, width, height);
-    await screen.write(window, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', fields);
-  });
+  await changeSizeHints(window, MIN_SIZE | MAX_SIZE, [width, height, width, height]);
+}
+
+export async function setMinSize(window: number, width: number, height: number): Promise<void> {
+  await changeSizeHints(window, MIN_SIZE, [width, height]);
 }
 
 /** No frame, above the others, not in the task bar. */
 export async function makePopover(window: number): Promise<void> {
   await onScreen(async (screen) => {
-    await screen.write(window, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', [DECORATIONS, 0, 0, 0, 0]);
+    await screen.removeFrame(window);
     await screen.addState(window, 'ABOVE', 'STICKY');
     await screen.addState(window, 'SKIP_TASKBAR', 'SKIP_PAGER');
   });
 }
 
+export async function hideFromTaskbar(window: number): Promise<void> {
+  await onScreen((screen) => screen.addState(window, 'SKIP_TASKBAR', 'SKIP_PAGER'));
+}
+
+/**
+ * Makes two windows look and act like one: `inner` loses its frame and covers `outer` up to a strip of `top` pixels,
+ * wherever `outer` moves. The answer ends it.
+ */
+export async function joinWindows(outer: number, inner: number, top: number): Promise<() => void> {
+  await onScreen(async (screen) => {
+    await screen.removeFrame(inner);
+    await screen.write(inner, 'WM_TRANSIENT_FOR', 'WINDOW', [outer]);
+    await screen.addState(inner, 'SKIP_TASKBAR', 'SKIP_PAGER');
+  });
+  const { client, screen } = await connect();
+  const follow = async () => {
+    const { x, y, width, height } = await screen.placeOf(outer);
+    client.MoveResizeWindow(inner, x, y + top, width, Math.max(height - top, 1));
+  };
+  client.on('event', () => void follow().catch(() => {})); // only those of `outer` are asked for
+  client.ChangeWindowAttributes(outer, { eventMask: STRUCTURE_EVENTS });
+  await follow();
+  return () => client.terminate();
+}
+
+async function changeSizeHints(window: number, flags: number, sizes: number[]): Promise<void> {
+  await onScreen(async (screen) => {
+    const hints = await screen.read(window, 'WM_NORMAL_HINTS');
+    const fields = Array.from({ length: 18 }, (_, index) => hints[index] ?? 0);
+    fields[0] = (fields[0] ?? 0) | flags;
+    fields.splice(5, sizes.length, ...sizes);
+    await screen.write(window, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', fields);
+  });
+}
+
 /** What fails here costs a window its shape and nothing more. */
 async function onScreen<T>(work: (screen: Screen) => Promise<T>): Promise<T | null> {
-  if (!process.env.DISPLAY) return null;
+  if (!platformEnv.DISPLAY) return null;
   const speak = async () => {
-    const { client, screen } = await promisify(x11.createClient)();
-    client.on('error', () => {}); // a window may close while we speak of it
+    const { client, screen } = await connect();
     try {
-      return await work(new Screen(client, screen[0].root));
+      return await work(screen);
     } finally {
       client.terminate();
     }
@@ -71,6 +107,12 @@ async function onScreen<T>(work: (screen: Screen) => Promise<T>): Promise<T | nu
     console.warn(`[shell] a window keeps its plain shape: ${errorText(error)}`);
     return null;
   }
+}
+
+async function connect(): Promise<{ client: XClient; screen: Screen }> {
+  const { client, screen } = await promisify(x11.createClient)();
+  client.on('error', () => {}); // a window may close while we speak of it
+  return { client, screen: new Screen(client, screen[0].root) };
 }
 
 /** The X11 client's calls with names in place of numbers. */
@@ -100,6 +142,18 @@ class Screen {
     const states = [await this.atom(`_NET_WM_STATE_${first}`), await this.atom(`_NET_WM_STATE_${second}`)];
     const message = [ADD, ...states, FROM_APPLICATION];
     this.client.SendClientMessage(this.root, window, await this.atom('_NET_WM_STATE'), 32, message);
+  }
+
+  removeFrame(window: number): Promise<void> {
+    return this.write(window, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', [DECORATIONS, 0, 0, 0, 0]);
+  }
+
+  /** Where the window's content lies on the screen. */
+  async placeOf(window: number): Promise<{ x: number; y: number; width: number; height: number }> {
+    const size = promisify(this.client.GetGeometry).call(this.client, window);
+    const place = promisify(this.client.TranslateCoordinates).call(this.client, window, this.root, 0, 0);
+    const [{ width, height }, { destX, destY }] = await Promise.all([size, place]);
+    return { x: destX, y: destY, width, height };
   }
 
   private async bytes(window: number, property: string): Promise<Buffer> {

@@ -2,12 +2,12 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeJsonAtomic } from '../../services/util/atomicFile.js';
-import { createTurns } from '../../services/util/turns.js';
+import { createTaskQueue } from '../../services/util/taskQueue.js';
 import type { ShellWindow, ShellWindows, WindowOptions } from '../types.js';
-import { NoDisplayError } from '../types.js';
 import { openAppWindow } from './appWindow.js';
 import { Bridge } from './bridge.js';
 import { Browser } from './browser.js';
+import { createBrowserOnDemand, hasDisplay } from './browserOnDemand.js';
 import { Page } from './page.js';
 import { PAGE_ORIGIN, PAGES } from './pageFiles.js';
 
@@ -25,68 +25,30 @@ export interface LinuxWindows extends ShellWindows {
 /** `profile` is the browser's folder, `pages` that of our pages. */
 export function createWindows(profile: string, pages = PAGES): LinuxWindows {
   const ownBridge = new Bridge();
-  const inTurn = createTurns();
+  const inTurn = createTaskQueue();
   let keepsSignIns = false;
-  /** The one browser of all windows: started when it is needed, ended when nothing has needed it for long. */
-  let running: Promise<Browser> | null = null;
-  let leaving: Promise<void> | null = null;
-  let idle: NodeJS.Timeout | undefined;
-
-  const useBrowser = async (): Promise<Browser> => {
-    if (!hasDisplay()) throw new NoDisplayError();
-    await leaving;
-    if (running === null) {
-      running = startBrowser(profile, !keepsSignIns);
-      const forget = () => {
-        running = null;
-      };
-      running.then((browser) => {
-        void browser.ended.then(forget);
-        endWhenIdle(browser);
-      }, forget);
-    }
-    return running;
-  };
-
-  const endBrowser = async () => {
-    clearTimeout(idle);
-    leaving = running?.then((browser) => browser.close()).catch(() => {}) ?? null;
-    await leaving;
-    leaving = null;
-  };
-
-  const endWhenIdle = (browser: Browser) => {
-    const pages = new Set<unknown>();
-    browser.listen(({ method, params }) => {
-      if (method === 'Target.attachedToTarget') pages.add(params.sessionId);
-      else if (method === 'Target.detachedFromTarget') pages.delete(params.sessionId);
-      else return;
-      clearTimeout(idle);
-      if (pages.size === 0) idle = setTimeout(() => void endBrowser(), IDLE_LIMIT_MS).unref();
-    });
-  };
+  const browser = createBrowserOnDemand({
+    start: () => startBrowser(profile, !keepsSignIns),
+    idleLimitMs: IDLE_LIMIT_MS,
+  });
 
   // One after the other: the window manager's side of a new window is known by its being the newest.
   const openWith = (bridge: Bridge, options: WindowOptions) =>
-    inTurn(async () => openAppWindow(await useBrowser(), bridge, pages, options));
+    inTurn(async () => openAppWindow(await browser.use(), bridge, pages, options));
 
   return {
     connect(keyring) {
       keepsSignIns = keyring;
       return hasDisplay();
     },
-    disconnect: endBrowser,
+    disconnect: () => browser.end(),
     setBridge: (members) => ownBridge.setMembers(members),
     handle: (channel, handler) => ownBridge.on(channel, handler),
     listen: (channel, listener) => ownBridge.on(channel, listener),
     open: (options) => openWith(ownBridge, options),
     openWith,
-    writeClipboard: async (text) => writeClipboard(await useBrowser(), text),
+    writeClipboard: async (text) => writeClipboard(await browser.use(), text),
   };
-}
-
-export function hasDisplay(): boolean {
-  return Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 }
 
 async function startBrowser(profile: string, privately: boolean): Promise<Browser> {
@@ -96,7 +58,8 @@ async function startBrowser(profile: string, privately: boolean): Promise<Browse
     const wishes = { browser: { custom_chrome_frame: false }, credentials_enable_service: false };
     writeJsonAtomic(preferences, wishes, { secret: true });
   }
-  const browser = await Browser.start(profile, privately);
+  // Without a keyring the browser would write its sign-ins where anybody can read them.
+  const browser = await Browser.start(profile, privately ? ['--incognito'] : []);
   await browser.send('Target.setAutoAttach', {
     autoAttach: true,
     waitForDebuggerOnStart: false,

@@ -16,8 +16,19 @@ declare module 'x11' {
     ): void;
     ChangeProperty(mode: 0, window: number, name: number, type: number, bits: 32, data: number[]): void;
     SendClientMessage(to: number, about: number, type: number, bits: 32, data: number[]): void;
+    GetGeometry(window: number, done: Done<{ width: number; height: number }>): void;
+    TranslateCoordinates(
+      from: number,
+      to: number,
+      x: number,
+      y: number,
+      done: Done<{ destX: number; destY: number }>,
+    ): void;
+    MoveResizeWindow(window: number, x: number, y: number, width: number, height: number): void;
+    ChangeWindowAttributes(window: number, values: { eventMask: number }): void;
     terminate(): void;
     on(event: 'error', listener: (error: Error) => void): void;
+    on(event: 'event', listener: () => void): void;
   }
 
   const x11: {

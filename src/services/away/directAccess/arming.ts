@@ -4,7 +4,7 @@ import { storeDirectKey } from '../../../session/auth.js';
 import type { JsonRecord } from '../../util/records.js';
 import { asRecord, textOrNull } from '../../util/records.js';
 import { registerSecret } from '../../util/redact.js';
-import { createTurns } from '../../util/turns.js';
+import { createTaskQueue } from '../../util/taskQueue.js';
 import type { DirectCredentials } from '../../viewers/callerGate.js';
 import { decodeDeviceKey } from '../../viewers/directTickets.js';
 import { changed } from './changes.js';
@@ -25,6 +25,8 @@ interface Arming extends Omit<Grant, 'deviceKey' | 'deviceId'> {
   deviceId: string | null;
   /** When a heartbeat last brought the grant. */
   confirmedAt: number | null;
+  /** When a viewer last came with a valid ticket, or the backend announced one; 0 for never. */
+  lastDemandAt: number;
   acmeDirectory: string;
   /** The backend's verdicts on how this recorder can be reached. */
   backendStatus: string | null;
@@ -35,6 +37,8 @@ interface Arming extends Omit<Grant, 'deviceKey' | 'deviceId'> {
 
 /** How long one confirmation lasts. */
 export const STALE_MS = 15 * 60_000;
+/** How long after the last demand the router's port stays open when it is open on demand. */
+export const ON_DEMAND_IDLE_MS = 5 * 60_000;
 
 const UNARMED = {
   deviceKey: null,
@@ -44,6 +48,7 @@ const UNARMED = {
   onDemandAllowed: false,
   v6Allowed: false,
   confirmedAt: null,
+  lastDemandAt: 0,
 } satisfies Partial<Arming>;
 
 export const arming: Arming = {
@@ -55,7 +60,7 @@ export const arming: Arming = {
 };
 
 /** The keychain has no order of its own: a late write would bring a deleted key back. */
-const inTurn = createTurns();
+const inTurn = createTaskQueue();
 
 /** Every right to come in follows from this, so that a lapse closes all ways at the same moment. */
 export function armed(now = Date.now()): boolean {
@@ -74,6 +79,16 @@ export function getDirectCredentials(): DirectCredentials {
   return armed()
     ? { deviceKey: arming.deviceKey, deviceId: arming.deviceId }
     : { deviceKey: null, deviceId: null };
+}
+
+/** Called for every request with a valid ticket. */
+export function noteDirectActivity(): void {
+  arming.lastDemandAt = Date.now();
+}
+
+/** True while somebody watches from away, or did so a moment ago. */
+export function demandActive(now = Date.now()): boolean {
+  return now - arming.lastDemandAt < ON_DEMAND_IDLE_MS;
 }
 
 /** Takes over what a heartbeat's reply says. Returns true when more has changed than the time of the confirmation. */

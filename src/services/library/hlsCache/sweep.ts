@@ -2,6 +2,7 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { config } from '../../../config.js';
 import { formatFileSize } from '../../core/units.js';
 import { orNull } from '../../util/orNull.js';
 import { settledWithin } from '../../util/settledWithin.js';
@@ -68,7 +69,7 @@ export async function sweepCache(): Promise<void> {
 }
 
 function getCapBytes(): number {
-  const cap = Number(process.env.HLS_CACHE_CAP_BYTES);
+  const cap = Number(config.hlsCacheCapBytes);
   return Number.isFinite(cap) && cap > 0 ? cap : DEFAULT_CAP_BYTES;
 }
 

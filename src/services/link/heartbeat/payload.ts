@@ -1,6 +1,7 @@
 /** What the backend hears of this agent every minute. */
 import { hostname } from 'node:os';
 import { config } from '../../../config.js';
+import { getDirectHeartbeatBlock } from '../../away/directAccess.js';
 import { getLanIpv4 } from '../../core/lanAddress.js';
 import { LOCAL_PORT } from '../../core/localPort.js';
 import { getAgentId, getLocalStreamToken } from '../../core/userConfig.js';
@@ -54,6 +55,7 @@ export function buildPayload({ disk, tuners, build }: HeartbeatFacts) {
     atsc3_tuner_count: getAtsc3TunerCount(),
     build,
     remoteUsage: remoteUsage.length > 0 ? remoteUsage : undefined,
+    direct: getDirectHeartbeatBlock(),
     relayHost: getAttachedRelayHost(),
     relayConfigured: configuredRelayHosts().length > 0,
   };

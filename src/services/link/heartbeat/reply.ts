@@ -14,7 +14,7 @@ export function applyReply(reply: JsonRecord, { isSameSession }: { isSameSession
   applyServerRelayHosts(reply.relayHosts); // before the ticket, which dials at once
   if (!isSameSession) return;
   setRelayTicket(asRecord(reply.relayAttach).token);
-  applyDirectFromHeartbeat(reply.direct);
+  void applyDirectFromHeartbeat(reply.direct); // the router may take seconds
 }
 
 /** The whole set every time, so that an absent rule has recovered; no set at all says nothing. */

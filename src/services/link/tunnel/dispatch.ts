@@ -1,10 +1,12 @@
 /** Hands every message of a link to whoever answers it, if the link may ask for such a thing at all. */
 import type { RawData, WebSocket } from 'ws';
+import { answerTveCommand } from '../../tve/tveControl.js';
 import type { JsonRecord } from '../../util/records.js';
 import { asRecord } from '../../util/records.js';
+import { handleDirectOpen } from './directOpen.js';
 import { applyHelloAck } from './helloAck.js';
 import type { TunnelLink } from './links.js';
-import { makeLink } from './links.js';
+import { makeLink, sendJson } from './links.js';
 import { handleRecordingStart, handleRecordingStop } from './recordingCommands.js';
 import { handleAck, handleCancel, handleStreamRequestV2 } from './streamForwarding.js';
 import { handleStreamRequest } from './streamRequestV1.js';
@@ -19,6 +21,8 @@ const HANDLERS = new Map<unknown, Handler>([
   ['cancel', handleCancel],
   ['recording:start', handleRecordingStart],
   ['recording:stop', handleRecordingStop],
+  ['direct:open', handleDirectOpen],
+  ['tve:command', handleTveCommand],
 ]);
 
 /** A relay carries viewers' requests and has no say over this recorder. */
@@ -57,6 +61,11 @@ function serves(link: TunnelLink, type: unknown): boolean {
   const name = typeof type === 'string' ? type : JSON.stringify(type);
   console.warn(`[relay] refusing '${name}' — a relay may only ask for video`);
   return false;
+}
+
+async function handleTveCommand(message: JsonRecord, link: TunnelLink): Promise<void> {
+  const result = await answerTveCommand(message);
+  if (result !== null) sendJson(link, { ...result });
 }
 
 async function handle(message: JsonRecord, link: TunnelLink): Promise<void> {

@@ -1,16 +1,12 @@
 /** One channel's transport stream from one tuner, passed on as it comes to everybody who reads it. */
 import type { ClientRequest, IncomingMessage, ServerResponse } from 'node:http';
 import { get } from 'node:http';
-import {
-  describeTune,
-  HANDOVER_WAITS_MS,
-  holdTuner,
-  planTune,
-  readTunerOccupancy,
-} from '../../tuners/tunerChoice.js';
+import { describeTune, HANDOVER_WAITS_MS, planTune, readTunerOccupancy } from '../../tuners/tunerChoice.js';
 import { tunerStreamUrl } from '../../tuners/tunerUrl.js';
+import type { TunerDemand, TunerUser } from '../../tuners/tunerUse.js';
+import { TunerUse } from '../../tuners/tunerUse.js';
 import { errorText } from '../../util/records.js';
-import { noteTunerFreed, PREWARM_MAX_MS } from '../streamer.js';
+import { PREWARM_MAX_MS } from '../streamer/prewarm.js';
 import { TsAligner } from '../tsGop.js';
 import { JoinPoint } from './joinPoint.js';
 
@@ -35,8 +31,6 @@ export class RawSession {
   answered = false;
   /** Received from the tuner. */
   bytes = 0;
-  /** Null where the device chooses. */
-  tuner: number | null = null;
   /** Nobody reads it since then. */
   warmSince: number | null = null;
   /** Tuned ahead of a viewer's choice since then, and taken up by nobody yet. */
@@ -45,6 +39,7 @@ export class RawSession {
   /** They came before the tuner answered. */
   readonly #waiting = new Set<Reader>();
   readonly #deviceIp: string;
+  readonly #tunerUse: TunerUse;
   readonly #onEnd: () => void;
   readonly #tuned: Promise<void>;
   readonly #aligner = new TsAligner();
@@ -53,6 +48,8 @@ export class RawSession {
   #expiry: NodeJS.Timeout | undefined;
   #upstream: ClientRequest | null = null;
   #releaseTuner = () => {};
+  /** The stream whose encoder reads this session. */
+  #fedStream: TunerUser | null = null;
   #served = false;
   #ended = false;
 
@@ -61,7 +58,23 @@ export class RawSession {
     this.channel = channel;
     this.#deviceIp = deviceIp;
     this.#onEnd = onEnd;
+    this.#tunerUse = new TunerUse({
+      purpose: 'raw',
+      channel,
+      label: `raw ${channel}`,
+      demand: () => this.#demand(),
+      giveUp: (reason) => this.#giveUp(reason),
+    });
     this.#tuned = this.#tune();
+  }
+
+  /** Null where the device chose the tuner. */
+  get tuner(): number | null {
+    return this.#tunerUse.tuner;
+  }
+
+  feed(stream: TunerUser): void {
+    this.#fedStream = stream;
   }
 
   /** Settles when the reader is being fed, or will not be. */
@@ -87,7 +100,7 @@ export class RawSession {
 
   /** Keeps the session for a viewer who has not chosen yet; false when somebody reads it anyway. */
   prewarm(): boolean {
-    if (this.#isRead()) return false;
+    if (this.#readers().length > 0) return false;
     const now = Date.now();
     this.warmSince ??= now;
     this.prewarmSince ??= now;
@@ -98,7 +111,7 @@ export class RawSession {
 
   /** Takes the encoder off within this turn. */
   dropFeeds(): void {
-    const feeds = [...this.clients, ...this.#waiting].filter(({ feed }) => feed);
+    const feeds = this.#readers().filter(({ feed }) => feed);
     for (const { response } of feeds) response.destroy();
     this.#letGo(feeds);
   }
@@ -110,7 +123,7 @@ export class RawSession {
     clearTimeout(this.#expiry);
     this.#upstream?.destroy();
     this.#releaseTuner();
-    noteTunerFreed();
+    this.#tunerUse.leave();
     this.#onEnd();
     for (const { response } of this.clients) response.end();
     this.clients.clear();
@@ -123,12 +136,9 @@ export class RawSession {
     const deviceBusy = await readTunerOccupancy(ip);
     if (this.#ended) return;
     const choice = planTune({ ip, needsAtsc3: false, deviceBusy });
-    if (choice.kind === 'tuner') {
-      this.tuner = choice.index;
-      this.#releaseTuner = holdTuner(ip, choice.index, `raw ${this.channel}`);
-    }
+    const tuner = choice.kind === 'tuner' ? choice.index : null;
     try {
-      await this.#open(choice.reason, HANDOVER_WAITS_MS);
+      await this.#open(tuner, choice.reason, HANDOVER_WAITS_MS);
     } catch (error) {
       if (this.#ended) return;
       console.warn(`[raw:${this.channel}] tuner unreachable: ${errorText(error)}`);
@@ -137,7 +147,12 @@ export class RawSession {
   }
 
   /** Asks for the stream, and after each of the delays again while the device has no tuner for it. */
-  async #open(why: string, [retryMs, ...laterRetries]: readonly number[]): Promise<void> {
+  async #open(
+    tuner: number | null,
+    why: string,
+    [retryMs, ...laterRetries]: readonly number[],
+  ): Promise<void> {
+    this.#releaseTuner = this.#tunerUse.hold(this.#deviceIp, tuner);
     const answer = await this.#request(why);
     const { statusCode } = answer;
     if (statusCode === 200) {
@@ -151,9 +166,8 @@ export class RawSession {
       return;
     }
     this.#releaseTuner();
-    this.tuner = null;
     await new Promise((resolve) => setTimeout(resolve, retryMs).unref());
-    if (!this.#ended) await this.#open('a tuner may have become free', laterRetries);
+    if (!this.#ended) await this.#open(null, 'a tuner may have become free', laterRetries);
   }
 
   #request(why: string): Promise<IncomingMessage> {
@@ -194,8 +208,21 @@ export class RawSession {
     }
   }
 
-  #isRead(): boolean {
-    return this.clients.size + this.#waiting.size > 0;
+  #readers(): Reader[] {
+    return [...this.clients, ...this.#waiting];
+  }
+
+  #demand(): TunerDemand {
+    const readers = this.#readers();
+    if (readers.length === 0 && this.warmSince !== null) return { by: 'nobody', since: this.warmSince };
+    const isOnlyFeeding = readers.length > 0 && readers.every(({ feed }) => feed);
+    const demand = isOnlyFeeding ? this.#fedStream?.demand?.() : undefined;
+    return demand ?? { by: 'viewer', since: this.startedAt };
+  }
+
+  #giveUp(reason: string): void {
+    if (this.#readers().some(({ feed }) => feed)) this.#fedStream?.giveUp?.(reason);
+    this.end(`surrendered: ${reason}`);
   }
 
   #takeUp(): void {
@@ -211,7 +238,7 @@ export class RawSession {
   /** Some readers have gone; when they were the last, the session waits a little for a return. */
   #letGo(readers: readonly Reader[]): void {
     const gone = readers.filter((reader) => this.#waiting.delete(reader) || this.clients.delete(reader));
-    if (gone.length === 0 || this.#ended || this.#isRead()) return;
+    if (gone.length === 0 || this.#ended || this.#readers().length > 0) return;
     if (!this.#served) {
       this.end('client left before the tune');
       return;

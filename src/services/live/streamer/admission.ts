@@ -5,17 +5,11 @@ import type { StreamSource } from '../../tuners/channelSourceMap.js';
 import { getChannelCapability, isAtsc3Channel } from '../../tuners/deviceClient.js';
 import type { Occupancy } from '../../tuners/tunerChoice.js';
 import { planTune, tunerIsAtsc3Capable } from '../../tuners/tunerChoice.js';
+import type { TunerClaimant, TunerUse } from '../../tuners/tunerUse.js';
+import { freeTuner, getMaxConcurrentStreams, tunersInUse } from '../../tuners/tunerUse.js';
 import { webSourceProblem } from '../../util/webSource.js';
-import {
-  getAtsc3InUseCount,
-  getMaxConcurrentStreams,
-  noteTunerFreed,
-  tunersAwaited,
-  tunersInUse,
-} from './accounting.js';
-import { reclaimOldestWarmStream } from './release.js';
+import { getAtsc3InUseCount } from './accounting.js';
 import { getRecentStartFailure } from './startFailures.js';
-import type { LiveStreamEntry } from './state.js';
 
 export class TunersBusyError extends Error {
   override readonly name = 'TunersBusyError';
@@ -78,47 +72,50 @@ export function assertStartable(channel: string, source: StreamSource): void {
 }
 
 /**
- * Admits a stream that needs a tuner and chooses it, or throws. The caller takes the hold and registers the
- * stream before anything is awaited: only so can two starts never count the same tuner as free.
+ * Admits a stream that needs a tuner and chooses it, or throws. The caller enters the stream into the account of
+ * tuners before anything is awaited: only so can two starts never count the same tuner as free.
  */
 export function admitTuner(request: TunerRequest): TunerGrant {
   const { channel } = request;
-  const freed = makeRoom(channel, `live tune of ${channel}`);
+  const freed = makeRoom({ purpose: 'live', channel });
   if (freed === null) throw new TunersBusyError();
   if (!isAtsc3Channel(channel)) return chooseTuner(request, freed);
-  const freedAtsc3 = makeAtsc3Room(channel);
+  const freedAtsc3 = makeAtsc3Room({ purpose: 'live', channel });
   if (freedAtsc3 === null) throw new Atsc3TunersBusyError();
   return chooseTuner(request, freedAtsc3);
 }
 
-/** Whether a raw session of the channel may have a tuner. */
+/** Returns whether a raw session of the channel may have a tuner. */
 export function admitRawTuner(channel: string): boolean {
-  return makeRoom(channel, `raw tune of ${channel}`) !== null;
+  return makeRoom({ purpose: 'raw', channel }) !== null;
 }
 
-function makeRoom(channel: string, why: string): number | null {
-  if (yieldBackgroundTuners(why) > 0) noteTunerFreed();
-  const isFull = () => tunersInUse() + tunersAwaited(channel) >= getMaxConcurrentStreams();
-  // Last of all the channel's own stream: its viewer may have left it to decode the channel by himself.
-  return surrenderWhile(isFull, () => reclaimOldestWarmStream(channel) ?? reclaimOldestWarmStream());
+function makeRoom(claimant: TunerClaimant): number | null {
+  yieldBackgroundTuners(`${claimant.purpose} tune of ${claimant.channel}`);
+  return freeWhile(
+    () => tunersInUse(claimant) >= getMaxConcurrentStreams(),
+    () => freeTuner(claimant),
+  );
 }
 
-function makeAtsc3Room(channel: string): number | null {
-  const isFull = () => getAtsc3InUseCount() >= getAtsc3TunerCount();
-  return surrenderWhile(isFull, () => reclaimOldestWarmStream(channel, isAtsc3Channel));
+function makeAtsc3Room(claimant: TunerClaimant): number | null {
+  return freeWhile(
+    () => getAtsc3InUseCount(claimant) >= getAtsc3TunerCount(),
+    () => freeTuner(claimant, ({ user }) => isAtsc3Channel(user.channel)),
+  );
 }
 
-/** Answers how many tuners were surrendered, or null when it is full still. */
-function surrenderWhile(isFull: () => boolean, surrender: () => string | null): number | null {
-  let surrendered = 0;
+/** Returns how many tuners were freed, or null when it is full still. */
+function freeWhile(isFull: () => boolean, free: () => string | null): number | null {
+  let freed = 0;
   while (isFull()) {
-    if (surrender() === null) return null;
-    surrendered += 1;
+    if (free() === null) return null;
+    freed += 1;
   }
-  return surrendered;
+  return freed;
 }
 
-/** The reading of busy tuners is older than a surrender just now: one that was freed still counts as busy in it. */
+/** The reading of busy tuners is older than what was freed just now: those tuners still count as busy in it. */
 function chooseTuner(request: TunerRequest, freed: number): TunerGrant {
   const { channel, deviceIp, deviceBusy, forceAuto } = request;
   if (forceAuto) return { tuner: null, reason: 'the named tuner refused' };
@@ -126,9 +123,9 @@ function chooseTuner(request: TunerRequest, freed: number): TunerGrant {
   const choice = planTune({ ip: deviceIp, needsAtsc3, deviceBusy });
   if (choice.kind === 'tuner') return { tuner: choice.index, reason: choice.reason };
   if (choice.kind === 'auto' || freed > 0) return { tuner: null, reason: choice.reason };
-  const suits = (_: string, { tuner }: LiveStreamEntry) =>
-    tuner === null || tunerIsAtsc3Capable(deviceIp, tuner);
-  const reclaimed = reclaimOldestWarmStream(channel, needsAtsc3 ? suits : undefined);
+  const suits = ({ tuner }: TunerUse) =>
+    !needsAtsc3 || tuner === null || tunerIsAtsc3Capable(deviceIp, tuner);
+  const reclaimed = freeTuner({ purpose: 'live', channel }, suits);
   const how = reclaimed === null ? '' : ` — reclaimed warm ${reclaimed}`;
   return { tuner: null, reason: `${choice.reason}${how}` };
 }

@@ -8,7 +8,7 @@ import { checkVolumePresence } from '../../core/volumes.js';
 import { errorText } from '../../util/records.js';
 import type { SegmentList } from './playlists.js';
 import { mediaPlaylists, readSegmentList } from './playlists.js';
-import { getArmedRetry } from './startFailures.js';
+import { getPendingRetry } from './startFailures.js';
 import { activeStreams } from './state.js';
 
 interface StreamBase {
@@ -71,8 +71,8 @@ export function cleanupStaleStreamDirs(): void {
 
 /** Removes a channel's folder, unless a stream writes into it or is about to. */
 export function discardStreamFolder(channel: string, hlsDir: string): void {
-  if (isInUse(hlsDir) || getArmedRetry(channel) !== null) return;
-  bankSegmentNumbers(channel, hlsDir);
+  if (isInUse(hlsDir) || getPendingRetry(channel) !== null) return;
+  saveSegmentNumbers(channel, hlsDir);
   removeAside(hlsDir).catch((error) => console.warn(`[streamer] Failed to clean up ${hlsDir}`, error));
 }
 
@@ -92,7 +92,7 @@ export function reserveStartNumber(channel: string, hlsDir: string): number {
 }
 
 /** Remembers how far a channel has come, before its folder can go. */
-export function bankSegmentNumbers(channel: string, hlsDir: string): void {
+export function saveSegmentNumbers(channel: string, hlsDir: string): void {
   reserveStartNumber(channel, hlsDir);
 }
 

@@ -1,4 +1,5 @@
 /** The picture qualities of live streams: their rates, their order, and which of them a path may carry. */
+import { config } from '../../../config.js';
 import type { StreamPath } from '../../viewers/streamPath.js';
 
 export type QualityName = 'best' | 'auto' | '1080p' | '720p' | '480p';
@@ -58,5 +59,5 @@ export function clampQualityForPath(quality: QualityName, path: StreamPath): Qua
 
 /** Read on every call, so that the next stream follows a change. */
 export function abrLadderEnabled(): boolean {
-  return process.env.TREVIK_ABR_LADDER === '1';
+  return config.abrLadder;
 }

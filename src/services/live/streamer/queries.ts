@@ -1,12 +1,20 @@
 /** What streams at this moment, for those who only look. Nothing here starts a stream or touches a tuner. */
 import { isAtsc3Channel } from '../../tuners/deviceClient.js';
+import { rawSessionViewed } from '../rawPassthrough.js';
 import { countPlayableSegments, LIVE_READY_SEGMENTS } from './playlists.js';
 import { isSpeculative } from './prewarm.js';
-import { providers } from './providers.js';
 import type { QualityName } from './quality.js';
-import { getArmedRetry, getRecentStartFailure } from './startFailures.js';
+import { getPendingRetry, getRecentStartFailure } from './startFailures.js';
 import type { LiveStreamEntry, StereoReason } from './state.js';
 import { activeStreams, isBreakWatched, isWarm } from './state.js';
+
+export interface LiveStreamHold {
+  channel: string;
+  createdAt: number;
+  lastAccessAt: number;
+  /** Null where the device chose the tuner or none is used. */
+  tuner: number | null;
+}
 
 /** Players poll it every 30 s, so it holds nothing that changes by itself. */
 export interface ActiveStreamInfo {
@@ -35,8 +43,8 @@ export function isStreamActive(channel: string): boolean {
 }
 
 /** The start failed and will be repeated in a moment: who waits for the playlist goes on waiting. */
-export function isStartRetryArmed(channel: string): boolean {
-  return getArmedRetry(channel) !== null;
+export function isStartRetryPending(channel: string): boolean {
+  return getPendingRetry(channel) !== null;
 }
 
 /** A stream that uses no tuner. */
@@ -55,9 +63,19 @@ export function getActiveStreamsInfo(): ActiveStreamInfo[] {
     quality: entry.quality,
     atsc3: isAtsc3Channel(channel),
     warm: isWarm(entry),
-    tuner: entry.tuner,
+    tuner: entry.tunerUse?.tuner ?? null,
     breakWatch: isBreakWatched(entry),
     audio: entry.surround ? 'surround' : 'stereo',
+  }));
+}
+
+/** Every stream, for the question of who uses a tuner. */
+export function getLiveStreamHolds(): LiveStreamHold[] {
+  return [...activeStreams].map(([channel, { createdAt, lastAccess, tunerUse }]) => ({
+    channel,
+    createdAt,
+    lastAccessAt: lastAccess,
+    tuner: tunerUse?.tuner ?? null,
   }));
 }
 
@@ -86,7 +104,7 @@ export function streamRungCount(channel: string): number | null {
 /** The channels whose breaks are worth following: those that somebody watches, or may come back to. */
 export function liveBreaksChannels(): string[] {
   const followed = ([channel, entry]: [string, LiveStreamEntry]) =>
-    !entry.prewarm || (entry.viaRaw && providers.rawFeed.viewed(channel));
+    !entry.prewarm || (entry.viaRaw && rawSessionViewed(channel));
   return [...activeStreams].filter(followed).map(([channel]) => channel);
 }
 
@@ -121,7 +139,7 @@ export function getStartupStatus(channel: string): StartupStatus {
       quality,
     };
   }
-  const retry = getArmedRetry(channel);
+  const retry = getPendingRetry(channel);
   if (retry)
     return { ...status, phase: 'starting', elapsedMs: now - retry.since, quality: retry.entry.quality };
   const failure = getRecentStartFailure(channel);

@@ -1,35 +1,29 @@
 /** Decides when a live stream ends: stops, warm holds after a release, the reaper, and surrender to who needs a tuner. */
+import { config } from '../../../config.js';
 import { stopProcess } from '../../media/platform.js';
+import type { TunerUser } from '../../tuners/tunerUse.js';
 import { numberOrNull } from '../../util/records.js';
-import { noteTunerFreed } from './accounting.js';
-import { bankSegmentNumbers, discardStreamFolder } from './liveBuffer.js';
+import { setLiveStreams } from '../../viewers/remoteSessions.js';
+import { dropRawFeeds } from '../rawPassthrough.js';
+import { discardStreamFolder, saveSegmentNumbers } from './liveBuffer.js';
 import { countPlayableSegments } from './playlists.js';
 import { PREWARM_MAX_MS, prewarmCapReached } from './prewarm.js';
-import { providers } from './providers.js';
 import {
-  channelsWithArmedRetry,
-  disarmRetry,
+  cancelRetry,
+  channelsWithPendingRetry,
   forgetStartFailures,
-  getArmedRetry,
+  getPendingRetry,
   handoverRetries,
 } from './startFailures.js';
 import type { LiveStreamEntry } from './state.js';
-import { activeStreams, holdsTuner, isBreakWatched, isWarm, noteClosing } from './state.js';
+import { activeStreams, demandOf, isBreakWatched, isWarm, trackClosingEncoder } from './state.js';
+import { otherStreamConsumers } from './streamConsumers.js';
 import type { TouchKind } from './streamLiveness.js';
 import { applyTouch } from './streamLiveness.js';
 import type { ReleaseReason } from './warmHold.js';
 import { isWarmHoldOver, warmHoldFor, warmTtlMs } from './warmHold.js';
 
-export interface LiveStreamHold {
-  channel: string;
-  createdAt: number;
-  lastAccessAt: number;
-  warmSince: number | null;
-  /** The tuner that it names; null where the device chose or none is used. */
-  tuner: number | null;
-}
-
-export const WARM_STREAM_TTL_MS = warmTtlMs(process.env.TREVIK_WARM_STREAM_TTL_SEC);
+export const WARM_STREAM_TTL_MS = warmTtlMs(config.warmStreamTtlSec);
 const IDLE_TIMEOUT_MS = 20_000;
 const CLEANUP_INTERVAL_MS = 10_000;
 /** A timer may fire a little early, and the hold it was set for would not be over. */
@@ -44,6 +38,14 @@ const BREAK_WATCH_MIN_SEC = 10;
 const BREAK_WATCH_MAX_SEC = 1800;
 
 let cleanupTimer: NodeJS.Timeout | null = null;
+
+setLiveStreams({
+  isActive: (channel) => activeStreams.has(channel),
+  isBreakWatched: isChannelBreakWatched,
+  otherConsumers: otherStreamConsumers,
+  release: releaseStream,
+  stop: stopStream,
+});
 
 /** Takes note of a request for a channel; only one that proves a viewer moves its clocks. */
 export function touchStream(channel: string, kind: TouchKind = 'viewer'): void {
@@ -70,8 +72,8 @@ export function touchStream(channel: string, kind: TouchKind = 'viewer'): void {
 
 /** Ends a channel's stream now. Whoever counts tuners next finds its tuner free. */
 export function stopStream(channel: string): void {
-  const retry = getArmedRetry(channel);
-  disarmRetry(channel);
+  const retry = getPendingRetry(channel);
+  cancelRetry(channel);
   const entry = activeStreams.get(channel);
   if (!entry) {
     if (retry) discardStreamFolder(channel, retry.entry.hlsDir);
@@ -80,23 +82,23 @@ export function stopStream(channel: string): void {
   entry.intentionalStop = true;
   clearStartupWatchdog(entry);
   activeStreams.delete(channel);
-  if (entry.viaRaw) providers.rawFeed.drop(channel);
-  if (holdsTuner(entry)) noteTunerFreed();
+  if (entry.viaRaw) dropRawFeeds(channel);
+  entry.tunerUse?.leave();
   handoverRetries.delete(channel);
-  bankSegmentNumbers(channel, entry.hlsDir);
-  noteClosing(entry.hlsDir, stopEncoder(channel, entry));
+  saveSegmentNumbers(channel, entry.hlsDir);
+  trackClosingEncoder(entry.hlsDir, stopEncoder(channel, entry));
   console.log(`[streamer] Stopped stream for channel ${channel}`);
 }
 
 export function stopAllStreams(): void {
-  for (const channel of [...activeStreams.keys(), ...channelsWithArmedRetry()]) stopStream(channel);
+  for (const channel of [...activeStreams.keys(), ...channelsWithPendingRetry()]) stopStream(channel);
   stopCleanupTimer();
 }
 
 /** A viewer left: the stream is held warm for a quick return, and is the first to go when a tuner is needed. */
 export function releaseStream(channel: string, reason: ReleaseReason = 'release'): void {
   const running = activeStreams.get(channel);
-  const entry = running ?? getArmedRetry(channel)?.entry;
+  const entry = running ?? getPendingRetry(channel)?.entry;
   const now = Date.now();
   if (entry && isBreakWatched(entry, now)) {
     if (!isWarm(entry)) {
@@ -124,7 +126,8 @@ export function releaseStream(channel: string, reason: ReleaseReason = 'release'
   const leftMs = Math.max(0, hold.warmSince + hold.holdMs - now);
   if (current === null || hold.holdMs < current.holdMs) {
     const how = reason === 'exit' ? ' (exit)' : '';
-    const where = entry.tuner === null ? '' : ` on tuner${entry.tuner}`;
+    const tuner = entry.tunerUse?.tuner ?? null;
+    const where = tuner === null ? '' : ` on tuner${tuner}`;
     console.log(
       `[streamer] Channel ${channel} released${how} — holding warm for ${Math.round(leftMs / 1000)}s${where}`,
     );
@@ -133,69 +136,22 @@ export function releaseStream(channel: string, reason: ReleaseReason = 'release'
   reapIn(leftMs);
 }
 
-/** Every stream that holds something, for the question of who uses a tuner. */
-export function getLiveStreamHolds(): LiveStreamHold[] {
-  return [...activeStreams].map(([channel, { createdAt, lastAccess, warmSince, tuner }]) => ({
+/** Describes a stream to the account of tuners. */
+export function tunerUserOf(channel: string, entry: LiveStreamEntry): TunerUser {
+  return {
+    purpose: 'live',
     channel,
-    createdAt,
-    lastAccessAt: lastAccess,
-    warmSince,
-    tuner,
-  }));
-}
-
-/**
- * Ends the stream that was left first and holds a tuner that a real request needs; never the excepted channel,
- * and those under a break watch last. Raw sessions count too where any tuner will do. Answers the channel, or null.
- */
-export function reclaimOldestWarmStream(
-  except?: string,
-  eligible?: (channel: string, entry: LiveStreamEntry) => boolean,
-  raw = eligible === undefined,
-): string | null {
-  const now = Date.now();
-  const candidates = [...activeStreams].flatMap(([channel, entry]) => {
-    const since = entry.warmSince ?? (entry.prewarm ? entry.lastAccess : null);
-    if (channel === except || since === null || !stopFreesTuner(channel, entry)) return [];
-    if (eligible && !eligible(channel, entry)) return [];
-    return [{ channel, entry, since, watched: isBreakWatched(entry, now) }];
-  });
-  candidates.sort((a, b) => Number(a.watched) - Number(b.watched) || a.since - b.since);
-  const stream = candidates[0];
-
-  const session = raw ? providers.rawWarm.oldest() : null;
-  const sessionFirst = session && (!stream || stream.watched || session.since < stream.since);
-  if (sessionFirst && providers.rawWarm.reclaim(session.channel)) {
-    noteTunerFreed();
-    console.log(`[streamer] Reclaimed warm raw session ${session.channel} — a real request needs the tuner`);
-    return session.channel;
-  }
-  if (!stream) return null;
-  console.log(
-    `[streamer] Reclaiming warm channel ${stream.channel} (idle ${seconds(now, stream.since)}s) — a real request needs the tuner`,
-  );
-  surrender(stream.channel, stream.entry);
-  return stream.channel;
-}
-
-/** Surrenders up to so many tuners; answers how many it were. */
-export function reclaimWarmTuners(needed: number): number {
-  let surrendered = 0;
-  while (surrendered < needed && reclaimOldestWarmStream() !== null) surrendered += 1;
-  return surrendered;
-}
-
-/** Frees a tuner for a recording, which outranks even a watched stream. Answers the channel, or null. */
-export function stopIdlestStream(): string | null {
-  const warm = reclaimOldestWarmStream();
-  if (warm !== null) return warm;
-  const [idlest] = [...activeStreams]
-    .filter(([channel, entry]) => stopFreesTuner(channel, entry))
-    .sort(([, a], [, b]) => a.lastAccess - b.lastAccess);
-  if (!idlest) return null;
-  const [channel, entry] = idlest;
-  surrender(channel, entry);
-  return channel;
+    label: `live ${channel}`,
+    demand: () => demandOf(entry),
+    giveUp(reason) {
+      const { by, since } = demandOf(entry);
+      if (by !== 'viewer') {
+        const idle = seconds(Date.now(), since);
+        console.log(`[streamer] Reclaiming warm channel ${channel} (idle ${idle}s) — ${reason}`);
+      }
+      stopStream(channel);
+    },
+  };
 }
 
 export function clampBreakWatchSec(raw: unknown): number {
@@ -278,17 +234,6 @@ async function stopEncoder(channel: string, { process, hlsDir }: LiveStreamEntry
     );
   }
   discardStreamFolder(channel, hlsDir);
-}
-
-/** Stops a stream for the sake of its tuner, which may be that of its raw session. */
-function surrender(channel: string, entry: LiveStreamEntry): void {
-  stopStream(channel);
-  if (entry.viaRaw) providers.rawWarm.reclaim(channel);
-}
-
-/** A playlist source holds no tuner, and a raw session that somebody else watches keeps its own. */
-function stopFreesTuner(channel: string, entry: LiveStreamEntry): boolean {
-  return entry.consumesTuner && !(entry.viaRaw && providers.rawFeed.viewed(channel));
 }
 
 function holdWarm(entry: LiveStreamEntry, now: number): void {

@@ -1,4 +1,5 @@
 /** How long the segments of one live playlist are, with an optional quick opening for players at home. */
+import { config } from '../../../config.js';
 
 export interface SegmentCadence {
   steadySec: number;
@@ -13,7 +14,7 @@ const WARMUP_UNTIL_SEC = 6;
 /** A stream that was started from the home network. */
 export const HOME_SEGMENT_SEC = 1;
 
-export const FAST_TUNE = process.env.TREVIK_FAST_TUNE === '1';
+export const FAST_TUNE = config.fastTune;
 export const HLS_SEGMENT_SEC = FAST_TUNE ? 1 : 2;
 
 export function uniformCadence(steadySec: number): SegmentCadence {

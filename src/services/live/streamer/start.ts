@@ -1,6 +1,8 @@
 /** Joins a request to the channel's running stream, or starts the one encoder that every viewer of it will share. */
+
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { config } from '../../../config.js';
 import { getSurroundSound, getUserConfig } from '../../core/userConfig.js';
 import { surroundAudioEnabled } from '../../media/audioArgs.js';
 import { activeHwPipeline } from '../../media/hwPipeline.js';
@@ -9,12 +11,13 @@ import { liveAudioFilter } from '../../tuners/channelLoudness.js';
 import type { StreamSource } from '../../tuners/channelSourceMap.js';
 import { otaFallbackSource } from '../../tuners/channelSourceMap.js';
 import type { Occupancy } from '../../tuners/tunerChoice.js';
-import { describeTune, holdTuner } from '../../tuners/tunerChoice.js';
+import { describeTune } from '../../tuners/tunerChoice.js';
 import { tunerStreamUrl } from '../../tuners/tunerUrl.js';
+import { getMaxConcurrentStreams, TunerUse, tunerUses } from '../../tuners/tunerUse.js';
 import { bypassProxy } from '../../util/proxyBypass.js';
 import type { ProbeKind } from '../probeCache.js';
 import { probeKindFor } from '../probeCache.js';
-import { getMaxConcurrentStreams, tunerStreamCount } from './accounting.js';
+import { feedEncoder, hasRawSession, rawFeedUrl } from '../rawPassthrough.js';
 import { admitTuner, assertStartable } from './admission.js';
 import { buildLadderArgs, buildSingleArgs } from './encoderArgs.js';
 import { decideJoin } from './joinRule.js';
@@ -26,15 +29,14 @@ import {
 } from './liveBuffer.js';
 import { SINGLE_VARIANT_PLAYLIST_NAME, variantPlaylistName } from './playlists.js';
 import { prewarmAfterJoin } from './prewarm.js';
-import { providers } from './providers.js';
 import type { QualityName } from './quality.js';
 import { abrLadderEnabled, QUALITY_LADDER } from './quality.js';
-import { ensureCleanupTimer, stopStream, WARM_STREAM_TTL_MS } from './release.js';
+import { ensureCleanupTimer, stopStream, tunerUserOf, WARM_STREAM_TTL_MS } from './release.js';
 import type { SegmentCadence } from './segmentCadence.js';
 import { cadenceFor, FAST_TUNE, HLS_SEGMENT_SEC, listSizeFor } from './segmentCadence.js';
-import { disarmRetry } from './startFailures.js';
+import { cancelRetry } from './startFailures.js';
 import type { LiveStreamEntry, StereoReason } from './state.js';
-import { activeStreams, holdsTuner, isWarm } from './state.js';
+import { activeStreams, isWarm } from './state.js';
 import { otherStreamConsumers } from './streamConsumers.js';
 import { superviseStart } from './supervision.js';
 import { streamWindowSec, timeshiftWindowSec } from './timeshiftWindow.js';
@@ -178,9 +180,15 @@ function begin(order: StartOrder): LiveStreamEntry {
     intentionalStop: false,
     consumesTuner: source.consumesTuner,
     viaRaw: input.viaRaw,
-    tuner,
-    releaseTuner: tuner === null ? () => {} : holdTuner(deviceIp, tuner, `live ${channel}`),
+    tunerUse: null,
+    releaseTuner: () => {},
   };
+  const user = tunerUserOf(channel, entry);
+  if (input.viaRaw) feedEncoder(channel, user);
+  else if (source.consumesTuner) {
+    entry.tunerUse = new TunerUse(user);
+    entry.releaseTuner = entry.tunerUse.hold(deviceIp, tuner);
+  }
   const restart = (change = {}) => {
     const { prewarm, stereoWhy, warmSince, warmHoldMs, breakWatchUntil } = entry;
     const next = begin({ ...order, stereoWhy, tuning: { ...tuning, deviceBusy: null, prewarm, ...change } });
@@ -188,11 +196,11 @@ function begin(order: StartOrder): LiveStreamEntry {
   };
   const noteErrorLine = superviseStart({ channel, entry, restart });
   activeStreams.set(channel, entry);
-  disarmRetry(channel);
+  cancelRetry(channel);
   ensureCleanupTimer();
-  const place = holdsTuner(entry) ? ` on ${describeTune(tuner)}` : '';
+  const place = entry.tunerUse ? ` on ${describeTune(tuner)}` : '';
   console.log(
-    `[streamer] Started stream for channel ${channel}${place} → ${folder.playlist} (${tunerStreamCount()}/${getMaxConcurrentStreams()} tuners)`,
+    `[streamer] Started stream for channel ${channel}${place} → ${folder.playlist} (${tunerUses('live').length}/${getMaxConcurrentStreams()} tuners)`,
   );
   return entry;
 }
@@ -206,9 +214,9 @@ interface StreamInput {
 /** Where the encoder reads: the web, the channel's raw session when there is one, or a tuner of its own. */
 function chooseInput({ channel, deviceIp, source, tuning }: StartOrder): StreamInput {
   if (!source.consumesTuner) return { streamUrl: source.url ?? '', viaRaw: false, tuner: null };
-  if (providers.rawFeed.has(channel)) {
+  if (hasRawSession(channel)) {
     console.log(`[streamer:${channel}] reading the channel's raw session — no second tuner`);
-    return { streamUrl: providers.rawFeed.url(channel), viaRaw: true, tuner: null };
+    return { streamUrl: rawFeedUrl(channel), viaRaw: true, tuner: null };
   }
   const { deviceBusy = null, forceAuto = false } = tuning;
   const { tuner, reason } = admitTuner({ channel, deviceIp, deviceBusy, forceAuto });
@@ -270,7 +278,7 @@ function prepareFolder({ channel, quality, tuning }: StartOrder): StreamFolder {
 }
 
 function configuredWindowSec(): number {
-  return timeshiftWindowSec(process.env.TREVIK_TIMESHIFT_MIN, getUserConfig().timeshiftMinutes);
+  return timeshiftWindowSec(config.timeshiftMinutes, getUserConfig().timeshiftMinutes);
 }
 
 /** Surround sound needs a player that takes it and a household that wants it. */

@@ -1,4 +1,5 @@
 /** Remembers how channels failed to start: a few failures in a row and a channel rests, a short one is tried again. */
+import { TunerUse } from '../../tuners/tunerUse.js';
 import type { LiveStreamEntry } from './state.js';
 
 export interface StartFailure {
@@ -12,17 +13,19 @@ export interface StartFailure {
 }
 
 /** A start that will be tried again by itself; its viewer goes on waiting, and its folder stays. */
-export interface ArmedRetry {
+export interface PendingRetry {
   /** The stream that failed; what becomes of it until then holds for the next one. */
   entry: LiveStreamEntry;
   since: number;
+  /** Other viewers count the tuner that it waits for. */
+  tunerUse: TunerUse | null;
 }
 
 const FAILURE_THRESHOLD = 3;
 const COOLDOWN_MS = 60_000;
 
 const recentStartFailures = new Map<string, StartFailure>();
-const armedRetries = new Map<string, ArmedRetry>();
+const pendingRetries = new Map<string, PendingRetry>();
 
 /**
  * How often a start was repeated because a tuner that changes hands was not free yet. The device lets it go
@@ -57,24 +60,28 @@ export function forgetStartFailures(channel: string): void {
 }
 
 /** The answer makes the attempt, unless the channel was started or given up meanwhile. */
-export function armRetry(channel: string, entry: LiveStreamEntry, attempt: () => void): () => void {
-  const retry = { entry, since: Date.now() };
-  armedRetries.set(channel, retry);
+export function scheduleRetry(channel: string, entry: LiveStreamEntry, attempt: () => void): () => void {
+  const tunerUse = entry.tunerUse && new TunerUse(entry.tunerUse.user);
+  const retry = { entry, since: Date.now(), tunerUse };
+  cancelRetry(channel);
+  pendingRetries.set(channel, retry);
   return () => {
-    if (armedRetries.get(channel) !== retry) return;
-    armedRetries.delete(channel);
+    if (pendingRetries.get(channel) !== retry) return;
+    pendingRetries.delete(channel);
     attempt();
+    tunerUse?.leave();
   };
 }
 
-export function getArmedRetry(channel: string): ArmedRetry | null {
-  return armedRetries.get(channel) ?? null;
+export function getPendingRetry(channel: string): PendingRetry | null {
+  return pendingRetries.get(channel) ?? null;
 }
 
-export function disarmRetry(channel: string): void {
-  armedRetries.delete(channel);
+export function cancelRetry(channel: string): void {
+  pendingRetries.get(channel)?.tunerUse?.leave();
+  pendingRetries.delete(channel);
 }
 
-export function channelsWithArmedRetry(): string[] {
-  return [...armedRetries.keys()];
+export function channelsWithPendingRetry(): string[] {
+  return [...pendingRetries.keys()];
 }

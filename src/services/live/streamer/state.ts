@@ -1,5 +1,6 @@
 /** The one record of what streams: start, admission, supervision and release all read and write it. */
 import type { ChildProcess } from 'node:child_process';
+import type { TunerDemand, TunerUse } from '../../tuners/tunerUse.js';
 import type { ProbeKind } from '../probeCache.js';
 import type { QualityName } from './quality.js';
 
@@ -46,9 +47,9 @@ export interface LiveStreamEntry {
   consumesTuner: boolean;
   /** Reads the channel's raw session in place of a tuner. */
   viaRaw: boolean;
-  /** The tuner that the stream names; null where the device chose or none is used. */
-  tuner: number | null;
-  /** Ends the hold in the tuner ledger. */
+  /** The stream's own tuner; null where it reads the web or the channel's raw session. */
+  tunerUse: TunerUse | null;
+  /** To be called when the encoder has ended. */
   releaseTuner(): void;
 }
 
@@ -59,19 +60,20 @@ export function isWarm(entry: LiveStreamEntry): boolean {
   return entry.warmSince !== null;
 }
 
-/** Its own tuner, that is: one that a stop would free. */
-export function holdsTuner(entry: LiveStreamEntry): boolean {
-  return entry.consumesTuner && !entry.viaRaw;
-}
-
 export function isBreakWatched(entry: LiveStreamEntry, now = Date.now()): boolean {
   return entry.breakWatchUntil !== null && entry.breakWatchUntil > now;
+}
+
+export function demandOf(entry: LiveStreamEntry): TunerDemand {
+  const idleSince = entry.warmSince ?? (entry.prewarm ? entry.lastAccess : null);
+  if (idleSince === null) return { by: 'viewer', since: entry.lastAccess };
+  return { by: isBreakWatched(entry) ? 'breakWatch' : 'nobody', since: idleSince };
 }
 
 /** The encoders that were told to stop and still write into a folder, as one promise for each folder. */
 const closing = new Map<string, Promise<void>>();
 
-export function noteClosing(hlsDir: string, closed: Promise<void>): void {
+export function trackClosingEncoder(hlsDir: string, closed: Promise<void>): void {
   const all = Promise.all([closing.get(hlsDir), closed]).then(() => {
     if (closing.get(hlsDir) === all) closing.delete(hlsDir);
   });
@@ -79,6 +81,6 @@ export function noteClosing(hlsDir: string, closed: Promise<void>): void {
 }
 
 /** Null when nothing else writes into the folder. */
-export function whenClosed(hlsDir: string): Promise<void> | null {
+export function whenEncodersClosed(hlsDir: string): Promise<void> | null {
   return closing.get(hlsDir) ?? null;
 }

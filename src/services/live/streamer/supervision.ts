@@ -1,16 +1,16 @@
 /** Watches over a starting encoder until its first segment is there; decides what follows when it fails. */
 import { describeCommand } from '../../media/mediaProcess.js';
 import { describeTune, HANDOVER_WAITS_MS, TUNER_BUSY_STDERR } from '../../tuners/tunerChoice.js';
+import { isTunerChangingHands } from '../../tuners/tunerUse.js';
 import { errorText } from '../../util/records.js';
 import type { VideoGeometry } from '../probeCache.js';
 import { dropProbeEntry, onStartFailed, parseVideoGeometry, recordProbeSuccess } from '../probeCache.js';
-import { isTunerChangingHands, noteTunerFreed } from './accounting.js';
 import { Atsc3TunersBusyError, TunersBusyError } from './admission.js';
 import { alignRungs, discardStreamFolder, highestSegmentOnDisk } from './liveBuffer.js';
 import { clearStartupWatchdog, stopStream } from './release.js';
-import { armRetry, handoverRetries, recordStartFailure } from './startFailures.js';
+import { handoverRetries, recordStartFailure, scheduleRetry } from './startFailures.js';
 import type { LiveStreamEntry } from './state.js';
-import { activeStreams, holdsTuner, isWarm, whenClosed } from './state.js';
+import { activeStreams, isWarm, whenEncodersClosed } from './state.js';
 
 export interface LiveStart {
   channel: string;
@@ -47,7 +47,7 @@ export function superviseStart(live: LiveStart): (errorLine: string) => void {
   const { channel, entry } = live;
   const { process: child, hlsDir } = entry;
   const highest = highestSegmentOnDisk(hlsDir);
-  const olderClosed = whenClosed(hlsDir);
+  const olderClosed = whenEncodersClosed(hlsDir);
   const start: SupervisedStart = {
     ...live,
     handover: highest >= 0 || isTunerChangingHands() || handoverRetries.has(channel),
@@ -164,7 +164,7 @@ function onEnd(start: SupervisedStart, code: number | null, signal: NodeJS.Signa
   console.log(`[streamer:${channel}] FFmpeg exited — code=${code} signal=${signal}`);
   if (code !== 0 && !entry.intentionalStop) reportDeath(start);
   const wasStarting = entry.startupWatchdog !== null;
-  letGo(start);
+  forgetEncoder(start);
   if (entry.intentionalStop) return;
   if (!wasStarting || isPublished(start)) {
     setTimeout(() => discardStreamFolder(channel, entry.hlsDir), ORPHAN_FOLDER_MS).unref();
@@ -177,15 +177,15 @@ function onSpawnError(start: SupervisedStart, error: Error): void {
   const { channel, entry } = start;
   console.error(`[streamer:${channel}] FFmpeg spawn error`, error);
   if (entry.process.pid !== undefined) return; // it runs; only a signal could not be sent
-  letGo(start);
+  forgetEncoder(start);
   recordStartFailure(channel, `FFmpeg failed to spawn: ${error.message}`);
 }
 
 /** The tuner is the process's until it has gone, and the registry entry only this start's own. */
-function letGo({ channel, entry }: SupervisedStart): void {
+function forgetEncoder({ channel, entry }: SupervisedStart): void {
   clearStartupWatchdog(entry);
   entry.releaseTuner();
-  if (holdsTuner(entry)) noteTunerFreed();
+  entry.tunerUse?.leave();
   const current = activeStreams.get(channel);
   if (current === entry) activeStreams.delete(channel);
   else if (current) {
@@ -196,10 +196,11 @@ function letGo({ channel, entry }: SupervisedStart): void {
 function retryOrFail(start: SupervisedStart, how: string): void {
   const { channel, entry, tunerBusy, handover } = start;
   const attempt = handoverRetries.get(channel) ?? 0;
+  const tuner = entry.tunerUse?.tuner ?? null;
   const delay = HANDOVER_WAITS_MS[attempt];
-  if (tunerBusy && entry.tuner !== null) {
+  if (tunerBusy && tuner !== null) {
     console.warn(
-      `[streamer:${channel}] ${describeTune(entry.tuner)} refused the tune (busy) — retrying on /auto so the device can place it`,
+      `[streamer:${channel}] ${describeTune(tuner)} refused the tune (busy) — retrying on /auto so the device can place it`,
     );
     if (handover) handoverRetries.set(channel, attempt);
     else handoverRetries.delete(channel);
@@ -239,7 +240,7 @@ function retryWithLongProbe(start: SupervisedStart, why: string): () => void {
 
 function retryLater(start: SupervisedStart, what: string, change?: { forceAuto: true }): () => void {
   const { channel, entry, restart } = start;
-  return armRetry(channel, entry, () => {
+  return scheduleRetry(channel, entry, () => {
     try {
       restart(change);
     } catch (error) {

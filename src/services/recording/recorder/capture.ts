@@ -1,9 +1,8 @@
 /** Runs one ffmpeg that copies a source into a file, and holds the tuner that it names. */
 import type { ChildProcess } from 'node:child_process';
-import { noteTunerFreed } from '../../live/streamer.js';
 import { startMediaProcess } from '../../media/mediaProcess.js';
 import { getPrimaryDevice } from '../../tuners/deviceClient.js';
-import { holdTuner, TUNER_BUSY_STDERR } from '../../tuners/tunerChoice.js';
+import { TUNER_BUSY_STDERR } from '../../tuners/tunerChoice.js';
 import { tunerIndexOf } from '../../tuners/tunerUrl.js';
 import { webSourceInputArgs } from '../../util/webSource.js';
 import type { PlannedRecording } from './state.js';
@@ -25,21 +24,21 @@ const TROUBLE = /error|fail|invalid|cannot|unable/i;
 export function spawnCapture(
   capture: PlannedRecording,
   url: string,
-): { process: ChildProcess; tuner: number | null; exit: Promise<CaptureExit> } {
-  const { recordingId, title, filePath, consumesTuner, startedAt, hardCapAt } = capture;
+): { process: ChildProcess; exit: Promise<CaptureExit> } {
+  const { recordingId, filePath, tunerUse, startedAt, hardCapAt } = capture;
   const capSec = Math.ceil((hardCapAt - startedAt.getTime()) / 1000); // only a child that outlives the agent meets it
   const windows = process.platform === 'win32';
   const args = [
     ...(windows ? [] : ['-nostdin']), // there the polite request to end is a "q" at its standard input
     ...['-hide_banner', '-loglevel', 'error', '-rw_timeout', INPUT_RW_TIMEOUT_US],
-    ...(consumesTuner ? ['-i', url] : webSourceInputArgs(url)),
+    ...(tunerUse ? ['-i', url] : webSourceInputArgs(url)),
     ...['-c:v', 'copy', '-c:a', 'copy', '-t', String(capSec), '-f', 'mpegts', filePath],
   ];
   let refused = false;
   const child = startMediaProcess('ffmpeg', args, {
     stdio: [windows ? 'pipe' : 'ignore', 'ignore', 'pipe'],
     logTag: '[recorder]',
-    isWebInput: !consumesTuner,
+    isWebInput: tunerUse === null,
     isFileKept: true,
     onErrorLine(line) {
       if (TUNER_BUSY_STDERR.test(line)) refused = true;
@@ -47,23 +46,15 @@ export function spawnCapture(
     },
   });
 
-  const tuner = consumesTuner ? tunerIndexOf(url) : null;
-  const device = getPrimaryDevice();
-  const release =
-    tuner === null || device === null ? () => {} : holdTuner(device.ip, tuner, `recording "${title}"`);
-  const over = () => {
-    release();
-    if (consumesTuner) noteTunerFreed(); // who tunes next may find it busy for another moment
-  };
-
+  const releaseTuner = tunerUse?.hold(getPrimaryDevice()?.ip ?? '', tunerIndexOf(url));
   const exit = new Promise<CaptureExit>((resolve) => {
-    child.once('exit', over);
+    child.once('exit', () => releaseTuner?.());
     child.on('error', (error) => {
       if (child.pid !== undefined) return; // it runs: only a signal could not be sent
-      over();
+      releaseTuner?.();
       resolve({ code: null, signal: null, refused, error });
     });
     child.once('close', (code, signal) => resolve({ code, signal, refused }));
   });
-  return { process: child, tuner, exit };
+  return { process: child, exit };
 }

@@ -2,7 +2,7 @@
 import { rm } from 'node:fs/promises';
 import { getBlindIntervals } from '../../core/sleepJournal.js';
 import { stopProcess } from '../../media/platform.js';
-import { letGo } from '../captureNotes.js';
+import { stopTracking } from '../captureNotes.js';
 import { completeWithRetry, completionReport } from '../pendingCompletions.js';
 import { reportFailure } from './backendEvents.js';
 import { ensureFlatSymlink, releaseCapturePath, removeFlatSymlink, sizeOnDisk } from './captureFile.js';
@@ -35,7 +35,7 @@ export async function stopRecording(recordingId: string): Promise<void> {
   console.log(`[recorder] Manual stop for ${recordingId}`);
   detach(recording);
   await stopCapture(recording, 'recorder');
-  await settle(recording, { by: 'stop' });
+  await judgeAndReport(recording, { by: 'stop' });
 }
 
 /** Stops a capture before its drive is full to the last byte. */
@@ -45,7 +45,7 @@ export async function abortForDiskSpace(recordingId: string, freeGb: number): Pr
   console.warn(`[diskCheck] disk full (${freeGb.toFixed(2)} GB), aborting recording ${recordingId}`);
   detach(recording);
   await stopCapture(recording, 'diskCheck');
-  await settle(recording, { by: 'diskFull', freeGb });
+  await judgeAndReport(recording, { by: 'diskFull', freeGb });
 }
 
 /** Reports a capture as it stands: a quit has no time to wait for ffmpeg, which ends with the agent. */
@@ -53,7 +53,7 @@ export async function salvageForShutdown(recordingId: string): Promise<void> {
   const recording = activeRecordings.get(recordingId);
   if (recording === undefined) return;
   detach(recording);
-  await settle(recording, { by: 'quit' });
+  await judgeAndReport(recording, { by: 'quit' });
 }
 
 async function stopCapture({ process, recordingId }: ActiveRecording, tag: string): Promise<void> {
@@ -64,7 +64,7 @@ async function stopCapture({ process, recordingId }: ActiveRecording, tag: strin
 }
 
 /** Judges and reports a capture that has been detached. Never rejects. */
-export async function settle(recording: ActiveRecording, end: CaptureEnd): Promise<void> {
+export async function judgeAndReport(recording: ActiveRecording, end: CaptureEnd): Promise<void> {
   const { recordingId, title, filePath, isFileMade, startedAt, deadlineAt, scheduleEndMs } = recording;
   const startedMs = startedAt.getTime();
   const programmeSec = Math.round((scheduleEndMs - startedMs) / 1000);
@@ -83,7 +83,7 @@ export async function settle(recording: ActiveRecording, end: CaptureEnd): Promi
     console.error(`[recorder] ${describeFailure(end)} ${recordingId}`, error);
   } finally {
     releaseCapturePath(filePath);
-    letGo(recordingId);
+    stopTracking(recordingId);
   }
 }
 

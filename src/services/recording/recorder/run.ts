@@ -7,9 +7,9 @@ import type { CaptureExit } from './capture.js';
 import { spawnCapture } from './capture.js';
 import { ensureFlatSymlink } from './captureFile.js';
 import { armDeadline } from './deadline.js';
-import { settle } from './ending.js';
+import { judgeAndReport } from './ending.js';
 import type { ActiveRecording, PlannedRecording } from './state.js';
-import { activeRecordings, detach, emit, isActive, tunerReservations } from './state.js';
+import { activeRecordings, detach, emit, isActive } from './state.js';
 import type { TunePlan } from './tunerSlot.js';
 import type { CaptureEnd } from './verdict.js';
 
@@ -17,11 +17,10 @@ const FLAT_LINK_DELAY_MS = 1500;
 
 /** Throws when ffmpeg cannot be started; nothing counts as recording then. */
 export function runCapture(capture: PlannedRecording, { url, retries }: TunePlan): void {
-  const { process, tuner, exit } = spawnCapture(capture, url);
-  const recording = { ...capture, process, tuner };
-  const { recordingId, scheduleId, title, filePath, startedAt, deadlineAt } = recording;
+  const { process, exit } = spawnCapture(capture, url);
+  const recording = { ...capture, process };
+  const { recordingId, title, filePath, startedAt, deadlineAt } = recording;
   activeRecordings.set(recordingId, recording);
-  tunerReservations.delete(scheduleId); // from here on the capture itself is counted
   armDeadline(recording);
   void followCapture(recording, exit, retries);
   emit('start', recordingId);
@@ -48,13 +47,12 @@ async function followCapture(
       if (!isActive(recording)) return;
       const next = spawnCapture(recording, url);
       recording.process = next.process;
-      recording.tuner = next.tuner;
       exit = await next.exit;
     }
     if (!detach(recording)) return;
-    await settle(recording, endOf(exit, recording.filePath));
+    await judgeAndReport(recording, endOf(exit, recording.filePath));
   } catch (error) {
-    if (detach(recording)) await settle(recording, { by: 'spawnError', message: errorText(error) });
+    if (detach(recording)) await judgeAndReport(recording, { by: 'spawnError', message: errorText(error) });
   }
 }
 

@@ -7,9 +7,10 @@ import { scheduleConsumesTuner } from '../../live/streamSource.js';
 import { getPrimaryDevice } from '../../tuners/deviceClient.js';
 import { readTunerOccupancy } from '../../tuners/tunerChoice.js';
 import { letsDeviceChoose } from '../../tuners/tunerUrl.js';
+import type { TunerUse } from '../../tuners/tunerUse.js';
 import { errorText, textOrNull } from '../../util/records.js';
 import { isWebSourceUrl, NonWebSourceError } from '../../util/webSource.js';
-import { letGo, noteCapture, takeInHand } from '../captureNotes.js';
+import { noteCapture, stopTracking, trackCapture } from '../captureNotes.js';
 import { mayRecordFrom } from '../deviceClaim.js';
 import type { RecordingOutcome } from '../outcome.js';
 import { resolveCaptureDir } from '../recordingFolders.js';
@@ -19,9 +20,15 @@ import type { Schedule } from '../schedule.js';
 import { postRecordingEvent, reportFailure } from './backendEvents.js';
 import { claimCapturePath, flatLinkPathOf, releaseCapturePath } from './captureFile.js';
 import { runCapture } from './run.js';
-import { emit, isScheduleInHand, leftToOthers, startingSchedules, tunerReservations } from './state.js';
+import {
+  emit,
+  findBySchedule,
+  isStartingOrRecording,
+  leftToOtherAgents,
+  startingSchedules,
+} from './state.js';
 import type { TunePlan } from './tunerSlot.js';
-import { planCaptureTune, reserveTuner } from './tunerSlot.js';
+import { describeBusyTuners, planCaptureTune, reserveTuner } from './tunerSlot.js';
 
 /** What the backend answers when it is told of a start. */
 interface Begun {
@@ -43,43 +50,46 @@ export async function startRecording(
   durationMs: number,
 ): Promise<void> {
   const { id, title } = schedule;
-  if (isScheduleInHand(id)) {
+  if (isStartingOrRecording(id)) {
     console.warn(`[recorder] Duplicate start ignored for "${title}" (${id}) — already starting or recording`);
     return;
   }
   if (isQuitting()) return;
   startingSchedules.add(id);
+  let tunerUse: TunerUse | null = null;
   try {
     if (scheduleConsumesTuner(schedule)) {
-      if (!(await claimTuner(schedule))) return;
+      tunerUse = await claimTuner(schedule);
+      if (tunerUse === null) return;
     } else if (!isWebSourceUrl(streamUrl)) {
       throw new NonWebSourceError(); // before the backend hears of a recording that cannot be
     }
     const begun = await tellBackend(schedule);
-    if (begun !== null) await beginCapture(schedule, streamUrl, durationMs, begun);
+    if (begun !== null) await beginCapture(schedule, streamUrl, durationMs, begun, tunerUse);
   } finally {
     startingSchedules.delete(id);
-    tunerReservations.delete(id);
+    if (findBySchedule(id) === undefined) tunerUse?.leave();
   }
 }
 
-async function claimTuner(schedule: Schedule): Promise<boolean> {
+async function claimTuner(schedule: Schedule): Promise<TunerUse | null> {
   const { id, title } = schedule;
   const claim = mayRecordFrom(getPrimaryDevice()?.DeviceID);
   if (!claim.allowed) {
-    leftToOthers.add(id);
+    leftToOtherAgents.add(id);
     console.warn(
       `[recorder] NOT recording "${title}" (${id}) — ${claim.reason}. Two agents tuning one device corrupts both outputs.`,
     );
-    return false;
+    return null;
   }
-  leftToOthers.delete(id);
-  const problem = reserveTuner(schedule);
-  if (problem === null) return true;
+  leftToOtherAgents.delete(id);
+  const tunerUse = reserveTuner(schedule);
+  if (tunerUse !== null) return tunerUse;
+  const problem = describeBusyTuners();
   console.error(`[recorder] ${problem}, failing recording for "${title}"`);
   announceNoStart(schedule, id, { result: 'prevented', code: 'NO_TUNER_AVAILABLE', reason: problem });
   await reportFailure(id, problem);
-  return false;
+  return null;
 }
 
 /** Null when the backend did not take the start: the next poll tries again while there is time. */
@@ -99,7 +109,7 @@ async function tellBackend({ id }: Schedule): Promise<Begun | null> {
     };
   };
   try {
-    const begun = await takeInHand(id, begin);
+    const begun = await trackCapture(id, begin);
     console.log(
       `[recorder] Using recording_id="${begun.recordingId}" (scheduleId="${id}", folder=${JSON.stringify(begun.saveFolder)})`,
     );
@@ -114,6 +124,7 @@ async function beginCapture(
   streamUrl: string,
   durationMs: number,
   begun: Begun,
+  tunerUse: TunerUse | null,
 ): Promise<void> {
   const { recordingId } = begun;
   let isRunning = false;
@@ -122,12 +133,12 @@ async function beginCapture(
     if (problem !== null) {
       const { code, reason } = problem;
       console.error(`[recorder] ${reason} — aborting "${schedule.title}"`);
-      tunerReservations.delete(schedule.id);
+      tunerUse?.leave();
       announceNoStart(schedule, recordingId, { result: 'prevented', ...problem }, durationMs);
       await reportFailure(recordingId, reason, code);
       return;
     }
-    const ip = scheduleConsumesTuner(schedule) ? getPrimaryDevice()?.ip : undefined;
+    const ip = tunerUse ? getPrimaryDevice()?.ip : undefined;
     const isTune = ip !== undefined && letsDeviceChoose(streamUrl, ip);
     const deviceBusy = isTune ? await readTunerOccupancy(ip) : null;
     if (isQuitting()) return; // the next run of the agent settles the row
@@ -135,7 +146,7 @@ async function beginCapture(
     const plan = isTune
       ? planCaptureTune(schedule, streamUrl, ip, deviceBusy)
       : { url: streamUrl, retries: [] };
-    launch(schedule, durationMs, begun, plan);
+    launch(schedule, durationMs, begun, plan, tunerUse);
     isRunning = true;
   } catch (error) {
     const reason = errorText(error);
@@ -143,7 +154,7 @@ async function beginCapture(
     await reportFailure(recordingId, reason);
     throw error;
   } finally {
-    if (!isRunning) letGo(recordingId);
+    if (!isRunning) stopTracking(recordingId);
   }
 }
 
@@ -161,7 +172,13 @@ async function findDiskProblem(): Promise<{ code: RecordingOutcome['code']; reas
   };
 }
 
-function launch(schedule: Schedule, durationMs: number, begun: Begun, plan: TunePlan): void {
+function launch(
+  schedule: Schedule,
+  durationMs: number,
+  begun: Begun,
+  plan: TunePlan,
+  tunerUse: TunerUse | null,
+): void {
   const { id: scheduleId, title, channelNumber } = schedule;
   const { recordingId, options } = begun;
   if (!options.commercialDetection) {
@@ -182,7 +199,7 @@ function launch(schedule: Schedule, durationMs: number, begun: Begun, plan: Tune
       ...{ scheduleId, recordingId, filePath, title, channelNumber },
       isFileMade: false,
       flatLinkPath: flatLinkPathOf(recordingsDir, recordingId),
-      consumesTuner: scheduleConsumesTuner(schedule),
+      tunerUse,
       startedAt: new Date(now),
       scheduleEndMs,
       deadlineAt: now + durationMs,

@@ -1,5 +1,6 @@
 /** What the recorder has in hand: the captures that run and the starts on their way; and who hears of them. */
 import type { ChildProcess } from 'node:child_process';
+import type { TunerUse } from '../../tuners/tunerUse.js';
 import type { ClockTimer } from '../../util/clockTimer.js';
 import type { RecordingOutcome } from '../outcome.js';
 
@@ -7,8 +8,6 @@ import type { RecordingOutcome } from '../outcome.js';
 export interface ActiveRecording {
   /** The ffmpeg that captures now; another one takes over when a tuner refused the first. */
   process: ChildProcess;
-  /** The tuner that it names; null where the device chose or none is used. */
-  tuner: number | null;
   scheduleId: string;
   recordingId: string;
   filePath: string;
@@ -18,7 +17,8 @@ export interface ActiveRecording {
   flatLinkPath: string | null;
   title: string;
   channelNumber: string;
-  consumesTuner: boolean;
+  /** Null for a playlist or provider channel. */
+  tunerUse: TunerUse | null;
   startedAt: Date;
   /** The programme's end without padding; overtime moves it. */
   scheduleEndMs: number;
@@ -29,7 +29,7 @@ export interface ActiveRecording {
 }
 
 /** What a capture is to be, before an ffmpeg runs for it. */
-export type PlannedRecording = Omit<ActiveRecording, 'process' | 'tuner'>;
+export type PlannedRecording = Omit<ActiveRecording, 'process'>;
 
 interface RecorderEvents {
   /** The id of a capture that is now among the active ones. */
@@ -43,10 +43,8 @@ interface RecorderEvents {
 export const activeRecordings = new Map<string, ActiveRecording>();
 /** Schedules from the first step of their start to its last. */
 export const startingSchedules = new Set<string>();
-/** Schedules that were granted a tuner and do not use it yet. */
-export const tunerReservations = new Set<string>();
 /** Schedules that were not begun because another agent of the household records from the tuner. */
-export const leftToOthers = new Set<string>();
+export const leftToOtherAgents = new Set<string>();
 
 const listeners: { [Event in keyof RecorderEvents]: ((value: RecorderEvents[Event]) => void)[] } = {
   start: [],
@@ -81,20 +79,16 @@ export function getActiveRecordings(): ActiveRecording[] {
 }
 
 /** Whether the schedule is being recorded or begun. */
-export function isScheduleInHand(scheduleId: string): boolean {
+export function isStartingOrRecording(scheduleId: string): boolean {
   return startingSchedules.has(scheduleId) || findBySchedule(scheduleId) !== undefined;
 }
 
 export function wasLeftToAnotherAgent(scheduleId: string): boolean {
-  return leftToOthers.has(scheduleId);
+  return leftToOtherAgents.has(scheduleId);
 }
 
 export function findBySchedule(scheduleId: string): ActiveRecording | undefined {
   return getActiveRecordings().find((recording) => recording.scheduleId === scheduleId);
-}
-
-export function tunerRecordingCount(): number {
-  return getActiveRecordings().filter((recording) => recording.consumesTuner).length;
 }
 
 export function isActive(recording: ActiveRecording): boolean {
@@ -108,6 +102,7 @@ export function detach(recording: ActiveRecording): boolean {
   recording.deadlineTimer?.cancel();
   recording.deadlineTimer = null;
   activeRecordings.delete(recordingId);
+  recording.tunerUse?.leave();
   emit('stop', recordingId);
   return true;
 }

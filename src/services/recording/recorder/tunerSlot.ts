@@ -1,17 +1,18 @@
 /** Grants each capture a tuner of the household, or says why it gets none. Recordings outrank live viewing. */
-import {
-  getAvailableTunerCount,
-  getMaxConcurrentStreams,
-  reclaimWarmTuners,
-  stopIdlestStream,
-} from '../../live/streamer.js';
 import { yieldBackgroundTuners } from '../../tuners/backgroundTuners.js';
 import { isAtsc3Channel } from '../../tuners/deviceClient.js';
 import type { Occupancy } from '../../tuners/tunerChoice.js';
 import { describeTune, HANDOVER_WAITS_MS, planTune, readTunerOccupancy } from '../../tuners/tunerChoice.js';
 import { withTuner } from '../../tuners/tunerUrl.js';
+import type { TunerUser } from '../../tuners/tunerUse.js';
+import {
+  freeTuner,
+  getMaxConcurrentStreams,
+  TunerUse,
+  tunersInUse,
+  tunerUses,
+} from '../../tuners/tunerUse.js';
 import type { Schedule } from '../schedule.js';
-import { tunerRecordingCount, tunerReservations } from './state.js';
 
 /** Where a capture tunes, and what it tries next while the device refuses for want of a tuner. */
 export interface TunePlan {
@@ -32,57 +33,60 @@ const STATUS_LAG_MS = 1000;
 /** The player of a stream that gave way asks for it again at once; by then the recording must have the tuner. */
 const GIVE_WAY_MS = 5000;
 
-/** Reserves a tuner until the capture runs and is counted itself; else answers why there is none. */
-export function reserveTuner({ id, title }: Schedule): string | null {
-  yieldBackgroundTuners(`recording "${title}"`);
-  if (reserveTunerSlot(id)) return null;
-  if (tunersInUse().live > 0 && preemptLiveStream(title) && reserveTunerSlot(id)) return null;
-  const { live, recording, reserving } = tunersInUse();
-  return `All tuners in use (pre-spawn) (${live} streaming, ${recording} recording, ${reserving} reserving)`;
+/** Reserves a tuner for the recording; null when there is none and nobody gives way. */
+export function reserveTuner(schedule: Schedule): TunerUse | null {
+  yieldBackgroundTuners(`recording "${schedule.title}"`);
+  return reserveFreeTuner(schedule) ?? (makeViewerGiveWay(schedule) ? reserveFreeTuner(schedule) : null);
+}
+
+export function describeBusyTuners(): string {
+  const recordings = tunerUses('recording');
+  const reserving = recordings.filter(({ state }) => state === 'askedFor').length;
+  const streaming = tunerUses('live', 'raw', 'multiview').length;
+  return `All tuners in use (pre-spawn) (${streaming} streaming, ${recordings.length - reserving} recording, ${reserving} reserving)`;
 }
 
 /** Counts and claims in one step: schedules that start together never share the last tuner. */
-function reserveTunerSlot(scheduleId: string): boolean {
-  const { live, recording, reserving } = tunersInUse();
-  if (live + recording + reserving >= getMaxConcurrentStreams()) return false;
-  tunerReservations.add(scheduleId);
+function reserveFreeTuner(schedule: Schedule): TunerUse | null {
+  const user = tunerUserOf(schedule);
+  return tunersInUse(user) < getMaxConcurrentStreams() ? new TunerUse(user) : null;
+}
+
+function makeViewerGiveWay(schedule: Schedule): boolean {
+  const channel = freeTuner(tunerUserOf(schedule));
+  if (channel === null) return false;
+  console.log(
+    `[recorder] Preempted live stream on channel ${channel} to free a tuner for "${schedule.title}"`,
+  );
   return true;
 }
 
-function preemptLiveStream(title: string): boolean {
-  const preempted = stopIdlestStream();
-  if (preempted === null) return false;
-  console.log(`[recorder] Preempted live stream on channel ${preempted} to free a tuner for "${title}"`);
-  return true;
+/** A recording never gives way. */
+function tunerUserOf({ title, channelNumber }: Schedule): TunerUser {
+  return { purpose: 'recording', channel: channelNumber, label: `recording "${title}"` };
 }
 
 /** The device is full although the agent's own count is not: for a while the count is made to say so too. */
-function closeToViewers(scheduleId: string): void {
-  const seats: string[] = [];
-  for (let seat = `${scheduleId}+`; reserveTunerSlot(seat); seat += '+') seats.push(seat);
+function closeToViewers(schedule: Schedule): void {
+  const seats: TunerUse[] = [];
+  for (let seat = reserveFreeTuner(schedule); seat !== null; seat = reserveFreeTuner(schedule))
+    seats.push(seat);
   setTimeout(() => {
-    for (const seat of seats) tunerReservations.delete(seat);
+    for (const seat of seats) seat.leave();
   }, GIVE_WAY_MS).unref();
-}
-
-function tunersInUse(): { live: number; recording: number; reserving: number } {
-  return {
-    live: getMaxConcurrentStreams() - getAvailableTunerCount(),
-    recording: tunerRecordingCount(),
-    reserving: tunerReservations.size,
-  };
 }
 
 /** Names a tuner that is free, so that tunes started together do not meet at one; else the device chooses. */
 export function planCaptureTune(
-  { id, title, channelNumber }: Schedule,
+  schedule: Schedule,
   autoUrl: string,
   ip: string,
   deviceBusy: Occupancy,
 ): TunePlan {
+  const { title, channelNumber } = schedule;
   const needsAtsc3 = isAtsc3Channel(channelNumber);
   const choice = planTune({ ip, needsAtsc3, deviceBusy });
-  if (choice.kind === 'none') reclaimWarmTuners(1);
+  if (choice.kind === 'none') freeTuner();
   const index = choice.kind === 'tuner' ? choice.index : null;
   console.log(`[recorder] "${title}" tuning ${describeTune(index)} — ${choice.reason}`);
   const handover = HANDOVER_WAITS_MS.map((waitMs) => ({
@@ -98,8 +102,8 @@ export function planCaptureTune(
     async makeRoom() {
       const nowBusy = await readTunerOccupancy(ip);
       if (planTune({ ip, needsAtsc3, deviceBusy: nowBusy }).kind !== 'none') return false;
-      if (!preemptLiveStream(title)) return false;
-      closeToViewers(id);
+      if (!makeViewerGiveWay(schedule)) return false;
+      closeToViewers(schedule);
       return true;
     },
   };

@@ -7,7 +7,7 @@ export interface ScheduleFacts {
   /** It is being recorded or begun. */
   isInHand: boolean;
   /** It was recorded here, if only in part, and the backend has yet to hear how that ended. */
-  isEndUntold: boolean;
+  hasUnreportedEnd: boolean;
   /** Another agent of the household records it. */
   isLeftToAnother: boolean;
   /** A timer will begin it. */
@@ -21,10 +21,10 @@ const ARMED_AHEAD_MS = 24 * 24 * 60 * 60 * 1000;
 
 export function nextStep(window: ScheduleWindow, now: number, facts: ScheduleFacts): ScheduleStep {
   const { effStartMs, effEndMs } = window;
-  const { isCompleted, isInHand, isEndUntold, isLeftToAnother, isArmed } = facts;
+  const { isCompleted, isInHand, hasUnreportedEnd, isLeftToAnother, isArmed } = facts;
   if (Number.isNaN(effStartMs) || Number.isNaN(effEndMs)) return 'reject';
   if (effEndMs <= now) {
-    return isCompleted || isInHand || isEndUntold || isLeftToAnother ? 'leave' : 'miss';
+    return isCompleted || isInHand || hasUnreportedEnd || isLeftToAnother ? 'leave' : 'miss';
   }
   if (isCompleted) return 'leave';
   // An armed timer whose time has come may be late: the computer has just been asleep.

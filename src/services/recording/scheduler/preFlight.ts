@@ -6,7 +6,6 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { config } from '../../../config.js';
 import { getApiClient } from '../../../session/api.js';
 import { checkSpaceToRecord } from '../../core/diskCheck.js';
-import { getAvailableTunerCount, getMaxConcurrentStreams } from '../../live/streamer.js';
 import { resolveStreamUrl, scheduleConsumesTuner } from '../../live/streamSource.js';
 import { notifyChannelUnavailable, notifyDeviceUnreachable } from '../../notifications/raisers.js';
 import {
@@ -15,6 +14,7 @@ import {
   isDeviceReachable,
   isTunerAvailable,
 } from '../../tuners/deviceClient.js';
+import { canFreeTunerForRecording } from '../../tuners/tunerUse.js';
 import type { Schedule } from '../schedule.js';
 
 export interface PreflightFailure {
@@ -95,8 +95,7 @@ async function checkTuner({ channelNumber }: Schedule): Promise<PreflightFailure
     const message = `Channel ${channelNumber} is not in the device lineup.`;
     return { code: 'CHANNEL_UNAVAILABLE', message };
   }
-  const canPreempt = () => getMaxConcurrentStreams() - getAvailableTunerCount() > 0;
-  if ((await isTunerAvailable()) || canPreempt()) return null;
+  if ((await isTunerAvailable()) || canFreeTunerForRecording()) return null;
   return { code: 'NO_TUNER_AVAILABLE', message: 'All tuners are currently in use.' };
 }
 

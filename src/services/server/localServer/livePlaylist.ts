@@ -1,6 +1,8 @@
 /** Starts or joins a channel's stream for a player, and answers once there is a playlist that it can begin on. */
+
 import type { ServerResponse } from 'node:http';
 import { setTimeout as delay } from 'node:timers/promises';
+import { config } from '../../../config.js';
 import type { QualityName, StreamTuning } from '../../live/streamer.js';
 import {
   declareCaptions,
@@ -8,7 +10,7 @@ import {
   getStreamOutputDir,
   HOME_SEGMENT_SEC,
   isPlayable,
-  isStartRetryArmed,
+  isStartRetryPending,
   isStreamActive,
   pathMayCarryBest,
   resolveReadyPlaylist,
@@ -26,7 +28,7 @@ import { json } from './answers.js';
 import { servePlaylistOnce } from './files.js';
 import { startRefusal } from './startRefusal.js';
 
-export interface LiveWish {
+export interface LiveRequest {
   channel: string;
   quality: QualityName;
   path: StreamPath;
@@ -37,11 +39,10 @@ export interface LiveWish {
   surround: boolean;
 }
 
-const LAN_WARMUP_ENABLED = process.env.TREVIK_LAN_WARMUP === '1';
 const READY_POLL_MS = 200;
 const READY_POLLS = 150;
 
-export async function serveLivePlaylist(res: ServerResponse, wish: LiveWish): Promise<void> {
+export async function serveLivePlaylist(res: ServerResponse, wish: LiveRequest): Promise<void> {
   const { channel, quality, path, source, downshiftFor, prewarm, surround } = wish;
   const device = source.consumesTuner ? getPrimaryDevice() : null;
   if (source.consumesTuner && device === null)
@@ -66,13 +67,13 @@ export async function serveLivePlaylist(res: ServerResponse, wish: LiveWish): Pr
 }
 
 /** It streams, or will again in a moment. */
-export function isOnAir(channel: string): boolean {
-  return isStreamActive(channel) || isStartRetryArmed(channel);
+export function isStreamingOrRetrying(channel: string): boolean {
+  return isStreamActive(channel) || isStartRetryPending(channel);
 }
 
 /** At home short segments bring the picture sooner. */
 export function homeStartTuning(path: StreamPath): StreamTuning {
-  return path === 'lan' ? { segmentSec: HOME_SEGMENT_SEC, warmupStart: LAN_WARMUP_ENABLED } : {};
+  return path === 'lan' ? { segmentSec: HOME_SEGMENT_SEC, warmupStart: config.lanWarmup } : {};
 }
 
 /** A provider's own playlists are judged by their relay. */
@@ -95,7 +96,7 @@ async function servePlayable(res: ServerResponse, channel: string): Promise<void
     const playlist = resolveReadyPlaylist(getStreamOutputDir(channel), streamRungCount(channel));
     if (playlist !== null && servePlaylistOnce(res, playlist, forNewPlayer) === 'served')
       return touchStream(channel);
-    if (!isOnAir(channel)) {
+    if (!isStreamingOrRetrying(channel)) {
       const ended = `Channel ${channel} unavailable — stream ended before producing output`;
       return json(res, 502, { error: getRecentStartFailure(channel)?.reason ?? ended });
     }

@@ -16,12 +16,13 @@ import {
   streamSegmentSec,
   touchStream,
 } from '../../live/streamer.js';
+import { prepareNetwork } from '../../tve/relay.js';
 import { endRemoteSession, noteRemoteProgress } from '../../viewers/remoteSessions.js';
 import { answerFailure, json, notFound, playlistNotReady } from './answers.js';
 import { denyIfOverRemoteLimit } from './awayViewers.js';
 import { lineupSource } from './channelSource.js';
 import { SEGMENT_TYPE, serveFile, serveFileWithRange, servePlaylistOnce } from './files.js';
-import { isOnAir, serveLivePlaylist } from './livePlaylist.js';
+import { isStreamingOrRetrying, serveLivePlaylist } from './livePlaylist.js';
 import { containedPath } from './paths.js';
 import { denyPlaylistSource } from './playlistSources.js';
 import type { RouteRequest } from './route.js';
@@ -45,6 +46,11 @@ export async function livePlaylist({ res, params, query, path, viewer }: RouteRe
   try {
     const source = await lineupSource(res, channel);
     if (source === null || denyPlaylistSource(res, path, !source.consumesTuner)) return;
+    if (source.tveNetworkId && !isStreamingOrRetrying(channel)) {
+      // An ffmpeg gives up on its input before a cold network can be found.
+      const prepared = await prepareNetwork(source.tveNetworkId);
+      if (!prepared.ok) return json(res, 503, { error: prepared.detail, code: `tve_${prepared.reason}` });
+    }
     // Only the peer-to-peer server knows its viewers apart, so only there one can step down alone.
     const isDownshift = query.get('reason') === 'downshift' && viewer !== null;
     const downshiftFor = isDownshift ? consumerKey(path, viewer) : null;
@@ -109,7 +115,7 @@ export function startupStatus({ res, params }: RouteRequest): void {
 
 /** Only of a channel that streams: "5_1" would lead to the folder of "5.1", past every rule for that channel. */
 function streamFile(channel: string, name: string): string | null {
-  return isOnAir(channel) ? containedPath(getStreamOutputDir(channel), name) : null;
+  return isStreamingOrRetrying(channel) ? containedPath(getStreamOutputDir(channel), name) : null;
 }
 
 function qualityOf(query: URLSearchParams): QualityName {

@@ -3,24 +3,17 @@ import { config } from '../../../config.js';
 import { getRecordingsDir } from '../../core/paths.js';
 import { checkVolumePresence } from '../../core/volumes.js';
 import { getRawStreamsInfo } from '../../live/rawPassthrough.js';
-import {
-  getActiveStreamsInfo,
-  getAtsc3InUseCount,
-  getCompositeTunerCount,
-  getMaxConcurrentStreams,
-  getRecordingTunerCount,
-  tunersInUse,
-} from '../../live/streamer.js';
+import { getActiveStreamsInfo, getAtsc3InUseCount } from '../../live/streamer.js';
 import { listRecordingFolders } from '../../recording/recordingFolders.js';
 import { buildStorageSummary } from '../../recording/storageSummary.js';
 import { getAtsc3TunerCount } from '../../tuners/atsc3.js';
 import { backgroundTunerCount } from '../../tuners/backgroundTuners.js';
 import { fetchDeviceStatusFactsWithTunerPages, getCachedLineup } from '../../tuners/deviceClient.js';
+import { getMaxConcurrentStreams, tunersInUse, tunerUses } from '../../tuners/tunerUse.js';
 import { getBuildIdentity, warnIfStale } from '../../update/buildIdentity.js';
 import { clampExitJournalLimit, readExitJournal } from '../../update/exitJournal.js';
 import { currentTunerFacts } from '../tunerFacts.js';
-import { currentTunerHoldSources } from '../tunerHoldSources.js';
-import { holdOfTuner } from '../tunerHolds.js';
+import { currentTunerHoldSources, holdOfTuner } from '../tunerHolds.js';
 import { answerFailure, json } from './answers.js';
 import type { RouteRequest } from './route.js';
 
@@ -61,11 +54,11 @@ export function tuners({ res }: RouteRequest): void {
     total,
     inUse,
     available: Math.max(0, total - inUse),
-    compositeTuners: getCompositeTunerCount(),
+    compositeTuners: tunerUses('multiview').length,
     atsc3Capable,
     atsc3InUse,
     atsc3Available: Math.max(0, atsc3Capable - atsc3InUse),
-    recordingsActive: getRecordingTunerCount(),
+    recordingsActive: tunerUses('recording').length,
     streams: getActiveStreamsInfo(),
     rawStreams: getRawStreamsInfo(),
     backgroundTuners: backgroundTunerCount(),

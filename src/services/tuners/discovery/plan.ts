@@ -28,13 +28,12 @@ const LAST_HOST = 254;
 
 /** Read afresh for every run: addresses and settings change while the agent runs. */
 export function discoveryDeps(): DiscoveryDeps {
-  const { env } = process;
   return {
     env: {
-      discovery: env.TREVIK_DISCOVERY,
-      sweep: env.TREVIK_DISCOVERY_SWEEP,
+      discovery: config.discovery,
+      sweep: config.discoverySweep,
       staticIp: config.hdhrStaticIp,
-      subnets: env.TREVIK_DISCOVERY_SUBNETS,
+      subnets: config.discoverySubnets,
     },
     localIpv4: getLocalAddresses().filter((address) => isIPv4(address)),
     knownDeviceIps: readLastKnownIps(),

@@ -4,6 +4,7 @@ import { resolveAtsc3Capability } from '../atsc3.js';
 import { setCachedLineup, usableTunerCount } from '../deviceCache.js';
 import type { LineupChannel, TunerDevice } from '../devicePages.js';
 import { readLineup } from '../devicePages.js';
+import { setTunerCount } from '../tunerUse.js';
 import { configuredIps, discoveryDeps, planDiscovery, sweepHostCount } from './plan.js';
 import { postChannelLineup, registerDevice } from './registration.js';
 import type { ProbeResult, SweepResult } from './search.js';
@@ -40,16 +41,6 @@ export interface DiscoveryResult {
 
 /** The rows last read from each device: one time-out must not take its channels away. */
 const lastLineups = new Map<string, LineupChannel[]>();
-let reportTunerCount: (count: number | undefined) => void = () => {};
-
-/**
- * Receives after every search how many tuners there are to share: those of the primary device, where every stream and
- * every recording tunes. With another device's counted in, a viewer would keep the tuner that a recording needs.
- * Undefined when the device gives no count.
- */
-export function setTunerCountListener(listener: (count: number | undefined) => void): void {
-  reportTunerCount = listener;
-}
 
 /**
  * Every failure ends in a status, none is thrown. A thorough run does not rest content with remembered
@@ -169,7 +160,7 @@ async function report(ips: readonly string[]): Promise<DiscoveryResult> {
     delivered = (await reportDevice(device, devices.length === 1)) && delivered;
   }
   console.log(`[hdhomerun] Found ${devices.length} device(s).`);
-  reportTunerCount((devices[0] && usableTunerCount(devices[0])) ?? undefined);
+  setTunerCount((devices[0] && usableTunerCount(devices[0])) ?? undefined);
   for (const device of devices) {
     try {
       resolveAtsc3Capability(device);

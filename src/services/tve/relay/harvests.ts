@@ -1,7 +1,8 @@
 /** Decides when a network is harvested, and keeps what was found. */
 
 import { adoptPersistedFreeze, freeze, isPersisted } from '../freezes.js';
-import type { HarvestFailure, HarvestResult, HarvestSuccess, HarvestTarget } from '../harvestResult.js';
+import type { HarvestResult, HarvestSuccess, HarvestTarget } from '../harvestResult.js';
+import { CHECK_FAILED, failure } from '../harvestResult.js';
 import type { HlsVariant, MasterPlaylist } from '../hlsPlaylist.js';
 import { isMasterPlaylist, parseMasterPlaylist, pickAudio, pickVariant } from '../hlsPlaylist.js';
 import type { RelayEntry } from './entries.js';
@@ -13,16 +14,11 @@ const MIN_REHARVEST_SPACING_MS = 20_000;
 const MAX_CONCURRENT_HARVESTS = 2; // each one is a page of the browser
 const MAX_HARVESTS_PER_FLIGHT = 3;
 
-export const CHECK_FAILED = refusal('load_failed', 'Could not check this network.');
-const NOT_RUNNING = refusal('load_failed', 'TV provider channels are not running on this recorder.');
-const NOT_LISTED = refusal('no_stream', 'This network is not in the TV provider channel list.');
+const NOT_RUNNING = failure('load_failed', 'TV provider channels are not running on this recorder.');
+const NOT_LISTED = failure('no_stream', 'This network is not in the TV provider channel list.');
 
 let harvesting = 0;
 const waiting: (() => void)[] = [];
-
-export function refusal(reason: HarvestFailure['reason'], detail: string): HarvestFailure {
-  return { ok: false, reason, detail };
-}
 
 /**
  * Harvests the network, or returns why not. Callers share a harvest under way; a frozen network, and one harvested a

@@ -2,12 +2,12 @@
 import { logSafeUrl } from '../../tuners/channelSourceMap.js';
 import { errorText } from '../../util/records.js';
 import { freeze } from '../freezes.js';
+import { DRM } from '../harvestResult.js';
 import { classifyEncryption, isPlaylist, rewriteMediaPlaylist } from '../hlsPlaylist.js';
 import type { FetchedText } from '../tveSession.js';
 import { readText } from '../tveSession.js';
 import { resourcePath } from './addresses.js';
 import type { MediaKind, RelayEntry } from './entries.js';
-import { refusal } from './harvests.js';
 import type { RelayDeps } from './state.js';
 
 export type MediaState =
@@ -18,8 +18,6 @@ export type MediaState =
   /** The stream's tokens have died, or nothing answers. */
   | 'expired'
   | 'unusable';
-
-export const DRM_DETAIL = 'The network encrypts this channel with DRM.';
 
 const EXPIRED_STATUS = [401, 403, 404, 410];
 
@@ -65,8 +63,7 @@ export async function readMedia(
 
 function refuseDrm(deps: RelayDeps, entry: RelayEntry): void {
   console.warn(`[tve] ${entry.id}: the running stream is now encrypted with DRM`);
-  const failure = refusal('drm', DRM_DETAIL);
-  freeze(entry, failure, deps.now());
-  entry.lastResult = failure;
-  deps.onVerdict(entry.id, failure);
+  freeze(entry, DRM, deps.now());
+  entry.lastResult = DRM;
+  deps.onVerdict(entry.id, DRM);
 }

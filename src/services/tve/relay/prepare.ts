@@ -2,9 +2,10 @@
 import { tveNetworkIdOf } from '../../tuners/channelSourceMap.js';
 import { adoptPersistedFreeze } from '../freezes.js';
 import type { HarvestFailure } from '../harvestResult.js';
+import { DRM, failure } from '../harvestResult.js';
 import { entryOf, hasGoodHarvest } from './entries.js';
-import { harvestNetwork, refusal } from './harvests.js';
-import { DRM_DETAIL, readMedia } from './media.js';
+import { harvestNetwork } from './harvests.js';
+import { readMedia } from './media.js';
 import { relay } from './state.js';
 
 export type PrepareResult = { ok: true } | HarvestFailure;
@@ -15,7 +16,7 @@ export type PrepareResult = { ok: true } | HarvestFailure;
  */
 export async function prepareNetwork(reference: string): Promise<PrepareResult> {
   const id = tveNetworkIdOf(reference);
-  if (id === null) return refusal('no_stream', 'Not a TV provider channel.');
+  if (id === null) return failure('no_stream', 'Not a TV provider channel.');
   const { deps } = relay;
   if (deps !== null) {
     const entry = entryOf(id);
@@ -24,7 +25,7 @@ export async function prepareNetwork(reference: string): Promise<PrepareResult> 
     if (hasGoodHarvest(entry)) {
       // The harvest may be hours old: an ffmpeg that begins on dead tokens fails.
       const { state } = await readMedia(deps, entry, 'video');
-      if (state === 'drm') return refusal('drm', DRM_DETAIL);
+      if (state === 'drm') return DRM;
       if (state !== 'expired') return { ok: true };
     }
   }

@@ -2,14 +2,15 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
 import { tveNetworkIdOf } from '../../tuners/channelSourceMap.js';
+import { CHECK_FAILED, DRM } from '../harvestResult.js';
 import { buildLocalMaster } from '../hlsPlaylist.js';
 import type { UpstreamResponse } from '../tveSession.js';
 import { timed } from '../tveSession.js';
 import { isSameSecret, relayPath, verifyResource } from './addresses.js';
 import type { MediaKind, RelayEntry } from './entries.js';
 import { entryOf } from './entries.js';
-import { CHECK_FAILED, harvestNetwork } from './harvests.js';
-import { DRM_DETAIL, isExpired, readMedia } from './media.js';
+import { harvestNetwork } from './harvests.js';
+import { isExpired, readMedia } from './media.js';
 import { prepareNetwork } from './prepare.js';
 import type { RelayDeps } from './state.js';
 import { relay } from './state.js';
@@ -55,7 +56,7 @@ async function serveMedia(
   entry.lastPlaylistRequest = deps.now();
   if (!entry.renditions[kind]?.uri) return end(res, 404);
   const { state, why } = await readMedia(deps, entry, kind);
-  if (state === 'drm') return refuse(res, 403, DRM_DETAIL);
+  if (state === 'drm') return refuse(res, 403, DRM.detail);
   if (state === 'expired') void harvestNetwork(entry.id, why);
   const playlist = entry.lastPlaylists[kind];
   if (playlist === null) end(res, 502);

@@ -1,0 +1,27 @@
+/** What the agents report of the household's antenna: signal values, the stations' own schedules, the tuner maker's guide. */
+import type { JsonRecord } from '../../src/services/util/records.js';
+import { isRecord } from '../../src/services/util/records.js';
+import type { Router } from './router.js';
+
+export interface GuideState {
+  /** The guide's channels as they were last posted, by account and channel number. */
+  readonly listings: Map<string | null, Map<string, JsonRecord>>;
+}
+
+export function addGuideRoutes(router: Router): GuideState {
+  const state: GuideState = { listings: new Map() };
+
+  router.route('POST /system/tuner-signals', () => ({ body: {} }));
+  router.route('POST /api/epg/agent-psip', () => ({ body: {} }));
+
+  router.route('POST /api/epg/agent-guide', ({ account, body }) => {
+    const channels = Array.isArray(body.guide) ? body.guide.filter(isRecord) : [];
+    const listings = state.listings.get(account) ?? new Map<string, JsonRecord>();
+    for (const channel of channels) listings.set(String(channel.GuideNumber), channel);
+    state.listings.set(account, listings);
+    const programmes = channels.flatMap(({ Guide }) => (Array.isArray(Guide) ? Guide : []));
+    return { body: { programs_written: programmes.length, programs_removed: 0 } };
+  });
+
+  return state;
+}

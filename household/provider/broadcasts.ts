@@ -1,0 +1,66 @@
+/** The pictures and the sound that the provider's networks send, as live HLS segments that end at the present moment. */
+import { readFileSync } from 'node:fs';
+import { Broadcast } from '../tuner/broadcast.js';
+import { makeOnce } from '../tuner/programmes.js';
+
+const LOOP_SEC = 32; // 30 pictures and 46.875 blocks of sound a second both come out even
+export const SEGMENT_SEC = 2;
+const WINDOW_SEGMENTS = 6;
+const PACKET = 188;
+
+const picture = (size: string, bitrate: string) => [
+  ...['-f', 'lavfi', '-i', `testsrc2=s=${size}:r=30:d=${LOOP_SEC}`, '-c:v', 'libx264', '-preset', 'veryfast'],
+  ...['-pix_fmt', 'yuv420p', '-bf', '0', '-g', String(30 * SEGMENT_SEC), '-sc_threshold', '0'],
+  ...['-b:v', bitrate, '-minrate', bitrate, '-maxrate', bitrate, '-bufsize', bitrate],
+  ...['-x264-params', 'nal-hrd=cbr'],
+];
+const RECIPES = {
+  '1080': picture('1920x1080', '8M'),
+  '720': picture('1280x720', '1M'),
+  sound: [
+    ...['-f', 'lavfi', '-i', `sine=f=440:b=4:r=48000:d=${LOOP_SEC}`],
+    ...['-c:a', 'aac', '-b:a', '128k', '-frames:a', String((LOOP_SEC * 48_000) / 1024)],
+  ],
+} as const;
+
+export type Rendition = keyof typeof RECIPES;
+
+interface Loaded {
+  broadcast: Broadcast;
+  /** The stream's tables, with which every segment begins. */
+  tables: Buffer;
+}
+
+const loaded = new Map<string, Promise<Loaded>>();
+const startedAt = Date.now();
+
+export async function prepareBroadcasts(): Promise<void> {
+  await Promise.all((Object.keys(RECIPES) as Rendition[]).map(load));
+}
+
+/** The numbers of the segments that can be had at the moment. */
+export function currentSegments(): number[] {
+  const last = Math.floor((Date.now() - startedAt) / 1000 / SEGMENT_SEC) + WINDOW_SEGMENTS;
+  return Array.from({ length: WINDOW_SEGMENTS }, (_, index) => last - WINDOW_SEGMENTS + index);
+}
+
+export async function segment(rendition: Rendition, number: number): Promise<Buffer> {
+  const { broadcast, tables } = await load(rendition);
+  const from = number * SEGMENT_SEC;
+  return Buffer.concat([tables, broadcast.between(from, from + SEGMENT_SEC)]);
+}
+
+export function isRendition(name: string): name is Rendition {
+  return name in RECIPES;
+}
+
+function load(rendition: Rendition): Promise<Loaded> {
+  let loading = loaded.get(rendition);
+  if (loading !== undefined) return loading;
+  loading = makeOnce(`provider-${rendition}-1.ts`, [...RECIPES[rendition]]).then((path) => {
+    const data = readFileSync(path);
+    return { broadcast: new Broadcast(data, LOOP_SEC), tables: data.subarray(0, 3 * PACKET) };
+  });
+  loaded.set(rendition, loading);
+  return loading;
+}

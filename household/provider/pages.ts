@@ -1,0 +1,70 @@
+/** The pages that the simulated provider's sites show. */
+import type { NetworkSwitches } from './site.js';
+
+export const LOGIN = 'https://login.sampleprovider.com';
+export const EDGE = 'https://edge.lakecdn.test';
+
+const STYLE = `<style>
+  body { margin: 0; padding: 2rem; font: 1.1rem/1.5 system-ui, sans-serif; background: #123; color: #eef; }
+  video { width: 100%; max-width: 60rem; background: #000; }
+  iframe { width: 24rem; height: 16rem; border: 0; background: #fff; }
+  a, button { display: inline-block; padding: .6rem 1.2rem; font: inherit; color: #123; background: #9cf; border: 0; }
+</style>`;
+
+/** A network's live page. It plays as soon as the viewer's TV provider vouches for him. */
+export function livePage(id: string, { asks, offers }: NetworkSwitches): string {
+  return page(
+    `${id} live`,
+    `<h1>${id}</h1><div id="stage">Loading…</div><script src="/hls.js"></script><script>
+const stage = document.getElementById('stage');
+const wait = (ms) => new Promise((resolve) => setTimeout(resolve, ms));
+async function start() {
+  const answer = await fetch('${LOGIN}/authorize?network=${id}', { credentials: 'include' });
+  if (answer.status === 401) return choose();
+  if (!answer.ok) return void (stage.textContent = 'Your package does not include this channel.');
+  const { token } = await answer.json();
+  const stream = (name) => '${EDGE}/${id}/' + name + '?token=' + token;
+  if ('${offers}' === 'dash') return void fetch(stream('manifest.mpd'));
+  if ('${offers}' === 'advert first') {
+    await fetch(stream('advert.m3u8'), { credentials: 'include' });
+    await wait(4000);
+  }
+  stage.innerHTML = '<video muted controls></video>';
+  const player = new Hls({ xhrSetup: (xhr) => void (xhr.withCredentials = true) });
+  player.loadSource(stream('master.m3u8'));
+  player.attachMedia(stage.firstChild);
+  await stage.firstChild.play();
+}
+function choose() {
+  if ('${asks}' === 'in a frame') stage.innerHTML = '<iframe src="${LOGIN}/frame"></iframe>';
+  else stage.innerHTML = '<p>Choose your TV provider</p><a href="${LOGIN}/signin?back=' + encodeURIComponent(location) + '">Sample Provider</a>';
+}
+addEventListener('message', ({ origin }) => void (origin === '${LOGIN}' && start()));
+if ('${asks}' === 'in a frame') choose();
+else start();
+</script>`,
+  );
+}
+
+export function signInPage(back: string): string {
+  const attribute = back.replace(/[&<>"]/g, (char) => `&#${char.charCodeAt(0)};`);
+  return page(
+    'Sample Provider',
+    `<h1>Sample Provider</h1><form method="post" action="/signin">
+<input type="hidden" name="back" value="${attribute}"><p><input name="user" autofocus placeholder="User name"></p>
+<p><input name="password" type="password" placeholder="Password"></p><button>Sign in</button></form>`,
+  );
+}
+
+/** What the frame of a network's page shows to a viewer who is signed in already. */
+export function signedInFrame(): string {
+  return page('Signed in', `Signed in.<script>parent.postMessage('signed in', '*')</script>`);
+}
+
+export function botCheckPage(): string {
+  return page('One moment', 'Checking that you are human.');
+}
+
+function page(title: string, body: string): string {
+  return `<!doctype html><html lang="en"><meta charset="utf-8"><title>${title}</title><link rel="icon" href="data:,">${STYLE}${body}`;
+}

@@ -1,0 +1,217 @@
+/** A TV provider with its sign-in, and the networks that send on the web for its customers: real names, https, live HLS. */
+import { randomUUID } from 'node:crypto';
+import { readFileSync } from 'node:fs';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { createServer } from 'node:https';
+import type { Socket } from 'node:net';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
+import { siteCertificate } from './authority.js';
+import { currentSegments, isRendition, prepareBroadcasts, SEGMENT_SEC, segment } from './broadcasts.js';
+import { botCheckPage, livePage, signedInFrame, signInPage } from './pages.js';
+
+/** How a network behaves. */
+export interface NetworkSwitches {
+  /** Where its page asks for the sign-in. */
+  asks: 'on a page of the provider' | 'in a frame';
+  offers: 'hls' | 'drm' | 'dash' | 'advert first' | 'nothing';
+  /** In place of the page: a bot check, a request to slow down, no answer at all. */
+  wall: null | 'bot check' | 'slow down' | 'down';
+  /** The provider's contract includes it. */
+  inContract: boolean;
+}
+
+export interface SiteRequest {
+  host: string;
+  path: string;
+  method: string;
+  cookie: string;
+  atMs: number;
+}
+
+export interface Provider {
+  /** Every request, oldest first. */
+  readonly requests: SiteRequest[];
+  /** Every viewer counts as signed in. */
+  signsInByItself: boolean;
+  /** How long the tokens of a stream live: playlists and segments die with them. */
+  tokenLifeMs: number;
+  /** Changes how a network behaves; left alone, it plays. */
+  set(id: string, switches: Partial<NetworkSwitches>): void;
+  /** The address of a network's live page. */
+  pageOf(id: string): string;
+  /** How often the network's page was loaded. */
+  pageLoads(id: string): number;
+  /** Ends every sign-in. */
+  endSignIns(): void;
+  close(): Promise<void>;
+}
+
+const ADDRESS = '127.0.5.1';
+const PORT = 443;
+const LISTEN_LIMIT_MS = 300_000;
+const HLS_LIBRARY = fileURLToPath(new URL('../../node_modules/hls.js/dist/hls.min.js', import.meta.url));
+const PLAIN: NetworkSwitches = {
+  asks: 'on a page of the provider',
+  offers: 'hls',
+  wall: null,
+  inContract: true,
+};
+
+type Handler = (request: IncomingMessage, response: ServerResponse, url: URL) => void | Promise<void>;
+
+/** Programs reach it by name and trust it in a network that `ownNetwork.sh` has made, with the authority's file. */
+export async function startProvider(): Promise<Provider> {
+  await prepareBroadcasts();
+  const networks = new Map<string, NetworkSwitches>();
+  const signIns = new Set<string>();
+  const tokens = new Map<string, number>();
+  const requests: SiteRequest[] = [];
+  const networkOf = (id: string) => networks.get(id) ?? PLAIN;
+
+  const provider: Provider = {
+    requests,
+    signsInByItself: false,
+    tokenLifeMs: 3_600_000,
+    set: (id, switches) => void networks.set(id, { ...networkOf(id), ...switches }),
+    // Two networks of one provider have two sites.
+    pageOf: (id) => `https://${id.startsWith('harbour') ? 'www.harbour' : 'live.lakeside'}.test/${id}`,
+    pageLoads: (id) =>
+      requests.filter(({ host, path }) => !host.startsWith('edge') && path === `/${id}`).length,
+    endSignIns: () => signIns.clear(),
+    close: () =>
+      new Promise((resolve) => {
+        server.close(() => resolve());
+        for (const connection of connections) connection.destroy();
+      }),
+  };
+
+  const isSignedIn = (request: IncomingMessage) =>
+    provider.signsInByItself || signIns.has(cookieOf(request, 'sso') ?? '');
+
+  const networkSite: Handler = (_request, response, { pathname }) => {
+    if (pathname === '/hls.js') return void response.end(readFileSync(HLS_LIBRARY));
+    const id = pathname.slice(1);
+    const { wall } = networkOf(id);
+    if (wall === 'down') return void response.destroy();
+    if (wall === 'slow down') return send(response, 429, 'Too many requests');
+    if (wall === 'bot check') {
+      response.setHeader('set-cookie', 'datadome=1; Path=/; Secure');
+      return send(response, 403, botCheckPage());
+    }
+    send(response, 200, livePage(id, networkOf(id)));
+  };
+
+  const login: Handler = async (request, response, { pathname, searchParams }) => {
+    if (pathname === '/authorize') {
+      allowOrigin(request, response);
+      const { inContract, offers } = networkOf(searchParams.get('network') ?? '');
+      if (!isSignedIn(request)) return send(response, 401, '');
+      if (!inContract) return send(response, 403, '');
+      const token = randomUUID();
+      tokens.set(token, Date.now());
+      if (offers !== 'nothing') return send(response, 200, JSON.stringify({ token }));
+    } else if (pathname === '/frame') {
+      return send(response, 200, isSignedIn(request) ? signedInFrame() : signInPage('/frame'));
+    } else if (request.method === 'POST') {
+      const form = new URLSearchParams(await textOf(request));
+      const session = randomUUID();
+      signIns.add(session);
+      response.setHeader('set-cookie', `sso=${session}; Path=/; Secure; HttpOnly; SameSite=None`);
+      response.setHeader('location', form.get('back') ?? '/');
+      return send(response, 303, '');
+    } else {
+      return send(response, 200, signInPage(searchParams.get('back') ?? '/'));
+    }
+  };
+
+  /** Besides the token it wants the cookie that came with the master playlist. */
+  const edge: Handler = async (request, response, { pathname, searchParams }) => {
+    allowOrigin(request, response);
+    const [, id = '', name = '', file = ''] = pathname.split('/');
+    const token = searchParams.get('token') ?? '';
+    const isAlive = Date.now() - (tokens.get(token) ?? 0) < provider.tokenLifeMs;
+    if (
+      !isAlive ||
+      (name !== 'master.m3u8' && !name.startsWith('advert') && cookieOf(request, 'edge') !== token)
+    )
+      return send(response, 403, '');
+    if (name === 'master.m3u8') {
+      response.setHeader('set-cookie', `edge=${token}; Path=/${id}; Secure; SameSite=None`);
+      return send(response, 200, masterPlaylist(token, networkOf(id).offers === 'drm'));
+    }
+    if (name === 'advert.m3u8')
+      return send(response, 200, '#EXTM3U\n#EXT-X-TARGETDURATION:5\n#EXTINF:5,\nadvert.ts\n#EXT-X-ENDLIST\n');
+    const [rendition = '', extension] = name.split('.');
+    if (!isRendition(rendition)) return send(response, 404, '');
+    if (extension === 'm3u8') return send(response, 200, mediaPlaylist(rendition, token));
+    const number = Number.parseInt(file, 10);
+    if (!currentSegments().includes(number)) return send(response, 404, '');
+    response.end(await segment(rendition, number));
+  };
+
+  const server = createServer(siteCertificate(), (request, response) => {
+    const { host = '', cookie = '' } = request.headers;
+    const url = new URL(request.url ?? '/', `https://${host}`);
+    requests.push({ host, path: url.pathname, method: request.method ?? '', cookie, atMs: Date.now() });
+    const site = host.startsWith('login') ? login : host.startsWith('edge') ? edge : networkSite;
+    Promise.resolve(site(request, response, url)).catch(() => response.destroy());
+  });
+  const connections = new Set<Socket>();
+  server.on('connection', (connection: Socket) => {
+    connections.add(connection.once('close', () => connections.delete(connection)));
+  });
+  // The names lead to one address, so the providers of several test files take turns.
+  for (const end = Date.now() + LISTEN_LIMIT_MS; ; await sleep(200)) {
+    const failure = await new Promise<Error | null>((resolve) => {
+      server.once('error', resolve).listen(PORT, ADDRESS, () => resolve(null));
+    });
+    if (failure === null) return provider;
+    if (Date.now() > end) throw failure;
+  }
+}
+
+function masterPlaylist(token: string, isEncrypted: boolean): string {
+  const variant = (size: string, bandwidth: number, name: string) =>
+    `#EXT-X-STREAM-INF:BANDWIDTH=${bandwidth},RESOLUTION=${size},CODECS="avc1.640028,mp4a.40.2",AUDIO="sound"\n${name}.m3u8?token=${token}\n`;
+  return `#EXTM3U
+${isEncrypted ? '#EXT-X-SESSION-KEY:METHOD=SAMPLE-AES,URI="skd://key"\n' : ''}#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID="sound",NAME="English",LANGUAGE="en",DEFAULT=YES,AUTOSELECT=YES,URI="sound.m3u8?token=${token}"
+${variant('1280x720', 1_300_000, '720')}${variant('3840x2160', 20_000_000, '2160')}${variant('1920x1080', 8_500_000, '1080')}`;
+}
+
+function mediaPlaylist(rendition: string, token: string): string {
+  const numbers = currentSegments();
+  const segments = numbers.map((n) => `#EXTINF:${SEGMENT_SEC},\n${rendition}/${n}.ts?token=${token}\n`);
+  return `#EXTM3U
+#EXT-X-VERSION:3
+#EXT-X-TARGETDURATION:${SEGMENT_SEC}
+#EXT-X-MEDIA-SEQUENCE:${numbers[0]}
+${segments.join('')}`;
+}
+
+function send(response: ServerResponse, status: number, body: string): void {
+  const type = body.startsWith('<')
+    ? 'text/html'
+    : body.startsWith('#')
+      ? 'application/vnd.apple.mpegurl'
+      : 'application/json';
+  response.writeHead(status, { 'content-type': type }).end(body);
+}
+
+function allowOrigin(request: IncomingMessage, response: ServerResponse): void {
+  response.setHeader('access-control-allow-origin', request.headers.origin ?? '*');
+  response.setHeader('access-control-allow-credentials', 'true');
+}
+
+function cookieOf({ headers }: IncomingMessage, name: string): string | undefined {
+  return headers.cookie
+    ?.split('; ')
+    .find((cookie) => cookie.startsWith(`${name}=`))
+    ?.slice(name.length + 1);
+}
+
+async function textOf(request: IncomingMessage): Promise<string> {
+  const chunks: Buffer[] = [];
+  for await (const chunk of request) chunks.push(chunk);
+  return Buffer.concat(chunks).toString();
+}

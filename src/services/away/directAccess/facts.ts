@@ -1,0 +1,129 @@
+/** What the backend and the household are told about direct access. */
+import type { DirectMode } from '../../core/userConfig.js';
+import { getDirectMode, getDirectPort } from '../../core/userConfig.js';
+import { directV6Enabled } from '../directIpv6.js';
+import type { PinholeMethod } from '../ipv6Pinhole.js';
+import type { MappingMethod } from '../portMapping.js';
+import { armed, arming } from './arming.js';
+import { knownGlobalIpv6, refreshGlobalIpv6 } from './globalIpv6.js';
+import { listening } from './listener.js';
+import { lastGoodFor, learned, mapping } from './mapping.js';
+import type { ReportedPinholeState } from './pinhole.js';
+import { lastAnswer, pinhole, reportedPinholeState } from './pinhole.js';
+import type { AcmeState } from './renewal.js';
+import { getAcmeState } from './renewal.js';
+import { blockedAttemptsWords, directStatusWords, directV6Note, MANUAL_MODE_NOTE } from './words.js';
+
+/** Null where there is nothing to tell. Everything but the first two and `acmeState` is told only while viewers can come. */
+export interface DirectHeartbeatBlock extends Partial<V6Facts> {
+  mode: DirectMode;
+  port: number;
+  /** Where players find the recorder; for a port that opens on demand, where it will open. */
+  externalPort: number | null;
+  method: MappingMethod | 'manual' | null;
+  mappingError: string | null;
+  gatewayExternalIp: string | null;
+  lanIp: string | null;
+  certFingerprint256: string | null;
+  certNotAfter: string | null;
+  certSource: 'acme' | 'self-signed' | null;
+  acmeState: AcmeState;
+  onDemand: boolean;
+  mappingOpen: boolean;
+  lastMethod: MappingMethod | null;
+}
+
+interface V6Facts {
+  globalIpv6: string | null;
+  pinholeState: ReportedPinholeState | null;
+  pinholeMethod: PinholeMethod | 'manual' | null;
+  pinholeOpen: boolean;
+  pinholeError: string | null;
+  v6Port: number | null;
+}
+
+export interface DirectTrayState {
+  mode: DirectMode;
+  port: number;
+  /** The backend's verdicts for IPv4 and IPv6. */
+  status: string | null;
+  status6: string | null;
+  words: string;
+  notes: string[];
+}
+
+export function getDirectHeartbeatBlock(): DirectHeartbeatBlock {
+  const [mode, port] = [getDirectMode(), getDirectPort()];
+  const isWanted = armed() && mode !== 'off';
+  const isLive = isWanted && listening.listener !== null;
+  const isAuto = isLive && mode === 'auto';
+  const isManual = isLive && mode === 'manual';
+  const held = isLive ? mapping.held : null;
+  const cert = isLive ? listening.serving : null;
+  const onDemand = isAuto && arming.onDemandAllowed;
+  const lastGood = lastGoodFor(port);
+  const errors = [isWanted && listening.error, isAuto && learned.error].filter(Boolean);
+  return {
+    mode,
+    port,
+    externalPort: isManual
+      ? port
+      : (held?.externalPort ?? (onDemand ? (lastGood?.externalPort ?? null) : null)),
+    method: isManual ? 'manual' : (held?.method ?? null),
+    mappingError: errors.join('; ') || null,
+    gatewayExternalIp: isAuto ? learned.externalIp : null,
+    lanIp: isLive ? learned.lanIp : null,
+    certFingerprint256: cert?.facts.fingerprint256 ?? null,
+    certNotAfter: cert?.facts.notAfter.toISOString() ?? null,
+    certSource: cert?.source ?? null,
+    acmeState: getAcmeState(),
+    onDemand,
+    mappingOpen: held !== null,
+    lastMethod: isAuto ? (held?.method ?? (mapping.failed ? null : (lastGood?.method ?? null))) : null,
+    ...v6Facts(mode, port, isLive),
+  };
+}
+
+export function getDirectTrayState(): DirectTrayState {
+  const [mode, port] = [getDirectMode(), getDirectPort()];
+  const { backendStatus: status, backendStatus6: status6 } = arming;
+  // What the outside world must reach, which is not always the port on this computer.
+  const shownPort = mapping.held?.externalPort ?? lastGoodFor(port)?.externalPort ?? port;
+  const context = {
+    mode,
+    onDemand: mode === 'auto' && arming.onDemandAllowed,
+    open: mapping.held !== null,
+    status6,
+    open6: pinhole.held !== null,
+    port6: port,
+  };
+  const notes = [
+    directV6Note(status6, port, { v4On: status === 'on' }),
+    mode === 'manual' ? MANUAL_MODE_NOTE : null,
+    blockedAttemptsWords(listening.listener?.stats().blockedAttemptsToday ?? 0),
+  ];
+  return {
+    mode,
+    port,
+    status,
+    status6,
+    words: directStatusWords(status, shownPort, context),
+    notes: notes.filter((note) => note !== null),
+  };
+}
+
+/** Left out altogether when IPv6 is switched off. */
+function v6Facts(mode: DirectMode, port: number, isLive: boolean): V6Facts | undefined {
+  if (!directV6Enabled()) return undefined;
+  refreshGlobalIpv6();
+  const held = isLive ? pinhole.held : null;
+  const isManual = isLive && mode === 'manual';
+  return {
+    globalIpv6: isLive ? knownGlobalIpv6() : null,
+    pinholeState: isLive ? reportedPinholeState(mode) : null,
+    pinholeMethod: isManual ? 'manual' : (held?.method ?? null),
+    pinholeOpen: held !== null,
+    pinholeError: isLive && mode === 'auto' ? lastAnswer.error : null,
+    v6Port: isLive ? port : null,
+  };
+}

@@ -1,0 +1,133 @@
+/** Keeps the router's port forwarded to the direct listener. Whatever asks the router runs as a step of the one chain. */
+import { getDirectMode } from '../../core/userConfig.js';
+import { errorText, textOrNull } from '../../util/records.js';
+import { readStoreFile, writeStoreFile } from '../directCert.js';
+import { readGrant, serialiseGrant } from '../portMapping/stored.js';
+import type { Gateway, MappingAttempt, MappingRequest, PortMapping } from '../portMapping.js';
+import {
+  attemptMapping,
+  defaultGateway,
+  deserialiseMapping,
+  removeMapping,
+  serialiseMapping,
+} from '../portMapping.js';
+import { arming } from './arming.js';
+import { isServing } from './listener.js';
+import { RouterGrant } from './routerGrant.js';
+
+const LEASE_SEC = 7200;
+/** Shorter, so that a port that could not be closed closes itself soon. */
+const ON_DEMAND_LEASE_SEC = 1800;
+const LAST_GOOD_FILE = 'mapping-last.json';
+
+export const mapping = new RouterGrant<PortMapping>({
+  name: 'mapping',
+  file: 'mapping.json',
+  serialise: serialiseMapping,
+  deserialise: deserialiseMapping,
+  remove: removeMapping,
+  describePort: ({ externalPort }) => `external ${externalPort}`,
+});
+
+/** What was learned when the router was last asked for a port. It stays when the port is closed again. */
+export const learned = {
+  /** Why no protocol opened the port; null after a success. */
+  error: null as string | null,
+  /** The router's public address. */
+  externalIp: null as string | null,
+  /** This computer's address in the router's network. */
+  lanIp: null as string | null,
+};
+
+/** Undefined until the file has been read. */
+let lastGood: PortMapping | null | undefined;
+
+/** Asks the router to forward the port. With `renewed` it is asked to go on doing so. */
+export async function mapNow(port: number, renewed: PortMapping | null = null): Promise<void> {
+  const { attempt, how } = await askForPort(port, renewed);
+  if (!isServing(port)) {
+    // Viewers may no longer come, or the port has changed: all this happened while the router was thinking.
+    if (attempt.ok) mapping.hold(attempt.mapping);
+    return mapping.drop();
+  }
+  if (!attempt.ok) {
+    mapping.lose(port);
+    learned.error = attempt.error;
+    learned.externalIp = attempt.gatewayExternalIp;
+    learned.lanIp = attempt.lanIp ?? learned.lanIp;
+    console.warn(`[direct] no mapping: ${attempt.error}`);
+    return;
+  }
+  const { method, externalPort, externalIp, lanIp, lifetimeSec } = attempt.mapping;
+  mapping.hold(attempt.mapping);
+  rememberLastGood(attempt.mapping);
+  learned.error = null;
+  learned.externalIp = externalIp;
+  learned.lanIp = lanIp || learned.lanIp;
+  if (!renewed)
+    console.log(
+      `[direct] ${method} mapped external ${externalPort} → ${lanIp}:${port} for ${lifetimeSec}s (gateway says it is ${externalIp ?? 'unknown'})${how}`,
+    );
+}
+
+export async function resolveGateway(): Promise<Gateway | null> {
+  const host = await defaultGateway();
+  return host === null ? null : { host };
+}
+
+export function leaseSec(): number {
+  return arming.onDemandAllowed && getDirectMode() === 'auto' ? ON_DEMAND_LEASE_SEC : LEASE_SEC;
+}
+
+/** Returns what last worked for this port, or null. */
+export function lastGoodFor(port: number): PortMapping | null {
+  lastGood ??= readLastGood();
+  return lastGood?.internalPort === port ? lastGood : null;
+}
+
+async function askForPort(
+  port: number,
+  renewed: PortMapping | null,
+): Promise<{ attempt: MappingAttempt; how: string }> {
+  const gateway = renewed?.gateway ?? (await resolveGateway());
+  const request: MappingRequest = { gateway, internalPort: port, lifetimeSec: leaseSec() };
+  if (renewed) return { attempt: await attemptMapping({ ...request, ...sameWay(renewed) }), how: '' };
+  const before = lastGoodFor(port);
+  // In another network the same address may be anybody's.
+  if (before?.gateway && before.gateway.host === gateway?.host && (before.method !== 'upnp' || before.igd)) {
+    const attempt = await attemptMapping({ ...request, ...sameWay(before), conflictRetries: 0 });
+    if (attempt.ok) return { attempt, how: ' [fast reopen]' };
+  }
+  return { attempt: await attemptMapping(request), how: '' };
+}
+
+/** What makes the router recognise a port, and saves the search for a way to ask it. */
+function sameWay({ method, externalPort, igd, pcpNonce }: PortMapping): Partial<MappingRequest> {
+  return { only: method, externalPort, igd, pcpNonce };
+}
+
+function rememberLastGood(good: PortMapping): void {
+  lastGood = good;
+  const { method, gateway, internalPort, externalPort, igd, pcpNonce } = good;
+  const record = {
+    method,
+    gatewayHost: gateway?.host ?? null,
+    gatewayPort: gateway?.port ?? null,
+    internalPort,
+    externalPort,
+    igd,
+    pcpNonce,
+  };
+  try {
+    writeStoreFile(LAST_GOOD_FILE, serialiseGrant(record));
+  } catch (error) {
+    console.warn(`[direct] could not record the last mapping method: ${errorText(error)}`);
+  }
+}
+
+function readLastGood(): PortMapping | null {
+  const text = readStoreFile(LAST_GOOD_FILE) ?? '';
+  const host = textOrNull(readGrant(text).gatewayHost);
+  const good = deserialiseMapping(text);
+  return good && { ...good, gateway: host === null ? null : { host } };
+}

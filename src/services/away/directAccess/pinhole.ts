@@ -1,0 +1,102 @@
+/** Keeps the router's IPv6 firewall open for the direct listener. Whatever asks the router runs as a step of the one chain. */
+import type { DirectMode } from '../../core/userConfig.js';
+import { orNull } from '../../util/orNull.js';
+import { readStoreFile, writeStoreFile } from '../directCert.js';
+import { directV6Enabled } from '../directIpv6.js';
+import type { Pinhole, PinholeAttempt, PinholeFailureState, PinholeRequest } from '../ipv6Pinhole.js';
+import {
+  attemptPinhole,
+  defaultGatewayV6,
+  deserialisePinhole,
+  removePinhole,
+  renewPinhole,
+  serialisePinhole,
+} from '../ipv6Pinhole.js';
+import { readGrant, readIgdService } from '../portMapping/stored.js';
+import { arming } from './arming.js';
+import { currentGlobalIpv6, knownGlobalIpv6 } from './globalIpv6.js';
+import { isServing } from './listener.js';
+import { leaseSec, resolveGateway } from './mapping.js';
+import { RouterGrant } from './routerGrant.js';
+
+export type ReportedPinholeState = PinholeFailureState | 'open' | 'closed' | 'manual';
+
+const LAST_GOOD_FILE = 'pinhole-last.json';
+
+export const pinhole = new RouterGrant<Pinhole>({
+  name: 'IPv6 pinhole',
+  file: 'pinhole.json',
+  serialise: serialisePinhole,
+  deserialise: deserialisePinhole,
+  remove: removePinhole,
+  describePort: ({ port }) => `port ${port}`,
+});
+
+/** How the router's last answer was; null until it has been asked. */
+export const lastAnswer = {
+  state: null as PinholeFailureState | 'open' | null,
+  error: null as string | null,
+};
+
+export async function openPinhole(port: number): Promise<void> {
+  if (!directV6Enabled() || !arming.v6Allowed) return;
+  await pinhole.drop(); // one for another port
+  const attempt = await askForPinhole(port);
+  if (!isServing(port)) {
+    if (attempt.ok) pinhole.hold(attempt.pinhole);
+    return pinhole.drop();
+  }
+  if (!attempt.ok) {
+    const { state, error } = attempt;
+    pinhole.lose(port);
+    lastAnswer.state = state;
+    lastAnswer.error = state === 'not_needed' || state === 'no_address' ? null : error;
+    console.log(`[direct] IPv6 pinhole: ${state} (${error})`);
+    return;
+  }
+  const { method, service, lifetimeSec } = attempt.pinhole;
+  pinhole.hold(attempt.pinhole);
+  lastAnswer.state = 'open';
+  lastAnswer.error = null;
+  orNull(() => writeStoreFile(LAST_GOOD_FILE, JSON.stringify({ method, service })));
+  console.log(`[direct] ${method} opened an IPv6 pinhole for port ${port} for ${lifetimeSec}s`);
+}
+
+/** Prolongs the pinhole, or opens a new one when this computer's address has changed or the router has forgotten it. */
+export async function prolongPinhole(held: Pinhole): Promise<void> {
+  const address = await currentGlobalIpv6();
+  if (address !== held.address) return openPinhole(held.port);
+  try {
+    pinhole.hold(await renewPinhole(held, leaseSec()));
+  } catch {
+    pinhole.lose(held.port);
+    await openPinhole(held.port);
+  }
+}
+
+/** Returns the state in the words that the backend knows. */
+export function reportedPinholeState(mode: DirectMode): ReportedPinholeState {
+  const hasAddress = knownGlobalIpv6() !== null;
+  if (mode === 'manual') return hasAddress ? 'manual' : 'no_address';
+  if (pinhole.held) return 'open';
+  if (lastAnswer.state === null) return hasAddress ? 'closed' : 'no_address';
+  return lastAnswer.state === 'open' ? 'closed' : lastAnswer.state;
+}
+
+async function askForPinhole(port: number): Promise<PinholeAttempt> {
+  const address = await currentGlobalIpv6();
+  const routerV6 = address === null ? null : await defaultGatewayV6();
+  const request: PinholeRequest = {
+    address,
+    port,
+    leaseSec: leaseSec(),
+    gatewayV4: await resolveGateway(),
+    gatewayV6: routerV6 === null ? null : { host: routerV6 },
+  };
+  const { method, service } = readGrant(readStoreFile(LAST_GOOD_FILE) ?? '');
+  if (address !== null && (method === 'upnp' || method === 'pcp')) {
+    const attempt = await attemptPinhole({ ...request, only: method, service: readIgdService(service) });
+    if (attempt.ok) return attempt;
+  }
+  return attemptPinhole(request);
+}

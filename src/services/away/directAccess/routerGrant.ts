@@ -1,0 +1,101 @@
+/** Something that the home router has granted for a time: held here and on disk, renewed at half time, given back at the end. */
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { errorText } from '../../util/records.js';
+import { within } from '../../util/within.js';
+import { directStoreDir, readStoreFile, writeStoreFile } from '../directCert.js';
+
+export interface GrantKind<T> {
+  /** In log lines. */
+  name: string;
+  file: string;
+  serialise(grant: T): string;
+  deserialise(text: string): T | null;
+  /** Asks the router to take the grant back. */
+  remove(grant: T): Promise<void>;
+  /** Names the open port in log lines. */
+  describePort(grant: T): string;
+}
+
+/** For routers that name no lifetime. */
+const RENEW_ANYWAY_MS = 3_600_000;
+const LEFTOVER_LIMIT_MS = 3000;
+
+export class RouterGrant<T extends { method: string; lifetimeSec: number }> {
+  held: T | null = null;
+  renewAt: number | null = null;
+  /** The port and time of the last request that every protocol refused; null after a success. */
+  failed: { port: number; at: number } | null = null;
+  private readonly kind: GrantKind<T>;
+
+  constructor(kind: GrantKind<T>) {
+    this.kind = kind;
+  }
+
+  hold(grant: T): void {
+    this.held = grant;
+    this.renewAt = Date.now() + (grant.lifetimeSec > 0 ? (grant.lifetimeSec * 1000) / 2 : RENEW_ANYWAY_MS);
+    this.failed = null;
+    this.record(grant);
+  }
+
+  /** The router has refused the port, or no longer knows of it. */
+  lose(port: number): void {
+    this.forget();
+    this.failed = { port, at: Date.now() };
+    this.record(null);
+  }
+
+  failedSince(port: number, sinceMs: number): boolean {
+    return this.failed?.port === port && Date.now() - this.failed.at < sinceMs;
+  }
+
+  /** Gives the grant back. If the router does not take it, the record stays on disk for the next start. */
+  async drop(): Promise<void> {
+    const { held, kind } = this;
+    this.forget();
+    if (held === null) return;
+    try {
+      await kind.remove(held);
+      console.log(`[direct] removed ${held.method} ${kind.name} for ${kind.describePort(held)}`);
+      this.record(null);
+    } catch (error) {
+      console.warn(`[direct] could not remove ${held.method} ${kind.name}: ${errorText(error)}`);
+    }
+  }
+
+  /** Gives back what a run that crashed has left open. */
+  async removeLeftover(): Promise<void> {
+    const { kind } = this;
+    const text = readStoreFile(kind.file);
+    if (text === null) return;
+    try {
+      const grant = kind.deserialise(text);
+      if (grant === null) throw new Error('its record is damaged');
+      await within(LEFTOVER_LIMIT_MS, kind.remove(grant), 'timeout');
+      console.log(
+        `[direct] removed a ${grant.method} ${kind.name} for ${kind.describePort(grant)} left by the previous run`,
+      );
+    } catch (error) {
+      console.warn(
+        `[direct] could not remove the previous run's ${kind.name} (its lease will lapse): ${errorText(error)}`,
+      );
+    }
+    this.record(null);
+  }
+
+  private forget(): void {
+    this.held = null;
+    this.renewAt = null;
+  }
+
+  private record(grant: T | null): void {
+    const { file, name, serialise } = this.kind;
+    try {
+      if (grant) writeStoreFile(file, serialise(grant));
+      else rmSync(join(directStoreDir(), file), { force: true });
+    } catch (error) {
+      console.warn(`[direct] could not record the ${name} on disk: ${errorText(error)}`);
+    }
+  }
+}

@@ -1,0 +1,373 @@
+/**
+ * The one socket of this recorder that the whole internet can reach. It serves nothing itself: with a valid ticket it
+ * repeats requests for listed media on the local server, and refuses all others as early and as cheaply as it can.
+ */
+import { once } from 'node:events';
+import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http';
+import type { Server } from 'node:https';
+import { createServer } from 'node:https';
+import type { AddressInfo, Socket } from 'node:net';
+import { pipeline } from 'node:stream/promises';
+import { errorCode, errorText } from '../util/records.js';
+import { DEV_ORIGINS, PROD_ORIGINS } from '../viewers/browserOrigins.js';
+import type { DirectCredentials } from '../viewers/callerGate.js';
+import type { BindingKind } from '../viewers/directAddressBinding.js';
+import { isLocalAddress, normaliseAddress } from '../viewers/directAddressBinding.js';
+import { isValidProbeNonce, probeAnswer, verifyDirectTicket } from '../viewers/directTickets.js';
+import { askLocalServer } from '../viewers/localRequest.js';
+import { firstHeader } from '../viewers/streamPath.js';
+import { createBindingLog } from './bindingLog.js';
+import { DEFAULT_OFFENDER_POLICY, OffenderTracker } from './directOffenders.js';
+import type { AwayTarget } from './directRoutes.js';
+import { forwardableStreamQuery, readAwayTarget } from './directRoutes.js';
+import { createSourceBuckets, sourceKey } from './directServer/admission.js';
+
+export interface DirectServerOptions extends Partial<DirectServerLimits> {
+  port: number;
+  /** The private key, and the certificate with its chain, as PEM. */
+  keyPem: string;
+  certPem: string;
+  /** Asked for every request, so that a withdrawal holds at once. */
+  getCredentials(): DirectCredentials;
+  /** Called for every request with a valid ticket. */
+  onActivity?(): void;
+  /** Called when a source has just been blocked. */
+  onBlocked?(): void;
+  /** Called when the listener fails or closes without having been asked to. */
+  onFatal?(error: Error): void;
+  /** Addresses that are never blocked, besides those of home networks. */
+  extraExemptAddresses?(): (string | null)[];
+  /** Lets pages of a developer's own dashboard read the answers. */
+  devOrigins?: boolean;
+}
+
+export interface DirectServerLimits {
+  ratePerSec: number;
+  rateBurst: number;
+  perSourceSockets: number;
+  maxSockets: number;
+  handshakeTimeoutMs: number;
+  headersTimeoutMs: number;
+  requestTimeoutMs: number;
+  idleTimeoutMs: number;
+  badTicketLimit: number;
+  badTicketWindowMs: number;
+  lockoutMs: number;
+}
+
+export interface DirectListener {
+  readonly port: number;
+  /** Cuts every connection. Nothing is reported as fatal from here on. */
+  close(): Promise<void>;
+  /** For every connection from now on; those that are open keep the old certificate. */
+  setCertificate(keyPem: string, certPem: string): void;
+  stats(): DirectServerStats;
+}
+
+/** Counted since the listener started. */
+export interface DirectServerStats {
+  /** Requests that the local server has answered. */
+  served: number;
+  probes: number;
+  notFound: number;
+  rateLimited: number;
+  lockedOut: number;
+  ticketChecks: number;
+  /** Refused media requests by their reason; "missing" is a request without a ticket. */
+  rejected: Record<string, number>;
+  upstreamErrors: number;
+  /** Connections that were dropped before their TLS handshake. */
+  refusedConnections: number;
+  binding: Partial<Record<BindingKind, number>>;
+  blockedAttemptsToday: number;
+  blockedSources: number;
+}
+
+const DEFAULT_LIMITS: Readonly<DirectServerLimits> = {
+  ratePerSec: 20,
+  rateBurst: 60,
+  perSourceSockets: 8,
+  maxSockets: 64,
+  handshakeTimeoutMs: 10_000,
+  headersTimeoutMs: 5000,
+  requestTimeoutMs: 10_000,
+  idleTimeoutMs: 30_000,
+  badTicketLimit: DEFAULT_OFFENDER_POLICY.limit,
+  badTicketWindowMs: DEFAULT_OFFENDER_POLICY.windowMs,
+  lockoutMs: DEFAULT_OFFENDER_POLICY.blockMs,
+};
+const DEADLINE_CHECK_MS = 1000;
+const LOWEST_TLS = 'TLSv1.2';
+const METHODS: readonly (string | undefined)[] = ['GET', 'HEAD', 'OPTIONS'];
+
+const FORWARDED_HEADERS = [
+  'range',
+  'if-range',
+  'if-none-match',
+  'if-modified-since',
+  'accept',
+  'user-agent',
+] as const;
+const DROPPED_RESPONSE_HEADERS = [
+  'connection',
+  'keep-alive',
+  'transfer-encoding',
+  'access-control-allow-origin',
+  'access-control-allow-methods',
+  'access-control-allow-headers',
+  'access-control-expose-headers',
+];
+
+/** Resolves when the port is bound; rejects with the system's error when it cannot be. */
+export async function startDirectServer(options: DirectServerOptions): Promise<DirectListener> {
+  const listener = new Listener(options);
+  await listener.listen();
+  return listener;
+}
+
+class Listener implements DirectListener {
+  port = 0;
+  private readonly options: DirectServerOptions;
+  private readonly limits: DirectServerLimits;
+  private readonly server: Server;
+  private readonly offenders: OffenderTracker;
+  private readonly takeToken: (source: string, now: number) => boolean;
+  private readonly logBinding = createBindingLog('direct');
+  private readonly origins: readonly string[];
+  /** The open connections, each with its source. */
+  private readonly sockets = new Map<Socket, string>();
+  private readonly counters: Omit<DirectServerStats, 'blockedAttemptsToday' | 'blockedSources'> = {
+    served: 0,
+    probes: 0,
+    notFound: 0,
+    rateLimited: 0,
+    lockedOut: 0,
+    ticketChecks: 0,
+    rejected: {},
+    upstreamErrors: 0,
+    refusedConnections: 0,
+    binding: {},
+  };
+
+  constructor(options: DirectServerOptions) {
+    this.options = options;
+    const limits = { ...DEFAULT_LIMITS, ...options };
+    this.limits = limits;
+    this.offenders = new OffenderTracker({
+      limit: limits.badTicketLimit,
+      windowMs: limits.badTicketWindowMs,
+      blockMs: limits.lockoutMs,
+    });
+    this.takeToken = createSourceBuckets(limits);
+    this.origins = options.devOrigins ? [...PROD_ORIGINS, ...DEV_ORIGINS] : PROD_ORIGINS;
+    this.server = createServer({
+      key: options.keyPem,
+      cert: options.certPem,
+      minVersion: LOWEST_TLS,
+      handshakeTimeout: limits.handshakeTimeoutMs,
+      headersTimeout: limits.headersTimeoutMs,
+      requestTimeout: limits.requestTimeoutMs,
+      keepAliveTimeout: limits.idleTimeoutMs,
+      connectionsCheckingInterval: Math.min(DEADLINE_CHECK_MS, limits.headersTimeoutMs),
+      requireHostHeader: false, // Node.js would answer by itself
+    });
+    this.server.maxConnections = limits.maxSockets;
+    this.server.setTimeout(limits.idleTimeoutMs);
+    this.server.prependListener('connection', (socket: Socket) => this.admit(socket)); // before the TLS handshake
+    this.server.on('clientError', (_error, socket) => socket.destroy()); // else half a request would be answered
+    // The last two are requests with an "Expect" header, which Node.js would answer by itself as well.
+    for (const event of ['request', 'checkContinue', 'checkExpectation'])
+      this.server.on(event, (req: IncomingMessage, res: ServerResponse) => {
+        this.handle(req, res).catch((error: unknown) => {
+          console.error('[direct] a request failed', error);
+          res.destroy();
+        });
+      });
+  }
+
+  async listen(): Promise<void> {
+    const bind = (host: string) =>
+      once(this.server.listen({ port: this.options.port, host, ipv6Only: false }), 'listening').then(
+        () => host,
+      );
+    const host = await bind('::').catch((error: unknown) => {
+      if (!['EAFNOSUPPORT', 'EADDRNOTAVAIL'].includes(errorCode(error) ?? '')) throw error;
+      return bind('0.0.0.0'); // a computer without IPv6
+    });
+    this.port = (this.server.address() as AddressInfo).port;
+    this.server.on('error', this.onError);
+    this.server.on('close', this.onClose);
+    console.log(`[direct] listening on https://[${host}]:${this.port}`);
+  }
+
+  async close(): Promise<void> {
+    this.server.off('close', this.onClose);
+    const closed = new Promise<void>((resolve) => this.server.close(() => resolve()));
+    for (const socket of this.sockets.keys()) socket.destroy(); // silent ones would hold up the close for seconds
+    await closed;
+  }
+
+  setCertificate(keyPem: string, certPem: string): void {
+    this.server.setSecureContext({ key: keyPem, cert: certPem, minVersion: LOWEST_TLS });
+  }
+
+  stats(): DirectServerStats {
+    const now = Date.now();
+    return {
+      ...structuredClone(this.counters),
+      blockedAttemptsToday: this.offenders.attemptsToday(now),
+      blockedSources: this.offenders.blockedCount(now),
+    };
+  }
+
+  private readonly onError = (error: Error): void => {
+    console.error(`[direct] listener failed: ${error.message}`);
+    this.options.onFatal?.(error);
+  };
+
+  private readonly onClose = (): void => this.options.onFatal?.(new Error('listener closed unexpectedly'));
+
+  /** Drops a connection at once when its source is blocked, holds too many already or asks too often. */
+  private admit(socket: Socket): void {
+    const now = Date.now();
+    const source = sourceKey(socket.remoteAddress);
+    const isBlocked = this.offenders.blockedUntil(source, now) !== null;
+    if (isBlocked) this.offenders.noteBlockedAttempt(now);
+    const held = [...this.sockets.values()].filter((other) => other === source).length;
+    if (isBlocked || held >= this.limits.perSourceSockets || !this.takeToken(source, now)) {
+      this.counters.refusedConnections += 1;
+      socket.destroy();
+      return;
+    }
+    this.sockets.set(socket, source);
+    socket.once('close', () => this.sockets.delete(socket));
+  }
+
+  private async handle(req: IncomingMessage, res: ServerResponse): Promise<void> {
+    const { counters } = this;
+    const now = Date.now();
+    const source = sourceKey(req.socket.remoteAddress);
+    const blockedUntil = this.offenders.blockedUntil(source, now);
+    if (blockedUntil !== null) {
+      counters.lockedOut += 1;
+      this.offenders.noteBlockedAttempt(now);
+      return this.answer(res, 429, { 'retry-after': String(Math.ceil((blockedUntil - now) / 1000)) });
+    }
+    if (!this.takeToken(source, now)) {
+      counters.rateLimited += 1;
+      return this.answer(res, 429, { 'retry-after': '1' });
+    }
+    const target = readAwayTarget(req.url ?? '');
+    if (target === null || !METHODS.includes(req.method)) {
+      counters.notFound += 1;
+      return this.answer(res, 404);
+    }
+    if (req.method === 'OPTIONS') return this.answer(res, 204); // browsers send no ticket with a preflight
+    if (target.kind === 'probe') return this.answerProbe(res, target.query.get('n'));
+    counters.ticketChecks += 1;
+    if (!this.hasValidTicket(req, target, source)) return this.answer(res, 401);
+    this.options.onActivity?.();
+    await this.forward(req, res, target);
+  }
+
+  /** The nonce is judged before the key: a browser that only looks whether something is there gets a quick answer. */
+  private answerProbe(res: ServerResponse, nonce: string | null): void {
+    this.counters.probes += 1;
+    const { deviceKey } = this.options.getCredentials();
+    if (!isValidProbeNonce(nonce)) this.answer(res, 400);
+    else if (deviceKey === null) this.answer(res, 404);
+    else
+      this.answer(res, 200, { 'content-type': 'text/plain; charset=utf-8' }, probeAnswer(deviceKey, nonce));
+  }
+
+  /** Takes note of every refusal. The caller learns nothing of the reason. */
+  private hasValidTicket(req: IncomingMessage, { query }: AwayTarget, source: string): boolean {
+    const { rejected, binding } = this.counters;
+    const bearer = /^Bearer(?: (.*))?$/.exec(req.headers.authorization ?? '');
+    const ticket = bearer ? bearer[1]?.trim() : query.get('dt'); // some players cannot send headers
+    if (!ticket) {
+      rejected.missing = (rejected.missing ?? 0) + 1;
+      return false;
+    }
+    const peer = normaliseAddress(req.socket.remoteAddress) ?? 'unknown';
+    const { deviceKey, deviceId } = this.options.getCredentials();
+    const verdict = verifyDirectTicket(ticket, deviceKey, deviceId, undefined, { peerAddress: peer });
+    if (verdict.binding) {
+      binding[verdict.binding] = (binding[verdict.binding] ?? 0) + 1;
+      this.logBinding(verdict.binding, ticket, peer);
+    }
+    if (verdict.ok) return true;
+    rejected[verdict.reason] = (rejected[verdict.reason] ?? 0) + 1;
+    this.noteRefused(source, verdict.reason, ticket, peer);
+    return false;
+  }
+
+  private noteRefused(source: string, reason: string, ticket: string, peer: string): void {
+    const exempt =
+      isLocalAddress(peer) ||
+      this.options.extraExemptAddresses?.().some((address) => normaliseAddress(address) === peer) === true;
+    if (!this.offenders.noteRefused(source, reason, ticket, Date.now(), exempt).newlyBlocked) return;
+    const { badTicketLimit, badTicketWindowMs, lockoutMs } = this.limits;
+    console.warn(
+      `[direct] ${source} presented ${badTicketLimit} refused tickets in ${badTicketWindowMs / 60_000} min (last: ${reason}) — blocked for ${lockoutMs / 60_000} min`,
+    );
+    this.options.onBlocked?.();
+  }
+
+  private async forward(
+    req: IncomingMessage,
+    res: ServerResponse,
+    { path, query }: AwayTarget,
+  ): Promise<void> {
+    const passedOn = forwardableStreamQuery(query);
+    const target = passedOn === '' ? path : `${path}?${passedOn}`;
+    const headers: Record<string, string> = {};
+    for (const name of FORWARDED_HEADERS) {
+      const value = firstHeader(req, name);
+      if (value !== undefined) headers[name] = value;
+    }
+    const viewer = new AbortController();
+    res.once('close', () => viewer.abort()); // the local server need not go on for somebody who has left
+    try {
+      const request = { method: req.method ?? 'GET', path: target, headers };
+      const answer = await askLocalServer('direct', request, viewer.signal);
+      this.counters.served += 1;
+      const passedBack = Object.entries(answer.headers).filter(
+        ([name]) => !DROPPED_RESPONSE_HEADERS.includes(name),
+      );
+      res.writeHead(answer.statusCode ?? 502, {
+        ...Object.fromEntries(passedBack),
+        ...this.corsHeaders(req),
+      });
+      await pipeline(answer, res);
+    } catch (error) {
+      if (viewer.signal.aborted) return;
+      this.counters.upstreamErrors += 1;
+      console.warn(`[direct] loopback forward ${target} failed: ${errorText(error)}`);
+      if (res.headersSent) res.destroy();
+      else this.answer(res, 502);
+    }
+  }
+
+  private answer(res: ServerResponse, status: number, headers: OutgoingHttpHeaders = {}, body = ''): void {
+    res.writeHead(status, {
+      ...this.corsHeaders(res.req),
+      'cache-control': 'no-store',
+      'content-length': Buffer.byteLength(body),
+      ...headers,
+    });
+    res.end(body);
+  }
+
+  private corsHeaders({ headers: { origin } }: IncomingMessage): OutgoingHttpHeaders {
+    if (origin === undefined || !this.origins.includes(origin)) return { vary: 'Origin' };
+    return {
+      vary: 'Origin',
+      'access-control-allow-origin': origin,
+      'access-control-allow-methods': 'GET, HEAD, OPTIONS',
+      'access-control-allow-headers': 'Authorization, Range',
+      'access-control-expose-headers': 'Content-Length, Content-Range',
+      'access-control-max-age': '600',
+    };
+  }
+}

@@ -1,0 +1,31 @@
+/** The tray's submenu for TV provider channels. */
+import type { MenuItem } from '../../shell/types.js';
+import { openTveSignIn, signOutTve, tveState } from '../tve/tveControl.js';
+
+/** Empty while the backend has no networks for the account. */
+export function providerSubmenu(): MenuItem[] {
+  const { enabled, signInOpen, networks } = tveState();
+  if (!enabled) return [];
+  const working = networks.filter(({ status }) => status === 'available').length;
+  return [
+    {
+      type: 'submenu',
+      label: `TV Provider (Beta) — ${working} of ${networks.length} channels`,
+      items: [
+        {
+          label: signInOpen ? 'Sign-in Window Is Open' : 'Sign In to TV Provider…',
+          enabled: !signInOpen,
+          click: () => void openTveSignIn(),
+        },
+        {
+          label: 'Sign Out of TV Provider',
+          enabled: !signInOpen,
+          click: () =>
+            void signOutTve().catch((error: unknown) =>
+              console.error('[tray] the TV provider sign-out failed', error),
+            ),
+        },
+      ],
+    },
+  ];
+}

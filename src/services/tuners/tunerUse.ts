@@ -1,0 +1,178 @@
+/** Keeps account of the tuners: how many there are, who uses which and for what, and who gives one up for somebody else. */
+
+export type TunerPurpose = 'live' | 'raw' | 'recording' | 'multiview' | 'background';
+
+/** Somebody who needs a tuner: a live stream, a raw session, a recording, a tile of the multiview, a scan. */
+export interface TunerUser {
+  purpose: TunerPurpose;
+  /** The channel number. */
+  channel: string;
+  /** For logs, such as "live 7.1". */
+  label: string;
+  /** The tile of the multiview, counted from 1. */
+  tile?: number;
+  /** Returns how much the tuner is needed at this moment. A user without it is never asked to give way by `freeTuner`. */
+  demand?(): TunerDemand;
+  /** Stops using the tuner before it returns. */
+  giveUp?(reason: string): void;
+}
+
+export interface TunerDemand {
+  /** `breakWatch`: nobody watches the channel, but its breaks are followed. */
+  by: 'nobody' | 'breakWatch' | 'viewer';
+  /** Of users with equal demand the one with the earliest time, in ms, gives way first. */
+  since: number;
+}
+
+/**
+ * `askedFor`: granted, or waiting until the device has one.
+ * `inUse`: a process or a connection receives the channel.
+ * `leaving`: told to stop. The device may still report the tuner busy, but for everybody else it counts as free.
+ */
+export type TunerUseState = 'askedFor' | 'inUse' | 'leaving';
+
+/** The one for whom tuners are counted or freed. */
+export type TunerClaimant = Pick<TunerUser, 'purpose' | 'channel'>;
+
+interface HeldTuner {
+  deviceIp: string;
+  /** Null where the device chose the tuner. */
+  index: number | null;
+}
+
+const DEFAULT_TUNER_COUNT = 2;
+/** A device frees a tuner some 300 ms after its connection has closed. */
+const HANDOVER_MS = 2000;
+/** A recording that needs a tuner ends what is being watched, too, in this order. */
+const WATCHED_IN_ORDER: readonly TunerPurpose[] = ['live', 'raw', 'multiview'];
+
+const uses = new Set<TunerUse>();
+let tunerCount = DEFAULT_TUNER_COUNT;
+let lastFreedAt = Number.NEGATIVE_INFINITY;
+
+/** One user's tuner, from the moment it is asked for until its last process has ended. */
+export class TunerUse {
+  readonly user: TunerUser;
+  readonly since = Date.now();
+  /** The number of the tuner that was named last; null where the device chose. */
+  tuner: number | null = null;
+  readonly #held = new Set<HeldTuner>();
+  #isWanted = true;
+
+  /** The user counts from now on: nothing may be awaited between the question whether a tuner is free and this. */
+  constructor(user: TunerUser) {
+    this.user = user;
+    uses.add(this);
+  }
+
+  get state(): TunerUseState {
+    if (!this.#isWanted) return 'leaving';
+    return this.#held.size > 0 ? 'inUse' : 'askedFor';
+  }
+
+  /**
+   * To be called in the turn in which the process or connection that uses the tuner is started. The returned function
+   * is to be called when that has ended, not when it is told to; calling it twice is harmless.
+   */
+  hold(deviceIp: string, index: number | null): () => void {
+    const held = { deviceIp, index };
+    this.#held.add(held);
+    this.tuner = index;
+    return () => {
+      if (!this.#held.delete(held)) return;
+      lastFreedAt = Date.now();
+      this.#forgetWhenOver();
+    };
+  }
+
+  /** The user no longer needs the tuner, and has told whatever holds it to stop. */
+  leave(): void {
+    this.#isWanted = false;
+    this.#forgetWhenOver();
+  }
+
+  /** Returns the numbers of the device's tuners that this user holds. */
+  heldOn(deviceIp: string): number[] {
+    return [...this.#held].flatMap((held) =>
+      held.deviceIp === deviceIp && held.index !== null ? [held.index] : [],
+    );
+  }
+
+  #forgetWhenOver(): void {
+    if (!this.#isWanted && this.#held.size === 0) uses.delete(this);
+  }
+}
+
+/** Returns the uses for these purposes in the order in which they began, without those that are leaving. */
+export function tunerUses(...purposes: TunerPurpose[]): TunerUse[] {
+  return [...uses].filter(({ state, user }) => state !== 'leaving' && purposes.includes(user.purpose));
+}
+
+/** Returns the numbers of the device's tuners that this agent holds, for whatever purpose and in whatever state. */
+export function heldTuners(deviceIp: string): Set<number> {
+  return new Set([...uses].flatMap((use) => use.heldOn(deviceIp)));
+}
+
+/** Sets how many tuners there are to share: those of the primary device. A count that makes no sense changes nothing. */
+export function setTunerCount(count: number | undefined): void {
+  if (count === undefined || !Number.isInteger(count) || count < 1) {
+    console.warn(`[streamer] Invalid tuner count ${count} — keeping cap of ${tunerCount}`);
+    return;
+  }
+  if (count !== tunerCount) console.log(`[streamer] Tuner count discovered: ${count} (was ${tunerCount})`);
+  tunerCount = count;
+}
+
+export function getMaxConcurrentStreams(): number {
+  return tunerCount;
+}
+
+/**
+ * Returns how many tuners are taken for the claimant. Background work never counts, since it gives way to every claim.
+ * A viewer's start that still waits for its tuner does not count for a recording, which may overtake it,
+ * nor for another start of the same channel, which replaces it. `suits` limits the count to some of the uses.
+ */
+export function tunersInUse(claimant?: TunerClaimant, suits?: (use: TunerUse) => boolean): number {
+  return takenFrom(claimant, suits).length;
+}
+
+/** True when `freeTuner` would find somebody who gives way to a recording. */
+export function canFreeTunerForRecording(): boolean {
+  return whoGivesWay({ purpose: 'recording', channel: '' }) !== undefined;
+}
+
+/**
+ * Makes one user give its tuner up: whoever nobody watches, and for a recording even a watched one. Returns the
+ * channel that gave way, or null. `suits` limits the choice.
+ */
+export function freeTuner(claimant?: TunerClaimant, suits?: (use: TunerUse) => boolean): string | null {
+  const user = whoGivesWay(claimant, suits);
+  user?.giveUp?.('a real request needs the tuner');
+  return user?.channel ?? null;
+}
+
+/** True while the device may still refuse a tuner that counts as free here. */
+export function isTunerChangingHands(): boolean {
+  return [...uses].some(({ state }) => state === 'leaving') || Date.now() - lastFreedAt < HANDOVER_MS;
+}
+
+function takenFrom(claimant?: TunerClaimant, suits = (_: TunerUse) => true): TunerUse[] {
+  const mayOvertake = ({ state, user }: TunerUse) =>
+    state === 'askedFor' &&
+    user.purpose !== 'recording' &&
+    (claimant?.purpose === 'recording' || claimant?.channel === user.channel);
+  return tunerUses('live', 'raw', 'recording', 'multiview').filter((use) => suits(use) && !mayOvertake(use));
+}
+
+function whoGivesWay(claimant?: TunerClaimant, suits?: (use: TunerUse) => boolean): TunerUser | undefined {
+  const isForRecording = claimant?.purpose === 'recording';
+  const candidates = takenFrom(claimant, suits).flatMap(({ user }) => {
+    const demand = user.demand?.();
+    if (!demand || (demand.by === 'viewer' && !isForRecording)) return [];
+    // Last of all the channel's own stream: its viewer may have left it to decode the channel by himself.
+    const isOwn = !isForRecording && claimant?.channel === user.channel;
+    const order = { nobody: 0, breakWatch: 1, viewer: 2 + WATCHED_IN_ORDER.indexOf(user.purpose) }[demand.by];
+    return [{ user, since: demand.since, order: isOwn ? Number.MAX_VALUE : order }];
+  });
+  return candidates.sort((a, b) => a.order - b.order || a.since - b.since)[0]?.user;
+}

@@ -1,0 +1,208 @@
+/**
+ * Finds a network's live stream as a viewer's browser does: loads the network's own player page, unseen and silent, and
+ * watches for the playlist that the page asks for. It never clicks or types there; what wants a person ends the harvest.
+ */
+import { shell } from '../../shell/index.js';
+import type { PageWatcher, WatchedRequest, WatchedResponse } from '../../shell/types.js';
+import { isFetchableUrl, logSafeUrl } from '../tuners/channelSourceMap.js';
+import { classifyPageResponse, isChallengeRequest } from './botSignals.js';
+import type { HarvestFailure, HarvestResult, HarvestTarget } from './harvestResult.js';
+import { CHECK_FAILED, DRM, failure } from './harvestResult.js';
+import type { EncryptionClass } from './hlsPlaylist.js';
+import {
+  classifyEncryption,
+  isFinished,
+  isMasterPlaylist,
+  isPlaylist,
+  parseMasterPlaylist,
+  pickAudio,
+  pickVariant,
+  strongerEncryption,
+} from './hlsPlaylist.js';
+import { AUTH_DOMAINS, isHostOf } from './knownServices.js';
+import type { FetchedText } from './tveSession.js';
+import { readText, replayHeaders, sessionUpstreamFetch } from './tveSession.js';
+
+/** A playlist that the page asked for. */
+type HarvestCandidate = Pick<WatchedRequest, 'url' | 'headers'>;
+
+const HARVEST_TIMEOUT_MS = 45_000;
+const CANDIDATE_SETTLE_MS = 3000; // a master playlist may follow the playlist of an advert
+const PLAYLIST_URL = /\.m3u8(?:$|[?#])|[?&](?:format|type)=m3u8?(?!\w)/i;
+const DASH_URL = /\.mpd(?:$|[?#])/i;
+/** Beside the known services, each provider has a host such as `login.provider.com`. */
+const PROVIDER_LOGIN_HOST = /(?:^|\.)login\.[a-z0-9-]+\.(?:com|net)$/i;
+const AUTHORIZE_PATH = /\/(?:authorize|authz|tokens\/authz)(?!\w)/i;
+const ABORTED = -3; // what a player causes whenever it navigates on
+
+/** A stream was there, but not its renditions. */
+const UNREADABLE = failure('load_failed', "The network's stream could not be read.");
+const BOT_DEFENSE = failure('bot_defense', 'The network showed a bot challenge.');
+
+/** Every outcome is a result; never rejects. */
+export function harvest(target: HarvestTarget, timeoutMs = HARVEST_TIMEOUT_MS): Promise<HarvestResult> {
+  return new Promise((resolve) => new Harvest(target, resolve).start(timeoutMs));
+}
+
+class Harvest {
+  private readonly target: HarvestTarget;
+  private readonly settle: (result: HarvestResult) => void;
+  private finished = false;
+  private closePage = () => {};
+  private deadline: NodeJS.Timeout | undefined;
+  private settling: NodeJS.Timeout | null = null;
+  private candidates: HarvestCandidate[] = [];
+  private readonly seen = { authHost: false, dash: false, unreadable: false };
+
+  constructor(target: HarvestTarget, settle: (result: HarvestResult) => void) {
+    this.target = target;
+    this.settle = settle;
+  }
+
+  start(timeoutMs: number): void {
+    this.deadline = setTimeout(() => this.finish(this.outcomeAtDeadline()), timeoutMs);
+    const watcher: PageWatcher = {
+      onRequest: (request) => this.finished || this.noteRequest(request),
+      onResponse: (response) => this.finished || this.noteResponse(response),
+      onLoadFailed: ({ url, code, description }) => {
+        if (this.finished || code === ABORTED) return;
+        this.warn(`page failed to load — ${description} (${code}) at ${logSafeUrl(url)}`);
+        this.finish(failure('load_failed', `The network page failed to load (${code}).`));
+      },
+      onGone: () => this.finish(CHECK_FAILED),
+    };
+    shell()
+      .providerBrowser.openHidden(this.target.liveUrl, watcher)
+      .then(
+        (page) => {
+          if (this.finished) page.close();
+          else this.closePage = page.close;
+        },
+        (error: unknown) => {
+          if (this.finished) return;
+          console.warn(`[tve] ${this.target.id}: could not open a browser window`, error);
+          this.finish(failure('load_failed', 'Could not open a browser window for this network.'));
+        },
+      );
+  }
+
+  private finish(result: HarvestResult): void {
+    if (this.finished) return;
+    this.finished = true;
+    clearTimeout(this.deadline);
+    if (this.settling !== null) clearTimeout(this.settling);
+    this.closePage();
+    this.settle(result);
+  }
+
+  private outcomeAtDeadline(): HarvestFailure {
+    if (this.seen.dash)
+      return failure('dash_only', 'The network only offers a DASH stream, which KORVA does not record yet.');
+    if (this.seen.unreadable) return UNREADABLE;
+    if (this.seen.authHost) return failure('needs_sign_in', 'The network asked for a TV provider sign-in.');
+    return failure('no_stream', 'The network page never requested a live stream.');
+  }
+
+  private noteRequest({ url, method, headers }: WatchedRequest): void {
+    if (isChallengeRequest(url)) {
+      this.warn(`bot challenge from ${logSafeUrl(url)}`);
+      this.finish(BOT_DEFENSE);
+    }
+    if (this.finished || !URL.canParse(url)) return;
+    if (isAuthHost(url)) this.seen.authHost = true;
+    if (DASH_URL.test(url)) this.seen.dash = true;
+    if (method !== 'GET' || !PLAYLIST_URL.test(url)) return;
+    this.candidates.push({ url, headers });
+    this.settling ??= setTimeout(() => {
+      this.settling = null;
+      void this.judgeCandidates();
+    }, CANDIDATE_SETTLE_MS);
+  }
+
+  private noteResponse({ url, status, headers, isMainFrame }: WatchedResponse): void {
+    if (isMainFrame) {
+      const judgement = classifyPageResponse({ url, status, headers });
+      if (judgement === 'bot_defense') this.finish(BOT_DEFENSE);
+      if (judgement === 'rate_limited')
+        this.finish(failure('rate_limited', 'The network asked us to slow down.'));
+    } else if (status === 403 && isAuthHost(url) && AUTHORIZE_PATH.test(url)) {
+      this.finish(failure('not_entitled', 'Your TV provider does not include this channel.'));
+    }
+  }
+
+  /** Judges what has been seen so far. Playlists that arrive meanwhile are left for the next time. */
+  private async judgeCandidates(): Promise<void> {
+    const isLikelyMaster = ({ url }: HarvestCandidate) => /master|index/i.test(url);
+    const candidates = this.candidates.splice(0);
+    candidates.sort((one, other) => Number(isLikelyMaster(other)) - Number(isLikelyMaster(one)));
+    await shell()
+      .providerBrowser.syncCookies()
+      .catch(() => {}); // those of the last time may do
+    let refusal: HarvestFailure | null = null;
+    for (const { url, headers } of candidates) {
+      if (this.finished) return;
+      const verdict = await judgeCandidate(url, replayHeaders(headers));
+      if (verdict?.ok) return this.finish(verdict);
+      if (verdict === UNREADABLE) this.seen.unreadable = true;
+      else refusal = verdict ?? refusal;
+    }
+    if (refusal !== null) this.finish(refusal);
+  }
+
+  private warn(text: string): void {
+    console.warn(`[tve] ${this.target.id}: ${text}`);
+  }
+}
+
+/**
+ * Returns the stream behind a playlist's address, `DRM` or `UNREADABLE`; null for anything that is no live playlist, such
+ * as an advert. Of a master playlist the chosen renditions are read as well: only they tell how the segments are
+ * encrypted.
+ */
+export async function judgeCandidate(
+  url: string,
+  headers: Record<string, string>,
+): Promise<HarvestResult | null> {
+  const candidate = await readPlaylist(url, headers);
+  if (candidate === null) return null;
+  const { text, finalUrl } = candidate;
+  const renditions = isMasterPlaylist(text) ? chosenRenditions(text, finalUrl) : [];
+  if (renditions === null || isFinished(text)) return null;
+  let encryption: EncryptionClass = classifyEncryption(text);
+  for (const uri of renditions) {
+    const rendition = isFetchableUrl(uri) ? await readPlaylist(uri, headers) : null;
+    if (rendition === null) return UNREADABLE;
+    if (isFinished(rendition.text)) return null;
+    encryption = strongerEncryption(encryption, classifyEncryption(rendition.text));
+  }
+  if (encryption === 'drm') return DRM;
+  return { ok: true, masterUrl: url, masterBase: finalUrl, masterText: text, headers, encryption };
+}
+
+/** Null when none can be recorded. */
+function chosenRenditions(masterText: string, baseUrl: string): string[] | null {
+  try {
+    const master = parseMasterPlaylist(masterText, baseUrl);
+    const video = pickVariant(master.variants);
+    if (video === null) return null;
+    const audio = pickAudio(master, video)?.uri;
+    return audio ? [video.uri, audio] : [video.uri];
+  } catch {
+    return null;
+  }
+}
+
+async function readPlaylist(url: string, headers: Record<string, string>): Promise<FetchedText | null> {
+  try {
+    const answer = await readText(sessionUpstreamFetch, url, headers);
+    return answer.status === 200 && isPlaylist(answer.text) ? answer : null;
+  } catch {
+    return null;
+  }
+}
+
+function isAuthHost(url: string): boolean {
+  if (!URL.canParse(url)) return false;
+  const { hostname } = new URL(url);
+  return isHostOf(hostname, AUTH_DOMAINS) || PROVIDER_LOGIN_HOST.test(hostname);
+}

@@ -1,0 +1,257 @@
+/**
+ * Runs TV provider channels while the backend has a list of networks for the signed-in account, and carries out what the
+ * tray, the glance and the dashboard ask of them.
+ */
+import { getToken, jwtSub } from '../../session/auth.js';
+import { shell } from '../../shell/index.js';
+import { invalidateChannelSourceMap } from '../tuners/channelSourceMap.js';
+import type { JsonRecord } from '../util/records.js';
+import { textOrNull } from '../util/records.js';
+import { harvest } from './harvester.js';
+import type { TveVerdict } from './networks.js';
+import {
+  bindTveAccount,
+  forgetTveAccountState,
+  initTveState,
+  isProbing,
+  isSettledRefusal,
+  isTveEnabled,
+  markAllSignedOut,
+  noteHarvest,
+  probeNetworks,
+  pushStatus,
+  refreshCatalog,
+  targetFor,
+  turnTveOff,
+  tveCatalog,
+  tveStoredAccount,
+  tveVerdicts,
+} from './networks.js';
+import { harvestNetwork, resetRelayState, startTveRelay, stopTveRelay } from './relay.js';
+import { isSignInWindowOpen, openSignInWindow } from './signInWindow.js';
+import { sessionUpstreamFetch } from './tveSession.js';
+
+/** What the desktop shows, and what comes with every answer to a command. */
+export interface TveState {
+  enabled: boolean;
+  signInOpen: boolean;
+  checking: boolean;
+  /** One for each network, in the catalog's order. */
+  networks: TveVerdict[];
+}
+
+type TveError = 'bad_command' | 'not_enabled' | 'nothing_to_sign_in' | 'sign_in_open';
+
+interface TveCommandResult {
+  type: 'tve:command_result';
+  requestId: string;
+  ok: boolean;
+  error: TveError | null;
+  state: TveState;
+}
+
+const CATALOG_REFRESH_MS = 6 * 60 * 60 * 1000;
+
+let catalogTimer: NodeJS.Timeout | null = null;
+let isRelayUp = false;
+let onChange = () => {};
+/** Rises with every stop. A sync that sees it move undoes what it started. */
+let generation = 0;
+let syncing: Promise<void> | null = null;
+let syncAgain = false;
+
+/** Safe to call again: another account may have signed in. Resolves when the first sync has ended; never rejects. */
+export async function startTve(): Promise<void> {
+  try {
+    await syncEnrolment();
+  } catch (error) {
+    console.warn('[tve] start failed', error);
+  }
+  catalogTimer ??= setInterval(() => void syncEnrolment().catch(() => {}), CATALOG_REFRESH_MS).unref();
+}
+
+export async function stopTve(): Promise<void> {
+  generation += 1;
+  if (catalogTimer !== null) clearInterval(catalogTimer);
+  catalogTimer = null;
+  await syncing?.catch(() => {});
+  await bringRelayDown();
+}
+
+export function tveState(): TveState {
+  const enabled = isTveEnabled();
+  return {
+    enabled,
+    signInOpen: isSignInWindowOpen(),
+    checking: isProbing(),
+    networks: enabled ? tveVerdicts() : [],
+  };
+}
+
+/** Called whenever what the tray shows of the networks may have changed. */
+export function setTveChangeListener(listener: () => void): void {
+  onChange = listener;
+}
+
+/**
+ * Opens the sign-in window for the networks that do not play yet, or for all of them. Resolves when it stands; false
+ * when there is none to open.
+ */
+export async function openTveSignIn(): Promise<boolean> {
+  if (!isTveEnabled()) return false;
+  const verdicts = new Map(tveVerdicts().map((verdict) => [verdict.id, verdict]));
+  const missing = tveCatalog().filter(({ id }) => {
+    const verdict = verdicts.get(id);
+    return verdict?.status !== 'available' && !isSettledRefusal(verdict, Date.now());
+  });
+  const opened = await openSignInWindow(missing.length > 0 ? missing : tveCatalog(), {
+    onStreamSeen: (id) => console.log(`[tve] sign-in walk: ${id} played`),
+    onClosed(played) {
+      console.log(`[tve] sign-in walk closed (${played.length} network(s) played) — checking every network`);
+      resetRelayState({ keepPlaying: true });
+      void checkAfterSignIn();
+    },
+  });
+  onChange();
+  return opened;
+}
+
+/** False, and nothing is done, while the feature is off or the sign-in window is open. */
+export function checkTveNetworks(): boolean {
+  if (!isTveEnabled() || isSignInWindowOpen()) return false;
+  void checkAll();
+  return true;
+}
+
+/** Forgets the TV provider's sign-in. Rejects when something of it is left. */
+export async function signOutTve(): Promise<void> {
+  resetRelayState({ keepPlaying: false }); // first: a harvest under way then repeats in the new session
+  await shell().providerBrowser.clear();
+  markAllSignedOut();
+  onChange();
+}
+
+/** Answers a command of the backend; null for one that names no request. */
+export async function answerTveCommand(message: JsonRecord): Promise<TveCommandResult | null> {
+  const requestId = textOrNull(message.requestId);
+  if (requestId === null) return null;
+  const error = await runCommand(message.command);
+  return { type: 'tve:command_result', requestId, ok: error === null, error, state: tveState() };
+}
+
+const COMMANDS: Record<string, () => Promise<TveError | null>> = {
+  status: async () => null,
+  sign_in: async () => ((await openTveSignIn()) ? null : 'nothing_to_sign_in'),
+  check: async () => (checkTveNetworks() ? null : 'sign_in_open'),
+  async sign_out() {
+    await signOutTve();
+    return null;
+  },
+};
+
+async function runCommand(command: unknown): Promise<TveError | null> {
+  if (typeof command !== 'string' || !Object.hasOwn(COMMANDS, command)) return 'bad_command';
+  if (command !== 'status' && !isTveEnabled()) {
+    await syncEnrolment().catch(() => {}); // the backend may have begun to supply networks
+    if (!isTveEnabled()) return 'not_enabled';
+  }
+  return COMMANDS[command]?.() ?? 'bad_command';
+}
+
+/** Callers share a sync under way, which then makes one more pass: the account may have changed since it began. */
+function syncEnrolment(): Promise<void> {
+  if (syncing !== null) {
+    syncAgain = true;
+    return syncing;
+  }
+  syncing = syncInPasses(generation).finally(() => {
+    syncing = null;
+  });
+  return syncing;
+}
+
+async function syncInPasses(begunIn: number): Promise<void> {
+  do {
+    syncAgain = false;
+    await syncOnce(begunIn);
+  } while (syncAgain && begunIn === generation);
+}
+
+async function syncOnce(begunIn: number): Promise<void> {
+  const isStopped = () => begunIn !== generation;
+  if (!(await followTveAccount()) || isStopped()) return;
+  const wasEnabled = isTveEnabled();
+  const enabled = await refreshCatalog();
+  if (isStopped()) return;
+  if (enabled && !isRelayUp) {
+    initTveState();
+    await startTveRelay({
+      harvest,
+      fetch: sessionUpstreamFetch,
+      target: targetFor,
+      onVerdict: noteHarvest,
+      now: Date.now,
+    });
+    if (isStopped()) return stopTveRelay();
+    isRelayUp = true;
+    invalidateChannelSourceMap('tv provider relay started');
+    console.log(`[tve] TV provider channels (Beta) on — ${tveCatalog().length} network(s) in the list`);
+    void pushStatus();
+  } else if (!enabled && isRelayUp) {
+    await bringRelayDown();
+    console.log('[tve] TV provider channels (Beta) off for this account');
+  }
+  if (enabled !== wasEnabled) onChange();
+}
+
+/**
+ * A provider sign-in belongs to the account under which it was made. Returns false when another account's sign-in could
+ * not be removed: then nobody may play on it, and the next sync tries again.
+ */
+async function followTveAccount(): Promise<boolean> {
+  const account = jwtSub(await getToken());
+  if (account === null) return true;
+  const stored = tveStoredAccount();
+  if (stored !== null && stored !== account) {
+    console.log(
+      '[tve] signed in as a different account — clearing the TV provider sign-in and network status',
+    );
+    turnTveOff();
+    await bringRelayDown();
+    try {
+      await shell().providerBrowser.clear();
+    } catch (error) {
+      console.warn('[tve] could not clear the TV provider session', error);
+      onChange();
+      return false;
+    }
+    forgetTveAccountState();
+    onChange();
+  }
+  bindTveAccount(account);
+  return true;
+}
+
+async function bringRelayDown(): Promise<void> {
+  if (!isRelayUp) return;
+  isRelayUp = false;
+  await stopTveRelay();
+}
+
+/** Starts a check of the networks, or joins the one under way. */
+async function checkAll(): Promise<void> {
+  const check = probeNetworks((id) => harvestNetwork(id, 'check'));
+  onChange();
+  try {
+    await check;
+  } catch (error) {
+    console.warn('[tve] network check failed', error);
+  }
+  onChange();
+}
+
+/** A check that began before the sign-in has judged some networks without it, so another one follows. */
+async function checkAfterSignIn(): Promise<void> {
+  if (isProbing()) await checkAll();
+  await checkAll();
+}

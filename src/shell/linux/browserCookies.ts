@@ -1,0 +1,53 @@
+/** Hands cookies to a running browser, and takes them from it. */
+import { Cookie } from 'tough-cookie';
+import type { JsonRecord } from '../../services/util/records.js';
+import { asRecord } from '../../services/util/records.js';
+import type { Browser } from './browser.js';
+
+/** The mark of a cookie that exists once for each site that embeds its host. */
+const PARTITIONED = 'Partitioned';
+
+export async function readCookies(browser: Browser): Promise<Cookie[]> {
+  const { cookies } = await browser.send('Storage.getCookies');
+  return (Array.isArray(cookies) ? cookies : []).map((cookie) => fromBrowser(asRecord(cookie)));
+}
+
+/** Leaves out partitioned cookies: which site each belongs to is known to the browser alone. */
+export async function writeCookies(browser: Browser, cookies: Cookie[]): Promise<void> {
+  const shared = cookies.filter(({ extensions }) => !extensions?.includes(PARTITIONED));
+  if (shared.length > 0) await browser.send('Storage.setCookies', { cookies: shared.map(forBrowser) });
+}
+
+function fromBrowser(cookie: JsonRecord): Cookie {
+  const { name, value, path, expires, session, secure, httpOnly, sameSite, partitionKey } = cookie;
+  const domain = String(cookie.domain);
+  return new Cookie({
+    key: String(name),
+    value: String(value),
+    domain: domain.replace(/^\./, ''), // with the dot it holds for the hosts below as well
+    hostOnly: !domain.startsWith('.'),
+    path: String(path),
+    expires: session === true ? 'Infinity' : new Date(Number(expires) * 1000),
+    secure: secure === true,
+    httpOnly: httpOnly === true,
+    sameSite: typeof sameSite === 'string' ? sameSite.toLowerCase() : undefined,
+    extensions: partitionKey === undefined ? null : [PARTITIONED],
+  });
+}
+
+function forBrowser(cookie: Cookie): JsonRecord {
+  const { key, value, domain, hostOnly, path, secure, httpOnly, sameSite } = cookie;
+  const expiry = cookie.expiryTime();
+  const policy = { strict: 'Strict', lax: 'Lax', none: 'None' }[sameSite ?? ''];
+  return {
+    name: key,
+    value,
+    path,
+    secure,
+    httpOnly,
+    // A cookie for one host alone is told by its address, one for the hosts below as well by its domain.
+    ...(hostOnly ? { url: `http${secure ? 's' : ''}://${domain}${path}` } : { domain: `.${domain}` }),
+    ...(expiry !== undefined && Number.isFinite(expiry) && { expires: expiry / 1000 }),
+    ...(policy && { sameSite: policy }),
+  };
+}

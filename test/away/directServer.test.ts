@@ -1,0 +1,285 @@
+import { execFileSync } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
+import type { IncomingMessage, Server, ServerResponse } from 'node:http';
+import { createServer } from 'node:http';
+import { Agent, request } from 'node:https';
+import { connect } from 'node:net';
+import type { TLSSocket } from 'node:tls';
+import { connect as connectTls } from 'node:tls';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { mintTicket } from '../../household/backend/direct.js';
+import { certFacts, generateP256, keyToPem, makeSelfSignedCert } from '../../src/services/away/directCert.js';
+import type { DirectListener, DirectServerOptions } from '../../src/services/away/directServer.js';
+import { startDirectServer } from '../../src/services/away/directServer.js';
+import { LOCAL_PORT } from '../../src/services/core/localPort.js';
+import { PROD_ORIGINS } from '../../src/services/viewers/browserOrigins.js';
+import { probeAnswer } from '../../src/services/viewers/directTickets.js';
+
+const VIEWER = '198.51.100.7';
+const STRANGER = '198.51.101.66';
+const AT_HOME = '127.0.0.1';
+const KEY = randomBytes(32);
+const [DASHBOARD = ''] = PROD_ORIGINS;
+const MEDIA = '/stream/45.1/playlist.m3u8';
+
+const now = () => Math.floor(Date.now() / 1000);
+const ticket = (claims = {}, key = KEY) =>
+  mintTicket(key, { u: 'viewer', d: 'me', s: 'direct', e: now() + 60, a: VIEWER, ...claims });
+const bearer = (value: string) => ({ authorization: `Bearer ${value}` });
+
+let local: Server;
+/** What the local server does with a request. */
+let serve: (req: IncomingMessage, res: ServerResponse) => void;
+let listener: DirectListener;
+let armed: boolean;
+const onFatal = vi.fn();
+const onBlocked = vi.fn();
+const onActivity = vi.fn();
+
+async function newPair(): Promise<{ keyPem: string; certPem: string }> {
+  const key = generateP256();
+  return { keyPem: keyToPem(key), certPem: await makeSelfSignedCert(key, ['recorder.invalid']) };
+}
+
+async function start(options: Partial<DirectServerOptions> = {}): Promise<void> {
+  listener = await startDirectServer({
+    port: 0,
+    ...(await newPair()),
+    getCredentials: () => (armed ? { deviceKey: KEY, deviceId: 'me' } : { deviceKey: null, deviceId: null }),
+    onFatal,
+    onBlocked,
+    onActivity,
+    ...options,
+  });
+}
+
+interface Question {
+  from?: string;
+  method?: string;
+  headers?: Record<string, string>;
+  agent?: Agent;
+}
+
+async function ask(path: string, { from = VIEWER, agent, ...options }: Question = {}) {
+  const to = { host: from.includes(':') ? '::1' : '127.0.0.1', port: listener.port, path };
+  const asked = request({
+    ...to,
+    ...options,
+    agent: agent ?? false,
+    localAddress: from,
+    rejectUnauthorized: false,
+  });
+  const [answer]: IncomingMessage[] = await once(asked.end(), 'response');
+  const body: Buffer[] = [];
+  for await (const chunk of answer ?? []) body.push(chunk);
+  return { status: answer?.statusCode, headers: answer?.headers ?? {}, body: Buffer.concat(body).toString() };
+}
+
+const status = async (path: string, question?: Question) => (await ask(path, question)).status;
+
+async function openTls(from = VIEWER): Promise<TLSSocket> {
+  const raw = connect({ host: '127.0.0.1', port: listener.port, localAddress: from });
+  const socket = connectTls({ socket: raw, rejectUnauthorized: false });
+  socket.on('error', () => {});
+  await once(socket, 'secureConnect');
+  return socket;
+}
+
+beforeAll(async () => {
+  for (const address of [VIEWER, STRANGER]) execFileSync('ip', ['addr', 'add', `${address}/32`, 'dev', 'lo']);
+  local = createServer((req, res) => serve(req, res));
+  await once(local.listen(LOCAL_PORT, '127.0.0.1'), 'listening');
+});
+afterAll(() => void local.close());
+beforeEach(() => {
+  armed = true;
+  serve = (req, res) =>
+    void res
+      .writeHead(200, { 'access-control-allow-origin': '*', 'x-from': 'local' })
+      .end(JSON.stringify({ url: req.url, headers: req.headers }));
+});
+afterEach(async () => {
+  await listener.close();
+  expect(onFatal).not.toHaveBeenCalled();
+  vi.clearAllMocks();
+});
+
+test('a request with a ticket reaches the local server without the ticket, its other headers and foreign parameters', async () => {
+  await start();
+  const headers = {
+    ...bearer(ticket()),
+    range: 'bytes=5-9',
+    cookie: 'a=b',
+    'x-trevik-path': 'cloud',
+    origin: DASHBOARD,
+  };
+  const answer = await ask(`${MEDIA}?quality=720p&x=1`, { headers });
+  expect(answer).toMatchObject({
+    status: 200,
+    headers: { 'x-from': 'local', 'access-control-allow-origin': DASHBOARD, vary: 'Origin' },
+  });
+  expect(JSON.parse(answer.body)).toEqual({
+    url: `${MEDIA}?quality=720p`,
+    headers: {
+      range: 'bytes=5-9',
+      'x-trevik-path': 'direct',
+      host: `127.0.0.1:${LOCAL_PORT}`,
+      connection: 'close',
+    },
+  });
+  const other = await ask(`${MEDIA}?dt=${ticket()}`, {
+    headers: { authorization: 'Basic x', origin: 'https://evil.example' },
+  });
+  expect(other.status).toBe(200);
+  expect(other.headers).not.toHaveProperty('access-control-allow-origin');
+  expect(onActivity).toHaveBeenCalledTimes(2);
+});
+
+test('every refused ticket gets the same bare 401, whatever is wrong with it', async () => {
+  await start();
+  const answers = [];
+  for (const [reason, headers] of Object.entries({
+    missing: {},
+    bad_signature: bearer(ticket({}, randomBytes(32))),
+    expired: bearer(ticket({ e: now() - 60 })),
+    wrong_device: bearer(ticket({ d: 'other' })),
+    wrong_address: bearer(ticket({ a: STRANGER })),
+  })) {
+    const { date: _, ...answer } = (await ask(`${MEDIA}?x=1`, { headers })).headers;
+    answers.push(answer);
+    expect(listener.stats().rejected, reason).toMatchObject({ [reason]: 1 });
+  }
+  expect(await status(`${MEDIA}?dt=${ticket()}`, { headers: { authorization: 'Bearer ' } })).toBe(401);
+  expect(new Set(answers.map((answer) => JSON.stringify(answer)))).toHaveLength(1);
+  armed = false;
+  expect(await status(MEDIA, { headers: bearer(ticket()) })).toBe(401);
+});
+
+test.each([
+  ['GET', '/stream/45.1/raw.ts', 404],
+  ['GET', '/health', 404],
+  ['POST', MEDIA, 404],
+  ['OPTIONS', MEDIA, 204],
+  ['OPTIONS', '/health', 404],
+  ['GET', '/direct/probe', 400],
+  ['GET', `/direct/probe?n=${'a'.repeat(16)}`, 200],
+])('%s %s with a ticket is answered with %i', async (method, path, expected) => {
+  await start();
+  expect(await status(path, { method, headers: bearer(ticket()) })).toBe(expected);
+});
+
+test('the probe is answered with the key while there is one', async () => {
+  await start();
+  const path = `/direct/probe?n=${'a'.repeat(16)}`;
+  expect((await ask(path)).body).toBe(probeAnswer(KEY, 'a'.repeat(16)));
+  armed = false;
+  expect(await status(path)).toBe(404);
+});
+
+test('the tenth forged ticket blocks its sender before the TLS handshake, and nobody at home', async () => {
+  await start({ extraExemptAddresses: () => [null, VIEWER] });
+  const agent = new Agent({ keepAlive: true });
+  for (const from of [AT_HOME, VIEWER, STRANGER])
+    for (let n = 0; n < 10; n++)
+      expect(
+        await status(MEDIA, {
+          from,
+          headers: bearer(`v1.${n}.x`),
+          agent: from === STRANGER ? agent : undefined,
+        }),
+      ).toBe(401);
+  expect(onBlocked).toHaveBeenCalledOnce();
+  const blocked = await ask(MEDIA, { from: STRANGER, agent });
+  expect(blocked.status).toBe(429);
+  expect(Number(blocked.headers['retry-after'])).toBeGreaterThan(3500);
+  agent.destroy();
+  await expect(ask(MEDIA, { from: STRANGER })).rejects.toThrow(/ECONNRESET|socket hang up|disconnected/);
+  for (const from of [AT_HOME, VIEWER])
+    expect(await status(MEDIA, { from, headers: bearer(ticket()) })).toBe(200);
+  expect(listener.stats()).toMatchObject({
+    blockedAttemptsToday: 12,
+    blockedSources: 1,
+    refusedConnections: 1,
+  });
+});
+
+test('a source has eight connections and a burst of sixty requests', async () => {
+  await start();
+  const open = await Promise.all(Array.from({ length: 8 }, () => openTls()));
+  await expect(openTls()).rejects.toThrow();
+  expect(await status(MEDIA, { from: STRANGER })).toBe(401);
+  open[0]?.destroy();
+  await vi.waitFor(() => openTls());
+  for (const socket of open) socket.destroy();
+
+  const agent = new Agent({ keepAlive: true, maxSockets: 1 });
+  const answers = await Promise.all(
+    Array.from({ length: 90 }, () => status(MEDIA, { from: AT_HOME, agent })),
+  );
+  expect(answers.at(0)).toBe(401);
+  expect(answers).toContain(429);
+  agent.destroy();
+});
+
+test('half a request gets no answer', async () => {
+  await start({ headersTimeoutMs: 100 });
+  const half = await openTls();
+  const received = vi.fn();
+  half.on('data', received).write('GET /stream/45.1/pl');
+  await once(half, 'close');
+  expect(received).not.toHaveBeenCalled();
+});
+
+test('silent connections do not hold up the close', async () => {
+  await start({ handshakeTimeoutMs: 3_600_000 });
+  const silent = connect({ host: '127.0.0.1', port: listener.port });
+  await once(silent, 'connect');
+  await openTls();
+  await listener.close();
+  await once(silent, 'close');
+});
+
+test('a new certificate is presented from the next connection on and cuts no transfer', async () => {
+  await start();
+  let finish = () => {};
+  serve = (_, res) => {
+    res.write('first ');
+    finish = () => res.end('last');
+  };
+  const transfer = ask(MEDIA, { headers: bearer(ticket()) });
+  await vi.waitFor(() => expect(listener.stats().served).toBe(1));
+  const { keyPem, certPem } = await newPair();
+  listener.setCertificate(keyPem, certPem);
+  const socket = await openTls();
+  expect(socket.getPeerCertificate().fingerprint256).toBe(certFacts(certPem).fingerprint256);
+  finish();
+  expect((await transfer).body).toBe('first last');
+});
+
+test('a viewer that leaves ends the work for it; a local server that fails is a 502 or a cut connection', async () => {
+  await start();
+  const abandoned = new Promise((resolve) => {
+    serve = (_, res) => void res.on('close', resolve).write('endless');
+  });
+  const viewer = await openTls();
+  viewer.write(`GET ${MEDIA}?dt=${ticket()} HTTP/1.1\r\n\r\n`);
+  await once(viewer, 'data');
+  viewer.destroy();
+  await abandoned;
+
+  serve = (_, res) => void res.destroy();
+  expect(await status(MEDIA, { headers: bearer(ticket()) })).toBe(502);
+  serve = (_, res) => void res.write('half', () => res.destroy());
+  await expect(ask(MEDIA, { headers: bearer(ticket()) })).rejects.toThrow('aborted');
+  expect(listener.stats()).toMatchObject({ served: 2, upstreamErrors: 2 });
+});
+
+test('a port that is taken fails the start', async () => {
+  await start();
+  await expect(
+    startDirectServer({ port: listener.port, ...(await newPair()), getCredentials: vi.fn() }),
+  ).rejects.toMatchObject({
+    code: 'EADDRINUSE',
+  });
+});

@@ -1,0 +1,230 @@
+/** What is made of a router's answers, and of those that the real daemon never gives. */
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { PinholeRequest } from '../../src/services/away/ipv6Pinhole.js';
+import { attemptPinhole, deserialisePinhole, removePinhole } from '../../src/services/away/ipv6Pinhole.js';
+import { isTrustedIgdHost, readServices } from '../../src/services/away/portMapping/upnp.js';
+import type { MappingRequest } from '../../src/services/away/portMapping.js';
+import { attemptMapping } from '../../src/services/away/portMapping.js';
+import type { ScriptedRouter } from './scriptedRouter.js';
+import { startScriptedRouter } from './scriptedRouter.js';
+
+const PORT = 28_443;
+const EXTERNAL_IP = '<u:NewExternalIPAddress> 5.5.5.5 </u:NewExternalIPAddress>';
+let router: ScriptedRouter;
+
+beforeAll(async () => {
+  router = await startScriptedRouter();
+});
+afterAll(() => router.close());
+beforeEach(() => {
+  router.messages.length = 0;
+  router.actions.length = 0;
+  router.onMessage = () => undefined;
+});
+
+function map(only?: MappingRequest['only'], conflictRetries?: number) {
+  const igd = router.service('urn:schemas-upnp-org:service:WANIPConnection:1');
+  const { gateway } = router;
+  return attemptMapping({ gateway, internalPort: PORT, lifetimeSec: 1800, igd, only, conflictRetries });
+}
+
+function open(request: Partial<PinholeRequest>) {
+  const service = router.service('urn:schemas-upnp-org:service:WANIPv6FirewallControl:1');
+  const asked = {
+    address: '2a00::10',
+    port: PORT,
+    leaseSec: 1800,
+    gatewayV4: router.gateway,
+    gatewayV6: null,
+  };
+  return attemptPinhole({ ...asked, service, ...request });
+}
+
+/** The answer of RFC 6887 to a request, with this result. */
+function pcpAnswer(request: Buffer, result: number): Buffer {
+  const answer = Buffer.from(request);
+  answer[1] = 129;
+  answer[3] = result;
+  return answer;
+}
+
+/** The answer of RFC 6886 to a request, with this result; it names 5.5.5.5 as the external address. */
+function natPmpAnswer(request: Buffer, result: number): Buffer {
+  const content = request.length === 2 ? Buffer.from([5, 5, 5, 5]) : request.subarray(4);
+  const answer = Buffer.concat([Buffer.alloc(8), content]);
+  answer[1] = 128 + Number(request[1]);
+  answer[3] = result;
+  return answer;
+}
+
+test('without a gateway nothing is sent', async () => {
+  const error = 'pcp: no gateway; natpmp: no gateway; upnp: no gateway';
+  const attempt = await attemptMapping({ gateway: null, internalPort: PORT, lifetimeSec: 1800 });
+  expect(attempt).toEqual({ ok: false, error, gatewayExternalIp: null, lanIp: null });
+});
+
+test('when every port is taken by PCP, six are asked for with one nonce, then NAT-PMP is tried', async () => {
+  router.onMessage = (message) => (message[0] === 2 ? pcpAnswer(message, 11) : natPmpAnswer(message, 0));
+  const attempt = await map();
+  expect(attempt).toMatchObject({ ok: true, mapping: { method: 'natpmp', externalPort: PORT } });
+  const asked = router.messages.filter((message) => message[0] === 2);
+  expect(asked.map((message) => message.readUInt16BE(42) - PORT)).toEqual([0, 1, 2, 3, 4, 5]);
+  expect(new Set(asked.map((message) => message.toString('hex', 24, 36))).size).toBe(1);
+});
+
+test.each([
+  [
+    'pcp',
+    'an answer to another request',
+    (m: Buffer) => pcpAnswer(m.fill(1, 24, 36), 0),
+    /no answer from 127/,
+    null,
+  ],
+  ['pcp', 'version 0', (m: Buffer) => natPmpAnswer(m, 1), /gateway speaks NAT-PMP, not PCP$/, null],
+  ['pcp', 'an unknown result', (m: Buffer) => pcpAnswer(m, 99), /PCP result 99$/, null],
+  [
+    'natpmp',
+    'a refusal',
+    (m: Buffer) => natPmpAnswer(m, m.length > 2 ? 2 : 0),
+    /Not Authorized\/Refused$/,
+    '5.5.5.5',
+  ],
+  [
+    'natpmp',
+    'no address',
+    (m: Buffer) => natPmpAnswer(m, 3),
+    /NAT-PMP external address: Network Failure$/,
+    null,
+  ],
+] as const)('%s fails on %s', async (only, _what, onMessage, error, gatewayExternalIp) => {
+  router.onMessage = onMessage;
+  const attempt = await map(only, 0);
+  expect(attempt).toEqual({
+    ok: false,
+    error: expect.stringMatching(error),
+    gatewayExternalIp,
+    lanIp: '127.0.0.1',
+  });
+});
+
+test.each([
+  ['only permanent leases', 725, 'UPnP router offers only permanent mappings (refused)'],
+  ['a conflict', 729, `UPnP 729 for port ${PORT}; ports ${PORT}–${PORT} all taken`],
+  ['any other error', 501, 'UPnP AddPortMapping error 501'],
+])('UPnP fails on %s, in our own words', async (_what, code, error) => {
+  router.onAction = (action) => (action === 'AddPortMapping' ? code : EXTERNAL_IP);
+  const expected = { ok: false, error: `upnp: ${error}`, gatewayExternalIp: '5.5.5.5', lanIp: '127.0.0.1' };
+  expect(await map('upnp', 0)).toEqual(expected);
+  expect(router.actions).toEqual(['GetExternalIPAddress', 'AddPortMapping']);
+});
+
+test('an external address that is none is not passed on', async () => {
+  router.onAction = () => '<NewExternalIPAddress>ask http://evil.example</NewExternalIPAddress>';
+  expect(await map('upnp')).toMatchObject({ ok: true, mapping: { externalIp: null } });
+});
+
+test.each([
+  ['192.168.1.1', '192.168.1.1', true],
+  ['192.168.1.66', '192.168.1.66', false], // another device at home
+  ['192.168.1.1', '192.168.1.66', false], // another device sends us to the gateway
+  ['192.168.1.66', '192.168.1.1', false], // the gateway sends us to another device
+  ['router.example', 'router.example', false],
+])('an answer that names %s and comes from %s counts: %s', (host, sender, trusted) => {
+  expect(isTrustedIgdHost(host, sender, '192.168.1.1')).toBe(trusted);
+});
+
+test('of a description, only services at the host that sent it count', () => {
+  const service = (type: string, url: string) =>
+    `<service><serviceType>${type}</serviceType><SCPDURL>/x</SCPDURL><controlURL>${url}</controlURL></service>`;
+  const services = [
+    service('a:1', '/a'),
+    service('b:2', 'http://192.168.1.1:99/b'),
+    service('c:1', 'http://10.0.0.1/c'),
+  ];
+  const read = (base: string) =>
+    readServices({
+      location: 'http://192.168.1.1:80/desc.xml',
+      xml: `${base}<list>${services.join('')}</list>`,
+    });
+  expect(read('<URLBase>http://192.168.1.1:5000/</URLBase>')).toEqual([
+    { serviceType: 'a:1', controlUrl: 'http://192.168.1.1:5000/a', version: 1 },
+    { serviceType: 'b:2', controlUrl: 'http://192.168.1.1:99/b', version: 2 },
+  ]);
+  expect(read('<URLBase>http://10.0.0.1/</URLBase>').map(({ serviceType }) => serviceType)).toEqual(['b:2']);
+  expect(read('').map(({ controlUrl }) => controlUrl)).toContain('http://192.168.1.1/a');
+});
+
+const ALLOWS = '<FirewallEnabled>1</FirewallEnabled><InboundPinholeAllowed>True</InboundPinholeAllowed>';
+
+test.each([
+  [
+    'is off',
+    () => '<FirewallEnabled>0</FirewallEnabled>',
+    'not_needed',
+    'the router says its IPv6 firewall is off',
+  ],
+  [
+    'says so when asked',
+    (a: string) => (a === 'AddPinhole' ? 702 : ALLOWS),
+    'not_needed',
+    'the router says its IPv6 firewall is off',
+  ],
+  [
+    'allows none',
+    () => ALLOWS.replace('True', '0'),
+    'not_allowed',
+    'UPnP the router does not allow inbound pinholes; pcp: no IPv6 router',
+  ],
+  [
+    'has no room',
+    (a: string) => (a === 'AddPinhole' ? 701 : ALLOWS),
+    'refused',
+    'UPnP AddPinhole error 701; pcp: no IPv6 router',
+  ],
+  [
+    'gives no number',
+    () => `${ALLOWS}<UniqueID></UniqueID>`,
+    'absent',
+    'UPnP AddPinhole answered without a UniqueID; pcp: no IPv6 router',
+  ],
+])('no pinhole through a firewall that %s', async (_what, onAction, state, error) => {
+  router.onAction = onAction;
+  expect(await open({})).toMatchObject({ ok: false, state, error: `upnp: ${error}` });
+});
+
+test('a UPnP pinhole is asked for a day at most, and one that the router has lost counts as closed', async () => {
+  const leases: unknown[] = [];
+  router.onAction = (action, body) => {
+    if (action === 'DeletePinhole') return 704;
+    leases.push(...(/<LeaseTime>(\d+)/.exec(body)?.slice(1) ?? []));
+    return `${ALLOWS}<UniqueID>0</UniqueID>`;
+  };
+  const attempt = await open({ leaseSec: 200_000 });
+  expect([attempt, leases]).toMatchObject([
+    { ok: true, pinhole: { uniqueId: 0, lifetimeSec: 86_400 } },
+    ['86400'],
+  ]);
+  if (attempt.ok) await removePinhole(attempt.pinhole);
+  expect(router.actions.at(-1)).toBe('DeletePinhole');
+});
+
+test('a pinhole behind another port than ours is closed at once', async () => {
+  router.onMessage = (message) => {
+    const answer = pcpAnswer(message, 0);
+    answer.writeUInt16BE(9000, 42);
+    return answer;
+  };
+  const gatewayV6 = { host: '::1', port: router.gateway.port };
+  const attempt = await open({ address: '::1', gatewayV6, only: 'pcp' });
+  const error = 'pcp: PCP the router offered a different port (IPv6 translation)';
+  expect(attempt).toEqual({ ok: false, attempts: { pcp: 'error' }, state: 'absent', error });
+  expect(router.messages.map((message) => message.readUInt32BE(4))).toEqual([1800, 0]);
+});
+
+test('stored text that is no pinhole is none', () => {
+  const good = { method: 'pcp', address: '2a00::1', port: 8443 };
+  expect(deserialisePinhole(JSON.stringify(good))).toMatchObject({ ...good, pcpNonce: null });
+  for (const bad of [{ method: 'natpmp' }, { address: null }, { port: 8443.5 }])
+    expect(deserialisePinhole(JSON.stringify({ ...good, ...bad }))).toBeNull();
+  expect(deserialisePinhole('{"method":')).toBeNull();
+});

@@ -1,0 +1,159 @@
+/** The way of the tuner maker's guide to the backend, over hours and days. */
+import { readFileSync } from 'node:fs';
+import { globalAgent } from 'node:https';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { GuideHost } from '../../household/guideHost.js';
+import { startGuideHost } from '../../household/guideHost.js';
+import { until } from '../link/household.js';
+import type { Household } from '../server/household.js';
+import { startHousehold } from '../server/household.js';
+
+const HOUR_MS = 3_600_000;
+const MINUTE_MS = 60_000;
+const FETCH = 'GET /api/xmltv';
+const POST = 'POST /api/epg/agent-guide';
+
+let home: Household;
+let host: GuideHost;
+let push: typeof import('../../src/services/guide/hdhrGuidePush.js');
+
+beforeAll(async () => {
+  host = await startGuideHost();
+  globalAgent.options.ca = readFileSync(host.authorityFile);
+  process.env.TREVIK_GUIDE_HOST = host.host;
+  home = await startHousehold();
+  home.backend.session.accessTokenLifeMs = 1000 * HOUR_MS;
+  host.boxes.push(home.box);
+  push = await import('../../src/services/guide/hdhrGuidePush.js');
+});
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] });
+  await signIn('alice');
+  traffic();
+});
+afterEach(() => {
+  push.stopHdhrGuidePush();
+  vi.useRealTimers();
+  for (const router of [host, home.backend]) for (const route of [FETCH, POST]) router.setFault(route, null);
+});
+afterAll(() => Promise.all([home.close(), host.close()]));
+
+async function signIn(account: string): Promise<void> {
+  const { shell } = await import('../../src/shell/index.js');
+  home.backend.session.account = account;
+  await home.backend.session.signIn(shell().keychain);
+}
+
+/** What the backend and the guide host received since the last call. */
+function traffic() {
+  const posts = home.backend.received(POST).splice(0);
+  return {
+    fetches: host.received(FETCH).splice(0).length,
+    channels: posts.map(({ body }) => (Array.isArray(body.guide) ? body.guide.length : null)),
+    accounts: new Set(posts.map(({ account }) => account)),
+    errors: posts.flatMap(({ body }) => body.error ?? []),
+  };
+}
+
+/** Lets the time pass until the next attempt, and waits for its end. Returns the hours that it took. */
+async function nextAttempt(): Promise<number> {
+  const { nextRunAt } = push.getGuidePushState();
+  const waitMs = (nextRunAt ?? Number.NaN) - Date.now();
+  vi.advanceTimersByTime(waitMs);
+  await until(() => push.getGuidePushState().nextRunAt !== nextRunAt);
+  return waitMs / HOUR_MS;
+}
+
+test('the waits keep to 20 to 28 hours after a success, and grow to 6 hours with failures', () => {
+  const [least, most] = [() => 0, () => 0.999_999_999_9];
+  expect([push.nextSuccessDelayMs(least), push.nextSuccessDelayMs(most)]).toEqual([
+    20 * HOUR_MS,
+    28 * HOUR_MS - 1,
+  ]);
+  expect([1, 2, 3, 4, 5].map((failures) => push.retryDelayMs(failures) / HOUR_MS)).toEqual([1, 2, 4, 6, 6]);
+  const now = 1_800_000_000_000;
+  const first = (hoursAgo: number, random: () => number) =>
+    push.initialDelayMs(now, now - hoursAgo * HOUR_MS, random);
+  expect(push.initialDelayMs(now, null)).toBe(MINUTE_MS);
+  expect([first(21, most), first(19.999, least)]).toEqual([MINUTE_MS, MINUTE_MS]);
+  expect([first(-99, least), first(5, least), first(5, most)]).toEqual([
+    20 * HOUR_MS,
+    15 * HOUR_MS,
+    23 * HOUR_MS - 1,
+  ]);
+});
+
+test('a guide of 45 channels goes in pieces, once a day, however often the agent restarts', async () => {
+  home.box.channels = Array.from({ length: 45 }, (_, index) => ({
+    number: `${index + 2}.1`,
+    name: `Station ${index}`,
+    programme: 'sd',
+    frequencyHz: 473_000_000,
+  }));
+  push.startHdhrGuidePush();
+  expect(await nextAttempt()).toBe(1 / 60);
+  expect(traffic()).toMatchObject({ fetches: 1, channels: [20, 20, 5], errors: [] });
+  expect(push.getGuidePushState()).toMatchObject({ lastChannels: 45, lastSkipReason: null });
+  for (let restart = 0; restart < 10; restart++) {
+    push.stopHdhrGuidePush();
+    push.startHdhrGuidePush();
+    vi.advanceTimersByTime(1.9 * HOUR_MS);
+  }
+  expect(traffic().fetches).toBe(0);
+  await nextAttempt();
+  expect(traffic()).toMatchObject({ fetches: 1, channels: [20, 20, 5] });
+});
+
+test('another account gets its whole guide a minute after it signs in, also in the middle of a push', async () => {
+  push.startHdhrGuidePush();
+  await push.guidePushSignedIn(); // the same account: nothing to do
+  expect(await nextAttempt()).toBeGreaterThan(19);
+  traffic();
+
+  await signIn('bob');
+  await push.guidePushSignedIn();
+  expect(push.getGuidePushState().lastSuccessAt).toBeNull();
+  home.backend.setFault(POST, { delayMs: 200 });
+  const attempt = nextAttempt();
+  await until(() => home.backend.received(POST).length > 0);
+  await signIn('carol');
+  await push.guidePushSignedIn();
+  expect(await attempt).toBe(1 / 60);
+  expect(traffic().accounts).toEqual(new Set(['bob', 'carol']));
+  expect(push.getGuidePushState().lastSuccessAt).toBeNull();
+  home.backend.setFault(POST, null);
+  expect(await nextAttempt()).toBe(1 / 60);
+  expect(traffic()).toMatchObject({ channels: [20, 20, 5], accounts: new Set(['carol']) });
+  expect(await nextAttempt()).toBeGreaterThan(19);
+});
+
+test('a refused DeviceAuth is read again and tried once more, and never told to anybody', async () => {
+  const printed = (['log', 'warn', 'error'] as const).map((name) => vi.spyOn(console, name));
+  await signIn('bob');
+  push.startHdhrGuidePush();
+  await push.guidePushSignedIn();
+  const { deviceAuth } = home.box;
+  host.route(
+    FETCH,
+    () => {
+      home.box.deviceAuth = 'household-auth-2';
+      return { status: 403, body: `unknown: ${deviceAuth}` };
+    },
+    { open: true },
+  );
+  await nextAttempt();
+  const { fetches, errors } = traffic();
+  expect(fetches).toBe(2);
+  expect(errors).toEqual([
+    'guide fetch failed: Request failed with status code 403 after DeviceAuth refresh',
+  ]);
+  expect(await nextAttempt()).toBe(1);
+  expect(traffic()).toMatchObject({
+    fetches: 1,
+    errors: [expect.stringContaining('(DeviceAuth is current — not a rotation)')],
+  });
+  host.setFault(FETCH, { status: 500 });
+  expect(await nextAttempt()).toBe(2);
+  expect(traffic().fetches).toBe(1);
+  expect(JSON.stringify(printed.map((spy) => spy.mock.calls))).not.toContain('household-auth');
+});

@@ -1,0 +1,70 @@
+import { afterEach, expect, test } from 'vitest';
+import type { TunerDemand, TunerPurpose } from '../../src/services/tuners/tunerUse.js';
+import {
+  canFreeTunerForRecording,
+  freeTuner,
+  heldTuners,
+  isTunerChangingHands,
+  TunerUse,
+  tunersInUse,
+  tunerUses,
+} from '../../src/services/tuners/tunerUse.js';
+
+const viewer = { purpose: 'live', channel: '9.9' } as const;
+const recording = { purpose: 'recording', channel: '9.9' } as const;
+
+afterEach(() => {
+  for (const use of tunerUses('live', 'raw', 'recording', 'multiview')) use.leave();
+});
+
+/** Uses a tuner of the device's choice until it is asked to give it up. */
+function enter(purpose: TunerPurpose, channel: string, by: TunerDemand['by'], since: number): TunerUse {
+  const giveUp = () => {
+    use.leave();
+    release();
+  };
+  const use = new TunerUse({ purpose, channel, label: channel, demand: () => ({ by, since }), giveUp });
+  const release = use.hold('box', null);
+  return use;
+}
+
+test('a viewer gets the tuners that nobody watches, and a recording then the watched ones', () => {
+  enter('multiview', 'tile', 'viewer', 1);
+  enter('raw', 'direct', 'viewer', 2);
+  enter('live', 'watched long ago', 'viewer', 3);
+  enter('live', 'watched just now', 'viewer', 4);
+  enter('live', 'followed for its breaks', 'breakWatch', 5);
+  enter('raw', 'left later', 'nobody', 7);
+  enter('live', 'left first', 'nobody', 6);
+  enter('live', viewer.channel, 'nobody', 0);
+  new TunerUse({ ...recording, label: 'recording' }).hold('box', 0);
+
+  const gaveWay = (claimant: typeof viewer | typeof recording) => {
+    const channels: string[] = [];
+    for (let next = freeTuner(claimant); next !== null; next = freeTuner(claimant)) channels.push(next);
+    return channels;
+  };
+  expect(gaveWay(viewer)).toEqual(['left first', 'left later', 'followed for its breaks', viewer.channel]);
+  expect(canFreeTunerForRecording()).toBe(true);
+  expect(gaveWay(recording)).toEqual(['watched long ago', 'watched just now', 'direct', 'tile']);
+  expect([canFreeTunerForRecording(), tunersInUse()]).toEqual([false, 1]);
+});
+
+test('a start that waits for its tuner counts for other viewers only, a reserved recording for everybody', () => {
+  new TunerUse({ purpose: 'live', channel: '2.2', label: 'live 2.2' });
+  expect([tunersInUse(viewer), tunersInUse({ ...viewer, channel: '2.2' }), tunersInUse(recording)]).toEqual([
+    1, 0, 0,
+  ]);
+  new TunerUse({ ...recording, label: 'recording' });
+  expect([tunersInUse(viewer), tunersInUse(recording)]).toEqual([2, 1]);
+});
+
+test('a tuner that is being left is free for the count, and held until its process has ended', () => {
+  const use = new TunerUse({ ...viewer, label: 'live' });
+  const release = use.hold('other box', 1);
+  use.leave();
+  expect([use.state, tunersInUse(), isTunerChangingHands()]).toEqual(['leaving', 0, true]);
+  expect(heldTuners('other box')).toEqual(new Set([1]));
+  release();
+  expect(heldTuners('other box')).toEqual(new Set());
+});
