@@ -56,6 +56,7 @@ export function startGeneration(rendition: Rendition, source: GenerationSource):
   const stopper = new AbortController();
   const done = generate(rendition, source, stopper.signal);
   done.catch((error: unknown) => {
+    if (stopper.signal.aborted) return;
     console.warn(`[hlsCache] generate failed ${rendition.kind}:${rendition.cacheId}: ${errorText(error)}`);
   });
   return { done, stop: () => stopper.abort() };
