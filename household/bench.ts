@@ -2,8 +2,9 @@
 import { benchFiles } from './bench/files.js';
 import { benchLink } from './bench/link.js';
 import { benchLive } from './bench/live.js';
+import { benchPlayback } from './bench/playback.js';
 
-const subjects = { live: benchLive, files: benchFiles, link: benchLink };
+const subjects = { live: benchLive, files: benchFiles, link: benchLink, playback: benchPlayback };
 
 const asked = process.argv.slice(2);
 for (const [name, bench] of Object.entries(subjects)) {

@@ -30,8 +30,6 @@ export async function benchFiles(): Promise<void> {
   }
   const folder = mkdtempSync(join(tmpdir(), 'bench-'));
   chmodSync(folder, 0o755); // nginx reads as a user of its own
-  const busyLoop = monitorEventLoopDelay({ resolution: 1 });
-  const idleLoop = monitorEventLoopDelay({ resolution: 1 }); // what the rest of the computer does to the figure
   const server = createServer((req, res) => {
     const path = join(folder, req.url ?? '');
     void (req.headers.range
@@ -50,33 +48,37 @@ export async function benchFiles(): Promise<void> {
       const first = ((n * 97) % RECORDING_MIB) * MIB;
       return { path: 'recording.ts', range: `${first}-${first + MIB - 1}` };
     });
-    for (const [name, requests] of [
-      ['whole segments', segments],
-      ['1 MiB ranges', ranges],
-    ] as const) {
-      // The fastest round of each counts: whatever else runs on the computer only adds.
-      let [theirs, ours] = [Infinity, Infinity];
-      busyLoop.reset();
-      idleLoop.reset();
-      for (let round = 0; round < ROUNDS; round++) {
-        idleLoop.enable();
-        theirs = Math.min(theirs, await timeReaders(nginx.port, requests));
-        idleLoop.disable();
-        busyLoop.enable();
-        ours = Math.min(ours, await timeReaders(ourPort, requests));
-        busyLoop.disable();
-      }
-      const [busy, idle] = [busyLoop, idleLoop].map((loop) => (loop.percentile(99) / 1e6).toFixed(1));
-      console.log(
-        `${name}: ${(theirs / ours).toFixed(2)} of nginx; event loop delay p99 ${busy} ms, ${idle} ms while nginx serves`,
-      );
-    }
+    console.log(`whole segments: ${await compareWithNginx(nginx.port, ourPort, segments)}`);
+    console.log(`1 MiB ranges: ${await compareWithNginx(nginx.port, ourPort, ranges)}`);
   } finally {
     server.close();
     server.closeAllConnections();
     await nginx.stop();
     rmSync(folder, { recursive: true, force: true });
   }
+}
+
+/** Has both servers answer the same requests in turns, and returns the result in words. Ours must run in this process. */
+export async function compareWithNginx(
+  nginxPort: number,
+  ourPort: number,
+  requests: readonly Request[],
+): Promise<string> {
+  const busyLoop = monitorEventLoopDelay({ resolution: 1 });
+  const idleLoop = monitorEventLoopDelay({ resolution: 1 }); // what the rest of the computer does to the figure
+  // The fastest round of each counts: whatever else runs on the computer only adds.
+  let [theirs, ours] = [Infinity, Infinity];
+  for (let round = 0; round < ROUNDS; round++) {
+    idleLoop.enable();
+    theirs = Math.min(theirs, await timeReaders(nginxPort, requests));
+    idleLoop.disable();
+    busyLoop.enable();
+    ours = Math.min(ours, await timeReaders(ourPort, requests));
+    busyLoop.disable();
+  }
+  const [busy, idle] = [busyLoop, idleLoop].map((loop) => (loop.percentile(99) / 1e6).toFixed(1));
+  const share = (theirs / ours).toFixed(2);
+  return `${share} of nginx; event loop delay p99 ${busy} ms, ${idle} ms while nginx serves`;
 }
 
 /** Milliseconds until every reader has fetched everything, each over one connection. */
@@ -101,7 +103,8 @@ async function timeReaders(port: number, requests: readonly Request[]): Promise<
   return performance.now() - start;
 }
 
-async function startNginx(folder: string): Promise<{ port: number; stop(): Promise<void> }> {
+/** Serves a folder, and follows links that stand in it. */
+export async function startNginx(folder: string): Promise<{ port: number; stop(): Promise<void> }> {
   const port = await freePort();
   const temporary = ['client_body', 'proxy', 'fastcgi', 'uwsgi', 'scgi'].map(
     (kind) => `${kind}_temp_path ${folder}/${kind};`,
