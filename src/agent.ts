@@ -10,6 +10,13 @@ import {
   startDirectAccess,
   stopDirectAccess,
 } from './services/away/directAccess.js';
+import {
+  notifyP2pReadiness,
+  setP2pTrayListener,
+  startP2pAccess,
+  stopP2pAccess,
+} from './services/away/p2pAccess.js';
+import { cleanUpWebRtc } from './services/away/p2pServer/webRtc.js';
 import { setState, updateTray } from './services/core/agentState.js';
 import { refreshLibraryFoldersWithRetry } from './services/core/libraryFolders.js';
 import { getLogFilePath, startFileLogging } from './services/core/log.js';
@@ -23,6 +30,7 @@ import {
 import { getAgentId } from './services/core/userConfig.js';
 import { createTray } from './services/desktop/tray.js';
 import { guidePushSignedIn, startHdhrGuidePush, stopHdhrGuidePush } from './services/guide/hdhrGuidePush.js';
+import { startPsipSampler, stopPsipSampler } from './services/guide/psipSampler.js';
 import { startSignalPoller, stopSignalPoller } from './services/guide/signalPoller.js';
 import { agentCredentialHeaders, beatNow, startHeartbeat, stopHeartbeat } from './services/link/heartbeat.js';
 import { startRelayLink, stopRelayLink } from './services/link/relayLink.js';
@@ -74,7 +82,7 @@ import {
 import { describeWakeCapability } from './services/update/wakeCapability.js';
 import { settledWithin } from './services/util/settledWithin.js';
 import type { AccountListeners } from './session/account.js';
-import { checkSession, followAccount, signIn } from './session/account.js';
+import { checkSession, setAccountListeners, signIn } from './session/account.js';
 import { getApiClient } from './session/api.js';
 import { setAgentIdReader } from './session/signIn.js';
 import { shell } from './shell/index.js';
@@ -84,7 +92,15 @@ interface Step {
   why: string;
   /** A step whose promise is returned is awaited; nothing here waits for a person. */
   run(): void | Promise<void>;
+  /**
+   * The step waits for the backend's answers. Such steps run one after the other, and once the start has waited for
+   * them for long enough, they go on in the background.
+   */
+  asksBackend?: true;
 }
+
+/** All steps together may hold the start for so long, or a silent backend would keep the household from its channels. */
+const BACKEND_PATIENCE_MS = 5000;
 
 const READY: Step[] = [
   { why: 'every later line should reach the file', run: logToFile },
@@ -96,12 +112,21 @@ const READY: Step[] = [
   { why: 'from here on the agent can be seen, and what follows repaints it', run: showTray },
   { why: 'trials take seconds; the first live stream wants their result', run: findEncoder },
   { why: 'the listeners must hear of the session that the next step finds', run: watchAccount },
-  { why: 'whatever follows speaks to the backend', run: checkSession },
+  { why: 'whatever follows speaks to the backend', run: checkSession, asksBackend: true },
   { why: 'what follows can take a while, and the tray would say "Starting" all along', run: showOnline },
   { why: 'no file may be judged while a left-over ffmpeg still writes it', run: sweepOrphans },
-  { why: 'recordings that a crash cut off are settled before new ones begin', run: cleanupStaleRecordings },
+  {
+    why: 'recordings that a crash cut off are settled before new ones begin',
+    run: cleanupStaleRecordings,
+    asksBackend: true,
+  },
   { why: 'live buffers of a run that crashed belong to nobody', run: cleanupStaleStreamDirs },
   { why: 'channels and recordings need a tuner', run: findTuners },
+  {
+    why: 'the backend schedules recordings on the channels that it knows',
+    run: () => tunersReported,
+    asksBackend: true,
+  },
   { why: 'it reports problems of what starts from here on', run: startNotifications },
   { why: 'players at home, and every request that a link forwards, end here', run: startLocalServer },
   { why: 'viewers away from home and the backend reach the agent through it', run: startTunnel },
@@ -110,6 +135,7 @@ const READY: Step[] = [
     why: 'it closes what a crash left open in the router, before a heartbeat opens it anew',
     run: openDirectAccess,
   },
+  { why: 'it takes the tickets of direct access', run: openPeerToPeer },
   {
     why: 'the backend learns of the agent, and answers who may record from which tuner',
     run: startHeartbeat,
@@ -121,6 +147,7 @@ const READY: Step[] = [
   { why: 'it deletes only what the household has given up', run: startPurgeWorker },
   { why: 'posters are for the list of recent recordings', run: startArtworkRefresh },
   { why: 'it reads the tuner that discovery found, and waits for one if need be', run: startHdhrGuidePush },
+  { why: 'it runs at night, and after a missed night ten minutes from now', run: startPsipSampler },
   { why: 'the list follows what the recorder reports', run: followRecordings },
 ];
 
@@ -135,6 +162,7 @@ const QUIT_FIRST: QuitTask[] = [
   },
   { name: 'releaseDeviceClaimsBeforeQuit', run: () => releaseDeviceClaimsBeforeQuit() },
   { name: 'stopDirectAccess', run: () => settledWithin(stopDirectAccess(), ROUTER_LIMIT_MS) },
+  { name: 'stopP2pAccess', run: async () => stopP2pAccess() },
 ];
 
 /** Run one after the other, without waiting. */
@@ -153,7 +181,9 @@ const QUIT_THEN: (() => void)[] = [
   stopArtworkRefresh,
   stopHdhrGuidePush,
   () => void stopTve(),
-  flushNotifications, // last: whatever the others raised while stopping is still told
+  stopPsipSampler,
+  flushNotifications, // whatever the others raised while stopping is still told
+  cleanUpWebRtc, // last: it can halt the event loop for seconds
 ];
 
 /** What the services do when an account signs in, is lost or comes back. */
@@ -179,6 +209,7 @@ const ACCOUNT: AccountListeners = {
 };
 
 let letComputerSleep = () => {};
+let tunersReported = Promise.resolve();
 
 export async function startAgent(mediaEnvNote: string | null): Promise<void> {
   const { lifecycle } = shell();
@@ -192,15 +223,28 @@ export async function startAgent(mediaEnvNote: string | null): Promise<void> {
   const { missing } = await lifecycle.whenReady();
   if (missing.length > 0)
     console.warn(`[main] This session has no ${missing.join(', no ')} — running without`);
-  for (const { run } of READY) {
-    if (isQuitting()) return; // what starts now would miss its stop
-    try {
-      await run();
-    } catch (error) {
-      console.error(`[main] ${run.name} failed`, error);
+  let backendSteps = Promise.resolve();
+  let patienceMs = BACKEND_PATIENCE_MS;
+  for (const step of READY) {
+    if (!step.asksBackend) {
+      await runStep(step);
+      continue;
     }
+    const startedAt = performance.now();
+    backendSteps = backendSteps.then(() => runStep(step));
+    await settledWithin(backendSteps, patienceMs);
+    patienceMs = Math.max(0, patienceMs - (performance.now() - startedAt));
   }
-  console.log('[main] Trevik Agent running.');
+  if (!isQuitting()) console.log('[main] Trevik Agent running.');
+}
+
+async function runStep({ run }: Step): Promise<void> {
+  if (isQuitting()) return; // what starts now would miss its stop
+  try {
+    await run();
+  } catch (error) {
+    console.error(`[main] ${run.name} failed`, error);
+  }
 }
 
 function registerWithDesktop(mediaEnvNote: string | null): void {
@@ -221,7 +265,7 @@ function logToFile(): void {
 }
 
 function keepComputerRunning(): void {
-  const release = shell().power.keepRunning('KORVA records and streams television');
+  const release = shell().power.preventSleep('KORVA records and streams television');
   console.log('[main] Asked this computer not to fall asleep by itself');
   letComputerSleep = () => {
     release();
@@ -262,7 +306,7 @@ function findEncoder(): void {
 
 function watchAccount(): void {
   setAgentIdReader(getAgentId);
-  followAccount(ACCOUNT);
+  setAccountListeners(ACCOUNT);
 }
 
 function showOnline(): void {
@@ -277,9 +321,16 @@ function sweepOrphans(): void {
   }
 }
 
+/** Resolves as soon as the tuners can be used; `tunersReported` when the backend knows of them as well. */
 async function findTuners(): Promise<void> {
+  await new Promise<void>((found) => {
+    tunersReported = reportTuners(found).finally(found);
+  });
+}
+
+async function reportTuners(onDevices: () => void): Promise<void> {
   try {
-    startDiscoveryRetry((await runDiscovery()).status);
+    startDiscoveryRetry((await runDiscovery({ onDevices })).status);
   } catch (error) {
     console.error('[main] Device discovery failed', error);
     setState('error');
@@ -303,7 +354,10 @@ function startNotifications(): void {
 }
 
 function openDirectAccess(): void {
-  setDirectChangeListener(updateTray);
+  setDirectChangeListener(() => {
+    updateTray();
+    notifyP2pReadiness(); // both ways are armed together
+  });
   const headers = agentCredentialHeaders;
   setDirectDns01Hook(
     backendDns01Hook(
@@ -312,6 +366,11 @@ function openDirectAccess(): void {
     ),
   );
   void startDirectAccess();
+}
+
+function openPeerToPeer(): void {
+  setP2pTrayListener(updateTray);
+  startP2pAccess();
 }
 
 function startProviderChannels(): void {

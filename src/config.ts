@@ -133,6 +133,8 @@ export const config = Object.freeze({
   guideHost: env.TREVIK_GUIDE_HOST ?? '',
   signalPollIntervalMs: 10_000,
   signalPollEnabled: env.SIGNAL_POLL_ENABLED !== 'false',
+  /** Reads the stations' own schedules off the air at night. */
+  psipSamplerEnabled: env.TREVIK_PSIP_SAMPLER !== '0',
 
   // update
   /** Another exit journal to show than the agent's own. */
@@ -148,6 +150,22 @@ export const config = Object.freeze({
   /** "off" keeps direct access to IPv4. */
   get directV6() {
     return env.TREVIK_DIRECT_V6;
+  },
+  /** They tell this computer its public address for peer-to-peer. Two, so that one may fail. */
+  stunServers: (
+    env.TREVIK_STUN_SERVERS ?? 'stun:stun1.trevik.invalid:3478,stun:stun2.trevik.invalid:3478'
+  ).split(','),
+  /** "0" turns peer-to-peer off on this computer, whatever the user's switch says. */
+  get p2p() {
+    return env.TREVIK_P2P;
+  },
+  /** The most peer-to-peer connections at once, as text. */
+  get p2pMaxPeers() {
+    return env.TREVIK_P2P_MAX_PEERS;
+  },
+  /** The most peer-to-peer connections of one viewer, as text. */
+  get p2pPeersPerViewer() {
+    return env.TREVIK_P2P_PEERS_PER_VIEWER;
   },
 
   // link

@@ -5,7 +5,7 @@ import { isFirstQuitPassRunning } from './quit.js';
 import { installLogCapture } from './services/core/log.js';
 import { registerToastIdentity } from './services/core/toastIdentity.js';
 import {
-  exitReasonRecorded,
+  isExitReasonRecorded,
   logPreviousExit,
   recordExitReason,
   setExitJournalPath,
@@ -44,7 +44,7 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
   });
 }
 process.on('exit', (code) => {
-  if (!exitReasonRecorded()) recordExitReason(`exit code=${code} (no signal seen)`);
+  if (!isExitReasonRecorded()) recordExitReason(`exit code=${code} (no signal seen)`);
 });
 // A fault in one service must not end the recording of another.
 process.on('unhandledRejection', (reason) => console.error('[main] unhandled rejection', reason));

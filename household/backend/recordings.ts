@@ -29,7 +29,8 @@ export function addRecordingRoutes(router: Router): RecordingsState {
     const row = rows.get(String(body.recording_id));
     if (!row) return { status: 404, body: { error: 'no such recording' } };
     if (row.status !== 'recording') return { status: 409, body: { error: 'already final' } };
-    Object.assign(row, { status, report: body });
+    row.status = status;
+    row.report = body;
     return { body: { id: row.id, status } };
   };
   router.route('POST /api/recordings/complete', (request) =>

@@ -16,6 +16,8 @@ export interface HomeNetwork {
   onRouter(command: string, ...args: string[]): Promise<string>;
   /** Runs a program on a computer on the internet and returns what it prints. */
   onInternet(command: string, ...args: string[]): Promise<string>;
+  /** The command line that runs what follows it on that computer on the internet. */
+  readonly enterInternet: readonly string[];
   /** The firewall rules that the router has made for port forwards and pinholes. */
   openPorts(): Promise<string[]>;
   /** Restarts the router with these protocols. It forgets all forwards and pinholes. */
@@ -98,6 +100,7 @@ export async function startHomeNetwork(protocols?: RouterProtocols): Promise<Hom
   const home: HomeNetwork = {
     onRouter,
     onInternet,
+    enterInternet: enter(internet),
     async openPorts() {
       const rules = await Promise.all(
         ['miniupnpd', 'prerouting_miniupnpd'].map((chain) =>

@@ -11,12 +11,14 @@ import type { Broadcast } from './broadcast.js';
 import type { BoxChannel } from './channels.js';
 import { CHANNELS, lineupRow } from './channels.js';
 import { loadProgramme } from './programmes.js';
+import { announce } from './stationTables.js';
 import { tunerPage } from './tunerPage.js';
 
 const DISCOVERY_PORT = 65_001;
 /** The status page tells of a change only about a second later. */
 const STATUS_LAG_MS = 1000;
 const SEND_EVERY_MS = 40;
+const TABLES_EVERY_SEC = 0.5;
 /** A viewer that reads too slowly loses packets, as on the real thing. */
 const MAX_UNREAD_BYTES = 4 * 1024 * 1024;
 
@@ -46,6 +48,8 @@ export interface BoxFaults {
   answerDelayMs: number;
   /** A tuner stays taken for so long after its viewer has gone. */
   releaseMs: number;
+  /** A tuner stays taken until the next request has been refused, however late that comes. */
+  refusesFirst: boolean;
   /** These pages are answered with 404, as by devices that lack them. */
   missingPages: string[];
 }
@@ -71,8 +75,10 @@ export class TunerBox {
     startDelayMs: 0,
     answerDelayMs: 0,
     releaseMs: 300,
+    refusesFirst: false,
     missingPages: [],
   };
+  readonly #afterRefusal: (() => void)[] = [];
   /** Everything that was asked of the box, oldest first. */
   readonly log: BoxEvent[] = [];
   channels: readonly BoxChannel[];
@@ -230,6 +236,7 @@ export class TunerBox {
     if ('refusal' in choice) {
       this.#note('refuse', path);
       response.writeHead(choice.status, { 'X-HDHomeRun-Error': choice.refusal, Connection: 'close' }).end();
+      for (const release of this.#afterRefusal.splice(0)) release();
       return;
     }
     const { index, channel } = choice;
@@ -240,15 +247,20 @@ export class TunerBox {
     response.on('close', () => {
       stopSending();
       this.#note('close', path, index);
-      this.#later(this.faults.releaseMs, () => {
+      const release = () => {
         if (this.#tuners[index] === state) this.#setTuner(index, {});
-      });
+      };
+      if (this.faults.refusesFirst) this.#afterRefusal.push(release);
+      else this.#later(this.faults.releaseMs, release);
     });
     response.useChunkedEncodingByDefault = false; // the device just sends until somebody hangs up
     response.writeHead(200, { 'Content-Type': 'video/mpeg', Connection: 'close' }).flushHeaders();
     const broadcast = await loadProgramme(channel.programme);
-    if (!response.closed && !this.faults.silent)
-      stopSending = send(broadcast, response, this.faults.startDelayMs);
+    if (response.closed || this.faults.silent) return;
+    // Asked for by its frequency, all that is on it is sent: also the tables of the stations.
+    const neighbours = this.channels.filter(({ frequencyHz }) => frequencyHz === channel.frequencyHz);
+    const tables = path.includes('/ch') ? announce(neighbours) : null;
+    stopSending = send(broadcast, response, this.faults.startDelayMs, tables);
   }
 
   /** Which tuner serves a stream address, or why none does. */
@@ -258,10 +270,8 @@ export class TunerBox {
       kind === 'v' ? one.number === name : String(one.frequencyHz) === name,
     );
     if (source === undefined) return { status: 404, refusal: '' };
-    if (channel === undefined)
-      return kind === 'v'
-        ? { status: 404, refusal: '801 Unknown Channel' }
-        : { status: 503, refusal: '807 No Video Data' };
+    if (channel === undefined && kind === 'v') return { status: 404, refusal: '801 Unknown Channel' };
+    if (channel === undefined || channel.silent) return { status: 503, refusal: '807 No Video Data' };
     if (channel.drm) return { status: 403, refusal: '811 Content Protection Required' };
     const suits = (index: number) =>
       channel.programme !== 'hevc' || (this.#options.atsc3Tuners ?? [0, 1]).includes(index);
@@ -294,14 +304,23 @@ export async function startTunerBox(options: TunerBoxOptions): Promise<TunerBox>
   return box;
 }
 
-/** Sends the programme at its true rate from where it stands now; the answer ends that. */
-function send(broadcast: Broadcast, response: ServerResponse, delayMs: number): () => void {
+/** Sends the programme at its true rate from where it stands now, and its tables twice a second; the answer ends that. */
+function send(
+  broadcast: Broadcast,
+  response: ServerResponse,
+  delayMs: number,
+  tables: (() => Buffer) | null,
+): () => void {
   let sentUntil = monotonicMs() / 1000 + delayMs / 1000;
+  let tablesDueAt = sentUntil;
   const timer = setInterval(() => {
     const now = monotonicMs() / 1000;
     if (now <= sentUntil) return;
     if (response.writableLength < MAX_UNREAD_BYTES) response.write(broadcast.between(sentUntil, now));
     sentUntil = now;
+    if (tables === null || now < tablesDueAt) return;
+    response.write(tables());
+    tablesDueAt = now + TABLES_EVERY_SEC;
   }, SEND_EVERY_MS);
   return () => clearInterval(timer);
 }

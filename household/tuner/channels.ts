@@ -9,6 +9,8 @@ export interface BoxChannel {
   frequencyHz: number;
   /** Encrypted by the broadcaster: listed, never sent. */
   drm?: boolean;
+  /** Nothing is received on its frequency. */
+  silent?: boolean;
 }
 
 export const CHANNELS: readonly BoxChannel[] = [

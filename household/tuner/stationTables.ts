@@ -10,6 +10,8 @@ import {
   TID_STT,
   TID_TVCT,
 } from '../../src/services/guide/psipParser.js';
+import { airings } from '../airings.js';
+import type { BoxChannel } from './channels.js';
 
 export interface StationEvent {
   id: number;
@@ -33,6 +35,22 @@ const ETT_PID = 0x1e00;
 /** Each event table covers three hours of the day, counted in GPS time. */
 const EIT_SPAN_SEC = 3 * 3600;
 const TSID = 0x0999;
+const SCHEDULE_HOURS = 12;
+
+/** Returns a function that gives the next round of tables for the channels of one frequency. */
+export function announce(channels: readonly BoxChannel[]): () => Buffer {
+  const counters: PacketCounters = new Map();
+  return () => {
+    const now = Date.now() / 1000;
+    const stations = channels.map(({ number, name }, index) => ({
+      number,
+      name,
+      sourceId: 0x9001 + index,
+      events: airings(number, now, SCHEDULE_HOURS),
+    }));
+    return stationTables(stations, Math.floor(now), counters);
+  };
+}
 
 /** Returns one round of all tables, as packets. A station repeats them without end. */
 export function stationTables(

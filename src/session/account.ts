@@ -6,8 +6,9 @@ import {
   setAuthDeadListener,
   setSignedInListener,
   validateOrRefresh,
+  wasRefreshAnswered,
 } from './auth.js';
-import { openLoginWindow, withdrawLoginWindow } from './signIn.js';
+import { closeLoginWindow, openLoginWindow } from './signIn.js';
 
 export interface AccountStep {
   /** For the log line about a failure. */
@@ -33,14 +34,14 @@ export function isSignedIn(): boolean {
   return signedIn;
 }
 
-export function followAccount(listeners: AccountListeners): void {
+export function setAccountListeners(listeners: AccountListeners): void {
   setSignedInListener(() => runSteps(listeners.signedIn));
   setAuthDeadListener((dead) => {
     signedIn = !dead;
     if (dead) noteSignedOut();
     else {
       console.log('[main] Auth recovered.');
-      withdrawLoginWindow();
+      closeLoginWindow();
       runSteps(listeners.sessionRestored);
     }
     listeners.sessionChanged(signedIn, isFirstTime);
@@ -60,6 +61,10 @@ export async function checkSession(): Promise<void> {
     }
   } catch (error) {
     console.error('[main] Auth check error', error); // the keychain took no new token; the next refresh tries again
+    return;
+  }
+  if (!wasRefreshAnswered()) {
+    console.warn('[main] The backend does not answer — startup continues with the stored session.');
     return;
   }
   console.warn('[main] Not authenticated — opening login window; startup continues.');

@@ -25,6 +25,7 @@ const DIRECT_KEY = 'direct_device_key';
 
 let refreshFailures = 0;
 let refreshHadSomething = true;
+let refreshWasAnswered = true;
 let keychainFails = false;
 let refreshUnderWay: Promise<boolean> | null = null;
 /** Start-up found no session. It may have been the network or a locked keyring: the first sign of a good one takes it back. */
@@ -38,7 +39,7 @@ let onTokenChange = () => {};
 const accountListeners: (() => void)[] = [];
 
 /** Whatever changes the stored session does so in turn. */
-const inTurn = createTaskQueue();
+const enqueue = createTaskQueue();
 /** Rises when a sign-out or the storing of a new sign-in begins and when it ends; a refresh that sees it move has been overtaken. */
 let era = 0;
 
@@ -75,6 +76,11 @@ export function hasStoredSignIn(): boolean {
   return refreshHadSomething;
 }
 
+/** False while the last refresh got no usable answer, which says nothing about the session. */
+export function wasRefreshAnswered(): boolean {
+  return refreshWasAnswered;
+}
+
 export async function getToken(): Promise<string | null> {
   try {
     const token = await readSecret(ACCESS_TOKEN);
@@ -102,7 +108,7 @@ export function getAgentCredential(): Promise<string | null> {
  * When that sign-in is what ended the old credential, the new one is stored by now and stays.
  */
 export function forgetRejectedAgentCredential(rejected: string | null): Promise<void> {
-  return inTurn(async () => {
+  return enqueue(async () => {
     if ((await getAgentCredential()) === rejected) await deleteSecret(AGENT_CREDENTIAL);
   });
 }
@@ -123,7 +129,7 @@ export async function storeDirectKey(value?: string | null): Promise<void> {
 /** Start-up's question; it never opens a window. */
 export async function validateOrRefresh(): Promise<boolean> {
   const signedIn = (await validateToken()) || (await refreshToken());
-  signedOutAtStart = !signedIn;
+  signedOutAtStart = !signedIn && refreshWasAnswered;
   return signedIn;
 }
 
@@ -220,7 +226,7 @@ export function jwtSub(token: string | null | undefined): string | null {
 }
 
 function changeAccount(change: () => Promise<void>): Promise<void> {
-  return inTurn(async () => {
+  return enqueue(async () => {
     overtakeRefresh();
     lastAccount = jwtSub(await getToken()) ?? lastAccount;
     await change().finally(overtakeRefresh);
@@ -251,30 +257,34 @@ interface Held {
 
 type Renewal =
   | { kind: 'renewed'; accessToken: string; refreshToken: string | null; reminted: boolean }
+  /** The backend refused what was sent, or there was nothing to send. */
+  | { kind: 'refused' }
   | { kind: 'credentialRefused' }
-  | { kind: 'failed' };
+  /** No answer, or one that says nothing about the session, such as an error of the server. */
+  | { kind: 'unanswered' };
 
 async function refreshSession(): Promise<boolean> {
   const startedIn = era;
-  const held = await inTurn(async () => ({
+  const held = await enqueue(async () => ({
     accessToken: await getToken(),
     refreshToken: await readSecret(REFRESH_TOKEN).catch(() => null),
     agentCredential: await getAgentCredential(),
   }));
   if (startedIn !== era) return false;
   refreshHadSomething = Boolean(held.accessToken ?? held.refreshToken ?? held.agentCredential);
-  const renewal = (await renewTokens(held)) ?? (await remintSession(held.agentCredential));
-  return inTurn(async () => {
+  const byToken = await renewTokens(held);
+  const renewal = byToken.kind === 'renewed' ? byToken : await remintSession(held.agentCredential);
+  return enqueue(async () => {
     if (startedIn !== era) return false;
     const renewed = await keepRenewal(renewal, held);
-    countRefresh(renewed);
+    refreshWasAnswered = renewed || ![byToken.kind, renewal.kind].includes('unanswered');
+    if (refreshWasAnswered) countRefresh(renewed);
     return renewed;
   });
 }
 
-/** Null when the session is gone or no answer came. */
-async function renewTokens({ accessToken, refreshToken }: Held): Promise<Renewal | null> {
-  if (accessToken === null && refreshToken === null) return null;
+async function renewTokens({ accessToken, refreshToken }: Held): Promise<Renewal> {
+  if (accessToken === null && refreshToken === null) return { kind: 'refused' };
   try {
     const { status, body } = await askBackend('POST', `${config.backendUrl}/auth/refresh`, {
       headers: { Authorization: `Bearer ${accessToken ?? ''}` },
@@ -282,7 +292,7 @@ async function renewTokens({ accessToken, refreshToken }: Held): Promise<Renewal
       timeoutMs: SESSION_TIMEOUT_MS,
     });
     const renewed = textOrNull(body.access_token ?? body.token ?? body.accessToken);
-    if (status !== 200 || renewed === null) return null;
+    if (status !== 200 || renewed === null) return { kind: isRefusal(status) ? 'refused' : 'unanswered' };
     return {
       kind: 'renewed',
       accessToken: renewed,
@@ -290,12 +300,12 @@ async function renewTokens({ accessToken, refreshToken }: Held): Promise<Renewal
       reminted: false,
     };
   } catch {
-    return null;
+    return { kind: 'unanswered' };
   }
 }
 
 async function remintSession(credential: string | null): Promise<Renewal> {
-  if (credential === null) return { kind: 'failed' };
+  if (credential === null) return { kind: 'refused' };
   try {
     const { status, body } = await askBackend('POST', `${config.backendUrl}/api/auth/agent-session`, {
       body: { agent_token: credential },
@@ -307,10 +317,16 @@ async function remintSession(credential: string | null): Promise<Renewal> {
       return { kind: 'renewed', accessToken, refreshToken, reminted: true };
     if (status === 401) return { kind: 'credentialRefused' };
     console.warn(`[auth] recorder-credential re-mint answered ${status} — will retry on the next refresh`);
+    return { kind: isRefusal(status) ? 'refused' : 'unanswered' };
   } catch (error) {
     console.warn(`[auth] recorder-credential re-mint unreachable: ${errorText(error)}`);
+    return { kind: 'unanswered' };
   }
-  return { kind: 'failed' };
+}
+
+/** A busy server (429) and the page of a hotel's network (200, without a token) say nothing about the session. */
+function isRefusal(status: number): boolean {
+  return status >= 400 && status < 500 && status !== 429;
 }
 
 async function keepRenewal(renewal: Renewal, held: Held): Promise<boolean> {

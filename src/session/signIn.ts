@@ -63,7 +63,7 @@ export function openLoginWindow(): Promise<boolean> {
 }
 
 /** For a session that has come back by itself: a window that still asks for a sign-in would mislead. */
-export function withdrawLoginWindow(): void {
+export function closeLoginWindow(): void {
   endWait();
 }
 

@@ -51,7 +51,7 @@ export interface FakeShell extends Shell {
   trayLook: { tooltip: string; menu: () => MenuItem[] };
   quitRequests: number;
   exitCode: number | null;
-  keepingRunning: boolean;
+  preventingSleep: boolean;
   hiddenPages: FakeHiddenPage[];
   walk: FakeWalk | null;
   /** In place of clearing the provider browser. */
@@ -85,7 +85,7 @@ export function createFakeShell(userDataDir = mkdtempSync(join(tmpdir(), 'shell-
     trayLook: { tooltip: '', menu: () => [] },
     quitRequests: 0,
     exitCode: null,
-    keepingRunning: false,
+    preventingSleep: false,
     hiddenPages: [],
     walk: null,
     clearProvider: async () => {},
@@ -123,10 +123,10 @@ export function createFakeShell(userDataDir = mkdtempSync(join(tmpdir(), 'shell-
     },
     power: {
       on: (event, listener) => void power.set(event, [...(power.get(event) ?? []), listener]),
-      keepRunning() {
-        fake.keepingRunning = true;
+      preventSleep() {
+        fake.preventingSleep = true;
         return () => {
-          fake.keepingRunning = false;
+          fake.preventingSleep = false;
         };
       },
     },

@@ -50,7 +50,7 @@ export interface ShellPower {
   /** `suspend` listeners run before the computer sleeps. */
   on(event: PowerEvent, listener: () => void): void;
   /** Keeps an idle computer from sleeping, never the user from putting it to sleep; the answer ends it. */
-  keepRunning(reason: string): () => void;
+  preventSleep(reason: string): () => void;
 }
 
 /** Straight RGBA pixels, rows from the top. */

@@ -64,7 +64,7 @@ async function convertLong(agent: RunningAgent): Promise<void> {
   await vi.waitFor(() => expect(converters()).toBe(2));
 }
 
-test('a film that is watched at home plays to its end while the tunnel is down', async () => {
+test('a film that is still being converted keeps playing at home while the tunnel is down', async () => {
   const agent = await start();
   const film = 'long/stream-t2340.m3u8';
   expect(await get(agent, film)).not.toContain('#EXT-X-ENDLIST');
@@ -76,7 +76,7 @@ test('a film that is watched at home plays to its end while the tunnel is down',
   await agent.stop();
 });
 
-test('a quit ends every conversion; after a crash nothing half made is left, and what was whole plays on', async () => {
+test('a quit ends all conversions; after a crash, the next start deletes unfinished ones and reuses the others', async () => {
   const quit = await start();
   await get(quit, 'short/stream.m3u8');
   await vi.waitFor(() => expect(readdirSync(cache('hls', 'lib', 'short'))).toContain('.complete'));

@@ -1,4 +1,4 @@
-/** The whole agent while it records: quits, crashes and outages. */
+/** Tests recordings of the whole agent during quits, crashes and outages. */
 import { mkdtempSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -12,7 +12,7 @@ import { processesOf, startAgent } from '../../household/harness.js';
 import type { TunerBox } from '../../household/tuner/box.js';
 import { startTunerBox } from '../../household/tuner/box.js';
 import { createKeychain } from '../../src/shell/linux/keychain.js';
-import { probe } from '../recording/household.js';
+import { probe } from '../recording/files.js';
 
 const MIB = 1_048_576;
 
@@ -40,18 +40,18 @@ afterAll(async () => {
 const start = () =>
   startAgent({ home, env: { ...desktop.env, BACKEND_URL: backend.url, HDHOMERUN_IP: box.ip } });
 
-/** What the agent has told to end on its way out ends a moment after it. */
-const nothingRuns = () => vi.waitFor(() => expect(processesOf(home)).toEqual([]), 5000);
+/** Processes that the agent has told to end may end a moment after it. */
+const nothingRuns = () => vi.waitFor(() => expect(processesOf(home)).toEqual([]));
 const capturesRunning = () => processesOf(home).filter((command) => command.includes('-f mpegts')).length;
 
-/** Schedules a programme that is on now, starts the agent, and waits until there is something worth keeping. */
+/** Schedules a running programme, starts the agent, and waits until enough has been recorded to be kept. */
 async function recordIn(title: string): Promise<{ agent: RunningAgent; file: string }> {
-  backend.schedules.rows = []; // else the rest of an earlier programme would be recorded as well
+  backend.schedules.rows = []; // otherwise the rest of an earlier programme would be recorded, too
   backend.schedules.add(0, 600, { title, channel_number: '2.1' });
   const agent = await start();
   const line = await agent.line(`Started: "${title}"`);
   const file = /→ (.+\.ts) \(/.exec(line)?.[1] ?? '';
-  await vi.waitFor(() => expect(statSync(file).size).toBeGreaterThan(MIB), { timeout: 20_000 });
+  await vi.waitFor(() => expect(statSync(file).size).toBeGreaterThan(MIB));
   return { agent, file };
 }
 
@@ -59,7 +59,7 @@ function rowOf(title: string) {
   return [...backend.recordings.rows.values()].find((row) => row.title === title);
 }
 
-test('what a quit or a crash cuts off is told once, truly, and plays', async () => {
+test('reports a recording that a quit or a crash interrupted exactly once, and its file plays', async () => {
   const quit = await recordIn('Quit in an outage');
   backend.setFault('*', 'silent');
   expect(await quit.agent.stop()).toBe(0);
@@ -68,17 +68,18 @@ test('what a quit or a crash cuts off is told once, truly, and plays', async () 
   expect(rowOf('Quit in an outage')?.status).toBe('recording');
 
   const crash = await recordIn('Crash');
-  await vi.waitFor(() => expect(rowOf('Quit in an outage')?.status).toBe('partial'), 20_000);
+  await vi.waitFor(() => expect(rowOf('Quit in an outage')?.status).toBe('partial'));
   await crash.agent.stop('SIGKILL');
   expect(capturesRunning()).toBe(1);
 
   backend.schedules.rows = [];
   const last = await start();
-  await vi.waitFor(() => expect(capturesRunning()).toBe(0), 5000);
+  await vi.waitFor(() => expect(capturesRunning()).toBe(0));
   expect(rowOf('Crash')?.status).toBe('partial');
   await last.line('[reconciliation]');
   await last.stop();
   await nothingRuns();
   for (const { file } of [quit, crash]) expect(probe(file).seconds).toBeGreaterThan(1);
-  expect(backend.received('POST /api/recordings/complete')).toHaveLength(2 + 1); // one was lost in the outage
+  // One report was lost in the outage and sent again.
+  expect(backend.received('POST /api/recordings/complete')).toHaveLength(2 + 1);
 }, 120_000);

@@ -14,7 +14,7 @@ afterEach(() => rm(home, { recursive: true, force: true }));
 const journal = () =>
   readFileSync(join(home, '.config/trevik-agent/exit-reasons.log'), 'utf8').trim().split('\n');
 
-test('an agent without a desktop starts, says what is missing, and leaves nothing running', async () => {
+test('starts without a desktop, names what is missing, and leaves no process behind', async () => {
   const agent = await startAgent({ home });
   expect(agent.lines.filter((line) => line.includes('[main] This session has no'))).toHaveLength(1);
   expect(await agent.stop()).toBe(0);
@@ -27,7 +27,7 @@ test('an agent without a desktop starts, says what is missing, and leaves nothin
   expect(journal()).toHaveLength(2);
 });
 
-test('a second start gives way to the first one', async () => {
+test('a second instance exits and leaves the first one running', async () => {
   const first = await startAgent({ home });
   const second = await startAgent({ home, waitFor: null });
   expect(await second.ended).toBe(0);
@@ -36,14 +36,14 @@ test('a second start gives way to the first one', async () => {
   expect(journal()).toHaveLength(1);
 });
 
-test('what the `.env` file says counts from the first step on', async () => {
+test('uses the `.env` file from the first step on', async () => {
   writeFileSync(join(home, '.env'), `XDG_CONFIG_HOME=${home}/elsewhere`);
   const agent = await startAgent({ home });
   await agent.line(`[main] Log file: ${home}/elsewhere/`);
   await agent.stop();
 });
 
-test('a damaged settings file costs neither the identity nor the start', async () => {
+test("starts with a damaged settings file and keeps the agent's identity", async () => {
   const first = await startAgent({ home });
   await first.stop();
   const file = join(home, '.trevik/config.json');

@@ -4,9 +4,8 @@ import { globalAgent } from 'node:https';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { GuideHost } from '../../household/guideHost.js';
 import { startGuideHost } from '../../household/guideHost.js';
-import { until } from '../link/household.js';
-import type { Household } from '../server/household.js';
-import { startHousehold } from '../server/household.js';
+import type { Household } from '../household.js';
+import { startHousehold, until } from '../household.js';
 
 const HOUR_MS = 3_600_000;
 const MINUTE_MS = 60_000;
@@ -21,7 +20,7 @@ beforeAll(async () => {
   host = await startGuideHost();
   globalAgent.options.ca = readFileSync(host.authorityFile);
   process.env.TREVIK_GUIDE_HOST = host.host;
-  home = await startHousehold();
+  home = await startHousehold({ tuners: 2 });
   home.backend.session.accessTokenLifeMs = 1000 * HOUR_MS;
   host.boxes.push(home.box);
   push = await import('../../src/services/guide/hdhrGuidePush.js');

@@ -1,8 +1,7 @@
 /** What the backend learns of the tuners in use, from a simulated household. */
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
-import { until } from '../link/household.js';
-import type { Household } from '../server/household.js';
-import { startHousehold } from '../server/household.js';
+import type { Household } from '../household.js';
+import { startHousehold, until } from '../household.js';
 
 const ROUTE = 'POST /system/tuner-signals';
 
@@ -10,7 +9,7 @@ let home: Household;
 let poller: typeof import('../../src/services/guide/signalPoller.js');
 
 beforeAll(async () => {
-  home = await startHousehold();
+  home = await startHousehold({ tuners: 2 });
   poller = await import('../../src/services/guide/signalPoller.js');
 });
 afterEach(() => {

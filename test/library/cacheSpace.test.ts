@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
 
-test('when recordings lack space the caches give theirs back, first what nobody is watching', async () => {
+test('when a recording lacks space, deletes idle conversions first, then running ones, then those being watched', async () => {
   const program = new URL('./spaceProgram.ts', import.meta.url).pathname;
   const drive = 'ip link set lo up && mount -t tmpfs -o size=8g home "$HOME" && exec "$0" "$@"';
   const args = ['-rmn', 'sh', '-c', drive, process.execPath, '--import', 'tsx', program];

@@ -66,7 +66,7 @@ function converterOf({ cacheDir }: CachedPlaylist): number {
   return Number(readdirSync('/proc').find((pid) => /^\d+$/.test(pid) && command(pid).includes(cacheDir)));
 }
 
-test('simultaneous requests share one conversion, and a conversion that was cut short is done again', async () => {
+test('shares one conversion among simultaneous requests, and repeats one whose ffmpeg was killed', async () => {
   const [first] = await Promise.all([play('long', longFilm), play('long', longFilm)]);
   expect(await play('long', longFilm)).toEqual(first);
   expect([conversions(), existsSync(join(first.cacheDir, '.complete'))]).toEqual([1, false]);
@@ -80,7 +80,7 @@ test('simultaneous requests share one conversion, and a conversion that was cut 
   process.kill(converterOf(first), 'SIGKILL');
 });
 
-test('a finished conversion is used again until its source changes, whatever the dates say', async () => {
+test('reuses a finished conversion until its source file is replaced, whatever the modification times are', async () => {
   const source = await makeFilm(join(films, 'replaced.mp4'));
   const nextYear = Date.now() / 1000 + 31_536_000;
   utimesSync(source, nextYear, nextYear);
@@ -96,7 +96,7 @@ test('a finished conversion is used again until its source changes, whatever the
   expect((await readFilm(changed.playlistPath)).frames).toBe(8 * 30);
 });
 
-test('pictures of odd size are converted', async () => {
+test('converts video with an odd width and height', async () => {
   const odd = await makeFilm(join(films, 'odd.mkv'), { video: 'mjpeg', size: '321x181', seconds: 2 });
   const cached = await play('odd', odd);
   await whole(cached);
@@ -107,7 +107,7 @@ test('pictures of odd size are converted', async () => {
   });
 });
 
-test('what is being watched goes on while the backend is silent, but not against its word', async () => {
+test('while the backend is silent, serves what is being watched and begins nothing; after a "false" serves nothing', async () => {
   await whole(await play('watched', film));
   setHlsCachedPlaylist(null);
   expect(await play('watched', film)).not.toBeNull();
@@ -119,7 +119,7 @@ test('what is being watched goes on while the backend is silent, but not against
   expect(await play('watched', film)).toBeNull();
 });
 
-test('the sweep deletes what is unusable, then what was not watched for longest, and never what is in use', async () => {
+test('the sweep deletes unfinished conversions, then the least recently watched, but none in use', async () => {
   rmSync(root, { recursive: true, force: true });
   const watched = await play('watched', film);
   await whole(watched);
@@ -149,7 +149,7 @@ test('the sweep deletes what is unusable, then what was not watched for longest,
   expect(left()).toEqual(['watched']);
 });
 
-test('a start deletes what an older version has left, and only that', async () => {
+test('at the start, deletes conversions of an older cache format and keeps those of the current one', async () => {
   await whole(await play('kept', film));
   mkdirSync(join(root, 'of-the-first-version'));
   const start = async () => {

@@ -3,16 +3,17 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, statfsSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { startHousehold } from '../recording/household.js';
+import { startHousehold } from '../household.js';
 import { lengthenFilm, makeFilm } from './films.js';
 
 const MB = 1e6;
 
-const home = await startHousehold(); // before the agent's modules, which read where the backend is
+const home = await startHousehold({ tuners: 1 });
 const { config } = await import('../../src/config.js');
 const { setHlsCachedPlaylist } = await import('../../src/services/core/hlsCachedPlaylist.js');
 const { areCachesGivingWay, startSpaceWatch } = await import('../../src/services/library/cacheSpace.js');
 const { ensurePlaylist } = await import('../../src/services/library/hlsCache.js');
+const { getActiveRecordings } = await import('../../src/services/recording/recorder.js');
 
 /** Makes the drive so large that recordings have this much more than they need, or less. */
 function leaveMb(spareMb: number): void {
@@ -39,7 +40,7 @@ leaveMb(-50);
 await play('short', short);
 await play('long', long);
 await home.record();
-print(`recordings: ${home.recorder.getActiveRecordings().length}`);
+print(`recordings: ${getActiveRecordings().length}`);
 
 leaveMb(-2000); // more than the caches hold
 await until(() => !existsSync(join(dirname(old), 'short')));
@@ -47,6 +48,6 @@ await play('short', short);
 leaveMb(100);
 await until(() => !areCachesGivingWay());
 await play('short', short);
-print(`recordings: ${home.recorder.getActiveRecordings().length}`);
+print(`recordings: ${getActiveRecordings().length}`);
 await home.close();
 process.exit(0); // the long film's conversion would hold it up

@@ -3,20 +3,17 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { FarEnd } from '../../household/backend/farEnd.js';
 import type { Relay } from '../../household/relay/relay.js';
 import { startRelay } from '../../household/relay/relay.js';
+import type { Household } from '../household.js';
+import { startHousehold, until } from '../household.js';
 import { ask } from '../server/client.js';
-import type { Household } from '../server/household.js';
-import { startHousehold } from '../server/household.js';
-import { connected, until } from './household.js';
 
 let home: Household;
 let relay: Relay;
-let tunnel: typeof import('../../src/services/link/tunnel.js');
 let relayLink: typeof import('../../src/services/link/relayLink.js');
 let heartbeat: typeof import('../../src/services/link/heartbeat.js');
 
 beforeEach(async () => {
-  [home, relay] = await Promise.all([startHousehold(), startRelay()]);
-  tunnel = await import('../../src/services/link/tunnel.js');
+  [home, relay] = await Promise.all([startHousehold({ tuners: 2, localServer: true }), startRelay()]);
   relayLink = await import('../../src/services/link/relayLink.js');
   heartbeat = await import('../../src/services/link/heartbeat.js');
 });
@@ -24,7 +21,6 @@ beforeEach(async () => {
 afterEach(async () => {
   heartbeat.stopHeartbeat();
   relayLink.stopRelayLink();
-  tunnel.stopTunnel();
   await Promise.all([home.close(), relay.close()]);
 });
 
@@ -39,7 +35,7 @@ test('it plays, and every segment is the one that players at home get', async ()
   home.backend.heartbeat.relay = relay;
   relayLink.startRelayLink();
   heartbeat.startHeartbeat(); // its answer brings the relay and the ticket
-  for (const farEnd of [await connected({ ...home, tunnel }), await until(() => relay.sockets[0])]) {
+  for (const farEnd of [await home.connectTunnel(), await until(() => relay.sockets[0])]) {
     const [variant] = entries(await read(farEnd, '/stream/5.1/playlist.m3u8'));
     const segments = entries(await read(farEnd, `/stream/5.1/${variant}`));
     expect(segments.length).toBeGreaterThan(2);

@@ -2,9 +2,9 @@ import { hostname } from 'node:os';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Relay } from '../../household/relay/relay.js';
 import { startRelay } from '../../household/relay/relay.js';
-import type { Household } from '../recording/household.js';
-import { recordingsDir, startHousehold } from '../recording/household.js';
-import { until } from './household.js';
+import type { Household } from '../household.js';
+import { startHousehold, until } from '../household.js';
+import { recordingsDir } from '../recording/files.js';
 
 /** The space that the recordings drive reports as free; null for the true one. */
 const drive = vi.hoisted((): { freeBytes: number | null } => ({ freeBytes: null }));
@@ -21,18 +21,21 @@ const ROUTE = 'POST /system/heartbeat';
 
 let home: Household;
 let relay: Relay;
+let recorder: typeof import('../../src/services/recording/recorder.js');
+let scheduler: typeof import('../../src/services/recording/scheduler.js');
+let claims: typeof import('../../src/services/recording/deviceClaim.js');
 let heartbeat: typeof import('../../src/services/link/heartbeat.js');
 let relayLink: typeof import('../../src/services/link/relayLink.js');
-let shell: typeof import('../../src/shell/index.js')['shell'];
 
 beforeEach(async () => {
   drive.freeBytes = null;
-  vi.resetModules();
-  home = await startHousehold();
+  home = await startHousehold({ tuners: 3 });
+  recorder = await import('../../src/services/recording/recorder.js');
+  scheduler = await import('../../src/services/recording/scheduler.js');
+  claims = await import('../../src/services/recording/deviceClaim.js');
   relay = await startRelay();
   heartbeat = await import('../../src/services/link/heartbeat.js');
   relayLink = await import('../../src/services/link/relayLink.js');
-  ({ shell } = await import('../../src/shell/index.js'));
   relayLink.startRelayLink();
 });
 
@@ -107,11 +110,11 @@ test('silence changes nothing, except that a relay needs its ticket every time',
   await beat();
   expect(relayLink.getAttachedRelayHost()).toBeNull();
   expect(relayLink.configuredRelayHosts()).toEqual([relay.url]);
-  expect(home.claims.ownedDeviceIds()).toHaveLength(1);
+  expect(claims.ownedDeviceIds()).toHaveLength(1);
   expect(Object.keys(notifyState().latches)).toEqual(['series:r:channel-missing']);
   home.backend.heartbeat.reply = { seriesRuleAlerts: [], deviceClaims: [] };
   await beat();
-  expect(home.claims.ownedDeviceIds()).toEqual([]);
+  expect(claims.ownedDeviceIds()).toEqual([]);
   expect(notifyState().latches).toEqual({});
 });
 
@@ -119,7 +122,7 @@ test('another account gets a new LAN token, and no relay by the answer to the on
   const { localToken } = await beat();
   const signInAsBen = async () => {
     home.backend.session.account = 'ben';
-    await home.backend.session.signIn(shell().keychain);
+    await home.backend.session.signIn(home.desktop.keychain);
   };
   home.backend.route(ROUTE, async ({ account }) => {
     if (account === 'ann') await signInAsBen(); // before the answer is there
@@ -137,8 +140,8 @@ test('a full drive stops every recording at once, and waits for no backend', asy
   await home.record();
   await home.record({ channel_number: '2.2' });
   const ends: string[] = [];
-  home.recorder.on('stop', () => void ends.push('stopped'));
-  home.recorder.onOutcome(({ code }) => void ends.push(String(code)));
+  recorder.on('stop', () => void ends.push('stopped'));
+  recorder.onOutcome(({ code }) => void ends.push(String(code)));
   drive.freeBytes = 2.15e9;
   await beat();
   expect(ends).toEqual([]);
@@ -186,8 +189,8 @@ test.each([
   const { spaceNeededForNext } = await import('../../src/services/link/heartbeat/diskGuard.js');
   expect(spaceNeededForNext()).toEqual({ neededGb: 5.37 });
   home.backend.schedules.add(3600, 3600 + minutes * 60, { title: 'Film' });
-  home.scheduler.startScheduler();
-  await until(home.scheduler.getLastPollAt);
+  scheduler.startScheduler();
+  await until(scheduler.getLastPollAt);
   expect(spaceNeededForNext()).toEqual({ neededGb, forTitle: 'Film' });
 });
 
@@ -197,7 +200,7 @@ test('a report that a quit overtakes is not sent: it would take the released tun
   heartbeat.startHeartbeat();
   await until(() => home.box.log.some(({ path }) => path === '/status.json'));
   const asked = home.box.log.length;
-  shell().lifecycle.quit();
+  home.desktop.lifecycle.quit();
   await until(() => home.box.log.length > asked); // the beat goes on
   await roundTrip();
   expect(home.backend.received(ROUTE)).toEqual([]);

@@ -2,13 +2,13 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { FarEnd } from '../../household/backend/farEnd.js';
-import type { TunnelHousehold } from './household.js';
-import { attachRelay, connected, startHousehold, until } from './household.js';
+import type { Household } from '../household.js';
+import { startHousehold, until } from '../household.js';
 
-let home: TunnelHousehold;
+let home: Household;
 
 beforeEach(async () => {
-  home = await startHousehold((_, response) => void response.end(Buffer.alloc(300_000)));
+  home = await startHousehold({ localServer: (_, response) => void response.end(Buffer.alloc(300_000)) });
 });
 
 afterEach(() => home.close());
@@ -27,7 +27,7 @@ async function switches() {
 }
 
 test('the far end chooses the size of frames, within reason', async () => {
-  const farEnd = await connected(home);
+  const farEnd = await home.connectTunnel();
   const largest = async (serverChunkSize: unknown) => {
     await tell(farEnd, { serverChunkSize });
     const request = farEnd.request('/');
@@ -39,7 +39,7 @@ test('the far end chooses the size of frames, within reason', async () => {
 });
 
 test('the backend switches with clear words only, and its silence counts as no', async () => {
-  const farEnd = await connected(home);
+  const farEnd = await home.connectTunnel();
   await tell(farEnd, { hlsCachedPlaylistEnabled: true, remoteLimitsEnabled: true });
   expect(await switches()).toEqual({ cached: true, limited: true });
   await tell(farEnd, { hlsCachedPlaylistEnabled: 'true', remoteLimitsEnabled: 'true' });
@@ -50,7 +50,8 @@ test('the backend switches with clear words only, and its silence counts as no',
   await tell(farEnd, { hlsCachedPlaylistEnabled: false });
   expect(await switches()).toEqual({ cached: false, limited: false });
   farEnd.socket.close();
-  await until(() => home.tunnel.getTunnelState().phase === 'reconnecting');
+  const { getTunnelState } = await import('../../src/services/link/tunnel.js');
+  await until(() => getTunnelState().phase === 'reconnecting');
   expect(await switches()).toEqual({ cached: true, limited: false });
   delete process.env.HLS_USE_CACHED_PLAYLIST;
 });
@@ -66,7 +67,7 @@ test('what an outage kept back is made up for, what a crash left open is settled
   };
   writeFileSync(join(journal, 'r1.json'), JSON.stringify(report));
 
-  const farEnd = await connected(home);
+  const farEnd = await home.connectTunnel();
   await until(() => backend.recordings.rows.get('r1')?.status === 'completed');
   await tell(farEnd, {});
   await until(() => backend.received('GET /api/library/folders').length === 2);
@@ -74,8 +75,8 @@ test('what an outage kept back is made up for, what a crash left open is settled
 });
 
 test('a relay may ask for video and decide how it is sent, nothing else', async () => {
-  const cloud = await connected(home);
-  const relay = await attachRelay(home);
+  const cloud = await home.connectTunnel();
+  const relay = await home.attachRelay();
   await tell(relay, { serverChunkSize: 1000, hlsCachedPlaylistEnabled: true, remoteLimitsEnabled: true });
   expect(await switches()).toEqual({ cached: false, limited: false });
   const viaCloud = cloud.request('/');

@@ -1,26 +1,18 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { instantDurationMs, instantSchedule } from '../../src/services/link/tunnel/recordingCommands.js';
-import type { Household } from '../recording/household.js';
-import { startHousehold } from '../recording/household.js';
-import { attachRelay, connected, until } from './household.js';
+import type { Household } from '../household.js';
+import { startHousehold, until } from '../household.js';
 
 let home: Household;
-let tunnel: typeof import('../../src/services/link/tunnel.js');
 
 beforeEach(async () => {
-  vi.resetModules();
-  home = await startHousehold();
-  tunnel = await import('../../src/services/link/tunnel.js');
+  home = await startHousehold({ tuners: 2 });
 });
-
-afterEach(async () => {
-  tunnel.stopTunnel();
-  await home.close();
-});
+afterEach(() => home.close());
 
 test('a programme that is on is recorded at the backend’s word, and stopped at it; a relay has no such word', async () => {
-  const backend = await connected({ ...home, tunnel });
-  const relay = await attachRelay({ tunnel });
+  const backend = await home.connectTunnel();
+  const relay = await home.attachRelay();
   const schedule = home.backend.schedules.add(-60, 600, { channel_number: '2.1' });
   relay.send({ type: 'recording:start', schedule });
   await until(() => relay.socket.bufferedAmount === 0);
@@ -29,7 +21,8 @@ test('a programme that is on is recorded at the backend’s word, and stopped at
   backend.send({ type: 'recording:start', schedule: { ...schedule, drm: true } });
   backend.send({ type: 'recording:start', schedule: { ...schedule, channel_number: null } });
   backend.send({ type: 'recording:start', schedule });
-  const recording = await until(() => home.recorder.getActiveRecordings()[0]);
+  const { getActiveRecordings } = await import('../../src/services/recording/recorder.js');
+  const recording = await until(() => getActiveRecordings()[0]);
   expect(recording).toMatchObject({ scheduleId: schedule.id, channelNumber: '2.1' });
   expect(Math.abs(recording.deadlineAt - Date.parse(schedule.end_time))).toBeLessThan(1000);
 

@@ -7,22 +7,24 @@ import type { Relay } from '../../household/relay/relay.js';
 import { startRelay } from '../../household/relay/relay.js';
 import { classifyHealthFailure, hostToBase } from '../../src/services/link/relayLink/health.js';
 import { HttpStatusError } from '../../src/services/util/httpGet.js';
-import type { TunnelHousehold } from './household.js';
-import { startHousehold, until } from './household.js';
+import type { Household } from '../household.js';
+import { startHousehold, until } from '../household.js';
 
 const film = randomBytes(3_000_000);
 
 let relay: Relay;
-let home: TunnelHousehold;
+let home: Household;
 let link: typeof import('../../src/services/link/relayLink.js');
 let requests: IncomingMessage[];
 
 beforeEach(async () => {
   requests = [];
   relay = await startRelay();
-  home = await startHousehold((request, response) => {
-    requests.push(request);
-    response.end(film);
+  home = await startHousehold({
+    localServer: (request, response) => {
+      requests.push(request);
+      response.end(film);
+    },
   });
   link = await import('../../src/services/link/relayLink.js');
   link.startRelayLink();

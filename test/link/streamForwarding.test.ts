@@ -3,13 +3,13 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { Readable } from 'node:stream';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { FarEnd } from '../../household/backend/farEnd.js';
-import type { TunnelHousehold } from './household.js';
-import { connected, startHousehold, until } from './household.js';
+import type { Household } from '../household.js';
+import { startHousehold, until } from '../household.js';
 
 const MIB = 1_048_576;
 const film = randomBytes(5 * MIB + 7);
 
-let home: TunnelHousehold;
+let home: Household;
 let farEnd: FarEnd;
 let requests: IncomingMessage[];
 let playlistMisses: number;
@@ -17,8 +17,8 @@ let playlistMisses: number;
 beforeEach(async () => {
   requests = [];
   playlistMisses = 1;
-  home = await startHousehold(serve);
-  farEnd = await connected(home);
+  home = await startHousehold({ localServer: serve });
+  farEnd = await home.connectTunnel();
 });
 
 afterEach(() => home.close());
@@ -119,8 +119,7 @@ test('failures are told by their kind; what could not be answered is not asked',
   farEnd.send({ ...valid, path: 'http://evil.example/x' });
   farEnd.send({ ...valid, requestId: 'no-uuid' });
   farEnd.send({ type: 'stream_request', requestId: 'r', path: '@evil.example/x' });
-  home.localServer.close();
-  home.localServer.closeAllConnections();
+  await home.stopLocalServer();
   await expect(farEnd.request('/x').answer).rejects.toThrow('agent_local_unreachable: ');
   expect(farEnd.messages).toHaveLength(said + 1);
   expect(requests).toHaveLength(asked);
@@ -131,7 +130,8 @@ test('a lost socket ends its own requests only', async () => {
   await until(() => old.frames.length > 0);
   home.backend.session.account = 'ben'; // who signs in here now; the backend keeps both sockets
   await home.backend.session.signIn(home.desktop.keychain);
-  await home.tunnel.followSignedInAccount();
+  const { followSignedInAccount, getTunnelState } = await import('../../src/services/link/tunnel.js');
+  await followSignedInAccount();
   const newer = await until(() => home.backend.tunnel.sockets[1]);
   const fresh = newer.request('/film', { acknowledges: false });
   await until(() => fresh.frames.length > 0);
@@ -139,7 +139,7 @@ test('a lost socket ends its own requests only', async () => {
   fresh.ack(Number.MAX_SAFE_INTEGER);
   const count = fresh.frames.length;
   await until(() => fresh.frames.length > count);
-  expect(home.tunnel.getTunnelState().phase).toBe('connected');
+  expect(getTunnelState().phase).toBe('connected');
 });
 
 test('version 1 waits for a live playlist and answers in one message', async () => {
@@ -176,8 +176,7 @@ test('version 1 waits for a live playlist and answers in one message', async () 
   expect(await answerOf('endless')).toMatchObject({ status: 502 });
   await closed(requests.at(-1));
 
-  home.localServer.close();
-  home.localServer.closeAllConnections();
+  await home.stopLocalServer();
   ask('down', '/stream/5.1/x.ts');
   expect(await answerOf('down')).toMatchObject({
     status: 502,

@@ -1,22 +1,27 @@
 import { once } from 'node:events';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { TunnelHousehold } from './household.js';
-import { connected, startHousehold, until } from './household.js';
+import type { Household } from '../household.js';
+import { startHousehold, until } from '../household.js';
 
-let home: TunnelHousehold;
+let home: Household;
+let tunnel: typeof import('../../src/services/link/tunnel.js');
+let auth: typeof import('../../src/session/auth.js');
 
 beforeEach(async () => {
-  home = await startHousehold();
+  home = await startHousehold({ localServer: (_, response) => void response.end() });
+  tunnel = await import('../../src/services/link/tunnel.js');
+  auth = await import('../../src/session/auth.js');
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
 });
 
 afterEach(async () => {
   vi.useRealTimers();
+  tunnel.stopTunnel();
   await home.close();
 });
 
-const waits = (retryInSec: number) => until(() => home.tunnel.getTunnelState().retryInSec === retryInSec);
-const phase = () => home.tunnel.getTunnelState().phase;
+const waits = (retryInSec: number) => until(() => tunnel.getTunnelState().retryInSec === retryInSec);
+const phase = () => tunnel.getTunnelState().phase;
 const dials = () => home.backend.tunnel.dials;
 
 function noConnectionLeft(): Promise<boolean> {
@@ -30,7 +35,7 @@ function noConnectionLeft(): Promise<boolean> {
 }
 
 test('a refused socket never shortens the wait; an accepted session does', async () => {
-  const { backend, tunnel } = home;
+  const { backend } = home;
   backend.tunnel.refuseSocket = { code: 1008, reason: 'not now' };
   tunnel.startTunnel();
   for (const [index, seconds] of [1, 2, 4, 8, 16, 30, 30].entries()) {
@@ -50,7 +55,7 @@ test('a refused socket never shortens the wait; an accepted session does', async
 });
 
 test('a peer that stops answering is noticed within 70 s, one that answers is left alone', async () => {
-  const farEnd = await connected(home);
+  const farEnd = await home.connectTunnel();
   for (let beat = 0; beat < 10; beat += 1) {
     const pinged = once(farEnd.socket, 'ping');
     vi.advanceTimersByTime(20_000);
@@ -68,7 +73,7 @@ test('a peer that stops answering is noticed within 70 s, one that answers is le
 });
 
 test('refused upgrades are followed by another dial, a stop at any moment by none', async () => {
-  const { backend, tunnel } = home;
+  const { backend } = home;
   tunnel.startTunnel();
   tunnel.stopTunnel(); // while the dial still waits for its token
   for (const [index, status] of [401, 503].entries()) {
@@ -90,7 +95,7 @@ test('refused upgrades are followed by another dial, a stop at any moment by non
 
 test('a revoked recorder credential is forgotten and the session goes on without it', async () => {
   home.backend.session.credentials.clear();
-  home.tunnel.startTunnel();
+  tunnel.startTunnel();
   await waits(1);
   await until(() => !home.desktop.secrets.has('Trevik Agent/agent_credential'));
   vi.advanceTimersByTime(1000);
@@ -102,7 +107,7 @@ test('a revoked recorder credential is forgotten and the session goes on without
 });
 
 test('without anybody signed in it waits, then rests until a sign-in', async () => {
-  const { auth, backend, desktop, tunnel } = home;
+  const { backend, desktop } = home;
   desktop.secrets.clear();
   tunnel.startTunnel();
   await waits(10);
@@ -117,10 +122,10 @@ test('without anybody signed in it waits, then rests until a sign-in', async () 
 });
 
 test('a sign-out ends the connection, and only a sign-in brings another', async () => {
-  const { auth, backend, desktop, tunnel } = home;
-  const { socket } = await connected(home);
+  const { backend, desktop } = home;
+  const { socket } = await home.connectTunnel();
   await auth.clearToken();
-  tunnel.leaveAccount();
+  tunnel.disconnectAccount();
   await until(() => socket.readyState === socket.CLOSED);
   await waits(10);
   await backend.session.signIn(desktop.keychain);
@@ -130,7 +135,7 @@ test('a sign-out ends the connection, and only a sign-in brings another', async 
 });
 
 test('the backend files the socket under whoever signed in last, also during a dial', async () => {
-  const { backend, desktop, tunnel } = home;
+  const { backend, desktop } = home;
   const signIn = async (account: string) => {
     backend.session.account = account;
     await backend.session.signIn(desktop.keychain);

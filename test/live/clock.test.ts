@@ -1,24 +1,30 @@
-/** What happens to a stream as time passes: a start that comes to nothing, a viewer who leaves, a tuner that is needed. */
+/**
+ * Tests what happens to a stream over time: a start that fails, a viewer who leaves, a tuner that is needed
+ * elsewhere.
+ */
 import { spawn } from 'node:child_process';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import type { TunerBox } from '../../household/tuner/box.js';
-import { recordProbeSuccess } from '../../src/services/live/probeCache.js';
-import { reserveStartNumber, resolveStreamBase } from '../../src/services/live/streamer/liveBuffer.js';
-import { mediaPlaylists, readSegmentList } from '../../src/services/live/streamer/playlists.js';
-import { ensureCleanupTimer, tunerUserOf } from '../../src/services/live/streamer/release.js';
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { LiveStreamEntry } from '../../src/services/live/streamer/state.js';
-import { activeStreams } from '../../src/services/live/streamer/state.js';
-import * as live from '../../src/services/live/streamer.js';
-import { freeTuner, TunerUse } from '../../src/services/tuners/tunerUse.js';
-import { ip, playable, startHousehold } from './household.js';
+import { startHousehold } from '../household.js';
+import { playable } from './playable.js';
 
-let box: TunerBox;
-beforeAll(async () => {
-  box = await startHousehold();
-});
+const home = await startHousehold({ tuners: 2 });
+const { box } = home;
+const { ip } = box;
+const { recordProbeSuccess } = await import('../../src/services/live/probeCache.js');
+const { reserveStartNumber, resolveStreamBase } = await import(
+  '../../src/services/live/streamer/liveBuffer.js'
+);
+const { mediaPlaylists, readSegmentList } = await import('../../src/services/live/streamer/playlists.js');
+const { ensureCleanupTimer, tunerUserOf } = await import('../../src/services/live/streamer/release.js');
+const { activeStreams } = await import('../../src/services/live/streamer/state.js');
+const live = await import('../../src/services/live/streamer.js');
+const { freeTuner, TunerUse } = await import('../../src/services/tuners/tunerUse.js');
+
+afterAll(() => home.close());
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval', 'setTimeout', 'clearTimeout'] });
 });
@@ -27,12 +33,12 @@ afterEach(async () => {
   vi.useRealTimers();
   vi.unstubAllEnvs();
   box.faults.silent = false;
-  await vi.waitFor(() => expect(box.busyTuners()).toEqual([]), 10_000);
+  await vi.waitFor(() => expect(box.busyTuners()).toEqual([]));
 });
 
 const seconds = (count: number) => vi.advanceTimersByTime(count * 1000);
 
-/** A stream that is long past its start. */
+/** Adds a stream that has been running for a while. */
 function running(channel: string, facts: Partial<LiveStreamEntry> = {}): void {
   const now = Date.now();
   const entry = {
@@ -60,7 +66,7 @@ function running(channel: string, facts: Partial<LiveStreamEntry> = {}): void {
   activeStreams.set(channel, entry);
 }
 
-test('a channel without a signal is given up after 25 s, with the reason', async () => {
+test('gives up a channel without a signal after 25 s and reports the reason', async () => {
   box.faults.silent = true;
   live.startStream('5.1', ip);
   seconds(24);
@@ -70,7 +76,7 @@ test('a channel without a signal is given up after 25 s, with the reason', async
   expect(live.getStartupStatus('5.1').failure?.reason).toContain('no output after 25s');
 });
 
-test('a short look at the input that comes to nothing is repeated with a long one, for the same viewer', async () => {
+test('retries a start that failed with the short probe with the long one', async () => {
   recordProbeSuccess('2.2', 'long', null);
   box.faults.silent = true;
   live.startStream('2.2', ip, '480p');
@@ -81,7 +87,7 @@ test('a short look at the input that comes to nothing is repeated with a long on
   await playable('2.2');
 });
 
-test('a start whose tuner others have taken says so, and the channel need not rest for it', async () => {
+test('reports a start whose tuner was taken by others, without a cooldown for the channel', async () => {
   recordProbeSuccess('7.1', 'long', null);
   box.faults.silent = true;
   live.startStream('7.1', ip, '480p');
@@ -95,7 +101,7 @@ test('a start whose tuner others have taken says so, and the channel need not re
   );
 });
 
-test('a start is not repeated for a viewer who has left', async () => {
+test('does not retry a start after its viewer has left', async () => {
   recordProbeSuccess('2.2', 'long', null);
   box.faults.silent = true;
   live.startStream('2.2', ip, '480p');
@@ -106,7 +112,7 @@ test('a start is not repeated for a viewer who has left', async () => {
   expect([live.isStreamActive('2.2'), live.isStartRetryPending('2.2')]).toEqual([false, false]);
 });
 
-test('a start is repeated for the others when the viewer who asked for another quality leaves', () => {
+test('retries a start for the other viewers when the one who asked for another quality leaves', () => {
   const folder = live.getStreamOutputDir('2.2');
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, 'stream.m3u8'), '#EXTM3U\n#EXTINF:1,\nstream0.ts\n');
@@ -118,7 +124,7 @@ test('a start is repeated for the others when the viewer who asked for another q
   expect(live.isStartRetryPending('2.2')).toBe(true);
 });
 
-test('a ladder runs on past its start, its rungs stay in step, and its numbers only rise', async () => {
+test('a ladder keeps its renditions aligned, and its segment numbers only increase after a restart', async () => {
   vi.stubEnv('TREVIK_ABR_LADDER', '1');
   const rungs = (count: number) => {
     const files = mediaPlaylists(live.getStreamOutputDir('2.2'), count);
@@ -146,11 +152,11 @@ test('a ladder runs on past its start, its rungs stay in step, and its numbers o
 
   const reached = rungs(2)[0]?.next ?? 0;
   live.stopStream('2.2');
-  await vi.waitFor(() => expect(existsSync(live.getStreamOutputDir('2.2'))).toBe(false), 10_000);
+  await vi.waitFor(() => expect(existsSync(live.getStreamOutputDir('2.2'))).toBe(false));
   expect(reserveStartNumber('2.2', live.getStreamOutputDir('2.2'))).toBeGreaterThanOrEqual(reached);
 });
 
-test('only who fetches media keeps a stream, and one segment brings a released one back', () => {
+test('only segment requests keep a stream running, and one of them revives a released stream', () => {
   for (const channel of ['2.2', '5.1']) running(channel);
   ensureCleanupTimer();
   live.releaseStream('5.1');
@@ -170,7 +176,7 @@ test('only who fetches media keeps a stream, and one segment brings a released o
   expect(live.isStreamActive('5.1')).toBe(false);
 });
 
-test('a break watch keeps a stream that nobody watches, as long as it lasts', () => {
+test('a break watch keeps a stream without viewers running until it expires', () => {
   running('2.2');
   expect(live.setBreakWatch('2.2', live.clampBreakWatchSec('60'))).toBe(true);
   live.releaseStream('2.2', 'exit');
@@ -181,7 +187,7 @@ test('a break watch keeps a stream that nobody watches, as long as it lasts', ()
   expect(['abc', 3, 5000, ''].map(live.clampBreakWatchSec)).toEqual([900, 10, 1800, 900]);
 });
 
-test('who needs a tuner takes it from streams that nobody watches, and a recording from anybody', () => {
+test('a recording gets a tuner from idle streams first, and then from watched ones', () => {
   const now = Date.now();
   running('1.1', { lastAccess: now - 9000 });
   running('1.2', { warmSince: now - 5000, breakWatchUntil: now + 60_000 });
@@ -194,7 +200,7 @@ test('who needs a tuner takes it from streams that nobody watches, and a recordi
   expect(live.isStreamActive('900')).toBe(true);
 });
 
-test('a tune ends only as many streams as it needs, although the device still reports their tuners busy', () => {
+test('stops only as many idle streams as needed, although the device still reports their tuners as busy', () => {
   const now = Date.now();
   running('2.2', { warmSince: now - 5000 });
   running('7.1', { warmSince: now - 3000 });
@@ -202,7 +208,7 @@ test('a tune ends only as many streams as it needs, although the device still re
   expect(live.getActiveStreamsInfo().map(({ channel }) => channel)).toEqual(['7.1', '5.1']);
 });
 
-test('who changes to decoding by himself gets the tuner of the stream that he left', () => {
+test('a raw session gets the tuner of the idle stream of the same channel, but not of a watched one', () => {
   running('2.2', { warmSince: Date.now() });
   running('7.1');
   expect([live.admitRawTuner('2.2'), live.admitRawTuner('5.1')]).toEqual([true, true]);
@@ -210,14 +216,14 @@ test('who changes to decoding by himself gets the tuner of the stream that he le
   expect(live.admitRawTuner('2.2')).toBe(false);
 });
 
-test('a watch that nobody looks at leaves a tuner free', () => {
+test('a stream that only serves break detection leaves one tuner free', () => {
   expect(live.canStartBreakWatchStream()).toBe(true);
   running('2.2');
   expect(live.canStartBreakWatchStream()).toBe(false);
   expect(live.getAvailableTunerCount()).toBe(1);
 });
 
-test('when the buffer folder cannot be used, new streams go elsewhere and running ones stay', () => {
+test('new streams use the temporary folder when the buffer folder is not writable, and running ones keep theirs', () => {
   running('2.2');
   const before = live.getStreamOutputDir('2.2');
   vi.stubEnv('TREVIK_LIVE_BUFFER_DIR', '/dev/null/no-folder');

@@ -1,4 +1,4 @@
-/** What ffmpeg makes of the arguments of live streams. */
+/** Tests the arguments of live streams with the real ffmpeg. */
 import { execFile } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -27,7 +27,7 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-/** Shaped like a hardware chain, made of filters that run anywhere. */
+/** A stand-in for a hardware pipeline, made of filters that work on every computer. */
 const chain: HwPipeline = {
   name: 'stand-in',
   encoder: 'libx264',
@@ -44,7 +44,7 @@ const encode = (channel: string) => ({
   startNumber: 7,
 });
 
-/** Runs the encoder for so many seconds of media and answers the sizes of the pictures that it made. */
+/** Runs the encoder for this many seconds of media and returns the picture sizes of its output. */
 async function produce(args: string[], seconds: number, playlists: string[]): Promise<string[]> {
   const short = ['-t', String(seconds), ...probeArgs('short')];
   await run(resolveFfmpegBin(), args.toSpliced(args.indexOf('-i'), 0, ...short));
@@ -67,7 +67,7 @@ async function produce(args: string[], seconds: number, playlists: string[]): Pr
   );
 }
 
-test('a home stream opens with half-second segments, and a small picture is not blown up', async () => {
+test('starts a home stream with half-second segments, and does not enlarge a small picture', async () => {
   const playlist = join(folder, 'stream.m3u8');
   const cadence = cadenceFor({ steadySec: 1, warmupStart: true, appending: false, ladder: false });
   const args = buildSingleArgs({
@@ -79,7 +79,7 @@ test('a home stream opens with half-second segments, and a small picture is not 
   expect(lengths.slice(0, 4).map((length) => Math.round(Number(length[1]) * 10))).toEqual([5, 5, 5, 5]);
 });
 
-test('the rungs of a ladder fit their ceilings', async () => {
+test('no rendition of a ladder exceeds its maximum size', async () => {
   const args = buildLadderArgs({
     ...{ ...encode('2.1'), rungs: ['720p', '480p'], listSize: 100, segmentSec: 1 },
     outputPattern: join(folder, 'stream_%v.m3u8'),

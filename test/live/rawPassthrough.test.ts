@@ -1,24 +1,27 @@
-/** Transport streams as players at home get them, from a box with two tuners. */
+/** Tests the transport streams that players at home receive, from a box with two tuners. */
 import { execFile } from 'node:child_process';
 import { once } from 'node:events';
 import type { IncomingMessage } from 'node:http';
 import { createServer, get } from 'node:http';
 import { promisify } from 'node:util';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
-import type { TunerBox } from '../../household/tuner/box.js';
 import { loadProgramme } from '../../household/tuner/programmes.js';
-import { LOCAL_PORT } from '../../src/services/core/localPort.js';
-import * as raw from '../../src/services/live/rawPassthrough.js';
-import * as live from '../../src/services/live/streamer.js';
-import { setTunerOccupancyReader } from '../../src/services/tuners/tunerChoice.js';
-import { TunerUse, tunerUses } from '../../src/services/tuners/tunerUse.js';
-import { ip, playable, startHousehold } from './household.js';
+import { startHousehold } from '../household.js';
+import { playable } from './playable.js';
 
-let box: TunerBox;
+const home = await startHousehold({ tuners: 2 });
+const { box } = home;
+const { ip } = box;
+const { LOCAL_PORT } = await import('../../src/services/core/localPort.js');
+const raw = await import('../../src/services/live/rawPassthrough.js');
+const live = await import('../../src/services/live/streamer.js');
+const { setTunerOccupancyReader } = await import('../../src/services/tuners/tunerChoice.js');
+const { TunerUse, tunerUses } = await import('../../src/services/tuners/tunerUse.js');
+
 let deviceIp = ip;
 let readBusyTuners = async () => new Set(box.busyTuners());
 
-/** The raw route of the local server. */
+/** Stands in for the local server's route for raw streams. */
 const server = createServer((request, response) => {
   const { pathname, searchParams } = new URL(request.url ?? '', 'http://localhost');
   const channel = decodeURIComponent(pathname.split('/')[2] ?? '');
@@ -28,7 +31,6 @@ const server = createServer((request, response) => {
 const urlOf = (channel: string) => `http://127.0.0.1:${LOCAL_PORT}/stream/${channel}/raw.ts`;
 
 beforeAll(async () => {
-  box = await startHousehold();
   setTunerOccupancyReader(() => readBusyTuners());
   server.listen(LOCAL_PORT, '127.0.0.1');
   await once(server, 'listening');
@@ -40,16 +42,19 @@ afterEach(async () => {
   await vi.waitFor(() => {
     live.reclaimWarmTuners(2);
     expect(box.busyTuners()).toEqual([]);
-  }, 10_000);
+  });
 });
-afterAll(() => void server.close());
+afterAll(() => {
+  server.close();
+  return home.close();
+});
 
 const tunes = () => box.log.filter(({ kind }) => kind !== 'page').map(({ kind, path }) => `${kind} ${path}`);
 
 interface Viewer {
   answer: IncomingMessage;
   received(): Buffer;
-  /** Waits until so much more has come. */
+  /** Waits until this many more bytes have arrived. */
   watch(bytes: number): Promise<void>;
   leave(): void;
 }
@@ -62,7 +67,7 @@ async function join(channel: string): Promise<Viewer> {
   const received = () => Buffer.concat(parts);
   const watch = async (bytes: number) => {
     const goal = received().length + bytes;
-    await vi.waitFor(() => expect(received().length).toBeGreaterThan(goal), 20_000);
+    await vi.waitFor(() => expect(received().length).toBeGreaterThan(goal));
   };
   return { answer, received, watch, leave: () => request.destroy() };
 }
@@ -73,7 +78,7 @@ async function refusal({ answer, received }: Viewer): Promise<unknown> {
   return JSON.parse(received().toString());
 }
 
-/** What ffmpeg finds wrong with a stream, and its first picture. */
+/** Returns ffmpeg's error messages for a stream, and the type of its first picture. */
 async function inspect(ts: Buffer): Promise<{ faults: string; first: string }> {
   const run = async (program: string, args: string) => {
     const child = promisify(execFile)(program, args.split(' '), { maxBuffer: 1e8 });
@@ -94,7 +99,7 @@ const session = () => raw.getRawStreamsInfo()[0];
 test.each([
   ['2.1', 1_000_000],
   ['5.1', 400_000],
-])('%s: who joins in mid-stream begins with a whole picture', async (channel, bytes) => {
+])('channel %s: a reader who joins later starts with a complete picture', async (channel, bytes) => {
   const first = await join(channel);
   await first.watch(bytes);
   const second = await join(channel);
@@ -104,7 +109,7 @@ test.each([
   expect(raw.getRawStreamsInfo()).toMatchObject([{ channel, tuner: 0, clients: 2, feeds: 0, warm: false }]);
 });
 
-test("a live viewer reads the channel's raw session and takes no second tuner", async () => {
+test("a live stream reads the channel's raw session instead of using a second tuner", async () => {
   const viewer = await join('2.2');
   live.startStream('2.2', ip, '480p');
   await playable('2.2');
@@ -117,14 +122,14 @@ test("a live viewer reads the channel's raw session and takes no second tuner", 
   expect(session()).toMatchObject({ channel: '2.2', warm: true });
 });
 
-test('the last free tuner goes from channel to channel, and never from a viewer', async () => {
+test('an idle raw session gives up the last tuner for another channel, a watched one does not', async () => {
   const giveBack = box.occupy(1, '7.1');
   const recording = new TunerUse({ purpose: 'recording', channel: '7.1', label: 'recording' });
   const first = await join('2.2');
   first.leave();
   await vi.waitFor(() => expect(session()?.warm).toBe(true));
 
-  const second = await join('7.1'); // the device lets the tuner go only 300 ms later
+  const second = await join('7.1'); // the device frees the tuner only 300 ms later
   await second.watch(1);
   expect(raw.getRawStreamsInfo()).toMatchObject([{ channel: '7.1', clients: 1 }]);
   const third = await join('2.2');
@@ -133,7 +138,7 @@ test('the last free tuner goes from channel to channel, and never from a viewer'
   giveBack();
 });
 
-test('a tuner that others keep is an answer, too', async () => {
+test('answers tuner_busy when other programs keep all tuners', async () => {
   const giveBack = [box.occupy(0, '7.1'), box.occupy(1, '7.1')];
   const viewer = await join('2.2');
   const error = 'The tuner could not start this channel';
@@ -142,7 +147,7 @@ test('a tuner that others keep is an answer, too', async () => {
   for (const back of giveBack) back();
 });
 
-test('who leaves before the tuner is chosen leaves nothing behind', async () => {
+test('a reader who leaves before a tuner is chosen leaves no session behind', async () => {
   const readNow = readBusyTuners;
   let answer = (_: Set<number>) => {};
   readBusyTuners = () =>
@@ -159,11 +164,12 @@ test('who leaves before the tuner is chosen leaves nothing behind', async () => 
   expect(tunes()).toEqual(['connect /tuner0/v7.1']);
 });
 
-test('a viewer who stops reading loses his place, and nobody else does', async () => {
+test('disconnects only the client that has stopped reading', async () => {
   const broadcast = await loadProgramme('hd');
   const device = createServer((_, response) => {
     let second = 0;
-    const sending = setInterval(() => response.write(broadcast.between(second, ++second)), 50); // 20 times as fast
+    // 20 times the normal speed.
+    const sending = setInterval(() => response.write(broadcast.between(second, ++second)), 50);
     response.on('close', () => clearInterval(sending));
   });
   deviceIp = `127.1.${process.env.VITEST_POOL_ID}.2`;
@@ -172,7 +178,7 @@ test('a viewer who stops reading loses his place, and nobody else does', async (
   const stuck = await join('2.1');
   stuck.answer.pause();
   await vi.waitFor(() => expect(session()?.clients).toBe(2));
-  await vi.waitFor(() => expect(session()?.clients).toBe(1), 20_000);
+  await vi.waitFor(() => expect(session()?.clients).toBe(1));
   await reading.watch(1_000_000);
   deviceIp = ip;
   device.closeAllConnections();
@@ -181,7 +187,7 @@ test('a viewer who stops reading loses his place, and nobody else does', async (
   expect(rawTunerCount()).toBe(0);
 });
 
-describe('as time passes', () => {
+describe('over time', () => {
   beforeEach(() => {
     vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] });
   });
@@ -190,8 +196,8 @@ describe('as time passes', () => {
     box.faults.silent = false;
   });
 
-  const until = (check: () => void) => vi.waitFor(check, { timeout: 10_000, interval: 1 });
-  /** Lets time pass while the tuner goes on sending. */
+  const until = (check: () => void) => vi.waitFor(check, { interval: 1 });
+  /** Advances the clock while the tuner keeps sending. */
   const pass = async (seconds: number) => {
     vi.advanceTimersByTime(seconds * 1000);
     const bytes = session()?.bytes ?? -1;
@@ -199,7 +205,7 @@ describe('as time passes', () => {
   };
   const ahead = () => raw.prewarmRawStream('2.2', ip, { admit: () => true });
 
-  test('a viewer who vanishes may come back for 15 s', async () => {
+  test('keeps the session for 15 s after its last reader has left', async () => {
     for (const wayOut of ['leave', 'reset'] as const) {
       const viewer = await join('2.2');
       await viewer.watch(1);
@@ -214,7 +220,7 @@ describe('as time passes', () => {
     await until(() => expect(tunes()).toEqual(['connect /tuner0/v2.2', 'close /tuner0/v2.2']));
   });
 
-  test('what is tuned ahead ends 20 s after the last poll, and after 120 s in any case', async () => {
+  test('ends a pre-warmed session 20 s after the last poll, and after 120 s in any case', async () => {
     const answers: string[] = [];
     for (let poll = 0; poll <= 15; poll += 1) {
       answers.push(ahead());
@@ -234,7 +240,7 @@ describe('as time passes', () => {
     viewer.leave();
   });
 
-  test('a tuner that sends nothing for 10 s is given back, and its viewers are told', async () => {
+  test('releases a tuner that has sent nothing for 10 s and ends the response', async () => {
     box.faults.silent = true;
     const viewer = await join('2.2');
     vi.advanceTimersByTime(10_000);

@@ -1,4 +1,4 @@
-/** The rules that decide without doing anything. */
+/** Tests the pure rules of the live streams. */
 import { expect, test } from 'vitest';
 import { parseVideoGeometry } from '../../src/services/live/probeCache.js';
 import type { JoinRequest, RunningStream } from '../../src/services/live/streamer/joinRule.js';
@@ -55,7 +55,7 @@ test.each<[string, Partial<RunningStream>, JoinRequest, 'joins' | string]>([
   expect(decision.kind === 'join' ? 'joins' : decision.quality).toBe(outcome);
 });
 
-test('a pre-warm ends with the first real request, and takes over a stream that was left', () => {
+test('a real request turns a pre-warmed stream into a normal one, and a pre-warm request joins an idle stream', () => {
   expect(prewarmAfterJoin({ prewarm: true, warm: false }, false)).toEqual({ prewarm: false, promoted: true });
   expect(prewarmAfterJoin({ prewarm: false, warm: true }, true)).toEqual({ prewarm: true, promoted: false });
   expect(prewarmAfterJoin({ prewarm: false, warm: false }, true)).toEqual({
@@ -68,7 +68,7 @@ test('a pre-warm ends with the first real request, and takes over a stream that 
   }
 });
 
-test('a ring holds its whole window also with short opening segments in it', () => {
+test('the playlist covers the whole window even with short first segments', () => {
   const home1s = { steadySec: 1, warmupStart: true, appending: false, ladder: false };
   const cadence = cadenceFor(home1s);
   expect(forceKeyFramesArg(cadence)).toBe('expr:if(lt(t,6),gte(t,n_forced*0.5),gte(t,6+(n_forced-12)*1))');
@@ -84,12 +84,12 @@ test.each([
   [' ', 45.5, 46],
   ['abc', undefined, 90],
   [undefined, undefined, 90],
-])('a window of %j from outside and %j in the settings is %i minutes', (env, setting, minutes) => {
+])('TREVIK_TIMESHIFT_MIN %j and the setting %j give %i minutes', (env, setting, minutes) => {
   expect(timeshiftWindowSec(env, setting)).toBe(minutes * 60);
   expect(streamWindowSec(true, minutes * 60)).toBe(600);
 });
 
-test('a later release can only shorten a hold', () => {
+test('a later release can only shorten the time that a stream is kept', () => {
   const ttlMs = warmTtlMs(undefined);
   const held = (
     reason: 'release' | 'exit',
@@ -116,7 +116,7 @@ test('a later release can only shorten a hold', () => {
   expect(warmHoldFor({ reason: 'release', ttlMs: 0, current: null, now: 1 })).toBe('stop');
 });
 
-test('who else watches is known for half a minute', () => {
+test('remembers other viewers for 30 s', () => {
   const viewer = consumerKey('p2p', 'ann');
   noteStreamConsumer('5.1', viewer, 0);
   noteStreamConsumer('5.1', consumerKey('lan', 'bob'), 0);
@@ -128,7 +128,7 @@ test('who else watches is known for half a minute', () => {
   }
 });
 
-test('a long playlist is cut for viewers away, and its numbers move on', () => {
+test('shortens a long playlist for viewers away from home and adjusts its first segment number', () => {
   const entry = (n: number) => `${n === 101 ? '#EXT-X-DISCONTINUITY\n' : ''}#EXTINF:1.0,\nstream${n}.ts\n`;
   const list = (count: number, head = '') =>
     `#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:100\n${head}${Array.from({ length: count }, (_, i) => entry(100 + i)).join('')}`;
@@ -146,7 +146,7 @@ test('a long playlist is cut for viewers away, and its numbers move on', () => {
   expect(remoteLiveWindow(withStart)).toBe(withStart);
 });
 
-test('captions are declared once, and only on a master', () => {
+test('declares captions once, and only in master playlists', () => {
   const master = (attribute: string) =>
     `#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1,CODECS="a,b"${attribute}\nstream.m3u8\n#EXT-X-STREAM-INF:BANDWIDTH=2${attribute}\nb.m3u8\n`;
   const declared = declareCaptions(master(''));
@@ -168,7 +168,7 @@ test.each([
   expect(parseVideoGeometry(line)).toMatchObject({ pixFmt, width });
 });
 
-test('a playlist address is on the web, and its secrets stay out of the log', () => {
+test('accepts only web addresses for playlists and removes their secrets from the log', () => {
   const url = 'HTTPS://ann:secret@tv.example:8080/live/ann/secret/1.m3u8?token=secret';
   expect(isWebSourceUrl(url)).toBe(true);
   expect(webSourceInputArgs(url)).toEqual(['-protocol_whitelist', 'http,https,tcp,tls,crypto', '-i', url]);
@@ -179,7 +179,7 @@ test('a playlist address is on the web, and its secrets stay out of the log', ()
   }
 });
 
-test('only a higher number is progress, and a long command is logged to its end', () => {
+test('counts only increasing numbers as progress, and logs long command lines completely', () => {
   const stream = { lastProgressAt: null, lastProgressValue: -1 };
   noteFfmpegProgress(stream, 'frame=N/A\ntotal_size=4096\nout_time_ms=N/A\n');
   expect(stream.lastProgressAt).toBeNull();

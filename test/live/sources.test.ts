@@ -1,4 +1,4 @@
-/** Where a scheduled recording's bytes come from, and which channels need only a short look at theirs. */
+/** Tests the sources of scheduled recordings and the cache of successful starts. */
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
@@ -18,13 +18,13 @@ test.each([
   [{ sourceType: 'm3u', streamUrl: 'https://tv.example/1.m3u8' }, 'https://tv.example/1.m3u8'],
   [{ sourceType: 'm3u', streamUrl: '' }, 'NO_STREAM_URL'],
   [{ sourceType: 'm3u', streamUrl: 'concat:a|b' }, 'STREAM_URL_NOT_WEB'],
-])('a schedule with %j is read from %s', (facts, expected) => {
+])('a schedule with %j uses the source %s', (facts, expected) => {
   setTveRelayBase('http://127.0.0.1:9/tve/s');
   const result = resolveStreamUrl({ title: 'News', channelNumber: '7.1', ...facts }, device);
   expect(result.ok ? result.url : result.code).toBe(expected);
 });
 
-test('without a tuner or the provider relay a schedule says so', () => {
+test('reports a missing tuner or provider relay', () => {
   const schedule = { title: 'News', channelNumber: '7.1' };
   expect(resolveStreamUrl(schedule)).toMatchObject({ code: 'DEVICE_UNREACHABLE' });
   expect(resolveStreamUrl({ ...schedule, sourceType: 'tve', streamUrl: 'tve:lake' })).toMatchObject({
@@ -32,7 +32,7 @@ test('without a tuner or the provider relay a schedule says so', () => {
   });
 });
 
-test('a channel that started cleanly once is known after a restart, also from a half-broken file', async () => {
+test('remembers successful starts after a restart, even from a partly damaged file', async () => {
   const desktop = createFakeShell();
   const file = join(desktop.lifecycle.userDataDir, 'probe-cache.json');
   const restart = async () => {

@@ -1,27 +1,26 @@
-/** One shared stream a channel, on a box with two tuners. */
+/** Tests the shared streams on a box with two tuners. */
 import { join } from 'node:path';
-import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import type { TunerBox } from '../../household/tuner/box.js';
-import { readSegmentList } from '../../src/services/live/streamer/playlists.js';
-import { activeStreams } from '../../src/services/live/streamer/state.js';
-import * as live from '../../src/services/live/streamer.js';
-import { setTunerCount, TunerUse } from '../../src/services/tuners/tunerUse.js';
-import { ip, playable, startHousehold } from './household.js';
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { startHousehold } from '../household.js';
+import { playable } from './playable.js';
 
-let box: TunerBox;
-beforeAll(async () => {
-  box = await startHousehold();
-});
+const home = await startHousehold({ tuners: 2 });
+const { box } = home;
+const { ip } = box;
+const { readSegmentList } = await import('../../src/services/live/streamer/playlists.js');
+const { activeStreams } = await import('../../src/services/live/streamer/state.js');
+const live = await import('../../src/services/live/streamer.js');
+const { setTunerCount, TunerUse } = await import('../../src/services/tuners/tunerUse.js');
+
+afterAll(() => home.close());
 beforeEach(() => void box.log.splice(0));
 afterEach(async () => {
-  box.faults.releaseMs = 300;
+  box.faults.refusesFirst = false;
   live.stopAllStreams();
-  await vi.waitFor(() => expect(box.busyTuners()).toEqual([]), 10_000);
+  await vi.waitFor(() => expect(box.busyTuners()).toEqual([]));
 });
 
-/** The next encoder must come too early, and on a busy machine it starts slowly. */
-const SLOW_RELEASE_MS = 1000;
-const home = { segmentSec: 1, deviceBusy: new Set<number>() };
+const tuning = { segmentSec: 1, deviceBusy: new Set<number>() };
 const count = (kind: string) => box.log.filter((event) => event.kind === kind).length;
 
 function segmentsOf(channel: string, playlist = 'stream.m3u8') {
@@ -31,10 +30,10 @@ function segmentsOf(channel: string, playlist = 'stream.m3u8') {
   return { ...list, names };
 }
 
-test('two tuners, four starts in one turn: two run, and the box never sees a third', async () => {
+test('of four simultaneous starts on two tuners, two run and two are refused without asking the device', async () => {
   const outcomes = ['2.1', '2.2', '5.1', '7.1'].map((channel) => {
     try {
-      return live.startStream(channel, ip, '480p', true, undefined, home);
+      return live.startStream(channel, ip, '480p', true, undefined, tuning);
     } catch (error) {
       return error;
     }
@@ -51,16 +50,16 @@ test('two tuners, four starts in one turn: two run, and the box never sees a thi
   expect(live.getActiveStreamsInfo().map(({ tuner }) => tuner)).toEqual([0, 1]);
 });
 
-test('another quality goes on where the channel stands, also when its tuner is not free yet and who asked has left', async () => {
+test('continues a channel at another quality without a gap, even if its tuner is not free yet and the viewer who asked has left', async () => {
   const giveBack = box.occupy(1, '7.1');
-  live.startStream('2.2', ip, '480p', true, undefined, home);
+  live.startStream('2.2', ip, '480p', true, undefined, tuning);
   await playable('2.2');
   const before = segmentsOf('2.2');
 
-  box.faults.releaseMs = SLOW_RELEASE_MS;
-  live.startStream('2.2', ip, 'auto', true, undefined, home);
+  box.faults.refusesFirst = true;
+  live.startStream('2.2', ip, 'auto', true, undefined, tuning);
   expect(live.getStartupStatus('2.2')).toMatchObject({ quality: 'auto' });
-  live.releaseStream('2.2', 'exit'); // the others have not left
+  live.releaseStream('2.2', 'exit'); // the other viewers are still there
   await vi.waitFor(() => expect(segmentsOf('2.2').next).toBeGreaterThan(before.next + 2), {
     timeout: 15_000,
     interval: 50,
@@ -73,33 +72,35 @@ test('another quality goes on where the channel stands, also when its tuner is n
   giveBack();
 });
 
-test('nobody takes the tuner of a stream that changes its quality', async () => {
+test('another channel cannot take the tuner of a stream that is changing its quality', async () => {
   for (const channel of ['7.1', '2.2']) {
-    live.startStream(channel, ip, '480p', true, undefined, home);
+    live.startStream(channel, ip, '480p', true, undefined, tuning);
     await playable(channel);
   }
-  box.faults.releaseMs = SLOW_RELEASE_MS;
-  live.startStream('2.2', ip, 'auto', true, undefined, home);
-  await vi.waitFor(() => expect(live.isStartRetryPending('2.2')).toBe(true), { timeout: 5000, interval: 5 });
-  expect(() => live.startStream('5.1', ip, '480p', true, undefined, home)).toThrow(live.TunersBusyError);
-  await vi.waitFor(() => expect(live.getActiveStreamsInfo()).toHaveLength(2), 5000);
+  box.faults.refusesFirst = true;
+  live.startStream('2.2', ip, 'auto', true, undefined, tuning);
+  await vi.waitFor(() => expect(live.isStartRetryPending('2.2')).toBe(true), { interval: 5 });
+  expect(() => live.startStream('5.1', ip, '480p', true, undefined, tuning)).toThrow(live.TunersBusyError);
+  await vi.waitFor(() => expect(live.getActiveStreamsInfo()).toHaveLength(2));
 });
 
-test('a channel stopped and started again and again plays every time, and its numbers only rise', async () => {
+test('a channel that is stopped and restarted repeatedly always plays, with increasing segment numbers', async () => {
   let last = 0;
   for (let round = 0; round < 4; round += 1) {
-    live.startStream('2.2', ip, '480p', true, undefined, home);
-    const played = () => expect(segmentsOf('2.2').next).toBeGreaterThan(last + 1); // one may be the old encoder's
-    await vi.waitFor(played, { timeout: 10_000, interval: 50 });
+    live.startStream('2.2', ip, '480p', true, undefined, tuning);
+    // One segment may come from the old encoder.
+    const played = () => expect(segmentsOf('2.2').next).toBeGreaterThan(last + 1);
+    await vi.waitFor(played, { interval: 50 });
     last = segmentsOf('2.2').next;
     live.stopStream('2.2');
-    if (round % 2 === 1) await vi.waitFor(() => expect(box.openStreams()).toBe(0), 10_000);
+    if (round % 2 === 1) await vi.waitFor(() => expect(box.openStreams()).toBe(0));
   }
 }, 60_000);
 
-test('a tuner that refuses although it was named is left to the device', async () => {
+test('lets the device choose after it has refused the named tuner', async () => {
   const giveBack = box.occupy(0, '7.1');
-  live.startStream('2.2', ip, '480p', true, undefined, home); // the reading still says that tuner 0 is free
+  // The reading is outdated: it shows tuner 0 as free.
+  live.startStream('2.2', ip, '480p', true, undefined, tuning);
   await playable('2.2');
   expect(box.log.filter(({ kind }) => kind !== 'page').map(({ kind, path }) => [kind, path])).toEqual([
     ['refuse', '/tuner0/v2.2'],
@@ -108,28 +109,28 @@ test('a tuner that refuses although it was named is left to the device', async (
   giveBack();
 });
 
-test('an encoder that hangs does not keep its tuner from the next channel', async () => {
+test('an encoder that hangs does not block its tuner for the next channel', async () => {
   const giveBack = box.occupy(1, '5.1');
-  live.startStream('7.1', ip, '480p', true, undefined, home);
+  live.startStream('7.1', ip, '480p', true, undefined, tuning);
   await playable('7.1');
   activeStreams.get('7.1')?.process.kill('SIGSTOP');
   live.stopStream('7.1');
-  live.startStream('2.2', ip, '480p', true, undefined, home);
+  live.startStream('2.2', ip, '480p', true, undefined, tuning);
   await playable('2.2');
   giveBack();
 });
 
-test('a refusal has a name of its own', () => {
+test('throws a specific error for encrypted channels and for busy ATSC 3.0 tuners', () => {
   expect(() => live.startStream('9.1', ip)).toThrow(live.DrmChannelError);
   setTunerCount(4);
   const user = { purpose: 'recording', channel: '105.1', label: 'recording' } as const;
-  const recordings = [new TunerUse(user), new TunerUse(user)]; // both tuners that can receive it
+  const recordings = [new TunerUse(user), new TunerUse(user)]; // both of the tuners that support ATSC 3.0
   expect(() => live.startStream('105.1', ip)).toThrow(live.Atsc3TunersBusyError);
   for (const recording of recordings) recording.leave();
   setTunerCount(2);
 });
 
-test('a channel that fails three times rests, and says until when', async () => {
+test('starts a cooldown after three failed starts and reports when it ends', async () => {
   const giveBack = [box.occupy(0, '7.1'), box.occupy(1, '7.1')];
   for (let i = 0; i < 3; i += 1) {
     live.startStream('5.1', ip);
@@ -140,7 +141,7 @@ test('a channel that fails three times rests, and says until when', async () => 
   for (const back of giveBack) back();
 });
 
-test('a playlist channel takes no tuner, and its address stays out of the log', async () => {
+test('a playlist channel uses no tuner, and its address does not appear in the log', async () => {
   const lines: string[] = [];
   for (const level of ['log', 'warn', 'error'] as const) {
     vi.spyOn(console, level).mockImplementation((...args) => void lines.push(args.join(' ')));

@@ -1,4 +1,4 @@
-/** What is read out of a transport stream, on streams as encoders write them. */
+/** Tests the transport stream parser with streams from real encoders. */
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import { beforeAll, expect, test } from 'vitest';
@@ -22,7 +22,7 @@ beforeAll(async () => {
 
 const nothing = (): StreamFacts => ({ pmtPid: null, videoPid: null, videoType: null });
 
-/** Where the packets stand that hold the first byte of a picture that needs no other, as a decoder sees it. */
+/** Returns the positions of the packets in which key pictures begin, according to a decoder. */
 async function keyPictures(ts: Buffer): Promise<number[]> {
   const args = '-v error -select_streams v -show_entries packet=pos,flags -of csv=p=0 -'.split(' ');
   const probe = promisify(execFile)('ffprobe', args, { maxBuffer: 1e8 });
@@ -30,7 +30,7 @@ async function keyPictures(ts: Buffer): Promise<number[]> {
   return [...(await probe).stdout.matchAll(/^(\d+),K/gm)].map(([, position]) => Number(position));
 }
 
-/** The same stream from a station that does not mark where one can begin. */
+/** Removes the random access marks, which some stations do not send. */
 function withoutMarks(ts: Buffer): Buffer {
   const copy = Buffer.from(ts);
   for (let packet = 0; packet < copy.length; packet += TS_PACKET) {
@@ -49,7 +49,7 @@ function groupStarts(ts: Buffer): number[] {
   return starts;
 }
 
-test.each(PROGRAMMES)('%s: groups of pictures start where a decoder finds them', async (name) => {
+test.each(PROGRAMMES)('%s: finds the same group starts as a decoder', async (name) => {
   const ts = streams.get(name) as Buffer;
   const expected = await keyPictures(ts);
   expect(expected.length).toBeGreaterThan(2);
@@ -58,7 +58,7 @@ test.each(PROGRAMMES)('%s: groups of pictures start where a decoder finds them',
   expect(scanChunk(ts, nothing()).lastGopAt).toBe(expected.at(-1));
 });
 
-test('packets come out whole, wherever the network cuts them and whatever came before', () => {
+test('returns complete packets wherever the data is split, and skips garbage before them', () => {
   const ts = (streams.get('sd') as Buffer).subarray(0, 40 * TS_PACKET);
   for (const cut of [1, 187, 188, 189, 1000]) {
     const aligner = new TsAligner();
@@ -71,7 +71,7 @@ test('packets come out whole, wherever the network cuts them and whatever came b
   expect(new TsAligner().push(Buffer.concat([leftover, ts])).equals(ts)).toBe(true);
 });
 
-test('a table that sends the video elsewhere makes the old one forgotten', () => {
+test('forgets the old program map when a new table names another one', () => {
   const facts = nothing();
   const { pat, pmt } = scanChunk(streams.get('h264') as Buffer, facts);
   expect(facts).toEqual({ pmtPid: 0x1000, videoPid: 0x100, videoType: 0x1b });
@@ -81,7 +81,7 @@ test('a table that sends the video elsewhere makes the old one forgotten', () =>
   expect(facts).toEqual({ pmtPid: 0x1001, videoPid: null, videoType: null });
 });
 
-test('a broken packet is passed over', () => {
+test('skips a damaged packet', () => {
   const templates = [...streams.values()].flatMap((ts) =>
     [0, 1, 2, 3, 4].map((n) => ts.subarray(n * TS_PACKET, (n + 1) * TS_PACKET)),
   );

@@ -13,8 +13,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createFakeShell } from '../../src/shell/fake.js';
 
 /**
- * Stands before the real ffmpeg and plays the hardware: encoders named in `working` pass, the others fail.
- * While `hold` exists, hardware trials take their time.
+ * Replaces ffmpeg and simulates the hardware: encoders in the file `working` pass, the other hardware
+ * encoders fail. While the file `hold` exists, hardware trials do not end. Everything else is passed on to
+ * the real ffmpeg.
  */
 const BENCH = `#!/bin/sh
 here=$(dirname "$0")
@@ -36,7 +37,7 @@ let bench: string;
 let caps: typeof import('../../src/services/media/ffmpegCaps.js');
 let pipeline: typeof import('../../src/services/media/hwPipeline.js');
 
-/** A new run of the agent on a computer where these hardware encoders work. */
+/** Starts a new run of the agent on a computer where these hardware encoders work. */
 async function start(platform: string, ...working: string[]): Promise<void> {
   pretend(platform);
   writeFileSync(join(bench, 'working'), working.join(' '));
@@ -49,7 +50,7 @@ async function start(platform: string, ...working: string[]): Promise<void> {
   pipeline = await import('../../src/services/media/hwPipeline.js');
 }
 
-/** The encoders tried since the last question, in order. */
+/** Returns the encoders tried since the last call, in order. */
 function tried(): string[] {
   const runs = existsSync(join(bench, 'runs')) ? readFileSync(join(bench, 'runs'), 'utf8') : '';
   rmSync(join(bench, 'runs'), { force: true });
@@ -70,7 +71,7 @@ afterEach(() => {
   delete process.env.APPDIR;
 });
 
-test('the first encoder that passes is chosen, kept for the next run and named truthfully', async () => {
+test('chooses the first encoder that passes its trial, stores it for the next run and shows its name', async () => {
   await start('win32', 'h264_qsv');
   expect([caps.selectedEncoder(), caps.encoderSummary()]).toEqual(['libx264', caps.ENCODER_UNKNOWN_LABEL]);
   expect(await Promise.all([caps.detectBestEncoder(), caps.detectBestEncoder()])).toEqual([
@@ -86,7 +87,7 @@ test('the first encoder that passes is chosen, kept for the next run and named t
   expect(tried()).toEqual([]);
 });
 
-test('without working hardware libx264 is left, and its trial is a real one', async () => {
+test('uses libx264 after a real trial when no hardware encoder works', async () => {
   await start('linux');
   expect(await caps.detectBestEncoder()).toBe('libx264');
   expect(JSON.parse(readFileSync(cache, 'utf8'))).toMatchObject({
@@ -98,7 +99,7 @@ test('without working hardware libx264 is left, and its trial is a real one', as
   expect([caps.encoderVerdict(), caps.hardwareEncoderFound()]).toEqual(['fallback', false]);
 });
 
-test('macOS encodes in software by choice', async () => {
+test('prefers software encoding on macOS', async () => {
   await start('darwin', 'h264_videotoolbox');
   expect(await caps.detectBestEncoder()).toBe('libx264');
   expect(caps.encoderVerdict()).toBe('preferred');
@@ -106,7 +107,7 @@ test('macOS encodes in software by choice', async () => {
   expect([caps.hardwareEncodingIsAChoice(), caps.hardwareEncoderFound()]).toEqual([false, null]);
 });
 
-test('a trial that hangs counts as failed', async () => {
+test('treats a trial that hangs as failed', async () => {
   await start('linux', 'h264_nvenc', 'h264_vaapi', 'h264_qsv');
   writeFileSync(join(bench, 'hold'), '');
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
@@ -115,7 +116,7 @@ test('a trial that hangs counts as failed', async () => {
   expect(await answer).toBe('libx264');
 });
 
-test('hardware switched off while the trials run ends with libx264', async () => {
+test('uses libx264 when hardware encoding is turned off during the trials', async () => {
   await start('linux', 'h264_qsv');
   writeFileSync(join(bench, 'hold'), '');
   const first = caps.detectBestEncoder();
@@ -124,10 +125,10 @@ test('hardware switched off while the trials run ends with libx264', async () =>
   rmSync(join(bench, 'hold'));
   expect(await first).toBe('libx264');
   expect([caps.selectedEncoder(), caps.encoderVerdict()]).toEqual(['libx264', 'disabled']);
-  expect(existsSync(cache)).toBe(false); // half a trial says nothing about this computer
+  expect(existsSync(cache)).toBe(false); // an interrupted trial must not be stored
 });
 
-test('what the end of the login session did to the trials is not kept', async () => {
+test('does not store trials that the end of the login session interrupted', async () => {
   await start('linux', 'h264_qsv');
   const desktop = createFakeShell();
   (await import('../../src/shell/index.js')).setShell(desktop);
@@ -142,7 +143,7 @@ test('what the end of the login session did to the trials is not kept', async ()
   expect(existsSync(cache)).toBe(false);
 });
 
-test('the switch reaches the next stream in both directions', async () => {
+test('turning hardware encoding off and on takes effect for the next stream', async () => {
   await start('linux', 'h264_qsv');
   expect(await pipeline.detectHardwarePipeline()).toMatchObject({ encoder: 'h264_qsv' });
   pipeline.applyHardwareEncoding(false, 'tray');
@@ -155,16 +156,16 @@ test('the switch reaches the next stream in both directions', async () => {
   pipeline.applyHardwareEncoding(true, 'glance');
   await vi.waitUntil(() => pipeline.activeHwPipeline() !== null);
   expect(caps.encoderVerdict()).toBe('accelerated');
-  expect(tried()).toEqual([]); // the earlier verdict was kept
+  expect(tried()).toEqual([]); // the stored result was used
 });
 
-test('an encoder without a hardware chain is not called accelerated', async () => {
+test('does not report acceleration when only the encoder, but not the whole pipeline, runs in hardware', async () => {
   await start('linux', 'h264_nvenc');
   expect(await pipeline.detectHardwarePipeline()).toBeNull();
   expect([caps.encoderVerdict(), caps.encoderLabel()]).toEqual(['fallback', 'libx264']);
 });
 
-test('the chain is tried on interlaced MPEG-2, and the sample is gone afterwards', async () => {
+test('tries the pipeline on interlaced MPEG-2 and deletes the sample afterwards', async () => {
   const samples = () => readdirSync(tmpdir()).filter((name) => name === `trevik-hwprobe-${process.pid}.ts`);
   await start('linux', 'h264_qsv');
   await caps.detectBestEncoder();
@@ -180,14 +181,14 @@ test('the chain is tried on interlaced MPEG-2, and the sample is gone afterwards
   expect(samples()).toEqual([]);
 });
 
-test('TREVIK_HW_PIPELINE=off tries nothing', async () => {
+test('starts no trial when TREVIK_HW_PIPELINE is off', async () => {
   process.env.TREVIK_HW_PIPELINE = ' OFF ';
   await start('linux', 'h264_qsv');
   expect(await pipeline.detectHardwarePipeline()).toBeNull();
   expect(tried()).toEqual([]);
 });
 
-test('an AppImage keeps its verdict wherever it is mounted', async () => {
+test('an AppImage keeps its stored result when it is mounted elsewhere', async () => {
   await start('linux');
   process.env.APPDIR = bench;
   const key = `linux/${process.arch}/appimage:ffmpeg@${BENCH.length}`;

@@ -21,7 +21,7 @@ afterEach(() => {
   vi.doUnmock('node:fs');
 });
 
-/** A shell script that has said on its standard output that it is ready. */
+/** Starts a shell script and waits for its first output. */
 async function running(script: string, stdin: 'pipe' | 'ignore' = 'ignore'): Promise<ChildProcess> {
   const child = spawn('sh', ['-c', script], { stdio: [stdin, 'pipe', 'ignore'] });
   await once(child.stdout ?? child, 'data');
@@ -30,29 +30,29 @@ async function running(script: string, stdin: 'pipe' | 'ignore' = 'ignore'): Pro
 
 const ends = 'trap "exit 0" TERM; echo ready; while :; do sleep 0.05; done';
 const ignores = 'trap "" TERM; echo ready; while :; do sleep 0.05; done';
-// Its own end does not close its output: the sleeper that it leaves behind still holds it.
+// The script ends, but its background process keeps the output open, so `close` does not come.
 const lingers = 'trap "" TERM; sleep 3 & echo ready; wait';
 
 test.each([
   ['ends when asked', ends, 'graceful'],
   ['ignores the request', ignores, 'forced'],
   ['never closes', lingers, 'abandoned'],
-])('a child that %s', async (_, script, outcome) => {
+])('stops stops a child that %s', async (_, script, outcome) => {
   const child = await running(script);
   const waits = outcome === 'graceful' ? {} : { gracefulMs: 100, forceMs: 300 };
   expect(await stopProcess(child, waits)).toBe(outcome);
   expect(child.listenerCount('close')).toBe(0);
-  expect(await stopProcess(child)).toBe('graceful'); // it is gone by now
+  expect(await stopProcess(child)).toBe('graceful'); // it has ended by now
 });
 
-test('a child that never started has nothing to wait for', async () => {
+test('returns at once for a child that never started', async () => {
   const child = spawn('/no/such/program');
   const failed = once(child, 'error');
   expect(await stopProcess(child)).toBe('graceful');
   await failed;
 });
 
-test('on Windows ffmpeg is asked by a "q", and taskkill ends what does not listen', async () => {
+test('on Windows, writes "q" to ffmpeg and uses taskkill when it does not end', async () => {
   const tools = mkdtempSync(join(tmpdir(), 'tools-'));
   writeFileSync(join(tools, 'taskkill'), '#!/bin/sh\n[ "$1$3$4" = /PID/T/F ] && kill -9 "$2"\n');
   chmodSync(join(tools, 'taskkill'), 0o755);
@@ -62,12 +62,12 @@ test('on Windows ffmpeg is asked by a "q", and taskkill ends what does not liste
   pretend('win32');
   expect(await stopProcess(quits)).toBe('graceful');
   process.env.PATH = `${tools}:${PATH}`;
-  expect(await stopProcess(deaf)).toBe('forced'); // at once: nothing polite could be sent
+  expect(await stopProcess(deaf)).toBe('forced'); // immediately, because its input is closed
   process.env.PATH = '/nowhere';
-  expect(await stopProcess(ignoring, { gracefulMs: 100 })).toBe('forced'); // without taskkill
+  expect(await stopProcess(ignoring, { gracefulMs: 100 })).toBe('forced'); // taskkill is missing here
 });
 
-/** The ffmpeg that a fresh start chooses on a machine where just these files exist. */
+/** Returns the ffmpeg that a new run chooses on a computer where only these files exist. */
 async function chosenOn(platform: string, exists: (path: string) => boolean): Promise<string> {
   vi.doMock('node:fs', async (original) => ({
     ...(await original<typeof import('node:fs')>()),
@@ -82,7 +82,7 @@ async function chosenOn(platform: string, exists: (path: string) => boolean): Pr
   return chosen;
 }
 
-test('ffmpeg comes from a known place, else from the search path, else with the application', async () => {
+test('finds ffmpeg in the known folders, else in the search path, else in the application', async () => {
   const tools = mkdtempSync(join(tmpdir(), 'tools-'));
   const onPath = join(tools, 'ffmpeg');
   writeFileSync(onPath, '');
@@ -97,7 +97,7 @@ test('ffmpeg comes from a known place, else from the search path, else with the 
   expect(planted(await chosenOn('win32', planted))).toBe(false);
 });
 
-test('a packaged program is run from beside the archive', () => {
+test('returns the path beside the archive for a packaged program', () => {
   const resources = mkdtempSync(join(tmpdir(), 'resources-'));
   const unpacked = join(resources, 'app.archive.unpacked/bin/ffmpeg');
   mkdirSync(dirname(unpacked), { recursive: true });

@@ -19,7 +19,7 @@ import {
 
 const root = mkdtempSync(join(process.env.HOME ?? '', 'tv-'));
 
-test('no capture gets the path of a file or of another capture, whatever the folder is called', () => {
+test('gives every capture a path that no file and no other capture uses, also through another path of the folder', () => {
   mkdirSync(join(root, 'News'));
   symlinkSync('News', join(root, 'For Ann'));
   const claim = (folder: string, title: string) => {
@@ -40,7 +40,7 @@ test('no capture gets the path of a file or of another capture, whatever the fol
   expect(basename(claim('News', 'News'))).toBe('DAY - News (4).ts');
 });
 
-test('an id that would lead out of the folder names no file', () => {
+test('rejects ids that would lead out of the folder', () => {
   expect(['r-1', '../r-1', 'a/b', '..'].map((id) => flatLinkPathOf('/tv', id))).toEqual([
     '/tv/r-1.ts',
     ...[null, null, null],
@@ -50,14 +50,14 @@ test('an id that would lead out of the folder names no file', () => {
 test.each([
   ['linux', root, true],
   ['win32', root, false],
-  ['win32', '/dev/shm', true], // another volume
-])('on %s a capture in %s has a second name', (platform, folder, isSymlink) => {
+  ['win32', '/dev/shm', true], // on another drive
+])('on %s, creates a second name for a capture in %s', (platform, folder, isSymlink) => {
   vi.spyOn(process, 'platform', 'get').mockReturnValue(platform as NodeJS.Platform);
   const dir = mkdtempSync(join(folder, 'drive-'));
   const [file, link] = [join(dir, 'a.ts'), join(root, 'r-1.ts')];
   writeFileSync(file, 'new');
   rmSync(link, { force: true });
-  symlinkSync('gone', link); // left over
+  symlinkSync('gone', link); // a broken link
   ensureFlatSymlink(file, link);
   expect(lstatSync(link).isSymbolicLink()).toBe(isSymlink);
   expect(statSync(link).ino).toBe(statSync(file).ino);

@@ -9,7 +9,7 @@ beforeEach(async () => {
 const mine = { hdhomerunId: 'A', granted: true, outcome: 'acquired' };
 const theirs = { hdhomerunId: 'B', granted: 'true', ownerAgentId: 'x', ownerAgentLabel: 'Den' };
 
-test('a device is refused only while the backend denies it', () => {
+test('refuses a device only while the backend denies it', () => {
   expect(claims.mayRecordFrom('B')).toEqual({ allowed: true });
   expect(claims.applyClaimResponse([mine, theirs, null, { granted: false }], undefined)).toBe(true);
   expect(claims.applyClaimResponse([theirs, mine], false)).toBe(false);
@@ -35,7 +35,7 @@ test.each([
   [[mine], true, 'Standby — another agent is the recorder'],
   [[], true, 'Standby — another agent is the recorder'],
   [[], 'true', null],
-])('standing by: %j, %j', (reply, standby, label) => {
+])('the reply %j, %j sets the standby label', (reply, standby, label) => {
   claims.applyClaimResponse(reply, standby);
   expect(claims.standbyLabel()).toBe(label);
 });

@@ -1,10 +1,14 @@
-/** Records to a drive of its own, which is pulled out, put back and filled, and prints what becomes of each recording. */
+/**
+ * Records to a simulated drive that is disconnected, connected again and filled, and prints the outcome of
+ * each recording.
+ */
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, statfsSync, statSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
-import { probe, startHousehold } from './household.js';
+import { startHousehold } from '../household.js';
+import { probe } from './files.js';
 
-/** The drive itself, and where the household has it plugged in. */
+/** The drive, and the folder where it is mounted for the household. */
 const [DRIVE, PLUGGED] = ['/media/drive', '/media/hdd'];
 const run = (program: string, ...args: string[]) => void execFileSync(program, args);
 const plugIn = () => run('mount', '--bind', DRIVE, PLUGGED);
@@ -13,14 +17,15 @@ run('mount', '-t', 'tmpfs', '-o', 'size=6g', 'drive', DRIVE);
 plugIn();
 process.env.TREVIK_RECORDINGS_DIR = `${PLUGGED}/Recordings`;
 
-const home = await startHousehold();
+const home = await startHousehold({ tuners: 3, ownTuners: 2 });
+const recorder = await import('../../src/services/recording/recorder.js');
 
 async function until(isSo: () => boolean): Promise<void> {
   while (!isSo()) await delay(20);
 }
 async function begin(title: string, seconds?: number): Promise<void> {
   await home.record({ title }, seconds);
-  const [capture] = home.recorder.getActiveRecordings();
+  const [capture] = recorder.getActiveRecordings();
   if (capture)
     await until(() => (statSync(capture.filePath, { throwIfNoEntry: false })?.size ?? 0) > 1_500_000);
 }
@@ -35,7 +40,7 @@ function print(): void {
 await begin('Pulled out', 8);
 run('umount', '-l', PLUGGED);
 await home.record({ title: 'While it is away' });
-await until(() => home.recorder.getActiveRecordings().length === 0);
+await until(() => recorder.getActiveRecordings().length === 0);
 print();
 plugIn();
 await until(() => home.outcomes.length > 0);

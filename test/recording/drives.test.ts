@@ -2,14 +2,14 @@ import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
 
-test('a drive that is away, full or back again', async () => {
+test('reports recordings truthfully when their drive is disconnected, connected again or full', async () => {
   const program = new URL('./driveProgram.ts', import.meta.url).pathname;
   const drives = 'ip link set lo up && mount -t tmpfs tmpfs /media && exec "$0" "$@"';
   const args = ['-rmn', 'sh', '-c', drives, process.execPath, '--import', 'tsx', program];
   const { stdout } = await promisify(execFile)('unshare', args);
   expect(stdout.match(/^\[".*/gm)?.map((line) => JSON.parse(line))).toEqual([
     ['While it is away', 'prevented', 'RECORDINGS_VOLUME_ABSENT', 'failed', false],
-    ['Pulled out', 'completed', '', 'completed', true], // told only when the drive is back
+    ['Pulled out', 'completed', '', 'completed', true], // reported only when the drive is connected again
     ['Filled', 'partial', 'FFMPEG_EXIT', 'partial', true],
     ['No room', 'prevented', 'INSUFFICIENT_DISK_SPACE', 'failed', false],
   ]);

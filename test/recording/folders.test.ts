@@ -35,14 +35,14 @@ test.each([
   ['to file', 'A file with that name is in the way.'],
   ['../elsewhere', `A folder name can't contain / \\ : * ? " < > |`],
   ['語'.repeat(100), 'Could not create the folder: ENAMETOOLONG'],
-])('a capture that should go into %j', (requested, refusal) => {
+])('chooses the folder for a requested %j', (requested, refusal) => {
   const choice = resolveCaptureDir(root, requested, 'A/B');
   const folder = refusal === null ? requested : 'A-B';
   expect(choice).toEqual({ dir: join(root, folder), folder, chosen: refusal === null, refusal });
   expect(existsSync(choice.dir)).toBe(true);
 });
 
-test('without a request the show names the folder, and never one outside', () => {
+test("uses the show's folder without a request, and never a folder outside", () => {
   expect(resolveCaptureDir(root, null, 'News')).toMatchObject({
     folder: 'News',
     chosen: false,
@@ -51,7 +51,7 @@ test('without a request the show names the folder, and never one outside', () =>
   expect(resolveCaptureDir(root, '', '..')).toMatchObject({ dir: join(root, 'Unknown') });
 });
 
-test('only folders that may be sent back are offered', async () => {
+test('offers only folders that it would accept', async () => {
   const listing = await listRecordingFolders(root);
   expect(listing).toEqual({
     folders: [{ name: 'inside' }, { name: 'News' }],

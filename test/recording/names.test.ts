@@ -24,12 +24,12 @@ test.each([
   [{ season: 2.5, episode: 3 }, 'Evening News'],
   [{ season: 0, episode: 0, episodeTitle: '  ' }, 'Evening News - S00E00'],
   [{ season: 2026, episode: 104, episodeTitle: 'A/B' }, 'Evening News - S2026E104 - A-B'],
-])('the file of %j', (parts, name) => {
+])('names names the file of %j', (parts, name) => {
   expect(captureFileName({ ...news, ...parts })).toBe(`2026-03-14 - ${name}.ts`);
 });
 
-test('names too long for a disk lose whole characters, the episode title first', () => {
-  const family = '👨‍👩‍👧‍👦'; // one character of 25 bytes
+test('shortens names that are too long by whole characters, the episode title first', () => {
+  const family = '👨‍👩‍👧‍👦'; // one visible character with 25 bytes
   const episode = captureFileName({ ...news, ...pilot, episodeTitle: family.repeat(20), copy: 12 });
   expect(episode).toBe(`2026-03-14 - Evening News - S02E05 - ${family.repeat(8)} (12).ts`);
   expect(Buffer.byteLength(episode)).toBeLessThanOrEqual(255);
@@ -46,7 +46,7 @@ test.each([
   ['Con', 'Con', 'Con_'],
   ['nul.old', 'nul.old', 'nul_.old'],
   ['Console', 'Console', 'Console'],
-])('the show folder of %j', (title, here, onWindows) => {
+])('names names the show folder of %j', (title, here, onWindows) => {
   expect(showFolderName(title, 'linux')).toBe(here);
   expect(showFolderName(title, 'win32')).toBe(onWindows);
 });
@@ -64,12 +64,12 @@ test.each([
   ['end.', 'end with a dot'],
   ['CON', 'reserved'],
   ['lpt9.txt', 'reserved'],
-])('a folder named %j by the user', (given, expected) => {
+])('checks the folder name %j from the user', (given, expected) => {
   const verdict = checkFolderName(given);
   expect(verdict.ok ? verdict.name : verdict.reason).toContain(expected);
 });
 
-test('only plain ids may name files, and only whole numbers episodes', () => {
+test('accepts only plain ids in file names, and only whole numbers for episodes', () => {
   const safe = ['a', '0f8e-11', 'rec_1.b', 'a'.repeat(128)];
   const unsafe = ['', '.a', '-a', 'a/b', 'a..b', 'a\n', 'a'.repeat(129), 7, null];
   expect([...safe, ...unsafe].filter(isSafeMediaId)).toEqual(safe);

@@ -24,7 +24,9 @@ function isAlive(pid: number): boolean {
   }
 }
 
-/** Starts a capture below a shell; with `orphaned` the shell leaves it behind, else it waits for it. */
+/**
+ * Starts a capture from a shell. With `orphaned` the shell ends at once, otherwise it waits for the capture.
+ */
 async function capture(path: string, orphaned: boolean): Promise<number> {
   const ffmpeg =
     'ffmpeg -v error -re -f lavfi -i testsrc -c:v mpeg2video -f mpegts "$0" < /dev/null & echo $!';
@@ -39,7 +41,7 @@ async function capture(path: string, orphaned: boolean): Promise<number> {
   return pid;
 }
 
-test('a capture that a crash left behind is ended, one that somebody else runs is not', async () => {
+test('ends a capture that a crash left behind, but not one that another program started', async () => {
   const folder = getRecordingsDir();
   mkdirSync(`${folder}2`);
   const orphan = await capture(join(folder, 'left behind.ts'), true);
@@ -48,7 +50,7 @@ test('a capture that a crash left behind is ended, one that somebody else runs i
     await capture(join(`${folder}2`, 'not ours.ts'), true),
   ];
   expect(sweepOrphanFfmpeg()).toBe(1);
-  await vi.waitFor(() => expect(isAlive(orphan)).toBe(false), 10_000);
+  await vi.waitFor(() => expect(isAlive(orphan)).toBe(false));
   expect(strangers.map(isAlive)).toEqual([true, true]);
   expect(sweepOrphanFfmpeg()).toBe(0);
 });

@@ -1,10 +1,10 @@
-/** What the household is told ahead of a recording that will not work. */
+/** Tests the warnings about recordings that will not work. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ScheduleRow } from '../../household/backend/schedules.js';
-import type { Household } from './household.js';
-import { startHousehold } from './household.js';
+import type { Household } from '../household.js';
+import { startHousehold } from '../household.js';
 
-/** Runs when the code under test waits; none of the waits is waited. */
+/** Runs during each wait of the tested code, which does not really wait. */
 const meanwhile = vi.hoisted(() => ({ run: async () => {} }));
 vi.mock('node:timers/promises', async (original) => ({
   ...(await original<typeof import('node:timers/promises')>()),
@@ -12,22 +12,25 @@ vi.mock('node:timers/promises', async (original) => ({
 }));
 
 let home: Household;
+let scheduler: typeof import('../../src/services/recording/scheduler.js');
+let streamer: typeof import('../../src/services/live/streamer.js');
 let preFlight: typeof import('../../src/services/recording/scheduler/preFlight.js');
 let inbox: typeof import('../../src/services/notifications/inbox.js');
 beforeEach(async () => {
-  vi.resetModules();
-  home = await startHousehold();
+  home = await startHousehold({ tuners: 3 });
+  scheduler = await import('../../src/services/recording/scheduler.js');
+  streamer = await import('../../src/services/live/streamer.js');
   preFlight = await import('../../src/services/recording/scheduler/preFlight.js');
   inbox = await import('../../src/services/notifications/inbox.js');
 });
 afterEach(() => home.close());
 
 const check = (row: Partial<ScheduleRow>) =>
-  preFlight.runPreFlight(home.scheduler.normalizeSchedule(home.backend.schedules.add(300, 900, row)));
+  preFlight.runPreFlight(scheduler.normalizeSchedule(home.backend.schedules.add(300, 900, row)));
 const warned = () =>
   home.backend.received('POST /api/recordings/preflight-warn').map(({ body }) => body.error_code);
 
-test('a tuner that is away is reported, and only a recording that needs it takes that back', async () => {
+test('reports an unreachable tuner until the check of a recording that needs a tuner succeeds', async () => {
   const playlist = { source_type: 'playlist', stream_url: 'https://tv.example/live.m3u8' };
   await home.box.powerOff();
   await check({});
@@ -42,7 +45,7 @@ test('a tuner that is away is reported, and only a recording that needs it takes
   expect(inbox.unreadAlertCount()).toBe(0);
 });
 
-test('what mends itself within a minute is not worth a word', async () => {
+test('does not report a problem that disappears within a minute', async () => {
   await home.box.powerOff();
   meanwhile.run = () => home.box.powerOn();
   await check({});
@@ -58,13 +61,13 @@ test.each([
   expect(warned()).toEqual([code]);
 });
 
-test('a tuner that this agent itself uses for live viewing counts as free', async () => {
+test('counts a tuner that this agent uses for live TV as free', async () => {
   for (const tuner of [0, 1, 2]) home.box.occupy(tuner, '7.1');
   const { isTunerAvailable } = await import('../../src/services/tuners/deviceClient.js');
-  await vi.waitFor(async () => expect(await isTunerAvailable()).toBe(false), 5000);
+  await vi.waitFor(async () => expect(await isTunerAvailable()).toBe(false));
   await check({});
-  home.streamer.startStream('7.1', home.box.ip, '480p', true, undefined, { deviceBusy: new Set() });
+  streamer.startStream('7.1', home.box.ip, '480p', true, undefined, { deviceBusy: new Set() });
   await check({});
-  home.streamer.stopAllStreams();
+  streamer.stopAllStreams();
   expect(warned()).toEqual(['NO_TUNER_AVAILABLE']);
 });

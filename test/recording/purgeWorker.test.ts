@@ -35,7 +35,7 @@ function enqueue(id: string, source_path: string, owner = {}): void {
 
 const queued = () => backend.libraryItems.purgeQueue.map((row) => row.id);
 
-test('only our own files in folders of ours are deleted, with all their names', async () => {
+test('deletes only files of this agent in its own folders, with all their names', async () => {
   const news = file(join(recordings, 'News', 'news.ts'));
   const film = file(join(recordings, 'Film', 'film.ts'));
   const kept = file(join(recordings, 'Film', 'kept.ts'));
@@ -61,7 +61,7 @@ test('only our own files in folders of ours are deleted, with all their names', 
   expect([news, film, kept, outside].map(existsSync)).toEqual([false, false, true, true]);
 });
 
-test('a confirmation that got lost is made up for by the next pass, which deletes nothing of that name', async () => {
+test('the next pass repeats a lost confirmation and does not delete a new file with the same name', async () => {
   const film = file(join(recordings, 'film.ts'));
   enqueue('film', film);
   backend.setFault('POST /api/library/purge-confirm', { status: 503 });
@@ -69,13 +69,13 @@ test('a confirmation that got lost is made up for by the next pass, which delete
   expect(existsSync(film)).toBe(false);
   expect(queued()).toEqual(['film']);
   backend.setFault('POST /api/library/purge-confirm', null);
-  file(film); // recorded since
+  file(film); // a new recording with the same name
   expect(await worker.runPurgeOnce()).toMatchObject({ confirmed: 1 });
   expect(queued()).toEqual([]);
   expect(existsSync(film)).toBe(true);
 });
 
-test('an account without a library, or a backend that is away, ends a pass quietly', async () => {
+test('does nothing when the account has no library, or the backend is away or sends nonsense', async () => {
   for (const fault of [{ status: 404 }, 'down', { body: { items: 'none' } }] as const) {
     backend.setFault('GET /api/library/purge-pending', fault);
     expect(await worker.runPurgeOnce()).toEqual({ confirmed: 0, refused: 0, skipped: 0, failed: 0 });

@@ -54,7 +54,7 @@ function file(name: string, sizeBytes: number, atMs: number): string {
   return path;
 }
 
-test('the list shows what is on disk, and the recorder knows better than the disk', async () => {
+test('lists the files on disk, corrected by the outcomes from the recorder', async () => {
   file('Show/2030-01-01 - Show - S02E05 - Pilot.ts', 3e9, 1000);
   file('2030-01-02 - Film.ts', 1000, 2000);
   const cut = file('Show/2030-01-03 - Show - S02E06.ts', 2e9, 3000);
@@ -83,7 +83,7 @@ test('the list shows what is on disk, and the recorder knows better than the dis
   expect(ledger[0].recordingId).toBe('20');
 });
 
-test('posters come from the library, only from the one image service, and outlast its absence', async () => {
+test('takes posters from the library, only from the image service, and keeps them while the backend is away', async () => {
   const real = file('Posters/a.ts', 2e6, 1000);
   const link = join(homedir(), 'linked');
   symlinkSync(recordings, link);

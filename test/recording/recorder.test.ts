@@ -1,34 +1,40 @@
-/** Captures from a simulated tuner box by the real ffmpeg. */
+/** Tests recordings from a simulated tuner box with the real ffmpeg. */
 import { existsSync, readlinkSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { Household } from './household.js';
-import { files, probe, recordingsDir, startHousehold } from './household.js';
+import type { Household } from '../household.js';
+import { startHousehold } from '../household.js';
+import { files, probe, recordingsDir } from './files.js';
 
 const MIB = 1_048_576;
 const TODAY = /\d{4}-\d\d-\d\d/;
 
-process.setMaxListeners(0); // each test is a new run of the agent in this process
 let home: Household;
+let recorder: typeof import('../../src/services/recording/recorder.js');
+let streamer: typeof import('../../src/services/live/streamer.js');
+let notes: typeof import('../../src/services/recording/captureNotes.js');
+let claims: typeof import('../../src/services/recording/deviceClaim.js');
 beforeEach(async () => {
-  vi.resetModules();
-  home = await startHousehold();
+  home = await startHousehold({ tuners: 3, ownTuners: 2 });
+  recorder = await import('../../src/services/recording/recorder.js');
+  streamer = await import('../../src/services/live/streamer.js');
+  notes = await import('../../src/services/recording/captureNotes.js');
+  claims = await import('../../src/services/recording/deviceClaim.js');
 });
 afterEach(() => home.close());
 
-const soon = { timeout: 20_000, interval: 20 };
 const begun = () => [...home.backend.schedules.begun.keys()];
 const row = (recordingId: string) => home.backend.recordings.rows.get(recordingId);
 const ends = () =>
   ['complete', 'fail'].flatMap((end) => home.backend.received(`POST /api/recordings/${end}`));
 
-/** A capture that has written enough to be worth keeping. */
+/** Waits until a capture has written enough to be worth keeping. */
 async function watchable(title = 'Evening News') {
   return vi.waitFor(() => {
-    const recording = home.recorder.getActiveRecordings().find((active) => active.title === title);
+    const recording = recorder.getActiveRecordings().find((active) => active.title === title);
     if (!recording || statSync(recording.filePath).size < MIB) throw new Error('not yet');
     return recording;
-  }, soon);
+  });
 }
 
 async function tunersOfRecordings(): Promise<number> {
@@ -36,13 +42,13 @@ async function tunersOfRecordings(): Promise<number> {
   return tunerUses('recording').length;
 }
 
-test('a programme on the schedule becomes a file, and the backend hears of its start and its end', async () => {
+test('records a scheduled programme and reports its start and its end to the backend', async () => {
   const options = { save_season: 2, save_episode: 5, save_folder: 'For Ann' };
   const schedule = home.backend.schedules.add(3, 14, { channel_number: '2.1', start_padding_min: 1 / 60 });
   home.backend.schedules.startOptions.set(schedule.id, options);
-  home.box.faults.lineupFailures = 9; // the pre-flight fails, and only advises
-  home.scheduler.startScheduler();
-  await vi.waitFor(() => expect(home.outcomes).toHaveLength(1), soon);
+  home.box.faults.lineupFailures = 9; // the pre-flight check fails, but it only warns
+  (await import('../../src/services/recording/scheduler.js')).startScheduler();
+  await vi.waitFor(() => expect(home.outcomes).toHaveLength(1));
 
   const [id = ''] = begun();
   const [name = ''] = files();
@@ -55,54 +61,54 @@ test('a programme on the schedule becomes a file, and the backend hears of its s
   expect(home.outcomes).toMatchObject([{ result: 'completed', recordingId: id, scheduleId: schedule.id }]);
   expect(row(id)).toMatchObject({ status: 'completed', report: { file_path: path, duration_sec: 12 } });
   expect(ends()).toHaveLength(1);
-  expect(home.notes.notedCaptures().size).toBe(0);
+  expect(notes.notedCaptures().size).toBe(0);
 });
 
-test('starts in one second share the tuners, never a file; a playlist channel needs none', async () => {
+test('simultaneous recordings get separate tuners and files, and a playlist channel needs no tuner', async () => {
   const playlist = { source_type: 'playlist', stream_url: `http://${home.box.ip}:5004/tuner2/v2.1` };
   await Promise.all([home.record(), home.record(), home.record(), home.record(playlist)]);
-  const captures = home.recorder.getActiveRecordings();
+  const captures = recorder.getActiveRecordings();
   expect(new Set(captures.map(({ filePath }) => filePath)).size).toBe(3);
   expect(home.outcomes).toMatchObject([{ result: 'prevented', code: 'NO_TUNER_AVAILABLE' }]);
-  await vi.waitFor(() => expect(home.box.busyTuners()).toEqual([0, 1, 2]), soon);
+  await vi.waitFor(() => expect(home.box.busyTuners()).toEqual([0, 1, 2]));
   expect(await tunersOfRecordings()).toBe(2);
   expect(home.box.log.filter(({ kind }) => kind === 'refuse')).toEqual([]);
 });
 
-test('a recording outranks a live stream, and never another recording', async () => {
-  const { streamer, box } = home;
+test('a recording takes the tuner of a live stream, but not of another recording', async () => {
+  const { box } = home;
   await home.record();
   streamer.startStream('7.1', box.ip, '480p', true, undefined, { deviceBusy: new Set() });
   await home.record();
   expect(streamer.isStreamActive('7.1')).toBe(false);
-  expect(home.recorder.getActiveRecordings()).toHaveLength(2);
+  expect(recorder.getActiveRecordings()).toHaveLength(2);
   await home.record();
   expect(home.outcomes).toMatchObject([{ result: 'prevented' }]);
 });
 
-test('a live stream gives way also where another program at home took the rest of the device', async () => {
-  const { streamer, box } = home;
+test('a live stream gives way to a recording when other programs use the remaining tuners', async () => {
+  const { box } = home;
   for (const tuner of [0, 1]) box.occupy(tuner, '5.1');
   const watch = () => streamer.startStream('7.1', box.ip, '480p', true, undefined, { deviceBusy: null });
   watch();
-  await vi.waitFor(() => expect(box.busyTuners()).toEqual([0, 1, 2]), soon);
+  await vi.waitFor(() => expect(box.busyTuners()).toEqual([0, 1, 2]));
   await home.record();
-  await vi.waitFor(() => expect(streamer.isStreamActive('7.1')).toBe(false), soon);
-  expect(watch).toThrow('All tuners in use'); // its player asks again at once
+  await vi.waitFor(() => expect(streamer.isStreamActive('7.1')).toBe(false));
+  expect(watch).toThrow('All tuners in use'); // its player asks for the stream again immediately
   await watchable();
 });
 
-test('a capture is reported once, on whatever roads it ends; what there is of it plays', async () => {
+test('reports each capture once, however often it is ended, and its file plays', async () => {
   await Promise.all([home.record({ title: 'Killed' }), home.record({ title: 'Stopped' })]);
   const killed = await watchable('Killed');
   const stopped = await watchable('Stopped');
-  const { abortForDiskSpace, salvageForShutdown, stopRecording } = home.recorder;
+  const { abortForDiskSpace, salvageForShutdown, stopRecording } = recorder;
   killed.process.kill('SIGKILL');
   stopped.process.kill('SIGKILL');
   await new Promise((resolve) => stopped.process.once('exit', resolve));
   for (const end of [stopRecording, salvageForShutdown, stopRecording]) void end(stopped.recordingId);
   void abortForDiskSpace(stopped.recordingId, 1);
-  await vi.waitFor(() => expect(home.outcomes).toHaveLength(2), soon);
+  await vi.waitFor(() => expect(home.outcomes).toHaveLength(2));
   await home.close();
 
   const codes = Object.fromEntries(home.outcomes.map(({ title, result, code }) => [title, [result, code]]));
@@ -114,7 +120,7 @@ test('a capture is reported once, on whatever roads it ends; what there is of it
   }
 });
 
-test('a capture that the computer slept through is not whole', async () => {
+test('reports a recording as partial when the computer slept during it', async () => {
   const { noteResume, noteSuspend } = await import('../../src/services/core/sleepJournal.js');
   await home.record();
   const { recordingId } = await watchable();
@@ -122,7 +128,7 @@ test('a capture that the computer slept through is not whole', async () => {
   noteSuspend();
   vi.setSystemTime(Date.now() + 280_000);
   noteResume();
-  await home.recorder.stopRecording(recordingId);
+  await recorder.stopRecording(recordingId);
   vi.useRealTimers();
   expect(home.outcomes).toMatchObject([{ result: 'partial', code: 'STOPPED_EARLY' }]);
   expect(row(recordingId)?.report?.duration_sec).toBeLessThan(100);
@@ -138,16 +144,16 @@ test.each([
   if (taken === 3) {
     await vi.waitFor(async () => {
       expect((await getTunerStatuses()).every(({ recording }) => recording)).toBe(true);
-    }, soon);
+    });
   }
   await home.record();
-  await vi.waitFor(() => expect(box.log.some(({ kind }) => kind === 'refuse')).toBe(true), soon);
+  await vi.waitFor(() => expect(box.log.some(({ kind }) => kind === 'refuse')).toBe(true));
   if (taken === 3) giveBack[2]?.();
   await watchable();
   expect(box.busyTuners()).toContain(2);
 });
 
-test('a start that fails half-way leaves no tuner taken and no row open', async () => {
+test('a failed start releases its tuner and its row', async () => {
   writeFileSync(join(recordingsDir(), 'Evening News'), 'in the way');
   await expect(home.record()).rejects.toThrow('EEXIST');
   expect(await tunersOfRecordings()).toBe(0);
@@ -155,21 +161,21 @@ test('a start that fails half-way leaves no tuner taken and no row open', async 
   expect(begun().map((id) => row(id)?.status)).toEqual(['failed']);
 });
 
-test('a programme of another agent is left to it, without a word to the backend', async () => {
-  home.claims.applyClaimResponse([{ hdhomerunId: home.box.deviceId, granted: false }], false);
+test('leaves a programme to another agent without telling the backend', async () => {
+  claims.applyClaimResponse([{ hdhomerunId: home.box.deviceId, granted: false }], false);
   await home.record();
   expect([begun(), ends(), home.outcomes]).toEqual([[], [], []]);
   const [schedule] = home.backend.schedules.rows;
-  expect(home.recorder.wasLeftToAnotherAgent(schedule?.id ?? '')).toBe(true);
+  expect(recorder.wasLeftToAnotherAgent(schedule?.id ?? '')).toBe(true);
 });
 
-test('overtime moves the deadline, up to its cap; a capture without a picture leaves nothing behind', async () => {
+test('overtime extends a recording up to its cap, and a capture without a picture leaves no file', async () => {
   await home.record();
-  const [recording] = home.recorder.getActiveRecordings();
+  const [recording] = recorder.getActiveRecordings();
   if (!recording) throw new Error('nothing records');
   const { scheduleId, recordingId, deadlineAt, scheduleEndMs, filePath } = recording;
   const extendTo = (minutes: number) =>
-    home.recorder.updateRecordingDeadline(scheduleId, scheduleEndMs + minutes * 60_000);
+    recorder.updateRecordingDeadline(scheduleId, scheduleEndMs + minutes * 60_000);
   const moved = [-10, Number.NaN, 30, 30, 180, 240].map((minutes) => [
     extendTo(minutes),
     (recording.deadlineAt - deadlineAt) / 60_000,
@@ -182,9 +188,10 @@ test('overtime moves the deadline, up to its cap; a capture without a picture le
     [true, 130],
     [false, 130],
   ]);
-  const noted = home.notes.notedCaptures().get(recordingId);
-  expect(noted?.endMs).toBe(recording.scheduleEndMs); // by it a crash would be judged
-  await home.recorder.stopRecording(recordingId);
+  const noted = notes.notedCaptures().get(recordingId);
+  // After a crash the recording would be compared with this end.
+  expect(noted?.endMs).toBe(recording.scheduleEndMs);
+  await recorder.stopRecording(recordingId);
   expect(row(recordingId)?.status).toBe('failed');
   expect(existsSync(filePath)).toBe(false);
 });

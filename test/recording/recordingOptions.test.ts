@@ -6,7 +6,7 @@ import { createFakeShell } from '../../src/shell/fake.js';
 let options: typeof import('../../src/services/recording/recordingOptions.js');
 let offListFile: string;
 
-/** A new run of the agent on the same data folder. */
+/** Starts the agent's modules again with the same data folder. */
 async function restart(userDataDir?: string): Promise<void> {
   vi.resetModules();
   const fake = createFakeShell(userDataDir);
@@ -36,11 +36,11 @@ test.each([
   [{ saveEpisodeTitle: '  ' }, {}],
   [{ commercial_detection: 'false' }, {}],
   [{ commercialDetection: false }, { commercialDetection: false }],
-])('the start reply %j', (reply, expected) => {
+])('reads reads the start reply %j', (reply, expected) => {
   expect(options.readStartOptions(reply)).toEqual({ ...none, ...expected });
 });
 
-test("the user's episode title stands beside the guide's numbers", () => {
+test("combines the user's episode title with the guide's numbers", () => {
   const guide = { seasonNumber: 2, episodeNumber: 5, episodeTitle: 'Pilot' };
   const chosen = options.readStartOptions({ save_episode_title: 'Mine' });
   expect(options.fileEpisodeParts(guide, chosen)).toEqual({ season: 2, episode: 5, episodeTitle: 'Mine' });
@@ -51,7 +51,7 @@ test("the user's episode title stands beside the guide's numbers", () => {
   });
 });
 
-test('recordings marked off stay off after a restart; the oldest of too many go', async () => {
+test('remembers recordings without commercial detection after a restart, up to a maximum number', async () => {
   writeFileSync(
     offListFile,
     JSON.stringify({ recordingIds: ['', 7, ...Array.from(Array(5000).keys(), String)] }),
@@ -68,7 +68,7 @@ test('recordings marked off stay off after a restart; the oldest of too many go'
   expect(options.shouldDetectCommercials(undefined, null)).toBe(true);
 });
 
-test('a corrupt list means that nothing is off, and the next mark replaces it', () => {
+test('treats a damaged list as empty and replaces it with the next entry', () => {
   writeFileSync(offListFile, '{"recordingIds": [');
   expect(options.isCommercialDetectionOff('a')).toBe(false);
   options.markCommercialDetectionOff('a');

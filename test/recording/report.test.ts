@@ -15,7 +15,7 @@ import type { Backend } from '../../household/backend/backend.js';
 import { startBackend } from '../../household/backend/backend.js';
 import { createFakeShell } from '../../src/shell/fake.js';
 
-/** Every wait of the code under test, in ms; none of them is waited. */
+/** The waits of the tested code in ms, which does not really wait. */
 const waits = vi.hoisted((): number[] => []);
 vi.mock('node:timers/promises', async (original) => ({
   ...(await original<typeof import('node:timers/promises')>()),
@@ -45,7 +45,7 @@ afterEach(async () => {
   await backend.close();
 });
 
-/** A new run of the agent, on what the last one left behind. */
+/** Starts the agent's modules again with the files of the previous run. */
 async function start(): Promise<void> {
   waits.length = 0;
   vi.resetModules();
@@ -67,7 +67,7 @@ function put(name: string, bytes = MIB): string {
   return path;
 }
 
-/** A file that was last written so many minutes from now. */
+/** Creates a file that was last written this many minutes from now. */
 function putAt(minutes: number, name: string): string {
   const path = put(name);
   const seconds = Date.now() / 1000 + minutes * 60;
@@ -75,7 +75,7 @@ function putAt(minutes: number, name: string): string {
   return path;
 }
 
-/** What the recorder does before it starts a capture. */
+/** Does what the recorder does before it starts a capture. */
 async function beginCapture(id: string, title: string, file?: string, minutes = 0): Promise<void> {
   await notes.trackCapture('a schedule', async () => {
     backend.recordings.begin(id, title);
@@ -90,7 +90,7 @@ const attempts = () => backend.received('POST /api/recordings/complete').length;
 const row = (id: string) => backend.recordings.rows.get(id);
 const cutShort = (id: string) => journal.completionReport(id, '/tv/a.ts', MIB / 2, 60, 'Agent quit');
 
-test('a report outlives an outage and a crash, arrives once and still says partial', async () => {
+test('delivers a report after an outage and a crash exactly once, still as partial', async () => {
   await beginCapture('a-1', 'News', put('News/a.ts'));
   backend.setFault('POST /api/recordings/complete', 'down');
   expect(await journal.completeWithRetry(cutShort('a-1'))).toEqual({ ok: false, response: null });
@@ -117,7 +117,7 @@ test.each([
   { status: 422, ok: true, tries: 1 },
   { status: 404, ok: true, tries: 1 },
   { status: 409, ok: true, tries: 1 },
-])('a report answered with $status', async ({ status, ok, tries }) => {
+])('handles a report that is answered with $status', async ({ status, ok, tries }) => {
   backend.setFault('POST /api/recordings/complete', { status });
   expect(await journal.completeWithRetry(cutShort('a/1'))).toEqual({ ok, response: null });
   expect(attempts()).toBe(tries);
@@ -128,14 +128,14 @@ test.each([
   [0, 1000],
   [3600, 60_000],
   ['5', null],
-])('a backend that asks to wait %j seconds', async (asked, waited) => {
+])('waits when the backend asks for %j seconds', async (asked, waited) => {
   backend.setFault('POST /api/recordings/complete', { status: 429, body: { retry_after_seconds: asked } });
   await journal.completeWithRetry(cutShort('a'));
   const expected = [1000, 2000, 4000, 8000].flatMap((own) => (waited === null ? [own] : [waited, own]));
   expect(waits).toEqual(expected);
 });
 
-test('a replay sends what is whole and fresh, and drops the rest', async () => {
+test('a replay sends complete and recent reports and deletes the others', async () => {
   const stored = (daysAgo: number, change = {}) => {
     const firstAttemptAt = new Date(Date.now() - daysAgo * 86_400_000).toISOString();
     return JSON.stringify({ version: 1, ...cutShort(`day-${daysAgo}`), firstAttemptAt, ...change });
@@ -159,7 +159,7 @@ test('a replay sends what is whole and fresh, and drops the rest', async () => {
   expect(waits).toEqual(Array(5).fill(500));
 });
 
-test('a replay does not repeat a report that is on its way', async () => {
+test('a replay does not send a report that is already being sent', async () => {
   backend.recordings.begin('a', 'News');
   const first = journal.completeWithRetry(cutShort('a'));
   await journal.drainPendingCompletions();
@@ -167,7 +167,7 @@ test('a replay does not repeat a report that is on its way', async () => {
   expect(attempts()).toBe(1);
 });
 
-/** What a crash leaves of the recording "x" titled "News", and what becomes of it. */
+/** What a crash leaves behind of the recording "x" titled "News", and how it is settled. */
 const crashes: { name: string; leave(): void | Promise<void>; status: string; file?: string }[] = [
   {
     name: 'its noted file',
@@ -184,7 +184,7 @@ const crashes: { name: string; leave(): void | Promise<void>; status: string; fi
   {
     name: 'no file, beside an old episode',
     leave() {
-      putAt(-60, 'News/old episode.ts'); // without an alias: not every drive can hold one
+      putAt(-60, 'News/old episode.ts'); // without a second name, which some drives cannot hold
       return beginCapture('x', 'News', join(root, 'News/gone.ts'));
     },
     status: 'failed',
@@ -257,25 +257,29 @@ const crashes: { name: string; leave(): void | Promise<void>; status: string; fi
   },
 ];
 
-test.each(crashes)('a crash that left $name', async ({ leave, status, file }) => {
-  for (const pass of ['cleanupStaleRecordings', 'reconcileActiveRecordings'] as const) {
-    rmSync(root, { recursive: true });
-    mkdirSync(root);
-    notes.startNotes();
-    await leave();
-    await start();
-    reconciliation.setImportedFiles(() => [['old', join(root, 'News/imported.ts')]]);
-    await reconciliation[pass]();
-    expect(row('x')?.status, pass).toBe(status);
-    if (file) {
-      expect(row('x')?.report).toMatchObject({ storage_type: 'local', file_path: join(root, file) });
-      expect(realpathSync(join(root, 'x.ts'))).toBe(join(root, file)); // players ask for it by its id
+test.each(crashes)(
+  'settles a recording after settles a recording after a crash that left $name',
+  async ({ leave, status, file }) => {
+    for (const pass of ['cleanupStaleRecordings', 'reconcileActiveRecordings'] as const) {
+      rmSync(root, { recursive: true });
+      mkdirSync(root);
+      notes.startNotes();
+      await leave();
+      await start();
+      reconciliation.setImportedFiles(() => [['old', join(root, 'News/imported.ts')]]);
+      await reconciliation[pass]();
+      expect(row('x')?.status, pass).toBe(status);
+      if (file) {
+        expect(row('x')?.report).toMatchObject({ storage_type: 'local', file_path: join(root, file) });
+        // Players ask for the recording by its id.
+        expect(realpathSync(join(root, 'x.ts'))).toBe(join(root, file));
+      }
+      if (status !== 'recording') expect(notes.notedCaptures().has('x'), pass).toBe(false);
     }
-    if (status !== 'recording') expect(notes.notedCaptures().has('x'), pass).toBe(false);
-  }
-});
+  },
+);
 
-test('rows of the time before notes fail once at the first boot; later ones may be of another agent', async () => {
+test('fails rows without notes only at the first start, because later ones may belong to another agent', async () => {
   backend.recordings.begin('before', 'News');
   await reconciliation.cleanupStaleRecordings();
   expect(row('before')?.report?.error).toBe('Agent restarted — recording was interrupted');
@@ -285,7 +289,7 @@ test('rows of the time before notes fail once at the first boot; later ones may 
   expect(row('elsewhere')?.status).toBe('recording');
 });
 
-test('a computer that signs in after its first boot leaves the recordings of the others alone', async () => {
+test('a computer that signs in after its first start does not touch the recordings of other agents', async () => {
   backend.recordings.begin('elsewhere', 'News');
   backend.setFault('GET /api/recordings', { status: 401 });
   await reconciliation.cleanupStaleRecordings();
@@ -294,7 +298,7 @@ test('a computer that signs in after its first boot leaves the recordings of the
   expect(row('elsewhere')?.status).toBe('recording');
 });
 
-test('a capture belongs to the recorder from before its row exists until after its end', async () => {
+test('does not settle a capture from before its row exists until after its end', async () => {
   put('Old/2026-01-01 - News.ts');
   const pass = async () => {
     vi.setSystemTime(Date.now() + 60_000);
@@ -313,12 +317,12 @@ test('a capture belongs to the recorder from before its row exists until after i
   backend.setFault('GET /api/recordings', { body: { data: [{ recording_id: 'x', program_title: 'News' }] } });
   await journal.completeWithRetry(cutShort('x'));
   notes.stopTracking('x');
-  await pass(); // on a list that is older than the report
+  await pass(); // the list is older than the report
   expect(row('x')?.status).toBe('partial');
   expect(attempts()).toBe(1);
 });
 
-test('at most one pass a minute; a failure that was not heard is reported by the next', async () => {
+test('runs at most once a minute and repeats a failure report that the backend did not receive', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   await beginCapture('x', 'News', put('News/a.ts', MIB - 1));
   await start();

@@ -39,11 +39,11 @@ test.each([
     { source_type: 'tve', stream_url: 'tve:one' },
     { sourceType: 'tve', streamUrl: 'tve:one' },
   ],
-])('the row %j', (row, schedule) => {
+])('parses parses the row %j', (row, schedule) => {
   expect(normalizeSchedule(row)).toMatchObject(schedule);
 });
 
-test('padding widens what is recorded, not the programme', () => {
+test("padding extends the recorded time, but not the programme's times", () => {
   const row = {
     start_time: '2026-03-14T20:00:00Z',
     end_time: '2026-03-14T21:00:00+00:00',
@@ -62,7 +62,7 @@ test('padding widens what is recorded, not the programme', () => {
 const noon = Date.parse('2026-03-14T12:00:00Z');
 const idle: ScheduleFacts = {
   isCompleted: false,
-  isInHand: false,
+  isActive: false,
   hasUnreportedEnd: false,
   isLeftToAnother: false,
   isArmed: false,
@@ -74,7 +74,7 @@ const steps: [string, startMs: number, endMs: number, Partial<ScheduleFacts>, st
   ['ahead by more than a timer can wait', noon + 24 * DAY + 1, noon + 25 * DAY, {}, 'leave'],
   ['begun', noon, noon + 1, {}, 'catchUp'],
   ['begun, its timer late', noon, noon + 1, { isArmed: true }, 'catchUp'],
-  ['begun and recording', noon, noon + 1, { isInHand: true }, 'extend'],
+  ['begun and recording', noon, noon + 1, { isActive: true }, 'extend'],
   [
     'begun, taken by another agent, which may give it back',
     noon,
@@ -86,12 +86,15 @@ const steps: [string, startMs: number, endMs: number, Partial<ScheduleFacts>, st
   ['over', noon - MIN, noon, {}, 'miss'],
   ['over, its timer late', noon - MIN, noon, { isArmed: true }, 'miss'],
   ['over and recorded', noon - MIN, noon, { isCompleted: true }, 'leave'],
-  ['over and still recording', noon - MIN, noon, { isInHand: true }, 'leave'],
+  ['over and still recording', noon - MIN, noon, { isActive: true }, 'leave'],
   ['over, its report still to be heard', noon - MIN, noon, { hasUnreportedEnd: true }, 'leave'],
   ['on, cut off by a crash that is still to be told', noon, noon + 1, { hasUnreportedEnd: true }, 'catchUp'],
   ['over, recorded by another agent', noon - MIN, noon, { isLeftToAnother: true }, 'leave'],
 ];
-test.each(steps)('a programme that is %s', (_, effStartMs, effEndMs, facts, step) => {
-  const window = { startMs: effStartMs, endMs: effEndMs, effStartMs, effEndMs };
-  expect(nextStep(window, noon, { ...idle, ...facts })).toBe(step);
-});
+test.each(steps)(
+  'decides the next step for decides the next step for a programme that is %s',
+  (_, effStartMs, effEndMs, facts, step) => {
+    const window = { startMs: effStartMs, endMs: effEndMs, effStartMs, effEndMs };
+    expect(nextStep(window, noon, { ...idle, ...facts })).toBe(step);
+  },
+);

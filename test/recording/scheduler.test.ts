@@ -1,14 +1,17 @@
-/** The schedule on a clock that jumps, as it does for a computer that sleeps; what it begins is a real capture. */
+/** Tests the scheduler with real captures on a clock that jumps, as it does when a computer sleeps. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { Household } from './household.js';
-import { startHousehold } from './household.js';
+import type { Household } from '../household.js';
+import { startHousehold } from '../household.js';
 
 const MIN = 60_000;
 
 let home: Household;
+let recorder: typeof import('../../src/services/recording/recorder.js');
+let scheduler: typeof import('../../src/services/recording/scheduler.js');
 beforeEach(async () => {
-  vi.resetModules();
-  home = await startHousehold();
+  home = await startHousehold({ tuners: 3, ownTuners: 2 });
+  recorder = await import('../../src/services/recording/recorder.js');
+  scheduler = await import('../../src/services/recording/scheduler.js');
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
 });
 afterEach(async () => {
@@ -16,66 +19,66 @@ afterEach(async () => {
   await home.close();
 });
 
-/** Lets a minute pass, and the poll that it brings. */
+/** Advances the clock by a minute and waits for the poll. */
 async function nextPoll(): Promise<void> {
   const polls = home.backend.received('GET /api/recordings/pending').length;
   vi.advanceTimersByTime(MIN);
   await vi.waitFor(() => {
     expect(home.backend.received('GET /api/recordings/pending').length).toBeGreaterThan(polls);
-    expect(home.scheduler.getLastPollAt()).toBeGreaterThan(Date.now() - MIN / 2);
+    expect(scheduler.getLastPollAt()).toBeGreaterThan(Date.now() - MIN / 2);
   });
 }
 
 async function start(): Promise<void> {
-  home.scheduler.startScheduler();
-  await vi.waitFor(() => expect(home.scheduler.getLastPollAt()).not.toBeNull());
+  scheduler.startScheduler();
+  await vi.waitFor(() => expect(scheduler.getLastPollAt()).not.toBeNull());
 }
 
-test('of a programme that began while the computer slept the rest is recorded; one slept through says why', async () => {
+test('after waking, records the rest of a running programme and reports a missed one as MACHINE_ASLEEP', async () => {
   const { noteResume, noteSuspend } = await import('../../src/services/core/sleepJournal.js');
   const { getInbox } = await import('../../src/services/notifications/inbox.js');
   const long = home.backend.schedules.add(600, 6000, { title: 'Long film', channel_number: '2.1' });
   const short = home.backend.schedules.add(600, 1200, { title: 'Short film' });
   await start();
-  expect(home.scheduler.getScheduledCount()).toBe(2);
+  expect(scheduler.getScheduledCount()).toBe(2);
 
   noteSuspend();
   vi.setSystemTime(Date.now() + 30 * MIN);
   noteResume();
   await nextPoll();
-  await vi.waitFor(() => expect(home.recorder.getActiveRecordings()).toHaveLength(1));
-  vi.advanceTimersByTime(10 * MIN); // the timers of both films come late
+  await vi.waitFor(() => expect(recorder.getActiveRecordings()).toHaveLength(1));
+  vi.advanceTimersByTime(10 * MIN); // the timers of both films fire late
   await nextPoll();
-  const [recording] = home.recorder.getActiveRecordings();
+  const [recording] = recorder.getActiveRecordings();
   expect(recording).toMatchObject({ scheduleId: long.id });
   expect(Math.abs((recording?.deadlineAt ?? 0) - Date.parse(long.end_time))).toBeLessThan(1000);
   expect(home.backend.schedules.begun.size).toBe(1);
-  expect(home.scheduler.getMissedSchedules()).toMatchObject([{ id: short.id, reasonCode: 'MACHINE_ASLEEP' }]);
+  expect(scheduler.getMissedSchedules()).toMatchObject([{ id: short.id, reasonCode: 'MACHINE_ASLEEP' }]);
   expect(getInbox().map(({ title }) => title)).toEqual(['KORVA missed “Short film”']);
 
-  vi.setSystemTime(Date.parse(long.end_time)); // asleep again: the next programme is not this one
+  vi.setSystemTime(Date.parse(long.end_time)); // the computer sleeps again past the end of the programme
   vi.advanceTimersByTime(MIN / 2);
-  expect(home.recorder.getActiveRecordings()).toEqual([]);
+  expect(recorder.getActiveRecordings()).toEqual([]);
 });
 
-test('a computer that wakes shortly before a programme begins it on time', async () => {
+test('starts a programme on time when the computer wakes shortly before it', async () => {
   home.backend.schedules.add(600, 1200, { channel_number: '2.1' });
   await start();
   vi.setSystemTime(Date.now() + 595_000);
   vi.advanceTimersByTime(10_000); // long before the next poll
-  await vi.waitFor(() => expect(home.recorder.getActiveRecordings()).toHaveLength(1));
+  await vi.waitFor(() => expect(recorder.getActiveRecordings()).toHaveLength(1));
 });
 
-test('a programme for which no tuner ever got free is missed for that reason', async () => {
+test('reports a programme as missed because no tuner became free', async () => {
   home.backend.schedules.add(0, 50, { channel_number: '2.1' });
   await Promise.all([home.record(), home.record()]);
   await start();
   await vi.waitFor(() => expect(home.outcomes).toMatchObject([{ result: 'prevented' }]));
   await nextPoll();
-  expect(home.scheduler.getMissedSchedules()).toMatchObject([{ reasonCode: 'NO_TUNER_AVAILABLE' }]);
+  expect(scheduler.getMissedSchedules()).toMatchObject([{ reasonCode: 'NO_TUNER_AVAILABLE' }]);
 });
 
-test('a programme that finds the device full begins when another program lets a tuner go', async () => {
+test('starts a programme as soon as another program frees a tuner', async () => {
   const giveBack = [0, 1, 2].map((tuner) => home.box.occupy(tuner, '5.1'));
   home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
   await start();
@@ -87,7 +90,7 @@ test('a programme that finds the device full begins when another program lets a 
   expect(home.outcomes).toHaveLength(1);
 });
 
-test('a programme that finds the device away begins when it is back', async () => {
+test('starts a programme when its unreachable tuner device is back', async () => {
   await home.box.powerOff();
   home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
   await start();
@@ -98,25 +101,25 @@ test('a programme that finds the device away begins when it is back', async () =
   await vi.waitFor(() => expect(home.box.openStreams()).toBe(1));
 });
 
-test('timers follow the list, an outage changes nothing, and a start weeks ahead does not fire at once', async () => {
+test('sets and cancels timers with the list, keeps them during an outage, and does not start a recording weeks early', async () => {
   const { rows, add } = home.backend.schedules;
   const soon = add(600, 1200);
   add(30 * 86_400, 31 * 86_400);
   add(900, 1200, { end_time: 'soon' });
   await start();
-  expect(home.scheduler.getScheduledCount()).toBe(1);
-  expect(home.scheduler.getUpcomingSchedules(1)).toMatchObject([{ id: soon.id }]);
+  expect(scheduler.getScheduledCount()).toBe(1);
+  expect(scheduler.getUpcomingSchedules(1)).toMatchObject([{ id: soon.id }]);
 
   home.backend.setFault('GET /api/recordings/pending', { status: 500 });
-  const lastPollAt = home.scheduler.getLastPollAt();
+  const lastPollAt = scheduler.getLastPollAt();
   vi.advanceTimersByTime(MIN);
   await vi.waitFor(() => expect(home.backend.received('GET /api/recordings/pending')).toHaveLength(2));
-  expect(home.scheduler.getScheduledCount()).toBe(1);
-  expect(home.scheduler.getLastPollAt()).toBe(lastPollAt);
+  expect(scheduler.getScheduledCount()).toBe(1);
+  expect(scheduler.getLastPollAt()).toBe(lastPollAt);
 
   home.backend.setFault('GET /api/recordings/pending', null);
   rows.splice(0, 1);
   await nextPoll();
-  expect(home.scheduler.getScheduledCount()).toBe(0);
+  expect(scheduler.getScheduledCount()).toBe(0);
   expect(home.backend.received('POST /api/recordings/start')).toEqual([]);
 });

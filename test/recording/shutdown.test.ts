@@ -28,7 +28,7 @@ beforeEach(async () => {
 
 afterEach(() => backend.close());
 
-test('every capture is salvaged at once; a slow or failing one holds up neither the others nor the quit', async () => {
+test('reports all captures at the same time, and a slow or failing one delays neither the others nor the quit', async () => {
   const salvaged: string[] = [];
   const recorder = {
     getActiveRecordings: () => ['fails', 'hangs', 'ends'].map((recordingId) => ({ recordingId })),
@@ -42,13 +42,13 @@ test('every capture is salvaged at once; a slow or failing one holds up neither 
   expect(salvaged).toEqual(['fails', 'hangs', 'ends']);
 });
 
-test('the release names the devices of this agent alone', async () => {
+test('releases only the devices of this agent', async () => {
   await shutdown.releaseDeviceClaimsBeforeQuit();
   const [request] = backend.received('POST /system/heartbeat');
   expect(request?.body).toEqual({ agentId: expect.any(String), releasing: true, deviceIds: ['MINE'] });
 });
 
-test.each(['silent', 'down'] as const)('a backend that is %s does not hold the quit', async (fault) => {
+test.each(['silent', 'down'] as const)('a backend that is %s does not delay the quit', async (fault) => {
   backend.setFault('*', fault);
   await shutdown.releaseDeviceClaimsBeforeQuit(20);
   claims.applyClaimResponse([], false);

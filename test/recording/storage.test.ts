@@ -16,7 +16,7 @@ import * as storage from '../../src/services/recording/storageSummary.js';
 const MIB = 1_048_576;
 let root: string;
 
-/** A file of the given size that takes no room on the disk; with `hours` it looks written over that long. */
+/** Creates a sparse file of the given size. With `hours` it looks as if it was written over that time. */
 function put(name: string, bytes = MIB, hours = 0): string {
   const path = join(root, name);
   mkdirSync(dirname(path), { recursive: true });
@@ -32,7 +32,7 @@ beforeEach(() => {
   process.env.TREVIK_LIVE_BUFFER_DIR = join(root, '..', `${basename(root)}-live`);
 });
 
-test('what counts as a recording', async () => {
+test('lists only files that count as recordings', async () => {
   put('b/2026-03-14 - News.TS');
   put('B/deep/er/20260314 x.ts');
   put('b/small.ts', MIB - 1);
@@ -53,7 +53,7 @@ test('what counts as a recording', async () => {
   expect(await disk.countRecordingFiles(join(root, 'gone'))).toBe(0);
 });
 
-test('a listing says when there was more', () => {
+test('a listing says when it was cut off', () => {
   put('a/1.ts');
   put('a/2.ts');
   const listed = [0, 1, 2].map((max) => disk.listRecordingFiles(root, { max }));
@@ -64,7 +64,7 @@ test('a listing says when there was more', () => {
   ]);
 });
 
-test('counting many recordings lets other work go on', async () => {
+test('lets other work continue while it counts many recordings', async () => {
   for (let i = 0; i < 5000; i++) put(`${i % 50}/${i} x.ts`);
   let turns = 0;
   const others = setInterval(() => turns++, 1);
@@ -73,7 +73,7 @@ test('counting many recordings lets other work go on', async () => {
   expect(turns).toBeGreaterThan(0);
 });
 
-test('the sweep removes dead aliases and empty folders, never a capture, and nothing unasked', () => {
+test('deletes broken second names and empty folders, never captures, and nothing in a dry run', () => {
   const small = put('News/small.ts', 5);
   const dead = join(root, 'aaaaaaaa-0001.ts');
   const alive = join(root, 'aaaaaaaa-0002.ts');
@@ -99,7 +99,7 @@ test('the sweep removes dead aliases and empty folders, never a capture, and not
   expect([small, alive].every(existsSync)).toBe(true);
 });
 
-test('the summary measures its rate from the recordings', async () => {
+test('measures the data rate from the recordings', async () => {
   put('beta/long.ts', 1e9, 3);
   put('Alpha/short.ts', 3e9, 1);
   put('Alpha/five minutes.ts', 3e9, 5 / 60);
@@ -129,7 +129,7 @@ test('the summary measures its rate from the recordings', async () => {
   expect(summary.estimatedHoursRemaining).toBeCloseTo(summary.disk.freeBytes / 1e9, 0);
 });
 
-test('an empty home: no rate, the assumed one counts, and the buffer need not exist yet', async () => {
+test('uses the assumed data rate without recordings, even when the buffer folder does not exist', async () => {
   const summary = await storage.buildStorageSummary();
   expect(summary.folders).toEqual([{ name: basename(summary.liveBufferDir), bytes: 0, fileCount: 0 }]);
   expect(summary).toMatchObject({

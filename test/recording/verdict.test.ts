@@ -3,7 +3,7 @@ import type { CaptureEnd, CaptureFacts } from '../../src/services/recording/reco
 import { judgeCapture } from '../../src/services/recording/recorder/verdict.js';
 
 const MIB = 1_048_576;
-/** An hour with two minutes of padding behind it. */
+/** A complete recording of one hour with two minutes of padding. */
 const whole: CaptureFacts = {
   recordingId: 'r-1',
   title: 'News',
@@ -88,7 +88,7 @@ test.each(cases)('%s', (_, end, facts, result, code, partialReason) => {
   expect([verdict.result, verdict.code, told]).toEqual([result, code, partialReason]);
 });
 
-test('a file that is gone is looked for only if there was one', () => {
+test('searches for a missing file only if it once existed', () => {
   const seek = (isFileMade: boolean) => judgeCapture({ by: 'stop' }, { ...whole, bytes: null, isFileMade });
   expect([seek(true), seek(false)]).toMatchObject([{ isFileSought: true }, { isFileSought: false }]);
 });

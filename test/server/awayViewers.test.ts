@@ -25,7 +25,7 @@ afterAll(stopLocalServer);
 const relayBytes = () => getRemoteUsage()[0]?.relayBytes ?? 0;
 const watched = () => getRemoteSessionsInfo().map(({ target }) => target);
 
-test('what goes out on an away path is counted, once and as far as it got', async () => {
+test('counts the bytes that were sent to viewers away from home exactly once', async () => {
   await ask('/recording/one/one.ts', { headers: { ...relay.headers, range: `bytes=0-${MIB - 1}` } });
   await vi.waitFor(() => expect(relayBytes()).toBe(MIB));
   await ask('/recording/one/one.ts', { ...relay, method: 'HEAD' });
@@ -37,7 +37,7 @@ test('what goes out on an away path is counted, once and as far as it got', asyn
   expect(relayBytes()).toBeLessThan(60 * MIB);
 });
 
-test('a place is taken by who gets a playlist, and by nobody else', async () => {
+test('only a response with a playlist counts towards the limit of viewers', async () => {
   expect((await ask('/recording/none/stream.m3u8', relay)).status).toBe(404);
   await vi.waitFor(() => expect(watched()).toEqual([]));
   for (const id of ['one', 'two', 'one'])
@@ -49,7 +49,7 @@ test('a place is taken by who gets a playlist, and by nobody else', async () => 
   expect(watched()).toEqual(['one', 'two']);
 });
 
-test('the relay carries video only', async () => {
+test('refuses everything except video over the relay', async () => {
   for (const path of [
     '/storage/summary',
     '/recording-folders',

@@ -33,7 +33,7 @@ beforeAll(async () => {
 });
 afterAll(() => server.close());
 
-/** Files of the folder that this process holds open. */
+/** Returns the files of the folder that this process has open. */
 const openFiles = async () => {
   const { readlinkSync } = await import('node:fs');
   return readdirSync('/proc/self/fd').filter((fd) => {
@@ -59,7 +59,7 @@ test.each([
   { range: 'bytes=200-100', status: 416 },
   { range: 'Bytes=0-1', status: 416 },
   { range: `bytes=${'9'.repeat(400)}-`, status: 416 },
-])('range $range of 1000 bytes gives $status', async ({ range, status, bytes }) => {
+])('answers range $range of 1000 bytes with $status', async ({ range, status, bytes }) => {
   const answer = await ask('/small.ts', { headers: range === undefined ? {} : { range } });
   const [first = 0, end = 0] = bytes ?? [];
   expect(answer.status).toBe(status);
@@ -70,21 +70,21 @@ test.each([
     expect(answer.headers).toMatchObject({ 'accept-ranges': 'bytes', 'content-length': `${end - first}` });
 });
 
-test('missing files and folders are not found; an empty file is whole but has no range', async () => {
+test('answers 404 for missing files and folders, and sends an empty file but no range of it', async () => {
   expect((await ask('/none.ts')).status).toBe(404);
   expect((await ask('/.')).status).toBe(404);
   expect(await ask('/empty.ts')).toMatchObject({ status: 200, body: Buffer.alloc(0) });
   expect((await ask('/empty.ts', { headers: { range: 'bytes=0-' } })).status).toBe(416);
 });
 
-test('large files arrive whole, to many at once', async () => {
+test('sends large files completely to many clients at the same time', async () => {
   const answers = await Promise.all(Array.from({ length: 20 }, () => ask('/large.ts')));
   for (const { body } of answers) expect(body.equals(large)).toBe(true);
   const { body } = await ask('/large.ts', { headers: { range: `bytes=${MIB - 1}-${3 * MIB}` } });
   expect(body.equals(large.subarray(MIB - 1, 3 * MIB + 1))).toBe(true);
 });
 
-test('a head request reads nothing', async () => {
+test('does not read the file for a HEAD request', async () => {
   writeFileSync(inFolder('huge.ts'), '');
   truncateSync(inFolder('huge.ts'), 2 ** 42);
   const answer = await ask('/huge.ts', { method: 'HEAD' });
@@ -95,7 +95,7 @@ test('a head request reads nothing', async () => {
   });
 });
 
-test('a recording that grows meanwhile is sent with its announced length', async () => {
+test('sends a growing recording with the announced length', async () => {
   const path = inFolder('growing.ts');
   writeFileSync(path, large);
   const response = await open('/growing.ts');
@@ -104,7 +104,7 @@ test('a recording that grows meanwhile is sent with its announced length', async
   expect(Buffer.concat(chunks).equals(large)).toBe(true);
 });
 
-test('a file that ends early cuts the connection', async () => {
+test('closes the connection when a file is shorter than announced', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   writeFileSync(inFolder('shrinking.ts'), '');
   truncateSync(inFolder('shrinking.ts'), 500 * MIB);
@@ -114,14 +114,14 @@ test('a file that ends early cuts the connection', async () => {
   await vi.waitFor(async () => expect(await openFiles()).toBe(0));
 });
 
-test('200 aborted seeks leave no file open', async () => {
+test('leaves no file open after 200 aborted requests', async () => {
   for (let round = 0; round < 20; round++) {
     const seeks = Array.from({ length: 10 }, (_, n) =>
       open('/huge.ts', { headers: { range: `bytes=${(round * 10 + n) * MIB}-` } }),
     );
     for (const response of await Promise.all(seeks)) response.destroy();
   }
-  // Two requests on one connection: the second answer never gets its turn.
+  // Two requests are sent on one connection, and the second response is never started.
   const socket = connect(LOCAL_PORT, '127.0.0.1');
   socket.write('GET /huge.ts HTTP/1.1\r\nHost: x\r\n\r\n'.repeat(2));
   await once(socket, 'data');
@@ -130,7 +130,7 @@ test('200 aborted seeks leave no file open', async () => {
   await vi.waitFor(async () => expect(await openFiles()).toBe(0));
 });
 
-test('a playlist is judged and sent by one read', async () => {
+test('checks and sends a playlist from the same read', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const writeHead = vi.fn().mockReturnThis();
   const end = vi.fn();
@@ -151,7 +151,7 @@ test('a playlist is judged and sent by one read', async () => {
   expect(end).toHaveBeenCalledWith('#EXTM3U\nÄ.TS\n');
 });
 
-test('extra headers never replace the length', async () => {
+test('additional headers cannot replace the content length', async () => {
   const other = createServer((_req, res) => {
     void serveFileWithHeaders(res, inFolder('small.ts'), 'image/jpeg', { ETag: '"x"', 'Content-Length': 3 });
   });

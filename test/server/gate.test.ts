@@ -40,19 +40,19 @@ test.each([
   { from: NEIGHBOUR, none: 401, token: 200, ticket: 401 },
   { from: HOME, none: 401, token: 200, ticket: 401 },
   { from: FOREIGN, none: 403, token: 403, ticket: 200 },
-])('a caller at $from', async ({ from, ...expected }) => {
+])('checks the credentials of checks the credentials of a caller at $from', async ({ from, ...expected }) => {
   expect({
     none: await status('/health', { from }),
     token: await status('/health', { from, ...bearer(TOKEN) }),
     ticket: await status('/health', { from, ...bearer(ticket()) }),
   }).toEqual(expected);
-  // The query is the other place for a credential, and never reaches the routes.
+  // A credential may also be in the query. The routes must never see it.
   const rightful = from === FOREIGN ? ticket() : TOKEN;
   expect(await status(`/health?token=${rightful}`, { from })).toBe(200);
   expect(await status(`/health?token=${rightful}&x=1`, { from })).toBe(404);
 });
 
-test('a bearer token that is there counts, not the one in the query', async () => {
+test('uses the bearer token instead of the token in the query when both are sent', async () => {
   expect(await status(`/health?token=${TOKEN}`, { from: HOME, ...bearer('wrong') })).toBe(401);
   expect(await status(`/health?token=${TOKEN}`, { from: HOME, ...bearer('') })).toBe(200);
 });
@@ -83,19 +83,19 @@ test.each([
     headers: { origin: 'x', 'x-trevik-path': ['relay', 'lan'] },
     expected: 200,
   },
-])('from this computer, with the token: $what', async ({ headers, expected }) => {
+])('from this computer with a token: $what', async ({ headers, expected }) => {
   const answer = await ask(`/health?token=${TOKEN}`, { headers });
   expect(answer.status).toBe(expected);
   const allowed = expected === 200 && 'origin' in headers && !('x-trevik-path' in headers);
   expect(answer.headers['access-control-allow-origin']).toBe(allowed ? DASHBOARD : undefined);
 });
 
-test('a media element of another site needs the token even on this computer', async () => {
+test('requires the token from a media element of another website, even on this computer', async () => {
   const headers = { 'sec-fetch-site': 'cross-site' };
   expect(await status('/health', { headers })).toBe(401);
   expect(await status(`/health?token=${TOKEN}`, { headers })).toBe(200);
   expect(await status('/health', { headers: { 'sec-fetch-site': 'same-origin' } })).toBe(200);
-  // To these names browsers do not say where a request came from.
+  // For these host names browsers do not report the requesting website.
   for (const host of [`0.0.0.0:${LOCAL_PORT}`, '[::ffff:7f00:1]', hostname()]) {
     expect(await status('/health', { headers: { host } }), host).toBe(401);
     expect(await status(`/health?token=${TOKEN}`, { headers: { host } })).toBe(200);
@@ -104,7 +104,7 @@ test('a media element of another site needs the token even on this computer', as
     expect(await status('/health', { headers: { host } }), host).toBe(200);
 });
 
-test('a preflight needs no credential; one route may be called with more methods', async () => {
+test('answers preflight requests without a credential, and allows more methods for one route', async () => {
   const preflight = { method: 'OPTIONS', from: HOME, headers: { origin: DASHBOARD } };
   const watch = await ask('/stream/5.1/breaks/watch?ttlSec=60', preflight);
   expect(watch).toMatchObject({
@@ -122,7 +122,7 @@ test('a preflight needs no credential; one route may be called with more methods
   );
 });
 
-test('whatever is asked gets an answer, and the server goes on', async () => {
+test('answers malformed requests with 400 or 404 and keeps serving', async () => {
   const raw = (text: string) =>
     new Promise<string>((resolve, reject) => {
       const socket = connect(LOCAL_PORT, SELF, () => socket.end(text));
@@ -150,7 +150,7 @@ test('whatever is asked gets an answer, and the server goes on', async () => {
   expect(await status('/health')).toBe(200);
 });
 
-test('stopped and started at once it serves again, and ends what it was sending', async () => {
+test('serves again after an immediate restart and finishes the responses in progress', async () => {
   const bytes = 64 * 1024 * 1024;
   writeFileSync(join(getRecordingsDir(), 'one.ts'), Buffer.alloc(bytes));
   const recording = await open('/recording/one/one.ts');

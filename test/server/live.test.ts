@@ -1,18 +1,20 @@
-/** What the local server answers to players of live channels, at home and away. */
+/** Tests the responses to players of live channels, at home and away. */
 import { execFile } from 'node:child_process';
 import { once } from 'node:events';
 import { promisify } from 'node:util';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { LOCAL_PORT } from '../../src/services/core/localPort.js';
 import type { AwayPath } from '../../src/services/viewers/streamPath.js';
-import { ask, open } from './client.js';
-import type { Household } from './household.js';
-import { from, read, startHousehold } from './household.js';
+import type { Household } from '../household.js';
+import { startHousehold } from '../household.js';
+import { ask, from, open, read } from './client.js';
 
 let home: Household;
+let recorder: typeof import('../../src/services/recording/recorder.js');
 let setRemoteLimitsEnabled: (enabled: boolean) => void;
 beforeAll(async () => {
-  home = await startHousehold();
+  home = await startHousehold({ tuners: 2, localServer: true });
+  recorder = await import('../../src/services/recording/recorder.js');
   ({ setRemoteLimitsEnabled } = await import('../../src/services/viewers/remoteSessions.js'));
   const { backend, box } = home;
   const playlist = (name: string, body: string) => {
@@ -27,7 +29,7 @@ beforeAll(async () => {
 });
 afterEach(async () => {
   setRemoteLimitsEnabled(false);
-  await home.rest();
+  await home.freeTuners();
 });
 afterAll(() => home?.close());
 
@@ -52,17 +54,18 @@ test.each<[string, AwayPath | null, number, object | string]>([
   ['5.1/status', null, 200, { phase: 'idle' }],
   ['5.1/stop?reason=%20Exit%20', null, 200, { stopped: true, channel: '5.1', reason: 'exit' }],
   ['99.9/breaks/watch', null, 404, { code: 'unknown_channel' }],
-])('%s over %s is answered with %i, and no tuner is touched', async (path, away, status, body) => {
+])('answers %s over %s with %i without using a tuner', async (path, away, status, body) => {
   const before = tunes();
   const answer = await read(`/stream/${path}`, away === null ? {} : from(away));
   expect(answer).toMatchObject({ status, body });
   expect(tunes()).toBe(before);
 });
 
-test('the third stream away from home is refused before a tuner is touched, a running one never', async () => {
+test('refuses the third stream away from home without using a tuner, and never interrupts a running one', async () => {
   await Promise.all([start('2.2'), start('7.1')]);
   setRemoteLimitsEnabled(true);
-  expect((await start('99.9', 'direct')).status).toBe(404); // what did not play takes no place
+  // A request that did not play does not count towards the limit.
+  expect((await start('99.9', 'direct')).status).toBe(404);
   expect((await start('2.2', 'relay')).status).toBe(200);
   expect((await start('7.1', 'cloud')).status).toBe(200);
   const before = tunes();
@@ -77,14 +80,15 @@ test('the third stream away from home is refused before a tuner is touched, a ru
     body: { tracked: true, position: 12.5 },
   });
   await read('/stream/7.1/stop', from('direct'));
-  expect((await start('99.9', 'direct')).status).toBe(404); // asked for, not refused: there is a place again
+  // The request reached the channel lookup, so the limit is not reached any more.
+  expect((await start('99.9', 'direct')).status).toBe(404);
 });
 
-test('when viewers and a recording have every tuner, the next one hears until when', async () => {
-  await home.record('7.1', 'Evening News');
+test('tells the next viewer when a tuner becomes free while viewers and a recording use all of them', async () => {
+  await home.record({ channel_number: '7.1' });
   expect((await start('2.2')).status).toBe(200);
   const refusal = await start('5.1');
-  const [{ deadlineAt } = { deadlineAt: 0 }] = home.recorder.getActiveRecordings();
+  const [{ deadlineAt } = { deadlineAt: 0 }] = recorder.getActiveRecordings();
   const endsAt = new Date(deadlineAt).toISOString();
   const busy = {
     recordings: [{ channel: '7.1', title: 'Evening News', endsAt }],
@@ -100,7 +104,7 @@ test('when viewers and a recording have every tuner, the next one hears until wh
   expect((await start('2.2', 'cloud')).status).toBe(200);
 });
 
-test('who zaps on before the tuner was asked for leaves none behind', async () => {
+test('starts no stream for a viewer who has already switched channels', async () => {
   const before = tunes();
   home.box.faults.answerDelayMs = 500;
   for (const channel of ['2.2', '5.1', '2.1']) {
@@ -114,12 +118,12 @@ test('who zaps on before the tuner was asked for leaves none behind', async () =
   expect(tunes()).toBe(before + 1);
 });
 
-test('a playlist channel plays at home and over direct ways, never over the lines of others', async () => {
+test('plays a playlist channel at home and over direct connections, but not over the backend or the relay', async () => {
   expect((await start('901')).status).toBe(200);
   expect((await read('/tuners')).body).toMatchObject({ inUse: 0, streams: [{ channel: '901' }] });
   const list = await read('/stream/901/stream.m3u8', from('direct'));
   const segment = /^stream\d+\.ts$/m.exec(String(list.body))?.[0];
-  // Another name for the same folder is no way around.
+  // Another spelling of the same folder must not bypass the rule.
   expect((await read(`/stream/901%2F/${segment}`, from('relay'))).status).toBe(404);
   for (const [away, status] of [
     ['p2p', 206],
@@ -133,7 +137,7 @@ test('a playlist channel plays at home and over direct ways, never over the line
   expect((await read('/stream/901/status', from('relay'))).status).toBe(200);
 });
 
-test('who decodes by himself shares his tuner with everybody else on the channel', async () => {
+test('a raw viewer shares the tuner with all other viewers of the channel', async () => {
   expect((await read('/stream/2.2/raw.ts?prewarm=1')).body).toEqual({ ok: true, state: 'warming' });
   const raw = await open('/stream/2.2/raw.ts');
   const [first] = await once(raw, 'data');
@@ -148,7 +152,7 @@ test('who decodes by himself shares his tuner with everybody else on the channel
   raw.destroy();
 });
 
-test('a long home stream is cut for viewers away from home', async () => {
+test('shortens the playlist of a long home stream for viewers away from home', async () => {
   expect((await start('2.2')).status).toBe(200);
   expect((await read('/stream/2.2/stream.m3u8')).body).not.toContain('#EXT-X-START');
   expect((await read('/stream/2.2/stream.m3u8', from('relay'))).body).toContain(
@@ -156,7 +160,7 @@ test('a long home stream is cut for viewers away from home', async () => {
   );
 });
 
-test('a break watch tunes a channel that nobody watches, and gives its tuner to whoever comes', async () => {
+test('a break watch tunes a channel without viewers and gives its tuner up for one', async () => {
   expect(await read('/stream/2.2/breaks/watch?ttlSec=5')).toEqual({
     status: 200,
     body: { watching: true, ttlSec: 10 },
@@ -178,13 +182,13 @@ test.each([
   ['4097 bytes', '{"ttlSec":20}'.padEnd(4097), null],
   ['5 MB', 'x'.repeat(5_000_000), null],
   ['half a record', '{', null],
-])('a break watch asked for with %s', async (_, body, ttlSec) => {
+])('handles a break watch request with %s', async (_, body, ttlSec) => {
   const answer = await read('/stream/2.2/breaks/watch', { method: 'POST', body });
   const refusal = { status: 400, body: { error: 'body must be JSON like {"ttlSec":900}' } };
   expect(answer).toEqual(ttlSec === null ? refusal : { status: 200, body: { watching: true, ttlSec } });
 });
 
-test('who sends far too much from another program reads why he was refused', async () => {
+test('a client that sends a far too large body receives the reason for the refusal', async () => {
   const url = `http://127.0.0.1:${LOCAL_PORT}/stream/2.2/breaks/watch`;
   const post = `fetch('${url}', { method: 'POST', body: 'x'.repeat(5e6) })`;
   const script = `(async () => { for (let n = 0; n < 20; n++) console.log((await ${post}).status); })()`;

@@ -1,17 +1,21 @@
-/** Recordings as they are played, and the tuners that they hold. */
+/** Tests how recordings are played and which tuners they use. */
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
-import { ask, open } from './client.js';
-import type { Household } from './household.js';
-import { from, read, startHousehold } from './household.js';
+import type { Household } from '../household.js';
+import { startHousehold } from '../household.js';
+import { ask, from, open, read } from './client.js';
 
 let home: Household;
-/** Ends what a neighbour does with a tuner. */
+let recorder: typeof import('../../src/services/recording/recorder.js');
+let streamer: typeof import('../../src/services/live/streamer.js');
+/** Frees the tuner that another device uses. */
 let giveBack = () => {};
 let onStop = () => {};
 let release: typeof import('../../src/services/server/tunerRelease.js');
 beforeAll(async () => {
-  home = await startHousehold();
-  home.recorder.on('stop', () => onStop());
+  home = await startHousehold({ tuners: 2, localServer: true });
+  recorder = await import('../../src/services/recording/recorder.js');
+  streamer = await import('../../src/services/live/streamer.js');
+  recorder.on('stop', () => onStop());
   release = await import('../../src/services/server/tunerRelease.js');
 });
 afterEach(async () => {
@@ -19,12 +23,15 @@ afterEach(async () => {
   home.box.faults.missingPages = [];
   giveBack();
   giveBack = () => {};
-  await home.rest();
-  await vi.waitFor(async () => expect(await holds()).toEqual([null, null]), 5000); // the device tells it late
+  await home.freeTuners();
+  // The device reports it late.
+  await vi.waitFor(async () => expect(await holds()).toEqual([null, null]), 5000);
 });
 afterAll(() => home?.close());
 
-/** Who holds each tuner, as the device and the agent say together. */
+const recordLakeTales = () => home.record({ channel_number: '5.1', title: 'Lake Tales' }, 3600);
+
+/** Returns who uses each tuner. */
 async function holds(): Promise<({ kind: string } | null)[]> {
   const { body } = (await read('/hdhomerun/status')) as {
     body: { devices: { tuners: { hold: { kind: string } | null }[] }[] };
@@ -32,13 +39,13 @@ async function holds(): Promise<({ kind: string } | null)[]> {
   return body.devices.flatMap(({ tuners }) => tuners.map(({ hold }) => hold));
 }
 
-/** The tuner that is used for this alone. */
+/** Returns the only busy tuner, which must be used for this. */
 function usedFor(kind: string): Promise<number> {
   return vi.waitFor(async () => {
     const kinds = (await holds()).map((hold) => hold?.kind);
     expect(kinds.filter(Boolean)).toEqual([kind]);
     return kinds.indexOf(kind);
-  }, 5000);
+  });
 }
 
 async function free(index: number) {
@@ -46,17 +53,17 @@ async function free(index: number) {
   return { ...release.describeReleaseOutcome(outcome), verified: outcome.verified };
 }
 
-test('a recording is played from its first minute on, and keeps its place in the file', async () => {
-  const id = await home.record('5.1', 'Lake Tales');
+test('plays a recording from its first minute, and supports byte ranges', async () => {
+  const id = await recordLakeTales();
   const playlist = `/recording/${id}/stream.m3u8`;
   const whole = `#EXTINF:3600,\n${id}.ts\n#EXT-X-ENDLIST`;
-  await vi.waitFor(async () => expect((await read(playlist)).body).toContain(whole), 10_000);
+  await vi.waitFor(async () => expect((await read(playlist)).body).toContain(whole));
   const file = `/recording/${id}/${id}.ts`;
   await vi.waitFor(async () => {
     const packet = await ask(file, { headers: { range: 'bytes=188-375' } });
     expect([packet.status, packet.body.length, packet.body[0]]).toEqual([206, 188, 0x47]);
   }, 10_000);
-  await home.recorder.stopRecording(id);
+  await recorder.stopRecording(id);
   expect((await read(playlist)).body).toContain('#EXTINF:99999,');
 });
 
@@ -70,28 +77,28 @@ test.each([
   expect((await read(path)).status).toBe(status);
 });
 
-test('a neighbour on the channel that is recorded here keeps his tuner, and we keep the recording', async () => {
-  const id = await home.record('5.1', 'Lake Tales');
+test('does not stop the recording when the user frees the tuner of another device on the same channel', async () => {
+  const id = await recordLakeTales();
   giveBack = home.box.occupy(1, '5.1', '192.168.1.77');
   const recording = { kind: 'recording', recordingId: id, title: 'Lake Tales' };
   const neighbour = { kind: 'external', targetIp: '192.168.1.77' };
-  await vi.waitFor(async () => expect(await holds()).toMatchObject([recording, neighbour]), 5000);
+  await vi.waitFor(async () => expect(await holds()).toMatchObject([recording, neighbour]));
   expect(await free(1)).toEqual({
     ok: false,
     message: 'Another device on your network (192.168.1.77) is using this tuner. It has to be stopped there.',
   });
-  expect(home.recorder.getActiveRecordings()).toHaveLength(1);
+  expect(recorder.getActiveRecordings()).toHaveLength(1);
 });
 
-test('who watches what is being recorded has a tuner of his own, and freeing one never ends the other', async () => {
-  await home.record('5.1', 'Lake Tales');
+test('watching a channel while it is recorded uses a second tuner, and stopping one leaves the other running', async () => {
+  await recordLakeTales();
   const viewer = await open('/stream/5.1/playlist.m3u8');
   const kinds = async () => (await holds()).map((hold) => hold?.kind);
-  await vi.waitFor(async () => expect(await kinds()).toEqual(['recording', 'live']), 5000);
+  await vi.waitFor(async () => expect(await kinds()).toEqual(['recording', 'live']));
   expect((await free(1)).message).toContain('Someone is watching');
-  expect(home.recorder.getActiveRecordings()).toHaveLength(1);
+  expect(recorder.getActiveRecordings()).toHaveLength(1);
   expect(await free(0)).toMatchObject({ verified: 'released' });
-  expect(home.streamer.isStreamActive('5.1')).toBe(true);
+  expect(streamer.isStreamActive('5.1')).toBe(true);
   viewer.destroy();
 });
 
@@ -121,16 +128,16 @@ test.each<[string, boolean, string, (tuner: number) => void]>([
       home.box.faults.missingPages = ['/status.json'];
     },
   ],
-])('a tuner is freed by what the device says: %s', async (verified, ok, message, meanwhile) => {
-  await home.record('5.1', 'Lake Tales');
+])('reports a freed tuner according to the device: %s', async (verified, ok, message, meanwhile) => {
+  await recordLakeTales();
   const tuner = await usedFor('recording');
   onStop = () => meanwhile(tuner);
   expect(await free(tuner)).toEqual({ ok, message: `Stopped “Lake Tales”${message}`, verified });
 });
 
-test.each(['playlist.m3u8', 'raw.ts'])('a viewer of %s keeps his tuner', async (name) => {
+test.each(['playlist.m3u8', 'raw.ts'])('does not free the tuner of a viewer of %s', async (name) => {
   const idle = { ok: true, message: 'That tuner is already free.' };
-  await vi.waitFor(async () => expect(await free(0)).toMatchObject(idle), 5000);
+  await vi.waitFor(async () => expect(await free(0)).toMatchObject(idle));
   expect(await free(7)).toMatchObject({ ok: false, message: expect.stringContaining('cannot tell what') });
   const viewer = await open(`/stream/2.2/${name}`);
   expect(await free(await usedFor('live'))).toMatchObject({
@@ -141,7 +148,7 @@ test.each(['playlist.m3u8', 'raw.ts'])('a viewer of %s keeps his tuner', async (
   viewer.destroy();
 });
 
-test('what a player asks about the recorder', async () => {
+test('answers questions about channels, folders, storage and exits', async () => {
   expect((await read('/channels')).body).toContainEqual(
     expect.objectContaining({ GuideNumber: '2.2', HD: 0, DRM: 0, VideoCodec: 'MPEG2' }),
   );

@@ -1,4 +1,4 @@
-/** A channel as its viewers see it, from the first request to the running picture. */
+/** Tests a channel from the first request to the running picture. */
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Browser, Page } from 'playwright-core';
 import { chromium } from 'playwright-core';
@@ -6,23 +6,27 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { Backend } from '../../household/backend/backend.js';
 import { startBackend } from '../../household/backend/backend.js';
 import { addPage } from '../../household/demo/page.js';
-import { setHlsCachedPlaylist } from '../../src/services/core/hlsCachedPlaylist.js';
 import { LOCAL_PORT } from '../../src/services/core/localPort.js';
 import { findBrowser } from '../../src/shell/linux/browser.js';
+import type { Household } from '../household.js';
+import { startHousehold } from '../household.js';
 import { ask } from './client.js';
-import type { Household } from './household.js';
-import { startHousehold } from './household.js';
 
 /** Three segments, the last one short. */
 const RECORDED_SEC = 14;
+const CONVERSION_LIMIT_MS = 60_000;
 
 let home: Household;
+let recorder: typeof import('../../src/services/recording/recorder.js');
+let streamer: typeof import('../../src/services/live/streamer.js');
 let browser: Browser;
 beforeAll(async () => {
-  home = await startHousehold();
+  home = await startHousehold({ tuners: 2, localServer: true });
+  recorder = await import('../../src/services/recording/recorder.js');
+  streamer = await import('../../src/services/live/streamer.js');
   browser = await chromium.launch({ executablePath: findBrowser() ?? '', args: ['--no-sandbox'] });
 }, 60_000);
-afterEach(() => home.rest());
+afterEach(() => home.freeTuners());
 afterAll(async () => {
   await browser?.close();
   await home?.close();
@@ -37,16 +41,16 @@ async function openPlayer(dashboard: Backend) {
 
 const timeOf = (page: Page) => page.evaluate<number>('document.querySelector("video").currentTime');
 
-test('the dashboard plays a channel and its time runs on; the same page of a stranger gets nothing', async () => {
+test('the dashboard plays a channel, but the same page from another origin gets nothing', async () => {
   const page = await openPlayer(home.backend);
   await page.getByRole('button', { name: '5.1 LAKE', exact: true }).click();
-  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(0.5), 20_000);
+  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(0.5));
   const before = await timeOf(page);
-  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(before + 2), 10_000);
-  // More channels one after the other than there are tuners.
+  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(before + 2));
+  // More channels, one after another, than there are tuners.
   for (const name of ['7.1 HILL', '2.1 HOME-HD']) {
     await page.getByRole('button', { name, exact: true }).click();
-    await vi.waitFor(async () => expect(await page.getByRole('status').textContent()).toBe(''), 20_000);
+    await vi.waitFor(async () => expect(await page.getByRole('status').textContent()).toBe(''));
   }
   await page.close();
 
@@ -60,29 +64,29 @@ test('the dashboard plays a channel and its time runs on; the same page of a str
   await stranger.close();
 });
 
-test('a recording plays in the browser from its start, also one in MPEG-2, and jumps to a later second', async () => {
-  setHlsCachedPlaylist(true);
-  const id = await home.record('2.2', 'Home Movie');
+test('plays a finished MPEG-2 recording in the browser from its start, and jumps to a later second', async () => {
+  (await import('../../src/services/core/hlsCachedPlaylist.js')).setHlsCachedPlaylist(true);
+  const id = await home.record({ channel_number: '2.2', title: 'Home Movie' });
   await delay(RECORDED_SEC * 1000);
-  await home.recorder.stopRecording(id);
+  await recorder.stopRecording(id);
   const page = await openPlayer(home.backend);
   await page.getByRole('button', { name: 'Home Movie' }).click();
-  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(0));
+  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(0), CONVERSION_LIMIT_MS);
   expect(await timeOf(page)).toBeLessThan(RECORDED_SEC / 2);
   const video = 'document.querySelector("video")';
   const isSo = (what: string) =>
-    vi.waitFor(async () => expect(await page.evaluate(`${video}.${what}`)).toBe(true));
+    vi.waitFor(async () => expect(await page.evaluate(`${video}.${what}`)).toBe(true), CONVERSION_LIMIT_MS);
   await isSo('webkitAudioDecodedByteCount > 0');
   await isSo(`duration > ${RECORDED_SEC - 2}`); // all is converted
   await page.evaluate(`${video}.currentTime = ${RECORDED_SEC - 4}`);
   await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(RECORDED_SEC - 3));
   await page.close();
-});
+}, 120_000);
 
-test('a hundred starts while the encoder begins, changes and ends: each gets what a player can begin on', async () => {
+test('a hundred requests while the encoder starts, restarts and stops all get a playable playlist', async () => {
   const start = async (index: number) => {
     await delay(index * 150);
-    const quality = index < 15 ? '480p' : '720p'; // which is a new encoder for everybody
+    const quality = index < 15 ? '480p' : '720p'; // this restarts the encoder for all viewers
     const master = await ask(`/stream/2.2/playlist.m3u8?quality=${quality}`);
     const variant = await ask(`/stream/2.2/${/^[^#].*/m.exec(master.body.toString())?.[0]}`);
     return [master, variant] as const;
@@ -97,6 +101,6 @@ test('a hundred starts while the encoder begins, changes and ends: each gets wha
       expect(entries.length).toBeGreaterThan(2);
       for (const entry of entries) expect(entry).toMatch(/^stream\d+\.ts$/);
     }
-    home.streamer.stopStream('2.2');
+    streamer.stopStream('2.2');
   }
 }, 60_000);

@@ -7,6 +7,7 @@ import { startBackend } from '../../household/backend/backend.js';
 import type { Desktop } from '../../household/desktop/desktop.js';
 import { startDesktop } from '../../household/desktop/desktop.js';
 import { startAgent } from '../../household/harness.js';
+import { startTunerBox } from '../../household/tuner/box.js';
 
 let backend: Backend;
 let desktop: Desktop;
@@ -24,8 +25,11 @@ afterAll(async () => {
   rmSync(home, { recursive: true, force: true });
 });
 
-const startOnDesktop = () =>
-  startAgent({ home, env: { ...desktop.env, BACKEND_URL: backend.url, DASHBOARD_URL: backend.url } });
+const startOnDesktop = (env: Record<string, string> = {}) =>
+  startAgent({
+    home,
+    env: { ...desktop.env, BACKEND_URL: backend.url, DASHBOARD_URL: backend.url, ...env },
+  });
 
 /** Everything that has crossed the wire and still opens something. */
 function secretsSeen(): string[] {
@@ -62,8 +66,18 @@ test('the user presses the button on the dashboard; later starts need no window 
   backend.setFault('*', 'down'); // the router is slower than the computer
   const early = await startOnDesktop();
   backend.setFault('*', null);
-  await early.line('[main] Login window closed without signing in.');
+  await early.line('[main] The backend does not answer');
   await early.stop();
+
+  backend.setFault('*', 'silent');
+  const box = await startTunerBox({ ip: '127.1.9.30' });
+  const alone = await startOnDesktop({ HDHOMERUN_IP: box.ip });
+  const isWaiting = () => !alone.lines.some((line) => line.includes('[main] The backend does not answer'));
+  const playlist = await fetch(`http://127.0.0.1:${alone.port}/stream/5.1/playlist.m3u8`);
+  expect([playlist.status, isWaiting()]).toEqual([200, true]);
+  await alone.stop();
+  await box.close();
+  expect(backend.received('GET /signin')).toHaveLength(1);
 
   const secrets = secretsSeen();
   expect(secrets.length).toBeGreaterThanOrEqual(4);
@@ -75,7 +89,7 @@ test('the user presses the button on the dashboard; later starts need no window 
   expect(holding.map(({ name }) => name)).toEqual([]);
 
   const code = backend.received('POST /api/auth/agent-code/exchange')[0]?.body.code;
-  const printed = [...first.lines, ...next.lines, ...early.lines].filter((line) =>
+  const printed = [...first.lines, ...next.lines, ...early.lines, ...alone.lines].filter((line) =>
     [...secrets, code].some((secret) => line.includes(String(secret))),
   );
   expect(printed).toEqual([]);

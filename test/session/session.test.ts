@@ -124,9 +124,14 @@ test('a refused recorder credential is forgotten, but not the one that has repla
   expect(stored('agent_credential')).toBeUndefined();
 });
 
-test('three failures in a row say once that the session is dead, the next success that it lives', async () => {
+test('three refusals in a row say once that the session is dead, the next success that it lives', async () => {
   await backend.session.signIn(desktop.keychain);
-  backend.setFault('*', 'down');
+  for (const fault of ['down', { status: 502 }, { status: 200, body: {} }, { status: 429 }] as const) {
+    backend.setFault('*', fault); // says nothing about the session
+    expect(await auth.refreshToken()).toBe(false);
+  }
+  expect(auth.getConsecutiveRefreshFailures()).toBe(0);
+  backend.setFault('*', { status: 403 });
   for (let i = 0; i < 4; i += 1) expect(await auth.refreshToken()).toBe(false);
   expect(deadCalls).toEqual([true]);
   expect(auth.isAuthDead()).toBe(true);
@@ -159,10 +164,10 @@ test('a fresh install asks the backend nothing and knows that nobody ever signed
 });
 
 test.each(['request', 'refresh'] as const)(
-  'a start without network is signed out only until the first good %s',
+  'a start that the backend refuses is signed out only until the first good %s',
   async (sign) => {
     await backend.session.signIn(desktop.keychain);
-    backend.setFault('*', 'down');
+    backend.setFault('*', { status: 403 });
     expect(await auth.validateOrRefresh()).toBe(false);
     backend.setFault('*', null);
     if (sign === 'request') await api.getApiClient().get('/things/1');

@@ -138,7 +138,7 @@ test('sleep waits for the listeners; the agent blocks idle sleep and never the u
   });
   for (const event of ['resume', 'lock', 'unlock'] as const) power.on(event, () => heard.push(event));
   expect(await power.connect(bus, bus)).toBe(true);
-  const letGo = power.keepRunning('Records television');
+  const letGo = power.preventSleep('Records television');
   await vi.waitFor(async () => expect((await locks()).sort()).toEqual(['idle block', 'sleep delay']));
 
   await sleepSignal(true);

@@ -27,13 +27,16 @@ test.each([
   { what: 'of a known model', device: { DeviceID: 'A', ModelNumber: 'HDFX-4K', TunerCount: 4 }, all: [0, 1] },
   { what: 'unknown', device: { DeviceID: 'B', TunerCount: 4 }, all: [0, 1, 2, 3], known: [] },
   { what: 'unknown, without a tuner count', device: { DeviceID: 'C' }, all: [0, 1], known: [] },
-])('a device that is $what', ({ device, all, known = all }) => {
-  const tuner = { ip: '10.0.0.2', ...device };
-  setCachedDevices([tuner, { ip: '10.0.0.3', DeviceID: 'never tuned', TunerCount: 4 }]);
-  setCachedLineup(hevc);
-  expect(resolveAtsc3Capability(tuner)).toEqual(all);
-  expect(getAtsc3TunerCount()).toBe(all.length);
-  expect(knownAtsc3Tuners(tuner)).toEqual(known); // the choice of a tuner never guesses
-  setCachedLineup([]);
-  expect([getAtsc3TunerCount(), resolveAtsc3Capability(tuner)]).toEqual([0, []]);
-});
+])(
+  'finds the capable tuners of finds the capable tuners of a device that is $what',
+  ({ device, all, known = all }) => {
+    const tuner = { ip: '10.0.0.2', ...device };
+    setCachedDevices([tuner, { ip: '10.0.0.3', DeviceID: 'never tuned', TunerCount: 4 }]);
+    setCachedLineup(hevc);
+    expect(resolveAtsc3Capability(tuner)).toEqual(all);
+    expect(getAtsc3TunerCount()).toBe(all.length);
+    expect(knownAtsc3Tuners(tuner)).toEqual(known); // empty when nothing is known
+    setCachedLineup([]);
+    expect([getAtsc3TunerCount(), resolveAtsc3Capability(tuner)]).toEqual([0, []]);
+  },
+);

@@ -5,7 +5,7 @@ import {
   yieldBackgroundTuners,
 } from '../../src/services/tuners/backgroundTuners.js';
 
-test('every holder gives its tuner up once, also after one that fails', () => {
+test('makes every holder give its tuner up once, even if one of them throws', () => {
   const calls: string[] = [];
   const release = holdBackgroundTuner({
     label: 'sampler',

@@ -1,4 +1,4 @@
-/** The simulated tuner box itself: every other test believes what it sends. */
+/** Tests the simulated tuner box, because every other test relies on what it sends. */
 import { execFile } from 'node:child_process';
 import type { IncomingMessage } from 'node:http';
 import { get } from 'node:http';
@@ -39,7 +39,7 @@ async function packetSteps(ts: Buffer, stream: string): Promise<number[]> {
   return [...new Set(stamps.slice(1).map((stamp, index) => stamp - (stamps[index] ?? 0)))];
 }
 
-test('a programme runs on over the end of its loop without a step in its clocks or counters', async () => {
+test('repeats a programme without a jump in its time stamps or counters', async () => {
   const broadcast = await loadProgramme('sd');
   const ts = Buffer.concat([broadcast.between(30.5, 31.9), broadcast.between(31.9, 65)]);
   expect(await packetSteps(ts, 'v')).toEqual([3003]);
@@ -54,7 +54,7 @@ test('a programme runs on over the end of its loop without a step in its clocks 
   }
 });
 
-test('a full box refuses, frees a tuner after its viewer has gone and tells of it later', async () => {
+test('a full box refuses requests, frees a tuner after its viewer has left, and reports that a second later', async () => {
   const other = box.occupy(1, '2.1');
   const [first, second] = [await open('/auto/v7.1'), await open('/tuner0/v2.2')];
   for (const stream of [first, second]) stream.resume();
@@ -63,16 +63,16 @@ test('a full box refuses, frees a tuner after its viewer has gone and tells of i
   expect([refused.statusCode, refused.headers['x-hdhomerun-error']]).toEqual([503, '805 All Tuners In Use']);
   other();
   first.destroy();
-  await vi.waitFor(() => expect(box.busyTuners()).toEqual([0]), 5000);
+  await vi.waitFor(() => expect(box.busyTuners()).toEqual([0]));
   const status = async () => (await fetch(`http://${ip}/status.json`)).json();
   const idle = { Resource: 'tuner1' };
-  await vi.waitFor(async () => expect(await status()).toMatchObject([{ VctNumber: '2.2' }, idle, {}]), 5000);
+  await vi.waitFor(async () => expect(await status()).toMatchObject([{ VctNumber: '2.2' }, idle, {}]));
   second.destroy();
-  await vi.waitFor(() => expect(box.busyTuners()).toEqual([]), 5000);
+  await vi.waitFor(() => expect(box.busyTuners()).toEqual([]));
   expect(box.openStreams()).toBe(0);
 });
 
-test('its faults: one stream never sends, one starts late, one runs', async () => {
+test('can simulate a stream that never sends, one that starts late and one that works', async () => {
   const arrivals: string[] = [];
   const watch = async (name: string) => {
     const stream = await open('/auto/v7.1');
@@ -89,6 +89,6 @@ test('its faults: one stream never sends, one starts late, one runs', async () =
     Object.assign(box.faults, fault);
     streams.push(await watch(name));
   }
-  await vi.waitFor(() => expect(arrivals).toEqual(['at once', 'late']), 5000);
+  await vi.waitFor(() => expect(arrivals).toEqual(['at once', 'late']));
   for (const stream of streams) stream.destroy();
 });

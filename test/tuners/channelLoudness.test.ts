@@ -8,7 +8,7 @@ const start = () => {
   return import('../../src/services/tuners/channelLoudness.js');
 };
 
-test('a channel is levelled by the median of its last nine measurements, also in the next run', async () => {
+test('levels a channel by the median of its last nine measurements, also after a restart', async () => {
   const first = await start();
   expect(first.liveAudioFilter('7.1')).toBe(first.UNLEARNED_LIVE_FILTER);
   for (const lufs of [Number.NaN, Number.POSITIVE_INFINITY, -45.1, 0.1])

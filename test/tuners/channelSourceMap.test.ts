@@ -9,7 +9,7 @@ const playlist = { guide_number: '901', source_type: 'm3u', url: 'http://tv.exam
 
 let backend: Backend;
 let rows: unknown;
-/** Holds back the answers whose rows have already been read. */
+/** Delays answers whose rows have already been read. */
 let sent: Promise<void>;
 let map: typeof import('../../src/services/tuners/channelSourceMap.js');
 
@@ -38,7 +38,7 @@ afterEach(async () => {
 const reads = () => backend.received(LINEUP).length;
 const later = (ms: number) => vi.setSystemTime(Date.now() + ms);
 
-test('the lineup is read once for all, and again when a playlist address may have changed', async () => {
+test('concurrent lookups share one read, and a possibly changed playlist address is read again', async () => {
   const [first, second] = await Promise.all([map.lookupChannelSource('901'), map.lookupChannelSource(7.1)]);
   expect(first).toMatchObject({ found: true, source: { url: playlist.url, consumesTuner: false } });
   expect(second).toEqual({ found: true, source: map.otaFallbackSource('7.1') });
@@ -56,7 +56,7 @@ test('the lineup is read once for all, and again when a playlist address may hav
   expect(reads()).toBe(3);
 });
 
-test('a lineup that changes while it is read is read again, also for another account', async () => {
+test('reads the lineup again when it or the account changes during the read', async () => {
   const { storeSession } = await import('../../src/session/auth.js');
   const token = `x.${Buffer.from('{"sub":"bob"}').toString('base64url')}.x`;
   let send = () => {};
@@ -72,7 +72,7 @@ test('a lineup that changes while it is read is read again, also for another acc
   expect(reads()).toBe(2);
 });
 
-test('an antenna channel never waits for a backend that has answered once', async () => {
+test('an antenna channel does not wait for the backend once a lineup is known', async () => {
   await map.refreshChannelSourceMap();
   later(3_600_000);
   backend.setFault(LINEUP, 'silent');
@@ -83,11 +83,11 @@ test('an antenna channel never waits for a backend that has answered once', asyn
   expect(await Promise.race(order)).toBe(true);
 });
 
-test('a channel that does not exist costs one read in ten seconds', async () => {
+test('requests for a missing channel read the lineup at most once in ten seconds', async () => {
   const unknown = { found: false, reason: 'unknown_channel' };
   expect(await map.lookupChannelSource('99')).toEqual(unknown);
   expect(await map.lookupChannelSource('99')).toEqual(unknown);
-  expect(reads()).toBe(2); // the first read the lineup, the second made sure
+  expect(reads()).toBe(2); // the first request reads the lineup, the second checks it once more
   later(10_000);
   expect(await map.lookupChannelSource('99')).toEqual(unknown);
   expect(reads()).toBe(2);
@@ -96,7 +96,7 @@ test('a channel that does not exist costs one read in ten seconds', async () => 
   expect(await map.lookupChannelSource('99')).toMatchObject({ found: true });
 });
 
-test('a backend that hangs costs a tune a moment, and its late answer serves the next', async () => {
+test('a lookup waits only briefly for a backend that hangs, and the late answer serves the next one', async () => {
   backend.setFault(LINEUP, { delayMs: 1800 });
   expect(await map.lookupChannelSource('7.1')).toEqual({ found: false, reason: 'lineup_unavailable' });
   expect(await map.refreshChannelSourceMap()).toBe(true);
@@ -108,14 +108,14 @@ test.each([
   ['fails', { status: 500 }],
   ['is empty', { body: { channels: [] } }],
   ['is no list', { body: '<html>maintenance</html>' }],
-])('a read that %s keeps the map', async (_, answer) => {
+])('keeps the known lineup after a read that %s', async (_, answer) => {
   await map.refreshChannelSourceMap();
   backend.setFault(LINEUP, answer);
   expect(await map.refreshChannelSourceMap()).toBe(true);
   expect(await map.lookupChannelSource('901')).toMatchObject({ found: true });
 });
 
-test('rows become sources', () => {
+test('converts lineup rows into sources', () => {
   const source = map.rowToSource;
   expect(source({ guide_number: '2.1', url: 'http://ignored/', drm: 'true' })).toEqual(
     map.otaFallbackSource('2.1'),
@@ -139,7 +139,7 @@ test('rows become sources', () => {
   expect(source({ ...provider, source_key: 'tve:../etc' })).toMatchObject({ url: null, tveNetworkId: null });
 });
 
-test('network ids, addresses and the relay secret', () => {
+test('reads network ids, and removes queries and the relay secret from addresses', () => {
   expect(['abc-1', 'tve:abc-1', 'a'.repeat(48)].map(map.tveNetworkIdOf)).toEqual([
     'abc-1',
     'abc-1',

@@ -1,4 +1,4 @@
-/** What the agent learns from a tuner device that it knows, also when that device is odd, slow or gone. */
+/** Tests what the agent reads from a known tuner device, also when the device is unusual, slow or gone. */
 import { execFile } from 'node:child_process';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
@@ -23,7 +23,7 @@ beforeAll(async () => {
 });
 afterAll(() => box.close());
 
-/** Knows the box, and after it devices at addresses where nothing answers. */
+/** Makes the box known to the agent, followed by devices at addresses where nothing answers. */
 async function know(...silent: string[]) {
   const device = await readDevice(ip, 4000);
   setCachedDevices([device, ...silent.map((at) => ({ ...device, ip: at, DeviceID: at }))]);
@@ -40,10 +40,10 @@ beforeEach(async () => {
   await know();
 });
 
-test('a busy tuner shows in the facts, the signals and the choice of the next tuner', async () => {
+test('a busy tuner appears in the status and the signals, and the next request gets another tuner', async () => {
   const release = box.occupy(1, '7.1');
   try {
-    await vi.waitFor(async () => expect(await channelsSeen()).toEqual([null, '7.1', null]), 5000);
+    await vi.waitFor(async () => expect(await channelsSeen()).toEqual([null, '7.1', null]));
     new TunerUse({ purpose: 'recording', channel: '7.1', label: 'recording' });
     expect(await client.getTunerSignals()).toMatchObject([
       { hdhomerunId: box.deviceId, tunerIndex: 1, channelVct: '7.1', channelName: 'HILL', isRecording: true },
@@ -60,7 +60,7 @@ test('a busy tuner shows in the facts, the signals and the choice of the next tu
   }
 });
 
-test('callers share a read under way, but one that wants the present gets a read of its own', async () => {
+test('concurrent callers share a status read, and a fresh one starts a new read', async () => {
   box.faults.answerDelayMs = 200;
   const before = pageReads('/status.json');
   const first = client.fetchDeviceStatusFacts();
@@ -70,12 +70,12 @@ test('callers share a read under way, but one that wants the present gets a read
   const fresh = client.fetchDeviceStatusFacts({ fresh: true });
   expect(fresh).not.toBe(first);
   await first;
-  expect(client.fetchDeviceStatusFacts()).toBe(fresh); // the older read did not clear the newer one away
+  expect(client.fetchDeviceStatusFacts()).toBe(fresh); // the older read has not removed the newer one
   expect(client.fetchDeviceStatusFacts({ hdhomerunId: box.deviceId })).not.toBe(fresh);
   await fresh;
 });
 
-test('a device that lacks the status page is reachable, one that refuses is not', async () => {
+test('a device without a status page counts as reachable, one that refuses connections does not', async () => {
   const silent = `${home}.99`;
   await know(silent);
   expect(await client.getTunerStatuses()).toHaveLength(6);
@@ -99,7 +99,7 @@ test('a device that lacks the status page is reachable, one that refuses is not'
   expect(client.nextUnreachableSince(since, 'unreachable', Date.now() + 5)).toBe(since);
 });
 
-test('the primary device is asked for the key that it has drawn anew', async () => {
+test('reads the new DeviceAuth from the primary device', async () => {
   await know(`${home}.99`);
   box.deviceAuth = 'household-auth-2';
   expect(await client.refreshPrimaryDeviceAuth()).toBe('household-auth-2');
@@ -110,7 +110,7 @@ test('the primary device is asked for the key that it has drawn anew', async () 
   expect(client.getPrimaryDevice()?.DeviceAuth).toBe('household-auth-2');
 });
 
-test('requests and streams come from the device itself, whatever proxy the environment names', async () => {
+test('device requests and streams ignore the proxy settings of the environment', async () => {
   const asked: (string | undefined)[] = [];
   const proxy = createServer((request, response) => {
     asked.push(request.url);
@@ -143,7 +143,7 @@ test('requests and streams come from the device itself, whatever proxy the envir
   }
 });
 
-test('the oddities of a status page', () => {
+test('accepts numbers as text and missing fields in a status page', () => {
   const odd = [
     { Resource: 'TUNER3', VctNumber: ' 5.1 ' },
     { TargetIP: '10.0.0.9' },
@@ -172,6 +172,6 @@ test.each([
     facts: { modulation: null, programNumber: null },
   },
   { page: 7, facts: { modulation: null, programNumber: null } },
-])('a tuner page of $page', ({ page, facts }) => {
+])('reads reads a tuner page of $page', ({ page, facts }) => {
   expect(parseTunerPage(page)).toEqual(facts);
 });

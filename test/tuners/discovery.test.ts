@@ -1,4 +1,4 @@
-/** From the search at home to what the backend and the next start know. */
+/** Tests the search for tuners, their registration with the backend, and what the next start remembers. */
 import { execFile } from 'node:child_process';
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
@@ -54,7 +54,7 @@ const tunerCount = async () =>
 const registrations = () => backend.received('POST /system/agent').map(({ body }) => body);
 const lineups = () => backend.received('POST /guide/channels').map(({ body }) => body.channels);
 
-test('a box that answers is registered with its channels, and remembered', async () => {
+test('registers a box that answers with its channels, and remembers its address', async () => {
   expect(discovery.getDiscoveryState().status).toBe('pending');
   expect(await discovery.runDiscovery()).toMatchObject({ status: 'ok', reason: null, devices: [{ ip }] });
   expect(await tunerCount()).toBe(4);
@@ -79,7 +79,7 @@ test('a box that answers is registered with its channels, and remembered', async
   ]);
 });
 
-test('with a second device the tuners and the channels are still those of the first, which is tuned', async () => {
+test('with a second device, the tuner count and the lineup are still those of the primary device', async () => {
   const second = await startTunerBox({ ip: `${home}.22`, tunerCount: 2, channels: [] });
   try {
     remember(ip, second.ip);
@@ -93,11 +93,32 @@ test('with a second device the tuners and the channels are still those of the fi
   }
 });
 
-test('a box that is switched off is none, a network that is gone is not', async () => {
+test('a first box that is off at the start is found when it comes back, and is the first again', async () => {
+  const second = await startTunerBox({ ip: `${home}.22`, tunerCount: 2 });
+  try {
+    remember(ip, second.ip);
+    await discovery.runDiscovery();
+    await box.powerOff();
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    const { status } = await discovery.runDiscovery();
+    expect([status, client.getPrimaryDevice()?.ip]).toEqual(['ok', second.ip]);
+    discovery.startDiscoveryRetry(status);
+    await box.powerOn();
+    vi.advanceTimersByTime(15_000);
+    vi.useRealTimers(); // the search for devices waits for answers
+    await vi.waitFor(() => expect(client.getPrimaryDevice()?.ip).toBe(ip));
+    expect(client.getCachedDevices()).toHaveLength(2);
+    expect(await tunerCount()).toBe(4);
+  } finally {
+    await second.close();
+  }
+});
+
+test('a missing box gives the status none, a missing network the status blocked', async () => {
   await discovery.runDiscovery();
   const remembered = readFileSync(rememberedFile, 'utf8');
 
-  remember('10.99.0.5'); // there is no way to this address from here
+  remember('10.99.0.5'); // this address cannot be reached from here
   const lost = await discovery.runDiscovery();
   expect(lost).toMatchObject({ status: 'blocked', reason: expect.stringContaining('[ENETUNREACH]') });
   expect(client.getCachedDevices()).toHaveLength(1);
@@ -115,10 +136,11 @@ test('a box that is switched off is none, a network that is gone is not', async 
   expect(readFileSync(rememberedFile, 'utf8')).toBe(remembered);
 
   rmSync(rememberedFile);
-  expect((await discovery.runDiscovery()).status).toBe('blocked'); // no address to ask and no network to search
+  // there is no address to ask and no network to scan
+  expect((await discovery.runDiscovery()).status).toBe('blocked');
 });
 
-test('a lineup that cannot be read takes no channels away, and the retry delivers it', async () => {
+test('keeps the known channels while the lineup cannot be read, and delivers it on the retry', async () => {
   await discovery.runDiscovery();
   const known = client.getCachedLineup();
   box.faults.lineupFailures = 1;
@@ -138,7 +160,7 @@ test('a lineup that cannot be read takes no channels away, and the retry deliver
   expect(vi.getTimerCount()).toBe(0);
 });
 
-test('a lineup without channels is delivered as it is', async () => {
+test('delivers a lineup without channels as it is', async () => {
   const { channels } = box;
   box.channels = [];
   try {
@@ -149,7 +171,7 @@ test('a lineup without channels is delivered as it is', async () => {
   }
 });
 
-test('a backend that does not take the registration is told everything again', async () => {
+test('repeats a registration that the backend did not accept', async () => {
   backend.setFault('POST /system/agent', { status: 500 });
   const { status, reason } = await discovery.runDiscovery();
   expect([status, reason]).toEqual(['unreported', expect.stringContaining('could not tell the backend')]);
@@ -162,7 +184,7 @@ test('a backend that does not take the registration is told everything again', a
   expect([registrations().length, lineups().length]).toEqual([2, 2]);
 });
 
-test('something else on port 80 is no tuner', async () => {
+test('ignores other web servers on port 80', async () => {
   const page = createServer((_, response) => response.end('<html>Welcome to your printer</html>'));
   await new Promise<void>((listening) => void page.listen(80, `${home}.21`, listening));
   try {
@@ -174,7 +196,7 @@ test('something else on port 80 is no tuner', async () => {
   }
 });
 
-test('a home with a network: sweep, remembered address, broadcast when the user looks again', async () => {
+test('finds tuners by a network scan, at the remembered address, and by broadcast when the user searches again', async () => {
   const program = new URL('./homeNetworkProgram.ts', import.meta.url).pathname;
   const network = [
     ...['ip link set lo up', 'ip link add home0 type bridge', 'ip link set home0 up'],

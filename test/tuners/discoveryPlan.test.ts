@@ -1,4 +1,4 @@
-/** The decisions of a search for tuners, without a network. */
+/** Tests the decisions of a search for tuners without a network. */
 import { expect, test } from 'vitest';
 import { planDiscovery } from '../../src/services/tuners/discovery/plan.js';
 import { sweepCouldNotLook } from '../../src/services/tuners/discovery/search.js';
@@ -43,7 +43,7 @@ test.each([
   expect(planned.notes.at(-1)).toMatch(note);
 });
 
-test('a sweep that ends before one probe can time out has not looked', () => {
+test('a scan that ends before a probe can time out has not reached the network', () => {
   const sweep = { found: 0, blocked: 0, timeoutMs: 800 };
   expect(sweepCouldNotLook({ ...sweep, elapsedMs: 799 })).toBe(true);
   expect(sweepCouldNotLook({ ...sweep, elapsedMs: 800 })).toBe(false);
@@ -51,7 +51,7 @@ test('a sweep that ends before one probe can time out has not looked', () => {
   expect(sweepCouldNotLook({ ...sweep, elapsedMs: 9, blocked: 9, found: 1 })).toBe(false);
 });
 
-test('the times without tuners and without access run apart', () => {
+test('counts the time without tuners and the time without network separately', () => {
   let noTuner: number | null = null;
   let blocked: number | null = null;
   const clocks = (['none', 'blocked', 'none', 'pending', 'unreported'] as DiscoveryStatus[]).map(

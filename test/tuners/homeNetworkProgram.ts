@@ -1,4 +1,6 @@
-/** Searches for tuners in a home network of its own, with a network card and broadcasts, and prints what it finds each time. */
+/**
+ * Searches for tuners in a simulated home network with a network card and broadcasts, and prints each result.
+ */
 import { startBackend } from '../../household/backend/backend.js';
 import { startTunerBox } from '../../household/tuner/box.js';
 import type { TunerDevice } from '../../src/services/tuners/deviceClient.js';

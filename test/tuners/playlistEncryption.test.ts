@@ -36,9 +36,9 @@ beforeAll(async () => {
         void (response.write(Buffer.alloc(65_536, 'G')) ? setImmediate(send) : response.once('drain', send));
       send();
     } else if (path === '/slow.m3u8') {
-      response.write(AES); // and no end
+      response.write(AES); // the response never ends
     } else if (path === '/silent.m3u8') {
-      // never an answer
+      // This path is never answered.
     } else {
       response.writeHead(path in pages ? 200 : 404).end(pages[path]);
     }
@@ -58,7 +58,7 @@ test.each([
   ['/aes.m3u8', byMethod],
   ['/clear.m3u8', { state: 'clear' }],
   ['/clearMaster.m3u8', { state: 'clear' }],
-  ['/moved.m3u8', byMethod], // its first variant lies beside the place it moved to
+  ['/moved.m3u8', byMethod], // the address of its first variant is relative to the address after the redirect
   ['/endless.ts', { state: 'unknown', reason: 'not an HLS playlist' }],
   ['/missing.m3u8', { state: 'unknown', reason: expect.stringContaining('404') }],
   ['/lost.m3u8', { state: 'unknown', reason: expect.stringContaining('404') }],
@@ -72,7 +72,7 @@ test.each([
   expect(asked).not.toContain('/never.m3u8');
 });
 
-test('a server that is slow costs four seconds, and what came in time is judged', async () => {
+test('waits at most four seconds for a slow server, and checks what has arrived by then', async () => {
   const probes = ['/slow.m3u8', '/silent.m3u8'].map((path) => probeStreamEncryption(origin + path));
   const silent = { state: 'unknown', reason: 'no answer within 4000 ms' };
   expect(await Promise.all(probes)).toEqual([byMethod, silent]);

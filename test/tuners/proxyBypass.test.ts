@@ -9,10 +9,11 @@ afterEach(() => {
   for (const name of ['http_proxy', 'no_proxy', 'NO_PROXY']) delete process.env[name];
 });
 
-test('ffmpeg reaches a tuner at home without the proxy of the environment', async () => {
+test('ffmpeg connects to a tuner directly although the environment names a proxy', async () => {
   const asked: string[] = [];
   const server = createServer((request, response) => {
-    asked.push(request.url ?? ''); // a proxy is asked for the whole address, a device for its path
+    // A proxy would receive the full address, the device receives only the path.
+    asked.push(request.url ?? '');
     response.writeHead(404).end();
   }).listen(0, '0.0.0.0');
   await once(server, 'listening');

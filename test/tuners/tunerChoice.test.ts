@@ -45,7 +45,7 @@ test.each([
   );
 });
 
-test('tunes asked for together name different tuners, and a hold ends once', async () => {
+test('concurrent requests get different tuners, and releasing one twice has no effect', async () => {
   choice.setTunerLayoutProvider((ip) => (ip === 'box' ? { tunerCount: 4, atsc3Capable: [0] } : null));
   choice.setTunerOccupancyReader(async () => new Set());
   const releases: (() => void)[] = [];
@@ -75,12 +75,12 @@ test('tunes asked for together name different tuners, and a hold ends once', asy
 test.each([
   ['is late', () => new Promise<null>(() => {})],
   ['fails', () => Promise.reject(new Error('no route'))],
-])('a device that %s leaves its occupancy unknown', async (_, reader) => {
+])('the busy tuners are unknown when the device %s', async (_, reader) => {
   choice.setTunerOccupancyReader(reader);
   expect(await choice.readTunerOccupancy('box', 20)).toBeNull();
 });
 
-test('a reading counts up to its greatest age', () => {
+test('returns a status reading up to its maximum age', () => {
   const busy = new Set([1]);
   choice.noteTunerOccupancy('box', busy, 1000);
   expect(choice.recentTunerOccupancy('box', 500, 1500)).toBe(busy);
@@ -88,7 +88,7 @@ test('a reading counts up to its greatest age', () => {
   expect(choice.recentTunerOccupancy('other', 500, 1000)).toBeNull();
 });
 
-test('only a device address that leaves the choice open is rewritten', () => {
+test('names a tuner only in addresses that leave the choice to the device', () => {
   expect(withTuner('http://10.0.0.9:5004/auto/v7.1', 2)).toBe('http://10.0.0.9:5004/tuner2/v7.1');
   expect(withTuner('http://10.0.0.9:5004/auto/ch551000000', 0)).toBe(
     'http://10.0.0.9:5004/tuner0/ch551000000',
@@ -107,7 +107,7 @@ test('only a device address that leaves the choice open is rewritten', () => {
   expect(tunerIndexOf('http://10.0.0.9:5004/auto/v7.1')).toBeNull();
 });
 
-test('tunes that start together all get their picture, and the one too many is told so', async () => {
+test('concurrent requests all get their stream, and the one too many is refused', async () => {
   const ip = `127.1.${process.env.VITEST_POOL_ID}.20`;
   const box = await startTunerBox({ ip, tunerCount: 3 });
   const record = async (url: string) => {

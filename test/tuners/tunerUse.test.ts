@@ -17,7 +17,7 @@ afterEach(() => {
   for (const use of tunerUses('live', 'raw', 'recording', 'multiview')) use.leave();
 });
 
-/** Uses a tuner of the device's choice until it is asked to give it up. */
+/** Uses a tuner until it is asked to give it up. */
 function enter(purpose: TunerPurpose, channel: string, by: TunerDemand['by'], since: number): TunerUse {
   const giveUp = () => {
     use.leave();
@@ -28,7 +28,7 @@ function enter(purpose: TunerPurpose, channel: string, by: TunerDemand['by'], si
   return use;
 }
 
-test('a viewer gets the tuners that nobody watches, and a recording then the watched ones', () => {
+test('idle streams give way to a viewer, and watched ones only to a recording', () => {
   enter('multiview', 'tile', 'viewer', 1);
   enter('raw', 'direct', 'viewer', 2);
   enter('live', 'watched long ago', 'viewer', 3);
@@ -50,7 +50,7 @@ test('a viewer gets the tuners that nobody watches, and a recording then the wat
   expect([canFreeTunerForRecording(), tunersInUse()]).toEqual([false, 1]);
 });
 
-test('a start that waits for its tuner counts for other viewers only, a reserved recording for everybody', () => {
+test('a live start that waits for a tuner counts only for other viewers, a reserved recording counts for everybody', () => {
   new TunerUse({ purpose: 'live', channel: '2.2', label: 'live 2.2' });
   expect([tunersInUse(viewer), tunersInUse({ ...viewer, channel: '2.2' }), tunersInUse(recording)]).toEqual([
     1, 0, 0,
@@ -59,7 +59,7 @@ test('a start that waits for its tuner counts for other viewers only, a reserved
   expect([tunersInUse(viewer), tunersInUse(recording)]).toEqual([2, 1]);
 });
 
-test('a tuner that is being left is free for the count, and held until its process has ended', () => {
+test('a tuner that is being left counts as free, but stays held until its process has ended', () => {
   const use = new TunerUse({ ...viewer, label: 'live' });
   const release = use.hold('other box', 1);
   use.leave();

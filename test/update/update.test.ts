@@ -10,7 +10,7 @@ import {
   ensureLinuxAutostart,
   quoteExecArg,
 } from '../../src/services/update/linuxAutostart.js';
-import { judgeWakeCapability, parseWakeTimerSetting } from '../../src/services/update/wakeCapability.js';
+import { assessWakeCapability, parseWakeTimerSetting } from '../../src/services/update/wakeCapability.js';
 
 afterEach(() => void delete process.env.APPIMAGE);
 
@@ -113,13 +113,13 @@ test.each([
   ['no setting', SLEEP_STATES, '', 'probe-failed'],
   ['another language', 'Die folgenden Standbymodusfunktionen', '', 'no-wakeable-sleep-state'],
 ])('Windows with %s', (_case, states, timers, expected) => {
-  const verdict = judgeWakeCapability('win32', (_command, args) => (args[0] === '/a' ? states : timers));
+  const verdict = assessWakeCapability('win32', (_command, args) => (args[0] === '/a' ? states : timers));
   expect(verdict.available ? 'available' : verdict.reason).toBe(expected);
   if (verdict.available) expect(verdict.sleepStates).toEqual(['Standby (S3)', 'Hibernate']);
 });
 
 test('a power tool that cannot run is a verdict, not a fault', () => {
-  const verdict = judgeWakeCapability('win32', () => {
+  const verdict = assessWakeCapability('win32', () => {
     throw new Error('not found');
   });
   expect(verdict).toMatchObject({ reason: 'probe-failed', detail: expect.stringContaining('not found') });

@@ -1,6 +1,7 @@
 /** The tray's submenu about watching away from home. */
 import type { MenuItem } from '../../shell/types.js';
 import { getDirectTrayState, setDirectModeFromTray } from '../away/directAccess.js';
+import { p2pTrayWords } from '../away/p2pAccess.js';
 import { updateTray } from '../core/agentState.js';
 import type { DirectMode } from '../core/userConfig.js';
 
@@ -24,7 +25,7 @@ export function directAccessMenu(): MenuItem {
     type: 'submenu',
     label: 'Direct Access',
     items: [
-      ...[words, ...notes].map((label) => ({ label, enabled: false })),
+      ...[words, ...notes, p2pTrayWords()].map((label) => ({ label, enabled: false })),
       { type: 'separator' },
       ...choices,
       { type: 'separator' },

@@ -15,7 +15,7 @@ import {
   setSurroundSound,
 } from '../core/userConfig.js';
 import { setRelayTicket } from '../link/relayLink.js';
-import { leaveAccount } from '../link/tunnel.js';
+import { disconnectAccount } from '../link/tunnel.js';
 import { SURROUND_LABEL } from '../live/streamer.js';
 import {
   hardwareEncoderFound,
@@ -103,7 +103,7 @@ export async function signOutNow(signIn: () => void): Promise<void> {
   } finally {
     rotateLocalStreamTokenForSignOut();
     setRelayTicket(null); // no heartbeat will come to take it back
-    leaveAccount();
+    disconnectAccount();
     await forgetDirectKey();
   }
   signIn();

@@ -10,12 +10,12 @@ import { createHttpClient, failedStatus } from '../../session/http.js';
 import { shell } from '../../shell/index.js';
 import type { TunerDevice } from '../tuners/deviceClient.js';
 import { getPrimaryDevice, refreshPrimaryDeviceAuth } from '../tuners/deviceClient.js';
-import { readJsonFile, writeFileAtomic } from '../util/atomicFile.js';
 import type { ClockTimer } from '../util/clockTimer.js';
 import { setClockTimer } from '../util/clockTimer.js';
 import type { JsonRecord } from '../util/records.js';
 import { asRecord, errorText, numberOrNull, textOrNull } from '../util/records.js';
 import { redact, registerSecret } from '../util/redact.js';
+import { createStateFile } from '../util/stateFile.js';
 import { parseXmltv } from './xmltvGuide.js';
 
 /** For the status windows. Times are in ms since 1970. */
@@ -38,8 +38,8 @@ export type GuidePushOutcome =
 /** The last success, as it is kept between runs. */
 interface GuidePushMark {
   lastSuccessAt: number | null;
-  /** Whose guide was pushed. */
-  account: string | null;
+  /** The account whose guide it was. */
+  account?: string;
 }
 
 const HOUR_MS = 3_600_000;
@@ -54,11 +54,21 @@ const DISCOVERY_RETRY_MAX_MS = 60_000;
 const FETCH_TIMEOUT_MS = 60_000;
 /** A whole guide is too large for one request. */
 const CHANNELS_PER_POST = 20;
-const STATE_FILE = 'hdhr-guide-state.json';
 
 const NO_DEVICE = 'no device discovered yet';
 const OTHER_ACCOUNT = 'another account signed in during the push';
 
+const mark = createStateFile<GuidePushMark>({
+  path: () => join(shell().lifecycle.userDataDir, 'hdhr-guide-state.json'),
+  parse(content) {
+    const { lastSuccessAt, account } = asRecord(content);
+    return {
+      lastSuccessAt: typeof lastSuccessAt === 'number' ? lastSuccessAt : null,
+      account: textOrNull(account) ?? undefined,
+    };
+  },
+  onWriteError: (error) => console.warn('[hdhrGuidePush] could not persist last success', error),
+});
 const guideClient = createHttpClient({ timeout: FETCH_TIMEOUT_MS, responseType: 'text' });
 
 let timer: ClockTimer | null = null;
@@ -86,7 +96,7 @@ export function startHdhrGuidePush(): void {
   state.running = true;
   consecutiveFailures = 0;
   discoveryRetryMs = DISCOVERY_RETRY_MS;
-  state.lastSuccessAt = readMark().lastSuccessAt;
+  state.lastSuccessAt = mark.load().lastSuccessAt;
   const delayMs = initialDelayMs(Date.now(), state.lastSuccessAt);
   schedule(delayMs);
   const minutes = Math.round(delayMs / 60_000);
@@ -110,7 +120,7 @@ export async function guidePushSignedIn(): Promise<void> {
   const account = await currentAccount();
   // An attempt under way notices the change by itself.
   if (generation !== startedIn || inFlight) return;
-  if (account !== null && account === readMark().account) return;
+  if (account !== null && account === mark.load().account) return;
   consecutiveFailures = 0;
   state.lastSuccessAt = null;
   schedule(INITIAL_DELAY_MS);
@@ -166,7 +176,7 @@ function noteSuccess({ account, channels, programmes, results }: GuidePushOutcom
   state.lastSuccessAt = Date.now();
   state.lastChannels = channels;
   state.lastSkipReason = null;
-  writeMark({ lastSuccessAt: state.lastSuccessAt, account });
+  mark.save({ lastSuccessAt: state.lastSuccessAt, account: account ?? undefined });
   const sum = (count: string) =>
     results.reduce((total, result) => total + (numberOrNull(result[count]) ?? 0), 0);
   console.log(
@@ -263,22 +273,4 @@ function isStaleAuthStatus(status: number | null): boolean {
 
 async function currentAccount(): Promise<string | null> {
   return jwtSub(await getToken());
-}
-
-const markPath = () => join(shell().lifecycle.userDataDir, STATE_FILE);
-
-function readMark(): GuidePushMark {
-  const { lastSuccessAt, account } = asRecord(readJsonFile(markPath()));
-  return {
-    lastSuccessAt: typeof lastSuccessAt === 'number' ? lastSuccessAt : null,
-    account: textOrNull(account),
-  };
-}
-
-function writeMark({ lastSuccessAt, account }: GuidePushMark): void {
-  try {
-    writeFileAtomic(markPath(), JSON.stringify({ lastSuccessAt, account: account ?? undefined }));
-  } catch (error) {
-    console.warn('[hdhrGuidePush] could not persist last success', error);
-  }
 }

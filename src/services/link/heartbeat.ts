@@ -4,6 +4,7 @@ import { config } from '../../config.js';
 import { isQuitting } from '../../quit.js';
 import { getApiClient } from '../../session/api.js';
 import { getAgentCredential, getToken, jwtSub } from '../../session/auth.js';
+import { failedStatus } from '../../session/http.js';
 import { noteLocalStreamTokenAccount } from '../core/userConfig.js';
 import { notifyDeviceUnreachable, notifyOffline } from '../notifications/raisers.js';
 import { standbyLabel } from '../recording/deviceClaim.js';
@@ -137,7 +138,8 @@ function noteSuccess({ recordingCount, diskFreeGb, diskTotalGb }: DiskInfo): voi
 function noteFailure(error: unknown): void {
   lastFailAt = Date.now();
   lastFailReason = errorText(error);
-  failedBeats += 1;
   console.error('[heartbeat] Failed', error);
+  if (failedStatus(error) === 401) return; // the backend is there, but nobody is signed in
+  failedBeats += 1;
   if (failedBeats >= FAILED_BEATS_BEFORE_OFFLINE) notifyOffline(true);
 }

@@ -5,7 +5,7 @@ const CLIENT_PING_INTERVAL_MS = 20_000;
 /** Two missed pings and a grace: a computer that has just woken answers late without being gone. */
 const PONG_DEADLINE_MS = 50_000;
 
-export interface KeptPeer {
+export interface KeepaliveOptions {
   /** Begins the log line about a peer that has gone silent. */
   tag: string;
   name: string;
@@ -13,7 +13,7 @@ export interface KeptPeer {
 }
 
 /** For a socket that has opened, until it closes. */
-export function keepAlive(socket: WebSocket, { tag, name, onPing }: KeptPeer): void {
+export function keepAlive(socket: WebSocket, { tag, name, onPing }: KeepaliveOptions): void {
   let lastSeenAt = Date.now();
   const noteSignOfLife = () => {
     lastSeenAt = Date.now();

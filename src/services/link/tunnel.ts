@@ -13,11 +13,12 @@ import {
   jwtSub,
   refreshToken,
 } from '../../session/auth.js';
+import { p2pStatusMessage, setP2pStatusSink } from '../away/p2pAccess.js';
 import { setHlsCachedPlaylist } from '../core/hlsCachedPlaylist.js';
 import { backendBackoff } from './backoff.js';
 import { keepAlive } from './keepalive.js';
 import { handleMessage } from './tunnel/dispatch.js';
-import { dialSocket, makeLink, sendOn } from './tunnel/links.js';
+import { dialSocket, makeLink, sendJson, sendOn } from './tunnel/links.js';
 import { cancelLinkRequests } from './tunnel/streamForwarding.js';
 import { encodeHello } from './tunnelV2.js';
 
@@ -87,7 +88,7 @@ export async function followSignedInAccount(): Promise<boolean> {
 }
 
 /** After a sign-out the account that the socket belongs to has no say over this recorder any more. */
-export function leaveAccount(): void {
+export function disconnectAccount(): void {
   if (!stopped) redial('signed out'); // a dial under way holds that account's token
 }
 
@@ -149,6 +150,8 @@ function serve(opened: WebSocket): void {
   opened.on('open', () => {
     console.log('[tunnel] Connected to backend');
     sendOn(link, encodeHello(config.agentVersion));
+    setP2pStatusSink((status) => sendJson(link, status));
+    sendJson(link, p2pStatusMessage());
     keepAlive(opened, {
       tag: '[tunnel]',
       name: 'backend',

@@ -1,4 +1,7 @@
-/** Remembers which channels have started cleanly: for those a short look at the input is enough. */
+/**
+ * Remembers which channels have started successfully. ffmpeg then needs to examine less of the input before
+ * it starts.
+ */
 import { join } from 'node:path';
 import { shell } from '../../shell/index.js';
 import { asRecord, isRecord } from '../util/records.js';
@@ -13,19 +16,19 @@ export interface VideoGeometry {
 }
 
 export interface ProbeEntry {
-  /** The last clean start. */
+  /** The time of the last successful start. */
   resolvedAt: number;
   geometry: VideoGeometry | null;
 }
 
-/** How much of the input ffmpeg examines: microseconds and bytes. */
+/** How much of the input ffmpeg examines, in microseconds and bytes. */
 const BUDGETS: Record<ProbeKind, { analyzeDuration: string; probeSize: string }> = {
   long: { analyzeDuration: '2000000', probeSize: '5000000' },
   short: { analyzeDuration: '500000', probeSize: '1000000' },
 };
 const MAX_ENTRIES = 500;
 const FILE_VERSION = 1;
-/** What ffmpeg says when it looked too briefly to learn the picture's size. */
+/** Matches ffmpeg's complaint that it examined too little to learn the picture's size. */
 const GEOMETRY_COMPLAINT =
   /invalid frame dimensions|unspecified size|dimensions not set|width or height|could not open encoder|error while opening encoder|could not find codec parameters/i;
 
@@ -54,7 +57,10 @@ export function dropProbeEntry(channel: string): void {
   if (known.delete(channel)) cache.save(known);
 }
 
-/** Whether a failed start is the short look's fault, and so worth one more attempt with the long one. */
+/**
+ * Returns true when a start failed because of the short probe, so that it is worth one more attempt with the
+ * long one.
+ */
 export function onStartFailed(start: {
   kind: ProbeKind;
   tunerRefused: boolean;
@@ -65,7 +71,7 @@ export function onStartFailed(start: {
   return start.ended === 'killed' || start.stderrTail.some((line) => GEOMETRY_COMPLAINT.test(line));
 }
 
-/** Whether a clean start says anything that the entry does not hold already. */
+/** Returns true when a successful start brings facts that the entry does not have yet. */
 export function onStartPublished(
   kind: ProbeKind,
   existing: ProbeEntry | null,
@@ -89,7 +95,7 @@ export function recordProbeSuccess(
   cache.save(known);
 }
 
-/** The picture's size from ffmpeg's description of an input stream, or null. */
+/** Returns the picture's size from ffmpeg's description of an input stream, or null. */
 export function parseVideoGeometry(line: string): VideoGeometry | null {
   const video = /Stream #\d+:\d+.*?Video:(.*)/.exec(line)?.[1];
   if (video === undefined) return null;

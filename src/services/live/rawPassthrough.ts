@@ -1,6 +1,6 @@
 /**
- * Passes antenna channels on as their tuners send them, for players at home that decode them by themselves.
- * A channel has one session with one tuner for all its readers, the channel's own encoder among them.
+ * Forwards the unchanged transport stream of antenna channels, for players at home that decode it themselves.
+ * A channel has one session with one tuner for all its readers, including the channel's own encoder.
  */
 import type { ServerResponse } from 'node:http';
 import { LOCAL_PORT } from '../core/localPort.js';
@@ -12,22 +12,22 @@ export interface RawStreamInfo {
   tuner: number | null;
   startedAt: number;
   bytes: number;
-  /** All readers, feeds included. */
+  /** All readers, including feeds. */
   clients: number;
-  /** The agent's own encoder of the channel. */
+  /** The readers that are the agent's own encoder of this channel. */
   feeds: number;
   warm: boolean;
   prewarm: boolean;
 }
 
 export interface RawTuneOptions {
-  /** Whether one more tuner may be taken; asked only when the channel has no session. */
+  /** Returns true when another tuner may be used. Only called when the channel has no session yet. */
   admit(): boolean;
 }
 
 const sessions = new Map<string, RawSession>();
 
-/** Settles when the response is being fed, has been refused, or is of no use any more. */
+/** Resolves when the response receives the stream, has been refused, or its client has left. */
 export async function serveRawStream(
   response: ServerResponse,
   channel: string,
@@ -45,7 +45,10 @@ export async function serveRawStream(
   return outcome;
 }
 
-/** Tunes ahead of a viewer's choice and never waits for the tuner; a player repeats it while the choice is open. */
+/**
+ * Tunes a channel before the viewer has chosen it. Returns without waiting for the tuner. The player repeats
+ * the call while the choice is open.
+ */
 export function prewarmRawStream(
   channel: string,
   deviceIp: string,
@@ -61,22 +64,30 @@ export function hasRawSession(channel: string): boolean {
   return sessions.has(channel);
 }
 
-/** Somebody reads it besides the channel's encoder. */
+/** Returns true when somebody other than the channel's encoder reads the session. */
 export function rawSessionViewed(channel: string): boolean {
   return getRawStreamsInfo().some((info) => info.channel === channel && info.clients > info.feeds);
 }
 
-/** Where the channel's encoder reads the session, so that it needs no tuner of its own. */
+/**
+ * Returns the address at which the channel's encoder reads the session, so that it needs no tuner of its own.
+ */
 export function rawFeedUrl(channel: string): string {
   return `http://127.0.0.1:${LOCAL_PORT}/stream/${encodeURIComponent(channel)}/raw.ts?feed=hls`;
 }
 
-/** As long as nobody but the encoder reads the session, its stream says whether the tuner is needed. */
+/**
+ * Tells the session which stream its encoder serves. While only the encoder reads the session, that stream
+ * decides whether the tuner is still needed.
+ */
 export function feedEncoder(channel: string, stream: TunerUser): void {
   sessions.get(channel)?.feed(stream);
 }
 
-/** Takes the channel's encoder off at once: who counts tuners next finds the session warm, or gone. */
+/**
+ * Disconnects the channel's encoder at once. The session is then idle or has ended, and its tuner can be
+ * reclaimed.
+ */
 export function dropRawFeeds(channel: string): void {
   sessions.get(channel)?.dropFeeds();
 }

@@ -1,4 +1,4 @@
-/** Where the bytes of a scheduled recording come from, or why there are none, in words for the user. */
+/** Finds the source of a scheduled recording, or explains to the user why there is none. */
 import { consumesTuner, isTveSourceType, tveMasterUrl, tveNetworkIdOf } from '../tuners/channelSourceMap.js';
 import { getPrimaryDevice, getStreamUrl } from '../tuners/deviceClient.js';
 import type { WebSourceProblem } from '../util/webSource.js';
@@ -6,7 +6,7 @@ import { webSourceProblem } from '../util/webSource.js';
 
 export { consumesTuner, OTA_SOURCE_TYPE } from '../tuners/channelSourceMap.js';
 
-/** What this room reads of a schedule entry. */
+/** The fields of a schedule entry that matter here. */
 export interface ScheduledSource {
   title: string;
   channelNumber: string;
@@ -22,7 +22,10 @@ export type StreamSourceCode =
 export type StreamSourceResult =
   { ok: true; url: string; consumesTuner: boolean } | { ok: false; code: StreamSourceCode; message: string };
 
-/** An older backend names no kind of source; its channels come from the antenna. */
+/**
+ * Returns true for antenna channels. An older backend sends no source type; its channels come from the
+ * antenna.
+ */
 export function scheduleConsumesTuner(schedule: Pick<ScheduledSource, 'sourceType'>): boolean {
   return consumesTuner(schedule.sourceType);
 }

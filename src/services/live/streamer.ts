@@ -1,4 +1,7 @@
-/** Live television: one shared stream a channel, for every viewer of it. This is the room's face; the work is behind it. */
+/**
+ * Live television: one shared stream per channel for all its viewers. This module only exports what the
+ * modules in `streamer/` do.
+ */
 
 export {
   canStartBreakWatchStream,

@@ -1,6 +1,7 @@
 /**
- * Reads just enough of an MPEG transport stream (ISO/IEC 13818-1) to know where a decoder can begin: its tables,
- * its video, and the packets that start a group of pictures. What does not parse is passed over, never guessed at.
+ * Parses an MPEG transport stream (ISO/IEC 13818-1) as far as needed to find where a decoder can start: the
+ * program tables, the video stream and the packets that start a group of pictures. Packets that cannot be
+ * parsed are skipped.
  */
 
 export interface StreamFacts {
@@ -10,9 +11,9 @@ export interface StreamFacts {
 }
 
 export interface ChunkScan {
-  /** Where the last packet stands that starts a group of pictures; -1 without one. */
+  /** The position of the last packet that starts a group of pictures; -1 when there is none. */
   lastGopAt: number;
-  /** The last program association table and the last program map with a video in it, as packets. */
+  /** The packets of the last program association table and of the last program map with a video stream. */
   pat: Buffer | null;
   pmt: Buffer | null;
 }
@@ -25,28 +26,28 @@ const PMT_TABLE_ID = 2;
 const CRC_BYTES = 4;
 
 const H264 = 0x1b;
-/** MPEG-1, MPEG-2, H.264 and HEVC, as a program map names them. */
+/** The stream types of MPEG-1, MPEG-2, H.264 and HEVC in a program map. */
 const VIDEO_TYPES = [0x01, 0x02, H264, 0x24];
 
 const SEQUENCE_HEADER = 0xb3;
-/** An H.264 parameter set comes only with a picture that stands alone. */
+/** The H.264 units that only come with a picture that can be decoded on its own. */
 const H264_STARTS = [5, 7];
 
-/** Cuts received bytes into whole packets. */
+/** Splits received bytes into complete packets. */
 export class TsAligner {
   #carry: Buffer = Buffer.alloc(0);
 
-  /** The packets that are complete now, from a sync byte on; possibly none. */
+  /** Adds bytes and returns the packets that are now complete; may be empty. */
   push(bytes: Buffer): Buffer {
     const joined = this.#carry.length === 0 ? bytes : Buffer.concat([this.#carry, bytes]);
     const aligned = joined.subarray(firstPacketAt(joined));
     const wholeBytes = aligned.length - (aligned.length % TS_PACKET);
-    this.#carry = Buffer.from(aligned.subarray(wholeBytes)); // a view would keep all the rest in memory
+    this.#carry = Buffer.from(aligned.subarray(wholeBytes)); // a view would keep the whole buffer in memory
     return aligned.subarray(0, wholeBytes);
   }
 }
 
-/** Looks through whole packets; `facts` carries what the tables said from one chunk to the next. */
+/** Scans complete packets. `facts` keeps what the program tables said between the calls. */
 export function scanChunk(chunk: Buffer, facts: StreamFacts): ChunkScan {
   const scan: ChunkScan = { lastGopAt: -1, pat: null, pmt: null };
   for (let packet = 0; packet + TS_PACKET <= chunk.length; packet += TS_PACKET) {
@@ -55,12 +56,17 @@ export function scanChunk(chunk: Buffer, facts: StreamFacts): ChunkScan {
     if (pid === PAT_PID) {
       const pmtPid = parsePat(chunk, packet);
       if (pmtPid === null) continue;
-      if (pmtPid !== facts.pmtPid) Object.assign(facts, { pmtPid, videoPid: null, videoType: null });
+      if (pmtPid !== facts.pmtPid) {
+        facts.pmtPid = pmtPid;
+        facts.videoPid = null;
+        facts.videoType = null;
+      }
       scan.pat = copyPacket(chunk, packet);
     } else if (pid === facts.pmtPid) {
       const video = parsePmt(chunk, packet);
       if (video === null) continue;
-      Object.assign(facts, { videoPid: video.pid, videoType: video.type });
+      facts.videoPid = video.pid;
+      facts.videoType = video.type;
       scan.pmt = copyPacket(chunk, packet);
     } else if (pid === facts.videoPid && startsGop(chunk, packet, facts.videoType)) {
       scan.lastGopAt = packet;
@@ -69,18 +75,18 @@ export function scanChunk(chunk: Buffer, facts: StreamFacts): ChunkScan {
   return scan;
 }
 
-/** Where the map of the first program is sent; null when the packet holds no such table. */
+/** Returns the packet id of the first program's map; null when the packet holds no such table. */
 export function parsePat(bytes: Buffer, packet: number): number | null {
   const section = findSection(bytes, packet, PAT_TABLE_ID);
   if (section === null) return null;
   for (let entry = section.start + 8; entry + 4 <= section.end; entry += 4) {
-    const isProgram = bytes.readUInt16BE(entry) !== 0; // 0 names the network's own table
+    const isProgram = bytes.readUInt16BE(entry) !== 0; // 0 stands for the network information table
     if (isProgram) return readPid(bytes, entry + 2);
   }
   return null;
 }
 
-/** The first video stream of a program map. */
+/** Returns the first video stream of a program map. */
 export function parsePmt(bytes: Buffer, packet: number): { pid: number; type: number } | null {
   const section = findSection(bytes, packet, PMT_TABLE_ID);
   if (section === null || section.start + 12 > section.end) return null;
@@ -93,7 +99,7 @@ export function parsePmt(bytes: Buffer, packet: number): { pid: number; type: nu
   return null;
 }
 
-/** Whether a decoder can begin with this packet of the video stream. */
+/** Returns true when a decoder can start with this packet of the video stream. */
 export function startsGop(bytes: Buffer, packet: number, videoType: number | null): boolean {
   if (!startsUnit(bytes, packet)) return false;
   if (isRandomAccess(bytes, packet)) return true;
@@ -108,7 +114,10 @@ export function startsGop(bytes: Buffer, packet: number, videoType: number | nul
   return false;
 }
 
-/** A sync byte counts when another one follows a packet later, as far as that can be seen yet. */
+/**
+ * Returns the position of the first packet. A sync byte counts only when another one follows one packet
+ * later, as far as the data reaches.
+ */
 function firstPacketAt(bytes: Buffer): number {
   for (let at = bytes.indexOf(SYNC_BYTE); at !== -1; at = bytes.indexOf(SYNC_BYTE, at + 1)) {
     const next = bytes[at + TS_PACKET];
@@ -117,7 +126,7 @@ function firstPacketAt(bytes: Buffer): number {
   return bytes.length;
 }
 
-/** A table's section within one packet, without its checksum. */
+/** Returns a table's section within one packet, without its checksum. */
 function findSection(bytes: Buffer, packet: number, tableId: number): { start: number; end: number } | null {
   const payload = payloadStart(bytes, packet);
   if (payload === null || !startsUnit(bytes, packet)) return null;

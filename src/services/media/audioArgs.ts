@@ -1,17 +1,20 @@
-/** The audio side of every re-encoded output: AAC at 48 kHz, stereo or in the source's own layout. */
+/**
+ * Builds the audio arguments of every re-encoded output: AAC at 48 kHz, in stereo or with the source's
+ * channels.
+ */
 import { config } from '../../config.js';
 
 /**
- * One-pass EBU R128 loudness, only where audio is encoded anew in any case. The filter resamples inside,
- * so its output must name the rate: `buildAudioArgs` does.
+ * Levels the loudness (EBU R128) in one pass. The filter changes the sample rate, so the output must set it
+ * again: `buildAudioArgs` does.
  */
 export const LOUDNORM_FILTER = 'loudnorm=I=-16:TP=-1.5:LRA=11';
 export const SURROUND_BITRATE = '384k';
 
 export interface AudioOptions {
-  /** The source's channels, where a probe has already counted them. */
+  /** The number of channels in the source; null or missing when it is unknown. */
   channels?: number | null;
-  /** Such as "128k". */
+  /** For example "128k". */
   stereoBitrate: string;
   surround?: boolean;
 }
@@ -25,7 +28,8 @@ export function buildAudioArgs(options: AudioOptions): string[] {
   if (!surround || (channels !== null && channels <= 2)) {
     return ['-c:a', 'aac', '-b:a', stereoBitrate, '-ar', '48000', '-ac', '2'];
   }
-  // Naming six channels would blow a stereo source up; without a count the encoder follows the source.
+  // Without a channel count the encoder keeps the source's layout. Asking for six channels would turn stereo
+  // into fake surround.
   if (channels === null) return ['-c:a', 'aac', '-ar', '48000'];
   return ['-c:a', 'aac', '-b:a', SURROUND_BITRATE, '-ar', '48000'];
 }

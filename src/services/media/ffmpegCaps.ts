@@ -1,4 +1,7 @@
-/** Knows which H.264 encoder this computer can really run. Only a trial counts: ffmpeg also lists encoders whose hardware is missing. */
+/**
+ * Finds the H.264 encoder that works on this computer. It tries them, because ffmpeg also lists encoders
+ * whose hardware is missing.
+ */
 import { statSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
 import { appHome, platformEnv } from '../../config.js';
@@ -12,13 +15,13 @@ import { resolveFfmpegBin } from './platform.js';
 
 export type EncoderVerdict = 'unknown' | 'accelerated' | 'disabled' | 'fallback' | 'preferred';
 
-/** Encoder name → whether its trial passed, in the order tried. */
+/** Whether each encoder passed its trial, in the order tried. */
 type TrialRecord = Record<string, boolean>;
 
 const SOFTWARE = 'libx264';
 /**
- * In order of preference. macOS has no hardware candidate: its encoder damages the captions
- * and sustains about half as many streams as libx264.
+ * The encoders in order of preference. macOS has no hardware encoder here, because Apple's damages the
+ * captions and supports about half as many streams as libx264.
  */
 const CANDIDATES: Partial<Record<NodeJS.Platform, string[]>> = {
   win32: ['h264_nvenc', 'h264_qsv', 'h264_amf', 'h264_mf', SOFTWARE],
@@ -61,37 +64,43 @@ let trials: TrialRecord | null = null;
 let detection: Promise<string> | null = null;
 let selectionRound = 0;
 let streamsInSoftware = () => false;
-const inTurn = createTaskQueue();
+const enqueue = createTaskQueue();
 
-/** The best encoder that works here; libx264 when nothing else does. Late callers join the detection under way. */
+/** Returns the best encoder that works here. Concurrent callers share one detection. */
 export function detectBestEncoder(): Promise<string> {
   detection ??= detect();
   return detection;
 }
 
-/** Forgets the choice, so that the next detection follows the current setting. Running streams keep their encoder. */
+/**
+ * Forgets the chosen encoder, so that the next detection uses the current setting. Running streams keep their
+ * encoder.
+ */
 export function resetEncoderSelection(): void {
   selected = null;
   detection = null;
   selectionRound++;
 }
 
-/** Streams need a whole hardware chain, not just an encoder: the chain's owner says when they have none. */
+/**
+ * Sets the function that says whether streams encode in software although a hardware encoder works: streams
+ * need decoder and filters in hardware, too.
+ */
 export function setStreamsInSoftwareProbe(probe: () => boolean): void {
   streamsInSoftware = probe;
 }
 
-/** The encoder that streams use; libx264 until detection has finished. */
+/** Returns the encoder that streams use: libx264 until detection has finished. */
 export function selectedEncoder(): string {
   return selected === null || streamsInSoftware() ? SOFTWARE : selected;
 }
 
-/** Whether detection has finished: asked before anything is said about the encoder. */
+/** True when detection has finished. */
 export function encoderProbed(): boolean {
   return selected !== null;
 }
 
-/** Whether any hardware encoder passed its trial; null while none has been tried. */
+/** Returns whether a hardware encoder passed its trial; null when none has been tried. */
 export function hardwareEncoderFound(system = process.platform): boolean | null {
   const hardware = candidatesOf(system).filter((encoder) => encoder !== SOFTWARE);
   if (trials === null || hardware.length === 0) return null;
@@ -120,14 +129,17 @@ export function encoderLabel(): string {
   return ENCODER_LABELS[selectedEncoder()] ?? selectedEncoder();
 }
 
-/** One sentence for the status views. */
+/** Returns one sentence for the status views. */
 export function encoderSummary(): string {
   const verdict = encoderVerdict();
   if (verdict === 'unknown') return ENCODER_UNKNOWN_LABEL;
   return `${encoderLabel()} — ${VERDICT_REASONS[verdict]}`;
 }
 
-/** What a stored verdict belongs to. An AppImage is mounted elsewhere at every launch: there the path inside it and the size count. */
+/**
+ * Returns the key under which a trial's result is stored. An AppImage is mounted at a different path at every
+ * launch, so its key is the path inside it and the file size.
+ */
 export function cacheKey(bin: string): string {
   const system = `${process.platform}/${process.arch}`;
   const mount = platformEnv.APPDIR;
@@ -137,16 +149,19 @@ export function cacheKey(bin: string): string {
 
 export interface FfmpegResult {
   passed: boolean;
-  /** The first line that ffmpeg wrote to its error output when it failed by itself. */
+  /**
+   * The first line that ffmpeg wrote to its standard error; empty when it passed, timed out or did not start.
+   */
   complaint: string;
 }
 
 /**
- * Runs ffmpeg to see whether it can do something: passed means exit code 0 within the limit. Never rejects.
- * One run at a time: hardware that takes a single session would refuse a second one and be written off.
+ * Runs ffmpeg to find out whether it supports something. `passed` is true when it ended with code 0 in time.
+ * Never rejects. The runs are queued, because some hardware allows only one session and would refuse a
+ * second.
  */
 export function tryFfmpeg(args: string[], limitMs: number): Promise<FfmpegResult> {
-  return inTurn(async () => {
+  return enqueue(async () => {
     const { code, errors } = await runMediaProcess('ffmpeg', args, { timeLimitMs: limitMs });
     const [complaint = ''] = code === 0 || code === null ? [] : errors.split('\n');
     return { passed: code === 0, complaint };
@@ -173,7 +188,8 @@ async function detect(): Promise<string> {
   let winner = SOFTWARE;
   for (const encoder of candidates) {
     const passed = await trialEncode(encoder);
-    if (round !== selectionRound) return detectBestEncoder(); // the setting has changed: the newer detection decides
+    // The setting has changed, so the newer detection decides.
+    if (round !== selectionRound) return detectBestEncoder();
     probed[encoder] = passed;
     if (passed) {
       winner = encoder;
@@ -182,7 +198,8 @@ async function detect(): Promise<string> {
   }
   selected = winner;
   trials = probed;
-  // At the end of a login session the trials are told to end as well, and a stored verdict is never renewed.
+  // At the end of a login session ffmpeg is told to end as well. Such a result must not be stored, because
+  // stored results are never renewed.
   if (candidates.length === all.length && !isQuitting())
     storedVerdicts.save({
       ...storedVerdicts.load(),
@@ -193,7 +210,7 @@ async function detect(): Promise<string> {
   return winner;
 }
 
-/** Five frames of a test picture to nowhere. */
+/** Encodes five frames of a test picture and discards them. */
 async function trialEncode(encoder: string): Promise<boolean> {
   const source = ['-f', 'lavfi', '-i', 'testsrc=size=320x240:rate=10', '-frames:v', '5'];
   const args = ['-hide_banner', '-loglevel', 'error', ...source, '-c:v', encoder, '-f', 'null', '-'];

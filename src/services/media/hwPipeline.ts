@@ -1,4 +1,7 @@
-/** Knows whether a live stream's whole video chain (decode, deinterlace, scale, encode) runs in this computer's hardware. */
+/**
+ * Finds out whether the whole video pipeline of a live stream (decode, deinterlace, scale, encode) runs in
+ * this computer's hardware.
+ */
 
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -16,10 +19,10 @@ import {
 export interface HwPipeline {
   name: string;
   encoder: string;
-  /** The input arguments for a source codec; none where software decodes. */
+  /** Returns the input arguments for a source codec; empty when software decodes it. */
   decodeArgs(codec: string): string[];
   deinterlace: string;
-  /** A filter for a size in pixels; both may be expressions of the input's size `iw` and `ih`. */
+  /** Returns a scale filter. Width and height are pixels or expressions of the input's size `iw` and `ih`. */
   scale(width: number | string, height: number | string): string;
 }
 
@@ -38,18 +41,21 @@ const QUICK_SYNC: HwPipeline = {
 const SAMPLE_LIMIT_MS = 20_000;
 const TRIAL_LIMIT_MS = 25_000;
 
-/** What was found out; with hardware encoding off nothing was tried, and the finding holds only as long as it stays off. */
+/**
+ * The result. `hardwareOn` false means that nothing was tried because hardware encoding was off; the result
+ * is then only valid while it stays off.
+ */
 let finding: { pipeline: HwPipeline | null; hardwareOn: boolean } | null = null;
 let asking: Promise<HwPipeline | null> | null = null;
 
 setStreamsInSoftwareProbe(() => isAnswered() && activeHwPipeline() === null);
 
-/** The chain that has proven itself, or null: then software filters and libx264 do the work. */
+/** Returns the pipeline that passed its trial; null means software filters and libx264. */
 export function activeHwPipeline(): HwPipeline | null {
   return getHardwareEncoding() ? (finding?.pipeline ?? null) : null;
 }
 
-/** Finds out once a run; late callers join. Never rejects. */
+/** Tries the pipeline once per run; concurrent callers share the trial. Never rejects. */
 export function detectHardwarePipeline(): Promise<HwPipeline | null> {
   if (isAnswered()) return Promise.resolve(activeHwPipeline());
   asking ??= findOut().finally(() => {
@@ -58,7 +64,10 @@ export function detectHardwarePipeline(): Promise<HwPipeline | null> {
   return asking;
 }
 
-/** The user's switch. Streams started from now follow it; `who` names the surface that was used, for the log. */
+/**
+ * Turns hardware encoding on or off for streams that start from now on. `who` says where the user changed it,
+ * for the log.
+ */
 export function applyHardwareEncoding(enabled: boolean, who: string): void {
   setHardwareEncoding(enabled);
   resetEncoderSelection();
@@ -79,7 +88,7 @@ async function findOut(): Promise<HwPipeline | null> {
     return null;
   }
   const encoder = await detectBestEncoder();
-  const hardwareOn = getHardwareEncoding(); // read now: this is the setting that the encoder was chosen under
+  const hardwareOn = getHardwareEncoding(); // read after the detection, which used this setting
   let pipeline: HwPipeline | null = null;
   if (encoder !== QUICK_SYNC.encoder) {
     console.log(`[ffmpegCaps] no hardware pipeline defined for ${encoder} — software filters`);
@@ -95,7 +104,7 @@ async function findOut(): Promise<HwPipeline | null> {
   return activeHwPipeline();
 }
 
-/** Runs the chain on a second of what tuners send: interlaced MPEG-2 in a transport stream. */
+/** Runs the pipeline on one second of interlaced MPEG-2 in a transport stream, which is what tuners send. */
 async function runsEndToEnd(chain: HwPipeline): Promise<boolean> {
   const quiet = ['-hide_banner', '-loglevel', 'error'];
   const sample = join(tmpdir(), `trevik-hwprobe-${process.pid}.ts`);

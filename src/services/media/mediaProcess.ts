@@ -79,7 +79,7 @@ export function startMediaProcess(
   return child;
 }
 
-/** Runs ffmpeg or ffprobe to its end and returns what it printed. Never rejects: see the `code`. */
+/** Runs ffmpeg or ffprobe and returns what it printed. Never rejects: `code` tells whether it succeeded. */
 export function runMediaProcess(
   program: 'ffmpeg' | 'ffprobe',
   args: readonly string[],
@@ -93,7 +93,7 @@ export function runMediaProcess(
       clearTimeout(timer);
       resolve({ code, output: Buffer.concat(output), errors });
     };
-    // A driver can hang so hard that even a killed child stays: the answer does not wait for it.
+    // A hanging driver can keep even a killed child alive, so the result does not wait for its end.
     const { timeLimitMs } = options;
     const timer = timeLimitMs === undefined ? undefined : setTimeout(() => finish(null), timeLimitMs);
     const onErrorLine = (line: string) => {
@@ -127,6 +127,6 @@ function lowerPriority(pid: number, niceness: number): void {
   try {
     setPriority(pid, niceness);
   } catch {
-    // it has ended already, or this system has no priorities: it runs like any other
+    // The child has ended already, or the system has no priorities.
   }
 }

@@ -1,4 +1,7 @@
-/** Finds ffmpeg and ffprobe, and owns the one way of stopping a child process: a bounded ladder that always ends. */
+/**
+ * Finds ffmpeg and ffprobe, and stops child processes: first by a request, then by force, and always within a
+ * limited time.
+ */
 import type { ChildProcess } from 'node:child_process';
 import { execFileSync, spawn } from 'node:child_process';
 import { statSync } from 'node:fs';
@@ -7,7 +10,7 @@ import { join } from 'node:path';
 export const STOP_GRACEFUL_MS = 10_000;
 export const STOP_FORCE_MS = 5000;
 
-/** How a stop ended; after "abandoned" the child may still be running. */
+/** How a stop ended. After "abandoned" the child may still be running. */
 export type StopOutcome = 'graceful' | 'forced' | 'abandoned';
 
 const FFMPEG_LOCATIONS = [
@@ -19,18 +22,21 @@ const FFMPEG_LOCATIONS = [
 ];
 const FFPROBE_LOCATIONS = FFMPEG_LOCATIONS.map((path) => path.replace(/ffmpeg(\.exe)?$/, 'ffprobe$1'));
 
-/** Any local user can create these folders on Windows: a program found there may be anybody's. */
+/** On Windows any user can create these folders, so a program in them cannot be trusted. */
 export const WINDOWS_USER_WRITABLE_FFMPEG_DIRS = ['C:\\ffmpeg\\', 'C:\\ProgramData\\chocolatey\\'];
 
 const WHICH_TIMEOUT_MS = 5000;
-/** The packaged application's code lies in this one archive; what must be executed lies in a folder beside it. */
+/**
+ * The packaged application's code is in this archive. Programs cannot run from it; they are in the folder
+ * beside it.
+ */
 const APP_ARCHIVE = 'app.archive';
 const IN_ARCHIVE = /(?<=^|[\\/])app\.archive(?![.\w])/;
 
 let ffmpegBin: string | null = null;
 let ffprobeBin: string | null = null;
 
-/** The ffmpeg of this run: decided at the first call, the packaged one as the last resort. */
+/** Returns the path of ffmpeg. It is looked up at the first call; the packaged one is the last resort. */
 export function resolveFfmpegBin(): string {
   ffmpegBin ??= findBinary('ffmpeg', FFMPEG_LOCATIONS);
   return ffmpegBin;
@@ -42,8 +48,8 @@ export function resolveFfprobeBin(): string {
 }
 
 /**
- * The path by which a packaged binary can be executed. Only the text decides: files inside the archive
- * look as if they existed, yet nothing can run them.
+ * Returns the path from which a packaged program can be run. It checks only the text of the path, because
+ * files inside the archive seem to exist but cannot be run.
  */
 export function resolveUnpacked(path: string): string {
   if (!IN_ARCHIVE.test(path)) return path;
@@ -55,10 +61,11 @@ export function resolveUnpacked(path: string): string {
   return path;
 }
 
-/** Asks a child to end, or ends it by force. Says nothing about whether it did. */
+/** Asks a child to end, or kills it. Does not wait for the result. */
 export function killProcess(child: ChildProcess, { force = false } = {}): void {
   if (hasExited(child)) return;
-  // A stand-in that was never spawned carries no file name, and its number may be another program's.
+  // An object that was not created by `spawn` has no file name, and its process id may belong to another
+  // program.
   if (process.platform === 'win32' && child.pid !== undefined && child.spawnfile) {
     killTree(child, child.pid, force);
     return;
@@ -71,8 +78,8 @@ export function killProcess(child: ChildProcess, { force = false } = {}): void {
 }
 
 /**
- * Stops a child: a polite request, then force, then the child is given up. Waits for `close` rather than
- * `exit`, because only then everything that the child wrote has arrived. Never rejects.
+ * Stops a child: first with a request, after `gracefulMs` by force, and gives up after another `forceMs`.
+ * Waits for `close` instead of `exit`, because only then all output has arrived. Never rejects.
  */
 export function stopProcess(
   child: ChildProcess,
@@ -112,7 +119,10 @@ function hasExited(child: ChildProcess): boolean {
   return child.exitCode !== null || child.signalCode !== null;
 }
 
-/** Windows has no polite signal; there ffmpeg ends cleanly on a "q" at its standard input. False when nothing was sent. */
+/**
+ * Asks a child to end and returns false when that was not possible. Windows has no signal for it, but ffmpeg
+ * ends when it reads a "q".
+ */
 function askToEnd(child: ChildProcess): boolean {
   if (process.platform !== 'win32') {
     killProcess(child);
@@ -120,7 +130,7 @@ function askToEnd(child: ChildProcess): boolean {
   }
   if (!child.stdin?.writable) return false;
   try {
-    child.stdin.on('error', () => {}); // a child that is already leaving closes the pipe first
+    child.stdin.on('error', () => {}); // the child may be ending and have closed its input
     child.stdin.write('q');
     return true;
   } catch (error) {
@@ -135,7 +145,7 @@ function killTree(child: ChildProcess, pid: number, force: boolean): void {
     try {
       child.kill();
     } catch {
-      // nothing else is left to try
+      // Nothing else can be tried.
     }
   };
   try {
@@ -151,7 +161,7 @@ function findBinary(name: 'ffmpeg' | 'ffprobe', locations: string[]): string {
 }
 
 function findOnPath(name: string): string | null {
-  if (process.platform === 'win32') return null; // the search path there holds folders that any user can write
+  if (process.platform === 'win32') return null; // any user can write to folders in the search path there
   try {
     const found = execFileSync('which', [name], {
       timeout: WHICH_TIMEOUT_MS,
@@ -165,7 +175,7 @@ function findOnPath(name: string): string | null {
   }
 }
 
-/** In the application's own folder, three above this module. */
+/** Returns the path of a program in the application's own folder, three levels above this module. */
 function packagedBinary(name: string): string {
   const file = process.platform === 'win32' ? `${name}.exe` : name;
   return join(import.meta.dirname, '../../../bin', file);

@@ -1,6 +1,6 @@
 /** Puts one notification on the desktop, and does what its click asks for. */
 import { shell } from '../../shell/index.js';
-import { endsSentence } from './wording.js';
+import { endsWithPunctuation } from './wording.js';
 
 export type NotificationAction = 'again' | 'details' | 'dashboard' | 'signin' | 'drive';
 
@@ -70,7 +70,7 @@ export function bodyWithActionHint({ body, actions }: NotificationPayload): stri
   const primary = actions?.[0];
   if (primary === undefined || body.includes(ACTION_HINTS[primary])) return body;
   const text = body.trim();
-  return `${text}${endsSentence(text) ? '' : '.'} ${ACTION_HINTS[primary]}`;
+  return `${text}${endsWithPunctuation(text) ? '' : '.'} ${ACTION_HINTS[primary]}`;
 }
 
 function runAction(action: NotificationAction | undefined): void {

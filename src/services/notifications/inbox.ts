@@ -12,7 +12,7 @@ export function onInboxChanged(changed: () => void): void {
   listener = changed;
 }
 
-export function tellInboxChanged(): void {
+export function callInboxListener(): void {
   try {
     listener();
   } catch (error) {
@@ -46,7 +46,7 @@ export function markInboxRead(ids?: string[]): void {
   const now = Date.now();
   for (const entry of unread) entry.readAtMs = now;
   saveNotifyState();
-  tellInboxChanged();
+  callInboxListener();
 }
 
 /** Removes the entries with these ids, read or unread; without a list, all of them. */
@@ -62,14 +62,14 @@ export function dismissInbox(ids?: string[]): void {
   }
   state.inbox = state.inbox.filter((entry) => !removed.includes(entry));
   saveNotifyState();
-  tellInboxChanged();
+  callInboxListener();
 }
 
 /** The user has seen the list of missed recordings: those that ended before now are not shown again. */
 export function acknowledgeMissedRecordings(): void {
   notifyState().missedAckMs = Date.now();
   saveNotifyState();
-  tellInboxChanged();
+  callInboxListener();
 }
 
 export function getMissedRecordingsAckMs(): number {

@@ -9,9 +9,9 @@ import type { NotificationPayload, NotifierUiHooks } from './banner.js';
 import { setUiHooks, showBanner } from './banner.js';
 import type { CategoryId } from './categories.js';
 import { CATEGORIES, isCategoryId } from './categories.js';
-import { tellInboxChanged, toInbox } from './inbox.js';
+import { callInboxListener, toInbox } from './inbox.js';
 import type { Delivery } from './notifyStore.js';
-import { HOUR_MS, notifyState, ofLastHour, saveNotifyState } from './notifyStore.js';
+import { HOUR_MS, notifyState, saveNotifyState, withinLastHour } from './notifyStore.js';
 import { minutes } from './wording.js';
 
 export const MAX_PER_HOUR = 12;
@@ -43,7 +43,7 @@ export function initNotifier(hooks: NotifierUiHooks): void {
   setUiHooks(hooks);
   const state = notifyState();
   const holding = Object.keys(state.latches);
-  const recent = ofLastHour(state.history, Date.now()).length;
+  const recent = withinLastHour(state.history, Date.now()).length;
   console.log(
     `[notifier] Ready (${recent} in the last hour${holding.length > 0 ? `, holding ${holding.join(', ')}` : ''})`,
   );
@@ -77,12 +77,12 @@ export function fire(category: CategoryId, payload: NotificationPayload, filing:
     return events.map((event) => toInbox(event, category, delivery, now, filing.latchKey)).includes(true);
   };
 
-  state.history = ofLastHour(state.history, now);
+  state.history = withinLastHour(state.history, now);
   if (state.history.length >= MAX_PER_HOUR) {
     const filed = file('rateLimited');
     if (filed) state.suppressedByRateLimit += 1;
     saveNotifyState();
-    if (filed) tellInboxChanged();
+    if (filed) callInboxListener();
     const outcome = filed
       ? `Kept in the notification inbox. Total held: ${state.suppressedByRateLimit}.`
       : 'Not filed (it is a pointer to alerts already in the inbox, or good news).';
@@ -97,7 +97,7 @@ export function fire(category: CategoryId, payload: NotificationPayload, filing:
   const supported = shell().notifications.isSupported();
   file(supported ? 'shown' : 'unsupported');
   saveNotifyState();
-  tellInboxChanged();
+  callInboxListener();
   if (!supported) return false;
   try {
     showBanner(payload, { silent: CATEGORIES[category].kind === 'info' });
@@ -253,6 +253,6 @@ function endCondition(category: CategoryId, key: string, allClear: NotificationP
     }
   }
   saveNotifyState();
-  if (unread.length > 0) tellInboxChanged();
+  if (unread.length > 0) callInboxListener();
   if (allClear !== undefined) fire(category, allClear, { events: [] });
 }

@@ -6,7 +6,7 @@ import { CATEGORIES, CATEGORY_ORDER } from './categories.js';
 import { copyNewestFirst, unreadAlertCount } from './inbox.js';
 import { enabled, MAX_PER_HOUR } from './notifier.js';
 import type { InboxEntry } from './notifyStore.js';
-import { notifyState, ofLastHour } from './notifyStore.js';
+import { notifyState, withinLastHour } from './notifyStore.js';
 import { isSeriesLatch, seriesHoldLabel } from './seriesAlerts.js';
 
 export interface NotifierState {
@@ -44,7 +44,7 @@ export function getNotifierState(): NotifierState {
     supported: shell().notifications.isSupported(),
     platform: process.platform,
     categories: CATEGORY_ORDER.map((id) => ({ id, ...CATEGORIES[id], enabled: enabled(id) })),
-    sentLastHour: ofLastHour(state.history, Date.now()).length,
+    sentLastHour: withinLastHour(state.history, Date.now()).length,
     maxPerHour: MAX_PER_HOUR,
     suppressedByRateLimit: delivered('rateLimited'),
     neverSupported: delivered('unsupported'),

@@ -84,7 +84,7 @@ export function expireRead(inbox: InboxEntry[], now: number): InboxEntry[] {
   return inbox.filter((entry) => entry.readAtMs === null || entry.readAtMs > now - INBOX_READ_TTL_MS);
 }
 
-export function ofLastHour(history: number[], now: number): number[] {
+export function withinLastHour(history: number[], now: number): number[] {
   return history.filter((moment) => moment > now - HOUR_MS);
 }
 
@@ -95,7 +95,7 @@ function prune(loaded: PersistedState, now: number): PersistedState {
     ...loaded,
     events: keep(loaded.events, (_, raisedAt) => raisedAt > now - EVENT_TTL_MS),
     dismissedConditions: keep(loaded.dismissedConditions, (key) => loaded.latches[key] !== undefined),
-    history: ofLastHour(loaded.history, now),
+    history: withinLastHour(loaded.history, now),
     inbox: evict(expireRead(loaded.inbox, now)),
   };
 }

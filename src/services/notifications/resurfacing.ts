@@ -1,7 +1,7 @@
 /** Reminds of unread alerts when somebody is back at the computer. */
 import { shell } from '../../shell/index.js';
 import { updateTray } from '../core/agentState.js';
-import { onInboxChanged, tellInboxChanged } from './inbox.js';
+import { callInboxListener, onInboxChanged } from './inbox.js';
 import { enabled, fire } from './notifier.js';
 import { notifyState, saveNotifyState } from './notifyStore.js';
 
@@ -67,7 +67,7 @@ export function resurfaceUnreadAlerts(): ResurfaceResult {
   }
   for (const entry of pending) entry.resurfaced = true;
   saveNotifyState();
-  tellInboxChanged();
+  callInboxListener();
   console.log(`[notifier] re-surfaced ${count} unread alert(s) after wake`);
   return { fired: true, count };
 }

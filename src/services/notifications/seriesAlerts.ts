@@ -2,7 +2,7 @@
 import type { NotificationPayload } from './banner.js';
 import { enabled, enqueue } from './notifier.js';
 import { notifyState, saveNotifyState } from './notifyStore.js';
-import { endsSentence, namedList, quoted } from './wording.js';
+import { endsWithPunctuation, namedList, quoted } from './wording.js';
 
 /** One series rule that produces no working recordings. */
 export interface SeriesProblem {
@@ -163,7 +163,7 @@ function summarize(titles: string[]): NotificationPayload {
   const named = namedList(titles);
   return {
     title: `${titles.length} series need attention`,
-    body: `Open the KORVA dashboard to see what to do about each one. ${named}${endsSentence(named) ? '' : '.'}`,
+    body: `Open the KORVA dashboard to see what to do about each one. ${named}${endsWithPunctuation(named) ? '' : '.'}`,
     actions: ['dashboard', 'details'],
   };
 }

@@ -23,6 +23,6 @@ export function minutes(seconds: number): string {
   return `${Math.floor(total / 60)} hr${rest === 0 ? '' : ` ${rest} min`}`;
 }
 
-export function endsSentence(text: string): boolean {
+export function endsWithPunctuation(text: string): boolean {
   return /[.!?]$/.test(text);
 }

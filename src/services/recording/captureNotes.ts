@@ -1,6 +1,7 @@
 /**
- * Remembers what this computer records until the backend has taken the end of it, also across a crash.
- * Whoever settles recordings that seem stuck asks here first: another agent of the household may be recording them.
+ * Remembers this computer's recordings until the backend has accepted their end, even across a crash. Code
+ * that cleans up recordings which seem stuck checks here first, because another agent of the household may be
+ * recording them.
  */
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
@@ -11,16 +12,19 @@ import { createStateFile } from '../util/stateFile.js';
 export interface CaptureNote {
   scheduleId: string;
   begunAtMs: number;
-  /** The programme's end without padding; null where the guide names none. */
+  /** The programme's end without padding; null when the guide has none. */
   endMs: number | null;
-  /** Null until the capture has one, and again when a later capture got its name: the file was deleted. */
+  /**
+   * Null until the capture has a file. Set to null again when a later capture uses the same path, because the
+   * earlier file was then deleted.
+   */
   file: string | null;
 }
 
 interface Notes {
-  /** By recording id. */
+  /** The notes by recording id. */
   captures: Map<string, CaptureNote>;
-  /** True once the file exists: from then on, every recording of this computer is noted. */
+  /** True once this file exists. From then on every recording of this computer has a note. */
   complete: boolean;
 }
 
@@ -31,14 +35,20 @@ const notes = createStateFile<Notes>({
   toText: ({ captures }) => JSON.stringify({ version: 1, captures: Object.fromEntries(captures) }, null, 2),
   onWriteError: (error) => console.warn('[captureNotes] could not write down what is being recorded', error),
 });
-/** Starts that the backend is being told about: their rows exist before their ids are known here. */
+/**
+ * The number of starts that the backend has been told of and not yet answered: their rows may exist, but
+ * their ids are unknown here.
+ */
 let unnamedStarts = 0;
-/** Captures of this run, from their id to the end of their report. */
+/** The recordings of this run, from their start until they have been reported. */
 const tracked = new Set<string>();
-/** Ends that the backend took in this run: a list that it sent earlier still names them as recording. */
+/**
+ * The recordings that the backend accepted as ended during this run. A list that it sent earlier may still
+ * show them as recording.
+ */
 const ended = new Set<string>();
 
-/** Asks the backend to begin a recording; from now until `stopTracking` nothing else settles its row. */
+/** Asks the backend to start a recording. Until `stopTracking` nothing else changes its row. */
 export async function trackCapture<T extends { recordingId: string }>(
   scheduleId: string,
   begin: () => Promise<T>,
@@ -55,7 +65,10 @@ export async function trackCapture<T extends { recordingId: string }>(
   }
 }
 
-/** Call it before the first byte is written: after a crash the note leads to the file. */
+/**
+ * Notes a capture's file. Call this before the first byte is written, so that the file can be found after a
+ * crash.
+ */
 export function noteCapture(
   recordingId: string,
   scheduleId: string,
@@ -67,7 +80,7 @@ export function noteCapture(
   save();
 }
 
-/** The programme runs over: after a crash the capture is measured by its new end. */
+/** Notes the new end of a programme that runs longer. After a crash the recording is compared with it. */
 export function noteOvertime(recordingId: string, endMs: number): void {
   const note = captures().get(recordingId);
   if (note === undefined) return;
@@ -75,18 +88,21 @@ export function noteOvertime(recordingId: string, endMs: number): void {
   save();
 }
 
-/** The recorder has reported the capture, or given up on it. */
+/** Called when the recorder has reported the capture or given it up. */
 export function stopTracking(recordingId: string): void {
   tracked.delete(recordingId);
 }
 
-/** The backend has taken the end of a recording, or wants to hear no more of it. */
+/** Called when the backend has accepted the end of a recording, or refuses to hear more of it. */
 export function noteEnd(recordingId: string): void {
   ended.add(recordingId);
   if (captures().delete(recordingId)) save();
 }
 
-/** Whether a row that the backend calls "recording" is being looked after, or is over already. */
+/**
+ * Returns true when this agent is still responsible for a recording, or has already ended it. The backend may
+ * still list it as recording.
+ */
 export function isTrackedOrEnded(recordingId: string): boolean {
   const mayBeStarting = unnamedStarts > 0 && !captures().has(recordingId);
   return mayBeStarting || tracked.has(recordingId) || ended.has(recordingId);
@@ -96,17 +112,23 @@ export function notedCaptures(): ReadonlyMap<string, CaptureNote> {
   return captures();
 }
 
-/** Whether this computer has recorded for the schedule, also in an earlier run, and the backend does not know the end. */
+/**
+ * Returns true when this computer has recorded the schedule, even in an earlier run, and the backend does not
+ * know the end yet.
+ */
 export function hasUnreportedEnd(scheduleId: string): boolean {
   return [...captures().values()].some((note) => note.scheduleId === scheduleId);
 }
 
-/** True once every recording of this computer is noted: an unknown one is then another agent's. */
+/**
+ * Returns true once all recordings of this computer have notes. A recording without one then belongs to
+ * another agent.
+ */
 export function areNotesComplete(): boolean {
   return notes.load().complete;
 }
 
-/** Ends the time before there were notes. */
+/** Creates the file, so that `areNotesComplete` is true from now on. */
 export function startNotes(): void {
   if (!areNotesComplete()) save();
 }

@@ -1,6 +1,7 @@
 /**
- * Which tuner devices this agent may record from, where several agents of a household see the same ones.
- * The backend decides; until it has denied a device, the device is allowed: an unreachable backend costs no recording.
+ * Knows which tuner devices this agent may record from when several agents of a household see the same ones.
+ * The backend decides. A device is allowed until the backend denies it, so an unreachable backend prevents no
+ * recording.
  */
 import { isRecord, textOrNull } from '../util/records.js';
 
@@ -8,7 +9,7 @@ import { isRecord, textOrNull } from '../util/records.js';
 export interface DeviceClaim {
   hdhomerunId: string;
   granted: boolean;
-  /** "acquired", "tookOver" or "denied"; only `granted` decides. */
+  /** "acquired", "tookOver" or "denied". Only `granted` is used for decisions. */
   outcome: string;
   ownerAgentId: string | null;
   ownerAgentLabel: string | null;
@@ -20,7 +21,10 @@ export interface DeviceClaim {
 let claims: DeviceClaim[] = [];
 let standby = false;
 
-/** Takes the claims of a heartbeat reply; true when they changed. A reply without claims changes nothing. */
+/**
+ * Stores the claims from a heartbeat reply and returns true when they changed. A reply without claims changes
+ * nothing.
+ */
 export function applyClaimResponse(deviceClaims: unknown, standbyFlag: unknown): boolean {
   if (!Array.isArray(deviceClaims)) return false;
   const before = summary();
@@ -44,14 +48,14 @@ export function mayRecordFrom(
   };
 }
 
-/** The status line of an agent that stands by, else null. */
+/** Returns the status line for an agent on standby, else null. */
 export function standbyLabel(): string | null {
   if (!standby) return null;
   const denied = claims.find((claim) => !claim.granted);
   return `Standby — ${(denied && ownerOf(denied)) ?? 'another agent'} is the recorder`;
 }
 
-/** The devices to hand back at quit. */
+/** Returns the devices that are released at quit. */
 export function ownedDeviceIds(): string[] {
   return claims.filter((claim) => claim.granted).map((claim) => claim.hdhomerunId);
 }
@@ -78,7 +82,7 @@ function ownerOf(claim: DeviceClaim): string | null {
   return claim.ownerAgentLabel ?? claim.ownerAgentId;
 }
 
-/** One text that differs exactly when a device, a grant, an owner or the standby changed. */
+/** Returns a text that changes exactly when a device, a grant, an owner or the standby state changes. */
 function summary(): string {
   const decisions = claims.map((claim) => [claim.hdhomerunId, claim.granted || claim.ownerAgentId]);
   return JSON.stringify([standby, decisions.map((decision) => JSON.stringify(decision)).sort()]);

@@ -1,4 +1,6 @@
-/** Turns the recorder's outcomes into notifications: the recorder knows no listeners, the notifier no recorder. */
+/**
+ * Turns the recorder's outcomes into notifications, so that recorder and notifier need not know each other.
+ */
 
 import {
   notifyRecordingCompleted,
@@ -34,7 +36,7 @@ function notifyOf(outcome: RecordingOutcome): void {
       break;
     case 'failed':
     case 'prevented': {
-      // The household hears once of what is tried again and again.
+      // A recording that is retried every minute causes only one notification.
       const recordingId = willBeRetried(outcome) ? outcome.scheduleId : outcome.recordingId;
       if (outcome.code === 'NO_TUNER_AVAILABLE') notifyTunerConflict(outcome);
       else notifyRecordingFailed({ ...outcome, recordingId });

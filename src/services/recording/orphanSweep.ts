@@ -1,4 +1,7 @@
-/** Ends the ffmpeg processes that a crashed run left behind: each still holds a tuner and writes into our folders. */
+/**
+ * Ends ffmpeg processes that a crashed run left behind. Each of them uses a tuner and writes into our
+ * folders.
+ */
 import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { basename, join, resolve, win32 } from 'node:path';
@@ -17,9 +20,9 @@ export interface ListedProcess {
 export interface SweepFacts {
   platform: NodeJS.Platform;
   ownPid: number;
-  /** The folders that only this agent's ffmpeg processes write into. */
+  /** The folders into which only this agent's ffmpeg processes write. */
   folders: string[];
-  /** The folder of the application, or null where the code lies loose among other things. */
+  /** The application's folder; null when the code is not in a folder of its own. */
   installRoot: string | null;
 }
 
@@ -35,7 +38,10 @@ $found = @(Get-CimInstance Win32_Process | Where-Object { $_.Name -like 'ffmpeg*
   Select-Object ProcessId, ParentProcessId, Name, ExecutablePath, CommandLine)
 if ($found.Count -eq 0) { '[]' } else { ConvertTo-Json -InputObject $found -Compress -Depth 2 }`;
 
-/** Runs once at start, before anything judges a file that such a process may still be writing. Answers how many it ended. */
+/**
+ * Called once at start, before the files of these processes are examined. Returns how many processes it
+ * ended.
+ */
 export function sweepOrphanFfmpeg(): number {
   let processes: ListedProcess[];
   try {
@@ -74,7 +80,7 @@ export function orphansAmong(processes: ListedProcess[], facts: SweepFacts): Orp
   const reasonFor = ({ exePath, cmdline }: ListedProcess): string | null => {
     const folder = facts.folders.find((folder) => folder && mentionsFolder(normal(cmdline), normal(folder)));
     if (folder !== undefined) return `writes into ${folder}`;
-    // Elsewhere than on Windows only the command line holds a program's path whole, should it have blanks in it.
+    // Except on Windows, only the command line contains a program's full path when it has spaces.
     const program = normal(windows ? exePath : cmdline);
     const fromOurs =
       facts.installRoot !== null && program.startsWith(`${normal(facts.installRoot)}${windows ? '\\' : '/'}`);
@@ -88,7 +94,7 @@ export function orphansAmong(processes: ListedProcess[], facts: SweepFacts): Orp
   });
 }
 
-/** The lines of `ps -o pid=,ppid=,command=`; a program's path ends at its first blank. */
+/** Parses the output of `ps -o pid=,ppid=,command=`. A program's path ends at the first space. */
 export function parsePs(output: string): ListedProcess[] {
   return output.split('\n').flatMap((line) => {
     const match = /^\s*(\d+)\s+(?:(\d+)\s+)?(\S.*)$/.exec(line);
@@ -100,7 +106,7 @@ export function parsePs(output: string): ListedProcess[] {
   });
 }
 
-/** The JSON of the PowerShell listing: a list, or a single object where an older shell unwraps it. */
+/** Parses the JSON of the PowerShell listing: a list, or a single object from older versions. */
 export function parseCimProcesses(output: string): ListedProcess[] {
   const parsed: unknown = JSON.parse(output);
   return (Array.isArray(parsed) ? parsed : [parsed]).filter(isRecord).flatMap((row) => {
@@ -143,15 +149,19 @@ function isFfmpeg({ name, exePath, cmdline }: ListedProcess, windows: boolean): 
 }
 
 /**
- * A process that lost its parent belongs to process 1 or to the user's service manager. Any other one was started
- * by somebody who is still there: a second agent, or a user who converts a recording.
+ * Returns true when the parent still runs. A process without one belongs to process 1 or the user's service
+ * manager. Any other was started by a program that still runs, such as a second agent or a user who converts
+ * a recording.
  */
 function hasLivingParent({ ppid }: ListedProcess, byPid: Map<number, ListedProcess>): boolean {
   const parent = ppid === undefined ? undefined : byPid.get(ppid);
   return parent !== undefined && parent.pid !== 1 && !/\bsystemd\s+--user\b/.test(parent.cmdline);
 }
 
-/** A path below the folder appears in the text; `/tv/Recordings2` is not below `/tv/Recordings`, nor `/mnt/tv` below `/tv`. */
+/**
+ * Returns true when the text contains a path below the folder. `/tv/Recordings2` is not below
+ * `/tv/Recordings`, and `/mnt/tv` is not below `/tv`.
+ */
 function mentionsFolder(text: string, folder: string): boolean {
   const separator = folder.includes('\\') ? '\\' : '/';
   const inside = folder.endsWith(separator) ? folder : folder + separator;
@@ -165,7 +175,7 @@ function normalWindowsPath(path: string): string {
   return path.toLowerCase().replaceAll('/', '\\').replace(/\\+/g, '\\').replace(/\\$/, '');
 }
 
-/** The application's folder, three above this module, when its own `package.json` confirms it. */
+/** Returns the application's folder, three levels above this module, if its `package.json` confirms it. */
 function findInstallRoot(): string | null {
   const root = resolve(import.meta.dirname, '../../..');
   try {

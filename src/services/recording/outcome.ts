@@ -1,4 +1,4 @@
-/** How a capture ended, or why it never began: what the recorder tells its listeners. */
+/** Describes how a capture ended or why it never started. The recorder passes this to its listeners. */
 
 export type OutcomeCode =
   | 'NO_TUNER_AVAILABLE'
@@ -15,16 +15,16 @@ export type OutcomeCode =
   | 'AGENT_SHUTDOWN';
 
 export interface RecordingOutcome {
-  /** The schedule's id where the capture was prevented before it had one of its own. */
+  /** The schedule's id when the capture was prevented before it got its own id. */
   recordingId: string;
   scheduleId: string;
   title: string;
   channelNumber: string;
   startedAtMs: number;
-  /** Empty for a capture that never began. */
+  /** Empty when the capture never started. */
   filePath: string;
   result: 'completed' | 'partial' | 'failed' | 'prevented';
-  /** Absent exactly for a completed capture. */
+  /** Missing only when the capture completed. */
   code?: OutcomeCode;
   reason?: string;
   durationSec: number;
@@ -32,7 +32,10 @@ export interface RecordingOutcome {
   sizeBytes: number;
 }
 
-/** Nothing was captured, so the scheduler begins anew every minute while there is time, each time as another recording. */
+/**
+ * Returns true when nothing was captured, so that the scheduler retries every minute while there is time.
+ * Each attempt gets a new recording id.
+ */
 export function willBeRetried({ result, filePath, code }: RecordingOutcome): boolean {
   return result === 'prevented' || filePath === '' || code === 'FFMPEG_FAILED';
 }

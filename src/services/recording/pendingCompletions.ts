@@ -1,4 +1,7 @@
-/** Tells the backend of every capture worth keeping, from a journal that outlives crashes and outages. */
+/**
+ * Reports every capture worth keeping to the backend. A journal on disk keeps the reports across crashes and
+ * outages.
+ */
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -11,9 +14,9 @@ import { noteEnd } from './captureNotes.js';
 
 export interface CompletionReport {
   recording_id: string;
-  /** In MiB, to two decimals. */
+  /** The size in MiB, with two decimals. */
   file_size_mb: number;
-  /** 0 when nobody knows. */
+  /** 0 when unknown. */
   duration_sec: number;
   storage_url: string;
   storage_type: 'local';
@@ -23,9 +26,11 @@ export interface CompletionReport {
 }
 
 export interface CompletionResult {
-  /** Nothing more is to be done; false means that the journal keeps the report for the next replay. */
+  /**
+   * True when nothing more needs to be done. With false the report stays in the journal for the next replay.
+   */
   ok: boolean;
-  /** The backend's answer when it took the report. */
+  /** The backend's response when it accepted the report. */
   response: unknown;
 }
 
@@ -39,15 +44,15 @@ const REPLAY_PACE_MS = 500;
 const EXPIRY_DAYS = 7;
 const MS_PER_DAY = 86_400_000;
 
-/** Reports whose attempts are under way: a replay must not send them a second time. */
+/** The reports that are being sent. A replay must not send them again. */
 const sending = new Set<string>();
 
-/** A capture's size as the backend counts it. */
+/** Returns a size in the backend's unit. */
 export function sizeInMib(bytes: number): number {
   return Math.round((bytes / 1_048_576) * 100) / 100;
 }
 
-/** With a reason the report says that the capture is partial. */
+/** Builds a report. With a reason it marks the capture as partial. */
 export function completionReport(
   recordingId: string,
   filePath: string,
@@ -66,7 +71,7 @@ export function completionReport(
   };
 }
 
-/** Journals the report, then sends it. Never rejects. */
+/** Writes the report to the journal and sends it. Never rejects. */
 export async function completeWithRetry(report: CompletionReport): Promise<CompletionResult> {
   const pending: PendingCompletion = { version: 1, ...report, firstAttemptAt: new Date().toISOString() };
   try {
@@ -80,7 +85,7 @@ export async function completeWithRetry(report: CompletionReport): Promise<Compl
   return deliver(report);
 }
 
-/** Sends what earlier runs and outages left behind. Never rejects. */
+/** Sends the reports that remain from earlier runs and outages. Never rejects. */
 export async function drainPendingCompletions(): Promise<void> {
   const names = journalNames();
   if (names.length === 0) return;
@@ -94,7 +99,7 @@ export async function drainPendingCompletions(): Promise<void> {
   console.log(`[pendingCompletions] drain complete — ${resolved}/${names.length} resolved`);
 }
 
-/** Whether the end of a recording is known here and still on its way to the backend. */
+/** Returns true when a recording has ended and its report has not reached the backend yet. */
 export function isCompletionPending(recordingId: string): boolean {
   return sending.has(recordingId) || existsSync(journalPath(recordingId));
 }
@@ -113,7 +118,7 @@ async function deliver(report: CompletionReport): Promise<CompletionResult> {
         const status = failedStatus(error);
         const said = `${status ?? 'ERR'} ${failureMessage(error)}`;
         if (!isWorthRepeating(status)) {
-          const done = status === 404 || status === 409; // gone, or reported before: both are ends
+          const done = status === 404 || status === 409; // deleted or already reported: nothing more to do
           console.warn(
             done
               ? `[pendingCompletions] ${id}: backend ${status} — treating as complete, removing pending file`
@@ -147,7 +152,10 @@ async function waitAsAsked(id: string, said: string, error: unknown, attempt: nu
   }
 }
 
-/** No answer, a session or an account that may recover, or a backend in trouble. */
+/**
+ * Returns true when another attempt may succeed: there was no answer, the session was invalid, or the backend
+ * had a problem.
+ */
 function isWorthRepeating(status: number | null): boolean {
   return status === null || [401, 402, 429].includes(status) || (status >= 500 && status <= 599);
 }
@@ -157,13 +165,14 @@ function settle(recordingId: string): void {
   noteEnd(recordingId);
 }
 
-/** The report of a journal file; one that is malformed or too old is removed. */
+/** Reads a report from the journal. Deletes the file when it is malformed or too old. */
 function takeFromJournal(name: string): CompletionReport | null {
   let text: string;
   try {
     text = readFileSync(join(journalDir(), name), 'utf8');
   } catch (error) {
-    const gone = error instanceof Error && 'code' in error && error.code === 'ENOENT'; // delivered meanwhile
+    // It has been delivered in the meantime.
+    const gone = error instanceof Error && 'code' in error && error.code === 'ENOENT';
     if (!gone) console.warn(`[pendingCompletions] could not read ${name}`, errorText(error));
     return null;
   }

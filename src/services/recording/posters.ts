@@ -1,4 +1,4 @@
-/** Small posters for the list of recent recordings, as the backend's library knows them. */
+/** Provides small posters for the list of recent recordings, from the backend's library. */
 import { realpathSync } from 'node:fs';
 import { config } from '../../config.js';
 import { getApiClient } from '../../session/api.js';
@@ -9,7 +9,7 @@ const PAGE_SIZE = 100;
 const MAX_PAGES = 3;
 const REFRESH_INTERVAL_MS = 900_000;
 
-/** By the path under which the library holds the file. */
+/** The posters by the path that the library has for the file. */
 let posters = new Map<string, string>();
 const realPaths = new Map<string, string>();
 let timer: NodeJS.Timeout | null = null;
@@ -26,7 +26,7 @@ export function stopArtworkRefresh(): void {
   timer = null;
 }
 
-/** One refresh; where it fails (offline, signed out, no library) the posters stay as they are. */
+/** Refreshes the posters once. If that fails (offline, signed out, no library), the old ones stay. */
 export async function refreshArtwork(): Promise<void> {
   if (refreshing) return;
   refreshing = true;
@@ -34,7 +34,7 @@ export async function refreshArtwork(): Promise<void> {
     const agentId = await resolveAgentId();
     if (agentId !== null) posters = await fetchPosters(agentId);
   } catch {
-    // posters are an ornament: the next refresh tries again
+    // Posters are not essential: the next refresh tries again.
   } finally {
     refreshing = false;
   }
@@ -45,7 +45,10 @@ export function getPosterFor(filePath: string): string | undefined {
   return posters.get(filePath) ?? posters.get(realPathOf(filePath));
 }
 
-/** The same picture in another width; null for any address but the image service's, the only one a window may load. */
+/**
+ * Returns the address of the same picture in another width; null for other hosts, because windows may only
+ * load pictures from the image service.
+ */
 export function narrowTmdbWidth(address: string, width = 'w92'): string | null {
   if (!URL.canParse(address)) return null;
   const url = new URL(address);
@@ -69,7 +72,7 @@ async function fetchPosters(agentId: string): Promise<Map<string, string>> {
   return found;
 }
 
-/** The library may hold a file under its folder's real path while the recorder names it through a link. */
+/** Returns a file's real path. The library may use that path while the recorder uses one through a link. */
 function realPathOf(path: string): string {
   const known = realPaths.get(path);
   if (known !== undefined) return known;
@@ -77,7 +80,7 @@ function realPathOf(path: string): string {
   try {
     real = realpathSync(path);
   } catch {
-    // it stands for itself
+    // the path is used as it is
   }
   realPaths.set(path, real);
   return real;

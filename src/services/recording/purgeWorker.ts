@@ -1,4 +1,4 @@
-/** Deletes the files that the household removed from its library, and only those that lie in folders of ours. */
+/** Deletes files that the household has removed from its library, but only in this agent's folders. */
 import type { BigIntStats } from 'node:fs';
 import { lstat, readdir, realpath, unlink } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -14,7 +14,7 @@ import { asRecord } from '../util/records.js';
 interface QueuedItem {
   id: string | number;
   path: string;
-  /** The backend's device row and the install that the file belongs to, where it says so. */
+  /** The backend's device row and the installation that owns the file, if the backend sends them. */
   agentId: unknown;
   originAgent: unknown;
 }
@@ -26,7 +26,10 @@ const PURGE_INTERVAL_MS = 300_000;
 
 let timer: NodeJS.Timeout | null = null;
 let running = false;
-/** Done here, but the backend could not be told: by now a new recording may have the name of the deleted file. */
+/**
+ * Files that were deleted but could not be confirmed to the backend. A new recording may have the same name
+ * by now.
+ */
 const unconfirmed = new Set<QueuedItem['id']>();
 
 export function startPurgeWorker(): void {
@@ -94,7 +97,7 @@ async function fetchQueue(): Promise<QueuedItem[]> {
     const { items } = asRecord((await getApiClient().get('/api/library/purge-pending')).data);
     return Array.isArray(items) ? items.map(asRecord).flatMap(parseItem) : [];
   } catch (error) {
-    // 404: this account has no library
+    // 404 means that the account has no library.
     if (failedStatus(error) !== 404) console.warn('[purgeWorker] purge-pending fetch failed', error);
     return [];
   }
@@ -139,14 +142,17 @@ async function purge(path: string, folders: LibraryFolder[]): Promise<Verdict> {
   return 'confirmed';
 }
 
-/** On an absent drive every file is missing: it is still there when the drive comes back, and stays queued until then. */
+/**
+ * Returns the verdict for a missing file. When its drive is disconnected, the file may still exist, so the
+ * entry stays in the queue.
+ */
 function missingVerdict(path: string): Verdict {
   return checkVolumePresence(path).present ? 'confirmed' : 'skipped';
 }
 
 /**
- * Removes the other names of a recording, `<recordingId>.ts` in the recordings folder, and answers them.
- * On Windows these are hard links: as long as one is left, the space is not free.
+ * Deletes the other names of a recording, `<recordingId>.ts` in the recordings folder, and returns them. On
+ * Windows these are hard links, which would keep the disk space in use.
  */
 async function unlinkFlatSiblings(target: string): Promise<string[]> {
   const recordingsDir = getRecordingsDir();
@@ -158,7 +164,7 @@ async function unlinkFlatSiblings(target: string): Promise<string[]> {
       if (path !== target && (await unlinkSibling(path, target, targetStats))) removed.push(name);
     }
   } catch {
-    // the target is gone, or there is no such folder: no names to remove
+    // The file or the folder does not exist, so there are no names to delete.
   }
   return removed;
 }
@@ -172,7 +178,7 @@ async function unlinkSibling(path: string, target: string, targetStats: BigIntSt
     if (isSibling) await unlink(path);
     return isSibling;
   } catch {
-    return false; // what cannot be read or removed is left alone
+    return false; // a file that cannot be read or deleted is skipped
   }
 }
 

@@ -1,4 +1,7 @@
-/** The newest recordings for the details window: what is on disk, and above that what the recorder said about it. */
+/**
+ * Lists the newest recordings for the details window: the files on disk, combined with the outcomes from the
+ * recorder.
+ */
 import { basename, dirname, extname, join } from 'node:path';
 import { appHome } from '../../config.js';
 import { getRecordingsDir } from '../core/paths.js';
@@ -10,13 +13,13 @@ import { getPosterFor } from './posters.js';
 import type { RecordingFile } from './recordingsOnDisk.js';
 import { listRecordingFiles } from './recordingsOnDisk.js';
 
-/** One verdict of the recorder. */
+/** An outcome from the recorder. */
 export interface RecentRecording {
   recordingId: string;
   title: string;
   channelNumber: string;
   filePath: string;
-  /** When the capture began. */
+  /** The time at which the capture started. */
   atMs: number;
   durationSec: number;
   sizeBytes: number;
@@ -24,7 +27,7 @@ export interface RecentRecording {
   failed: boolean;
 }
 
-/** What only the walk found has no verdict, but may have an episode title. */
+/** A file without a known outcome may still have an episode title. */
 export type ListedRecording = Pick<RecentRecording, 'title' | 'filePath' | 'atMs' | 'sizeBytes' | 'failed'> &
   Partial<RecentRecording> & {
     episodeTitle?: string;
@@ -34,7 +37,7 @@ export type ListedRecording = Pick<RecentRecording, 'title' | 'filePath' | 'atMs
 
 type FoundRecording = Omit<ListedRecording, 'sizeText' | 'posterUrl'>;
 
-/** How many files are carried into the list; all of them are walked. */
+/** The maximum number of files in the list. All files are examined. */
 export const SCAN_MAX_ENTRIES = 10_000;
 const LEDGER_MAX = 20;
 
@@ -72,7 +75,7 @@ export function getRecentRecordings(limit = 5): ListedRecording[] {
 }
 
 function noteOutcome(outcome: RecordingOutcome): void {
-  if (outcome.result === 'prevented' || outcome.filePath === '') return; // it never opened a file
+  if (outcome.result === 'prevented' || outcome.filePath === '') return; // the capture never created a file
   const { recordingId, title, channelNumber, filePath, startedAtMs, durationSec, sizeBytes, result } =
     outcome;
   const entry: RecentRecording = {
@@ -97,7 +100,10 @@ function scan(recordingsDir: string): FoundRecording[] {
     .map((file) => describeFile(file, recordingsDir));
 }
 
-/** A recording lies in the folder of its show, or directly in the recordings folder under its own name. */
+/**
+ * Derives title and episode from a file's path. A recording is in its show's folder, or directly in the
+ * recordings folder.
+ */
 function describeFile(
   { path, mtimeMs, sizeBytes, viable }: RecordingFile,
   recordingsDir: string,

@@ -1,4 +1,7 @@
-/** Records scheduled programmes, one ffmpeg a capture, and reports how each ended. This is its face; the work is behind it. */
+/**
+ * Records scheduled programmes with one ffmpeg per capture, and reports how each ended. This module only
+ * exports what the modules in `recorder/` do.
+ */
 
 export { updateRecordingDeadline } from './recorder/deadline.js';
 export type { ImportContext } from './recorder/ending.js';

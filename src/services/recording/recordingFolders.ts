@@ -1,4 +1,4 @@
-/** Decides which folder below the recordings folder a capture goes into, and lists the folders to choose from. */
+/** Chooses a capture's folder below the recordings folder, and lists the folders that the user can choose. */
 import { lstatSync, mkdirSync, realpathSync, statSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
@@ -10,24 +10,27 @@ import { checkFolderName, showFolderName } from './saveFolder.js';
 export type RequestedFolderVerdict = { ok: true; name: string; dir: string } | { ok: false; reason: string };
 
 export interface CaptureDirChoice {
-  /** Exists when the answer is given. */
+  /** The folder's path; the folder exists. */
   dir: string;
   folder: string;
-  /** The user's folder is used. */
+  /** True when the user's folder is used. */
   chosen: boolean;
-  /** Why the user's folder is not used although there was one. */
+  /** Why the folder that the user named is not used. */
   refusal: string | null;
 }
 
 export interface RecordingFoldersListing {
   folders: { name: string }[];
   volumePresent: boolean;
-  /** For display: a player sends back a name, never a path. */
+  /** Only for display: players send back a name, never a path. */
   root: string;
   separator: string;
 }
 
-/** The folder of a capture, made when missing. A folder that cannot be had never costs the recording. */
+/**
+ * Returns the folder of a capture and creates it if necessary. If a folder cannot be used, the recording goes
+ * elsewhere.
+ */
 export function resolveCaptureDir(
   root: string,
   requested: string | null | undefined,
@@ -48,7 +51,7 @@ export function resolveCaptureDir(
   return { dir: verdict.dir, folder: verdict.name, chosen: true, refusal: null };
 }
 
-/** A requested folder stands directly below the root, also when it is a link. */
+/** Checks a requested folder. It must be directly below the root, even if it is a link. */
 export function checkRequestedFolder(root: string, requested: unknown): RequestedFolderVerdict {
   const refuse = (reason: string): RequestedFolderVerdict => ({ ok: false, reason });
   const verdict = checkFolderName(requested);
@@ -71,7 +74,7 @@ export function checkRequestedFolder(root: string, requested: unknown): Requeste
   return { ok: true, name, dir };
 }
 
-/** The folders that the record dialog offers; each of them passes `checkRequestedFolder`. */
+/** Returns the folders for the record dialog. Each of them passes `checkRequestedFolder`. */
 export async function listRecordingFolders(
   root: string,
   { volumePresent = true }: { volumePresent?: boolean } = {},
@@ -82,7 +85,8 @@ export async function listRecordingFolders(
     .map((entry) => entry.name)
     .filter((name) => {
       const verdict = checkRequestedFolder(root, name);
-      return verdict.ok && verdict.name === name; // a name that the rule tidies would come back as another folder's
+      // The rule would change this name into that of another folder.
+      return verdict.ok && verdict.name === name;
     })
     .sort((a, b) => a.localeCompare(b))
     .map((name) => ({ name }));

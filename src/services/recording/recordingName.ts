@@ -1,4 +1,4 @@
-/** The one rule for the name of a recording's file. */
+/** Builds the name of a recording's file. */
 import { NAME_MAX_BYTES, nameFromTitle } from './saveFolder.js';
 
 export interface CaptureNameParts {
@@ -7,16 +7,19 @@ export interface CaptureNameParts {
   season: number | null;
   episode: number | null;
   episodeTitle: string | null;
-  /** Which capture of the same name this is, from the second on. */
+  /** The number of the capture when several have the same name; from 2. */
   copy?: number;
 }
 
-/** The largest season or episode number that a user may give; a guide's numbers have no limit. */
+/** The largest season or episode number that a user may enter. Numbers from the guide have no limit. */
 export const EPISODE_NUMBER_MAX = 999;
 
 const SEPARATOR = ' - ';
 
-/** "2026-03-14 - Evening News - S02E05 - Pilot (2).ts", whose titles give way when it gets too long for a disk. */
+/**
+ * Returns a name such as "2026-03-14 - Evening News - S02E05 - Pilot (2).ts". Titles are shortened when the
+ * name is too long for a file system.
+ */
 export function captureFileName(parts: CaptureNameParts): string {
   const copy = parts.copy !== undefined && parts.copy > 1 ? ` (${parts.copy})` : '';
   const withTitles = (title: string, episodeTitle: string | null) =>
@@ -28,14 +31,14 @@ export function captureFileName(parts: CaptureNameParts): string {
   return withTitles(title, nameFromTitle(parts.episodeTitle ?? '', left));
 }
 
-/** What follows the title in the file name. */
+/** Returns the part of the file name after the title. */
 export function episodeSuffix(parts: CaptureNameParts): string {
   const tag = episodeTag(parts.season, parts.episode);
   const title = nameFromTitle(parts.episodeTitle ?? '');
   return [tag, title].map((part) => part && `${SEPARATOR}${part}`).join('');
 }
 
-/** "S02E05"; empty unless both numbers are there. */
+/** Returns a tag such as "S02E05"; empty unless both numbers are known. */
 export function episodeTag(season: unknown, episode: unknown): string {
   if (!isCount(season) || !isCount(episode)) return '';
   const twoDigits = (number: number) => String(number).padStart(2, '0');

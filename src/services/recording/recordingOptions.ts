@@ -1,4 +1,7 @@
-/** What the user chose for one recording: the episode in its file name, and whether commercials are looked for. */
+/**
+ * Handles the options that the user chose for a recording: the episode in its file name, and whether to
+ * detect commercials.
+ */
 import { join } from 'node:path';
 import { shell } from '../../shell/index.js';
 import { asRecord, textOrNull } from '../util/records.js';
@@ -14,7 +17,7 @@ export interface StartOptions {
   commercialDetection: boolean;
 }
 
-/** The guide's word on an episode, as a schedule carries it. */
+/** The guide's data about an episode. */
 export interface GuideEpisode {
   seasonNumber?: number;
   episodeNumber?: number;
@@ -24,7 +27,7 @@ export interface GuideEpisode {
 export const EPISODE_TITLE_MAX = 512;
 const MAX_IDS = 5000;
 
-/** The ids of the recordings that are never searched for commercials, oldest first. */
+/** The ids of recordings without commercial detection, oldest first. */
 const offList = createStateFile({
   path: () => join(shell().lifecycle.userDataDir, 'commercial-detection-off.json'),
   parse: parseOffList,
@@ -33,7 +36,7 @@ const offList = createStateFile({
     console.warn('[recordingOptions] could not persist the commercial-detection off list', error),
 });
 
-/** Reads the options from the backend's answer to a start; without an answer they are the defaults. */
+/** Reads the options from the backend's response to a start. Missing ones get their defaults. */
 export function readStartOptions(reply?: unknown): StartOptions {
   const body = asRecord(reply);
   const season = body.save_season ?? body.saveSeason;
@@ -48,7 +51,7 @@ export function readStartOptions(reply?: unknown): StartOptions {
   };
 }
 
-/** Part by part: what the user gave, else what the guide says. */
+/** Returns the episode for the file name. For each part the user's value wins over the guide's. */
 export function fileEpisodeParts(
   schedule: GuideEpisode,
   options: StartOptions,
@@ -60,7 +63,10 @@ export function fileEpisodeParts(
   };
 }
 
-/** Off at the start of the recording or off at its import: either one wins. */
+/**
+ * Returns false when commercial detection was turned off either at the start of the recording or at its
+ * import.
+ */
 export function shouldDetectCommercials(startFlag: boolean | undefined, importAnswer: unknown): boolean {
   return startFlag !== false && asRecord(importAnswer).commercial_detection !== false;
 }

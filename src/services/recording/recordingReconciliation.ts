@@ -1,4 +1,7 @@
-/** Settles recordings that the backend still calls "recording" although nobody records them any more. */
+/**
+ * Completes or fails recordings that the backend still lists as recording although no agent records them any
+ * more.
+ */
 import { existsSync, statSync } from 'node:fs';
 import { config } from '../../config.js';
 import { getApiClient } from '../../session/api.js';
@@ -23,7 +26,7 @@ type Found = { kind: 'found'; path: string; bytes: number; partialReason?: strin
 type Lost = { kind: 'missing' | 'unreadable' } | { kind: 'tooSmall'; path: string; bytes: number };
 type Verdict = Found | Lost | { kind: 'leave' };
 
-/** How a pass tells the backend and the log; a rejection ends the pass. */
+/** How a pass reports to the backend and the log. A rejection ends the pass. */
 interface Report {
   recovered(row: StuckRow, file: Found): Promise<void>;
   lost(row: StuckRow, loss: Lost): Promise<void>;
@@ -34,12 +37,12 @@ const DEBOUNCE_MS = 60_000;
 let lastRunAt = 0;
 let listImportedFiles: () => Iterable<[recordingId: string, path: string]> = () => [];
 
-/** The library names the files of the recordings that it holds. */
+/** Sets the function that lists the files of the recordings in the library. */
 export function setImportedFiles(list: typeof listImportedFiles): void {
   listImportedFiles = list;
 }
 
-/** The pass at boot, before anything records. What a failure leaves undone, a later pass settles. */
+/** Runs at start, before anything is recorded. A later pass repeats what fails here. */
 export async function cleanupStaleRecordings(): Promise<void> {
   try {
     const rows = await fetchStuckRows();
@@ -70,11 +73,12 @@ export async function cleanupStaleRecordings(): Promise<void> {
   } catch (error) {
     console.error('[cleanup] Failed to clean up stale recordings:', error);
   } finally {
-    startNotes(); // also without an answer: a new computer has no session yet, and nothing that an older agent left
+    // Done even without an answer: a new computer has no session yet, and no recordings of an older version.
+    startNotes();
   }
 }
 
-/** The pass after every connection to the backend, at most one a minute. Never rejects. */
+/** Runs after every connection to the backend, at most once a minute. Never rejects. */
 export async function reconcileActiveRecordings(): Promise<void> {
   const sinceLastMs = Date.now() - lastRunAt;
   if (lastRunAt !== 0 && sinceLastMs < DEBOUNCE_MS) {
@@ -110,14 +114,14 @@ export async function reconcileActiveRecordings(): Promise<void> {
   );
 }
 
-/** One row after the other, each judged by how things stand when its turn comes. */
+/** Handles the rows one after another, each by the facts at that moment. */
 async function settleStuckRows(
   rows: JsonRecord[],
   report: Report,
 ): Promise<{ recovered: number; failed: number; skipped: number }> {
   const count = { recovered: 0, failed: 0, skipped: 0 };
   const recordingsDir = getRecordingsDir();
-  let files: string[] | undefined; // most files are found without the walk
+  let files: string[] | undefined; // the walk is slow, and most files are found without it
   for (const raw of rows) {
     const id = textOrNull(raw.id ?? raw.recording_id);
     if (id === null) {
@@ -130,7 +134,8 @@ async function settleStuckRows(
     if (verdict.kind === 'leave') {
       count.skipped += 1;
     } else if (verdict.kind === 'found') {
-      // The crash may have come before the alias, and players ask for a recording by its id.
+      // The crash may have come before the second name was created, and players ask for a recording by its
+      // id.
       const alias = flatLinkPathOf(recordingsDir, id);
       if (alias !== null && !existsSync(alias)) ensureFlatSymlink(verdict.path, alias);
       await report.recovered(row, verdict);
@@ -149,9 +154,9 @@ function judge(row: StuckRow, recordingsDir: string, listFiles: () => string[]):
   const note = notedCaptures().get(row.id);
   const path = findFile(row, note, listFiles, recordingsDir);
   const isBegunElsewhere = path === null && note === undefined && areNotesComplete();
-  if (isBegunElsewhere) return leave; // another agent of the household may be recording it
+  if (isBegunElsewhere) return leave; // another agent of the household may be recording this
   const verdict: Verdict = path === null ? { kind: 'missing' } : measure(path, note);
-  // Asked last: a drive may go while its files are looked for, and nothing on it is lost.
+  // Checked last, because a drive may be disconnected during the search, and its recordings are not lost.
   const drives = [recordingsDir, note?.file ?? recordingsDir];
   return drives.every((drive) => checkVolumePresence(drive).present) ? verdict : leave;
 }
@@ -167,7 +172,10 @@ function measure(path: string, note: CaptureNote | undefined): Verdict {
   }
 }
 
-/** The last write to its file tells how far a capture came; undefined when that was far enough, or nobody knows. */
+/**
+ * Returns why a recording is partial, judged by the last write to its file; undefined when it is complete or
+ * nothing is known.
+ */
 function whyPartial({ begunAtMs, endMs }: CaptureNote, lastWriteMs: number): string | undefined {
   if (endMs === null) return undefined;
   const secondsTo = (ms: number) => Math.round((ms - begunAtMs) / 1000);
@@ -183,8 +191,8 @@ function findFile(
   recordingsDir: string,
 ): string | null {
   if (note?.file && existsSync(note.file)) return note.file;
-  // Not every drive can hold aliases, so a file of the same show may well seem to be nobody's. It can only be
-  // this recording's if that had a file here, and was begun before the file was last written.
+  // Some drives cannot hold second names, so a file of the same show may seem to have no owner. It can only
+  // belong to this recording if the recording had a file here and started before the file was last written.
   const hadFile = note ? note.file !== null : !areNotesComplete();
   let others: Set<string> | undefined;
   return findStaleFile(id, hadFile ? title : '', listFiles(), recordingsDir, (path) => {
@@ -194,7 +202,10 @@ function findFile(
   });
 }
 
-/** What the aliases, the library and the notes give to other recordings than this one. */
+/**
+ * Returns the files that belong to other recordings, according to the second names, the library and the
+ * notes.
+ */
 function filesOfOthers(recordingId: string, recordingsDir: string): Set<string> {
   const noted = [...notedCaptures()].map(([id, { file }]) => [id, file] as const);
   const taken = [...noted, ...listImportedFiles()].filter(([id]) => id !== recordingId);
@@ -202,7 +213,7 @@ function filesOfOthers(recordingId: string, recordingsDir: string): Set<string> 
   return new Set(paths.map(identityOf).filter((identity) => identity !== null));
 }
 
-/** One file under several names has one identity; null where there is no file. */
+/** Returns a file's identity, which is the same for all its names; null when it does not exist. */
 function identityOf(path: string | null): string | null {
   try {
     const stats = path === null ? null : statSync(path, { bigint: true });
@@ -229,7 +240,7 @@ async function reportFailure(recordingId: string, error: string): Promise<void> 
   noteEnd(recordingId);
 }
 
-/** A failure that cannot be reported now is found again by the next pass. */
+/** Reports a failure. If that does not succeed, the next pass finds the recording again. */
 async function postFail(recordingId: string, reason: string): Promise<void> {
   try {
     await reportFailure(recordingId, reason);

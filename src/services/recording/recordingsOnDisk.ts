@@ -1,4 +1,4 @@
-/** The one definition of what counts as a recording on disk, and the one walk that finds them. */
+/** Defines which files count as recordings, and finds them. */
 import type { Dirent } from 'node:fs';
 import { lstatSync, readdirSync, readlinkSync, realpathSync, rmdirSync, statSync, unlinkSync } from 'node:fs';
 import { join, sep } from 'node:path';
@@ -11,19 +11,19 @@ export interface RecordingFile {
   path: string;
   sizeBytes: number;
   mtimeMs: number;
-  /** 0 where the file system does not keep it. */
+  /** 0 when the file system does not store it. */
   birthtimeMs: number;
-  /** Large enough to be worth keeping. */
+  /** True when the file is large enough to keep. */
   viable: boolean;
 }
 
 export interface RecordingListing {
   files: RecordingFile[];
-  /** There was more than `max` allowed. */
+  /** True when there were more files than `max`. */
   truncated: boolean;
 }
 
-/** `<recordingId>.ts`: a second name beside the organised file, by which players find it. */
+/** A second name `<recordingId>.ts` beside the organised file. Players use it to find the recording. */
 export interface FlatLink {
   path: string;
   target: string;
@@ -33,7 +33,7 @@ export interface FlatLink {
 
 export interface OrphanReport {
   danglingFlatLinks: FlatLink[];
-  /** Deepest first. */
+  /** The empty folders, deepest first. */
   emptyDirs: string[];
   subFloorCaptures: RecordingFile[];
 }
@@ -57,7 +57,10 @@ export function viableFloorBytes(): number {
   return config.minRecordingSizeBytes;
 }
 
-/** The recordings below a folder, sorted by path; what is too small to keep comes only with `includeSubFloor`. */
+/**
+ * Returns the recordings below a folder, sorted by path. Files that are too small are only included with
+ * `includeSubFloor`.
+ */
 export function listRecordingFiles(
   root: string,
   { max = Infinity, includeSubFloor = false }: { max?: number; includeSubFloor?: boolean } = {},
@@ -75,7 +78,9 @@ export function listRecordingFiles(
   return { files: files.sort(byPath), truncated };
 }
 
-/** How many recordings there are. It runs with every heartbeat, so it lets others have their turn in between. */
+/**
+ * Returns the number of recordings. It runs with every heartbeat, so it regularly lets other work continue.
+ */
 export async function countRecordingFiles(root: string): Promise<number> {
   let count = 0;
   let turnEnds = performance.now() + COUNT_TURN_MS;
@@ -89,8 +94,8 @@ export async function countRecordingFiles(root: string): Promise<number> {
 }
 
 /**
- * The regular `.ts` files below a folder, depth first; an unreadable folder holds none.
- * Links are neither listed nor followed, so the walk cannot loop. `accept` judges the names of files and folders.
+ * Finds the regular `.ts` files below a folder, depth first. Unreadable folders are skipped. Links are not
+ * followed, so the walk cannot loop. `accept` filters the names of files and folders.
  */
 export function* transportStreams(
   folder: string,
@@ -129,7 +134,7 @@ export function findOrphans(recordingsDir: string): OrphanReport {
   };
 }
 
-/** Removes dangling aliases and empty folders, and only when told `dryRun: false`; captures are never removed. */
+/** Deletes broken second names and empty folders, but only with `dryRun: false`. Never deletes captures. */
 export function sweepOrphans(
   recordingsDir: string,
   { dryRun = true }: { dryRun?: boolean } = {},
@@ -158,7 +163,7 @@ export function sweepOrphans(
   return result;
 }
 
-/** Hidden names and aliases are no recordings, and neither is anything in a hidden folder. */
+/** Returns false for hidden files and folders and for second names. */
 function isRecordingPart(entry: Dirent): boolean {
   return !entry.name.startsWith('.') && (entry.isDirectory() || !isFlatLinkName(entry.name));
 }
@@ -176,7 +181,7 @@ function readFacts(path: string): RecordingFile | null {
   };
 }
 
-/** Folders without any entry; one that cannot be read is not empty. */
+/** Finds folders without entries. An unreadable folder does not count as empty. */
 function* emptyFolders(folder: string): Generator<string> {
   const entries = orNull(() => readdirSync(folder, { withFileTypes: true }));
   for (const entry of entries ?? []) if (entry.isDirectory()) yield* emptyFolders(join(folder, entry.name));
@@ -191,7 +196,7 @@ function byPath(a: { path: string }, b: { path: string }): number {
   return inTextOrder(a.path, b.path);
 }
 
-/** Code unit by code unit: the same order on every computer. */
+/** Compares by character codes, so that the order is the same on every computer. */
 function inTextOrder(a: string, b: string): number {
   return a < b ? -1 : Number(a > b);
 }

@@ -1,8 +1,10 @@
-/** The rules for folder names below the recordings folder: made from a show's title, or given by the user. */
+/**
+ * Defines the names of folders below the recordings folder, made from a show's title or given by the user.
+ */
 
 export type FolderNameVerdict = { ok: true; name: string } | { ok: false; reason: string };
 
-/** What file systems allow for one name. */
+/** The longest name that file systems allow. */
 export const NAME_MAX_BYTES = 255;
 export const SAVE_FOLDER_MAX_LEN = 100;
 
@@ -14,20 +16,22 @@ export function tidySpaces(text: string): string {
   return text.replace(/\s+/g, ' ').trim();
 }
 
-/** A guide's text as part of a file or folder name; empty when nothing is left of it. */
+/** Converts a text from the guide into a part of a file or folder name. The result may be empty. */
 export function nameFromTitle(title: string, maxBytes = NAME_MAX_BYTES): string {
   return cutToBytes(tidySpaces(title.replaceAll('\0', '').replace(FORBIDDEN, '-')), maxBytes);
 }
 
-/** The folder that holds a show unless the user chose another; never empty. */
+/** Returns the name of a show's folder, which is used unless the user chooses another; never empty. */
 export function showFolderName(title: string, platform: NodeJS.Platform = process.platform): string {
   const name = nameFromTitle(title);
   if (platform !== 'win32') return name || UNNAMED;
-  // Windows drops trailing dots without a word and keeps some names for its devices.
+  // Windows silently removes trailing dots and reserves some names for devices.
   return nameFromTitle(name.replace(/[. ]+$/, '').replace(RESERVED, '$1_')) || UNNAMED;
 }
 
-/** Judges a folder name that the user gave. Apart from spaces nothing is rewritten: they get the folder they named. */
+/**
+ * Checks a folder name from the user. Only spaces are changed, so that users get the folder that they named.
+ */
 export function checkFolderName(value: unknown): FolderNameVerdict {
   const refuse = (reason: string): FolderNameVerdict => ({ ok: false, reason });
   if (typeof value !== 'string') return refuse('Folder name must be text.');
@@ -48,7 +52,7 @@ function isControlCharacter(character: string): boolean {
   return character < ' ' || character === '\x7f';
 }
 
-/** Shortens at the end, by whole characters as a reader sees them. */
+/** Shortens a text at its end without splitting a visible character. */
 function cutToBytes(text: string, maxBytes: number): string {
   if (Buffer.byteLength(text) <= maxBytes) return text;
   let kept = '';

@@ -1,4 +1,4 @@
-/** An entry of the household's recording schedule: read from the backend's row, and the time that it covers. */
+/** Parses entries of the household's recording schedule and calculates the time that they cover. */
 import { config } from '../../config.js';
 import { OTA_SOURCE_TYPE } from '../tuners/channelSourceMap.js';
 import { asRecord, textOrNull } from '../util/records.js';
@@ -6,9 +6,9 @@ import { asRecord, textOrNull } from '../util/records.js';
 export interface Schedule {
   id: string;
   title: string;
-  /** As the tuner's lineup names it, such as "5.1". */
+  /** The channel number from the tuner's lineup, such as "5.1". */
   channelNumber: string;
-  /** The programme as the guide lists it: padding is never added into its times. */
+  /** The programme's start according to the guide, without padding. */
   startTime: string;
   endTime: string;
   startPaddingSec: number;
@@ -19,23 +19,23 @@ export interface Schedule {
   episodeTitle?: string;
   seasonNumber?: number;
   episodeNumber?: number;
-  /** "ota" for the antenna, else another kind of source, which needs no tuner. */
+  /** "ota" for the antenna; other kinds of source need no tuner. */
   sourceType: string;
-  /** A playlist address or the reference of a TV-provider network; null for the antenna. */
+  /** A playlist address or the id of a TV-provider network; null for the antenna. */
   streamUrl: string | null;
   drm: boolean;
 }
 
-/** In epoch milliseconds; not a number where the schedule names no valid time. */
+/** All times are epoch milliseconds, or NaN when the schedule has no valid time. */
 export interface ScheduleWindow {
   startMs: number;
   endMs: number;
-  /** The padded times: from the one to the other is recorded. */
+  /** The start including padding. The time from `effStartMs` to `effEndMs` is recorded. */
   effStartMs: number;
   effEndMs: number;
 }
 
-/** The backend's rows mix two ways of writing a field's name. */
+/** Converts a row from the backend, whose field names come in two styles. */
 export function normalizeSchedule(raw: unknown): Schedule {
   const row = asRecord(raw);
   const text = (...names: string[]) => {

@@ -1,4 +1,7 @@
-/** Begins the household's scheduled recordings on time: it polls the backend's list and keeps a timer for each. */
+/**
+ * Starts the household's scheduled recordings on time. It polls the backend's list and sets a timer for each
+ * entry.
+ */
 
 import { config } from '../../config.js';
 import { getApiClient } from '../../session/api.js';
@@ -35,7 +38,7 @@ export type { Schedule } from './schedule.js';
 export { effectiveWindow, normalizeSchedule } from './schedule.js';
 export { setTveWarmUp } from './scheduler/preFlight.js';
 
-/** A polled schedule as the rest of the agent sees it. */
+/** A scheduled recording for other parts of the agent. */
 export interface UpcomingSchedule extends ScheduleWindow {
   id: string;
   title: string;
@@ -44,7 +47,7 @@ export interface UpcomingSchedule extends ScheduleWindow {
 }
 
 export interface MissedSchedule extends UpcomingSchedule {
-  /** Absent when no cause is known. */
+  /** Missing when the reason is unknown. */
   reasonCode?: string;
 }
 
@@ -54,10 +57,10 @@ const MISSED_LOOKBACK_MS = 7 * 24 * 60 * 60 * 1000;
 
 const preFlightTimers: Timers = new Map();
 const recordingTimers: Timers = new Map();
-/** Recorded once in this run, however it ended: these are never begun again. */
+/** The schedules that were recorded in this run, however that ended. They are not started again. */
 const completedScheduleIds = new Set<string>();
 const recordingToSchedule = new Map<string, string>();
-/** Why the recorder last refused to begin a schedule. */
+/** The reason for the recorder's last refusal of each schedule. */
 const refusals = new Map<string, OutcomeCode>();
 const missedSchedules = new Map<string, { schedule: Schedule; endedAtMs: number }>();
 let lastPolledSchedules: Schedule[] = [];
@@ -89,12 +92,12 @@ export function startScheduler(): void {
   console.log(`[scheduler] Started (polling every ${config.schedulerPollIntervalMs / 1000} s)`);
 }
 
-/** For the moment when the backend can be reached again: a programme may be on, and each minute of it counts. */
+/** Polls immediately. Called when the backend can be reached again, because a programme may be running. */
 export function pollScheduleNow(): void {
   if (pollTimer !== null) void poll();
 }
 
-/** What records goes on. */
+/** Stops polling. Recordings in progress continue. */
 export function stopScheduler(): void {
   if (pollTimer !== null) clearInterval(pollTimer);
   pollTimer = null;
@@ -109,7 +112,7 @@ export function stopScheduler(): void {
   console.log('[scheduler] Stopped');
 }
 
-/** Those whose recording has yet to begin, soonest first. */
+/** Returns the schedules whose recording has not started yet, soonest first. */
 export function getUpcomingSchedules(limit = 5): UpcomingSchedule[] {
   const now = Date.now();
   return lastPolledSchedules
@@ -119,7 +122,7 @@ export function getUpcomingSchedules(limit = 5): UpcomingSchedule[] {
     .slice(0, limit);
 }
 
-/** Those whose time passed without a recording, latest first. */
+/** Returns the schedules that were missed, latest first. */
 export function getMissedSchedules(sinceMs = MISSED_LOOKBACK_MS): MissedSchedule[] {
   const after = Date.now() - sinceMs;
   return [...missedSchedules.values()]
@@ -128,12 +131,12 @@ export function getMissedSchedules(sinceMs = MISSED_LOOKBACK_MS): MissedSchedule
     .map(({ schedule }) => ({ ...viewOf(schedule), reasonCode: missCauseFor(schedule) }));
 }
 
-/** How many recordings have a timer that will begin them. */
+/** Returns the number of recordings that have a timer. */
 export function getScheduledCount(): number {
   return recordingTimers.size;
 }
 
-/** When the list was last read; null before that. */
+/** Returns the time of the last successful poll; null before the first. */
 export function getLastPollAt(): number | null {
   return lastPollAt;
 }
@@ -148,7 +151,7 @@ async function poll(): Promise<void> {
     console.error(`[scheduler] Poll failed — ${failureMessage(error)}`);
     return;
   }
-  if (pollTimer === null) return; // stopped while the answer was on its way
+  if (pollTimer === null) return; // the scheduler was stopped during the request
   const schedules = rows.map(normalizeSchedule);
   lastPolledSchedules = schedules;
   lastPollAt = Date.now();
@@ -164,7 +167,7 @@ function scheduleItem(schedule: Schedule): void {
   const now = Date.now();
   const step = nextStep(window, now, {
     isCompleted: completedScheduleIds.has(id),
-    isInHand: isStartingOrRecording(id),
+    isActive: isStartingOrRecording(id),
     hasUnreportedEnd: hasUnreportedEnd(id),
     isLeftToAnother: wasLeftToAnotherAgent(id),
     isArmed: recordingTimers.has(id),
@@ -184,7 +187,7 @@ function scheduleItem(schedule: Schedule): void {
       updateRecordingDeadline(id, window.endMs);
       break;
     case 'catchUp': {
-      cancelTimers(recordingTimers, (armed) => armed === id); // the poll has come before it
+      cancelTimers(recordingTimers, (armed) => armed === id); // the poll started it first
       const leftSec = Math.round((window.effEndMs - now) / 1000);
       console.log(
         `[scheduler] Catch-up: "${title}" should be recording — starting now with ${leftSec}s remaining`,
@@ -218,7 +221,9 @@ function arm(schedule: Schedule, effStartMs: number, now: number): void {
   const untilStartMs = effStartMs - now;
   const untilPreFlightMs = untilStartMs - config.preFlightWindowMs;
   const preFlight = () => {
-    if (Date.now() >= effStartMs) return; // after a sleep its findings would be told as the cause of a miss
+    // After a sleep the check would come too late, and its result would be reported as the reason for the
+    // miss.
+    if (Date.now() >= effStartMs) return;
     runPreFlight(schedule).catch((error: unknown) =>
       console.error(`[scheduler] Pre-flight error for "${title}"`, error),
     );
@@ -235,7 +240,7 @@ function arm(schedule: Schedule, effStartMs: number, now: number): void {
   console.log(`[scheduler] Recording scheduled in ${minutes(untilStartMs)} min: "${title}"`);
 }
 
-/** Never rejects: the recorder reports what becomes of the capture. */
+/** Records a schedule. Never rejects, because the recorder reports failures itself. */
 async function record(schedule: Schedule, { verb, label }: { verb: string; label: string }): Promise<void> {
   const { title } = schedule;
   try {
@@ -245,7 +250,8 @@ async function record(schedule: Schedule, { verb, label }: { verb: string; label
       return;
     }
     await warmTveForSchedule(schedule);
-    const leftMs = effectiveWindow(schedule).effEndMs - Date.now(); // the computer may have slept, the warm-up taken long
+    // The computer may have slept, or the warm-up may have taken long.
+    const leftMs = effectiveWindow(schedule).effEndMs - Date.now();
     if (leftMs > 0) await startRecording(schedule, source.url, leftMs);
   } catch (error) {
     console.error(`[scheduler] ${label} error for "${title}"`, error);

@@ -1,17 +1,20 @@
-/** What a quit owes the backend: the end of every capture, and the tuner devices for another agent to take over. */
+/** Tells the backend at quit how the running captures ended and which tuner devices another agent may use. */
 import { getApiClient } from '../../session/api.js';
 import { failureMessage } from '../../session/http.js';
 import { getAgentId } from '../core/userConfig.js';
 import { settledWithin } from '../util/settledWithin.js';
 import { ownedDeviceIds } from './deviceClaim.js';
 
-/** The recorder, as far as a quit needs it. */
+/** The functions of the recorder that a quit needs. */
 export interface CapturesInFlight {
   getActiveRecordings(): { recordingId: string }[];
   salvageForShutdown(recordingId: string): Promise<void>;
 }
 
-/** A backend that does not answer delays the quit by this much and no more; what was cut off is in the journal. */
+/**
+ * The longest time that an unresponsive backend can delay the quit. Reports that were not sent are in the
+ * journal.
+ */
 const DEFAULT_TIMEOUT_MS = 2000;
 
 export async function finalizeActiveRecordingsBeforeQuit(
@@ -38,7 +41,7 @@ export async function releaseDeviceClaimsBeforeQuit(capMs = DEFAULT_TIMEOUT_MS):
   console.log(`[shutdown] releasing ${deviceIds.length} device claim(s)`);
   const release = async () => {
     try {
-      // Nothing else of a heartbeat may be in it, or the backend takes it for one and renews the claims.
+      // The request must not contain any other field of a heartbeat; the backend would renew the claims.
       await getApiClient().post('/system/heartbeat', { agentId: getAgentId(), releasing: true, deviceIds });
       console.log('[shutdown] device claims released');
     } catch (error) {

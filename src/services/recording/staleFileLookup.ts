@@ -1,23 +1,26 @@
-/** Finds the file of a recording that the backend knows only by its id and title. */
+/** Finds the file of a recording by its id and title. */
 import { lstatSync, readdirSync, readlinkSync, statSync } from 'node:fs';
 import { basename, join, resolve, sep } from 'node:path';
 import { isSafeMediaId } from '../util/mediaId.js';
 import { transportStreams } from './recordingsOnDisk.js';
 import { nameFromTitle } from './saveFolder.js';
 
-/** Every candidate below the folder, also those that are too small or hidden: a stuck recording may be either. */
+/**
+ * Returns all possible files below the folder, including small and hidden ones: a stuck recording may be
+ * either.
+ */
 export function walkRecordings(folder: string): string[] {
   return [...transportStreams(folder)];
 }
 
-/** A title in the form that folder and file names carry; empty when nothing is left of it. */
+/** Converts a title into the form that is used in file and folder names; may be empty. */
 export function sanitizeForFs(title: string): string {
   return nameFromTitle(title);
 }
 
 /**
- * Looks by the alias, by the id in a name, then by the title. Shows repeat and folders fill up:
- * `isTaken` tells the files of other recordings, which these two last ways must not answer with.
+ * Searches by the second name, then by the id in a file name, then by the title. A show may have many files,
+ * so `isTaken` excludes those of other recordings in the last two steps.
  */
 export function findStaleFile(
   recordingId: string,
@@ -39,7 +42,7 @@ export function findStaleFile(
   );
 }
 
-/** The second names of captures: organised files have spaces in their names and stand in folders. */
+/** Returns the second names of captures. Other files have spaces in their names and are in folders. */
 export function listAliases(recordingsDir: string): string[] {
   try {
     return readdirSync(recordingsDir)
@@ -50,7 +53,7 @@ export function listAliases(recordingsDir: string): string[] {
   }
 }
 
-/** `<recordingId>.ts` is a link to the file, or a second name of it where links need a privilege. */
+/** Returns the file behind `<recordingId>.ts`, which is a symbolic link or, on Windows, a hard link. */
 function behindAlias(recordingsDir: string, recordingId: string): string | null {
   if (!isSafeMediaId(recordingId)) return null;
   const alias = join(recordingsDir, `${recordingId}.ts`);

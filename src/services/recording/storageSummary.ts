@@ -1,4 +1,4 @@
-/** Where recordings and live buffers are kept, how much room is left, and how long it will last. */
+/** Reports where recordings and live buffers are stored, how much space is left and how long it will last. */
 import type { Dirent } from 'node:fs';
 import { lstat, readdir, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
@@ -17,7 +17,7 @@ export interface StorageSummary {
   liveBufferDir: string;
   liveBufferOnSameVolume: boolean;
   disk: { freeBytes: number; totalBytes: number; volumePresent: boolean; volumeReason: string | null };
-  /** One for each folder of recordings, then the live buffer. */
+  /** One entry for each recordings folder, followed by the live buffer. */
   folders: FolderUsage[];
   recordedBytesPerHour: number | null;
   assumedBytesPerHour: number;
@@ -29,7 +29,7 @@ export interface FolderUsage {
   name: string;
   bytes: number;
   fileCount: number;
-  /** The folder holds more files than were counted. */
+  /** Set when the folder has more files than were counted. */
   truncated?: true;
 }
 
@@ -39,7 +39,7 @@ export interface RateSample {
 }
 
 export const MAX_FILES_PER_FOLDER = 10_000;
-/** Shorter or smaller files say more about the start of a capture than about its rate. */
+/** Shorter or smaller files are not used to measure the data rate. */
 export const MIN_SAMPLE_HOURS = 0.1;
 export const MIN_SAMPLE_BYTES = 50 * 1024 * 1024;
 const MS_PER_HOUR = 3_600_000;
@@ -72,7 +72,7 @@ export async function buildStorageSummary(): Promise<StorageSummary> {
   };
 }
 
-/** The summary's measured rate alone. */
+/** Returns only the measured rate of the summary. */
 export async function measuredBytesPerHourForDir(
   recordingsDir = resolveRecordingsDir(),
   maxFiles = MAX_FILES_PER_FOLDER,
@@ -81,7 +81,7 @@ export async function measuredBytesPerHourForDir(
   return measuredBytesPerHour(folders.flatMap((folder) => folder.samples));
 }
 
-/** Weighted by duration: an hour of one recording counts as much as an hour of another. */
+/** Returns the average rate, weighted by duration. */
 export function measuredBytesPerHour(samples: RateSample[]): number | null {
   const fit = samples.filter(
     ({ bytes, durationHours }) => durationHours >= MIN_SAMPLE_HOURS && bytes >= MIN_SAMPLE_BYTES,
@@ -98,7 +98,10 @@ interface MeasuredFolder extends FolderUsage {
   samples: RateSample[];
 }
 
-/** Others have their turn after each folder: thousands of recordings take a second, and live streams wait meanwhile. */
+/**
+ * Measures the folders one after another and lets other work continue in between, because thousands of
+ * recordings take a second.
+ */
 async function measureFolders(
   dir: string,
   names: string[],
@@ -118,7 +121,7 @@ function measureFolder(folder: string, maxFiles: number): Omit<MeasuredFolder, '
     bytes: files.reduce((sum, file) => sum + file.sizeBytes, 0),
     fileCount: files.length,
     ...(truncated && { truncated }),
-    // A capture is written from its first second to its last: its file's age at the last write is its length.
+    // A capture is written continuously, so the file's age at its last write is its duration.
     samples: files
       .filter((file) => file.birthtimeMs > 0 && file.mtimeMs > file.birthtimeMs)
       .map((file) => ({
@@ -128,7 +131,7 @@ function measureFolder(folder: string, maxFiles: number): Omit<MeasuredFolder, '
   };
 }
 
-/** Counts every regular file: the segments of live streams are far smaller than any recording. */
+/** Measures the live buffer. All files count, because segments are much smaller than recordings. */
 async function measureLiveBuffer(root: string): Promise<Omit<FolderUsage, 'name'>> {
   const usage: Omit<FolderUsage, 'name'> = { bytes: 0, fileCount: 0 };
   const measure = async (folder: string): Promise<void> => {
@@ -138,7 +141,7 @@ async function measureLiveBuffer(root: string): Promise<Omit<FolderUsage, 'name'
       const path = join(folder, entry.name);
       if (entry.isDirectory()) await measure(path);
       if (!entry.isFile()) continue;
-      const stats = await lstat(path).catch(() => null); // segments come and go while we count
+      const stats = await lstat(path).catch(() => null); // segments may be deleted in the meantime
       if (stats === null) continue;
       usage.bytes += stats.size;
       usage.fileCount += 1;
@@ -148,7 +151,7 @@ async function measureLiveBuffer(root: string): Promise<Omit<FolderUsage, 'name'
   return usage;
 }
 
-/** The device of a folder, or of its nearest parent while the folder does not exist. */
+/** Returns the device of a folder, or of its nearest existing parent. */
 async function deviceOf(folder: string): Promise<number | null> {
   const path = resolve(folder);
   const stats = await stat(path).catch(() => null);

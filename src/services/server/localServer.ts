@@ -1,4 +1,7 @@
-/** The one plain-HTTP server of the agent: players at home and every way from away end here. */
+/**
+ * The agent's only HTTP server. Players at home connect to it, and all requests from away are forwarded to
+ * it.
+ */
 import type { Server } from 'node:http';
 import { createServer } from 'node:http';
 import { LOCAL_PORT } from '../core/localPort.js';
@@ -11,11 +14,14 @@ export { M3U_LOCAL_ONLY_BODY, pathBarsM3u } from './localServer/playlistSources.
 
 let server: Server | null = null;
 
-/** A port that is taken is not tried again: the watchdog stops and starts the server when it does not answer. */
+/**
+ * Starts the server. If the port is in use there is no retry here: the watchdog restarts the server when it
+ * does not answer.
+ */
 export function startLocalServer(): void {
   if (server !== null) return;
   const started = createServer((req, res) => {
-    // A player that keeps its connection would else stay with a server that has been stopped.
+    // Without this, a player with an open connection would stay with the stopped server.
     if (server !== started) res.shouldKeepAlive = false;
     handleRequest(req, res);
   });
@@ -33,7 +39,7 @@ export function startLocalServer(): void {
   );
 }
 
-/** Takes no new connection from now on; requests in progress run to their end. */
+/** Stops accepting connections; requests in progress continue. */
 export function stopLocalServer(): void {
   server?.close(() => console.log('[localServer] Stopped.'));
   server = null;

@@ -1,19 +1,19 @@
-/** What a viewer can be told when every tuner is busy. */
+/** Collects what a viewer is told when all tuners are busy. */
 import { getActiveStreamsInfo, isPrewarmStream } from '../live/streamer.js';
 import type { ActiveRecording } from '../recording/recorder.js';
 import { getActiveRecordings } from '../recording/recorder.js';
 
 export interface TunerFacts {
-  /** The first to end comes first. */
+  /** The recording that ends first comes first. */
   recordings: { channel: string; title: string; endsAt: string | null }[];
-  /** When the first of them ends. */
+  /** The time at which the first recording ends. */
   nextFreeAt: string | null;
-  /** Live streams that nobody watches any more, or yet. */
+  /** The number of live streams that nobody is watching. */
   warmStreams: number;
 }
 
 export interface TunerFactsInput {
-  /** Those that hold a tuner. */
+  /** The recordings that use a tuner. */
   recordings: Pick<ActiveRecording, 'channelNumber' | 'title' | 'deadlineAt'>[];
   warmStreams?: number;
 }

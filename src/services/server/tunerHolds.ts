@@ -1,4 +1,6 @@
-/** Says who holds a busy tuner. That it is busy is the device's own word; only the holder's name comes from here. */
+/**
+ * Finds out who uses a busy tuner. The device reports that a tuner is busy; only its user is determined here.
+ */
 import { getLocalAddresses } from '../core/localAddresses.js';
 import { getRawStreamsInfo } from '../live/rawPassthrough.js';
 import type { LiveStreamHold } from '../live/streamer.js';
@@ -17,13 +19,13 @@ export type TunerHold =
   | { kind: 'composite'; slot: number }
   /** Another device at home, which this agent cannot stop. */
   | { kind: 'external'; targetIp: string }
-  /** It streams to this computer for nothing that the agent knows of, or to nobody. */
+  /** The tuner streams to this computer for an unknown reason, or to nobody. */
   | { kind: 'unknown'; targetIp: string | null };
 
-/** What this agent does with tuners. */
+/** All uses of tuners by this agent. */
 export interface TunerHoldSources {
   recordings: Pick<ActiveRecording, 'recordingId' | 'title' | 'channelNumber' | 'startedAt' | 'tunerUse'>[];
-  /** The bytes are those that went away from home. */
+  /** `bytesSent` counts only viewers away from home. */
   liveStreams: (LiveStreamHold & { bytesSent: number })[];
   composites: { channel: string; slot: number }[];
   localAddresses: string[];
@@ -31,7 +33,7 @@ export interface TunerHoldSources {
 
 type BusyTuner = Pick<TunerFacts, 'channel' | 'targetIp'>;
 
-/** Gathers what this agent does with tuners, the same way for everybody who asks who holds one. */
+/** Collects all uses of tuners by this agent. */
 export function currentTunerHoldSources(): TunerHoldSources {
   const away = getRemoteSessionsInfo().filter(({ kind }) => kind === 'live');
   const bytesSent = (channel: string) =>
@@ -41,7 +43,7 @@ export function currentTunerHoldSources(): TunerHoldSources {
     channel,
     tuner,
     createdAt: startedAt,
-    lastAccessAt: now, // it ends within seconds of its last reader
+    lastAccessAt: now, // a raw session ends soon after its last reader has left
   }));
   return {
     recordings: getActiveRecordings().filter(({ tunerUse }) => tunerUse !== null),
@@ -55,8 +57,9 @@ export function currentTunerHoldSources(): TunerHoldSources {
 }
 
 /**
- * Who holds one tuner of a status reading; null while it is idle. A neighbour may watch the very channel that is
- * recorded here: as long as another tuner brings that channel to this computer, his is not ours to stop.
+ * Returns who uses a tuner; null when it is idle. Another device at home may watch the same channel that is
+ * recorded here. If a different tuner sends the channel to this computer, this one belongs to the other
+ * device.
  */
 export function holdOfTuner(
   tuner: TunerFacts,
@@ -70,7 +73,7 @@ export function holdOfTuner(
   const isOursElsewhere = () =>
     allTuners.some((other) => other.channel === channel && comesHere(other.targetIp));
   if (targetIp !== null && !comesHere(targetIp) && isOursElsewhere()) return { kind: 'external', targetIp };
-  // A recording and a viewer of one channel have a tuner each, and most name theirs.
+  // A recording and a viewer of the same channel use separate tuners. Most of them know the tuner's number.
   const held = heldTuners(deviceIp);
   const index = tunerIndexOfStatusItem(tuner, tuner.index);
   const mayBeHere = (named: number | null) =>
@@ -82,7 +85,10 @@ export function holdOfTuner(
   });
 }
 
-/** A recording goes first: only it has a title, and a viewer may be on its channel too. */
+/**
+ * Determines the user by channel. A recording is checked before a viewer of the same channel, because it has
+ * a title.
+ */
 export function classifyTunerHold(input: BusyTuner & TunerHoldSources): TunerHold {
   const { channel, targetIp, localAddresses } = input;
   const recording = input.recordings.find(({ channelNumber }) => channelNumber === channel);

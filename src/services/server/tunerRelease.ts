@@ -1,6 +1,7 @@
 /**
- * Frees a tuner when its user asks, and proves it at the device: a stop is complete when the device no longer reports
- * the lock, not when this agent has asked for it. Only recordings are stopped; a viewer's picture would die unexplained.
+ * Frees a tuner on the user's request, and confirms it with the device: the tuner counts as free only when
+ * the device no longer reports it as busy. Only recordings are stopped, because a viewer would lose the
+ * picture without an explanation.
  */
 import { setTimeout as delay } from 'node:timers/promises';
 import { stopRecording } from '../recording/recorder.js';
@@ -13,12 +14,12 @@ export type TunerReleasePlan =
   | { act: 'refuse'; because: 'idle' | Exclude<TunerHold['kind'], 'recording'> }
   | { act: 'stop-recording'; recordingId: string; title: string };
 
-/** What the device says after a stop; `reassigned`: something else has the tuner already. */
+/** What the device reports after the stop. With `reassigned` something else already uses the tuner. */
 export type ReleaseVerdict = 'released' | 'reassigned' | 'still-held' | 'unverifiable';
 
 export interface TunerReleaseOutcome {
   plan: TunerReleasePlan;
-  /** Of a stop only. */
+  /** Only set after a recording was stopped. */
   verified?: ReleaseVerdict;
   hold: TunerHold | null;
   waitedMs: number;
@@ -27,7 +28,7 @@ export interface TunerReleaseOutcome {
 const VERIFY_BUDGET_MS = 6000;
 const VERIFY_POLL_MS = 500;
 
-/** Trusts no earlier picture of the tuner: the recording that it showed may have ended since. */
+/** Frees a tuner. The status is read again, because the recording that the user saw may have ended. */
 export async function releaseTuner(hdhomerunId: string, tunerIndex: number): Promise<TunerReleaseOutcome> {
   const startedAt = Date.now();
   const devices = await fetchDeviceStatusFacts({ fresh: true });
@@ -54,7 +55,10 @@ export function planTunerRelease(hold: TunerHold | null): TunerReleasePlan {
   return { act: 'stop-recording', recordingId: hold.recordingId, title: hold.title };
 }
 
-/** `ok` follows the tuner, not the stop. */
+/**
+ * Returns the message for the user. `ok` is true when the tuner is free afterwards, even if the stop request
+ * itself failed.
+ */
 export function describeReleaseOutcome(outcome: TunerReleaseOutcome): { ok: boolean; message: string } {
   const { plan, verified, hold } = outcome;
   if (plan.act === 'refuse') {
@@ -75,13 +79,16 @@ export function describeReleaseOutcome(outcome: TunerReleaseOutcome): { ok: bool
     released: `${stopped}. The tuner is free.`,
     reassigned: `${stopped}. The tuner has already been picked up for something else.`,
     'still-held': `${stopped}, but the tuner is still busy. Quitting and reopening KORVA clears anything it has left behind.`,
-    // Whoever skims this must not read a free tuner into it.
+    // This text must not suggest that the tuner is free.
     unverifiable: `${stopped}. KORVA could not reach the tuner to check what happened next.`,
   }[verified ?? 'unverifiable'];
   return { ok: verified === 'released' || verified === 'reassigned', message };
 }
 
-/** Busy on the same channel counts as held, whoever it is now: better to claim too little than a tuner that is not free. */
+/**
+ * Waits until the device reports the tuner as free. If it is busy with the same channel, it counts as still
+ * held, no matter who uses it.
+ */
 async function verifyReleased(
   hdhomerunId: string,
   tunerIndex: number,

@@ -1,4 +1,7 @@
-/** Knows which tuners can decode ATSC 3.0. Nothing here asks a device: opening a tuner to find out would take it from somebody. */
+/**
+ * Knows which tuners can decode ATSC 3.0. It never opens a tuner to find out, because that could take the
+ * tuner from a viewer.
+ */
 import { join } from 'node:path';
 import { appHome } from '../../config.js';
 import { readJsonFile } from '../util/atomicFile.js';
@@ -9,10 +12,13 @@ import type { TunerDevice } from './devicePages.js';
 const ATSC3_MODEL_TUNER_MAP = new Map<string, readonly number[]>([['HDFX-4K', [0, 1]]]);
 const DEFAULT_TUNER_COUNT = 2;
 
-/** By device; a device about which nothing is known has no entry. */
+/** Capable tuner numbers by device id. A device about which nothing is known has no entry. */
 const capability = new Map<string, readonly number[]>();
 
-/** Finds out what is known of a device, for the calls below; where nothing is, every tuner counts as capable. */
+/**
+ * Finds out and caches which tuners of a device are capable. When nothing is known, all of them count as
+ * capable.
+ */
 export function resolveAtsc3Capability(device: TunerDevice): readonly number[] {
   const { DeviceID, FirmwareVersion, ModelNumber } = device;
   const keep = (tuners: readonly number[]) => {
@@ -40,8 +46,9 @@ export function resolveAtsc3Capability(device: TunerDevice): readonly number[] {
 }
 
 /**
- * Of the primary device, where every stream tunes; for the admission of live streams. It errs high: a stream too many
- * is refused by the device, while a count too low would refuse what the device could play.
+ * Returns how many tuners of the primary device can decode ATSC 3.0, for the admission of live streams. When
+ * in doubt the number is too high: the device refuses a stream that it cannot play, while a number that is
+ * too low would refuse a stream that the device could play.
  */
 export function getAtsc3TunerCount(): number {
   const device = getPrimaryDevice();
@@ -49,7 +56,10 @@ export function getAtsc3TunerCount(): number {
   return knownTuners(device)?.length ?? usableTunerCount(device) ?? DEFAULT_TUNER_COUNT;
 }
 
-/** For the choice of a tuner, which never guesses: none where nothing is known. */
+/**
+ * Returns the tuners that are known to be capable, for the choice of a tuner. The result is empty when
+ * nothing is known.
+ */
 export function knownAtsc3Tuners(device: TunerDevice): readonly number[] {
   return getCachedLineup().some(isHevc) ? (knownTuners(device) ?? []) : [];
 }
@@ -62,7 +72,10 @@ function tunersOfModel({ ModelNumber }: TunerDevice): readonly number[] | null {
   return ATSC3_MODEL_TUNER_MAP.get(ModelNumber ?? '') ?? null;
 }
 
-/** Earlier measurements, kept by device and firmware. The agent reads this file and never writes it. */
+/**
+ * Returns what an earlier measurement found for this device and firmware version. The agent only reads this
+ * file.
+ */
 function measuredTuners({ DeviceID, FirmwareVersion }: TunerDevice): readonly number[] | null {
   const file = asRecord(readJsonFile(join(appHome(), '.trevik', 'atsc3-capability.json')));
   const { capableTuners } = asRecord(file[`${DeviceID}/${FirmwareVersion}`]);

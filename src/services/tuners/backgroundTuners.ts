@@ -1,6 +1,6 @@
 /**
- * Background work, such as a scan, uses a tuner only as long as nobody else wants it. Whoever claims a tuner for a viewer
- * or a recording first calls `yieldBackgroundTuners`, and only then counts: background work never costs anybody a tuner.
+ * Background work, such as a scan, uses a tuner only while nobody else needs it. Before counting free tuners,
+ * every live stream and recording calls `yieldBackgroundTuners`.
  */
 import { TunerUse, tunerUses } from './tunerUse.js';
 
@@ -12,8 +12,8 @@ export interface BackgroundHolder {
 }
 
 /**
- * Enters background work that has just asked for a tuner, and returns the function that takes it off again.
- * `tuner` is null where the device chooses one.
+ * Registers background work that has just requested a tuner; returns the function that removes it. `tuner` is
+ * null when the device chooses.
  */
 export function holdBackgroundTuner(
   holder: BackgroundHolder,
@@ -27,7 +27,7 @@ export function holdBackgroundTuner(
     release();
   }
   function giveUp(reason: string): void {
-    end(); // first: the work itself may make all background work yield
+    end(); // first, because the work may call `yieldBackgroundTuners` itself
     holder.yieldTuner(reason);
   }
   return end;
@@ -37,7 +37,7 @@ export function holdBackgroundTuner(
 export function yieldBackgroundTuners(reason: string): number {
   const yielding = tunerUses('background');
   for (const { user, state } of yielding) {
-    if (state === 'leaving') continue; // it went with one of the others
+    if (state === 'leaving') continue; // another holder's `yieldTuner` has already stopped it
     try {
       user.giveUp?.(reason);
     } catch (error) {

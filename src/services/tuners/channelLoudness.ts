@@ -1,4 +1,7 @@
-/** Remembers how loud each channel is and levels its live sound. No filter here looks ahead: the first segment never waits for audio. */
+/**
+ * Remembers how loud each channel is and levels its live sound. None of the filters looks ahead, so the first
+ * segment does not wait for audio.
+ */
 import { join } from 'node:path';
 import { appHome } from '../../config.js';
 import { asRecord, errorText } from '../util/records.js';
@@ -11,10 +14,10 @@ const MIN_GAIN_DB = -6;
 const MAX_GAIN_DB = 15;
 const QUIETEST_LUFS = -45;
 const LIMITER = 'alimiter=limit=0.84:attack=2:release=50:level=disabled';
-/** For a channel that nobody has measured yet. */
+/** Used for a channel whose loudness has not been measured yet. */
 export const UNLEARNED_LIVE_FILTER = `acompressor=threshold=-26dB:ratio=4:attack=10:release=400:makeup=9dB,${LIMITER}`;
 
-/** Channel → its last measurements, oldest first. */
+/** The last measurements of each channel, oldest first. */
 const samples = createStateFile({
   path: () => join(appHome(), 'Trevik', '.cache', 'channel-loudness.json'),
   parse: parseSamples,
@@ -22,7 +25,7 @@ const samples = createStateFile({
   onWriteError: (error) => console.warn(`[channelLoudness] could not save: ${errorText(error)}`),
 });
 
-/** Takes the integrated loudness of a finished recording; what cannot be a broadcast's is ignored. */
+/** Stores the integrated loudness of a finished recording. Values that no broadcast has are ignored. */
 export function recordChannelLoudness(channel: string, lufs: number): void {
   if (channel === '' || !isPlausible(lufs)) return;
   const known = samples.load();
@@ -30,7 +33,7 @@ export function recordChannelLoudness(channel: string, lufs: number): void {
   samples.save(known);
 }
 
-/** The median, so that one odd programme does not move the channel. */
+/** Returns the median, so that a single unusual programme does not change the channel's level. */
 export function learnedLufs(channel: string): number | null {
   const sorted = [...(samples.load().get(channel) ?? [])].sort((a, b) => a - b);
   const lower = sorted[Math.ceil(sorted.length / 2) - 1];
@@ -38,12 +41,14 @@ export function learnedLufs(channel: string): number | null {
   return lower === undefined || upper === undefined ? null : (lower + upper) / 2;
 }
 
-/** In dB, to one decimal. */
+/** Returns the gain in dB, to one decimal. */
 export function gainFor(lufs: number): number {
   return toTenth(Math.min(MAX_GAIN_DB, Math.max(MIN_GAIN_DB, TARGET_LUFS - lufs)));
 }
 
-/** Its output must be at 48 kHz, which `buildAudioArgs` names. */
+/**
+ * Returns the audio filter for a live stream. The output must be at 48 kHz: `buildAudioArgs` sets that rate.
+ */
 export function liveAudioFilter(channel: string): string {
   const lufs = learnedLufs(channel);
   return lufs === null ? UNLEARNED_LIVE_FILTER : `volume=${gainFor(lufs)}dB,${LIMITER}`;

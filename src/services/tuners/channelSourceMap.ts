@@ -1,4 +1,7 @@
-/** Knows where each channel's bytes come from: a tuner, a playlist address of the backend's lineup, or the TV-provider relay. */
+/**
+ * Knows the source of each channel: a tuner, a playlist address from the backend's lineup, or the TV-provider
+ * relay.
+ */
 import { getApiClient } from '../../session/api.js';
 import { onAccountChange } from '../../session/auth.js';
 import { bypassProxy } from '../util/proxyBypass.js';
@@ -17,17 +20,18 @@ export interface StreamSource {
   url: string | null;
   consumesTuner: boolean;
   drm: boolean;
-  /** Of TV-provider sources only. */
+  /** Only set for TV-provider sources. */
   tveNetworkId?: string | null;
 }
 
 export type ChannelSourceLookup =
   | { found: true; source: StreamSource }
-  /** Absent from a lineup that was read, or no lineup could be read and nothing is known. */
+  /** The channel is missing from the lineup, or no lineup could be read. */
   | { found: false; reason: 'unknown_channel' | 'lineup_unavailable' };
 
 const TRUST_MS = 60_000;
-const MISS_READ_FLOOR_MS = 10_000; // a player that keeps asking for a channel that is not there costs one read in this time
+// A player that keeps requesting a missing channel causes at most one read in this time.
+const MISS_READ_FLOOR_MS = 10_000;
 const LONGEST_WAIT_MS = 1500;
 
 let sources: Map<string, StreamSource> | null = null;
@@ -46,7 +50,7 @@ export async function lookupChannelSource(channelNumber: string | number): Promi
   const fresh = sources !== null && now - fetchedAt <= TRUST_MS;
   if (known && fresh) return { found: true, source: known };
   if (known?.consumesTuner) {
-    void refreshChannelSourceMap(); // an antenna channel needs nothing that could have changed: it never waits
+    void refreshChannelSourceMap(); // antenna channels do not change, so the caller need not wait for this
     return { found: true, source: known };
   }
   if (!fresh || now - missReadAt > MISS_READ_FLOOR_MS) {
@@ -58,7 +62,10 @@ export async function lookupChannelSource(channelNumber: string | number): Promi
   return { found: false, reason: sources === null ? 'lineup_unavailable' : 'unknown_channel' };
 }
 
-/** Reads the lineup again; true when a map is held afterwards. Callers share a read under way. Never rejects. */
+/**
+ * Reads the lineup again and returns true when a map is available afterwards. Concurrent callers share one
+ * read. Never rejects.
+ */
 export function refreshChannelSourceMap(): Promise<boolean> {
   reading ??= readLineup().finally(() => {
     reading = null;
@@ -75,7 +82,7 @@ export function invalidateChannelSourceMap(reason: string): void {
   missReadAt = 0;
 }
 
-/** What a channel is taken for while no lineup can be read. */
+/** Returns the source that is assumed for a channel while no lineup can be read: the antenna. */
 export function otaFallbackSource(channelNumber: string | number): StreamSource {
   return {
     channelNumber: String(channelNumber),
@@ -86,12 +93,12 @@ export function otaFallbackSource(channelNumber: string | number): StreamSource 
   };
 }
 
-/** Only the antenna needs a tuner; a kind of source that is added later never claims one. */
+/** Returns true for antenna channels only, so that an unknown kind of source never takes a tuner. */
 export function consumesTuner(sourceType: string | null | undefined): boolean {
   return !sourceType || sourceType === OTA_SOURCE_TYPE;
 }
 
-/** A row of the backend's lineup as a source; null without a guide number. */
+/** Converts a row of the backend's lineup into a source; returns null when the row has no guide number. */
 export function rowToSource(row: JsonRecord): StreamSource | null {
   const channelNumber = String(row.guide_number ?? '');
   if (channelNumber === '') return null;
@@ -113,41 +120,47 @@ export function isTveSourceType(sourceType: string | null | undefined): boolean 
   return sourceType === TVE_SOURCE_TYPE;
 }
 
-/** The network's id, from `tve:<id>` or as it stands. */
+/** Returns the network's id from `tve:<id>` or from a plain id. */
 export function tveNetworkIdOf(ref: string | null | undefined): string | null {
   return /^(?:tve:)?([a-z0-9][a-z0-9-]{0,47})$/.exec(ref ?? '')?.[1] ?? null;
 }
 
-/** The relay names its address, path secret included, once it listens, and null when it stops. */
+/** Sets the relay's address, which contains a secret path. The relay passes null when it stops. */
 export function setTveRelayBase(base: string | null): void {
   tveRelayBase = base;
-  if (base !== null) bypassProxy([new URL(base).hostname]); // the path secret is for this computer alone
+  if (base !== null) bypassProxy([new URL(base).hostname]); // a proxy must not see the secret path
 }
 
-/** Where the relay serves a network; null while it is down, so that nobody tunes to a dead address. */
+/** Returns the relay's address for a network; null while the relay is down. */
 export function tveMasterUrl(networkId: string | null): string | null {
   const id = tveNetworkIdOf(networkId);
   return tveRelayBase === null || id === null ? null : `${tveRelayBase}/${id}/master.m3u8`;
 }
 
-/** Hides the relay's path secret in a command line or an address that is about to be logged. */
+/** Removes the relay's secret path from a text that is about to be logged. */
 export function redactTveSecret(text: string): string {
   return text.replace(/\/tve\/[\w-]+\//g, '/tve/<redacted>/');
 }
 
-/** A provider's address for the log: its query may hold tokens. */
+/** Returns a provider's address without its query, which may contain tokens. */
 export function logSafeUrl(url: string): string {
   if (!URL.canParse(url)) return '<unparseable url>';
   const { protocol, host, pathname } = new URL(url);
   return `${protocol}//${host}${pathname}`;
 }
 
-/** Only the web is fetched, whatever else a provider's playlist names. */
+/**
+ * Returns true for http and https addresses. A provider's playlist may name others, which must not be
+ * fetched.
+ */
 export function isFetchableUrl(url: string): boolean {
   return URL.canParse(url) && /^https?:$/.test(new URL(url).protocol);
 }
 
-/** A backend that hangs costs a tune no more than this; the read itself goes on and serves the next one. */
+/**
+ * Waits for a refresh, but only for a limited time, so that a backend that hangs does not hold up a tune. The
+ * refresh itself continues in the background.
+ */
 async function refreshInTime(): Promise<boolean> {
   const heldBefore = sources !== null;
   try {
@@ -163,7 +176,8 @@ async function readLineup(): Promise<boolean> {
   const before = invalidations;
   try {
     const { data } = await getApiClient().get('/guide/channels');
-    if (before !== invalidations) return readLineup(); // this answer may be older than the change
+    // The map was invalidated while this read was in progress.
+    if (before !== invalidations) return readLineup();
     const rows = asRecord(data).channels;
     if (!Array.isArray(rows)) {
       console.warn('[channelSourceMap] lineup response had no channels array — keeping previous map');

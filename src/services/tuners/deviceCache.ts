@@ -1,11 +1,11 @@
-/** The tuner devices and the channel lineup as discovery last found them. */
+/** Holds the tuner devices and the channel lineup from the last discovery. */
 import { bypassProxy } from '../util/proxyBypass.js';
 import type { LineupChannel, TunerDevice } from './devicePages.js';
 
 let devices: readonly TunerDevice[] = [];
 let lineup: readonly LineupChannel[] = [];
 
-/** The first one is the primary device. */
+/** Returns the devices; the first one is the primary device. */
 export function getCachedDevices(): readonly TunerDevice[] {
   return devices;
 }
@@ -19,7 +19,7 @@ export function getPrimaryDevice(): TunerDevice | null {
   return devices[0] ?? null;
 }
 
-/** One lineup for all devices: the primary one's. */
+/** Returns the primary device's lineup, which is used for all devices. */
 export function getCachedLineup(): readonly LineupChannel[] {
   return lineup;
 }
@@ -36,7 +36,12 @@ export function isHevc(row: LineupChannel): boolean {
   return row.VideoCodec === 'HEVC';
 }
 
-/** A device's tuner count where it gives a usable one. */
+/** True for a channel that only some tuners can receive, also when the device doesn't tell its codec. */
+export function isAtsc3Only(row: LineupChannel): boolean {
+  return isHevc(row) || row.ATSC3 === 1;
+}
+
+/** Returns the device's tuner count, or null when the device reports no usable number. */
 export function usableTunerCount(device: TunerDevice): number | null {
   return device.TunerCount !== undefined && device.TunerCount > 0 ? device.TunerCount : null;
 }

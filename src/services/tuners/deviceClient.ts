@@ -1,4 +1,4 @@
-/** Asks the tuner devices that discovery found: what each tuner does now, whether they can be reached, where a channel streams from. */
+/** Asks the discovered tuner devices what each tuner is doing and whether the device can be reached. */
 
 import { HttpStatusError } from '../util/httpGet.js';
 import { errorText } from '../util/records.js';
@@ -23,7 +23,7 @@ import { tunerUses } from './tunerUse.js';
 export { getCachedDevices, getCachedLineup, getPrimaryDevice } from './deviceCache.js';
 export type { LineupChannel, StatusItem, TunerDevice } from './devicePages.js';
 
-/** One active tuner. */
+/** The signal of one active tuner. */
 export interface TunerSignal {
   hdhomerunId: string;
   tunerIndex: number;
@@ -36,13 +36,13 @@ export interface TunerSignal {
   frequencyHz: number | null;
   targetIp: string | null;
   networkRateBps: number | null;
-  /** One time for all rows of a call. */
+  /** The same for all rows of one call. */
   sampledAt: string;
 }
 
 export interface TunerFacts extends StatusItem {
   index: number;
-  /** Neither tuned nor streaming to anybody. */
+  /** True when the tuner is neither tuned nor streaming. */
   idle: boolean;
 }
 
@@ -50,18 +50,18 @@ export interface DeviceStatusFacts<Tuner = TunerFacts> {
   hdhomerunId: string;
   name: string | undefined;
   ip: string;
-  /** 0 when the device does not say. */
+  /** 0 when the device does not report it. */
   tunerCount: number;
   channelCount: number;
-  /** Why the status could not be read; there are no tuners then. */
+  /** Set when the status could not be read; `tuners` is then empty. */
   error?: string;
   tuners: Tuner[];
 }
 
 export interface StatusFactsOptions {
-  /** Starts a new read even while one is under way: what began before a stop does not tell of the time after it. */
+  /** Starts a new read instead of sharing one that is in progress, which may show the state before a stop. */
   fresh?: boolean;
-  /** Asks this device alone, so that another one that is switched off cannot hold up the answer. */
+  /** Asks only this device, so that another device that is switched off cannot delay the answer. */
   hdhomerunId?: string;
 }
 
@@ -93,7 +93,7 @@ setTunerLayoutProvider((ip) => {
   return device && tunerCount ? { tunerCount, atsc3Capable: [...knownAtsc3Tuners(device)] } : null;
 });
 
-/** What a tune of the channel needs to know beforehand; null for a channel that no device lists. */
+/** Returns whether the channel is encrypted or in HEVC; null when no device lists the channel. */
 export function getChannelCapability(channelNumber: string): { drm: boolean; hevc: boolean } | null {
   const row = lineupRow(channelNumber);
   return row === undefined ? null : { drm: Boolean(row.DRM), hevc: isHevc(row) };
@@ -103,7 +103,7 @@ export function isAtsc3Channel(channelNumber: string): boolean {
   return getChannelCapability(channelNumber)?.hevc ?? false;
 }
 
-/** The channel's stream on a tuner of the device's own choice. */
+/** Returns the address of the channel's stream; the device chooses the tuner. */
 export function getStreamUrl(device: TunerDevice, channelNumber: string): string {
   return tunerStreamUrl(device.ip, channelNumber);
 }
@@ -115,24 +115,25 @@ export async function isDeviceReachable(device: TunerDevice): Promise<boolean> {
   );
 }
 
-/** Asks the device itself, not the cached lineup. */
+/** Asks the device for its current lineup instead of using the cached one. */
 export async function isChannelAvailable(device: TunerDevice, channelNumber: string): Promise<boolean> {
   const lineup = await readLineup(device.ip).catch(() => []);
   return lineup.some((row) => row.GuideNumber === channelNumber);
 }
 
-/** Asks the primary device for its current `DeviceAuth`; null when it does not answer or has none. */
+/** Returns the primary device's current `DeviceAuth`; null when the device does not answer or has none. */
 export async function refreshPrimaryDeviceAuth(): Promise<string | null> {
   const primary = getPrimaryDevice();
   if (primary === null) return null;
   const fresh = await readDevice(primary.ip, DEVICE_RECORD_TIMEOUT_MS).catch(() => null);
   if (fresh === null) return null;
   const [current, ...others] = getCachedDevices();
-  if (current === primary) setCachedDevices([fresh, ...others]); // a discovery may have ended meanwhile
+  // A discovery may have replaced the devices in the meantime.
+  if (current === primary) setCachedDevices([fresh, ...others]);
   return fresh.DeviceAuth ?? null;
 }
 
-/** The tuners that are tuned or streaming now; devices that do not answer are left out. */
+/** Returns the tuners that are tuned or streaming. Devices that do not answer are left out. */
 export async function getTunerSignals(): Promise<TunerSignal[]> {
   const sampledAt = new Date().toISOString();
   const recording = tunerUses('recording').map(({ user }) => user.channel);
@@ -161,7 +162,10 @@ export async function getTunerSignals(): Promise<TunerSignal[]> {
   return signals;
 }
 
-/** Every device with what its tuners do now. Callers share a read that is under way, unless they ask for one of their own. */
+/**
+ * Returns every device with the state of its tuners. Concurrent callers share one read unless they ask for a
+ * fresh one.
+ */
 export function fetchDeviceStatusFacts(options: StatusFactsOptions = {}): Promise<DeviceStatusFacts[]> {
   const { fresh, hdhomerunId } = options;
   const devices = getCachedDevices();
@@ -169,13 +173,13 @@ export function fetchDeviceStatusFacts(options: StatusFactsOptions = {}): Promis
     return Promise.all(devices.filter((device) => device.DeviceID === hdhomerunId).map(statusFacts));
   if (sharedFacts !== null && !fresh) return sharedFacts;
   const read = Promise.all(devices.map(statusFacts)).finally(() => {
-    if (sharedFacts === read) sharedFacts = null; // a newer read may have taken its place
+    if (sharedFacts === read) sharedFacts = null; // a newer read may have replaced this one
   });
   sharedFacts = read;
   return read;
 }
 
-/** The same, with what only the devices' tuner pages tell. */
+/** Like `fetchDeviceStatusFacts`, with the additional facts from the devices' tuner pages. */
 export async function fetchDeviceStatusFactsWithTunerPages(): Promise<
   DeviceStatusFacts<TunerFacts & TunerPageFacts>[]
 > {
@@ -190,7 +194,10 @@ export async function fetchDeviceStatusFactsWithTunerPages(): Promise<
   );
 }
 
-/** One row a tuner for the heartbeat and the scheduler; renews the verdict on whether the devices can be reached. */
+/**
+ * Returns one row per tuner for the heartbeat and the scheduler, and updates whether the devices are
+ * reachable.
+ */
 export async function getTunerStatuses(): Promise<TunerStatusRow[]> {
   const rows: TunerStatusRow[] = [];
   const answers: boolean[] = [];
@@ -202,7 +209,7 @@ export async function getTunerStatuses(): Promise<TunerStatusRow[]> {
     } catch (error) {
       const count = device.TunerCount ?? DEFAULT_TUNER_COUNT;
       for (let tunerIndex = 0; tunerIndex < count; tunerIndex++) rows.push({ tunerIndex, recording: false });
-      answers.push(error instanceof HttpStatusError); // it is there and merely lacks the page
+      answers.push(error instanceof HttpStatusError); // the device answered; it only lacks this page
     }
   }
   reachability = classifyReachability(answers);
@@ -214,7 +221,7 @@ export async function isTunerAvailable(): Promise<boolean> {
   return (await getTunerStatuses()).some((row) => !row.recording);
 }
 
-/** One device that answers is enough. */
+/** The devices count as reachable when at least one of them answers. */
 export function classifyReachability(answers: readonly boolean[]): Reachability {
   if (answers.length === 0) return 'unknown';
   return answers.includes(true) ? 'reachable' : 'unreachable';
@@ -237,20 +244,23 @@ export function getDeviceUnreachableSince(): number | null {
   return unreachableSince;
 }
 
-/** The device's own name for a tuner counts, not the place in its list. */
+/** Returns the tuner's number from the device's name for it ("tuner1"), else its position in the list. */
 export function tunerIndexOfStatusItem(item: Pick<StatusItem, 'resource'>, position: number): number {
   const index = /^tuner(\d+)$/i.exec(item.resource ?? '')?.[1];
   return index === undefined ? position : Number(index);
 }
 
-/** Whoever holds them: this agent or another program at home. */
+/** Returns the busy tuners, no matter which program uses them. */
 export function busyTunerIndexes(items: readonly StatusItem[]): Set<number> {
   return new Set(
     items.flatMap((item, position) => (isBusy(item) ? [tunerIndexOfStatusItem(item, position)] : [])),
   );
 }
 
-/** Every reading also tells the choice of tuners what is taken. An empty list says nothing about that. */
+/**
+ * Reads a device's tuners and notes which of them are busy, for the choice of the next tuner. An empty list
+ * is not noted: it says nothing about the tuners.
+ */
 async function readTuners(ip: string): Promise<StatusItem[]> {
   const items = await readStatus(ip);
   if (items.length > 0) noteTunerOccupancy(ip, busyTunerIndexes(items));
@@ -278,7 +288,7 @@ function tunerFacts(item: StatusItem, index: number): TunerFacts {
   return { ...item, index, channelName, idle: !isBusy(item) };
 }
 
-/** An idle tuner has nothing to tell, and a page that cannot be read never costs the other facts. */
+/** Reads a busy tuner's page. A page that cannot be read gives empty facts instead of an error. */
 async function tunerPageFacts(ip: string, tuner: TunerFacts): Promise<TunerPageFacts> {
   if (tuner.idle) return { modulation: null, programNumber: null };
   const index = tunerIndexOfStatusItem(tuner, tuner.index);

@@ -1,22 +1,22 @@
-/** The pages of a tuner device, each read into a record of its own. */
+/** Reads the pages of a tuner device into typed records. */
 import { httpGetJson, httpGetText } from '../util/httpGet.js';
 import { asRecord, isRecord, textOrNull } from '../util/records.js';
 
 export interface TunerDevice {
-  /** The address that answered. */
+  /** The address at which the device answered. */
   ip: string;
-  /** The device's identity everywhere. */
+  /** The id by which the device is known everywhere. */
   DeviceID: string;
   FriendlyName?: string;
   TunerCount?: number;
-  /** The device draws a new one from time to time; the tuner maker's guide is keyed on it. */
+  /** The device changes it from time to time. The tuner maker's guide requires the current one. */
   DeviceAuth?: string;
   ModelNumber?: string;
   FirmwareVersion?: string;
 }
 
 export interface LineupChannel {
-  /** Compared as text everywhere: "7.1" and "7.10" are two channels. */
+  /** Always compared as text: "7.1" and "7.10" are different channels. */
   GuideNumber: string;
   GuideName?: string;
   URL?: string;
@@ -31,7 +31,7 @@ export interface LineupChannel {
   SignalQuality?: number;
 }
 
-/** One tuner on the status page. */
+/** One tuner as the status page shows it. */
 export interface StatusItem {
   resource: string | null;
   channel: string | null;
@@ -49,7 +49,10 @@ const STATUS_TIMEOUT_MS = 3000;
 const TUNER_PAGE_TIMEOUT_MS = 3000;
 const TUNER_PAGE_MAX_BYTES = 65_536;
 
-/** Other things at home answer on port 80 too, some of them to every path: only a record with an identity is a tuner. */
+/**
+ * Reads a device's own record. Other devices at home also answer on port 80, so a record without a device id
+ * is rejected.
+ */
 export async function readDevice(ip: string, timeoutMs: number): Promise<TunerDevice> {
   const record = asRecord(await httpGetJson(`http://${ip}/discover.json`, timeoutMs));
   const DeviceID = textOrNull(record.DeviceID);
@@ -65,13 +68,16 @@ export async function readDevice(ip: string, timeoutMs: number): Promise<TunerDe
   };
 }
 
-/** Rejects when the lineup could not be read, which is not the same as a lineup without channels. */
+/**
+ * Returns the device's channels. Rejects when they could not be read; an empty list means that there are
+ * none.
+ */
 export async function readLineup(ip: string): Promise<LineupChannel[]> {
   const rows = await httpGetJson(`http://${ip}/lineup.json`, LINEUP_TIMEOUT_MS);
   if (!Array.isArray(rows)) throw new Error('answered without a channel list');
   return rows.filter(isRecord).flatMap((row) => {
     const GuideNumber = text(row.GuideNumber);
-    if (GuideNumber === undefined) return []; // nothing could ever tune it
+    if (GuideNumber === undefined) return []; // a row without a number cannot be tuned
     return {
       GuideNumber,
       GuideName: text(row.GuideName),
@@ -97,7 +103,7 @@ export function readTunerPage(ip: string, tuner: number): Promise<string> {
   return httpGetText(url, TUNER_PAGE_TIMEOUT_MS, TUNER_PAGE_MAX_BYTES);
 }
 
-/** Firmware versions differ in whether they send a figure as a number or as text. */
+/** Converts one entry of the status page. Depending on the firmware, numbers arrive as text. */
 export function statusItem(value: unknown): StatusItem {
   const item = asRecord(value);
   return {

@@ -1,35 +1,29 @@
-/** Owns what the searches for tuners leave behind, and keeps searching while a tuner is missing or the backend knows nothing of it. */
+/**
+ * Runs the searches for tuners, keeps their results, and repeats them while a tuner is missing or not yet
+ * registered with the backend.
+ */
 import { getCachedDevices, getPrimaryDevice, setCachedDevices } from './deviceCache.js';
+import type { TunerDevice } from './devicePages.js';
 import type { DiscoveryResult, DiscoveryStatus } from './discovery/run.js';
-import { discoverInner, findMovedDevice } from './discovery/run.js';
-import { writeLastKnownDevices } from './lastKnownDevices.js';
+import { discoverInner, findMissingDevice, findMovedDevice } from './discovery/run.js';
+import { readMissingDevices, writeLastKnownDevices } from './lastKnownDevices.js';
 
 export type { DiscoveryResult, DiscoveryStatus } from './discovery/run.js';
 
 export interface DiscoveryState {
-  /** When the last search ended; 0 before the first. */
+  /** The time at which the last search ended; 0 before the first. */
   at: number;
   status: DiscoveryStatus;
   reason: string | null;
-  /** Since when every search has looked and found nothing. */
+  /** The time since which every search has found nothing. */
   noTunerSinceMs: number | null;
-  /** Since when no search could look. */
+  /** The time since which no search could reach the network. */
   blockedSinceMs: number | null;
 }
 
 const RETRY_DELAYS_MS = [15_000, 30_000, 60_000, 120_000, 300_000];
 const RETRY_STEADY_MS = 900_000;
 const LOST_DEVICE_LOOK_MS = 300_000;
-
-/** What each outcome says about the devices known so far. */
-const CACHE_RULE: Record<DiscoveryStatus, 'replace' | 'empty' | 'keep'> = {
-  ok: 'replace',
-  unreported: 'replace',
-  none: 'empty',
-  off: 'empty',
-  blocked: 'keep',
-  pending: 'keep',
-};
 
 let state: DiscoveryState = {
   at: 0,
@@ -41,16 +35,25 @@ let state: DiscoveryState = {
 let lookedForLostAt = Number.NEGATIVE_INFINITY;
 let retryTimer: NodeJS.Timeout | undefined;
 let retryAttempt = 0;
-/** Rises with every cancel, so that a search already under way does not schedule the next one. */
+/** Incremented by every cancel, so that a search in progress does not schedule another one. */
 let retryGeneration = 0;
 
 export function getDiscoveryState(): DiscoveryState {
   return state;
 }
 
-export async function runDiscovery(options: { thorough?: boolean } = {}): Promise<DiscoveryResult> {
-  const result = await discoverInner(options);
-  const { status, reason, devices } = result;
+/** `onDevices` is called as soon as devices were found and can be used; the backend may not know of them yet. */
+export async function runDiscovery(
+  options: { thorough?: boolean; onDevices?: () => void } = {},
+): Promise<DiscoveryResult> {
+  const result = await discoverInner({
+    thorough: options.thorough,
+    onDevices: (devices) => {
+      rememberDevices(devices);
+      options.onDevices?.();
+    },
+  });
+  const { status, reason } = result;
   const now = Date.now();
   state = {
     at: now,
@@ -59,13 +62,12 @@ export async function runDiscovery(options: { thorough?: boolean } = {}): Promis
     noTunerSinceMs: nextNoTunerSince(state.noTunerSinceMs, status, now),
     blockedSinceMs: nextBlockedSince(state.blockedSinceMs, status, now),
   };
-  const rule = CACHE_RULE[status];
-  if (rule !== 'keep') setCachedDevices(devices);
-  if (rule === 'replace') writeLastKnownDevices(devices);
+  // Returns since when there has been no tuner. A search that could not reach the network changes nothing.
+  if (status === 'none' || status === 'off') setCachedDevices([]);
   return result;
 }
 
-/** The search that the user asks for; it also looks for devices that are new at home. */
+/** Searches on the user's request, also for devices that are new at home. */
 export async function rediscoverNow(): Promise<DiscoveryResult> {
   stopDiscoveryRetry();
   const result = await runDiscovery({ thorough: true });
@@ -74,8 +76,9 @@ export async function rediscoverNow(): Promise<DiscoveryResult> {
 }
 
 /**
- * For a primary device that does not answer. Without this every recording would fail from the evening on which the
- * router gave it another address until somebody looked for tuners again. Finding none changes nothing.
+ * Looks for a primary device that no longer answers, because the router may have given it another address.
+ * Without this every recording would fail until somebody starts a search. If nothing is found, nothing
+ * changes.
  */
 export async function followPrimaryDevice(): Promise<void> {
   const lost = getPrimaryDevice();
@@ -84,25 +87,30 @@ export async function followPrimaryDevice(): Promise<void> {
   const found = await findMovedDevice(lost);
   if (found === null || getPrimaryDevice() !== lost) return;
   const devices = getCachedDevices().map((device) => (device === lost ? found : device));
-  setCachedDevices(devices);
-  writeLastKnownDevices(devices);
+  rememberDevices(devices);
   console.log(`[hdhomerun] ${found.DeviceID} has moved from ${lost.ip} to ${found.ip}`);
 }
 
-/** Searches again, ever less often, until nothing is outstanding. */
+/** Repeats the search at growing intervals until the tuners are found and registered. */
 export function startDiscoveryRetry(status: DiscoveryStatus): void {
   stopDiscoveryRetry();
-  if (!shouldKeepRetrying(status)) return;
+  if (!shouldKeepRetrying(status) && !isDeviceMissing(status)) return;
   retryAttempt = 0;
   scheduleRetry();
-  const missing =
-    status === 'unreported' ? 'lineup not delivered yet — re-posting' : 'no tuner yet — re-checking';
-  console.log(`[hdhomerun] ${missing} automatically, no restart needed`);
+  let what = 'no tuner yet — re-checking';
+  if (status === 'unreported') what = 'lineup not delivered yet — re-posting';
+  else if (status === 'ok') what = 'a known tuner does not answer — re-checking';
+  console.log(`[hdhomerun] ${what} automatically, no restart needed`);
 }
 
 export function stopDiscoveryRetry(): void {
   clearTimeout(retryTimer);
   retryGeneration += 1;
+}
+
+function rememberDevices(devices: readonly TunerDevice[]): void {
+  setCachedDevices(devices);
+  writeLastKnownDevices(devices);
 }
 
 function scheduleRetry(): void {
@@ -115,17 +123,29 @@ function scheduleRetry(): void {
 async function retry(generation: number): Promise<void> {
   let status: DiscoveryStatus = 'blocked';
   try {
+    if (isDeviceMissing(state.status)) {
+      // The backend knows the others already: until the missing one is back there is nothing to tell.
+      const found = await findMissingDevice();
+      if (generation !== retryGeneration) return;
+      if (found === null) return scheduleRetry();
+      writeLastKnownDevices([...getCachedDevices(), found]);
+    }
     ({ status } = await runDiscovery());
   } catch (error) {
     console.warn('[hdhomerun] retry: discovery threw', error);
   }
   if (generation !== retryGeneration) return;
-  if (shouldKeepRetrying(status)) return scheduleRetry();
+  if (shouldKeepRetrying(status) || isDeviceMissing(status)) return scheduleRetry();
   if (status === 'ok')
     console.log(
       `[hdhomerun] retry: device found and lineup delivered on attempt ${retryAttempt} — retries stopped`,
     );
   retryAttempt = 0;
+}
+
+/** True when some of the household's tuners were found, and others not. */
+function isDeviceMissing(status: DiscoveryStatus): boolean {
+  return status === 'ok' && readMissingDevices().length > 0;
 }
 
 export function nextRetryDelayMs(attempt: number): number {
@@ -136,7 +156,7 @@ export function shouldKeepRetrying(status: DiscoveryStatus): boolean {
   return status === 'none' || status === 'blocked' || status === 'unreported';
 }
 
-/** A search that could not look neither confirms nor ends a time without tuners. */
+/** Returns since when there has been no tuner. A search that could not reach the network changes nothing. */
 export function nextNoTunerSince(prev: number | null, status: DiscoveryStatus, now: number): number | null {
   if (status === 'none') return prev ?? now;
   return status === 'blocked' || status === 'pending' ? prev : null;

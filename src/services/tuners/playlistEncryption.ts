@@ -1,4 +1,7 @@
-/** Finds out whether a playlist channel is encrypted, so that it is refused with a reason instead of failing inside ffmpeg. */
+/**
+ * Detects encrypted playlist channels, so that they are refused with a reason instead of failing inside
+ * ffmpeg.
+ */
 import type { Readable } from 'node:stream';
 import { createHttpClient } from '../../session/http.js';
 import { errorText } from '../util/records.js';
@@ -7,22 +10,22 @@ import { isFetchableUrl } from './channelSourceMap.js';
 export type EncryptionVerdict =
   | { state: 'clear' }
   | { state: 'encrypted'; reason: string }
-  /** Nothing could be found out; the caller decides what that means for its start. */
+  /** The playlist could not be read; the caller decides whether to start anyway. */
   | { state: 'unknown'; reason: string };
 
 const READ_TIMEOUT_MS = 4000;
-const MAX_BYTES = 256 * 1024; // an address that turns out to be an endless stream is not read to its end
+const MAX_BYTES = 256 * 1024; // the address may be an endless stream
 const MAX_REDIRECTS = 5;
 const VERDICT_TRUST_MS = 300_000;
 
 const KEY_TAG = /^#EXT-X-((?:SESSION-)?KEY):(.*)$/i;
 const VARIANT_TAG = /^#EXT-X-STREAM-INF:/i;
 
-/** Playlists come from anywhere on the web: unlike a tuner they may lie behind a proxy or a redirect. */
+/** Playlists come from the internet: unlike tuners they may need a proxy or answer with a redirect. */
 const http = createHttpClient({ responseType: 'stream', maxRedirects: MAX_REDIRECTS });
 const verdicts = new Map<string, { at: number; verdict: EncryptionVerdict }>();
 
-/** Judges the playlist and, when it is a master playlist, its first variant. Never rejects. */
+/** Checks the playlist and, when it is a master playlist, its first variant. Never rejects. */
 export async function probeStreamEncryption(url: string): Promise<EncryptionVerdict> {
   const now = Date.now();
   for (const [known, { at }] of verdicts) if (now - at >= VERDICT_TRUST_MS) verdicts.delete(known);
@@ -37,7 +40,7 @@ export async function probeStreamEncryption(url: string): Promise<EncryptionVerd
   }
 }
 
-/** What the first declaring line of a playlist says about its encryption, or null. */
+/** Returns the encryption that a playlist declares, or null. */
 export function playlistEncryption(text: string): string | null {
   for (const line of linesOf(text)) {
     const [, tag, attributes] = KEY_TAG.exec(line) ?? [];
@@ -51,7 +54,7 @@ export function playlistEncryption(text: string): string | null {
   return null;
 }
 
-/** The address of a master playlist's first variant; null for a media playlist. */
+/** Returns the address of a master playlist's first variant; null for a media playlist. */
 export function firstVariantUri(text: string, base: string): string | null {
   const lines = linesOf(text);
   const tag = lines.findIndex((line) => VARIANT_TAG.test(line));
@@ -61,7 +64,7 @@ export function firstVariantUri(text: string, base: string): string | null {
 
 async function probe(url: string): Promise<EncryptionVerdict> {
   const playlist = await readHead(url);
-  // trimStart takes a byte-order mark for white space
+  // `trimStart` also removes a byte-order mark.
   if (!playlist.text.trimStart().startsWith('#EXTM3U')) {
     return { state: 'unknown', reason: 'not an HLS playlist' };
   }
@@ -71,7 +74,7 @@ async function probe(url: string): Promise<EncryptionVerdict> {
   return reason === null ? { state: 'clear' } : { state: 'encrypted', reason };
 }
 
-/** The beginning of what an address answers, and the address that answered in the end. */
+/** Returns the beginning of a response, and the address after redirects. */
 async function readHead(url: string): Promise<{ text: string; url: string }> {
   if (!isFetchableUrl(url)) throw new Error('not a web address');
   let answering = url;
@@ -93,7 +96,7 @@ async function readHead(url: string): Promise<{ text: string; url: string }> {
       if (size >= MAX_BYTES) break;
     }
   } catch (error) {
-    if (!limit.aborted) throw error; // what came in time is enough
+    if (!limit.aborted) throw error; // what arrived before the timeout is enough
   }
   return { text: Buffer.concat(chunks).toString(), url: answering };
 }
@@ -102,7 +105,7 @@ function linesOf(text: string): string[] {
   return text.split(/\r?\n/).map((line) => line.trim());
 }
 
-/** A value from a tag's attribute list, without its quotes; empty when the list does not name it. */
+/** Returns a value from a tag's attribute list without its quotes; empty when it is missing. */
 function attributeOf(attributes: string, name: string): string {
   for (const [, key, quoted, plain] of attributes.matchAll(/([\w-]+)\s*=\s*(?:"([^"]*)"|([^,]*))/g)) {
     if (key?.toUpperCase() === name) return (quoted ?? plain ?? '').trim();

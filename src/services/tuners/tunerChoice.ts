@@ -1,10 +1,10 @@
-/** Decides which physical tuner a tune names. */
+/** Decides which tuner of the device a stream or recording asks for. */
 import { within } from '../util/within.js';
 import { heldTuners } from './tunerUse.js';
 
 export type TuneChoice =
   | { kind: 'tuner'; index: number; reason: string }
-  /** The device chooses. */
+  /** Leave the choice to the device. */
   | { kind: 'auto'; reason: string }
   /** Every usable tuner is busy. */
   | { kind: 'none'; reason: string };
@@ -14,7 +14,7 @@ export interface TunerLayout {
   atsc3Capable: number[];
 }
 
-/** The tuners that a device reports busy; null when it could not be read. */
+/** The numbers of the tuners that a device reports as busy; null when the device could not be read. */
 export type Occupancy = ReadonlySet<number> | null;
 
 export interface ChooseTunerInput {
@@ -35,10 +35,16 @@ export interface PlanTuneOptions {
 
 export const OCCUPANCY_READ_TIMEOUT_MS = 1000;
 
-/** The waits before a refused tune is tried again: a device lets a tuner go some 300 ms after its last viewer has left. */
+/**
+ * The waits before a refused request is repeated. A device frees a tuner about 300 ms after the last
+ * connection has closed.
+ */
 export const HANDOVER_WAITS_MS = [400, 800] as const;
 
-/** How a capture child words a device's refusal for want of a tuner. ffmpeg prints "5XX" with the letters. */
+/**
+ * Matches ffmpeg's error lines when the device refuses because all tuners are busy. ffmpeg really prints
+ * "5XX".
+ */
 export const TUNER_BUSY_STDERR = /server returned 5xx|503 service unavailable|resource locked/i;
 
 const recentOccupancy = new Map<string, { busy: ReadonlySet<number>; at: number }>();
@@ -54,8 +60,8 @@ export function setTunerOccupancyReader(reader: (ip: string) => Promise<Occupanc
 }
 
 /**
- * Tuners fill in order, and those that can decode ATSC 3.0 are kept for the channels that need them.
- * Whatever would be a guess is left to the device.
+ * Chooses the first free tuner, and a tuner with ATSC 3.0 only when the channel needs it or no other is free.
+ * When the facts are incomplete, the device chooses.
  */
 export function chooseTuner(input: ChooseTunerInput): TuneChoice {
   const { tunerCount, atsc3Capable, deviceBusy, agentHeld, needsAtsc3, prefer } = input;
@@ -87,8 +93,8 @@ export function chooseTuner(input: ChooseTunerInput): TuneChoice {
 }
 
 /**
- * Chooses by what is known now. The caller claims the answer with `TunerUse.hold` before anything is awaited,
- * so that tunes started together never get the same tuner from one reading.
+ * Chooses a tuner from what is known at this moment. The caller claims it with `TunerUse.hold` before
+ * awaiting anything, so that two requests never get the same tuner.
  */
 export function planTune({ ip, needsAtsc3, deviceBusy, prefer }: PlanTuneOptions): TuneChoice {
   const layout = layoutOf(ip);
@@ -96,7 +102,7 @@ export function planTune({ ip, needsAtsc3, deviceBusy, prefer }: PlanTuneOptions
   return chooseTuner({ ...layout, deviceBusy, agentHeld: heldTuners(ip), needsAtsc3, prefer });
 }
 
-/** The device's busy tuners now; null when it does not say so in time. */
+/** Returns the device's busy tuners; null when the device does not answer in time. */
 export async function readTunerOccupancy(
   ip: string,
   timeoutMs = OCCUPANCY_READ_TIMEOUT_MS,
@@ -112,7 +118,7 @@ export function noteTunerOccupancy(ip: string, busy: ReadonlySet<number>, at = D
   recentOccupancy.set(ip, { busy, at });
 }
 
-/** The last reading, for callers that must choose without waiting. */
+/** Returns the last reading if it is recent enough, for callers that cannot wait for a new one. */
 export function recentTunerOccupancy(ip: string, maxAgeMs: number, now = Date.now()): Occupancy {
   const reading = recentOccupancy.get(ip);
   return reading !== undefined && now - reading.at <= maxAgeMs ? reading.busy : null;

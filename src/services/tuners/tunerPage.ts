@@ -1,12 +1,12 @@
-/** Reads the page on which a device shows one of its tuners: two facts that its status list lacks. */
+/** Reads the web page of a single tuner, which has two facts that the status list lacks. */
 
 export interface TunerPageFacts {
-  /** What the demodulator is locked to, "8vsb" for example. */
+  /** The modulation that the tuner is locked to, such as "8vsb". */
   modulation: string | null;
   programNumber: number | null;
 }
 
-/** A table row of exactly two plain cells. */
+/** Matches a table row with exactly two plain cells. */
 const ROW =
   /<tr(?:\s[^<>]*)?>\s*<td(?:\s[^<>]*)?>((?:(?!<\/?td\b).)*)<\/td>\s*<td(?:\s[^<>]*)?>((?:(?!<\/?td\b).)*)<\/td>\s*<\/tr>/gis;
 
@@ -28,7 +28,7 @@ export function parseTunerPage(html: unknown): TunerPageFacts {
   };
 }
 
-/** The page's values by their labels in lower case. */
+/** Returns the page's values by their labels in lower case. */
 export function tunerPageRows(html: unknown): Map<string, string> {
   const rows = new Map<string, string>();
   if (typeof html !== 'string') return rows;
@@ -47,7 +47,7 @@ function cellText(html: string): string {
   return decoded.replace(/\s+/g, ' ').trim();
 }
 
-/** An idle tuner's page says "none" in every cell. */
+/** The page of an idle tuner has "none" in every cell. */
 function present(value = ''): string | null {
   return value === '' || value.toLowerCase() === 'none' ? null : value;
 }

@@ -8,6 +8,11 @@ export function tunerStreamUrl(deviceIp: string, channel: string, tuner: number 
   return `http://${deviceIp}:5004/${tuner === null ? 'auto' : `tuner${tuner}`}/v${encodeURIComponent(channel)}`;
 }
 
+/** Returns the address of everything that is sent on a frequency, on a tuner of the device's choice. */
+export function frequencyStreamUrl(deviceIp: string, frequencyHz: number): string {
+  return `http://${deviceIp}:5004/auto/ch${frequencyHz}`;
+}
+
 /** True for an address at which this device chooses the tuner. */
 export function letsDeviceChoose(url: string, deviceIp: string): boolean {
   return url.startsWith(`http://${deviceIp}:5004/auto/`);

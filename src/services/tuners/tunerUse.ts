@@ -50,7 +50,7 @@ const uses = new Set<TunerUse>();
 let tunerCount = DEFAULT_TUNER_COUNT;
 let lastFreedAt = Number.NEGATIVE_INFINITY;
 
-/** One user's tuner, from the moment it is asked for until its last process has ended. */
+/** One user's tuner, from the request until its last process has ended. */
 export class TunerUse {
   readonly user: TunerUser;
   readonly since = Date.now();
@@ -59,7 +59,10 @@ export class TunerUse {
   readonly #held = new Set<HeldTuner>();
   #isWanted = true;
 
-  /** The user counts from now on: nothing may be awaited between the question whether a tuner is free and this. */
+  /**
+   * The user counts from now on. Nothing may be awaited between checking that a tuner is free and creating
+   * this object.
+   */
   constructor(user: TunerUser) {
     this.user = user;
     uses.add(this);
@@ -71,8 +74,8 @@ export class TunerUse {
   }
 
   /**
-   * To be called in the turn in which the process or connection that uses the tuner is started. The returned function
-   * is to be called when that has ended, not when it is told to; calling it twice is harmless.
+   * Call this when the process or connection that uses the tuner is started, before anything is awaited. Call
+   * the returned function when it has ended, not when it is told to stop. Calling it twice is harmless.
    */
   hold(deviceIp: string, index: number | null): () => void {
     const held = { deviceIp, index };
@@ -142,8 +145,8 @@ export function canFreeTunerForRecording(): boolean {
 }
 
 /**
- * Makes one user give its tuner up: whoever nobody watches, and for a recording even a watched one. Returns the
- * channel that gave way, or null. `suits` limits the choice.
+ * Makes one user give its tuner up: one that nobody watches, or for a recording even a watched one. Returns
+ * the channel that gave way, or null. `suits` limits the choice.
  */
 export function freeTuner(claimant?: TunerClaimant, suits?: (use: TunerUse) => boolean): string | null {
   const user = whoGivesWay(claimant, suits);
@@ -169,7 +172,8 @@ function whoGivesWay(claimant?: TunerClaimant, suits?: (use: TunerUse) => boolea
   const candidates = takenFrom(claimant, suits).flatMap(({ user }) => {
     const demand = user.demand?.();
     if (!demand || (demand.by === 'viewer' && !isForRecording)) return [];
-    // Last of all the channel's own stream: its viewer may have left it to decode the channel by himself.
+    // A viewer who changes from the encoded stream to decoding the channel directly leaves an idle stream of
+    // this very channel behind. That one gives way last.
     const isOwn = !isForRecording && claimant?.channel === user.channel;
     const order = { nobody: 0, breakWatch: 1, viewer: 2 + WATCHED_IN_ORDER.indexOf(user.purpose) }[demand.by];
     return [{ user, since: demand.since, order: isOwn ? Number.MAX_VALUE : order }];

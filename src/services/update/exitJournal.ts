@@ -39,7 +39,7 @@ export function recordExitReason(reason: string): void {
   }
 }
 
-export function exitReasonRecorded(): boolean {
+export function isExitReasonRecorded(): boolean {
   return recorded;
 }
 

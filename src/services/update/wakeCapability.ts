@@ -53,7 +53,7 @@ let verdict: WakeCapability | null = null;
 /** A property of the computer, so it is detected once. */
 export function detectWakeCapability(): WakeCapability {
   if (verdict !== null) return verdict;
-  verdict = judgeWakeCapability(process.platform, runProgram);
+  verdict = assessWakeCapability(process.platform, runProgram);
   console.log(
     verdict.available
       ? `[wake] CAN wake this computer for recordings (${verdict.mechanism}) — ${verdict.detail}`
@@ -107,7 +107,7 @@ export function powerSettingsTarget(platform: string = process.platform): PowerS
   return null;
 }
 
-export function judgeWakeCapability(platform: string, run: Run): WakeCapability {
+export function assessWakeCapability(platform: string, run: Run): WakeCapability {
   if (platform === 'win32') return judgeWindows(run);
   if (platform === 'darwin') {
     return {

@@ -33,7 +33,7 @@ export function setDirectCredentials(read: () => DirectCredentials): void {
  * This computer's own callers need nothing (unless a foreign page may have sent them), the household's players the
  * LAN token, and everybody else a ticket: the LAN token never opens a forwarded port.
  */
-export function judgeCaller(
+export function authorizeCaller(
   req: IncomingMessage,
   queryToken: string | null,
   loopbackTrusted: boolean,

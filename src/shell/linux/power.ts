@@ -61,7 +61,7 @@ export function createPower(): LinuxPower {
     },
     disconnect: () => releaseDelay(),
     on: (event, listener) => void listeners[event].push(listener),
-    keepRunning: (reason) => inhibit('idle', 'block', reason),
+    preventSleep: (reason) => inhibit('idle', 'block', reason),
   };
 }
 

@@ -46,7 +46,7 @@ export interface LinuxProviderBrowser extends ShellProviderBrowser {
 
 /** `folder` holds the profile across restarts of the agent. */
 export function createProviderBrowser(folder: string): LinuxProviderBrowser {
-  const inTurn = createTaskQueue();
+  const enqueue = createTaskQueue();
   let keepsProfile = false;
   /** Where no keyring protects it, the profile lives in memory and goes with its browser. */
   let memoryProfile: string | null = null;
@@ -94,7 +94,7 @@ export function createProviderBrowser(folder: string): LinuxProviderBrowser {
     syncCookies,
     openHidden: async (url, watcher) => openHiddenPage(await onDemand.use(), url, watcher),
     // One after the other: the window manager's side of a new window is known by its being the newest.
-    openWalk: (options) => inTurn(async () => openWalkWindow(await onDemand.use(), options)),
+    openWalk: (options) => enqueue(async () => openWalkWindow(await onDemand.use(), options)),
     async clear() {
       cookies.forget();
       cookies = createCookies();

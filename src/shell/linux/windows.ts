@@ -25,7 +25,7 @@ export interface LinuxWindows extends ShellWindows {
 /** `profile` is the browser's folder, `pages` that of our pages. */
 export function createWindows(profile: string, pages = PAGES): LinuxWindows {
   const ownBridge = new Bridge();
-  const inTurn = createTaskQueue();
+  const enqueue = createTaskQueue();
   let keepsSignIns = false;
   const browser = createBrowserOnDemand({
     start: () => startBrowser(profile, !keepsSignIns),
@@ -34,7 +34,7 @@ export function createWindows(profile: string, pages = PAGES): LinuxWindows {
 
   // One after the other: the window manager's side of a new window is known by its being the newest.
   const openWith = (bridge: Bridge, options: WindowOptions) =>
-    inTurn(async () => openAppWindow(await browser.use(), bridge, pages, options));
+    enqueue(async () => openAppWindow(await browser.use(), bridge, pages, options));
 
   return {
     connect(keyring) {

@@ -60,7 +60,7 @@ export const arming: Arming = {
 };
 
 /** The keychain has no order of its own: a late write would bring a deleted key back. */
-const inTurn = createTaskQueue();
+const enqueue = createTaskQueue();
 
 /** Every right to come in follows from this, so that a lapse closes all ways at the same moment. */
 export function armed(now = Date.now()): boolean {
@@ -126,7 +126,7 @@ export function forgetGrant(): boolean {
 
 /** Without a value the copy in the keychain is deleted. Nothing reads it: after a restart the next heartbeat arms. */
 export function keepKeyCopy(value: string | null): Promise<void> {
-  return inTurn(() => storeDirectKey(value));
+  return enqueue(() => storeDirectKey(value));
 }
 
 function takeVerdicts({ status, status6 }: JsonRecord): void {

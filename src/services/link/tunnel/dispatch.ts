@@ -1,5 +1,6 @@
 /** Hands every message of a link to whoever answers it, if the link may ask for such a thing at all. */
 import type { RawData, WebSocket } from 'ws';
+import { handleP2pOffer } from '../../away/p2pAccess.js';
 import { answerTveCommand } from '../../tve/tveControl.js';
 import type { JsonRecord } from '../../util/records.js';
 import { asRecord } from '../../util/records.js';
@@ -22,6 +23,7 @@ const HANDLERS = new Map<unknown, Handler>([
   ['recording:start', handleRecordingStart],
   ['recording:stop', handleRecordingStop],
   ['direct:open', handleDirectOpen],
+  ['p2p_offer', answerP2pOffer],
   ['tve:command', handleTveCommand],
 ]);
 
@@ -61,6 +63,11 @@ function serves(link: TunnelLink, type: unknown): boolean {
   const name = typeof type === 'string' ? type : JSON.stringify(type);
   console.warn(`[relay] refusing '${name}' — a relay may only ask for video`);
   return false;
+}
+
+async function answerP2pOffer(message: JsonRecord, link: TunnelLink): Promise<void> {
+  const answer = await handleP2pOffer(message);
+  if (answer !== null) sendJson(link, answer);
 }
 
 async function handleTveCommand(message: JsonRecord, link: TunnelLink): Promise<void> {

@@ -1,19 +1,22 @@
-/** Keeps what a reader who joins a running transport stream must get first: its tables, then the group of pictures under way. */
+/**
+ * Buffers what a reader needs first when it joins a running transport stream: the program tables and the
+ * current group of pictures.
+ */
 import type { StreamFacts } from '../tsGop.js';
 import { scanChunk } from '../tsGop.js';
 
-/** A stream that never starts a new group must not fill the memory. */
+/** Limits the memory for a stream that never starts a new group of pictures. */
 const RAW_RING_MAX = 6 * 1024 * 1024;
 
 export class JoinPoint {
   readonly #facts: StreamFacts = { pmtPid: null, videoPid: null, videoType: null };
   #pat: Buffer | null = null;
   #pmt: Buffer | null = null;
-  /** Null while no group's start is kept. */
+  /** Null until a group of pictures has started. */
   #pictures: Buffer[] | null = null;
   #pictureBytes = 0;
 
-  /** Takes the stream's next whole packets. */
+  /** Adds the next complete packets of the stream. */
   follow(packets: Buffer): void {
     const { lastGopAt, pat, pmt } = scanChunk(packets, this.#facts);
     this.#pat = pat ?? this.#pat;
@@ -30,7 +33,7 @@ export class JoinPoint {
     if (this.#pictureBytes > RAW_RING_MAX) this.#pictures = null;
   }
 
-  /** The packets that go before the next ones of the stream. */
+  /** Returns the packets that a new reader gets before the live ones. */
   opening(): Buffer[] {
     return [this.#pat, this.#pmt, ...(this.#pictures ?? [])].filter((part) => part !== null);
   }

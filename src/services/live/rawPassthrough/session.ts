@@ -1,4 +1,4 @@
-/** One channel's transport stream from one tuner, passed on as it comes to everybody who reads it. */
+/** Receives one channel's transport stream from a tuner and forwards it to every reader. */
 import type { ClientRequest, IncomingMessage, ServerResponse } from 'node:http';
 import { get } from 'node:http';
 import { describeTune, HANDOVER_WAITS_MS, planTune, readTunerOccupancy } from '../../tuners/tunerChoice.js';
@@ -12,31 +12,31 @@ import { JoinPoint } from './joinPoint.js';
 
 export interface Reader {
   response: ServerResponse;
-  /** The agent's own encoder of the channel. */
+  /** True when the reader is the agent's own encoder of this channel. */
   feed: boolean;
 }
 
 const RAW_STALL_MS = 10_000;
-/** So long a session outlives its last reader. */
+/** How long a session stays open after its last reader has left. */
 const RAW_LINGER_MS = 15_000;
-/** So long a pre-warm outlives its last poll. */
+/** How long a pre-warmed session stays open after its last poll. */
 const RAW_PREWARM_IDLE_MS = 20_000;
-/** About 5 s of high definition: who is further behind has stopped reading. */
+/** About 5 s of high definition. A client with more unsent data has stopped reading. */
 const RAW_CLIENT_MAX_BUFFERED = 8 * 1024 * 1024;
 
 export class RawSession {
   readonly channel: string;
   readonly startedAt = Date.now();
-  /** The tuner sends, or will in a moment. */
+  /** True when the tuner has accepted the request. */
   answered = false;
-  /** Received from the tuner. */
+  /** The number of bytes received from the tuner. */
   bytes = 0;
-  /** Nobody reads it since then. */
+  /** The time since which nobody has read the session; null while somebody does. */
   warmSince: number | null = null;
-  /** Tuned ahead of a viewer's choice since then, and taken up by nobody yet. */
+  /** The time of the pre-warm; null when the session was started or taken over by a real reader. */
   prewarmSince: number | null = null;
   readonly clients = new Set<Reader>();
-  /** They came before the tuner answered. */
+  /** Readers that are waiting for the tuner's answer. */
   readonly #waiting = new Set<Reader>();
   readonly #deviceIp: string;
   readonly #tunerUse: TunerUse;
@@ -53,7 +53,7 @@ export class RawSession {
   #served = false;
   #ended = false;
 
-  /** Begins to tune at once. */
+  /** Starts to tune immediately. */
   constructor(channel: string, deviceIp: string, onEnd: () => void) {
     this.channel = channel;
     this.#deviceIp = deviceIp;
@@ -77,12 +77,12 @@ export class RawSession {
     this.#fedStream = stream;
   }
 
-  /** Settles when the reader is being fed, or will not be. */
+  /** Resolves when the reader receives the stream, or when that has failed. */
   async serve(reader: Reader): Promise<'started' | 'client_gone' | 'tuner_error'> {
-    this.#takeUp();
+    this.#markAsRead();
     const { response } = reader;
     this.#waiting.add(reader);
-    response.once('close', () => this.#letGo([reader]));
+    response.once('close', () => this.#removeReaders([reader]));
     await this.#tuned;
     if (!this.#waiting.delete(reader)) return 'client_gone';
     if (this.#ended) return 'tuner_error';
@@ -98,7 +98,10 @@ export class RawSession {
     return 'started';
   }
 
-  /** Keeps the session for a viewer who has not chosen yet; false when somebody reads it anyway. */
+  /**
+   * Keeps the session open for a viewer who has not chosen yet. Returns false when somebody is reading it
+   * anyway.
+   */
   prewarm(): boolean {
     if (this.#readers().length > 0) return false;
     const now = Date.now();
@@ -109,11 +112,11 @@ export class RawSession {
     return true;
   }
 
-  /** Takes the encoder off within this turn. */
+  /** Disconnects the encoder before it returns. */
   dropFeeds(): void {
     const feeds = this.#readers().filter(({ feed }) => feed);
     for (const { response } of feeds) response.destroy();
-    this.#letGo(feeds);
+    this.#removeReaders(feeds);
   }
 
   end(why: string): void {
@@ -146,7 +149,9 @@ export class RawSession {
     }
   }
 
-  /** Asks for the stream, and after each of the delays again while the device has no tuner for it. */
+  /**
+   * Requests the stream, and repeats the request after each of the delays while the device has no free tuner.
+   */
   async #open(
     tuner: number | null,
     why: string,
@@ -225,7 +230,7 @@ export class RawSession {
     this.end(`surrendered: ${reason}`);
   }
 
-  #takeUp(): void {
+  #markAsRead(): void {
     clearTimeout(this.#expiry);
     if (this.prewarmSince !== null) {
       const seconds = ((Date.now() - this.prewarmSince) / 1000).toFixed(1);
@@ -235,8 +240,8 @@ export class RawSession {
     this.warmSince = null;
   }
 
-  /** Some readers have gone; when they were the last, the session waits a little for a return. */
-  #letGo(readers: readonly Reader[]): void {
+  /** Removes readers that have left. After the last one the session stays open for a short time. */
+  #removeReaders(readers: readonly Reader[]): void {
     const gone = readers.filter((reader) => this.#waiting.delete(reader) || this.clients.delete(reader));
     if (gone.length === 0 || this.#ended || this.#readers().length > 0) return;
     if (!this.#served) {

@@ -1,17 +1,23 @@
-/** What the live room and its neighbours ask of the account of tuners. */
+/** Answers common questions about tuners for live streams. The facts come from `tunerUse`. */
 import { isAtsc3Channel } from '../../tuners/deviceClient.js';
 import type { TunerClaimant } from '../../tuners/tunerUse.js';
 import { freeTuner, getMaxConcurrentStreams, tunersInUse, tunerUses } from '../../tuners/tunerUse.js';
 
-/** A watch that nobody looks at may start only where this many tuners are free: one stays for a viewer. */
+/**
+ * A stream that only serves break detection may start when this many tuners are free, so that one is left for
+ * a viewer.
+ */
 const FREE_FOR_BREAK_WATCH = 2;
 
-/** The cap less the tuners of live streams alone; recordings can make the real number smaller. */
+/** Returns the number of tuners without those of live streams. Recordings are not subtracted. */
 export function getAvailableTunerCount(): number {
   return getMaxConcurrentStreams() - tunerUses('live').length;
 }
 
-/** A stream and a recording of one channel hold two tuners, and both count. */
+/**
+ * Returns how many tuners receive ATSC 3.0. A stream and a recording of one channel use two tuners, so both
+ * count.
+ */
 export function getAtsc3InUseCount(claimant?: TunerClaimant): number {
   return tunersInUse(claimant, ({ user }) => isAtsc3Channel(user.channel));
 }
@@ -20,7 +26,7 @@ export function canStartBreakWatchStream(): boolean {
   return getMaxConcurrentStreams() - tunersInUse() >= FREE_FOR_BREAK_WATCH;
 }
 
-/** Ends up to so many streams that nobody watches, and returns how many it were. */
+/** Stops up to `needed` streams that nobody watches, and returns how many it stopped. */
 export function reclaimWarmTuners(needed: number): number {
   let freed = 0;
   while (freed < needed && freeTuner() !== null) freed += 1;

@@ -1,4 +1,7 @@
-/** Decides whether a live start may have a tuner, and which: streams that nobody watches make room first. */
+/**
+ * Decides whether a new live stream gets a tuner, and which one. Streams that nobody watches are stopped
+ * first.
+ */
 import { getAtsc3TunerCount } from '../../tuners/atsc3.js';
 import { yieldBackgroundTuners } from '../../tuners/backgroundTuners.js';
 import type { StreamSource } from '../../tuners/channelSourceMap.js';
@@ -35,7 +38,7 @@ export class DrmChannelError extends Error {
   }
 }
 
-/** The channel cannot be started now; 0 when waiting will not help. */
+/** The channel cannot be started now. `retryAfterMs` is 0 when waiting does not help. */
 export class ChannelUnavailableError extends Error {
   override readonly name = 'ChannelUnavailableError';
   readonly retryAfterMs: number;
@@ -49,19 +52,19 @@ export class ChannelUnavailableError extends Error {
 export interface TunerRequest {
   channel: string;
   deviceIp: string;
-  /** The device's busy tuners, read just before; null when unknown. */
+  /** The device's busy tuners, read immediately before; null when unknown. */
   deviceBusy: Occupancy;
-  /** The device shall choose: a tuner that was named refused. */
+  /** True when the device must choose the tuner, because it refused the one that was named. */
   forceAuto: boolean;
 }
 
 export interface TunerGrant {
-  /** Null where the device chooses. */
+  /** Null when the device chooses. */
   tuner: number | null;
   reason: string;
 }
 
-/** Refuses a channel that is resting, encrypted or without an address that can be opened. */
+/** Throws when the channel is in its cooldown, encrypted, or has no usable address. */
 export function assertStartable(channel: string, source: StreamSource): void {
   const failure = getRecentStartFailure(channel);
   const restMs = (failure?.cooldownUntil ?? 0) - Date.now();
@@ -72,8 +75,8 @@ export function assertStartable(channel: string, source: StreamSource): void {
 }
 
 /**
- * Admits a stream that needs a tuner and chooses it, or throws. The caller enters the stream into the account of
- * tuners before anything is awaited: only so can two starts never count the same tuner as free.
+ * Chooses a tuner for a stream, or throws when none is free. The caller must create the `TunerUse` before it
+ * awaits anything, so that two starts never count the same tuner as free.
  */
 export function admitTuner(request: TunerRequest): TunerGrant {
   const { channel } = request;
@@ -85,7 +88,7 @@ export function admitTuner(request: TunerRequest): TunerGrant {
   return chooseTuner(request, freedAtsc3);
 }
 
-/** Returns whether a raw session of the channel may have a tuner. */
+/** Returns true when a raw session of the channel may use a tuner. */
 export function admitRawTuner(channel: string): boolean {
   return makeRoom({ purpose: 'raw', channel }) !== null;
 }
@@ -105,7 +108,7 @@ function makeAtsc3Room(claimant: TunerClaimant): number | null {
   );
 }
 
-/** Returns how many tuners were freed, or null when it is full still. */
+/** Returns how many tuners were freed, or null when all are still taken. */
 function freeWhile(isFull: () => boolean, free: () => string | null): number | null {
   let freed = 0;
   while (isFull()) {
@@ -115,7 +118,9 @@ function freeWhile(isFull: () => boolean, free: () => string | null): number | n
   return freed;
 }
 
-/** The reading of busy tuners is older than what was freed just now: those tuners still count as busy in it. */
+/**
+ * Chooses a tuner. `deviceBusy` was read earlier, so it may still include tuners that have just been freed.
+ */
 function chooseTuner(request: TunerRequest, freed: number): TunerGrant {
   const { channel, deviceIp, deviceBusy, forceAuto } = request;
   if (forceAuto) return { tuner: null, reason: 'the named tuner refused' };

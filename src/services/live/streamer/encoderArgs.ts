@@ -1,4 +1,4 @@
-/** The ffmpeg argument lists of live streams: one rendition, or a ladder of several from one decode. */
+/** Builds the ffmpeg arguments of live streams: one rendition, or several renditions from one decoder. */
 import { buildAudioArgs } from '../../media/audioArgs.js';
 import type { HwPipeline } from '../../media/hwPipeline.js';
 import { webSourceInputArgs } from '../../util/webSource.js';
@@ -12,9 +12,9 @@ import { hlsTimeArg, keyframeArgs, listSizeFor, uniformCadence } from './segment
 
 const DEINTERLACE = 'bwdif=0:-1:0';
 const STEREO_BITRATE = '128k';
-/** Microseconds without a byte after which ffmpeg gives an input up. */
+/** ffmpeg gives up an input that has sent nothing for this many microseconds. */
 const INPUT_RW_TIMEOUT_US = '10000000';
-/** What the tuners of the household send, by far the most often. */
+/** The codec that nearly all antenna channels use. */
 const BROADCAST_CODEC = 'mpeg2video';
 
 const OPENING = [
@@ -22,7 +22,9 @@ const OPENING = [
   ...['-rw_timeout', INPUT_RW_TIMEOUT_US],
 ];
 const SOFTWARE_SPEED = ['-preset', 'ultrafast', '-tune', 'zerolatency'];
-/** A restart goes on in the folder's playlist, and no stop ever leaves one that reads as finished. */
+/**
+ * A restarted encoder continues the playlist in its folder, and stopping never marks a playlist as finished.
+ */
 const HLS_OUTPUT = [
   ...['-hls_flags', 'delete_segments+append_list+omit_endlist+temp_file'],
   ...['-master_pl_name', MASTER_PLAYLIST_NAME],
@@ -30,7 +32,7 @@ const HLS_OUTPUT = [
 
 interface EncodeInput {
   streamUrl: string;
-  /** The source holds no tuner. */
+  /** True for playlist and provider channels. */
   webSource: boolean;
   hw: HwPipeline | null;
   audioFilter: string;
@@ -75,7 +77,7 @@ export function buildSingleArgs(input: SingleInput): string[] {
 export interface LadderInput extends EncodeInput {
   rungs: readonly QualityName[];
   listSize: number;
-  /** With `%v` in the place of the rung's number. */
+  /** Contains `%v` in place of the rendition's number. */
   outputPattern: string;
   segmentSec: number;
 }
@@ -91,7 +93,7 @@ export function buildLadderArgs(input: LadderInput): string[] {
     ...rungs.flatMap((quality, i) => rungEncoder(QUALITY_PROFILES[quality], i, hw)),
     ...(hw ? [] : [...SOFTWARE_SPEED, '-pix_fmt', 'yuv420p']),
     ...audioOutput(input),
-    // Left to itself the encoder places a keyframe, and so a segment's end, only every 8 s.
+    // By default the encoder places a keyframe, and so the end of a segment, only every 8 s.
     ...keyframeArgs(uniformCadence(segmentSec)),
     ...['-f', 'hls', '-hls_time', String(segmentSec), '-hls_list_size', String(input.listSize)],
     ...['-start_number', String(input.startNumber)],
@@ -101,7 +103,10 @@ export function buildLadderArgs(input: LadderInput): string[] {
   ];
 }
 
-/** One decode and one deinterlace, then a split; every output of a split must be used, hence the `null` filters. */
+/**
+ * Builds a filter that decodes and deinterlaces once and then splits. Every output of a split must be used,
+ * hence the `null` filters.
+ */
 export function buildLadderFilter(
   rungs: readonly QualityName[],
   hw: HwPipeline | null,
@@ -129,7 +134,10 @@ export function hwVfFor(quality: QualityName, hw: HwPipeline | null): string {
   return joinFilters(hw.deinterlace, hwScale(hw, QUALITY_PROFILES[quality].maxDims));
 }
 
-/** Fits the picture into a ceiling and never enlarges it; only the filter knows the size of a live source. */
+/**
+ * Returns a filter that scales the picture down to a maximum size, but never up. The size of a live source is
+ * only known inside the filter.
+ */
 export function hwScale(hw: HwPipeline, maxDims: QualityProfile['maxDims']): string | null {
   if (maxDims === null) return null;
   const factor = `min(1,min(${maxDims.width}/iw,${maxDims.height}/ih))`;

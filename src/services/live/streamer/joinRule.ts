@@ -1,4 +1,4 @@
-/** Decides whether a request joins the channel's running stream or has it restarted for everybody. */
+/** Decides whether a request joins the channel's running stream or restarts it for all viewers. */
 import type { SpeculationState } from './prewarm.js';
 import { isSpeculative, prewarmMayRespawn } from './prewarm.js';
 import type { QualityName } from './quality.js';
@@ -11,20 +11,20 @@ export interface RunningStream extends SpeculationState {
 
 export interface JoinRequest {
   quality: QualityName;
-  /** Only a request from the home network may raise what others watch. */
+  /** True for requests from the home network. Only they may raise the quality of a running stream. */
   mayRaise: boolean;
-  /** Its path may not carry `best`. */
+  /** True when the viewer's path may not carry `best`. */
   capped: boolean;
-  /** The player can take surround sound. */
+  /** True when the player supports surround sound. */
   surround: boolean;
   prewarm: boolean;
-  /** For a viewer who steps down: who else watches. Null for everybody else. */
+  /** Set when a slow viewer asks for a lower quality: the other viewers of the channel. */
   others: string[] | null;
 }
 
 export type JoinDecision =
   | { kind: 'join'; why: string }
-  /** At this quality, which is the running one where only the sound has to change. */
+  /** `quality` is the running one when only the sound has to change. */
   | { kind: 'respawn'; quality: QualityName; why: string };
 
 export function decideJoin(running: RunningStream, request: JoinRequest): JoinDecision {

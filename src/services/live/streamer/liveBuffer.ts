@@ -1,4 +1,4 @@
-/** The folders that live streams are written into, and the numbers of their segments, which only ever rise. */
+/** Manages the folders of live streams and the numbers of their segments, which only increase. */
 import { accessSync, constants, mkdirSync, readdirSync, renameSync, writeFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -13,20 +13,23 @@ import { activeStreams } from './state.js';
 
 interface StreamBase {
   dir: string;
-  /** The preferred folder cannot be used; this is the system's temporary one. */
+  /** True when the preferred folder cannot be used, and this is the system's temporary folder. */
   fallback: boolean;
 }
 
 const FOLDER_PREFIX = 'trevik-stream-';
-/** Of one rendition, or of a ladder's rung. */
+/** Matches the segments of a single rendition and of a ladder. */
 const SEGMENT_NAME = /^stream(?:_\d)?(\d+)\.ts$/;
 
 let base: StreamBase | null = null;
 let discarded = 0;
-/** By channel; kept when a stream stops, so that a viewer's clock never runs backwards. */
+/**
+ * The next segment number of each channel. It is kept after a stream stops, so that a viewer's position never
+ * moves backwards.
+ */
 const nextStartNumber = new Map<string, number>();
 
-/** Decides anew at each start: a drive may have come or gone. */
+/** Chooses the folder at each start, because a drive may have been connected or removed. */
 export function resolveStreamBase(): StreamBase {
   const dir = resolveLiveBufferDir();
   try {
@@ -47,7 +50,7 @@ export function resolveStreamBase(): StreamBase {
   return base;
 }
 
-/** The folder where a channel's stream writes or would write. One that runs stays where it began. */
+/** Returns the folder of a channel's stream. A running stream keeps its folder. */
 export function getStreamOutputDir(channel: string): string {
   const running = activeStreams.get(channel);
   if (running) return running.hlsDir;
@@ -55,7 +58,7 @@ export function getStreamOutputDir(channel: string): string {
   return join(dir, `${FOLDER_PREFIX}${channel.replaceAll('.', '_')}`);
 }
 
-/** Removes what an earlier run left behind. */
+/** Deletes the folders that an earlier run left behind. */
 export function cleanupStaleStreamDirs(): void {
   for (const dir of new Set([resolveStreamBase().dir, tmpdir()])) {
     for (const name of listFolder(dir)) {
@@ -69,14 +72,14 @@ export function cleanupStaleStreamDirs(): void {
   }
 }
 
-/** Removes a channel's folder, unless a stream writes into it or is about to. */
+/** Deletes a channel's folder, unless a stream uses it or is about to. */
 export function discardStreamFolder(channel: string, hlsDir: string): void {
   if (isInUse(hlsDir) || getPendingRetry(channel) !== null) return;
   saveSegmentNumbers(channel, hlsDir);
   removeAside(hlsDir).catch((error) => console.warn(`[streamer] Failed to clean up ${hlsDir}`, error));
 }
 
-/** -1 when there is none. */
+/** Returns the number of the newest segment; -1 when there is none. */
 export function highestSegmentOnDisk(hlsDir: string): number {
   return listFolder(hlsDir).reduce(
     (highest, name) => Math.max(highest, Number(SEGMENT_NAME.exec(name)?.[1] ?? -1)),
@@ -84,28 +87,31 @@ export function highestSegmentOnDisk(hlsDir: string): number {
   );
 }
 
-/** The number that an encoder begins with in a folder without a playlist. */
+/** Returns the first segment number for a folder without a playlist. */
 export function reserveStartNumber(channel: string, hlsDir: string): number {
   const next = Math.max(highestSegmentOnDisk(hlsDir) + 1, nextStartNumber.get(channel) ?? 0);
   nextStartNumber.set(channel, next);
   return next;
 }
 
-/** Remembers how far a channel has come, before its folder can go. */
+/** Remembers a channel's last segment number before its folder is deleted. */
 export function saveSegmentNumbers(channel: string, hlsDir: string): void {
   reserveStartNumber(channel, hlsDir);
 }
 
 /**
- * The start number for a folder that holds a playlist, or null when it holds none. ffmpeg counts the listed
- * segments on from this number by itself; given the next free one, it would renumber the whole list and throw
- * every viewer back to its start.
+ * Returns the start number for a folder with a playlist; null when there is none. ffmpeg itself adds the
+ * number of listed segments to it. With the next free number, ffmpeg would renumber the whole list and send
+ * every viewer back to the start.
  */
 export function continuedStartNumber(hlsDir: string, rungCount: number | null): number | null {
   return alignRungs(hlsDir, rungCount)?.first ?? null;
 }
 
-/** Keeps the rungs of a ladder in step: one that is new, or fell behind, goes on from the first one's segments. */
+/**
+ * Aligns the renditions of a ladder: one that is missing or behind continues from the segments of the first
+ * one.
+ */
 export function alignRungs(hlsDir: string, rungCount: number | null): SegmentList | null {
   const [lead, ...others] = mediaPlaylists(hlsDir, rungCount).map((file) => ({
     file,
@@ -123,10 +129,14 @@ function isInUse(folder: string): boolean {
   return [...activeStreams.values()].some((entry) => entry.hlsDir === folder);
 }
 
-/** First out of the way, then away: the channel may start again while thousands of segments are still being removed. */
+/**
+ * Renames the folder before deleting it, because the channel may restart while thousands of segments are
+ * still being deleted.
+ */
 async function removeAside(folder: string): Promise<void> {
   discarded += 1;
-  const aside = `${folder}.${process.pid}-${discarded}`; // no channel's folder has a dot in its name
+  // The folder of a channel never has a dot in its name.
+  const aside = `${folder}.${process.pid}-${discarded}`;
   try {
     renameSync(folder, aside);
   } catch (error) {

@@ -1,10 +1,10 @@
-/** Reads the playlists that ffmpeg writes into a live folder, and fits them to players when they are served. */
+/** Reads the playlists that ffmpeg writes, and adapts them for players. */
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 export const MASTER_PLAYLIST_NAME = 'master.m3u8';
 export const SINGLE_VARIANT_PLAYLIST_NAME = 'stream.m3u8';
-/** Fewer segments than this and a player gives up on a live playlist. */
+/** Players give up on a live playlist with fewer segments. */
 export const LIVE_READY_SEGMENTS = 3;
 
 const REMOTE_WINDOW_SEGMENTS = 600;
@@ -18,7 +18,9 @@ export function variantPlaylistName(rung: number): string {
   return `stream_${rung}.m3u8`;
 }
 
-/** The media playlists of a stream, in the order of its rungs; null rungs mean a single rendition. */
+/**
+ * Returns the media playlists of a stream, highest quality first. `rungCount` is null for a single rendition.
+ */
 export function mediaPlaylists(hlsDir: string, rungCount: number | null): string[] {
   const names =
     rungCount === null
@@ -32,27 +34,30 @@ export function isLivePlaylistReady(file: string): boolean {
   return text !== null && isPlayable(text);
 }
 
-/** Whether a player can begin on this media playlist. */
+/** Returns true when a player can start with this media playlist. */
 export function isPlayable(text: string): boolean {
   return /#EXT-X-ENDLIST/i.test(text) || segmentCount(text) >= LIVE_READY_SEGMENTS;
 }
 
-/** The playlist that a player can begin on, or null. A master alone says nothing: it is there before any segment. */
+/**
+ * Returns the playlist that a player can start with, or null. The master playlist exists before any segment,
+ * so it does not prove that the stream is ready.
+ */
 export function resolveReadyPlaylist(hlsDir: string, rungCount: number | null): string | null {
   const variants = mediaPlaylists(hlsDir, rungCount);
   if (!variants.every(isLivePlaylistReady)) return null;
   const master = join(hlsDir, MASTER_PLAYLIST_NAME);
-  if (existsSync(master)) return master; // only the master can declare captions
+  if (existsSync(master)) return master; // only the master playlist can declare captions
   return rungCount === null ? (variants[0] ?? null) : null;
 }
 
-/** Segments of the rung that has the fewest. */
+/** Returns the number of segments of the rendition with the fewest. */
 export function countPlayableSegments(hlsDir: string, rungCount: number | null): number {
   const counts = mediaPlaylists(hlsDir, rungCount).map((file) => segmentCount(readText(file) ?? ''));
   return Math.min(...counts);
 }
 
-/** What a media playlist lists: the numbers from `first` up to, but not with, `next`. */
+/** The content of a media playlist. It lists the segments from `first` up to `next` - 1. */
 export interface SegmentList {
   text: string;
   first: number;
@@ -66,7 +71,10 @@ export function readSegmentList(file: string): SegmentList | null {
   return { text, first, next: first + segmentCount(text) };
 }
 
-/** A long home playlist for a viewer away from home: its newest entries, played from close to live. */
+/**
+ * Shortens a long playlist to its newest segments for viewers away from home, so that they start close to
+ * live.
+ */
 export function remoteLiveWindow(text: string, maxSegments = REMOTE_WINDOW_SEGMENTS): string {
   const lines = text.split('\n');
   const bodyAt = lines.findIndex(opensEntry);
@@ -89,8 +97,9 @@ export function remoteLiveWindow(text: string, maxSegments = REMOTE_WINDOW_SEGME
 }
 
 /**
- * Tells players of the broadcast's in-band captions, which the encoders keep but do not declare.
- * Done while serving, since ffmpeg rewrites its master; a media playlist comes back as it is.
+ * Declares the broadcast's captions in a master playlist, because the encoders keep them but do not declare
+ * them. This is done when the playlist is served, since ffmpeg rewrites the file. Media playlists are
+ * returned unchanged.
  */
 export function declareCaptions(text: string): string {
   const lines = text.split('\n');
@@ -124,7 +133,10 @@ function opensEntry(line: string): boolean {
   return !line.startsWith('#') || /^#EXTINF|^#EXT-X-DISCONTINUITY$|^#EXT-X-PROGRAM-DATE-TIME/.test(line);
 }
 
-/** Each entry holds the tags of a segment and its address; what follows the last address is the tail. */
+/**
+ * Splits a playlist into entries, each with a segment's tags and address. `tail` is what follows the last
+ * address.
+ */
 function gatherEntries(body: string[]): { entries: string[][]; tail: string[] } {
   const entries: string[][] = [];
   let open: string[] = [];

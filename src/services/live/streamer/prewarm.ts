@@ -1,8 +1,11 @@
-/** Streams that a player at home starts ahead of its viewer's choice: nobody's yet, they yield to everything real. */
+/**
+ * Rules for pre-warmed streams: a player at home starts them before its viewer has chosen. Until a viewer
+ * takes them over, they give way to every real request.
+ */
 
 export interface SpeculationState {
   prewarm: boolean;
-  /** Released and held for a return. */
+  /** True when the stream was released and is kept for a quick return. */
   warm: boolean;
 }
 
@@ -13,7 +16,7 @@ export function isPrewarmQuery(params: URLSearchParams): boolean {
   return flag === '1' || flag === 'true';
 }
 
-/** Only a start asks ahead; segments and rung playlists never do. */
+/** Returns true for pre-warm requests. Only the first playlist request can be one. */
 export function isPrewarmUrl(url: string): boolean {
   const query = /^\/stream\/[^/?]+\/playlist\.m3u8\?(.*)$/s.exec(url)?.[1];
   return query !== undefined && isPrewarmQuery(new URLSearchParams(query));
@@ -23,7 +26,10 @@ export function prewarmCapReached(prewarmSince: number | null, now: number): boo
   return prewarmSince !== null && now - prewarmSince > PREWARM_MAX_MS;
 }
 
-/** What a stream is after a request joined it: a real request takes it over for good. */
+/**
+ * Returns the state after a request joined the stream. A real request turns a pre-warmed stream into a normal
+ * one.
+ */
 export function prewarmAfterJoin(
   state: SpeculationState,
   requestIsPrewarm: boolean,
@@ -32,12 +38,12 @@ export function prewarmAfterJoin(
   return { prewarm: state.prewarm || state.warm, promoted: false };
 }
 
-/** A request that only asks ahead never restarts what somebody watches. */
+/** Returns false when a pre-warm request would restart a stream that somebody watches. */
 export function prewarmMayRespawn(state: SpeculationState, requestIsPrewarm: boolean): boolean {
   return !requestIsPrewarm || isSpeculative(state);
 }
 
-/** Nobody is watching. */
+/** Returns true when nobody is watching the stream. */
 export function isSpeculative(state: SpeculationState): boolean {
   return state.warm || state.prewarm;
 }

@@ -1,11 +1,14 @@
-/** The picture qualities of live streams: their rates, their order, and which of them a path may carry. */
+/**
+ * Defines the qualities of live streams: their bit rates, their order, and which of them are allowed on which
+ * path.
+ */
 import { config } from '../../../config.js';
 import type { StreamPath } from '../../viewers/streamPath.js';
 
 export type QualityName = 'best' | 'auto' | '1080p' | '720p' | '480p';
 
 export interface QualityProfile {
-  /** Software scale filter; a ceiling, it never enlarges. */
+  /** The software filter that scales down to the maximum size; null when the size stays. */
   scale: string | null;
   maxDims: { width: number; height: number } | null;
   bitrate: string;
@@ -28,7 +31,7 @@ export const QUALITY_PROFILES: Record<QualityName, QualityProfile> = {
   '480p': { ...cap(854, 480), bitrate: '1000k', maxrate: '1200k', bufsize: '2400k', crf: 26 },
 };
 
-/** By picture ceiling: what a later viewer may raise a running stream to. */
+/** The order by maximum picture size. A later viewer may raise a running stream to a higher one. */
 export const QUALITY_RANK: Record<QualityName, number> = {
   '480p': 1,
   '720p': 2,
@@ -37,7 +40,7 @@ export const QUALITY_RANK: Record<QualityName, number> = {
   best: 5,
 };
 
-/** The rungs of an adaptive stream, ceiling first. */
+/** The renditions of an adaptive stream, highest quality first. */
 export const QUALITY_LADDER: Record<QualityName, readonly QualityName[]> = {
   '480p': ['480p'],
   '720p': ['720p', '480p'],
@@ -46,7 +49,7 @@ export const QUALITY_LADDER: Record<QualityName, readonly QualityName[]> = {
   best: ['best', '720p', '480p'],
 };
 
-/** What a path gets in place of `best` where bytes cost something. */
+/** Replaces `best` on paths where the amount of data matters. */
 export const CAPPED_PATH_TOP: QualityName = 'auto';
 
 export function pathMayCarryBest(path: StreamPath): boolean {
@@ -57,7 +60,10 @@ export function clampQualityForPath(quality: QualityName, path: StreamPath): Qua
   return quality === 'best' && !pathMayCarryBest(path) ? CAPPED_PATH_TOP : quality;
 }
 
-/** Read on every call, so that the next stream follows a change. */
+/**
+ * Returns whether adaptive streams are enabled. The value is read on every call, so a change applies to the
+ * next stream.
+ */
 export function abrLadderEnabled(): boolean {
   return config.abrLadder;
 }

@@ -1,4 +1,4 @@
-/** What streams at this moment, for those who only look. Nothing here starts a stream or touches a tuner. */
+/** Answers questions about running streams. Nothing here changes a stream or a tuner. */
 import { isAtsc3Channel } from '../../tuners/deviceClient.js';
 import { rawSessionViewed } from '../rawPassthrough.js';
 import { countPlayableSegments, LIVE_READY_SEGMENTS } from './playlists.js';
@@ -12,11 +12,11 @@ export interface LiveStreamHold {
   channel: string;
   createdAt: number;
   lastAccessAt: number;
-  /** Null where the device chose the tuner or none is used. */
+  /** Null when the device chose the tuner or none is used. */
   tuner: number | null;
 }
 
-/** Players poll it every 30 s, so it holds nothing that changes by itself. */
+/** One running stream. Players poll this every 30 s, so it contains only values that change on an event. */
 export interface ActiveStreamInfo {
   channel: string;
   quality: QualityName;
@@ -42,17 +42,17 @@ export function isStreamActive(channel: string): boolean {
   return activeStreams.has(channel);
 }
 
-/** The start failed and will be repeated in a moment: who waits for the playlist goes on waiting. */
+/** Returns true when a start has failed and will be retried soon. Waiting viewers keep waiting. */
 export function isStartRetryPending(channel: string): boolean {
   return getPendingRetry(channel) !== null;
 }
 
-/** A stream that uses no tuner. */
+/** Returns true when the channel's stream uses no tuner. */
 export function isM3uStreamActive(channel: string): boolean {
   return activeStreams.get(channel)?.consumesTuner === false;
 }
 
-/** Started ahead of a viewer's choice, and taken up by nobody yet. */
+/** Returns true when the stream was pre-warmed and no viewer has taken it over yet. */
 export function isPrewarmStream(channel: string): boolean {
   return activeStreams.get(channel)?.prewarm === true;
 }
@@ -69,7 +69,7 @@ export function getActiveStreamsInfo(): ActiveStreamInfo[] {
   }));
 }
 
-/** Every stream, for the question of who uses a tuner. */
+/** Returns all running streams, to find out who uses a tuner. */
 export function getLiveStreamHolds(): LiveStreamHold[] {
   return [...activeStreams].map(([channel, { createdAt, lastAccess, tunerUse }]) => ({
     channel,
@@ -86,22 +86,22 @@ export function getStreamAudioInfo(
   return entry ? { layout: entry.surround ? 'surround' : 'stereo', why: entry.stereoWhy } : null;
 }
 
-/** The steady length in seconds; short opening segments may still stand in the playlist. */
+/** Returns the usual segment length in seconds. The first segments of a stream may be shorter. */
 export function streamSegmentSec(channel: string): number | null {
   return activeStreams.get(channel)?.segmentSec ?? null;
 }
 
-/** How many seconds back the running stream lets its viewers go. */
+/** Returns how many seconds viewers can go back in the running stream. */
 export function streamWindowMaxSec(channel: string): number | null {
   return activeStreams.get(channel)?.windowSec ?? null;
 }
 
-/** The rungs of the running stream that a player must be able to begin on; null for a single rendition. */
+/** Returns the number of renditions of the running stream; null for a single one. */
 export function streamRungCount(channel: string): number | null {
   return activeStreams.get(channel)?.rungCount ?? null;
 }
 
-/** The channels whose breaks are worth following: those that somebody watches, or may come back to. */
+/** Returns the channels whose breaks should be detected: those that somebody watches or may return to. */
 export function liveBreaksChannels(): string[] {
   const followed = ([channel, entry]: [string, LiveStreamEntry]) =>
     !entry.prewarm || (entry.viaRaw && rawSessionViewed(channel));
@@ -113,7 +113,7 @@ export function liveViewerCount(): number {
     .length;
 }
 
-/** How far a channel's start has come. */
+/** Returns the progress of a channel's start. */
 export function getStartupStatus(channel: string): StartupStatus {
   const now = Date.now();
   const status: StartupStatus = {

@@ -1,4 +1,7 @@
-/** Decides when a live stream ends: stops, warm holds after a release, the reaper, and surrender to who needs a tuner. */
+/**
+ * Stops live streams: on request, some time after their viewers have left, or when somebody else needs the
+ * tuner.
+ */
 import { config } from '../../../config.js';
 import { stopProcess } from '../../media/platform.js';
 import type { TunerUser } from '../../tuners/tunerUse.js';
@@ -26,11 +29,12 @@ import { isWarmHoldOver, warmHoldFor, warmTtlMs } from './warmHold.js';
 export const WARM_STREAM_TTL_MS = warmTtlMs(config.warmStreamTtlSec);
 const IDLE_TIMEOUT_MS = 20_000;
 const CLEANUP_INTERVAL_MS = 10_000;
-/** A timer may fire a little early, and the hold it was set for would not be over. */
+/** Timers may fire slightly early; without this margin the stream would not be due yet. */
 const REAP_MARGIN_MS = 25;
 /**
- * A healthy encoder ends sooner. One whose tuner has fallen silent would keep the tuner for 10 s more, while whoever
- * needs it, a recording perhaps, gives up after two. A kill does no harm: what it writes is renamed into place when whole.
+ * A working encoder ends faster. One whose tuner has stopped sending would keep the tuner for another 10 s,
+ * but a recording that needs it gives up after two. Killing the encoder does no harm, because segments only
+ * get their final name when they are complete.
  */
 const ENCODER_GRACE_MS = 500;
 const BREAK_WATCH_DEFAULT_SEC = 900;
@@ -47,7 +51,7 @@ setLiveStreams({
   stop: stopStream,
 });
 
-/** Takes note of a request for a channel; only one that proves a viewer moves its clocks. */
+/** Notes a request for a channel. Only requests that prove a viewer extend the stream's life. */
 export function touchStream(channel: string, kind: TouchKind = 'viewer'): void {
   const entry = activeStreams.get(channel);
   if (!entry) return;
@@ -66,11 +70,13 @@ export function touchStream(channel: string, kind: TouchKind = 'viewer'): void {
       `[streamer:${channel}] warm stream reclaimed by a viewer after ${seconds(now, entry.warmSince)}s`,
     );
   }
-  Object.assign(entry, touch.state, { warmPollLogged: false });
+  entry.lastAccess = touch.state.lastAccess;
+  entry.warmSince = touch.state.warmSince;
+  entry.warmPollLogged = false;
   forgetStartFailures(channel);
 }
 
-/** Ends a channel's stream now. Whoever counts tuners next finds its tuner free. */
+/** Stops a channel's stream. Its tuner counts as free immediately. */
 export function stopStream(channel: string): void {
   const retry = getPendingRetry(channel);
   cancelRetry(channel);
@@ -95,7 +101,10 @@ export function stopAllStreams(): void {
   stopCleanupTimer();
 }
 
-/** A viewer left: the stream is held warm for a quick return, and is the first to go when a tuner is needed. */
+/**
+ * Keeps a stream for a quick return after its viewer has left. It is the first to stop when a tuner is
+ * needed.
+ */
 export function releaseStream(channel: string, reason: ReleaseReason = 'release'): void {
   const running = activeStreams.get(channel);
   const entry = running ?? getPendingRetry(channel)?.entry;
@@ -108,8 +117,8 @@ export function releaseStream(channel: string, reason: ReleaseReason = 'release'
     ensureCleanupTimer();
     return;
   }
-  // What has not begun yet is not worth a hold. A stream that goes on in its folder at another quality has begun:
-  // others may be watching it.
+  // A stream that has not started yet is not kept. One that continues in its folder at another quality has
+  // started: others may be watching it.
   const isStarting = !running || running.startupWatchdog !== null;
   if (!entry || (isStarting && countPlayableSegments(entry.hlsDir, entry.rungCount) === 0)) {
     stopStream(channel);
@@ -122,7 +131,8 @@ export function releaseStream(channel: string, reason: ReleaseReason = 'release'
     stopStream(channel);
     return;
   }
-  Object.assign(entry, { warmSince: hold.warmSince, warmHoldMs: hold.holdMs });
+  entry.warmSince = hold.warmSince;
+  entry.warmHoldMs = hold.holdMs;
   const leftMs = Math.max(0, hold.warmSince + hold.holdMs - now);
   if (current === null || hold.holdMs < current.holdMs) {
     const how = reason === 'exit' ? ' (exit)' : '';
@@ -136,7 +146,7 @@ export function releaseStream(channel: string, reason: ReleaseReason = 'release'
   reapIn(leftMs);
 }
 
-/** Describes a stream to the account of tuners. */
+/** Returns the description of a stream for `tunerUse`. */
 export function tunerUserOf(channel: string, entry: LiveStreamEntry): TunerUser {
   return {
     purpose: 'live',
@@ -160,8 +170,8 @@ export function clampBreakWatchSec(raw: unknown): number {
 }
 
 /**
- * Keeps a running channel tuned for so long, watched or not. `noViewer` marks a stream that was started for
- * the watch alone: it is warm from the first second, so that whoever needs its tuner can take it.
+ * Keeps a running channel tuned for `ttlSec`, even if nobody watches. `noViewer` marks a stream that was
+ * started only for this purpose: it gives way as soon as somebody needs its tuner.
  */
 export function setBreakWatch(channel: string, ttlSec: number, { noViewer = false } = {}): boolean {
   const entry = activeStreams.get(channel);
@@ -174,7 +184,7 @@ export function setBreakWatch(channel: string, ttlSec: number, { noViewer = fals
   return true;
 }
 
-/** The stream falls back to whatever hold it has; false when there was no watch. */
+/** Ends the break watch; the usual rules apply again. Returns false when there was none. */
 export function clearBreakWatch(channel: string): boolean {
   const entry = activeStreams.get(channel);
   if (!entry || entry.breakWatchUntil === null) return false;
@@ -188,7 +198,7 @@ export function isChannelBreakWatched(channel: string): boolean {
   return entry !== undefined && isBreakWatched(entry);
 }
 
-/** Runs while there is any stream. */
+/** Starts the timer that looks for idle streams. It runs as long as there are streams. */
 export function ensureCleanupTimer(): void {
   cleanupTimer ??= setInterval(reapIdleStreams, CLEANUP_INTERVAL_MS).unref();
 }
@@ -201,7 +211,7 @@ export function clearStartupWatchdog(entry: LiveStreamEntry): void {
 function reapIdleStreams(): void {
   const now = Date.now();
   for (const [channel, entry] of [...activeStreams]) {
-    if (entry.startupWatchdog !== null) continue; // its supervision ends it if need be
+    if (entry.startupWatchdog !== null) continue; // `supervision.ts` stops it if necessary
     const why = reasonToReap(channel, entry, now);
     if (why === null) continue;
     console.log(`[streamer] Channel ${channel} ${why} — reaping`);
@@ -237,7 +247,8 @@ async function stopEncoder(channel: string, { process, hlsDir }: LiveStreamEntry
 }
 
 function holdWarm(entry: LiveStreamEntry, now: number): void {
-  Object.assign(entry, { warmSince: now, warmHoldMs: WARM_STREAM_TTL_MS });
+  entry.warmSince = now;
+  entry.warmHoldMs = WARM_STREAM_TTL_MS;
 }
 
 function reapIn(ms: number): void {

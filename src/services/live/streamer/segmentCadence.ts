@@ -1,17 +1,20 @@
-/** How long the segments of one live playlist are, with an optional quick opening for players at home. */
+/**
+ * Decides the length of a stream's segments. Players at home can get shorter ones at the start, for a quick
+ * first picture.
+ */
 import { config } from '../../../config.js';
 
 export interface SegmentCadence {
   steadySec: number;
-  /** Null for one length throughout. */
+  /** The length of the first segments; null when all have the same length. */
   warmupSec: number | null;
-  /** Media seconds from the first picture at which the short opening segments end. */
+  /** The short segments end this many seconds after the first picture. */
   warmupUntilSec: number;
 }
 
 const WARMUP_SEGMENT_SEC = 0.5;
 const WARMUP_UNTIL_SEC = 6;
-/** A stream that was started from the home network. */
+/** The segment length of streams that were started from the home network. */
 export const HOME_SEGMENT_SEC = 1;
 
 export const FAST_TUNE = config.fastTune;
@@ -21,7 +24,10 @@ export function uniformCadence(steadySec: number): SegmentCadence {
   return { steadySec, warmupSec: null, warmupUntilSec: 0 };
 }
 
-/** The short opening needs a playlist of its own, one rendition, and a length that its keyframes divide. */
+/**
+ * Returns the segment lengths of a stream. Short first segments require a new playlist, a single rendition
+ * and a length that the keyframe interval divides.
+ */
 export function cadenceFor(stream: {
   steadySec: number;
   warmupStart: boolean;
@@ -42,7 +48,10 @@ export function hlsTimeArg({ warmupSec, steadySec }: SegmentCadence): string {
   return String(warmupSec ?? steadySec);
 }
 
-/** The muxer cuts at the first keyframe past `-hls_time`, so the forced keyframes set the real lengths. */
+/**
+ * Returns ffmpeg's keyframe expression. A segment ends at the first keyframe after `-hls_time`, so the
+ * keyframes determine the real length.
+ */
 export function forceKeyFramesArg(cadence: SegmentCadence): string {
   const { steadySec, warmupSec, warmupUntilSec: until } = cadence;
   if (warmupSec === null) return `expr:gte(t,n_forced*${steadySec})`;
@@ -54,7 +63,10 @@ export function keyframeArgs(cadence = uniformCadence(HLS_SEGMENT_SEC)): string[
   return ['-force_key_frames', forceKeyFramesArg(cadence)];
 }
 
-/** Playlist entries for a ring of so many seconds; the half-length opening takes some more of them. */
+/**
+ * Returns the number of playlist entries for a window of this many seconds, including the additional short
+ * ones.
+ */
 export function listSizeFor(windowSec: number, cadence: SegmentCadence): number {
   const { steadySec, warmupUntilSec } = cadence;
   const steady = Math.floor(windowSec / steadySec);

@@ -1,4 +1,7 @@
-/** Joins a request to the channel's running stream, or starts the one encoder that every viewer of it will share. */
+/**
+ * Adds a request to the channel's running stream, or starts the encoder that all viewers of the channel
+ * share.
+ */
 
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
@@ -42,20 +45,20 @@ import { superviseStart } from './supervision.js';
 import { streamWindowSec, timeshiftWindowSec } from './timeshiftWindow.js';
 
 export interface StreamTuning {
-  /** The device's busy tuners, read just before; null or absent when unknown. */
+  /** The device's busy tuners, read immediately before; null or missing when unknown. */
   deviceBusy?: Occupancy;
-  /** The request's path may not carry `best`. */
+  /** True when the request's path may not carry `best`. */
   capped?: boolean;
-  /** The consumer key of a viewer whose path became slow. */
+  /** Set when a viewer asks for a lower quality because the connection is slow: the viewer's consumer key. */
   downshiftFor?: string | null;
   segmentSec?: number;
-  /** Begin with short segments, for a quick first picture at home. */
+  /** True to start with short segments, for a quick first picture at home. */
   warmupStart?: boolean;
-  /** Nobody has chosen the channel yet. */
+  /** True when no viewer has chosen the channel yet. */
   prewarm?: boolean;
-  /** The player can take surround sound. */
+  /** True when the player supports surround sound. */
   surround?: boolean;
-  /** The device shall choose the tuner: a named one refused. */
+  /** True when the device must choose the tuner, because it refused the one that was named. */
   forceAuto?: boolean;
 }
 
@@ -65,18 +68,18 @@ interface StartOrder {
   quality: QualityName;
   source: StreamSource;
   tuning: StreamTuning;
-  /** Known already when a surround stream was restarted for a browser. */
+  /** Set when a surround stream is restarted in stereo for a browser. */
   stereoWhy: StereoReason | null;
 }
 
-bypassProxy(['127.0.0.1']); // raw sessions and provider channels come to ffmpeg from this computer
+bypassProxy(['127.0.0.1']); // ffmpeg reads raw sessions and provider channels from this computer
 
-/** The length of a folder's segments: one playlist never mixes two. */
+/** The segment length in each folder. All segments of a playlist must have the same length. */
 const folderSegmentSec = new Map<string, number>();
 
 /**
- * The media playlist of the channel's stream, running or just started; the encoder works on in the background.
- * Throws the refusals of admission before anything is taken.
+ * Returns the media playlist of the channel's stream and starts the stream if necessary, without waiting for
+ * the first segment. Throws when the stream is refused; nothing has changed then.
  */
 export function startStream(
   channel: string,
@@ -119,7 +122,7 @@ export function startStream(
   return playlistOf(started);
 }
 
-/** Whoever asks for a stream takes it up: it is no longer held for a return, and no longer nobody's. */
+/** Adds a viewer to a running stream. A stream that was kept or pre-warmed becomes a normal one. */
 function joinStream(channel: string, entry: LiveStreamEntry, requestIsPrewarm: boolean): void {
   const now = Date.now();
   const since = (at: number | null) => Math.round((now - (at ?? now)) / 1000);
@@ -133,12 +136,15 @@ function joinStream(channel: string, entry: LiveStreamEntry, requestIsPrewarm: b
     );
   }
   entry.prewarmSince = prewarm ? (entry.prewarmSince ?? now) : null;
-  Object.assign(entry, { prewarm, warmSince: null, warmPollLogged: false, lastAccess: now });
+  entry.prewarm = prewarm;
+  entry.warmSince = null;
+  entry.warmPollLogged = false;
+  entry.lastAccess = now;
 }
 
 /**
- * Admits, spawns and registers a stream. Nothing here waits: two starts can never count the same tuner as free
- * nor be handed the same one.
+ * Starts an encoder and registers its stream. This function must not await anything: two starts could
+ * otherwise count the same tuner as free.
  */
 function begin(order: StartOrder): LiveStreamEntry {
   const { channel, deviceIp, quality, source, tuning } = order;
@@ -192,7 +198,9 @@ function begin(order: StartOrder): LiveStreamEntry {
   const restart = (change = {}) => {
     const { prewarm, stereoWhy, warmSince, warmHoldMs, breakWatchUntil } = entry;
     const next = begin({ ...order, stereoWhy, tuning: { ...tuning, deviceBusy: null, prewarm, ...change } });
-    Object.assign(next, { warmSince, warmHoldMs, breakWatchUntil });
+    next.warmSince = warmSince;
+    next.warmHoldMs = warmHoldMs;
+    next.breakWatchUntil = breakWatchUntil;
   };
   const noteErrorLine = superviseStart({ channel, entry, restart });
   activeStreams.set(channel, entry);
@@ -211,7 +219,7 @@ interface StreamInput {
   tuner: number | null;
 }
 
-/** Where the encoder reads: the web, the channel's raw session when there is one, or a tuner of its own. */
+/** Chooses the encoder's input: a web address, the channel's raw session, or a tuner of its own. */
 function chooseInput({ channel, deviceIp, source, tuning }: StartOrder): StreamInput {
   if (!source.consumesTuner) return { streamUrl: source.url ?? '', viaRaw: false, tuner: null };
   if (hasRawSession(channel)) {
@@ -232,7 +240,7 @@ function encoderArgs(
   const encode = {
     ...how,
     webSource: !source.consumesTuner,
-    hw: source.consumesTuner ? activeHwPipeline() : null, // what a web source sends is not known in advance
+    hw: source.consumesTuner ? activeHwPipeline() : null, // the codec of a web source is not known in advance
     audioFilter: liveAudioFilter(channel),
   };
   if (rungs === null) return buildSingleArgs({ ...encode, quality });
@@ -255,7 +263,7 @@ interface StreamFolder {
   windowSec: number;
 }
 
-/** The channel's folder and how it will be written: on from where it stands when it holds a playlist. */
+/** Prepares the channel's folder. When it holds a playlist, the new encoder continues it. */
 function prepareFolder({ channel, quality, tuning }: StartOrder): StreamFolder {
   const { fallback } = resolveStreamBase();
   const hlsDir = getStreamOutputDir(channel);
@@ -281,7 +289,9 @@ function configuredWindowSec(): number {
   return timeshiftWindowSec(config.timeshiftMinutes, getUserConfig().timeshiftMinutes);
 }
 
-/** Surround sound needs a player that takes it and a household that wants it. */
+/**
+ * Decides between surround and stereo. Surround requires a player that supports it and the user's setting.
+ */
 function chooseSound({ tuning, stereoWhy }: StartOrder): Pick<LiveStreamEntry, 'surround' | 'stereoWhy'> {
   if (!tuning.surround) return { surround: false, stereoWhy: stereoWhy ?? 'not_asked' };
   if (getSurroundSound() || surroundAudioEnabled()) return { surround: true, stereoWhy: null };

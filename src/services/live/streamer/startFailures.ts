@@ -1,23 +1,26 @@
-/** Remembers how channels failed to start: a few failures in a row and a channel rests, a short one is tried again. */
+/**
+ * Counts the failed starts of each channel. After a few in a row the channel has a cooldown. Also keeps the
+ * starts that will be retried.
+ */
 import { TunerUse } from '../../tuners/tunerUse.js';
 import type { LiveStreamEntry } from './state.js';
 
 export interface StartFailure {
   at: number;
-  /** Shown to viewers. */
+  /** The reason, as viewers see it. */
   reason: string;
-  /** Failures in a row that count. */
+  /** The number of consecutive failures. */
   count: number;
-  /** 0 when the channel may be started. */
+  /** The end of the cooldown; 0 when the channel may be started. */
   cooldownUntil: number;
 }
 
-/** A start that will be tried again by itself; its viewer goes on waiting, and its folder stays. */
+/** A failed start that will be retried automatically. Its viewers keep waiting, and its folder is kept. */
 export interface PendingRetry {
-  /** The stream that failed; what becomes of it until then holds for the next one. */
+  /** The stream that failed. Changes to it, such as a viewer who leaves, apply to the retry. */
   entry: LiveStreamEntry;
   since: number;
-  /** Other viewers count the tuner that it waits for. */
+  /** The tuner that the retry waits for. It counts as taken for other viewers. */
   tunerUse: TunerUse | null;
 }
 
@@ -28,8 +31,8 @@ const recentStartFailures = new Map<string, StartFailure>();
 const pendingRetries = new Map<string, PendingRetry>();
 
 /**
- * How often a start was repeated because a tuner that changes hands was not free yet. The device lets it go
- * a moment after its last connection closed, so a refusal until then says nothing about the channel.
+ * How often each channel's start was retried because its tuner was not free yet. A device frees a tuner
+ * shortly after the last connection has closed, so a refusal during that time says nothing about the channel.
  */
 export const handoverRetries = new Map<string, number>();
 
@@ -59,7 +62,10 @@ export function forgetStartFailures(channel: string): void {
   recentStartFailures.delete(channel);
 }
 
-/** The answer makes the attempt, unless the channel was started or given up meanwhile. */
+/**
+ * Registers a retry and returns the function that performs it. The function does nothing when the channel has
+ * been started or given up in the meantime.
+ */
 export function scheduleRetry(channel: string, entry: LiveStreamEntry, attempt: () => void): () => void {
   const tunerUse = entry.tunerUse && new TunerUse(entry.tunerUse.user);
   const retry = { entry, since: Date.now(), tunerUse };

@@ -1,59 +1,59 @@
-/** The one record of what streams: start, admission, supervision and release all read and write it. */
+/** Holds the running streams. All modules in this folder read and change them here. */
 import type { ChildProcess } from 'node:child_process';
 import type { TunerDemand, TunerUse } from '../../tuners/tunerUse.js';
 import type { ProbeKind } from '../probeCache.js';
 import type { QualityName } from './quality.js';
 
-/** Why a stream has stereo sound although its viewer may have hoped for more. */
+/** The reason why a stream has stereo sound. */
 export type StereoReason = 'not_asked' | 'setting_off' | 'browser_joined';
 
 export interface LiveStreamEntry {
   process: ChildProcess;
   hlsDir: string;
-  /** The rungs of an adaptive stream; null for a single rendition. */
+  /** The number of renditions; null for a single one. */
   rungCount: number | null;
   quality: QualityName;
-  /** The steady length of its segments. */
+  /** The usual length of its segments. */
   segmentSec: number;
-  /** How far back its viewers can go. */
+  /** How many seconds viewers can go back. */
   windowSec: number;
   probe: ProbeKind;
   surround: boolean;
-  /** Null when the sound is surround. */
+  /** Null when the stream has surround sound. */
   stereoWhy: StereoReason | null;
 
   createdAt: number;
-  /** The last request that proved a viewer. */
+  /** The time of the last request that proved a viewer. */
   lastAccess: number;
-  /** Released and held for a return since then; null while watched. */
+  /** The time since which nobody has watched the stream; null while somebody does. */
   warmSince: number | null;
-  /** Counted from `warmSince`. */
+  /** How long the stream is kept after `warmSince`. */
   warmHoldMs: number;
   warmPollLogged: boolean;
-  /** Started ahead of a viewer's choice, and taken up by nobody yet. */
+  /** True while the stream is pre-warmed and no viewer has taken it over. */
   prewarm: boolean;
   prewarmSince: number | null;
-  /** Until then the channel stays tuned for the analysis of its breaks, watched or not. */
+  /** Until this time the channel stays tuned for break detection, even if nobody watches. */
   breakWatchUntil: number | null;
 
-  /** Runs until the first segment is there. */
+  /** Checks the start until the first segment exists; null afterwards. */
   startupWatchdog: NodeJS.Timeout | null;
   lastProgressAt: number | null;
   lastProgressValue: number;
-  /** Somebody asked for the end, so the encoder's exit is no failure. */
+  /** True when the stream was stopped on request, so that the encoder's exit is no failure. */
   intentionalStop: boolean;
 
   /** False for playlist and provider sources. */
   consumesTuner: boolean;
-  /** Reads the channel's raw session in place of a tuner. */
+  /** True when the encoder reads the channel's raw session instead of a tuner. */
   viaRaw: boolean;
-  /** The stream's own tuner; null where it reads the web or the channel's raw session. */
+  /** The stream's own tuner; null when it reads a web address or the channel's raw session. */
   tunerUse: TunerUse | null;
-  /** To be called when the encoder has ended. */
+  /** Call this when the encoder has ended. */
   releaseTuner(): void;
 }
 
-/** By channel number, in the order of their starts. */
+/** The running streams by channel number, oldest first. */
 export const activeStreams = new Map<string, LiveStreamEntry>();
 
 export function isWarm(entry: LiveStreamEntry): boolean {
@@ -70,7 +70,7 @@ export function demandOf(entry: LiveStreamEntry): TunerDemand {
   return { by: isBreakWatched(entry) ? 'breakWatch' : 'nobody', since: idleSince };
 }
 
-/** The encoders that were told to stop and still write into a folder, as one promise for each folder. */
+/** For each folder, a promise that resolves when the stopped encoders no longer write into it. */
 const closing = new Map<string, Promise<void>>();
 
 export function trackClosingEncoder(hlsDir: string, closed: Promise<void>): void {
@@ -80,7 +80,7 @@ export function trackClosingEncoder(hlsDir: string, closed: Promise<void>): void
   closing.set(hlsDir, all);
 }
 
-/** Null when nothing else writes into the folder. */
+/** Returns the promise for a folder; null when no stopped encoder writes into it. */
 export function whenEncodersClosed(hlsDir: string): Promise<void> | null {
   return closing.get(hlsDir) ?? null;
 }

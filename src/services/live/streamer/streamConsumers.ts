@@ -1,18 +1,24 @@
-/** Remembers who fetched each live channel lately, so that one slow viewer never lowers what others watch. */
+/**
+ * Remembers which viewers recently fetched a live channel, so that one slow viewer does not lower the quality
+ * for the others.
+ */
 import type { StreamPath } from '../../viewers/streamPath.js';
 
 const CONSUMER_WINDOW_MS = 30_000;
 const PRUNE_ABOVE_CHANNELS = 32;
 
-/** Channel → consumer key → time of the last fetch. */
+/** The time of the last fetch, by channel and consumer key. */
 const consumers = new Map<string, Map<string, number>>();
 
-/** Only peer-to-peer viewers have a name of their own; every other path is one anonymous consumer. */
+/**
+ * Returns the key of a viewer. Only peer-to-peer viewers can be told apart; all others on a path share one
+ * key.
+ */
 export function consumerKey(path: StreamPath, viewer: string | null): string {
   return path === 'p2p' && viewer ? `p2p:${viewer}` : path;
 }
 
-/** The channel whose playlist or segment an address asks for, else null. */
+/** Returns the channel whose playlist or segment is requested, or null. */
 export function liveMediaChannel(url: string): string | null {
   const channel = /^\/stream\/([^/]+)\/.*\.(?:m3u8|ts)$/.exec(url.replace(/\?.*$/s, ''))?.[1];
   if (channel === undefined) return null;
@@ -33,7 +39,7 @@ export function noteStreamConsumer(channel: string, key: string, now = Date.now(
   }
 }
 
-/** Who else fetched the channel within the window, sorted. */
+/** Returns the keys of the other recent viewers of the channel, sorted. */
 export function otherStreamConsumers(channel: string, key: string, now = Date.now()): string[] {
   const seen = [...(consumers.get(channel) ?? [])];
   return seen.flatMap(([other, at]) => (other !== key && isFresh(at, now) ? [other] : [])).sort();

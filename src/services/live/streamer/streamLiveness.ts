@@ -1,4 +1,7 @@
-/** Which requests prove that somebody watches. A paused player refreshes its playlist for ever; that proves nothing. */
+/**
+ * Decides which requests prove that somebody watches. A playlist request does not, because a paused player
+ * keeps sending them.
+ */
 
 export type TouchKind = 'viewer' | 'poll';
 
@@ -9,9 +12,9 @@ export interface LivenessClocks {
 
 export interface Touch {
   state: LivenessClocks;
-  /** The stream was warm and a viewer came back. */
+  /** True when a viewer returned to a stream that was kept. */
   reclaimed: boolean;
-  /** The request proved nothing. */
+  /** True when the request does not prove a viewer. */
   ignored: boolean;
 }
 

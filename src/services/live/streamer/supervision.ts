@@ -1,4 +1,4 @@
-/** Watches over a starting encoder until its first segment is there; decides what follows when it fails. */
+/** Supervises a starting encoder until its first segment exists, and decides what happens when it fails. */
 import { describeCommand } from '../../media/mediaProcess.js';
 import { describeTune, HANDOVER_WAITS_MS, TUNER_BUSY_STDERR } from '../../tuners/tunerChoice.js';
 import { isTunerChangingHands } from '../../tuners/tunerUse.js';
@@ -15,14 +15,22 @@ import { activeStreams, isWarm, whenEncodersClosed } from './state.js';
 export interface LiveStart {
   channel: string;
   entry: LiveStreamEntry;
-  /** Begins the same stream anew, on request without naming a tuner. Throws what a start throws. */
+  /**
+   * Starts the same stream again, on request without naming a tuner. Throws the same errors as a normal
+   * start.
+   */
   restart(change?: { forceAuto: true }): void;
 }
 
 interface SupervisedStart extends LiveStart {
-  /** A tuner that was somebody else's a moment ago: a refusal may only mean that the device is not there yet. */
+  /**
+   * True when the tuner was in use a moment ago. A refusal then may only mean that the device has not freed
+   * it yet.
+   */
   handover: boolean;
-  /** The last segment that the folder held before this encoder; null while an older one still writes there. */
+  /**
+   * The newest segment from before this encoder; null while an older encoder still writes into the folder.
+   */
   highestBefore: number | null;
   tunerBusy: boolean;
   geometry: VideoGeometry | null;
@@ -36,12 +44,12 @@ const PROGRESS_CHECK_INTERVAL_MS = 1000;
 const STDERR_TAIL_LINES = 12;
 const STDERR_LOGGED_LINES = 5;
 const LOG_CHUNK_CHARS = 320;
-/** An encoder that fell over leaves its folder to the viewers who come back, and to nobody else for long. */
+/** How long the folder of a crashed encoder is kept for viewers who return. */
 const ORPHAN_FOLDER_MS = 60_000;
 
 /**
- * Called in the turn of the spawn, before the stream is registered.
- * Returns the function that takes each line of the encoder's errors.
+ * Starts the supervision. Must be called before the stream is registered and before anything is awaited.
+ * Returns the function that takes each line of the encoder's error output.
  */
 export function superviseStart(live: LiveStart): (errorLine: string) => void {
   const { channel, entry } = live;
@@ -58,9 +66,9 @@ export function superviseStart(live: LiveStart): (errorLine: string) => void {
   };
   void olderClosed?.then(() => takeOverFolder(start));
 
-  // It must be read in any case: an encoder whose pipe is full stands still.
+  // The output must be read in any case, because an encoder with a full pipe stops.
   child.stdout?.setEncoding('utf8').on('data', (chunk: string) => noteFfmpegProgress(entry, chunk));
-  // `close` comes when the last error line has been read, too; `exit` may come before it.
+  // `close` comes after the last error line; `exit` may come before it.
   child.on('close', (code, signal) => onEnd(start, code, signal));
   child.on('error', (error) => onSpawnError(start, error));
   entry.startupWatchdog = setInterval(() => checkStart(start), PROGRESS_CHECK_INTERVAL_MS).unref();
@@ -68,7 +76,7 @@ export function superviseStart(live: LiveStart): (errorLine: string) => void {
   return (line) => noteErrorLine(start, line, ++lineCount);
 }
 
-/** Reads ffmpeg's progress report; only a higher number than ever before counts as progress. */
+/** Reads ffmpeg's progress report. Only a new maximum counts as progress. */
 export function noteFfmpegProgress(
   stream: Pick<LiveStreamEntry, 'lastProgressAt' | 'lastProgressValue'>,
   chunk: string,
@@ -82,7 +90,7 @@ export function noteFfmpegProgress(
   stream.lastProgressAt = Date.now();
 }
 
-/** The log cuts long lines; a command line is worth reading to its end. */
+/** Splits a text into pieces, because the log shortens long lines and command lines should be complete. */
 export function chunkForLog(text: string, maxChars: number): string[] {
   if (!Number.isInteger(maxChars) || maxChars < 1) {
     throw new RangeError(`chunkForLog needs a positive integer maxChars, got ${maxChars}`);
@@ -93,7 +101,8 @@ export function chunkForLog(text: string, maxChars: number): string[] {
 
 function takeOverFolder(start: SupervisedStart): void {
   const { hlsDir, rungCount, lastProgressAt } = start.entry;
-  // The older encoder may have ended its rungs unevenly; the new one reads their playlists with its first output.
+  // The older encoder may have left its renditions at different segments. The new encoder reads their
+  // playlists with its first output.
   if (lastProgressAt === null) alignRungs(hlsDir, rungCount);
   start.highestBefore = highestSegmentOnDisk(hlsDir);
 }
@@ -108,7 +117,7 @@ function noteErrorLine(start: SupervisedStart, line: string, count: number): voi
   else if (/error|fail|invalid|cannot|unable/i.test(line)) console.error(`[streamer:${channel}] ${line}`);
 }
 
-/** The encoder has written a segment of its own. */
+/** Returns true when the encoder has written a segment of its own. */
 function isPublished({ entry, highestBefore }: SupervisedStart): boolean {
   return highestBefore !== null && highestSegmentOnDisk(entry.hlsDir) > highestBefore;
 }
@@ -118,7 +127,7 @@ function checkStart(start: SupervisedStart): void {
   const now = Date.now();
   if (isPublished(start)) {
     clearStartupWatchdog(entry);
-    // Whoever watches has waited all the time: no clock may run out before the first segment can be fetched.
+    // The viewer has been waiting all this time, so the idle time starts only now.
     entry.lastAccess = now;
     if (isWarm(entry)) entry.warmSince = now;
     handoverRetries.delete(channel);
@@ -151,7 +160,7 @@ function failStart(start: SupervisedStart, what: string): void {
   entry.process.once('close', retryWithLongProbe(start, reason));
 }
 
-/** The record comes first: a requested stop leaves none. */
+/** Records the failure and stops the stream. The order matters, because a stop on request records nothing. */
 function killStalledStart(channel: string, reason: string, countTowardCooldown: boolean): void {
   console.error(`[streamer:${channel}] ${reason} — killing FFmpeg`);
   recordStartFailure(channel, reason, countTowardCooldown);
@@ -160,7 +169,7 @@ function killStalledStart(channel: string, reason: string, countTowardCooldown: 
 
 function onEnd(start: SupervisedStart, code: number | null, signal: NodeJS.Signals | null): void {
   const { channel, entry } = start;
-  if (entry.process.pid === undefined) return; // never spawned
+  if (entry.process.pid === undefined) return; // it was never started
   console.log(`[streamer:${channel}] FFmpeg exited — code=${code} signal=${signal}`);
   if (code !== 0 && !entry.intentionalStop) reportDeath(start);
   const wasStarting = entry.startupWatchdog !== null;
@@ -176,12 +185,15 @@ function onEnd(start: SupervisedStart, code: number | null, signal: NodeJS.Signa
 function onSpawnError(start: SupervisedStart, error: Error): void {
   const { channel, entry } = start;
   console.error(`[streamer:${channel}] FFmpeg spawn error`, error);
-  if (entry.process.pid !== undefined) return; // it runs; only a signal could not be sent
+  if (entry.process.pid !== undefined) return; // the encoder is running; only a signal could not be sent
   forgetEncoder(start);
   recordStartFailure(channel, `FFmpeg failed to spawn: ${error.message}`);
 }
 
-/** The tuner is the process's until it has gone, and the registry entry only this start's own. */
+/**
+ * Releases the tuner of an encoder that has ended, and removes its stream unless a newer encoder has replaced
+ * it.
+ */
 function forgetEncoder({ channel, entry }: SupervisedStart): void {
   clearStartupWatchdog(entry);
   entry.releaseTuner();
@@ -227,7 +239,7 @@ function isProbeAtFault(start: SupervisedStart, ended: 'killed' | 'exited'): boo
   return onStartFailed({ kind: entry.probe, tunerRefused: tunerBusy, ended, stderrTail });
 }
 
-/** Without its entry the channel starts with the long look, so this cannot repeat itself. */
+/** Retries with the long probe. The cache entry is deleted, so this cannot happen twice in a row. */
 function retryWithLongProbe(start: SupervisedStart, why: string): () => void {
   const { channel } = start;
   dropProbeEntry(channel);
@@ -245,7 +257,7 @@ function retryLater(start: SupervisedStart, what: string, change?: { forceAuto: 
       restart(change);
     } catch (error) {
       console.error(`[streamer:${channel}] ${what} failed: ${errorText(error)}`);
-      // Others were quicker to take the tuner: that is no reason for the channel to rest once there is one again.
+      // Other streams took the tuner first. That is not the channel's fault, so it causes no cooldown.
       const isChannelAtFault = !(error instanceof TunersBusyError || error instanceof Atsc3TunersBusyError);
       recordStartFailure(channel, `Channel ${channel} unavailable — ${errorText(error)}`, isChannelAtFault);
       discardStreamFolder(channel, entry.hlsDir);

@@ -1,4 +1,4 @@
-/** Surround sound is for players that ask for it; its words are those of the tray menu and the glance. */
+/** Texts and the request flag for surround sound. The tray menu and the glance window show the same texts. */
 
 export const SURROUND_LABEL = 'Surround sound (5.1)';
 export const SURROUND_ON_DETAIL =

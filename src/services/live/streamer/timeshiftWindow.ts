@@ -1,13 +1,16 @@
-/** How far back a viewer of a live channel can go. */
+/** Decides how far back a viewer of a live channel can go. */
 import { numberOrNull } from '../../util/records.js';
 
 const TIMESHIFT_DEFAULT_MIN = 90;
 const TIMESHIFT_MIN_MIN = 30;
 const TIMESHIFT_MAX_MIN = 180;
-/** The temporary folder is often small, or memory. */
+/** Used in the temporary folder, which is often small or in memory. */
 const TIMESHIFT_FALLBACK_SEC = 600;
 
-/** The length of the ring: the environment's minutes, else the user's, else the default, held to sane bounds. */
+/**
+ * Returns the length of the live buffer in seconds: from the environment, else the user's setting, else the
+ * default, within limits.
+ */
 export function timeshiftWindowSec(
   envMinutes: string | undefined,
   configMinutes: number | undefined,

@@ -1,4 +1,4 @@
-/** How long a stream that its viewer left keeps its tuner, for a quick return. */
+/** Decides how long a stream keeps its tuner after its viewer has left, for a quick return. */
 
 import { numberOrNull } from '../../util/records.js';
 
@@ -6,15 +6,18 @@ export type ReleaseReason = 'release' | 'exit';
 
 export interface WarmHold {
   warmSince: number;
-  /** Counted from `warmSince`. */
+  /** How long the stream is kept after `warmSince`. */
   holdMs: number;
 }
 
 const WARM_HOLD_DEFAULT_MS = 30_000;
-/** Who has left live TV altogether comes back seldom. */
+/** Viewers who have left live TV altogether rarely return. */
 const EXIT_GRACE_MS = 5000;
 
-/** The longest hold from its setting in seconds; 0 turns every release into a stop. */
+/**
+ * Returns the longest time that a stream is kept, from the setting in seconds. With 0 every release stops the
+ * stream.
+ */
 export function warmTtlMs(seconds: string | undefined): number {
   const value = numberOrNull(seconds) ?? -1;
   return value >= 0 ? Math.round(value * 1000) : WARM_HOLD_DEFAULT_MS;
@@ -24,7 +27,10 @@ export function parseReleaseReason(raw: unknown): ReleaseReason {
   return typeof raw === 'string' && raw.trim().toLowerCase() === 'exit' ? 'exit' : 'release';
 }
 
-/** The hold after a release. A stream that is warm already keeps its clock: a later release only shortens it. */
+/**
+ * Returns how long a stream is kept after a release, or `stop`. When it is already being kept, a later
+ * release can only shorten the time.
+ */
 export function warmHoldFor(release: {
   reason: ReleaseReason;
   ttlMs: number;

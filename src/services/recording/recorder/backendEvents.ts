@@ -1,11 +1,14 @@
-/** Tells the backend how recordings begin and fail; kept captures are reported through the completion journal. */
+/**
+ * Tells the backend when recordings start or fail. Finished captures are reported through
+ * `pendingCompletions`.
+ */
 import { getApiClient } from '../../../session/api.js';
 import { failedBody, failedStatus, failureMessage } from '../../../session/http.js';
 import type { JsonRecord } from '../../util/records.js';
 import { asRecord } from '../../util/records.js';
 import { noteEnd } from '../captureNotes.js';
 
-/** Answers the body of the reply; rejects when there was none or a refusal. */
+/** Returns the response's body. Rejects when there was no response or an error status. */
 export async function postRecordingEvent(endpoint: string, body: JsonRecord): Promise<JsonRecord> {
   const sent = JSON.stringify(body);
   console.log(`[recorder] → POST ${endpoint}: ${sent}`);
@@ -22,7 +25,10 @@ export async function postRecordingEvent(endpoint: string, body: JsonRecord): Pr
   }
 }
 
-/** Never rejects: the row of a failure that was not heard is settled with those that a crash leaves. */
+/**
+ * Reports a failure. Never rejects: if the backend does not hear of it, the next reconciliation settles the
+ * row.
+ */
 export async function reportFailure(recordingId: string, error: string, errorCode?: string): Promise<void> {
   try {
     await postRecordingEvent('/api/recordings/fail', {

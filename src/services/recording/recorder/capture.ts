@@ -1,4 +1,4 @@
-/** Runs one ffmpeg that copies a source into a file, and holds the tuner that it names. */
+/** Runs an ffmpeg that copies a source into a file, and holds its tuner while it runs. */
 import type { ChildProcess } from 'node:child_process';
 import { startMediaProcess } from '../../media/mediaProcess.js';
 import { getPrimaryDevice } from '../../tuners/deviceClient.js';
@@ -10,26 +10,30 @@ import type { PlannedRecording } from './state.js';
 export interface CaptureExit {
   code: number | null;
   signal: NodeJS.Signals | null;
-  /** The device had no tuner for it. */
+  /** True when the device refused because all tuners were busy. */
   refused: boolean;
-  /** Set when it could not be started at all. */
+  /** Set when ffmpeg could not be started. */
   error?: Error;
 }
 
-/** Microseconds without a byte after which ffmpeg gives the input up: a tuner may accept a tune and send nothing. */
+/**
+ * ffmpeg ends when the input has sent nothing for this many microseconds. A tuner may accept a request and
+ * then send nothing.
+ */
 const INPUT_RW_TIMEOUT_US = '30000000';
 const TROUBLE = /error|fail|invalid|cannot|unable/i;
 
-/** The answer's promise settles when everything that the child wrote has arrived. */
+/** Starts the capture. The returned `exit` resolves when ffmpeg has ended and all its output has arrived. */
 export function spawnCapture(
   capture: PlannedRecording,
   url: string,
 ): { process: ChildProcess; exit: Promise<CaptureExit> } {
   const { recordingId, filePath, tunerUse, startedAt, hardCapAt } = capture;
-  const capSec = Math.ceil((hardCapAt - startedAt.getTime()) / 1000); // only a child that outlives the agent meets it
+  // This limit only matters when ffmpeg outlives the agent.
+  const capSec = Math.ceil((hardCapAt - startedAt.getTime()) / 1000);
   const windows = process.platform === 'win32';
   const args = [
-    ...(windows ? [] : ['-nostdin']), // there the polite request to end is a "q" at its standard input
+    ...(windows ? [] : ['-nostdin']), // on Windows ffmpeg is stopped by a "q" at its standard input
     ...['-hide_banner', '-loglevel', 'error', '-rw_timeout', INPUT_RW_TIMEOUT_US],
     ...(tunerUse ? ['-i', url] : webSourceInputArgs(url)),
     ...['-c:v', 'copy', '-c:a', 'copy', '-t', String(capSec), '-f', 'mpegts', filePath],
@@ -50,7 +54,7 @@ export function spawnCapture(
   const exit = new Promise<CaptureExit>((resolve) => {
     child.once('exit', () => releaseTuner?.());
     child.on('error', (error) => {
-      if (child.pid !== undefined) return; // it runs: only a signal could not be sent
+      if (child.pid !== undefined) return; // ffmpeg is running; only a signal could not be sent
       releaseTuner?.();
       resolve({ code: null, signal: null, refused, error });
     });

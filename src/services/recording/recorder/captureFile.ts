@@ -1,4 +1,4 @@
-/** The file of a capture: a path that is its alone, its size in the end, and its second name by recording id. */
+/** Manages a capture's file: its unique path, its final size, and its second name by recording id. */
 import { existsSync, linkSync, realpathSync, rmSync, statSync, symlinkSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -10,12 +10,18 @@ import { captureFileName } from '../recordingName.js';
 
 const DRIVE_CHECK_MS = 10_000;
 
-/** Paths of captures that have not been reported yet: ffmpeg makes its file only when the first bytes have come. */
+/**
+ * The paths of captures that have not been reported yet. ffmpeg creates its file only when the first data has
+ * arrived.
+ */
 const claimed = new Set<string>();
 
-/** A path in the folder that no file and no other capture has; it is kept free until `releaseCapturePath`. */
+/**
+ * Returns a path in the folder that no file and no other capture uses, and reserves it until
+ * `releaseCapturePath`.
+ */
 export function claimCapturePath(folder: string, parts: CaptureNameParts): string {
-  const dir = realpathSync(folder); // two names of one folder must not lead to one file
+  const dir = realpathSync(folder); // two paths may lead to the same folder
   for (let copy = 1; ; copy += 1) {
     const path = join(dir, captureFileName({ ...parts, copy }));
     if (existsSync(path) || claimed.has(claimOf(path))) continue;
@@ -28,14 +34,17 @@ export function releaseCapturePath(path: string): void {
   claimed.delete(claimOf(path));
 }
 
-/** Most disks outside Linux take capitals and small letters for the same. */
+/**
+ * Returns the key under which a path is reserved. Most file systems outside Linux ignore the difference
+ * between upper and lower case.
+ */
 function claimOf(path: string): string {
   return path.toLowerCase();
 }
 
 /**
- * The size of a file, or null when there is none. While its drive is away nobody can say what the file holds:
- * the answer comes when the drive is back.
+ * Returns the size of a file; null when it does not exist. While its drive is disconnected, waits until the
+ * drive is back.
  */
 export async function sizeOnDisk(path: string): Promise<number | null> {
   for (;;) {
@@ -48,12 +57,15 @@ export async function sizeOnDisk(path: string): Promise<number | null> {
   }
 }
 
-/** Where a capture is played by its id; null for an id that cannot name a file: the backend chooses it. */
+/**
+ * Returns the path under which a capture is played by its id; null when the id, which the backend chooses,
+ * cannot be a file name.
+ */
 export function flatLinkPathOf(recordingsDir: string, recordingId: string): string | null {
   return isSafeMediaId(recordingId) ? join(recordingsDir, `${recordingId}.ts`) : null;
 }
 
-/** Makes the second name of a capture. Whatever had that name is replaced. */
+/** Creates the second name of a capture, replacing anything with that name. */
 export function ensureFlatSymlink(target: string, link: string | null): void {
   if (link === null) return;
   removeFlatSymlink(link);
@@ -73,11 +85,11 @@ export function removeFlatSymlink(link: string | null): void {
   try {
     rmSync(link, { force: true });
   } catch {
-    // what cannot be removed stays: the capture has its own name as well
+    // The name cannot be removed; the capture also has its normal name.
   }
 }
 
-/** Links need a privilege there that hard links do without. */
+/** Creates a hard link on Windows, because symbolic links need a special privilege there. */
 function linkOnWindows(target: string, link: string): void {
   let hardLinkFailure: string;
   try {

@@ -1,4 +1,4 @@
-/** Stops each capture at its deadline, which moves later when the programme runs over. */
+/** Stops each capture at its deadline. The deadline moves when the programme runs longer. */
 import { setClockTimer } from '../../util/clockTimer.js';
 import { noteOvertime } from '../captureNotes.js';
 import { stopRecording } from './ending.js';
@@ -14,7 +14,7 @@ export function armDeadline(recording: ActiveRecording): void {
   });
 }
 
-/** Takes the programme's new end; true when the capture will run longer for it. An earlier end changes nothing. */
+/** Sets a programme's new end. Returns true when the capture is extended. An earlier end changes nothing. */
 export function updateRecordingDeadline(scheduleId: string, newEndMs: number): boolean {
   const recording = findBySchedule(scheduleId);
   if (recording === undefined) return false;

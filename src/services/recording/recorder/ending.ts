@@ -1,4 +1,4 @@
-/** Ends captures: whichever way one ends, it leaves the active ones first and is then reported exactly once. */
+/** Ends captures. Each capture is first removed from the active ones, so that it is reported exactly once. */
 import { rm } from 'node:fs/promises';
 import { getBlindIntervals } from '../../core/sleepJournal.js';
 import { stopProcess } from '../../media/platform.js';
@@ -11,7 +11,7 @@ import { activeRecordings, detach, emit } from './state.js';
 import type { CaptureEnd, CaptureFacts, Lost, Saved, Verdict } from './verdict.js';
 import { isLost, judgeCapture } from './verdict.js';
 
-/** A finished recording, as the library takes it in. */
+/** A finished recording that is added to the library. */
 export interface ImportContext {
   scheduleId: string;
   recordingId: string;
@@ -23,12 +23,12 @@ export interface ImportContext {
 
 let importRecording: ((context: ImportContext) => Promise<unknown>) | null = null;
 
-/** The library takes over what is kept, from when it is there. */
+/** Sets the function that adds finished recordings to the library. */
 export function setRecordingImporter(importer: (context: ImportContext) => Promise<unknown>): void {
   importRecording = importer;
 }
 
-/** Resolves when the capture is reported. */
+/** Stops a recording. Resolves when it has been reported. */
 export async function stopRecording(recordingId: string): Promise<void> {
   const recording = activeRecordings.get(recordingId);
   if (recording === undefined) return;
@@ -38,7 +38,7 @@ export async function stopRecording(recordingId: string): Promise<void> {
   await judgeAndReport(recording, { by: 'stop' });
 }
 
-/** Stops a capture before its drive is full to the last byte. */
+/** Stops a recording because its drive is almost full. */
 export async function abortForDiskSpace(recordingId: string, freeGb: number): Promise<void> {
   const recording = activeRecordings.get(recordingId);
   if (recording === undefined) return;
@@ -48,7 +48,10 @@ export async function abortForDiskSpace(recordingId: string, freeGb: number): Pr
   await judgeAndReport(recording, { by: 'diskFull', freeGb });
 }
 
-/** Reports a capture as it stands: a quit has no time to wait for ffmpeg, which ends with the agent. */
+/**
+ * Reports a recording in its current state when the agent quits. There is no time to wait for ffmpeg, which
+ * ends with the agent.
+ */
 export async function salvageForShutdown(recordingId: string): Promise<void> {
   const recording = activeRecordings.get(recordingId);
   if (recording === undefined) return;
@@ -63,7 +66,7 @@ async function stopCapture({ process, recordingId }: ActiveRecording, tag: strin
   );
 }
 
-/** Judges and reports a capture that has been detached. Never rejects. */
+/** Decides how a capture ended and reports it. The capture must have been detached. Never rejects. */
 export async function judgeAndReport(recording: ActiveRecording, end: CaptureEnd): Promise<void> {
   const { recordingId, title, filePath, isFileMade, startedAt, deadlineAt, scheduleEndMs } = recording;
   const startedMs = startedAt.getTime();
@@ -87,7 +90,7 @@ export async function judgeAndReport(recording: ActiveRecording, end: CaptureEnd
   }
 }
 
-/** Nothing is captured while the computer sleeps, however long the capture seems to have run. */
+/** Returns how long the computer slept since the start. Nothing is recorded during that time. */
 function asleepMsSince(startedMs: number): number {
   return getBlindIntervals()
     .filter(({ kind }) => kind === 'suspend')

@@ -1,4 +1,4 @@
-/** Runs a capture from its first ffmpeg to its last: another one takes over while the device has no tuner for it. */
+/** Runs a capture. When the device refuses because all tuners are busy, another ffmpeg is started. */
 import { existsSync, rmSync, statSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
 import { config } from '../../../config.js';
@@ -15,7 +15,7 @@ import type { CaptureEnd } from './verdict.js';
 
 const FLAT_LINK_DELAY_MS = 1500;
 
-/** Throws when ffmpeg cannot be started; nothing counts as recording then. */
+/** Starts the capture. Throws when ffmpeg cannot be started; the recording does not become active then. */
 export function runCapture(capture: PlannedRecording, { url, retries }: TunePlan): void {
   const { process, exit } = spawnCapture(capture, url);
   const recording = { ...capture, process };
@@ -29,7 +29,7 @@ export function runCapture(capture: PlannedRecording, { url, retries }: TunePlan
   console.log(`[recorder] Started: "${title}" → ${filePath} (${seconds}s)`);
 }
 
-/** Reports the capture when it ends by itself; a stop on any other road finds it first. */
+/** Waits for ffmpeg's end and reports the capture, unless it was stopped and reported in another way. */
 async function followCapture(
   recording: ActiveRecording,
   firstExit: Promise<CaptureExit>,
@@ -40,7 +40,7 @@ async function followCapture(
     for (const { url, waitMs, why, makeRoom } of retries) {
       if (!isActive(recording) || !wasRefused(exit, recording.filePath)) break;
       console.warn(`[recorder] ${why}`);
-      rmSync(recording.filePath, { force: true }); // ffmpeg never writes over a file
+      rmSync(recording.filePath, { force: true }); // ffmpeg does not overwrite files
       if (waitMs > 0) await delay(waitMs, undefined, { ref: false });
       if (!isActive(recording)) return;
       if (makeRoom && !(await makeRoom())) break;
@@ -62,7 +62,7 @@ function endOf(exit: CaptureExit, filePath: string): CaptureEnd {
   return wasRefused(exit, filePath) ? { by: 'refusal' } : { by: 'exit', code, signal };
 }
 
-/** The device had no tuner, and there is nothing yet that another attempt could spoil. */
+/** Returns true when the device refused the capture and nothing worth keeping has been written. */
 function wasRefused({ refused, code }: CaptureExit, filePath: string): boolean {
   const bytes = statSync(filePath, { throwIfNoEntry: false })?.size ?? 0;
   return refused && code !== 0 && bytes < config.minRecordingSizeBytes;

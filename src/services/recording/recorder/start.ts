@@ -1,4 +1,4 @@
-/** Begins recordings: leads from a schedule entry to a running capture, or reports why there is none. */
+/** Starts recordings: turns a schedule entry into a running capture, or reports why that is not possible. */
 import { config } from '../../../config.js';
 import { isQuitting } from '../../../quit.js';
 import { checkSpaceToRecord } from '../../core/diskCheck.js';
@@ -30,19 +30,20 @@ import {
 import type { TunePlan } from './tunerSlot.js';
 import { describeBusyTuners, planCaptureTune, reserveTuner } from './tunerSlot.js';
 
-/** What the backend answers when it is told of a start. */
+/** The backend's response to the start of a recording. */
 interface Begun {
   recordingId: string;
   saveFolder: string | null;
   options: StartOptions;
 }
 
-/** How far a capture may run past its first deadline: two hours of overtime, and a margin. */
+/** How long a capture may continue after its first deadline: two hours of overtime and a margin. */
 const OVERTIME_HARD_CAP_MS = 7_800_000;
 
 /**
- * Records a schedule from `streamUrl` for so long from now. Resolves when the capture runs or was given up, which is
- * reported from here; rejects for what nobody foresaw. A schedule that is in hand already is left alone.
+ * Records a schedule from `streamUrl` for `durationMs`. Resolves when the capture is running, or when its
+ * failure has been reported; rejects only on unexpected errors. Does nothing when the schedule is already
+ * starting or being recorded.
  */
 export async function startRecording(
   schedule: Schedule,
@@ -62,7 +63,7 @@ export async function startRecording(
       tunerUse = await claimTuner(schedule);
       if (tunerUse === null) return;
     } else if (!isWebSourceUrl(streamUrl)) {
-      throw new NonWebSourceError(); // before the backend hears of a recording that cannot be
+      throw new NonWebSourceError(); // checked before the backend is told of the recording
     }
     const begun = await tellBackend(schedule);
     if (begun !== null) await beginCapture(schedule, streamUrl, durationMs, begun, tunerUse);
@@ -92,7 +93,10 @@ async function claimTuner(schedule: Schedule): Promise<TunerUse | null> {
   return null;
 }
 
-/** Null when the backend did not take the start: the next poll tries again while there is time. */
+/**
+ * Tells the backend of the start. Returns null when it did not accept it; the next poll tries again while
+ * there is time.
+ */
 async function tellBackend({ id }: Schedule): Promise<Begun | null> {
   const begin = async (): Promise<Begun> => {
     const answer = await postRecordingEvent('/api/recordings/start', { schedule_id: id });
@@ -115,7 +119,7 @@ async function tellBackend({ id }: Schedule): Promise<Begun | null> {
     );
     return begun;
   } catch {
-    return null; // logged with its answer
+    return null; // `postRecordingEvent` has logged it
   }
 }
 
@@ -141,8 +145,9 @@ async function beginCapture(
     const ip = tunerUse ? getPrimaryDevice()?.ip : undefined;
     const isTune = ip !== undefined && letsDeviceChoose(streamUrl, ip);
     const deviceBusy = isTune ? await readTunerOccupancy(ip) : null;
-    if (isQuitting()) return; // the next run of the agent settles the row
-    // Nothing is awaited from here until the capture runs: others then see its path and its tuner as taken.
+    if (isQuitting()) return; // the agent's next run reports the recording
+    // Nothing may be awaited from here until the capture runs, so that others see its path and its tuner as
+    // taken.
     const plan = isTune
       ? planCaptureTune(schedule, streamUrl, ip, deviceBusy)
       : { url: streamUrl, retries: [] };

@@ -1,49 +1,55 @@
-/** What the recorder has in hand: the captures that run and the starts on their way; and who hears of them. */
+/** Holds the running captures and the starts in progress, and notifies the recorder's listeners. */
 import type { ChildProcess } from 'node:child_process';
 import type { TunerUse } from '../../tuners/tunerUse.js';
 import type { ClockTimer } from '../../util/clockTimer.js';
 import type { RecordingOutcome } from '../outcome.js';
 
-/** One capture in flight. */
+/** A running capture. */
 export interface ActiveRecording {
-  /** The ffmpeg that captures now; another one takes over when a tuner refused the first. */
+  /** The current ffmpeg. It is replaced when the device refused the first one. */
   process: ChildProcess;
   scheduleId: string;
   recordingId: string;
   filePath: string;
-  /** ffmpeg makes the file only when it has understood the stream, some seconds after its start. */
+  /** True when the file exists. ffmpeg creates it some seconds after its start. */
   isFileMade: boolean;
-  /** `<recordingsDir>/<recordingId>.ts`, by which the capture is played; null for an id that cannot name a file. */
+  /**
+   * `<recordingsDir>/<recordingId>.ts`, under which the capture is played; null when the id cannot be a file
+   * name.
+   */
   flatLinkPath: string | null;
   title: string;
   channelNumber: string;
   /** Null for a playlist or provider channel. */
   tunerUse: TunerUse | null;
   startedAt: Date;
-  /** The programme's end without padding; overtime moves it. */
+  /** The programme's end without padding. Overtime moves it. */
   scheduleEndMs: number;
-  /** When the capture is stopped; overtime moves it, but never past `hardCapAt`. */
+  /** The time at which the capture is stopped. Overtime moves it, but never past `hardCapAt`. */
   deadlineAt: number;
   hardCapAt: number;
   deadlineTimer: ClockTimer | null;
 }
 
-/** What a capture is to be, before an ffmpeg runs for it. */
+/** A capture before its ffmpeg has been started. */
 export type PlannedRecording = Omit<ActiveRecording, 'process'>;
 
 interface RecorderEvents {
-  /** The id of a capture that is now among the active ones. */
+  /** The id of a capture that has become active. */
   start: string;
-  /** The id of a capture that has just left them; how it ended is reported later. */
+  /** The id of a capture that is no longer active. Its outcome follows later. */
   stop: string;
   outcome: RecordingOutcome;
 }
 
-/** By recording id. A capture leaves before it is reported, so that only one road ever reports it. */
+/**
+ * The running captures by recording id. A capture is removed before it is reported, so that it is reported
+ * only once.
+ */
 export const activeRecordings = new Map<string, ActiveRecording>();
-/** Schedules from the first step of their start to its last. */
+/** The schedules whose recording is being started. */
 export const startingSchedules = new Set<string>();
-/** Schedules that were not begun because another agent of the household records from the tuner. */
+/** The schedules that another agent of the household records. */
 export const leftToOtherAgents = new Set<string>();
 
 const listeners: { [Event in keyof RecorderEvents]: ((value: RecorderEvents[Event]) => void)[] } = {
@@ -63,7 +69,7 @@ export function onOutcome(listener: (outcome: RecordingOutcome) => void): void {
   on('outcome', listener);
 }
 
-/** No listener can break a capture. */
+/** Calls the listeners. An error in a listener does not affect the capture. */
 export function emit<Event extends keyof RecorderEvents>(event: Event, value: RecorderEvents[Event]): void {
   for (const listener of listeners[event]) {
     try {
@@ -78,7 +84,7 @@ export function getActiveRecordings(): ActiveRecording[] {
   return [...activeRecordings.values()];
 }
 
-/** Whether the schedule is being recorded or begun. */
+/** Returns true when the schedule is being recorded or started. */
 export function isStartingOrRecording(scheduleId: string): boolean {
   return startingSchedules.has(scheduleId) || findBySchedule(scheduleId) !== undefined;
 }
@@ -95,7 +101,10 @@ export function isActive(recording: ActiveRecording): boolean {
   return activeRecordings.get(recording.recordingId) === recording;
 }
 
-/** Takes a capture out of the active ones; false when another road has done so and reports it. */
+/**
+ * Removes a capture from the active ones. Returns false when that has already happened: it is then being
+ * reported elsewhere.
+ */
 export function detach(recording: ActiveRecording): boolean {
   if (!isActive(recording)) return false;
   const { recordingId } = recording;

@@ -1,4 +1,4 @@
-/** Grants each capture a tuner of the household, or says why it gets none. Recordings outrank live viewing. */
+/** Reserves a tuner for each capture. Recordings have priority over live viewers. */
 import { yieldBackgroundTuners } from '../../tuners/backgroundTuners.js';
 import { isAtsc3Channel } from '../../tuners/deviceClient.js';
 import type { Occupancy } from '../../tuners/tunerChoice.js';
@@ -14,7 +14,7 @@ import {
 } from '../../tuners/tunerUse.js';
 import type { Schedule } from '../schedule.js';
 
-/** Where a capture tunes, and what it tries next while the device refuses for want of a tuner. */
+/** The address for a capture, and what to try next while the device refuses because all tuners are busy. */
 export interface TunePlan {
   url: string;
   retries: TuneRetry[];
@@ -24,16 +24,19 @@ interface TuneRetry {
   url: string;
   waitMs: number;
   why: string;
-  /** Asked after the wait; false ends the attempts. */
+  /** Called after the wait. When it returns false, there are no more attempts. */
   makeRoom?: () => Promise<boolean>;
 }
 
-/** A device's status page tells of a change about a second late: before that nobody's stream is ended on its word. */
+/** A device's status page is about a second late. Viewers are not interrupted because of an older status. */
 const STATUS_LAG_MS = 1000;
-/** The player of a stream that gave way asks for it again at once; by then the recording must have the tuner. */
+/**
+ * The player of a stopped stream asks for it again immediately. For this time new streams are refused, so
+ * that the recording gets the tuner.
+ */
 const GIVE_WAY_MS = 5000;
 
-/** Reserves a tuner for the recording; null when there is none and nobody gives way. */
+/** Reserves a tuner for the recording. Returns null when none is free and nobody gives way. */
 export function reserveTuner(schedule: Schedule): TunerUse | null {
   yieldBackgroundTuners(`recording "${schedule.title}"`);
   return reserveFreeTuner(schedule) ?? (makeViewerGiveWay(schedule) ? reserveFreeTuner(schedule) : null);
@@ -46,7 +49,7 @@ export function describeBusyTuners(): string {
   return `All tuners in use (pre-spawn) (${streaming} streaming, ${recordings.length - reserving} recording, ${reserving} reserving)`;
 }
 
-/** Counts and claims in one step: schedules that start together never share the last tuner. */
+/** Counts and reserves without awaiting anything, so that simultaneous starts never share the last tuner. */
 function reserveFreeTuner(schedule: Schedule): TunerUse | null {
   const user = tunerUserOf(schedule);
   return tunersInUse(user) < getMaxConcurrentStreams() ? new TunerUse(user) : null;
@@ -66,7 +69,10 @@ function tunerUserOf({ title, channelNumber }: Schedule): TunerUser {
   return { purpose: 'recording', channel: channelNumber, label: `recording "${title}"` };
 }
 
-/** The device is full although the agent's own count is not: for a while the count is made to say so too. */
+/**
+ * Refuses new streams for a short time, by reserving all tuners that count as free. Other programs at home
+ * use them, so the device is full although our own count is not.
+ */
 function closeToViewers(schedule: Schedule): void {
   const seats: TunerUse[] = [];
   for (let seat = reserveFreeTuner(schedule); seat !== null; seat = reserveFreeTuner(schedule))
@@ -76,7 +82,10 @@ function closeToViewers(schedule: Schedule): void {
   }, GIVE_WAY_MS).unref();
 }
 
-/** Names a tuner that is free, so that tunes started together do not meet at one; else the device chooses. */
+/**
+ * Chooses a free tuner, so that simultaneous starts do not ask for the same one; otherwise the device
+ * chooses.
+ */
 export function planCaptureTune(
   schedule: Schedule,
   autoUrl: string,
@@ -98,7 +107,7 @@ export function planCaptureTune(
     url: autoUrl,
     waitMs: STATUS_LAG_MS,
     why: `the device still refuses "${title}" — looking for a live stream that can give way`,
-    // Other programs at home take tuners that the agent does not count.
+    // Other programs at home may use tuners that the agent does not count.
     async makeRoom() {
       const nowBusy = await readTunerOccupancy(ip);
       if (planTune({ ip, needsAtsc3, deviceBusy: nowBusy }).kind !== 'none') return false;

@@ -1,16 +1,16 @@
-/** Judges a capture that has ended: whether it is worth keeping, and in which words its end is told. */
+/** Decides whether a capture that has ended is worth keeping, and how its end is reported. */
 import { config } from '../../../config.js';
 import type { OutcomeCode } from '../outcome.js';
 import { sizeInMib } from '../pendingCompletions.js';
 
 export type CaptureEnd =
-  /** ffmpeg ended by itself; the code is null when a signal ended it. */
+  /** ffmpeg ended by itself. `code` is null when a signal ended it. */
   | { by: 'exit'; code: number | null; signal: NodeJS.Signals | null }
-  /** Whatever was tried, the device had no tuner, and nothing was captured. */
+  /** The device refused every attempt because all tuners were busy, so nothing was captured. */
   | { by: 'refusal' }
   /** ffmpeg could not be started. */
   | { by: 'spawnError'; message: string }
-  /** The deadline, the backend or a viewer who needs the tuner. */
+  /** Stopped at the deadline, by the backend or by the user. */
   | { by: 'stop' }
   | { by: 'diskFull'; freeGb: number }
   | { by: 'quit' };
@@ -19,14 +19,14 @@ export interface CaptureFacts {
   recordingId: string;
   title: string;
   filePath: string;
-  /** There was a file at some time. */
+  /** True when the file existed at some time. */
   isFileMade: boolean;
-  /** Null when there is no file. */
+  /** The size; null when there is no file. */
   bytes: number | null;
   capturedSec: number;
-  /** The length up to the deadline, padding and overtime included. */
+  /** The duration up to the deadline, including padding and overtime. */
   requestedSec: number;
-  /** The length up to the programme's end without padding; undefined where the guide names no end. */
+  /** The duration up to the programme's end without padding; undefined when the guide has no end. */
   programmeSec: number | undefined;
 }
 
@@ -37,26 +37,29 @@ export interface Saved {
   code?: OutcomeCode;
   reason?: string;
   expectedSec?: number;
-  /** For the backend; absent for a whole recording. */
+  /** The reason for the backend; missing when the recording is complete. */
   partialReason?: string;
-  /** Logged before the report, and after it. */
+  /** Logged before the report. */
   warning?: string;
   done: string;
 }
 
 export interface Lost {
-  /** "prevented" leaves the schedule open: there may be a tuner a minute later. */
+  /** "prevented" keeps the schedule open, because a tuner may become free later. */
   result: 'failed' | 'prevented';
   code: OutcomeCode;
   reason: string;
   expectedSec?: number;
   errorCode?: string;
   problem?: string;
-  /** The backend is not told yet: somebody moved the file, and it is looked for with those that a crash leaves. */
+  /**
+   * True when the file has been moved. The backend is not told yet: the next reconciliation searches for the
+   * file.
+   */
   isFileSought?: boolean;
 }
 
-/** How far before its expected length a capture counts as cut short. */
+/** A capture that ends more than this before its expected end counts as cut short. */
 const EARLY_EOF_SLACK_SEC = 60;
 
 export function isLost(verdict: Verdict): verdict is Lost {
@@ -94,7 +97,7 @@ export function judgeCapture(end: CaptureEnd, facts: CaptureFacts): Verdict {
   }
 }
 
-/** ffmpeg ends with 0 when the source has nothing more to send. */
+/** ffmpeg ends with code 0 when the source has nothing more to send. */
 function judgeEndOfInput(facts: CaptureFacts): Verdict {
   const { title, bytes, capturedSec, requestedSec: expectedSec } = facts;
   if (bytes === null) return judgeMissingFile(facts);
@@ -116,7 +119,7 @@ function judgeEndOfInput(facts: CaptureFacts): Verdict {
   };
 }
 
-/** A transport stream needs no trailer: it plays up to the last byte that was written. */
+/** A transport stream can be played up to the last byte, even if ffmpeg crashed. */
 function judgeCrash(code: number | null, signal: NodeJS.Signals | null, facts: CaptureFacts): Verdict {
   const { title, bytes, capturedSec, requestedSec: expectedSec } = facts;
   const size = `${sizeInMib(bytes ?? 0)} MB`;
@@ -157,7 +160,7 @@ function judgeStop(facts: CaptureFacts): Verdict {
   return { result: 'partial', code: 'STOPPED_EARLY', expectedSec, partialReason, done };
 }
 
-/** The agent itself cuts the capture off: what there is can only be a part, also past the programme's end. */
+/** The agent stopped the capture early, so it is always partial, even past the programme's end. */
 function judgeForcedEnd(end: CaptureEnd & { by: 'diskFull' | 'quit' }, facts: CaptureFacts): Verdict {
   const { recordingId, bytes, capturedSec, programmeSec: expectedSec } = facts;
   const size = `${sizeInMib(bytes ?? 0)} MB`;

@@ -1,33 +1,33 @@
-/** Decides what a poll does with one schedule. */
+/** Decides what the scheduler does with a schedule after a poll. */
 import type { ScheduleWindow } from '../schedule.js';
 
 export interface ScheduleFacts {
-  /** Its capture ran and ended in this run of the agent. */
+  /** True when it was recorded in this run and has ended. */
   isCompleted: boolean;
-  /** It is being recorded or begun. */
-  isInHand: boolean;
-  /** It was recorded here, if only in part, and the backend has yet to hear how that ended. */
+  /** True when it is being recorded or started. */
+  isActive: boolean;
+  /** True when it was recorded here, at least partly, and the backend does not know the end yet. */
   hasUnreportedEnd: boolean;
-  /** Another agent of the household records it. */
+  /** True when another agent of the household records it. */
   isLeftToAnother: boolean;
-  /** A timer will begin it. */
+  /** True when a timer will start it. */
   isArmed: boolean;
 }
 
 export type ScheduleStep = 'reject' | 'leave' | 'miss' | 'extend' | 'catchUp' | 'arm';
 
-/** A start that is armed keeps the times it had then: one weeks ahead waits for a later poll, which knows better. */
+/** Timers are set at most this far ahead. A later start waits for a later poll, which may bring new times. */
 const ARMED_AHEAD_MS = 24 * 24 * 60 * 60 * 1000;
 
 export function nextStep(window: ScheduleWindow, now: number, facts: ScheduleFacts): ScheduleStep {
   const { effStartMs, effEndMs } = window;
-  const { isCompleted, isInHand, hasUnreportedEnd, isLeftToAnother, isArmed } = facts;
+  const { isCompleted, isActive, hasUnreportedEnd, isLeftToAnother, isArmed } = facts;
   if (Number.isNaN(effStartMs) || Number.isNaN(effEndMs)) return 'reject';
   if (effEndMs <= now) {
-    return isCompleted || isInHand || hasUnreportedEnd || isLeftToAnother ? 'leave' : 'miss';
+    return isCompleted || isActive || hasUnreportedEnd || isLeftToAnother ? 'leave' : 'miss';
   }
   if (isCompleted) return 'leave';
-  // An armed timer whose time has come may be late: the computer has just been asleep.
-  if (effStartMs <= now) return isInHand ? 'extend' : 'catchUp';
+  // A timer may be late because the computer has just been asleep.
+  if (effStartMs <= now) return isActive ? 'extend' : 'catchUp';
   return isArmed || effStartMs - now > ARMED_AHEAD_MS ? 'leave' : 'arm';
 }

@@ -1,6 +1,6 @@
 /**
- * Checks ahead of time whether a recording can take place, while the household can still do something about it.
- * It only advises: the recording is begun whatever comes out.
+ * Checks in advance whether a recording can succeed, while the household can still solve a problem. The
+ * recording is started whatever the result is.
  */
 import { setTimeout as delay } from 'node:timers/promises';
 import { config } from '../../../config.js';
@@ -27,16 +27,21 @@ type TveWarmUp = (schedule: Schedule) => Promise<PreflightFailure | null>;
 
 const RETRY_DELAY_MS = 60_000;
 
-/** The last failure of each schedule that has not passed since: should it be missed, this is the cause. */
+/** The last failed check of each schedule. When the recording is missed, this is reported as the reason. */
 const preflightFailures = new Map<string, PreflightFailure & { atMs: number }>();
 let warmUp: TveWarmUp | null = null;
 
-/** TV-provider channels need a while to be ready; whoever runs them makes them so before a recording begins. */
+/**
+ * Sets the function that prepares a TV-provider channel, which takes a while, before its recording starts.
+ */
 export function setTveWarmUp(prepare: TveWarmUp): void {
   warmUp = prepare;
 }
 
-/** Answers why the schedule's TV provider cannot play; null for every other schedule. */
+/**
+ * Prepares a schedule's TV-provider channel. Returns the reason when that fails, and null for all other
+ * schedules.
+ */
 export async function warmTveForSchedule(schedule: Schedule): Promise<PreflightFailure | null> {
   return warmUp === null ? null : warmUp(schedule);
 }
@@ -79,7 +84,7 @@ export async function runPreFlight(schedule: Schedule): Promise<void> {
   }
 }
 
-/** The first thing that stands in the way, or null. */
+/** Returns the first problem, or null. */
 export async function checkPreFlight(schedule: Schedule): Promise<PreflightFailure | null> {
   const source = scheduleConsumesTuner(schedule) ? checkTuner(schedule) : checkWebSource(schedule);
   return (await source) ?? (await checkDisk());

@@ -1,9 +1,9 @@
-/** The forms in which every route of the local server answers. */
+/** Defines the standard responses of the local server. */
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http';
 
 /**
- * Rides on every answer. It names no allowed origin (the gate does, for each request), and the path label of the
- * agent's forwarders is not among the allowed headers: no page can send it from another site.
+ * Sent with every response. The allowed origin is added by the gate for each request. The header that marks
+ * the agent's own forwarders is not allowed here, so that no website can send it.
  */
 export const CORS = {
   'Access-Control-Allow-Methods': 'GET, OPTIONS',
@@ -33,14 +33,17 @@ export function internalError(res: ServerResponse): void {
   res.writeHead(500, CORS).end('Internal server error');
 }
 
-/** Logs why a route failed, and tells its caller. An answer that has begun is cut off: he would wait for its end. */
+/**
+ * Logs why a route failed and answers with status 500. If the response has already begun, closes the
+ * connection, because the caller would wait for the rest.
+ */
 export function answerFailure(res: ServerResponse, what: string, cause: unknown, error: string): void {
   console.error(`[localServer] ${what}`, cause);
   if (!res.headersSent) json(res, 500, { error });
   else if (!res.writableEnded) res.destroy();
 }
 
-/** Refuses everything but GET and HEAD; true when it has answered. */
+/** Refuses all methods except GET and HEAD. Returns true when it has sent the refusal. */
 export function denyNonReadMethods(req: IncomingMessage, res: ServerResponse): boolean {
   if (req.method === 'GET' || req.method === 'HEAD') return false;
   methodNotAllowed(res, 'GET, HEAD, OPTIONS');

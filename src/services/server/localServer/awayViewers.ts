@@ -1,11 +1,14 @@
-/** What the routes owe the registry of away viewers: admission before a stream starts, and the bytes that went out. */
+/**
+ * Connects the routes with the registry of viewers away from home: admission before a stream starts, and the
+ * number of bytes sent.
+ */
 import type { ServerResponse } from 'node:http';
 import type { SessionKind } from '../../viewers/remoteSessions.js';
 import { admitRemoteStream, expectPlaylist, noteRemoteBytes } from '../../viewers/remoteSessions.js';
 import type { StreamPath } from '../../viewers/streamPath.js';
 import { json } from './answers.js';
 
-/** Reports the body bytes of an away answer once it closes, finished or not. */
+/** Reports the number of body bytes of a response when it closes, finished or not. */
 export function accountRemoteBytes(
   res: ServerResponse,
   path: StreamPath,
@@ -31,8 +34,8 @@ export function accountRemoteBytes(
 }
 
 /**
- * Asked by every playlist route before it starts anything; true when the limit has answered. A session that begins
- * here ends again unless the answer turns out to be a playlist.
+ * Checks the limit for viewers away from home, before a playlist route starts anything. Returns true when it
+ * has sent a refusal. A session that starts here ends again if the response is not a playlist.
  */
 export function denyIfOverRemoteLimit(
   res: ServerResponse,

@@ -1,10 +1,13 @@
-/** Where a channel's bytes come from, for the routes that may start it. */
+/** Finds a channel's source for the routes that may start it. */
 import type { ServerResponse } from 'node:http';
 import type { StreamSource } from '../../tuners/channelSourceMap.js';
 import { lookupChannelSource, otaFallbackSource } from '../../tuners/channelSourceMap.js';
 import { json } from './answers.js';
 
-/** Null when it has answered that the household has no such channel. Without a lineup the antenna still plays. */
+/**
+ * Returns the channel's source, or null after answering that there is no such channel. If no lineup can be
+ * read, the antenna is assumed.
+ */
 export async function lineupSource(res: ServerResponse, channel: string): Promise<StreamSource | null> {
   const lookup = await lookupChannelSource(channel);
   if (lookup.found) return lookup.source;

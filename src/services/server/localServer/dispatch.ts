@@ -1,4 +1,4 @@
-/** What happens to every request before its route runs, and which route that is. */
+/** Checks every request and passes it to its route. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import {
   consumerKey,
@@ -18,7 +18,7 @@ import { denyPlaylistSource } from './playlistSources.js';
 import type { Route } from './route.js';
 import { ROUTES } from './routeTable.js';
 
-/** Answers every request, whatever its path, headers or body hold. */
+/** Handles every request, even if its path, headers or body are malformed. */
 export function handleRequest(req: IncomingMessage, res: ServerResponse): void {
   dispatch(req, res).catch((error: unknown) => {
     console.error(`[localServer] ${req.method} ${pathnameOf(req.url ?? '')} failed`, error);
@@ -43,7 +43,7 @@ async function dispatch(req: IncomingMessage, res: ServerResponse): Promise<void
   if (!route || !params || (route.notOverRelay && path === 'relay')) return notFound(res);
   const liveChannel = liveMediaChannel(url);
   if (liveChannel !== null && denyPlaylistSource(res, path, isM3uStreamActive(liveChannel))) return;
-  // Who only tunes ahead is no viewer yet.
+  // A pre-warm request is not a viewer yet.
   if (!isPrewarmUrl(url)) {
     if (liveChannel !== null) noteStreamConsumer(liveChannel, consumerKey(path, viewer));
     noteViewing(res, route, params[0] ?? '', path);
@@ -53,7 +53,10 @@ async function dispatch(req: IncomingMessage, res: ServerResponse): Promise<void
   await route.handler({ req, res, params, query, path, viewer });
 }
 
-/** Browsers send no credential with a preflight. One route may be called with other methods than GET. */
+/**
+ * Answers a preflight request, for which browsers send no credential. One route accepts more methods than
+ * GET.
+ */
 function answerPreflight(res: ServerResponse, target: string): void {
   const methods = /^\/stream\/[^/]+\/breaks\/watch(?:\?|$)/.test(target)
     ? { 'Access-Control-Allow-Methods': 'GET, POST, DELETE, OPTIONS' }
@@ -61,7 +64,10 @@ function answerPreflight(res: ServerResponse, target: string): void {
   res.writeHead(204, { ...CORS, ...methods }).end();
 }
 
-/** Nothing has a name with control characters in it, and a line break would forge lines of the log. */
+/**
+ * Finds the route for a path. Control characters are refused: no valid path contains them, and a line break
+ * could forge log lines.
+ */
 function findRoute(pathname: string, hasQuery: boolean): [Route?, string[]?] {
   for (const route of ROUTES) {
     const match = hasQuery && !route.query ? null : route.pattern.exec(pathname);

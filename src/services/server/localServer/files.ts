@@ -1,4 +1,4 @@
-/** Sends files: whole, by byte range, and playlists that ffmpeg may be rewriting at this very moment. */
+/** Sends complete files, byte ranges, and playlists that ffmpeg may be rewriting at the same time. */
 import { closeSync, fstatSync, open, read, readFileSync } from 'node:fs';
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http';
 import { promisify } from 'node:util';
@@ -11,10 +11,10 @@ export type PlaylistOutcome = 'served' | 'missing' | 'torn';
 export const PLAYLIST_TYPE = 'application/vnd.apple.mpegurl';
 export const SEGMENT_TYPE = 'video/MP2T';
 
-/** Small reads leave most of a disk's and a network's speed unused. */
+/** Smaller reads would be much slower on disks and networks. */
 const READ_BYTES = 1024 * 1024;
 const MAX_SPARE_BUFFERS = 8;
-/** Used again and again: fresh memory for every read costs as much as the reading. */
+/** Buffers for reuse, because allocating memory for every read takes as long as the read itself. */
 const spareBuffers: Buffer[] = [];
 
 const openAsync = promisify(open);
@@ -42,7 +42,9 @@ export async function serveFileWithHeaders(
   await sendBytes(res, file, 0, file.size);
 }
 
-/** One range or the whole file. A range that reaches past the end is refused, not cut to fit. */
+/**
+ * Sends a byte range or the whole file. A range that ends past the end of the file is refused, not shortened.
+ */
 export async function serveFileWithRange(
   req: IncomingMessage,
   res: ServerResponse,
@@ -70,8 +72,8 @@ export async function serveFileWithRange(
 }
 
 /**
- * Judges and sends the same single read: between two reads the writer may have replaced the file. The rewrite sees
- * whole playlists only, and says null for one that must not be served yet; that counts as torn.
+ * Reads a playlist once, checks it and sends it; a second read might return another version. `rewrite` gets
+ * complete playlists only and returns null when the playlist must not be sent yet, which counts as torn.
  */
 export function servePlaylistOnce(
   res: ServerResponse,
@@ -100,13 +102,16 @@ export function sendPlaylist(res: ServerResponse, playlist: string, headers: Out
   res.writeHead(200, { ...CORS, ...headers, ...content }).end(playlist);
 }
 
-/** Only opening and reading wait for the disk. What an open file answers at once costs less here than a detour. */
+/**
+ * Opens a file. Only opening and reading are asynchronous, because the other calls on an open file return
+ * immediately.
+ */
 async function openFile(path: string): Promise<OpenFile | null> {
   let fd: number;
   try {
     fd = await openAsync(path, 'r');
   } catch {
-    return null; // missing, unreadable or gone: all one to the caller
+    return null; // the file is missing or cannot be read
   }
   const stats = fstatSync(fd);
   if (stats.isFile()) return { path, fd, size: stats.size };
@@ -123,8 +128,8 @@ function parseRange(header: string, size: number): { first: number; last: number
 }
 
 /**
- * Sends exactly the announced bytes, however much a running recording grows meanwhile, and closes the file. When the
- * file turns out shorter the connection is cut: a player would wait for the rest for ever.
+ * Sends exactly the announced number of bytes, even if the file is growing, and closes it. If the file is
+ * shorter, closes the connection, because the player would wait for the rest.
  */
 async function sendBytes(res: ServerResponse, file: OpenFile, first: number, length: number): Promise<void> {
   try {
@@ -138,7 +143,7 @@ async function sendBytes(res: ServerResponse, file: OpenFile, first: number, len
   }
 }
 
-/** Reads the next piece while the one before is on its way out. */
+/** Copies the bytes; the next piece is read while the previous one is being sent. */
 async function copyBytes(res: ServerResponse, fd: number, first: number, length: number): Promise<void> {
   const buffers = [takeBuffer(), takeBuffer()] as const;
   let sending = Promise.resolve(true);
@@ -154,8 +159,9 @@ async function copyBytes(res: ServerResponse, fd: number, first: number, length:
 }
 
 /**
- * True when the piece has left and its memory may be used again, false when the viewer has. The socket tells, not the
- * response: one that still waits behind another on its connection never hears of the end.
+ * Sends a piece. Resolves with true when its buffer can be reused, and with false when the client has left.
+ * It listens to the socket, because a response that waits behind another on the same connection gets no
+ * event.
  */
 function writeOut(res: ServerResponse, piece: Buffer): Promise<boolean> {
   const { socket } = res.req;

@@ -1,8 +1,8 @@
-/** The door of the local server: answers whoever may not come in, before any route runs. */
+/** Decides who may use the local server, before any route runs. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { config } from '../../../config.js';
 import { crossSiteWithoutOrigin, localServerOrigins, originVerdict } from '../../viewers/browserOrigins.js';
-import { isAcceptableHost, judgeCaller } from '../../viewers/callerGate.js';
+import { authorizeCaller, isAcceptableHost } from '../../viewers/callerGate.js';
 import { firstHeader, isLabelledForwarder } from '../../viewers/streamPath.js';
 import { json } from './answers.js';
 
@@ -13,10 +13,13 @@ const OUTSIDE_HOME_BODY = {
   message: 'This recorder answers here only on its home network. Away from home, open KORVA and sign in.',
 };
 
-/** Refuses foreign host names and foreign pages; null when it has answered. */
+/**
+ * Refuses requests for unknown host names or from unknown websites. Returns null when it has sent the
+ * refusal.
+ */
 export function admitBrowser(req: IncomingMessage, res: ServerResponse): { loopbackTrusted: boolean } | null {
   if (!isAcceptableHost(firstHeader(req, 'host'))) return refuse(res, 421, 'Misdirected request');
-  // Forwarders repeat the viewer's own headers, the Origin among them, and have checked the viewer themselves.
+  // The agent's own forwarders copy the viewer's headers, including Origin, and have checked the viewer.
   if (isLabelledForwarder(req)) return { loopbackTrusted: true };
   res.setHeader('Vary', 'Origin');
   const origin = firstHeader(req, 'origin');
@@ -27,7 +30,10 @@ export function admitBrowser(req: IncomingMessage, res: ServerResponse): { loopb
   return { loopbackTrusted: true };
 }
 
-/** The request's address without its token, which is what routes are matched against; null when it has answered. */
+/**
+ * Checks the caller's credential. Returns the request's address without the token, for the routes; null when
+ * it has sent a refusal.
+ */
 export function authorize(
   req: IncomingMessage,
   res: ServerResponse,
@@ -41,14 +47,14 @@ export function authorize(
   const url = new URL(target, 'http://localhost');
   const queryToken = url.searchParams.get('token');
   url.searchParams.delete('token');
-  const verdict = judgeCaller(req, queryToken, loopbackTrusted);
+  const verdict = authorizeCaller(req, queryToken, loopbackTrusted);
   if (verdict === 'outside') json(res, 403, OUTSIDE_HOME_BODY);
   else if (verdict === 'unauthorized') json(res, 401, { error: 'Unauthorized' });
   else return url.searchParams.size > 0 ? `${url.pathname}?${url.searchParams}` : url.pathname;
   return null;
 }
 
-/** A stranger gets no CORS headers. */
+/** Refuses without CORS headers, so that the website cannot read the response. */
 function refuse(res: ServerResponse, status: number, error: string): null {
   res.writeHead(status, { 'Content-Type': 'application/json' }).end(JSON.stringify({ error }));
   return null;

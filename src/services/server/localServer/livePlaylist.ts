@@ -1,4 +1,7 @@
-/** Starts or joins a channel's stream for a player, and answers once there is a playlist that it can begin on. */
+/**
+ * Starts or joins a channel's stream for a player, and answers when there is a playlist that the player can
+ * start with.
+ */
 
 import type { ServerResponse } from 'node:http';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -33,7 +36,7 @@ export interface LiveRequest {
   quality: QualityName;
   path: StreamPath;
   source: StreamSource;
-  /** The consumer key of a viewer whose path became slow. */
+  /** Set when a viewer asks for a lower quality because the connection is slow: the viewer's consumer key. */
   downshiftFor: string | null;
   prewarm: boolean;
   surround: boolean;
@@ -42,22 +45,24 @@ export interface LiveRequest {
 const READY_POLL_MS = 200;
 const READY_POLLS = 150;
 
-export async function serveLivePlaylist(res: ServerResponse, wish: LiveRequest): Promise<void> {
-  const { channel, quality, path, source, downshiftFor, prewarm, surround } = wish;
+export async function serveLivePlaylist(res: ServerResponse, request: LiveRequest): Promise<void> {
+  const { channel, quality, path, source, downshiftFor, prewarm, surround } = request;
   const device = source.consumesTuner ? getPrimaryDevice() : null;
   if (source.consumesTuner && device === null)
     return json(res, 503, { error: 'No HDHomeRun device available' });
-  const isJoin = isStreamActive(channel); // whoever joins waits for nothing
+  const isJoin = isStreamActive(channel); // a running stream needs no further checks
   if (!isJoin && (await isEncrypted(source))) {
     const error = "This channel is encrypted by its provider and can't be streamed";
     return json(res, 403, { error, code: 'drm' });
   }
   const deviceBusy = isJoin || device === null ? null : await readTunerOccupancy(device.ip);
-  if (res.destroyed) return; // he has zapped on, and his stop came too early for a stream that did not run yet
+  // The viewer has already switched channels; the stop request came before the stream started.
+  if (res.destroyed) return;
   const viewer = { capped: !pathMayCarryBest(path), downshiftFor, prewarm, surround };
   const tuning = { deviceBusy, ...viewer, ...homeStartTuning(path) };
   try {
-    // Only at home does a higher quality cost nothing but the computer's work.
+    // Only viewers at home may raise the quality of a running stream, because away from home it also needs
+    // more bandwidth.
     startStream(channel, device?.ip ?? '', quality, path === 'lan', source, tuning);
   } catch (error) {
     const { status, body, headers } = startRefusal(error);
@@ -66,17 +71,17 @@ export async function serveLivePlaylist(res: ServerResponse, wish: LiveRequest):
   await servePlayable(res, channel);
 }
 
-/** It streams, or will again in a moment. */
+/** Returns true while the channel streams or a failed start is about to be retried. */
 export function isStreamingOrRetrying(channel: string): boolean {
   return isStreamActive(channel) || isStartRetryPending(channel);
 }
 
-/** At home short segments bring the picture sooner. */
+/** Returns the settings for players at home: shorter segments, for a faster start. */
 export function homeStartTuning(path: StreamPath): StreamTuning {
   return path === 'lan' ? { segmentSec: HOME_SEGMENT_SEC, warmupStart: config.lanWarmup } : {};
 }
 
-/** A provider's own playlists are judged by their relay. */
+/** Returns true when a playlist channel is encrypted. TV-provider channels are checked by their relay. */
 async function isEncrypted({
   channelNumber,
   sourceType,
@@ -90,7 +95,10 @@ async function isEncrypted({
   return true;
 }
 
-/** Goes on when the caller has left: he may be back before the first picture, and finds the stream kept for him. */
+/**
+ * Waits until the stream is playable and sends the playlist. It also waits when the caller has left, who may
+ * return and then finds the stream running.
+ */
 async function servePlayable(res: ServerResponse, channel: string): Promise<void> {
   for (let polls = 0; polls <= READY_POLLS; polls += 1) {
     const playlist = resolveReadyPlaylist(getStreamOutputDir(channel), streamRungCount(channel));
@@ -105,7 +113,7 @@ async function servePlayable(res: ServerResponse, channel: string): Promise<void
   json(res, 504, { error: 'Stream did not produce a playable playlist within 30 s' });
 }
 
-/** Judges the very text that is sent: since the look before, the encoder may have begun anew. */
+/** Checks the text being sent, not an earlier read: the encoder may have restarted in between. */
 function forNewPlayer(text: string): string | null {
   const isMaster = text.includes('#EXT-X-STREAM-INF');
   return isMaster || isPlayable(text) ? declareCaptions(text) : null;

@@ -1,4 +1,4 @@
-/** What a row of the route table says, and what its handler receives. */
+/** Defines the rows of the route table and what their handlers receive. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { SessionKind } from '../../viewers/remoteSessions.js';
 import type { StreamPath } from '../../viewers/streamPath.js';
@@ -6,30 +6,33 @@ import type { StreamPath } from '../../viewers/streamPath.js';
 export interface RouteRequest {
   req: IncomingMessage;
   res: ServerResponse;
-  /** The pattern's groups, decoded. */
+  /** The decoded groups of the pattern. */
   params: string[];
-  /** Without the caller's token. */
+  /** The query parameters without the caller's token. */
   query: URLSearchParams;
   path: StreamPath;
-  /** Known on the peer-to-peer path alone. */
+  /** The viewer's id. Only peer-to-peer requests have one. */
   viewer: string | null;
 }
 
 export interface Route {
-  /** Matches the whole path, the query aside. */
+  /** Matches the whole path, without the query. */
   pattern: RegExp;
-  /** Where it is missing, a request that carries any query parameter finds no route. */
+  /** Allows query parameters. Without it, a request with any parameter does not match. */
   query?: true;
-  /** Refuses everything but GET and HEAD; other rows serve any method as if it were GET. */
+  /** Allows only GET and HEAD. Other rows treat every method like GET. */
   readOnly?: true;
-  /** The relay carries video only, as the user is told. */
+  /** Not available over the relay, which only carries video. */
   notOverRelay?: true;
-  /** Whose stream the first group names. A request from home shows that somebody there is watching it. */
+  /** The kind of stream that the first group names. A request from home proves a viewer of that stream. */
   stream?: SessionKind;
-  /** Sends that stream: its bytes count on away paths. */
+  /** The response is part of that stream, so its bytes are counted for viewers away from home. */
   media?: true;
-  /** Judges the id by itself: one that cannot be decoded arrives as an empty text instead of ending in the plain 404. */
+  /**
+   * The handler checks the id itself. An id that cannot be decoded arrives as an empty text instead of
+   * causing a 404.
+   */
   checksId?: true;
-  /** A row without one waits for its service and answers the plain 404. */
+  /** Missing while the service behind the route does not exist yet; the response is then a 404. */
   handler?: (request: RouteRequest) => void | Promise<void>;
 }

@@ -1,4 +1,4 @@
-/** Every route of the local server, in the order in which they are tried: the first that matches answers. */
+/** The routes of the local server. The first one that matches handles the request. */
 import type { Route } from './route.js';
 import { breakWatch } from './routesBreakWatch.js';
 import {
@@ -12,6 +12,7 @@ import {
 import { livePlaylist, progress, segment, startupStatus, stop, variantPlaylist } from './routesLive.js';
 import { rawStream } from './routesRaw.js';
 import { cachedSegment, recordingFile, recordingPlaylist } from './routesRecording.js';
+import { signalScan } from './routesSignalScan.js';
 import {
   channels,
   deviceStatus,
@@ -27,7 +28,7 @@ export const ROUTES: readonly Route[] = [
   { pattern: /^\/channels\/?$/, handler: channels },
   { pattern: /^\/tuners\/?$/, handler: tuners },
   { pattern: /^\/hdhomerun\/status\/?$/, readOnly: true, notOverRelay: true, handler: deviceStatus },
-  { pattern: /^\/signal\/scan\/?$/, notOverRelay: true },
+  { pattern: /^\/signal\/scan\/?$/, notOverRelay: true, handler: signalScan },
   { pattern: /^\/storage\/summary\/?$/, readOnly: true, notOverRelay: true, handler: storageSummary },
   { pattern: /^\/recording-folders\/?$/, readOnly: true, notOverRelay: true, handler: recordingFolders },
   { pattern: /^\/exit-journal$/, query: true, readOnly: true, notOverRelay: true, handler: exitJournal },
@@ -41,7 +42,7 @@ export const ROUTES: readonly Route[] = [
   { pattern: /^\/composite\/(stream_[a-z\d]+\.m3u8)$/i },
   { pattern: /^\/composite\/(seg_[a-z\d]+_\d+\.ts)$/i },
 
-  // A channel's side routes come before its media: `raw.ts` is no segment.
+  // These must come before the media routes: `raw.ts`, for example, is not a segment.
   { pattern: /^\/stream\/([^/]+)\/stop$/, query: true, stream: 'live', handler: stop },
   { pattern: /^\/stream\/([^/]+)\/progress$/, query: true, stream: 'live', handler: progress },
   { pattern: /^\/stream\/([^/]+)\/status$/, query: true, stream: 'live', handler: startupStatus },

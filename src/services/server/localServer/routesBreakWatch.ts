@@ -1,4 +1,4 @@
-/** Keeps a channel tuned so that its breaks are followed, whether anybody watches it or not. */
+/** Keeps a channel tuned for break detection, even if nobody watches it. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { finished } from 'node:stream/promises';
 import {
@@ -48,7 +48,7 @@ export async function breakWatch({ req, res, params, query, path }: RouteRequest
   }
 }
 
-/** A running stream costs nothing more; a new one may start only where that leaves a tuner for a viewer. */
+/** Extends a running stream, or starts one if that leaves a tuner for a viewer. */
 async function watchBreaks(
   res: ServerResponse,
   channel: string,
@@ -64,7 +64,7 @@ async function watchBreaks(
   const mayStart = () => !source.consumesTuner || (device !== null && canStartBreakWatchStream());
   if (!mayStart()) return noTuner();
   const deviceBusy = device && (await readTunerOccupancy(device.ip));
-  if (setBreakWatch(channel, ttlSec)) return watching(); // a viewer was quicker
+  if (setBreakWatch(channel, ttlSec)) return watching(); // a viewer has started the channel in the meantime
   if (!mayStart()) return noTuner();
   try {
     const tuning = { deviceBusy, ...homeStartTuning(path) };
@@ -80,8 +80,8 @@ async function watchBreaks(
 }
 
 /**
- * Says so at once, but lets the rest of the body come for a moment before the connection ends: a reset would overtake
- * the answer (RFC 9112, section 9.6).
+ * Refuses a body immediately, but continues reading for a moment before closing the connection. Otherwise the
+ * client might lose the response (RFC 9112, section 9.6).
  */
 async function refuseBody(req: IncomingMessage, res: ServerResponse): Promise<void> {
   const body = JSON.stringify({ error: 'body must be JSON like {"ttlSec":900}' });
@@ -91,7 +91,10 @@ async function refuseBody(req: IncomingMessage, res: ServerResponse): Promise<vo
   res.end();
 }
 
-/** Rejects a body that is too long or no JSON, and leaves the request open for the answer that says so. */
+/**
+ * Reads a small JSON body. Rejects when it is too long or no JSON, and leaves the request open for the error
+ * response.
+ */
 async function readSmallJsonBody(req: IncomingMessage): Promise<JsonRecord> {
   const chunks: Buffer[] = [];
   let size = 0;

@@ -1,4 +1,4 @@
-/** A channel for its viewers: its playlists and segments, and what players tell and ask beside them. */
+/** Serves live channels: playlists, segments, and the messages that players send while watching. */
 import type { QualityName } from '../../live/streamer.js';
 import {
   clampQualityForPath,
@@ -27,7 +27,7 @@ import { containedPath } from './paths.js';
 import { denyPlaylistSource } from './playlistSources.js';
 import type { RouteRequest } from './route.js';
 
-/** Starts or joins the channel. Whatever can refuse does so before a tuner is touched. */
+/** Starts or joins a channel. All checks that may refuse the request come before a tuner is used. */
 export async function livePlaylist({ res, params, query, path, viewer }: RouteRequest): Promise<void> {
   const [channel = ''] = params;
   const prewarm = isPrewarmQuery(query);
@@ -51,7 +51,7 @@ export async function livePlaylist({ res, params, query, path, viewer }: RouteRe
       const prepared = await prepareNetwork(source.tveNetworkId);
       if (!prepared.ok) return json(res, 503, { error: prepared.detail, code: `tve_${prepared.reason}` });
     }
-    // Only the peer-to-peer server knows its viewers apart, so only there one can step down alone.
+    // Only peer-to-peer viewers can be told apart, so only they can lower the quality alone.
     const isDownshift = query.get('reason') === 'downshift' && viewer !== null;
     const downshiftFor = isDownshift ? consumerKey(path, viewer) : null;
     const surround = isSurroundQuery(query);
@@ -61,7 +61,10 @@ export async function livePlaylist({ res, params, query, path, viewer }: RouteRe
   }
 }
 
-/** A running stream's media playlists. Paused players ask for them for ever, so this proves no viewer. */
+/**
+ * Serves a running stream's media playlists. A request for one does not prove a viewer, because paused
+ * players keep asking.
+ */
 export function variantPlaylist({ res, params, path }: RouteRequest): void {
   const [channel = '', name = ''] = params;
   const file = streamFile(channel, name);
@@ -88,7 +91,10 @@ export function segment({ req, res, params }: RouteRequest): void | Promise<void
   return serveFile(res, file, SEGMENT_TYPE);
 }
 
-/** The viewer left. The stream is only held warm: it may have others, or see this one again. */
+/**
+ * The viewer has left. The stream is kept for a while, because it may have other viewers or this one may
+ * return.
+ */
 export function stop({ res, params, query, path }: RouteRequest): void {
   const [channel = ''] = params;
   const reason = parseReleaseReason(query.get('reason'));
@@ -97,7 +103,7 @@ export function stop({ res, params, query, path }: RouteRequest): void {
   json(res, 200, { stopped: true, channel, reason });
 }
 
-/** The player's beat: it is still there, and where in the stream it plays. */
+/** The player regularly reports that it is still playing, and at which position. */
 export function progress({ res, params, query, path }: RouteRequest): void {
   const [channel = ''] = params;
   const isViewer = !isPrewarmQuery(query);
@@ -113,7 +119,10 @@ export function startupStatus({ res, params }: RouteRequest): void {
   json(res, 200, getStartupStatus(params[0] ?? ''));
 }
 
-/** Only of a channel that streams: "5_1" would lead to the folder of "5.1", past every rule for that channel. */
+/**
+ * Returns the path of a stream's file. The channel must be streaming: "5_1" would lead to the folder of "5.1"
+ * and bypass the rules for that channel.
+ */
 function streamFile(channel: string, name: string): string | null {
   return isStreamingOrRetrying(channel) ? containedPath(getStreamOutputDir(channel), name) : null;
 }

@@ -1,4 +1,6 @@
-/** The antenna's own transport stream, for players at home that decode it by themselves. */
+/**
+ * Serves the unchanged transport stream of antenna channels, for players at home that decode it themselves.
+ */
 import { prewarmRawStream, serveRawStream } from '../../live/rawPassthrough.js';
 import { admitRawTuner, isPrewarmQuery } from '../../live/streamer.js';
 import { getPrimaryDevice, isAtsc3Channel } from '../../tuners/deviceClient.js';

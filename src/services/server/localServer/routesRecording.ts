@@ -1,4 +1,4 @@
-/** Plays recordings by their ids, also while they are being written. */
+/** Serves recordings by their ids, even while they are being recorded. */
 import { readFile, stat } from 'node:fs/promises';
 import { getRecordingsDir } from '../../core/paths.js';
 import { ensurePlaylist, getSegmentPath } from '../../library/hlsCache.js';
@@ -11,7 +11,7 @@ import { SEGMENT_TYPE, sendPlaylist, serveFileWithRange } from './files.js';
 import { containedPath } from './paths.js';
 import type { RouteRequest } from './route.js';
 
-/** Declared for a finished recording: its real length is not known without reading it. */
+/** The declared duration of a finished recording. Finding the real one would require reading the file. */
 const ANY_LENGTH_SEC = 99_999;
 
 export async function recordingPlaylist({ res, params, path }: RouteRequest): Promise<void> {
@@ -37,13 +37,16 @@ export function cachedSegment({ req, res, params }: RouteRequest): void | Promis
   return segment === null ? notFound(res) : serveFileWithRange(req, res, segment, SEGMENT_TYPE);
 }
 
-/** The playlist names its recording's file, which stands in the recordings folder under the recording's id. */
+/** Serves the file that the playlist names. It is in the recordings folder under the recording's id. */
 export function recordingFile({ req, res, params }: RouteRequest): void | Promise<void> {
   const file = containedPath(getRecordingsDir(), params[1] ?? '');
   return file === null ? notFound(res) : serveFileWithRange(req, res, file, SEGMENT_TYPE);
 }
 
-/** One entry for the whole file: a player can always play it, though not jump by segments. */
+/**
+ * Returns a playlist with the whole file as a single entry. Every player can play it, but cannot jump between
+ * segments.
+ */
 function wholeFilePlaylist(id: string, seconds: number): string {
   return [
     '#EXTM3U',
@@ -56,7 +59,7 @@ function wholeFilePlaylist(id: string, seconds: number): string {
   ].join('\n');
 }
 
-/** A recording in progress will be as long as planned, or is longer already. */
+/** Returns the planned duration of a running recording, or its current one if that is longer. */
 function declaredSeconds(id: string): number {
   const recording = getActiveRecordings().find(({ recordingId }) => recordingId === id);
   if (!recording) return ANY_LENGTH_SEC;

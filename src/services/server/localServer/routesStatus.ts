@@ -17,7 +17,10 @@ import { currentTunerHoldSources, holdOfTuner } from '../tunerHolds.js';
 import { answerFailure, json } from './answers.js';
 import type { RouteRequest } from './route.js';
 
-/** Alive, and with which code: a superseded process still answers 200 and says so. */
+/**
+ * Reports that the agent is running, and its version. An outdated process still answers 200 and reports that
+ * it is outdated.
+ */
 export function health({ res }: RouteRequest): void {
   const build = getBuildIdentity(config.agentVersion);
   warnIfStale(build);
@@ -44,7 +47,10 @@ export function channels({ res }: RouteRequest): void {
   json(res, 200, rows);
 }
 
-/** The agent's own count, by which it admits streams. Background holders are not in it: they yield to every claim. */
+/**
+ * Returns the agent's own count of tuners, which decides about new streams. Background work is not included,
+ * because it gives way to every request.
+ */
 export function tuners({ res }: RouteRequest): void {
   const total = getMaxConcurrentStreams();
   const inUse = tunersInUse();
@@ -66,7 +72,7 @@ export function tuners({ res }: RouteRequest): void {
   });
 }
 
-/** The devices' own word on what their tuners do; the agent only adds who holds them. */
+/** Returns what the devices report about their tuners, and who uses each of them. */
 export async function deviceStatus({ res }: RouteRequest): Promise<void> {
   try {
     const devices = await fetchDeviceStatusFactsWithTunerPages();

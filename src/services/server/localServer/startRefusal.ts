@@ -1,4 +1,4 @@
-/** How the refusals of a live start read for its caller. */
+/** Converts the errors of a refused live start into responses. */
 import {
   Atsc3TunersBusyError,
   ChannelUnavailableError,
@@ -15,7 +15,7 @@ export interface StartRefusal {
 
 const ATSC3_RETRY_SEC = 10;
 
-/** Throws on whatever is no refusal. */
+/** Rethrows all other errors. */
 export function startRefusal(error: unknown): StartRefusal {
   if (error instanceof DrmChannelError) {
     const words = "This channel is encrypted by the broadcaster and can't be streamed";

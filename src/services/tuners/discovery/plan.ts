@@ -1,4 +1,7 @@
-/** Decides how to look for tuners: which addresses first, and which networks to sweep when nothing else finds any. */
+/**
+ * Decides how to search for tuners: which addresses to try first, and which networks to scan if those do not
+ * answer.
+ */
 import { isIPv4 } from 'node:net';
 import { config } from '../../../config.js';
 import { isPrivateIpv4 } from '../../core/lanAddress.js';
@@ -6,13 +9,13 @@ import { getLocalAddresses } from '../../core/localAddresses.js';
 import { readLastKnownIps } from '../lastKnownDevices.js';
 
 export interface DiscoveryPlan {
-  /** Asked first, in this order. */
+  /** These addresses are tried first, in this order. */
   directIps: string[];
   useUdp: boolean;
   useCloud: boolean;
-  /** The first three numbers of each network, "192.168.1". */
+  /** The first three numbers of each network to scan, such as "192.168.1". */
   sweepSubnets: string[];
-  /** Why it was decided so, for the log. */
+  /** The reasons for the plan, for the log. */
   notes: string[];
 }
 
@@ -22,11 +25,11 @@ export interface DiscoveryDeps {
   knownDeviceIps: string[];
 }
 
-/** Container and virtual-machine networks can be many; a home has one or two. */
+/** Computers with containers or virtual machines have many networks; a home has one or two. */
 export const MAX_SWEEP_SUBNETS = 4;
 const LAST_HOST = 254;
 
-/** Read afresh for every run: addresses and settings change while the agent runs. */
+/** Reads the addresses and settings that a plan depends on. They can change while the agent runs. */
 export function discoveryDeps(): DiscoveryDeps {
   return {
     env: {
@@ -84,12 +87,12 @@ function chooseSubnets(given: string[], localIpv4: string[], notes: string[]): s
   return swept;
 }
 
-/** The valid addresses that the user configured. */
+/** Returns the valid addresses among those that the user configured. */
 export function configuredIps(staticIp: string): string[] {
   return splitList(staticIp).filter((ip) => subnetOf(ip) !== null);
 }
 
-/** A switch of the environment; null when it is not set or says neither. */
+/** Reads an on/off variable; returns null when it is unset or has another value. */
 export function flag(value: string | undefined): boolean | null {
   const word = value?.trim().toLowerCase() ?? '';
   if (['on', '1', 'true', 'yes'].includes(word)) return true;
@@ -107,7 +110,7 @@ export function subnetOf(ip: string): string | null {
   return isIPv4(ip) ? ip.slice(0, ip.lastIndexOf('.')) : null;
 }
 
-/** Home networks only, never a provider's or a VPN's. */
+/** Returns true for addresses of a home network, and false for those of an internet provider or a VPN. */
 export function sweepable(ip: string): boolean {
   return isPrivateIpv4(ip);
 }

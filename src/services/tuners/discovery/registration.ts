@@ -1,9 +1,9 @@
-/** Tells the backend about the household's tuners and what they receive. */
+/** Registers the household's tuners and their channels with the backend. */
 import { getApiClient } from '../../../session/api.js';
 import { invalidateChannelSourceMap } from '../channelSourceMap.js';
 import type { LineupChannel, TunerDevice } from '../devicePages.js';
 
-/** Whether the backend took it. */
+/** Returns true when the backend accepted the device. */
 export async function registerDevice(
   device: TunerDevice,
   channels: readonly LineupChannel[],
@@ -29,7 +29,7 @@ export async function registerDevice(
   return true;
 }
 
-/** Replaces the account's list of antenna channels; whether the backend took it. */
+/** Replaces the account's list of antenna channels. Returns true when the backend accepted it. */
 export async function postChannelLineup(channels: readonly LineupChannel[]): Promise<boolean> {
   try {
     await getApiClient().post('/guide/channels', {

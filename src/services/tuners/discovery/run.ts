@@ -1,9 +1,10 @@
-/** One search for the household's tuners, from the plan to the report to the backend. */
+/** Runs one search for the household's tuners, from the plan to the registration with the backend. */
 import { errorText } from '../../util/records.js';
 import { resolveAtsc3Capability } from '../atsc3.js';
 import { setCachedLineup, usableTunerCount } from '../deviceCache.js';
 import type { LineupChannel, TunerDevice } from '../devicePages.js';
 import { readLineup } from '../devicePages.js';
+import { inHouseholdOrder, readMissingDevices } from '../lastKnownDevices.js';
 import { setTunerCount } from '../tunerUse.js';
 import { configuredIps, discoveryDeps, planDiscovery, sweepHostCount } from './plan.js';
 import { postChannelLineup, registerDevice } from './registration.js';
@@ -19,34 +20,40 @@ import {
 } from './search.js';
 
 export type DiscoveryStatus =
-  /** Found, and the backend knows. */
+  /** Tuners were found and registered with the backend. */
   | 'ok'
-  /** Found, but the backend could not be told everything. */
+  /** Tuners were found, but the backend could not be told everything. */
   | 'unreported'
-  /** Looked, and nothing answered. */
+  /** Nothing answered. */
   | 'none'
-  /** Could not look. */
+  /** The network could not be reached. */
   | 'blocked'
-  /** Switched off. */
+  /** The search is turned off in the settings. */
   | 'off'
-  /** No run has ended yet. */
+  /** The first search has not ended yet. */
   | 'pending';
 
 export interface DiscoveryResult {
   devices: TunerDevice[];
   status: DiscoveryStatus;
-  /** A sentence for people; null only when all is well. */
+  /** A sentence for the user; null when all is well. */
   reason: string | null;
 }
 
-/** The rows last read from each device: one time-out must not take its channels away. */
+/**
+ * The last lineup of each device. It is used when reading the lineup times out, so that no channels
+ * disappear.
+ */
 const lastLineups = new Map<string, LineupChannel[]>();
 
 /**
- * Every failure ends in a status, none is thrown. A thorough run does not rest content with remembered
- * devices: it also finds the one that was bought since.
+ * Never throws: every failure becomes a status. A thorough search also looks for new devices when the
+ * remembered ones answer.
  */
-export async function discoverInner({ thorough = false } = {}): Promise<DiscoveryResult> {
+export async function discoverInner({
+  thorough = false,
+  onDevices = (_devices: readonly TunerDevice[]) => {},
+} = {}): Promise<DiscoveryResult> {
   const deps = discoveryDeps();
   const plan = planDiscovery(deps);
   for (const note of plan.notes) console.log(`[hdhomerun] discovery: ${note}`);
@@ -69,7 +76,7 @@ export async function discoverInner({ thorough = false } = {}): Promise<Discover
     sweep = await sweepSubnets(plan.sweepSubnets);
     ips = sweep?.ips ?? [];
   }
-  if (ips.length > 0) return report(ips);
+  if (ips.length > 0) return report(ips, configured, onDevices);
 
   const offline = probes.length === 0 && sweep === null && deps.localIpv4.length === 0;
   const obstacle = offline ? 'it has no network address' : whatBlocked(probes, sweep);
@@ -89,8 +96,8 @@ export async function discoverInner({ thorough = false } = {}): Promise<Discover
 }
 
 /**
- * Looks for the primary device where it is no longer: the router may have given it another address. The backend is told
- * of the addresses that its channels have now.
+ * Searches for a primary device that no longer answers at its address, and tells the backend the new
+ * addresses of its channels.
  */
 export async function findMovedDevice(lost: TunerDevice): Promise<TunerDevice | null> {
   const ips = new Set((await Promise.all([udpDiscover(), cloudDiscover()])).flat());
@@ -98,9 +105,19 @@ export async function findMovedDevice(lost: TunerDevice): Promise<TunerDevice | 
   for (const ip of ips) {
     const { device } = await probeDevice(ip);
     if (device?.DeviceID !== lost.DeviceID) continue;
-    await reportDevice(device, true);
+    await tellBackend(device, await fetchLineup(device, true), true);
     return device;
   }
+  return null;
+}
+
+/** Looks for devices of this household that did not answer the last search, at their old addresses and at new ones. */
+export async function findMissingDevice(): Promise<TunerDevice | null> {
+  const missing = readMissingDevices();
+  const found = await Promise.all([udpDiscover(), cloudDiscover()]);
+  const ips = new Set([...missing.map(({ ip }) => ip), ...found.flat()]);
+  for (const { device } of await Promise.all([...ips].map(probeDevice)))
+    if (missing.some(({ deviceId }) => deviceId === device?.DeviceID)) return device;
   return null;
 }
 
@@ -136,7 +153,7 @@ async function sweepSubnets(subnets: readonly string[]): Promise<SweepResult | n
   return sweep;
 }
 
-/** What kept this computer from looking, or null when it did look. */
+/** Returns what prevented the search, or null when it could search. */
 function whatBlocked(probes: readonly ProbeResult[], sweep: SweepResult | null): string | null {
   const blockedProbes = probes.filter((probe) => probe.blocked);
   if (!sweep?.couldNotLook && blockedProbes.length === 0) return null;
@@ -148,19 +165,25 @@ function whatBlocked(probes: readonly ProbeResult[], sweep: SweepResult | null):
   return codes.size > 0 ? `${detail} [${[...codes].join(' ')}]` : detail;
 }
 
-/** Reads what answered and tells the backend, one device after another. */
-async function report(ips: readonly string[]): Promise<DiscoveryResult> {
-  const devices: TunerDevice[] = [];
-  let delivered = true;
-  for (const ip of ips) {
-    const { device } = await probeDevice(ip);
-    // A device that is reached at two addresses is still one device with so many tuners.
-    if (device === null || devices.some((known) => known.DeviceID === device.DeviceID)) continue;
-    devices.push(device);
-    delivered = (await reportDevice(device, devices.length === 1)) && delivered;
-  }
+/** Reads what answered, and then tells the backend, one device after another. */
+async function report(
+  ips: readonly string[],
+  configured: readonly string[],
+  onDevices: (devices: readonly TunerDevice[]) => void,
+): Promise<DiscoveryResult> {
+  const answers = await Promise.all(ips.map(probeDevice));
+  // A device may answer at two addresses; its tuners must count once.
+  const byId = new Map<string, TunerDevice>();
+  for (const { device } of answers)
+    if (device && !byId.has(device.DeviceID)) byId.set(device.DeviceID, device);
+  const devices = inHouseholdOrder([...byId.values()], configured);
   console.log(`[hdhomerun] Found ${devices.length} device(s).`);
   setTunerCount((devices[0] && usableTunerCount(devices[0])) ?? undefined);
+  if (devices.length === 0) {
+    const reason = `${ips.length} address(es) answered but none returned device info`;
+    return { devices, status: 'none', reason };
+  }
+  const lineups = await Promise.all(devices.map((device) => fetchLineup(device, device === devices[0])));
   for (const device of devices) {
     try {
       resolveAtsc3Capability(device);
@@ -168,10 +191,10 @@ async function report(ips: readonly string[]): Promise<DiscoveryResult> {
       console.warn(`[hdhomerun] ATSC3 capability resolution failed for ${device.DeviceID}`, error);
     }
   }
-  if (devices.length === 0) {
-    const reason = `${ips.length} address(es) answered but none returned device info`;
-    return { devices, status: 'none', reason };
-  }
+  onDevices(devices);
+  let delivered = true;
+  for (const [index, device] of devices.entries())
+    delivered = (await tellBackend(device, lineups[index] ?? null, index === 0)) && delivered;
   if (delivered) return { devices, status: 'ok', reason: null };
   const reason = `Found ${devices.length} device(s) and could not tell the backend — the account will show no channels until this succeeds. Re-checking automatically.`;
   console.error(`[hdhomerun] LINEUP NOT DELIVERED — ${reason}`);
@@ -179,18 +202,27 @@ async function report(ips: readonly string[]): Promise<DiscoveryResult> {
 }
 
 /**
- * The household's channels are those of the primary device, where every tune goes. An unread lineup is not an empty
- * one: the channels of before stay, here and in the account, until it can be read.
+ * Registers a device. The household's channels are those of the primary device; they stay as they are when
+ * the lineup cannot be read.
  */
-async function reportDevice(device: TunerDevice, isPrimary: boolean): Promise<boolean> {
-  let lineup: LineupChannel[] | null = null;
+async function fetchLineup(device: TunerDevice, isPrimary: boolean): Promise<LineupChannel[] | null> {
   try {
-    lineup = await readLineup(device.ip);
+    const lineup = await readLineup(device.ip);
     lastLineups.set(device.DeviceID, lineup);
     if (isPrimary) setCachedLineup(lineup);
+    return lineup;
   } catch (error) {
     console.warn(`[hdhomerun] Lineup of ${device.DeviceID} could not be read: ${errorText(error)}`);
+    return null;
   }
+}
+
+/** Returns true when the backend has taken everything. */
+async function tellBackend(
+  device: TunerDevice,
+  lineup: LineupChannel[] | null,
+  isPrimary: boolean,
+): Promise<boolean> {
   const registered = await registerDevice(device, lineup ?? lastLineups.get(device.DeviceID) ?? []);
   const posted = lineup !== null && (!isPrimary || (await postChannelLineup(lineup)));
   return registered && posted;

@@ -1,4 +1,7 @@
-/** The ways to find a tuner's address. Each tells "nothing answered" apart from "could not look". */
+/**
+ * The methods of finding a tuner's address. Each distinguishes "nothing answered" from "the network could not
+ * be reached".
+ */
 import { createSocket } from 'node:dgram';
 import { isIPv4 } from 'node:net';
 import { config } from '../../../config.js';
@@ -11,7 +14,7 @@ import { sweepHosts } from './plan.js';
 export interface ProbeResult {
   ip: string;
   device: TunerDevice | null;
-  /** The probe never left this computer. */
+  /** True when the request could not even be sent. */
   blocked: boolean;
   code: string | null;
   ms: number;
@@ -23,7 +26,7 @@ export interface SweepResult {
   blocked: number;
   elapsedMs: number;
   couldNotLook: boolean;
-  /** `<code>×<count>`, the commonest first. */
+  /** The error codes with their counts as `<code>×<count>`, most frequent first. */
   codes: string[];
 }
 
@@ -41,7 +44,9 @@ export const BLOCKED_CODES: ReadonlySet<string> = new Set([
   'EAFNOSUPPORT',
 ]);
 
-/** Two discover requests: one without a true checksum, and the protocol's well-formed one for any tuner with any id. */
+/**
+ * Two discovery requests: one without a valid checksum, and the well-formed one that addresses all tuners.
+ */
 const DISCOVER_MESSAGES = ['0002000048727946', '0002000c0104000000010204ffffffff4e507f35'].map((hex) =>
   Buffer.from(hex, 'hex'),
 );
@@ -68,7 +73,7 @@ export function describeDirectProbes(probes: readonly ProbeResult[]): string {
     .join(', ');
 }
 
-/** Broadcasts on the home network and collects who replies. */
+/** Broadcasts on the home network and returns the addresses that reply. */
 export function udpDiscover(): Promise<string[]> {
   return new Promise((resolve) => {
     const ips = new Set<string>();
@@ -88,13 +93,13 @@ export function udpDiscover(): Promise<string[]> {
       socket.setBroadcast(true);
       for (const message of DISCOVER_MESSAGES)
         socket.send(message, config.hdhrDiscoveryPort, '255.255.255.255', (error) => {
-          if (error) end(); // nobody can answer what did not go out
+          if (error) end(); // the request was not sent, so no reply will come
         });
     });
   });
 }
 
-/** The tuner maker's cloud knows the devices that call it from this home's internet address. */
+/** Asks the tuner maker's cloud for the devices behind this home's internet address. */
 export async function cloudDiscover(): Promise<string[]> {
   if (config.hdhrCloudUrl === '') return [];
   const devices = await httpGetJson(`${config.hdhrCloudUrl}/discover`, CLOUD_TIMEOUT_MS).catch(() => null);
@@ -105,7 +110,7 @@ export async function cloudDiscover(): Promise<string[]> {
     .filter(isIPv4);
 }
 
-/** Asks every address of the given networks at once. */
+/** Tries every address of the given networks at once. */
 export async function subnetScan(subnets: readonly string[]): Promise<SweepResult> {
   const startedAt = performance.now();
   const hosts = sweepHosts(subnets);
@@ -124,7 +129,7 @@ export async function subnetScan(subnets: readonly string[]): Promise<SweepResul
     const code = errorCode(answer.reason);
     if (code !== null) tally.set(code, (tally.get(code) ?? 0) + 1);
   }
-  // A timer may ring a moment early by this clock; a probe that ran into its limit has waited all the same.
+  // A timer may fire slightly early by this clock, but a probe that timed out has waited for the whole limit.
   const waited = tally.has('ETIMEDOUT') ? SWEEP_PROBE_TIMEOUT_MS : 0;
   const elapsedMs = Math.max(Math.round(performance.now() - startedAt), waited);
   return {
@@ -142,7 +147,10 @@ export async function subnetScan(subnets: readonly string[]): Promise<SweepResul
   };
 }
 
-/** A real sweep always meets silent addresses, so it lasts at least one time-out; a faster one never reached the network. */
+/**
+ * Returns true when the scan cannot have reached the network. A real scan always meets unused addresses, so
+ * it takes at least one timeout.
+ */
 export function sweepCouldNotLook(sweep: {
   found: number;
   blocked: number;
@@ -157,7 +165,10 @@ export function isBlockedFailure(error: unknown): boolean {
   return BLOCKED_CODES.has(errorCode(error) ?? '');
 }
 
-/** On Linux EHOSTUNREACH is the ordinary answer for a device that is switched off. */
+/**
+ * On Linux EHOSTUNREACH is the usual error for a device that is switched off, so it does not count as
+ * blocked.
+ */
 function neverLeft(error: unknown): boolean {
   if (process.platform === 'linux' && errorCode(error) === 'EHOSTUNREACH') return false;
   return isBlockedFailure(error);

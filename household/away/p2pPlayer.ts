@@ -1,0 +1,104 @@
+/** A player away from home that watches over a WebRTC data channel. */
+import type { DataChannel } from 'node-datachannel';
+import { PeerConnection } from 'node-datachannel';
+import type { AgentFrame } from '../../src/services/away/p2pProtocol.js';
+import {
+  decodeChunk,
+  P2P_CHANNEL_LABEL,
+  P2P_PROTOCOL,
+  parseAgentFrame,
+} from '../../src/services/away/p2pProtocol.js';
+
+export interface P2pPlayer {
+  readonly channel: DataChannel;
+  /** Everything that came, oldest first. Chunks appear with the length of their payload. */
+  readonly received: (AgentFrame | { t: 'chunk'; id: number; bytes: number })[];
+  /** Sends a request and resolves with what the agent answers; rejects when the connection ends first. */
+  request(path: string, request: P2pRequest): Promise<P2pResponse>;
+  /** Resolves when the agent has ended the connection. */
+  readonly closed: Promise<void>;
+  close(): void;
+}
+
+export interface P2pRequest {
+  ticket: string;
+  id?: number;
+  method?: string;
+  headers?: Record<string, string>;
+}
+
+export interface P2pResponse {
+  status: number;
+  headers: Record<string, string>;
+  body: Buffer;
+  /** Why the request has failed; null for one that was answered. */
+  error: string | null;
+}
+
+export interface P2pPlayerOptions {
+  label?: string;
+  protocol?: string;
+}
+
+/** Connects to an agent. `signal` hands over the offer as the backend does and returns the agent's answer. */
+export async function connectP2pPlayer(
+  signal: (offer: string) => Promise<string>,
+  { label = P2P_CHANNEL_LABEL, protocol = P2P_PROTOCOL }: P2pPlayerOptions = {},
+): Promise<P2pPlayer> {
+  const connection = new PeerConnection('player', { iceServers: [] });
+  const offer = new Promise<string>((resolve) =>
+    connection.onGatheringStateChange((state) => {
+      if (state === 'complete') resolve(connection.localDescription()?.sdp ?? '');
+    }),
+  );
+  const channel = connection.createDataChannel(label, { protocol });
+  const opened = new Promise<void>((resolve) => channel.onOpen(resolve));
+  const closed = new Promise<void>((resolve) => channel.onClosed(resolve));
+  connection.setRemoteDescription(await signal(await offer), 'answer');
+  await opened;
+
+  const received: P2pPlayer['received'] = [];
+  const waiting = new Map<number, { response: P2pResponse; pieces: Buffer[]; done(): void }>();
+  let nextId = 1;
+  channel.onMessage((message) => {
+    if (typeof message === 'string') {
+      const frame = parseAgentFrame(message);
+      if (frame) take(frame);
+      return;
+    }
+    const chunk = decodeChunk(Buffer.from(message as Buffer));
+    if (!chunk) return;
+    received.push({ t: 'chunk', id: chunk.id, bytes: chunk.payload.length });
+    waiting.get(chunk.id)?.pieces.push(chunk.payload);
+  });
+
+  function take(frame: AgentFrame): void {
+    received.push(frame);
+    const entry = waiting.get(frame.id);
+    if (!entry) return;
+    if (frame.t !== 'end') entry.response.status = frame.s;
+    if (frame.t === 'head') entry.response.headers = frame.h;
+    if (frame.t === 'err') entry.response.error = frame.e;
+    if (frame.t !== 'head') entry.done();
+  }
+
+  return {
+    channel,
+    received,
+    closed,
+    request(path, { ticket, id = nextId++, method, headers }) {
+      return new Promise((resolve, reject) => {
+        const response: P2pResponse = { status: 0, headers: {}, body: Buffer.alloc(0), error: null };
+        const pieces: Buffer[] = [];
+        const done = () => {
+          waiting.delete(id);
+          resolve({ ...response, body: Buffer.concat(pieces) });
+        };
+        waiting.set(id, { response, pieces, done });
+        void closed.then(() => reject(new Error('the connection has ended')));
+        channel.sendMessage(JSON.stringify({ t: 'req', id, m: method, p: path, h: headers, tk: ticket }));
+      });
+    },
+    close: () => connection.close(),
+  };
+}

@@ -1,0 +1,166 @@
+/**
+ * Runs the peer-to-peer way in for players away from home: the agent's one server, the user's switch, and what the
+ * backend and the tray are told. Tickets are those of direct access, so both are armed together.
+ */
+
+import { config } from '../../config.js';
+import { getP2pEnabled, setP2pEnabled } from '../core/userConfig.js';
+import type { JsonRecord } from '../util/records.js';
+import { errorText, numberOrNull } from '../util/records.js';
+import { getDirectCredentials } from './directAccess.js';
+import { P2P_PROTOCOL } from './p2pProtocol.js';
+import { loadWebRtcModule } from './p2pServer/webRtc.js';
+import type { P2pServer, P2pStats } from './p2pServer.js';
+import { createP2pServer } from './p2pServer.js';
+
+/** Why this computer cannot offer peer-to-peer for the rest of the run: its environment says so, or the library does not load. */
+export type P2pUnavailable = 'env' | 'native';
+
+/** Two viewers with four connections each, and room for a player that reloads. */
+const DEFAULT_MAX_PEERS = 12;
+const P2P_PEERS_PER_VIEWER = 4;
+const READINESS_POLL_MS = 15_000;
+
+let server: P2pServer | null = null;
+let disabled: P2pUnavailable | null = null;
+/** What the backend was last told; null before the first time. */
+let toldReady: boolean | null = null;
+let readinessPoll: NodeJS.Timeout | undefined;
+let sendStatus: (message: JsonRecord) => void = () => {};
+let showChange = () => {};
+
+export function startP2pAccess(): void {
+  if (server || disabled) return;
+  if (!getP2pEnabled()) {
+    console.log('[p2p] off (turned off on this recorder)');
+    return;
+  }
+  if (config.p2p === '0') {
+    disabled = 'env';
+    console.log('[p2p] off (TREVIK_P2P=0)');
+    return;
+  }
+  if (loadWebRtcModule() === null) {
+    disabled = 'native';
+    return;
+  }
+  server = createP2pServer({
+    getCredentials: getDirectCredentials,
+    maxPeers: maxPeers(),
+    maxPeersPerViewer: peersPerViewer(),
+    onChange: () => showChange(),
+  });
+  console.log(
+    `[p2p] ready to answer (${P2P_PROTOCOL}, up to ${maxPeers()} peers, ${peersPerViewer()} per viewer)`,
+  );
+  // Direct access also lapses by the clock, which no event reports.
+  readinessPoll = setInterval(() => notifyP2pReadiness(), READINESS_POLL_MS).unref();
+  notifyP2pReadiness();
+}
+
+/** Ends every connection. */
+export function stopP2pAccess(): void {
+  clearInterval(readinessPoll);
+  server?.close();
+  server = null;
+}
+
+/** Returns the answer for the backend; null for an offer that could not be answered under its own id. */
+export async function handleP2pOffer(message: JsonRecord): Promise<JsonRecord | null> {
+  const { requestId, sdp, iceServers, group } = message;
+  if (typeof requestId !== 'string' || requestId === '' || requestId.length > 64) return null;
+  const answer = { type: 'p2p_answer', requestId };
+  if (!server || !getP2pEnabled())
+    return { ...answer, error: disabled === 'native' ? 'unavailable' : 'disabled' };
+  try {
+    const result = await server.answer(sdp, iceServers, group);
+    return { ...answer, ...(result.ok ? { sdp: result.sdp } : { error: result.error }) };
+  } catch (error) {
+    console.warn(`[p2p] answering failed: ${errorText(error)}`);
+    return { ...answer, error: 'internal' };
+  }
+}
+
+export function p2pStatusMessage(): JsonRecord {
+  return {
+    type: 'p2p_status',
+    protocol: P2P_PROTOCOL,
+    ready: isP2pReady(),
+    maxPeers: maxPeers(),
+    peersPerViewer: peersPerViewer(),
+  };
+}
+
+/** The tunnel hands in the way to the backend. */
+export function setP2pStatusSink(send: (message: JsonRecord) => void): void {
+  sendStatus = send;
+}
+
+/** Tells the backend and the tray whether offers are answered now, when that has changed or with `force`. */
+export function notifyP2pReadiness(force = false): void {
+  const ready = isP2pReady();
+  if (!force && ready === toldReady) return;
+  toldReady = ready;
+  try {
+    sendStatus(p2pStatusMessage());
+  } catch {
+    // every new tunnel brings the status again
+  }
+  showChange();
+}
+
+/** The listener is called when readiness or the connected viewers may have changed. */
+export function setP2pTrayListener(listener: () => void): void {
+  showChange = listener;
+}
+
+export function p2pTrayWords(): string {
+  if (disabled === 'native') return 'Peer-to-peer: not available on this computer';
+  if (disabled !== 'env' && !getP2pEnabled()) return 'Peer-to-peer: turned off';
+  if (!isP2pReady()) return 'Peer-to-peer: off';
+  const viewers = getP2pStats()?.viewersNow ?? 0;
+  if (viewers === 0) return 'Peer-to-peer: ready';
+  return `Peer-to-peer: on (${viewers} ${viewers === 1 ? 'viewer' : 'viewers'})`;
+}
+
+/** The user's switch, from the glance or the dashboard. Turned off, it ends what is being watched. */
+export function setP2pEnabledFromControls(enabled: boolean): void {
+  setP2pEnabled(enabled);
+  console.log(`[p2p] switch → ${enabled ? 'on' : 'off'}`);
+  if (enabled) startP2pAccess();
+  else stopP2pAccess();
+  notifyP2pReadiness(true);
+}
+
+export function isP2pSwitchOn(): boolean {
+  return getP2pEnabled();
+}
+
+export function p2pUnavailableReason(): P2pUnavailable | null {
+  return disabled;
+}
+
+export function getP2pStats(): P2pStats | null {
+  return server?.stats() ?? null;
+}
+
+/** True when an offer would be answered now. */
+export function isP2pReady(): boolean {
+  const { deviceKey, deviceId } = getDirectCredentials();
+  return server !== null && getP2pEnabled() && deviceKey !== null && deviceId !== null;
+}
+
+function maxPeers(): number {
+  return wholeNumber(config.p2pMaxPeers, 32) ?? DEFAULT_MAX_PEERS;
+}
+
+/** How many connections one viewer may hold. */
+export function peersPerViewer(): number {
+  const wanted = wholeNumber(config.p2pPeersPerViewer, 8) ?? P2P_PEERS_PER_VIEWER;
+  return Math.min(wanted, maxPeers());
+}
+
+function wholeNumber(text: string | undefined, max: number): number | null {
+  const number = numberOrNull(text);
+  return number !== null && Number.isInteger(number) && number >= 1 && number <= max ? number : null;
+}

@@ -1,0 +1,178 @@
+/**
+ * The protocol "p2p/1": what a player away from home and this agent say to each other on a WebRTC data channel, and what
+ * the backend passes on to set the connection up. Both sides read and write by this module.
+ */
+
+import type { JsonRecord } from '../util/records.js';
+import { isRecord } from '../util/records.js';
+
+export const P2P_PROTOCOL = 'p2p/1';
+export const P2P_CHANNEL_LABEL = 'korva';
+/** The default of RFC 8841, which every player accepts. */
+export const P2P_MAX_MESSAGE_BYTES = 65_536;
+/** The request's id in front of each piece of a body. */
+export const P2P_CHUNK_HEADER_BYTES = 4;
+export const P2P_DEFAULT_CHUNK_BYTES = P2P_MAX_MESSAGE_BYTES - P2P_CHUNK_HEADER_BYTES;
+
+const MAX_ID = 2 ** 31 - 1;
+const MAX_PATH_CHARS = 2048;
+const MAX_TICKET_CHARS = 4096;
+const MAX_CLIENT_FRAME_CHARS = MAX_PATH_CHARS + MAX_TICKET_CHARS + 256;
+const MAX_OFFER_CHARS = 20_000;
+const MAX_ICE_SERVERS = 4;
+
+/** The request headers that a player may send, each with its one form. */
+const P2P_REQUEST_HEADERS: Readonly<Record<string, RegExp>> = {
+  range: /^bytes=(?:\d{1,15}-\d{0,15}|-\d{1,15})$/,
+};
+/** The response headers that a player gets. */
+export const P2P_RESPONSE_HEADERS = [
+  'content-type',
+  'content-length',
+  'content-range',
+  'accept-ranges',
+  'cache-control',
+] as const;
+
+export interface RequestFrame {
+  t: 'req';
+  id: number;
+  m: 'GET' | 'HEAD';
+  /** Path and query. */
+  p: string;
+  h: Record<string, string>;
+  /** The viewer's ticket. */
+  tk: string;
+}
+/** Nothing more is sent for that request. */
+export interface CancelFrame {
+  t: 'cancel';
+  id: number;
+}
+export type ClientFrame = RequestFrame | CancelFrame;
+
+/** The status and the headers; the body follows in chunks. */
+export interface HeadFrame {
+  t: 'head';
+  id: number;
+  s: number;
+  h: Record<string, string>;
+}
+/** The response is complete; `n` is the length of its body. */
+export interface EndFrame {
+  t: 'end';
+  id: number;
+  n: number;
+}
+/** The request has failed, before its head or after it. */
+export interface ErrorFrame {
+  t: 'err';
+  id: number;
+  s: number;
+  e: string;
+}
+export type AgentFrame = HeadFrame | EndFrame | ErrorFrame;
+
+/** The agent's reading. Returns null for anything that is not exactly a client frame. */
+export function parseClientFrame(text: string): ClientFrame | null {
+  if (text.length > MAX_CLIENT_FRAME_CHARS) return null;
+  const frame = parseFrame(text);
+  if (frame === null) return null;
+  const { t, id, p, tk, m = 'GET', h } = frame;
+  if (t === 'cancel') return { t, id };
+  if (t !== 'req' || (m !== 'GET' && m !== 'HEAD')) return null;
+  if (!isText(p, MAX_PATH_CHARS) || !isText(tk, MAX_TICKET_CHARS)) return null;
+  const headers = readHeaders(h ?? {});
+  return headers && { t, id, m, p, h: headers, tk };
+}
+
+/** The player's reading. */
+export function parseAgentFrame(text: string): AgentFrame | null {
+  const frame = parseFrame(text);
+  if (frame === null) return null;
+  const { t, id, s, h, n, e } = frame;
+  if (t === 'end' && typeof n === 'number') return { t, id, n };
+  if (typeof s !== 'number') return null;
+  if (t === 'err') return { t, id, s, e: typeof e === 'string' ? e : '' };
+  if (t !== 'head' || !isRecord(h)) return null;
+  const headers = Object.entries(h).filter(
+    (entry): entry is [string, string] => typeof entry[1] === 'string',
+  );
+  return { t, id, s, h: Object.fromEntries(headers) };
+}
+
+export function encodeChunk(id: number, payload: Uint8Array): Buffer {
+  const message = Buffer.allocUnsafe(P2P_CHUNK_HEADER_BYTES + payload.length);
+  message.writeUInt32BE(id);
+  message.set(payload, P2P_CHUNK_HEADER_BYTES);
+  return message;
+}
+
+/** The player's reading. */
+export function decodeChunk(message: Buffer): { id: number; payload: Buffer } | null {
+  if (message.length < P2P_CHUNK_HEADER_BYTES) return null;
+  const id = message.readUInt32BE();
+  return isId(id) ? { id, payload: message.subarray(P2P_CHUNK_HEADER_BYTES) } : null;
+}
+
+export type OfferVerdict =
+  | { ok: true; sdp: string }
+  | { ok: false; reason: 'empty' | 'too_large' | 'not_sdp' | 'not_datachannel_only' };
+
+/** Admits an offer of one data channel and nothing else, and takes out its candidates for TCP. */
+export function sanitizeOffer(offer: unknown): OfferVerdict {
+  if (typeof offer !== 'string' || offer === '') return { ok: false, reason: 'empty' };
+  if (offer.length > MAX_OFFER_CHARS) return { ok: false, reason: 'too_large' };
+  if (!offer.startsWith('v=0')) return { ok: false, reason: 'not_sdp' };
+  const lines = offer.split(/\r?\n/);
+  const [media = '', ...more] = lines.filter((line) => line.startsWith('m='));
+  if (more.length > 0 || !/^m=application \d+ (?:UDP\/)?DTLS\/SCTP webrtc-datachannel/.test(media))
+    return { ok: false, reason: 'not_datachannel_only' };
+  const kept = lines.filter((line) => !/^a=candidate:.* tcp /i.test(line));
+  return { ok: true, sdp: kept.join('\r\n') };
+}
+
+/** Returns the STUN servers of an offer that may be used; null when it names none. */
+export function sanitizeIceServers(servers: unknown): string[] | null {
+  if (!Array.isArray(servers)) return null;
+  const usable = servers
+    .filter((server) => typeof server === 'string')
+    .filter((server) => /^stun:[A-Za-z0-9.-]{1,253}(?::\d{1,5})?$/.test(server));
+  return usable.length > 0 ? usable.slice(0, MAX_ICE_SERVERS) : null;
+}
+
+/** Returns the id that all connections of one play share, or null. */
+export function sanitizeGroup(group: unknown): string | null {
+  return typeof group === 'string' && /^[\w-]{8,64}$/.test(group) ? group : null;
+}
+
+function parseFrame(text: string): (JsonRecord & { id: number }) | null {
+  try {
+    const frame: unknown = JSON.parse(text);
+    return isRecord(frame) && isId(frame.id) ? { ...frame, id: frame.id } : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Unknown headers are left out; a known one of another form spoils the frame. */
+function readHeaders(headers: unknown): Record<string, string> | null {
+  if (!isRecord(headers)) return null;
+  const accepted: Record<string, string> = {};
+  for (const [key, value] of Object.entries(headers)) {
+    const name = key.toLowerCase();
+    const form = P2P_REQUEST_HEADERS[name];
+    if (form === undefined) continue;
+    if (typeof value !== 'string' || !form.test(value)) return null;
+    accepted[name] = value;
+  }
+  return accepted;
+}
+
+function isId(id: unknown): id is number {
+  return typeof id === 'number' && Number.isInteger(id) && id >= 1 && id <= MAX_ID;
+}
+
+function isText(value: unknown, maxChars: number): value is string {
+  return typeof value === 'string' && value.length > 0 && value.length <= maxChars;
+}

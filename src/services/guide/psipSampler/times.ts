@@ -1,0 +1,33 @@
+/** Decides when the stations' schedules are sampled: at night, and at a random time, so that not all agents report at once. */
+
+const HOUR_MS = 3_600_000;
+const QUIET_START_HOUR = 2;
+const QUIET_END_HOUR = 5;
+const BOOT_DELAY_MS = 600_000;
+const REFUSAL_RETRY_MS = 1_800_000;
+const COMPLETE_INTERVAL_MS = 24 * HOUR_MS;
+
+/** Returns a time in the next night that has not begun yet. */
+export function nextQuietRunAt(now: number, random = Math.random): number {
+  const tonight = localHour(now, QUIET_START_HOUR);
+  const start = tonight > now ? tonight : localHour(now, QUIET_START_HOUR, 1);
+  return start + Math.floor(random() * (QUIET_END_HOUR - QUIET_START_HOUR) * HOUR_MS);
+}
+
+export function retryAfterRefusalAt(now: number, random = Math.random): number {
+  const retryAt = now + REFUSAL_RETRY_MS;
+  const isNight = now >= localHour(now, QUIET_START_HOUR) && retryAt < localHour(now, QUIET_END_HOUR);
+  return isNight ? retryAt : nextQuietRunAt(now, random);
+}
+
+/** Returns the time of the first run after a start. It comes soon when the last night was missed. */
+export function initialRunAt(now: number, lastCompleteAt: number | null, random = Math.random): number {
+  const isMissing = lastCompleteAt === null || now - lastCompleteAt >= COMPLETE_INTERVAL_MS;
+  return isMissing ? now + BOOT_DELAY_MS : nextQuietRunAt(now, random);
+}
+
+/** By the calendar, since not every day has 24 hours. */
+function localHour(now: number, hour: number, daysLater = 0): number {
+  const date = new Date(now);
+  return new Date(date.getFullYear(), date.getMonth(), date.getDate() + daysLater, hour).getTime();
+}

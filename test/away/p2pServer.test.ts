@@ -1,0 +1,274 @@
+/** Players on real data channels, against a local server that does what the test says. */
+import { execFile, fork } from 'node:child_process';
+import { once } from 'node:events';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { createServer } from 'node:http';
+import { setTimeout } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
+import { promisify } from 'node:util';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import type { P2pPlayer, P2pPlayerOptions } from '../../household/away/p2pPlayer.js';
+import { connectP2pPlayer } from '../../household/away/p2pPlayer.js';
+import { createDirect, mintTicket } from '../../household/backend/direct.js';
+import type { HomeNetwork } from '../../household/router/homeNetwork.js';
+import { startHomeNetwork } from '../../household/router/homeNetwork.js';
+import type { P2pServer, P2pServerOptions } from '../../src/services/away/p2pServer.js';
+import { createP2pServer } from '../../src/services/away/p2pServer.js';
+
+const PLAYLIST = '/stream/5.1/playlist.m3u8';
+const SEGMENT = '/recording/abc/seg_1.ts';
+const backend = createDirect();
+const ticket = backend.ticket();
+const forged = mintTicket(Buffer.alloc(32), { u: 'stranger' });
+
+type Serve = (req: IncomingMessage, res: ServerResponse) => void;
+const echo: Serve = (req, res) => res.end(req.url);
+let serve = echo;
+const localServer = createServer((req, res) => serve(req, res));
+let home: HomeNetwork;
+let server: P2pServer;
+
+beforeAll(async () => {
+  home = await startHomeNetwork(); // the library finds no candidates on loopback
+  await once(localServer.listen(Number(process.env.TREVIK_LOCAL_PORT), '127.0.0.1'), 'listening');
+});
+afterAll(async () => {
+  localServer.close();
+  await home.close();
+});
+afterEach(() => {
+  server?.close();
+  serve = echo;
+});
+
+function start(options: Partial<P2pServerOptions> = {}): void {
+  server = createP2pServer({ getCredentials: () => backend, gatherTimeoutMs: 100, ...options });
+}
+
+function connect(group?: string, options?: P2pPlayerOptions): Promise<P2pPlayer> {
+  return connectP2pPlayer(async (offer) => {
+    const answer = await server.answer(offer, undefined, group);
+    if (!answer.ok) throw new Error(answer.error);
+    return answer.sdp;
+  }, options);
+}
+
+/** A player that asks for a connection and is never heard of again. */
+function offerOnly(group: string): Promise<void> {
+  return new Promise((resolve) => {
+    void connectP2pPlayer(async (offer) => {
+      await server.answer(offer, undefined, group);
+      resolve();
+      return new Promise(() => {});
+    });
+  });
+}
+
+test('a request reaches the local server labelled, without its ticket, and comes back in order', async () => {
+  start();
+  const player = await connect('group-of-one');
+  let seen: IncomingMessage | undefined;
+  serve = (req, res) => {
+    seen = req;
+    res.writeHead(206, {
+      'content-range': 'bytes 0-9/10',
+      'set-cookie': 'a=b',
+      'access-control-allow-origin': '*',
+    });
+    res.end('0123456789');
+  };
+  const path = `${PLAYLIST}?quality=720p&dt=${ticket}&position=12.5&x=1`;
+  const headers = { Range: 'bytes=0-9', 'X-Trevik-Path': 'lan' };
+  expect(await player.request(path, { ticket, headers })).toEqual({
+    status: 206,
+    headers: { 'content-range': 'bytes 0-9/10' },
+    body: Buffer.from('0123456789'),
+    error: null,
+  });
+  expect(seen?.url).toBe(`${PLAYLIST}?position=12.5&quality=720p`);
+  expect(seen?.headers).toEqual({
+    range: 'bytes=0-9',
+    'x-trevik-path': 'p2p',
+    'x-trevik-viewer': 'group-of-one',
+    host: expect.any(String),
+    connection: 'close',
+  });
+  await player.request(SEGMENT, { ticket, method: 'HEAD' });
+  expect(player.received.slice(-2)).toMatchObject([{ t: 'head' }, { t: 'end', n: 0 }]);
+  expect(server.stats()).toMatchObject({ served: 2, peersNow: 1, viewersNow: 1, bytesSent: 10 });
+});
+
+test('what is not listed is not found before any ticket is looked at, and every bad ticket is answered alike', async () => {
+  start({ rateBurst: 8, ratePerSec: 0 });
+  const player = await connect();
+  const paths = [
+    '/direct/probe?n=1',
+    '/stream/5.1/raw.ts',
+    `/${PLAYLIST}`,
+    '/stream\\5.1',
+    '/stream/5.1/../../status',
+  ];
+  for (const path of paths)
+    expect(await player.request(path, { ticket })).toMatchObject({ status: 404, error: 'not found' });
+  expect(server.stats().ticketChecks).toBe(0);
+  for (const bad of [forged, backend.ticket({ e: 1 }), backend.ticket({ d: 'another recorder' })])
+    expect(await player.request(PLAYLIST, { ticket: bad })).toMatchObject({
+      status: 401,
+      error: 'unauthorized',
+    });
+  expect(await player.request(PLAYLIST, { ticket })).toMatchObject({
+    status: 429,
+    error: 'too many requests',
+  });
+  expect(server.stats()).toMatchObject({
+    ticketChecks: 3,
+    rejected: { bad_signature: 1, expired: 1, wrong_device: 1 },
+    rateLimited: 1,
+  });
+});
+
+test('after a cancel nothing of the old body follows, even when its id is in use again', async () => {
+  start();
+  const player = await connect();
+  serve = (_, res) => void res.write(Buffer.alloc(500_000));
+  const request = { ticket, id: 7 };
+  void player.request(SEGMENT, request).catch(() => {});
+  await vi.waitFor(() => expect(player.received.length).toBeGreaterThan(3));
+  expect(await player.request(SEGMENT, request)).toMatchObject({ status: 400, error: 'duplicate id' });
+
+  serve = (_, res) => res.end('new');
+  const before = player.received.length;
+  player.channel.sendMessage('{"t":"cancel","id":7}');
+  expect((await player.request(SEGMENT, request)).status).toBe(200);
+  const after = player.received.slice(before);
+  const head = after.findLastIndex(({ t }) => t === 'head');
+  expect(after.slice(head)).toMatchObject([{ t: 'head' }, { t: 'chunk', bytes: 3 }, { t: 'end', n: 3 }]);
+});
+
+test.each<[string, Serve, object]>([
+  ['does not begin an answer', () => {}, { status: 504, error: 'timeout' }],
+  ['closes at once', (req) => req.socket.destroy(), { status: 502, error: 'upstream error' }],
+  ['breaks off', (_, res) => res.write('half', () => res.destroy()), { status: 502, error: 'aborted' }],
+])('a local server that %s costs one request, not the connection', async (_what, failing, failure) => {
+  start({ upstreamTimeoutMs: 500 });
+  const player = await connect();
+  serve = failing;
+  expect(await player.request(SEGMENT, { ticket })).toMatchObject(failure);
+  serve = echo;
+  expect(await player.request(SEGMENT, { ticket })).toMatchObject({ status: 200 });
+});
+
+test.each<[string, (player: P2pPlayer) => void]>([
+  ['a binary message', ({ channel }) => channel.sendMessageBinary(Buffer.from('{"t":"cancel","id":1}'))],
+  ['five broken frames', ({ channel }) => Array.from('12345', (text) => channel.sendMessage(text))],
+  [
+    'five forged tickets',
+    (player) => Array.from('12345', () => player.request(PLAYLIST, { ticket: forged }).catch(() => {})),
+  ],
+])('%s ends that connection, and another viewer goes on', async (_what, misbehave) => {
+  start();
+  const [good, bad] = await Promise.all([connect(), connect()]);
+  misbehave(bad);
+  await bad.closed;
+  expect(await good.request(PLAYLIST, { ticket })).toMatchObject({ status: 200 });
+  expect(server.stats()).toMatchObject({ peersNow: 1, connected: 2 });
+});
+
+test('a player that opens another channel than ours is closed', async () => {
+  start();
+  for (const options of [{ label: 'other' }, { protocol: 'p2p/2' }])
+    await (await connect('', options)).closed;
+  expect(server.stats()).toMatchObject({ peersNow: 0, protocolViolations: 2 });
+});
+
+test('one viewer replaces connections of its own, a new one only those of viewers who are gone', async () => {
+  start({ maxPeers: 4, maxPeersPerViewer: 2, evictQuietMs: 0 });
+  const endless: Serve = (_, res) => void res.write('x');
+  const watch = async (player: P2pPlayer) => {
+    void player.request(SEGMENT, { ticket }).catch(() => {});
+    await vi.waitFor(() => expect(player.received).toHaveLength(2));
+  };
+  serve = endless;
+  const [first, second] = [await connect('viewer-a'), await connect('viewer-a')];
+  await watch(second);
+  const third = await connect('viewer-a');
+  await first.closed; // it had nothing in progress
+  await watch(third);
+  await expect(connect('viewer-a')).rejects.toThrow('busy');
+
+  await offerOnly('viewer-b');
+  const quiet = await connect('viewer-c');
+  const fourth = await connect('viewer-d');
+  expect(server.stats()).toMatchObject({ peersNow: 4, peersConnectedNow: 4 }); // the one that never connected has gone
+  await watch(fourth);
+  const fifth = await connect('viewer-e');
+  await quiet.closed;
+  await watch(fifth);
+  await expect(connect('viewer-f')).rejects.toThrow('busy');
+  expect(server.stats()).toMatchObject({ peersNow: 4, viewersNow: 3, refused: { busy: 2 } });
+});
+
+test('a connection whose player never opens its channel is closed', async () => {
+  start({ connectTimeoutMs: 100 });
+  await offerOnly('viewer-a');
+  await vi.waitFor(() => expect(server.stats().peersNow).toBe(0));
+  expect(server.stats()).toMatchObject({ connectTimeouts: 1, viewersFailed: 1 });
+});
+
+test('a connection is closed when it falls silent, but not while a response is under way', async () => {
+  start({ idleMs: 1500 });
+  const [silent, watching] = [await connect(), await connect()];
+  serve = (_, res) => void res.write('x');
+  void watching.request(SEGMENT, { ticket }).catch(() => {});
+  await silent.closed;
+  expect(server.stats().peersNow).toBe(1);
+});
+
+test('offers are refused without a key, with video in them, and after the end', async () => {
+  const credentials = { deviceKey: null as Buffer | null, deviceId: null as string | null };
+  start({ getCredentials: () => credentials });
+  const refusal = async (offer: string) => (await server.answer(offer, null, null)) as object;
+  expect(await refusal('no offer')).toEqual({ ok: false, error: 'not_armed' });
+  Object.assign(credentials, backend);
+  expect(await refusal('v=0\nm=video 9 UDP/TLS/RTP/SAVPF 96')).toEqual({ ok: false, error: 'bad_offer' });
+  expect(await refusal('v=0\nm=application 9 UDP/DTLS/SCTP webrtc-datachannel')).toEqual({
+    ok: false,
+    error: 'bad_offer',
+  });
+  server.close();
+  expect(await refusal('')).toEqual({ ok: false, error: 'closed' });
+});
+
+test('a player on the internet needs no open port, and one that stops reading holds up only itself', async () => {
+  start();
+  const size = 20_000_000;
+  serve = (req, res) => void res.end(req.url === SEGMENT ? Buffer.alloc(size) : 'short');
+  const [execPath = '', ...enter] = home.enterInternet;
+  const program = fileURLToPath(new URL('./p2pPlayerProgram.ts', import.meta.url));
+  const execArgv = [...enter, process.execPath, '--import', 'tsx'];
+  const player = fork(program, [ticket, SEGMENT], { execPath, execArgv });
+  const answer = await server.answer((await once(player, 'message'))[0], null, null);
+  if (answer.ok) player.send(answer.sdp);
+  await vi.waitFor(() => expect(server.stats().bytesSent).toBeGreaterThan(0), {
+    interval: 1,
+    timeout: 20_000,
+  });
+
+  player.kill('SIGSTOP');
+  let sent = -1;
+  while (sent !== server.stats().bytesSent) {
+    sent = server.stats().bytesSent;
+    await setTimeout(500);
+  }
+  expect(sent).toBeLessThan(size / 2);
+  expect(await (await connect()).request(PLAYLIST, { ticket })).toMatchObject({ body: Buffer.from('short') });
+
+  player.kill('SIGCONT');
+  expect((await once(player, 'message'))[0]).toBe(size);
+  expect(await home.openPorts()).toEqual([]);
+});
+
+test('a process that has refused a channel still ends cleanly', async () => {
+  const program = fileURLToPath(new URL('./p2pQuitProgram.ts', import.meta.url));
+  await promisify(execFile)(process.execPath, ['--expose-gc', '--import', 'tsx', program]);
+});

@@ -1,0 +1,24 @@
+/** Looks at the recordings that the agent has made. */
+import { execFileSync } from 'node:child_process';
+import { readdirSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { resolveFfprobeBin } from '../../src/services/media/platform.js';
+
+export function recordingsDir(): string {
+  return process.env.TREVIK_RECORDINGS_DIR ?? join(homedir(), 'Trevik', 'Recordings');
+}
+
+/** Returns the recordings in the folders of their shows, without the links beside those folders. */
+export function files(): string[] {
+  const names = readdirSync(recordingsDir(), { recursive: true, encoding: 'utf8' });
+  return names.filter((name) => name.includes('/')).sort();
+}
+
+/** Returns what a player finds in a recording. */
+export function probe(path: string): { codecs: string[]; seconds: number } {
+  const args = ['-v', 'error', '-show_entries', 'stream=codec_name:format=duration', '-of', 'json', path];
+  const { streams, format } = JSON.parse(execFileSync(resolveFfprobeBin(), args, { encoding: 'utf8' }));
+  const codecs = streams.map((stream: { codec_name: string }) => stream.codec_name);
+  return { codecs, seconds: Number(format.duration) };
+}
