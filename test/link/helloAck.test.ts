@@ -77,8 +77,8 @@ test('what an outage kept back is made up for, what a crash left open is settled
 test('a relay may ask for video and decide how it is sent, nothing else', async () => {
   const cloud = await home.connectTunnel();
   const relay = await home.attachRelay();
-  await tell(relay, { serverChunkSize: 1000, hlsCachedPlaylistEnabled: true, remoteLimitsEnabled: true });
-  expect(await switches()).toEqual({ cached: false, limited: false });
+  await tell(relay, { serverChunkSize: 1000, hlsCachedPlaylistEnabled: false, remoteLimitsEnabled: true });
+  expect(await switches()).toEqual({ cached: true, limited: false }); // as the backend said
   const viaCloud = cloud.request('/');
   await viaCloud.answer;
   expect(Math.max(...viaCloud.frames)).toBeGreaterThan(1000);
