@@ -1,4 +1,4 @@
-/** What the household's channels show. The stations announce it in their tables, the tuner maker in its guide. */
+/** The programmes of the household's channels. The stations' tables and the tuner maker's guide announce them. */
 
 export interface Airing {
   id: number;

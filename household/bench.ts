@@ -1,4 +1,4 @@
-/** `npm run bench`: what the agent costs and how close it comes to its goals, on this machine, side by side. */
+/** `npm run bench`: measures how fast the agent is, and how much processor time it needs. */
 import { benchFiles } from './bench/files.js';
 import { benchLink } from './bench/link.js';
 import { benchLive } from './bench/live.js';
@@ -12,4 +12,4 @@ for (const [name, bench] of Object.entries(subjects)) {
   console.log(`\n${name}`);
   await bench();
 }
-process.exit(0); // what was measured may still hold timers
+process.exit(0); // the measured modules may still have running timers

@@ -1,6 +1,6 @@
 /**
  * `npm run demo`: a simulated home with the agent in it, and a page to watch and record on.
- * The home lives in a network of its own; this door outside hands the browser's connections in.
+ * The home runs in a network of its own. This process passes the browser's connections on to it.
  */
 import type { ChildProcess } from 'node:child_process';
 import { spawn } from 'node:child_process';
@@ -15,14 +15,14 @@ import { freePort } from './harness.js';
 const NETWORK = fileURLToPath(new URL('./ownNetwork.sh', import.meta.url));
 const HOME_PROGRAM = fileURLToPath(new URL('./demo/home.ts', import.meta.url));
 
-// The same numbers inside and outside: the agent checks which host and which page a request names.
+// Use the same ports inside and outside, because the agent checks the Host and Origin headers.
 const pagePort = await freePort();
 const agentPort = await freePort();
 
 console.log('Starting a simulated home: two tuner boxes, a backend, a desktop of its own, and the agent.');
 console.log('Nothing of it reaches your network, your account or your keyring.\n');
 
-/** Holds all that the home writes, so that nothing is left of one that was ended while it started. */
+/** The temporary folder of the home, which is deleted at the end, even if the home was stopped while it started. */
 const folder = mkdtempSync(join(tmpdir(), 'demo-'));
 const program = [process.execPath, '--import', 'tsx', HOME_PROGRAM, String(pagePort), String(agentPort)];
 const home = spawn('unshare', ['-rnm', 'sh', NETWORK, ...program], {

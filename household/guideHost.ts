@@ -1,20 +1,14 @@
-/** The tuner maker's guide service: an https host that gives the guide of a tuner box to whoever has the box's `DeviceAuth`. */
-import { execFileSync } from 'node:child_process';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+/** The tuner maker's guide service. A request with the `DeviceAuth` of a tuner box gets the guide for its channels. */
 import { gzipSync } from 'node:zlib';
 import { airings } from './airings.js';
-import type { Router } from './backend/router.js';
-import { startRouter } from './backend/router.js';
+import type { SecureHost } from './secureHost.js';
+import { startSecureHost } from './secureHost.js';
 import type { TunerBox } from './tuner/box.js';
 import type { BoxChannel } from './tuner/channels.js';
 
-export interface GuideHost extends Router {
-  /** For `TREVIK_GUIDE_HOST`. */
+export interface GuideHost extends SecureHost {
+  /** The value for `TREVIK_GUIDE_HOST`. */
   readonly host: string;
-  /** For `NODE_EXTRA_CA_CERTS`: the file of the authority that vouches for this host. */
-  readonly authorityFile: string;
   /** The tuner boxes whose `DeviceAuth` it accepts. */
   readonly boxes: TunerBox[];
 }
@@ -22,12 +16,7 @@ export interface GuideHost extends Router {
 const GUIDE_HOURS = 24;
 
 export async function startGuideHost(): Promise<GuideHost> {
-  const folder = mkdtempSync(join(tmpdir(), 'guide-host-'));
-  const [key, cert] = [join(folder, 'key.pem'), join(folder, 'cert.pem')];
-  const subject = ['-subj', '/CN=Guide host', '-addext', 'subjectAltName=IP:127.0.0.1'];
-  const newKey = ['-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:prime256v1', '-nodes', '-keyout', key];
-  execFileSync('openssl', ['req', '-x509', ...newKey, '-out', cert, ...subject], { stdio: 'pipe' });
-  const router = await startRouter(0, { key: readFileSync(key), cert: readFileSync(cert) });
+  const router = await startSecureHost();
   const boxes: TunerBox[] = [];
   router.route(
     'GET /api/xmltv',
@@ -39,11 +28,7 @@ export async function startGuideHost(): Promise<GuideHost> {
     },
     { open: true },
   );
-  const close = async () => {
-    await router.close();
-    rmSync(folder, { recursive: true, force: true });
-  };
-  return { ...router, host: new URL(router.url).host, authorityFile: cert, boxes, close };
+  return { ...router, host: new URL(router.url).host, boxes };
 }
 
 /** Returns the guide of these channels as an XMLTV document. */

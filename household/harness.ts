@@ -1,4 +1,7 @@
-/** Runs the built agent as its household would: a HOME of its own, a free port, nothing of this session's environment. */
+/**
+ * Runs the built agent in a separate process, with its own HOME and port, and without the environment of this
+ * session.
+ */
 import type { ChildProcess } from 'node:child_process';
 import { spawn } from 'node:child_process';
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
@@ -11,24 +14,27 @@ export interface RunningAgent {
   readonly home: string;
   readonly port: number;
   readonly pid: number;
-  /** Everything that the agent printed so far, a line each. */
+  /** The agent's output so far, in lines. */
   readonly lines: string[];
-  /** The first line that matches, printed already or yet to come. Rejects when the agent ends or the limit passes. */
+  /** Waits for the first line that matches, and returns it. Rejects when the agent ends, or after the time limit. */
   line(pattern: RegExp | string, limitMs?: number): Promise<string>;
-  /** Ends the agent and answers its exit code; null when a signal ended it. */
+  /** Ends the agent and returns its exit code, or null when a signal has ended it. */
   stop(signal?: NodeJS.Signals): Promise<number | null>;
-  /** Resolves when the agent has ended by itself. */
+  /** Resolves with the exit code when the agent has ended. */
   readonly ended: Promise<number | null>;
 }
 
 export interface AgentOptions {
-  /** Added to an environment that holds little more than PATH and HOME. */
+  /** Environment variables, in addition to PATH, HOME and the port. */
   env?: Record<string, string | undefined>;
-  /** A HOME that outlives the agent, for a second start; else one is made and removed with the agent. */
+  /** A folder for HOME that is kept, for a second start. By default, a new one is created and deleted at the end. */
   home?: string;
-  /** A free one when left out. */
+  /** By default, a free port. */
   port?: number;
-  /** Resolves at once instead of when the agent runs. */
+  /**
+   * `startAgent` waits for this line. By default, the line that says that the agent is running. Null waits for
+   * nothing.
+   */
   waitFor?: RegExp | string | null;
 }
 
@@ -72,7 +78,7 @@ export async function startAgent(options: AgentOptions = {}): Promise<RunningAge
     child.once('close', (code) => {
       over = true;
       running.delete(child);
-      // An encoder that was told to end may write for a moment longer.
+      // Retry, because an encoder may write files for a moment longer.
       if (options.home === undefined) rmSync(home, { recursive: true, force: true, maxRetries: 5 });
       news();
       resolve(code);
@@ -126,23 +132,23 @@ export async function startAgent(options: AgentOptions = {}): Promise<RunningAge
   return agent;
 }
 
-/** The command lines of all processes that carry this HOME or work below it: the agent and whatever it started. */
+/** Returns the command lines of the agent with this HOME, and of all processes that it has started. */
 export function processesOf(home: string): string[] {
   return readdirSync('/proc').flatMap((pid) => {
     try {
       if (!/^\d+$/.test(pid)) return [];
       const command = readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ');
-      // A browser writes its title over its environment.
+      // Check the command line, too: a browser overwrites its environment with its title.
       const isOurs =
         command.includes(home) || readFileSync(`/proc/${pid}/environ`, 'utf8').includes(`HOME=${home}\0`);
       return isOurs ? [command] : [];
     } catch {
-      return []; // it has just ended, or is another user's
+      return []; // the process has just ended, or belongs to another user
     }
   });
 }
 
-/** A port that nothing listens on at the moment. */
+/** Returns a port that is not in use. */
 export function freePort(): Promise<number> {
   return new Promise((resolve, reject) => {
     const server = createServer().once('error', reject);

@@ -1,4 +1,4 @@
-/** Programs that a simulated home runs beside itself. */
+/** Starts and ends the programs that a simulated home needs. */
 import type { ChildProcess, SpawnOptions } from 'node:child_process';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';

@@ -1,4 +1,7 @@
-/** Runs a command in a network of its own: low ports need no root, two runs never meet, nothing reaches the real home. */
+/**
+ * Runs a command in a network namespace of its own. There, ports below 1024 need no root, two runs do not disturb each
+ * other, and nothing reaches the real home network.
+ */
 import { spawn, spawnSync } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
 

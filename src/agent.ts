@@ -32,6 +32,8 @@ import { createTray } from './services/desktop/tray.js';
 import { guidePushSignedIn, startHdhrGuidePush, stopHdhrGuidePush } from './services/guide/hdhrGuidePush.js';
 import { startPsipSampler, stopPsipSampler } from './services/guide/psipSampler.js';
 import { startSignalPoller, stopSignalPoller } from './services/guide/signalPoller.js';
+import { startRecordingImport } from './services/library/libraryImporter.js';
+import { cancelScan, onScanStateChange } from './services/library/libraryScanner.js';
 import { agentCredentialHeaders, beatNow, startHeartbeat, stopHeartbeat } from './services/link/heartbeat.js';
 import { startRelayLink, stopRelayLink } from './services/link/relayLink.js';
 import {
@@ -88,73 +90,87 @@ import { setAgentIdReader } from './session/signIn.js';
 import { shell } from './shell/index.js';
 
 interface Step {
-  /** Why it stands at this place. */
+  /** Why the step runs, and why at this place. */
   why: string;
-  /** A step whose promise is returned is awaited; nothing here waits for a person. */
+  /** A returned promise is awaited. It must not wait for the user. */
   run(): void | Promise<void>;
   /**
-   * The step waits for the backend's answers. Such steps run one after the other, and once the start has waited for
-   * them for long enough, they go on in the background.
+   * The step waits for answers of the backend. Such steps run one after the other. When the start has waited for them
+   * for `BACKEND_PATIENCE_MS`, they continue in the background.
    */
   asksBackend?: true;
 }
 
-/** All steps together may hold the start for so long, or a silent backend would keep the household from its channels. */
+/** How long the steps that ask the backend may delay the start in total, so that TV works without the backend. */
 const BACKEND_PATIENCE_MS = 5000;
 
 const READY: Step[] = [
-  { why: 'every later line should reach the file', run: logToFile },
+  { why: 'all later log lines should be in the log file', run: logToFile },
   { why: 'an idle computer must not fall asleep while the agent starts', run: keepComputerRunning },
-  { why: 'a time of absence must be known before anything judges a missed recording', run: watchSleep },
+  { why: 'a missed recording is explained by the times when the computer slept', run: watchSleep },
   { why: 'the log says whether this computer can wake for a recording', run: logWakeCapability },
   { why: 'the log says which code is running', run: logBuildIdentity },
-  { why: 'everything that records or streams needs its folder', run: settleRecordingsFolder },
-  { why: 'from here on the agent can be seen, and what follows repaints it', run: showTray },
-  { why: 'trials take seconds; the first live stream wants their result', run: findEncoder },
-  { why: 'the listeners must hear of the session that the next step finds', run: watchAccount },
-  { why: 'whatever follows speaks to the backend', run: checkSession, asksBackend: true },
-  { why: 'what follows can take a while, and the tray would say "Starting" all along', run: showOnline },
-  { why: 'no file may be judged while a left-over ffmpeg still writes it', run: sweepOrphans },
+  { why: 'recordings and live streams need their folder', run: settleRecordingsFolder },
+  { why: 'the tray icon shows the state of the agent from here on', run: showTray },
+  { why: 'testing the encoders takes seconds, and the first live stream needs the result', run: findEncoder },
+  { why: 'the services must be told about the session that the next step finds', run: watchAccount },
+  { why: 'the later steps send requests to the backend', run: checkSession, asksBackend: true },
   {
-    why: 'recordings that a crash cut off are settled before new ones begin',
+    why: 'the next steps can take a while, and the tray should not say "Starting" until then',
+    run: showOnline,
+  },
+  {
+    why: 'an ffmpeg that a crash left running must not write to files that the next steps check',
+    run: sweepOrphans,
+  },
+  { why: 'finished recordings are added to the library from here on', run: startRecordingImport },
+  {
+    why: 'recordings that a crash cut off are reported before new ones start',
     run: cleanupStaleRecordings,
     asksBackend: true,
   },
-  { why: 'live buffers of a run that crashed belong to nobody', run: cleanupStaleStreamDirs },
+  { why: 'live streams of a run that crashed left their files behind', run: cleanupStaleStreamDirs },
   { why: 'channels and recordings need a tuner', run: findTuners },
   {
     why: 'the backend schedules recordings on the channels that it knows',
     run: () => tunersReported,
     asksBackend: true,
   },
-  { why: 'it reports problems of what starts from here on', run: startNotifications },
-  { why: 'players at home, and every request that a link forwards, end here', run: startLocalServer },
-  { why: 'viewers away from home and the backend reach the agent through it', run: startTunnel },
-  { why: 'it only waits: the heartbeat brings its ticket', run: startRelayLink },
+  { why: 'the user is notified of problems in the services that start after this', run: startNotifications },
   {
-    why: 'it closes what a crash left open in the router, before a heartbeat opens it anew',
+    why: 'it answers the players at home, and the requests that the tunnel and the relay forward',
+    run: startLocalServer,
+  },
+  { why: 'the backend and viewers away from home reach the agent through the tunnel', run: startTunnel },
+  { why: 'it connects when the first heartbeat brings a ticket', run: startRelayLink },
+  {
+    why: 'it closes router ports that a crash left open, before the first heartbeat opens one again',
     run: openDirectAccess,
   },
-  { why: 'it takes the tickets of direct access', run: openPeerToPeer },
+  { why: 'it accepts the same tickets as direct access', run: openPeerToPeer },
   {
-    why: 'the backend learns of the agent, and answers who may record from which tuner',
+    why: 'the backend answers which agent may record from which tuner',
     run: startHeartbeat,
   },
-  { why: 'apps show how well a channel comes in while it is watched', run: startSignalPoller },
-  { why: 'the tray shows a recording from its first moment', run: showRecordingState },
-  { why: 'a recording that is due may come from one of its networks', run: startProviderChannels },
-  { why: 'all that a recording needs is there by now', run: startScheduler },
-  { why: 'it deletes only what the household has given up', run: startPurgeWorker },
-  { why: 'posters are for the list of recent recordings', run: startArtworkRefresh },
-  { why: 'it reads the tuner that discovery found, and waits for one if need be', run: startHdhrGuidePush },
-  { why: 'it runs at night, and after a missed night ten minutes from now', run: startPsipSampler },
-  { why: 'the list follows what the recorder reports', run: followRecordings },
+  { why: 'apps show the signal of a channel while it is watched', run: startSignalPoller },
+  { why: 'the tray must show the first recording that the scheduler starts', run: showRecordingState },
+  { why: 'the tray shows the progress of a library scan', run: showScanState },
+  { why: 'a scheduled recording may come from a channel of the TV provider', run: startProviderChannels },
+  { why: 'everything that a recording needs has started', run: startScheduler },
+  { why: 'it deletes the recordings that the user has removed', run: startPurgeWorker },
+  { why: 'the list of recent recordings shows posters', run: startArtworkRefresh },
+  { why: 'it needs a tuner, and waits if none has been found yet', run: startHdhrGuidePush },
+  {
+    why: 'it reads the station schedules at night, or in ten minutes after a missed night',
+    run: startPsipSampler,
+  },
+  { why: 'the list of recent recordings is updated by the recorder', run: followRecordings },
 ];
 
-/** A router that does not answer closes the port by itself when the lease ends. */
+/** How long a quit waits for the router. If the router does not answer, it closes the port when the lease ends. */
 const ROUTER_LIMIT_MS = 3000;
 
-/** Run together, each under its own cap, while the quit is held. */
+/** The quit waits for these tasks. They run at the same time, each with a time limit of its own. */
 const QUIT_FIRST: QuitTask[] = [
   {
     name: 'finalizeActiveRecordingsBeforeQuit',
@@ -165,11 +181,12 @@ const QUIT_FIRST: QuitTask[] = [
   { name: 'stopP2pAccess', run: async () => stopP2pAccess() },
 ];
 
-/** Run one after the other, without waiting. */
+/** Called one after the other when the tasks above are done. Nothing is awaited. */
 const QUIT_THEN: (() => void)[] = [
   () => letComputerSleep(),
   stopSleepJournal,
   stopDiscoveryRetry,
+  cancelScan,
   stopTunnel,
   stopRelayLink,
   () => stopAllStreams(),
@@ -182,14 +199,14 @@ const QUIT_THEN: (() => void)[] = [
   stopHdhrGuidePush,
   () => void stopTve(),
   stopPsipSampler,
-  flushNotifications, // whatever the others raised while stopping is still told
+  flushNotifications, // after the others: they may have raised notifications while stopping
   cleanUpWebRtc, // last: it can halt the event loop for seconds
 ];
 
-/** What the services do when an account signs in, is lost or comes back. */
+/** What the services do when an account signs in, is signed out, or can use its session again. */
 const ACCOUNT: AccountListeners = {
   signedIn: [
-    // First: another account has a new LAN token, which the players at home need from the backend.
+    // First, because another account gets a new LAN token, which the players at home fetch from the backend.
     { name: 'heartbeat', run: beatNow },
     { name: 'guide for the account', run: guidePushSignedIn },
     { name: 'tunnel account follow', run: followSignedInAccount },
@@ -199,7 +216,7 @@ const ACCOUNT: AccountListeners = {
     { name: 'library folder fetch', run: refreshLibraryFoldersWithRetry },
     { name: 'tunnel resume', run: resumeTunnelAfterAuth },
     { name: 'schedule poll', run: pollScheduleNow },
-    // A tuner that was found while signed out is still unknown to the backend.
+    // The backend does not know yet about a tuner that was found while signed out.
     { name: 're-discovery after auth recovery', run: rediscoverNow },
   ],
   sessionChanged(isSignedIn, isFirstTime) {
@@ -239,7 +256,7 @@ export async function startAgent(mediaEnvNote: string | null): Promise<void> {
 }
 
 async function runStep({ run }: Step): Promise<void> {
-  if (isQuitting()) return; // what starts now would miss its stop
+  if (isQuitting()) return; // a service that starts now would not be stopped
   try {
     await run();
   } catch (error) {
@@ -321,7 +338,7 @@ function sweepOrphans(): void {
   }
 }
 
-/** Resolves as soon as the tuners can be used; `tunersReported` when the backend knows of them as well. */
+/** Resolves as soon as the tuners can be used. `tunersReported` resolves when the backend knows about them, too. */
 async function findTuners(): Promise<void> {
   await new Promise<void>((found) => {
     tunersReported = reportTuners(found).finally(found);
@@ -356,7 +373,7 @@ function startNotifications(): void {
 function openDirectAccess(): void {
   setDirectChangeListener(() => {
     updateTray();
-    notifyP2pReadiness(); // both ways are armed together
+    notifyP2pReadiness(); // the backend enables direct and peer-to-peer access together
   });
   const headers = agentCredentialHeaders;
   setDirectDns01Hook(
@@ -376,7 +393,7 @@ function openPeerToPeer(): void {
 function startProviderChannels(): void {
   setTveWarmUp(warmTveForSchedule);
   setTveChangeListener(updateTray);
-  void startTve().then(pollScheduleNow); // what could not begin while the relay started begins now
+  void startTve().then(pollScheduleNow); // starts the recordings that had to wait for the provider's channels
 }
 
 function followRecordings(): void {
@@ -387,6 +404,10 @@ function showRecordingState(): void {
   const show = () => setState(getActiveRecordings().length > 0 ? 'recording' : 'online');
   on('start', show);
   on('stop', show);
+}
+
+function showScanState(): void {
+  onScanStateChange(updateTray);
 }
 
 function showDetails(): void {

@@ -11,13 +11,13 @@ import { homedir } from 'node:os';
 try {
   process.loadEnvFile();
 } catch {
-  // no such file: the environment stands alone
+  // there is no such file
 }
 
 const env = process.env;
 const isDev = env.NODE_ENV === 'development';
 
-/** The dashboard that every release may be opened from, whatever address this install was given. */
+/** The dashboard of the releases. It may use the local server even if this install has another `dashboardUrl`. */
 export const PRODUCTION_DASHBOARD_URL = 'https://dashboard.trevik.invalid';
 
 /** A plain field is read once, when the agent starts. A getter reads its variable at each use. */
@@ -123,6 +123,8 @@ export const config = Object.freeze({
   posterImageHost: env.TREVIK_POSTER_HOST ?? 'posters.film-database.invalid',
 
   // library
+  /** Comma-separated domains of the service from which subtitles are fetched; empty means that none are. */
+  subtitleHosts: env.TREVIK_SUBTITLE_HOSTS ?? '',
   /** How large the cache of converted recordings and films may become, in bytes, as text. */
   get hlsCacheCapBytes() {
     return env.HLS_CACHE_CAP_BYTES;
@@ -143,15 +145,18 @@ export const config = Object.freeze({
   },
 
   // away
-  /** Every recorder has a name of its own below this one; at most 29 characters, or it would not fit into a certificate. */
+  /**
+   * The domain below which every recorder has a name of its own. At most 29 characters, or a certificate cannot hold
+   * the name.
+   */
   directZone: env.TREVIK_DIRECT_ZONE ?? 'direct.trevik.invalid',
-  /** The authority that certifies those names, unless the backend names another. */
+  /** The certificate authority for these names, unless the backend names another. */
   acmeDirectory: env.TREVIK_ACME_DIRECTORY ?? 'https://acme.trevik.invalid/directory',
   /** "off" keeps direct access to IPv4. */
   get directV6() {
     return env.TREVIK_DIRECT_V6;
   },
-  /** They tell this computer its public address for peer-to-peer. Two, so that one may fail. */
+  /** The servers that tell this computer its public address. There are two, so that one may fail. */
   stunServers: (
     env.TREVIK_STUN_SERVERS ?? 'stun:stun1.trevik.invalid:3478,stun:stun2.trevik.invalid:3478'
   ).split(','),
@@ -210,7 +215,7 @@ export function appHome(): string {
   return homedir();
 }
 
-/** Packaged builds run from an AppImage; everything else is a development checkout. */
+/** True when the agent runs from an AppImage, false in a development checkout. */
 export function isPackaged(): boolean {
   return Boolean(platformEnv.APPIMAGE);
 }
@@ -221,7 +226,7 @@ function packageVersion(): string {
     const version = (record as { version?: unknown } | null)?.version;
     if (typeof version === 'string' && version !== '') return version;
   } catch {
-    // falls through to the unknown version
+    // the version is unknown
   }
   return '0.0.0-unknown';
 }

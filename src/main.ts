@@ -1,4 +1,4 @@
-/** The process entry: what must stand before any service loads, then the agent itself. */
+/** The entry of the process. Prepares what the services need when they load, then starts the agent. */
 import { join } from 'node:path';
 import { platformEnv } from './config.js'; // first: its `.env` file may name the agent's data folder
 import { isFirstQuitPassRunning } from './quit.js';
@@ -25,8 +25,8 @@ if (process.platform === 'win32') {
     );
   }
 }
-const mediaEnvNote = applyLinuxMediaEnv(); // every later child inherits it
-// The process cannot end before its name lookups do, and by default one that nobody answers takes ten seconds.
+const mediaEnvNote = applyLinuxMediaEnv(); // before any child process starts: they inherit the environment
+// The process cannot exit while a name lookup is pending, and by default an unanswered lookup takes ten seconds.
 platformEnv.RES_OPTIONS ??= 'timeout:2 attempts:2';
 
 setShell(createLinuxShell());
@@ -36,7 +36,7 @@ if (!(await lifecycle.requestSingleInstance())) lifecycle.exit(0);
 setExitJournalPath(join(lifecycle.userDataDir, 'exit-reasons.log'));
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
   process.on(signal, () => {
-    // At the end of a login session two signals come together: the second must not cut the first pass short.
+    // At the end of a login session two signals arrive together. The second one must not interrupt the first quit pass.
     if (isFirstQuitPassRunning()) return;
     console.log(`[shutdown] ${signal} received — quitting`);
     recordExitReason(`signal=${signal}`);
@@ -46,7 +46,7 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
 process.on('exit', (code) => {
   if (!isExitReasonRecorded()) recordExitReason(`exit code=${code} (no signal seen)`);
 });
-// A fault in one service must not end the recording of another.
+// An error in one service must not stop the recordings of another.
 process.on('unhandledRejection', (reason) => console.error('[main] unhandled rejection', reason));
 process.on('uncaughtException', (error) => console.error('[main] uncaught exception', error));
 logPreviousExit();

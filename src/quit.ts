@@ -1,9 +1,12 @@
-/** The quit in two passes: first what needs the network, while the process is held, then every service's stop. */
+/**
+ * Quits the agent in two passes: first the tasks that need the network, while the process is kept alive, then every
+ * service's stop.
+ */
 import { shell } from './shell/index.js';
 
 export interface QuitTask {
   name: string;
-  /** Settles within its own cap; whatever it answers, the quit goes on. */
+  /** Settles within a time limit of its own. The quit continues even if it fails. */
   run(): Promise<unknown>;
 }
 
@@ -13,7 +16,7 @@ export function isFirstQuitPassRunning(): boolean {
   return pass === 'first';
 }
 
-/** True from the first request to quit: nothing that reports to the backend may begin any more. */
+/** True from the first request to quit. From then on, no new work that reports to the backend may start. */
 export function isQuitting(): boolean {
   return pass !== 'none';
 }

@@ -1,4 +1,4 @@
-/** Runs once around all tests: what many of them need is made by one, and whatever they leave goes with one folder. */
+/** Runs once before all tests. Creates the files that many of them need, and deletes their temporary files at the end. */
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -7,7 +7,7 @@ import { prepareProgrammes } from '../household/tuner/programmes.js';
 
 export default async function setUp(): Promise<() => void> {
   prepareAuthority();
-  process.env.NODE_EXTRA_CA_CERTS = AUTHORITY_FILE; // read when a test's process starts
+  process.env.NODE_EXTRA_CA_CERTS = AUTHORITY_FILE; // Node.js reads this when a test process starts
   await prepareProgrammes();
   const folder = mkdtempSync(join(tmpdir(), 'test-'));
   process.env.TMPDIR = folder;

@@ -1,4 +1,4 @@
-/** A certificate authority as public ones work, with the name server that it asks. It refuses some requests on purpose. */
+/** A certificate authority that works like a public one, and its DNS server. It refuses some requests on purpose. */
 import type { SpawnOptions } from 'node:child_process';
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
@@ -11,11 +11,11 @@ import { endProgram, printedLine, startProgram } from '../programs.js';
 
 export interface Authority {
   readonly directoryUrl: string;
-  /** The certificate of its own servers: for `NODE_EXTRA_CA_CERTS` of whoever asks it. */
+  /** The certificate file of its servers, for `NODE_EXTRA_CA_CERTS` of its clients. */
   readonly trustFile: string;
-  /** When it wants every certificate renewed; null while it has no opinion. */
+  /** When clients should renew their certificates. Null means that it does not say. */
   renewalWindow: { start: string; end: string } | null;
-  /** The certificates whose renewal it was asked about. */
+  /** The ids of the certificates for which a client has asked when to renew them. */
   readonly renewalQuestions: string[];
   publishTxt(name: string, value: string): Promise<void>;
   removeTxt(name: string): Promise<void>;
@@ -27,7 +27,7 @@ const RECORDS = 'http://127.0.0.1:8055';
 const AUTHORITY_PORT = 14_000;
 const FRONT_PORT = 14_443;
 
-/** Listens on fixed ports of this computer. */
+/** Uses fixed ports of this computer. */
 export async function startAuthority(): Promise<Authority> {
   const dir = mkdtempSync(join(tmpdir(), 'authority-'));
   const [key, certificate, settings] = ['key', 'certificate', 'settings'].map((name) => join(dir, name));
@@ -68,7 +68,7 @@ export async function startAuthority(): Promise<Authority> {
       rmSync(dir, { recursive: true, force: true });
     },
   };
-  // The authority itself knows nothing of renewal windows: this front adds them to its directory.
+  // The authority's program does not support renewal windows, so this proxy adds them to its directory.
   const tls = { key: readFileSync(String(key)), cert: readFileSync(String(certificate)) };
   const front = createServer(tls, async (request, response) => {
     if (request.url === '/') {

@@ -1,4 +1,4 @@
-/** A player away from home that watches over a WebRTC data channel. */
+/** A player away from home that uses a WebRTC data channel. */
 import type { DataChannel } from 'node-datachannel';
 import { PeerConnection } from 'node-datachannel';
 import type { AgentFrame } from '../../src/services/away/p2pProtocol.js';
@@ -11,9 +11,9 @@ import {
 
 export interface P2pPlayer {
   readonly channel: DataChannel;
-  /** Everything that came, oldest first. Chunks appear with the length of their payload. */
+  /** All received messages, oldest first. For a chunk, only the length of its payload. */
   readonly received: (AgentFrame | { t: 'chunk'; id: number; bytes: number })[];
-  /** Sends a request and resolves with what the agent answers; rejects when the connection ends first. */
+  /** Sends a request and resolves with the agent's response. Rejects when the connection ends first. */
   request(path: string, request: P2pRequest): Promise<P2pResponse>;
   /** Resolves when the agent has ended the connection. */
   readonly closed: Promise<void>;
@@ -31,7 +31,7 @@ export interface P2pResponse {
   status: number;
   headers: Record<string, string>;
   body: Buffer;
-  /** Why the request has failed; null for one that was answered. */
+  /** Why the request failed, or null when it was answered. */
   error: string | null;
 }
 
@@ -40,7 +40,7 @@ export interface P2pPlayerOptions {
   protocol?: string;
 }
 
-/** Connects to an agent. `signal` hands over the offer as the backend does and returns the agent's answer. */
+/** Connects to an agent. `signal` sends the offer to the agent, as the backend does, and returns its answer. */
 export async function connectP2pPlayer(
   signal: (offer: string) => Promise<string>,
   { label = P2P_CHANNEL_LABEL, protocol = P2P_PROTOCOL }: P2pPlayerOptions = {},

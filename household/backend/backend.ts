@@ -1,6 +1,6 @@
 /**
- * The simulated cloud backend with its dashboard, on a loopback port of its own.
- * Each route family has a file of its own, which adds its routes and answers the state that tests look into and switch.
+ * The simulated cloud backend with its dashboard, on a port of this computer.
+ * Each group of routes has a file of its own. It adds the routes and returns their state, which tests can read and change.
  */
 import type { ChannelsState } from './channels.js';
 import { addChannelRoutes } from './channels.js';
@@ -41,7 +41,7 @@ export interface Backend extends Router {
   guide: GuideState;
 }
 
-/** `BACKEND_URL` and `DASHBOARD_URL` of an agent at this household are both the answer's `url`. */
+/** Starts the backend. Set `BACKEND_URL` and `DASHBOARD_URL` of the agent to its `url`. */
 export async function startBackend(port = 0): Promise<Backend> {
   const router = await startRouter(port);
   const session = addSessionRoutes(router);

@@ -1,10 +1,10 @@
-/** The account's channels: those that its tuners receive, as the agent posts them, and others that it has added. */
+/** The account's channels: those of its tuners, which the agent posts, and others that the user has added. */
 import type { JsonRecord } from '../../src/services/util/records.js';
 import { isRecord } from '../../src/services/util/records.js';
 import type { Router } from './router.js';
 
 export interface ChannelsState {
-  /** Rows of other kinds, such as `{ guide_number: '901', source_type: 'm3u', url: … }`. */
+  /** Channels that the user has added, such as `{ guide_number: '901', source_type: 'm3u', url: … }`. */
   added: JsonRecord[];
 }
 

@@ -1,15 +1,15 @@
-/** The backend's side of direct access: it lets viewers in at a recorder, and issues their tickets. */
+/** The backend's part of direct access: it enables it for an agent, and issues tickets for viewers. */
 import { createHmac, randomBytes } from 'node:crypto';
 import type { JsonRecord } from '../../src/services/util/records.js';
 
 export interface DirectState {
   readonly deviceKey: Buffer;
   readonly deviceId: string;
-  /** The `direct` member of every heartbeat reply; undefined leaves it out. */
+  /** The `direct` member of every heartbeat reply. Undefined leaves it out. */
   reply: JsonRecord | null | undefined;
-  /** From the next heartbeat on the recorder lets viewers in. `more` adds members to the reply, or replaces them. */
+  /** Enables direct access from the next heartbeat on. `more` adds members to the reply, or replaces them. */
   arm(more?: JsonRecord): void;
-  /** A ticket for the armed recorder, good for an hour. `more` adds claims, or replaces them. */
+  /** Returns a ticket that is valid for an hour. `more` adds claims, or replaces them. */
   ticket(more?: JsonRecord): string;
 }
 

@@ -1,4 +1,7 @@
-/** The far end of an agent's socket, as the backend and a relay have it: it passes viewers' requests down and takes the answers. */
+/**
+ * The other end of an agent's WebSocket, at the backend or a relay. It sends the requests of viewers and receives the
+ * responses.
+ */
 import { randomUUID } from 'node:crypto';
 import type { WebSocket } from 'ws';
 import type { HeaderMap, TunnelV2Message } from '../../src/services/link/tunnelV2.js';
@@ -18,10 +21,10 @@ export interface AwayAnswer {
   body: Buffer;
 }
 
-/** One viewer's request under way. */
+/** A viewer's request in progress. */
 export interface AwayRequest {
   readonly requestId: string;
-  /** Null until the head has come. */
+  /** Null until the head of the response has arrived. */
   status: number | null;
   /** The payload length of every frame so far. */
   readonly frames: number[];
@@ -34,13 +37,13 @@ export interface AwayRequest {
 export interface RequestOptions {
   method?: string;
   headers?: HeaderMap;
-  /** Off for a viewer that takes what comes and never says so. */
+  /** Set this to false for a viewer that never acknowledges received data. */
   acknowledges?: boolean;
 }
 
 export interface FarEnd {
   readonly socket: WebSocket;
-  /** Every text message of the agent, oldest first. */
+  /** All text messages of the agent, oldest first. */
   readonly messages: JsonRecord[];
   send(message: JsonRecord): void;
   request(path: string, options?: RequestOptions): AwayRequest;
@@ -65,7 +68,7 @@ export function serveFarEnd(socket: WebSocket): FarEnd {
     const message = decodeTunnelV2Message(raw.toString());
     if (message !== null) takeMessage(message);
   });
-  socket.on('error', () => {}); // the close that follows says it
+  socket.on('error', () => {}); // a `close` event follows
   socket.on('close', () => {
     for (const { reject } of waiting.values()) reject(new Error('the socket closed'));
     waiting.clear();
@@ -108,7 +111,7 @@ export function serveFarEnd(socket: WebSocket): FarEnd {
       const answer = new Promise<AwayAnswer>((resolve, reject) => {
         settle = { resolve, reject };
       });
-      answer.catch(() => {}); // a viewer that has left looks at no answer
+      answer.catch(() => {}); // nobody awaits the answer to a cancelled request
       const request: AwayRequest = {
         requestId,
         status: null,

@@ -1,10 +1,10 @@
-/** What the agents report of the household's antenna: signal values, the stations' own schedules, the tuner maker's guide. */
+/** Receives the agents' reports about signals, the stations' schedules and the tuner maker's guide. */
 import type { JsonRecord } from '../../src/services/util/records.js';
 import { isRecord } from '../../src/services/util/records.js';
 import type { Router } from './router.js';
 
 export interface GuideState {
-  /** The guide's channels as they were last posted, by account and channel number. */
+  /** The latest posted guide of each channel, by account and channel number. */
   readonly listings: Map<string | null, Map<string, JsonRecord>>;
 }
 

@@ -1,14 +1,14 @@
-/** The backend's answer to the agents' heartbeats: who records from which tuner, and the relay that they may attach to. */
+/** Answers heartbeats: which agent records from which tuner device, and which relay it may use. */
 import type { JsonRecord } from '../../src/services/util/records.js';
 import type { Relay } from '../relay/relay.js';
 import type { DirectState } from './direct.js';
 import type { Router } from './router.js';
 
 export interface HeartbeatState {
-  /** The agent that records from a tuner device, by the device's id: the first that reported it, until it lets go. */
+  /** The agent that records from each tuner device, by device id. This is the first agent that reported the device. */
   readonly recorders: Map<string, { agentId: string; label: string }>;
   relay: Relay | null;
-  /** Takes the place of the household's own answer. */
+  /** Replaces the normal reply when it is not null. */
   reply: JsonRecord | null;
 }
 

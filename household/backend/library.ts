@@ -1,4 +1,4 @@
-/** The household's library folders, and the device row of the agent that owns them. */
+/** The account's library folders, and the id of the agent that owns them. */
 import { randomUUID } from 'node:crypto';
 import type { Answer, Router } from './router.js';
 
@@ -10,7 +10,7 @@ export interface FolderRow {
 }
 
 export interface LibraryState {
-  /** Off: the folder routes answer 404, as for an account without the feature. */
+  /** If false, the routes for folders answer 404, as for an account without a library. */
   featureOn: boolean;
   /** By account. */
   folders: Map<string, FolderRow[]>;

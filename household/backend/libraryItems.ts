@@ -1,4 +1,4 @@
-/** The files that the household's library lists with their subtitles, and those that it wants deleted. */
+/** The items of the account's library with their subtitles, and the files that agents should delete. */
 import { randomUUID } from 'node:crypto';
 import type { JsonRecord } from '../../src/services/util/records.js';
 import { isRecord } from '../../src/services/util/records.js';
@@ -9,7 +9,7 @@ export interface SubtitleRow extends JsonRecord {
   source_path: string;
 }
 
-/** An item holds whatever the agents reported of it. */
+/** An item contains all fields that an agent has reported. */
 export interface ItemRow extends JsonRecord {
   id: string;
   source_path: string;
@@ -19,7 +19,7 @@ export interface ItemRow extends JsonRecord {
 
 export interface LibraryItemsState {
   items: ItemRow[];
-  /** What the user removed; a row leaves when its agent confirms that the file is gone. */
+  /** The items that the user has removed. Each stays here until its agent confirms that the file is deleted. */
   purgeQueue: ItemRow[];
 }
 

@@ -1,4 +1,4 @@
-/** The household's recordings as the backend knows them: begun by an agent, ended by exactly one report. */
+/** The account's recordings. An agent starts each of them, and ends it with one report. */
 import type { JsonRecord } from '../../src/services/util/records.js';
 import type { Answer, BackendRequest, Router } from './router.js';
 
@@ -6,13 +6,13 @@ export interface RecordingRow {
   id: string;
   title: string;
   status: 'recording' | 'completed' | 'partial' | 'failed';
-  /** The body of the report that ended it. */
+  /** The body of the final report. */
   report?: JsonRecord;
 }
 
 export interface RecordingsState {
   rows: Map<string, RecordingRow>;
-  /** A recording that an agent has begun. */
+  /** Adds a recording, as when an agent starts one. */
   begin(id: string, title: string): RecordingRow;
 }
 

@@ -1,4 +1,4 @@
-/** The HTTP side of the simulated backend: routes, who may call them, their faults, and a record of every request. */
+/** The HTTP server of the simulated backend: routes, access control, faults, and a list of all requests. */
 import type { IncomingHttpHeaders, IncomingMessage, Server, ServerResponse } from 'node:http';
 import { createServer } from 'node:http';
 import { createServer as createHttpsServer } from 'node:https';
@@ -13,43 +13,46 @@ export interface BackendRequest {
   path: string;
   query: URLSearchParams;
   headers: IncomingHttpHeaders;
-  /** The parts of the path that the route names, such as `:id`. */
+  /** The values of the path's parameters, such as `:id`. */
   params: Record<string, string>;
   raw: Buffer;
-  /** The JSON or form body; empty when there is none. */
+  /** The parsed JSON or form, or an empty record. */
   body: JsonRecord;
-  /** Whose access token came with it, or null. */
+  /** The account of the access token in the request, or null. */
   account: string | null;
 }
 
 export interface Answer {
-  /** 200 when left out. */
+  /** 200 by default. */
   status?: number;
   headers?: Record<string, string>;
-  /** A text goes out as HTML, bytes as they are, anything else as JSON. */
+  /** A string is sent as HTML, a buffer as it is, and everything else as JSON. */
   body?: unknown;
 }
 
-/** What a route does in place of its work: hang up, take the request and never answer, answer late, or answer this. */
+/** How a route fails: it closes the connection, never answers, answers late, or gives this answer. */
 export type Fault = 'down' | 'silent' | { delayMs: number } | Answer;
 
 export interface Router {
   readonly url: string;
-  /** For the WebSocket routes: they listen for `upgrade`. */
+  /** The HTTP server, for WebSocket routes. */
   readonly server: Server;
-  /** Every request that arrived, also those that a fault swallowed. */
+  /** All requests, including those that got no answer. */
   readonly requests: BackendRequest[];
-  /** Adds a route such as `GET /api/things/:id`. Unless `open`, it answers 401 without a valid access token. An older one of the same name gives way. */
+  /**
+   * Adds a route such as `GET /api/things/:id`, or replaces the one with this name. It answers 401 without a valid access
+   * token, unless it is `open`.
+   */
   route(
     name: string,
     handler: (request: BackendRequest) => Answer | Promise<Answer>,
     options?: { open?: boolean },
   ): void;
-  /** Switches a route's fault on, `*` meaning every route, or off again with null. */
+  /** Sets the fault of a route, or of all routes with "*". Null removes it. */
   setFault(name: string, fault: Fault | null): void;
-  /** The requests that reached a route, oldest first. */
+  /** Returns the requests to a route, oldest first. */
   received(name: string): BackendRequest[];
-  /** The account of an access token; the session routes fill it in. */
+  /** Returns the account of an access token. The session routes set this function. */
   accountOf: (accessToken: string) => string | null;
   close(): Promise<void>;
 }
@@ -61,7 +64,7 @@ interface Route {
   handler: (request: BackendRequest) => Answer | Promise<Answer>;
 }
 
-/** With a certificate it speaks https. */
+/** With a certificate, the server uses https. */
 export async function startRouter(port = 0, certificate?: SecureContextOptions): Promise<Router> {
   const routes: Route[] = [];
   const faults = new Map<string, Fault>();
@@ -119,7 +122,7 @@ export async function startRouter(port = 0, certificate?: SecureContextOptions):
     close: () =>
       new Promise((resolve) => {
         server.close(() => resolve());
-        for (const connection of connections) connection.destroy(); // the WebSockets' too
+        for (const connection of connections) connection.destroy(); // including WebSockets
       }),
   };
   return router;

@@ -1,4 +1,4 @@
-/** The household's recording schedule: what agents poll, begin and warn about. */
+/** The account's scheduled recordings, which agents fetch and start. */
 import { randomUUID } from 'node:crypto';
 import type { JsonRecord } from '../../src/services/util/records.js';
 import type { RecordingsState } from './recordings.js';
@@ -13,13 +13,16 @@ export interface ScheduleRow extends JsonRecord {
 }
 
 export interface SchedulesState {
-  /** A row leaves the agents' list when something of it has been recorded. */
+  /** All scheduled recordings. Agents do not get those that were recorded, even if only partly. */
   rows: ScheduleRow[];
-  /** By schedule: what the user chose in the record dialog, sent with the answer to a start. */
+  /** The user's options for a recording, by schedule id. An agent gets them when it starts the recording. */
   startOptions: Map<string, JsonRecord>;
-  /** By recording, the schedule that it belongs to. */
+  /** The schedule id of each recording, by recording id. */
   begun: Map<string, string>;
-  /** Schedules a programme that begins and ends so many seconds from now, without padding unless the row says so. */
+  /**
+   * Schedules a programme that starts and ends this many seconds from now. It has no end padding, unless `row` sets
+   * one.
+   */
   add(startInSec: number, endInSec: number, row?: Partial<ScheduleRow>): ScheduleRow;
 }
 

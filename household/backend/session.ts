@@ -1,29 +1,29 @@
-/** The dashboard's sign-in page and the session routes: codes bound to their verifier, refresh tokens that work once. */
+/** The dashboard's sign-in page, and the routes for sessions. A refresh token can be used only once. */
 import { createHash, randomBytes } from 'node:crypto';
 import type { JsonRecord } from '../../src/services/util/records.js';
 import type { ShellKeychain } from '../../src/shell/types.js';
 import type { Answer, Router } from './router.js';
 
 export interface SessionState {
-  /** Who signs in at the dashboard. */
+  /** The account that signs in at the dashboard. */
   account: string;
-  /** The sign-in page sends the browser straight back, as for somebody who is signed in there already. */
+  /** If true, the sign-in page redirects immediately, as for a user who is already signed in at the dashboard. */
   signsInByItself: boolean;
   accessTokenLifeMs: number;
   issuesCredentials: boolean;
-  /** Recorder credentials that are valid, with their accounts. */
+  /** The valid recorder credentials, with their accounts. */
   credentials: Map<string, string>;
-  /** Signs an agent in without a window: a fresh session stands where a sign-in would have stored it. */
+  /** Signs an agent in without a window, by storing a new session in its keychain. */
   signIn(keychain: ShellKeychain): Promise<void>;
-  /** Ends every access token; refresh tokens go on. */
+  /** Makes all access tokens expire. Refresh tokens stay valid. */
   expireAccessTokens(): void;
-  /** What a sign-out of all devices does: every session ends, recorder credentials stay. */
+  /** Ends all sessions, as when the user signs out on all devices. Recorder credentials stay valid. */
   revokeSessions(): void;
 }
 
 interface Session {
   account: string;
-  /** The one refresh token that still works. */
+  /** The latest refresh token, which is the only valid one. */
   refreshToken: string;
 }
 
@@ -44,7 +44,7 @@ const REFUSED: Answer = { status: 401, body: { error: 'refused' } };
 export function addSessionRoutes(router: Router): SessionState {
   const codes = new Map<string, Code>();
   const accessTokens = new Map<string, { session: Session; expiresAt: number }>();
-  /** Every refresh token ever given, so that the second use of one is noticed. */
+  /** All refresh tokens, including used ones, to detect a second use. */
   const refreshTokens = new Map<string, Session>();
   const sessions = new Set<Session>();
 
@@ -132,7 +132,7 @@ export function addSessionRoutes(router: Router): SessionState {
       const session = refreshTokens.get(token);
       if (!session || !sessions.has(session)) return REFUSED;
       if (session.refreshToken === token) return { body: issueTokens(session) };
-      sessions.delete(session); // used twice: somebody else may hold it
+      sessions.delete(session); // a second use means that the token may be stolen
       return REFUSED;
     },
     { open: true },

@@ -1,4 +1,4 @@
-/** The backend's end of the agents' tunnels: one socket an account, a newer one closes the older. */
+/** The backend's end of the tunnels. Each account has one socket, and a new one closes the old one. */
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { WebSocketServer } from 'ws';
@@ -10,15 +10,15 @@ import type { Router } from './router.js';
 import type { SessionState } from './session.js';
 
 export interface TunnelState {
-  /** What became of every upgrade that an agent asked for, oldest first. */
+  /** All connection attempts of agents, oldest first. */
   readonly dials: { account: string | null; credential: string | null; atMs: number }[];
-  /** The sockets that were taken, oldest first; closed ones too. */
+  /** All accepted sockets, oldest first, including closed ones. */
   readonly sockets: FarEnd[];
-  /** In place of taking the next upgrades: an HTTP status, or no word at all. */
+  /** If set, the next connection attempts get this HTTP status, or no answer. */
   refuseUpgrade: number | 'silent' | null;
-  /** Takes the next sockets and closes them at once. */
+  /** If set, the next sockets are accepted and closed immediately. */
   refuseSocket: { code: number; reason: string } | null;
-  /** Fields added to the `hello_ack`; null for a backend that never sends one. */
+  /** Fields that are added to the `hello_ack`. With null, none is sent. */
   helloAck: JsonRecord | null;
 }
 

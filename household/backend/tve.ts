@@ -1,12 +1,12 @@
-/** The networks that the account's TV provider shows on the web, and what agents report of them. */
+/** The networks of the account's TV provider, and the agents' reports about them. */
 import type { JsonRecord } from '../../src/services/util/records.js';
 import { asRecord } from '../../src/services/util/records.js';
 import type { Router } from './router.js';
 
 export interface TveRoutesState {
-  /** Null for an account that the backend has no list for. */
+  /** The networks, or null for an account without any. */
   catalog: JsonRecord[] | null;
-  /** The last reported verdict of each network. */
+  /** The latest report about each network. */
   verdicts: Map<string, JsonRecord>;
 }
 

@@ -1,4 +1,7 @@
-/** How close the file serving comes to a dedicated web server: the same files and readers, in turns, in one run. */
+/**
+ * Compares the speed of the local server's file responses with a dedicated web server, for the same files and
+ * clients.
+ */
 import { spawn, spawnSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
@@ -22,14 +25,14 @@ interface Request {
   range?: string;
 }
 
-/** Needs `nginx` and `curl`; prints a row for whole segments and one for ranges of a recording. */
+/** Prints a row for whole segments and one for ranges of a recording. Needs `nginx` and `curl`. */
 export async function benchFiles(): Promise<void> {
   if (spawnSync('nginx', ['-v']).error) {
     console.log('not measured: there is no nginx to compare with (apt-get install nginx-light)');
     return;
   }
   const folder = mkdtempSync(join(tmpdir(), 'bench-'));
-  chmodSync(folder, 0o755); // nginx reads as a user of its own
+  chmodSync(folder, 0o755); // nginx reads the files as another user
   const server = createServer((req, res) => {
     const path = join(folder, req.url ?? '');
     void (req.headers.range
@@ -58,15 +61,15 @@ export async function benchFiles(): Promise<void> {
   }
 }
 
-/** Has both servers answer the same requests in turns, and returns the result in words. Ours must run in this process. */
+/** Sends both servers the same requests in turns, and returns the result as text. Ours must run in this process. */
 export async function compareWithNginx(
   nginxPort: number,
   ourPort: number,
   requests: readonly Request[],
 ): Promise<string> {
   const busyLoop = monitorEventLoopDelay({ resolution: 1 });
-  const idleLoop = monitorEventLoopDelay({ resolution: 1 }); // what the rest of the computer does to the figure
-  // The fastest round of each counts: whatever else runs on the computer only adds.
+  const idleLoop = monitorEventLoopDelay({ resolution: 1 }); // the delay that other programs cause
+  // Use the fastest round of each, because other programs can only make it slower.
   let [theirs, ours] = [Infinity, Infinity];
   for (let round = 0; round < ROUNDS; round++) {
     idleLoop.enable();
@@ -81,7 +84,7 @@ export async function compareWithNginx(
   return `${share} of nginx; event loop delay p99 ${busy} ms, ${idle} ms while nginx serves`;
 }
 
-/** Milliseconds until every reader has fetched everything, each over one connection. */
+/** Returns the time in milliseconds until all clients have received everything, each over one connection. */
 async function timeReaders(port: number, requests: readonly Request[]): Promise<number> {
   const list = requests
     .map(({ path, range }) => {
@@ -103,7 +106,6 @@ async function timeReaders(port: number, requests: readonly Request[]): Promise<
   return performance.now() - start;
 }
 
-/** Serves a folder, and follows links that stand in it. */
 export async function startNginx(folder: string): Promise<{ port: number; stop(): Promise<void> }> {
   const port = await freePort();
   const temporary = ['client_body', 'proxy', 'fastcgi', 'uwsgi', 'scgi'].map(
@@ -111,7 +113,7 @@ export async function startNginx(folder: string): Promise<{ port: number; stop()
   );
   writeFileSync(
     join(folder, 'nginx.conf'),
-    // One process under its own user: in a network of its own a program can become nobody else.
+    // Run nginx as one process with this user: in this network namespace it cannot switch to another user.
     `daemon off; master_process off; user root; pid ${folder}/nginx.pid; events {}
      http { access_log off; sendfile on; tcp_nopush on; ${temporary.join(' ')}
        server { listen 127.0.0.1:${port}; root ${folder}; } }`,

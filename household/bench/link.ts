@@ -1,4 +1,4 @@
-/** How fast one away viewer can be served. The far end is this same file as a process of its own. */
+/** Measures how fast a viewer away from home can be served. The other end runs this same file in a separate process. */
 import type { ChildProcess } from 'node:child_process';
 import { fork } from 'node:child_process';
 import { randomBytes, randomUUID } from 'node:crypto';
@@ -23,7 +23,10 @@ const MAX_UNSENT_BYTES = 4 * MIB;
 const ROUNDS = 10;
 const THIS_FILE = fileURLToPath(import.meta.url);
 
-/** Prints a row for chunk frames, beside what `ws` alone can do, and one for a film on its whole way from a local server. */
+/**
+ * Prints a row for the tunnel's frames compared with plain `ws`, and one for a film that is forwarded from a local
+ * server.
+ */
 export async function benchLink(): Promise<void> {
   const film = randomBytes(FILM_BYTES);
   const localServer = createServer((_, response) => void response.end(film));
@@ -59,7 +62,10 @@ export async function benchLink(): Promise<void> {
   }
 }
 
-/** MB/s of each way. They take turns, and the fastest round counts: whatever else runs on the computer only adds. */
+/**
+ * Returns the MB/s of each variant. They run alternately, and the fastest round counts, because other programs only
+ * slow it down.
+ */
 async function fastest(farEnd: ChildProcess, ways: (() => unknown)[]): Promise<number[]> {
   const ms = ways.map(() => Infinity);
   for (let round = 0; round < ROUNDS; round++) {
@@ -82,7 +88,7 @@ async function sendFilm(film: Buffer, socket: WebSocket, frameOf: (piece: Buffer
   }
 }
 
-/** Acknowledges whatever comes, asked for or not, and says when it was as much as a film. */
+/** Acknowledges all received data, and reports when it has the size of a film. */
 async function runFarEnd(): Promise<void> {
   const server = new WebSocketServer({ host: '127.0.0.1', port: 0 });
   server.on('connection', (socket) => {

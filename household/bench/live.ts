@@ -1,4 +1,4 @@
-/** How soon a live channel can be watched, and what it costs, on a simulated tuner. */
+/** Measures how soon a live channel can be watched, and the processor time of the stream, with a simulated tuner. */
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -10,10 +10,13 @@ const CHANNELS = { 'SD, MPEG-2': '2.2', '1080i, MPEG-2': '2.1' };
 const JOINS = 200;
 const COST_SEC = 10;
 const TICKS_PER_SEC = 100; // of /proc/<pid>/stat
-/** A broadcast can be picked up twice a second, and a player begins on three segments. */
+/** The shortest possible start: a decoder can start twice a second, and a player needs three segments. */
 const PICTURE_EVERY_SEC = 0.5;
 
-/** Prints two cold starts of each channel (the second knows it already), the slowest of many joins and the processor time. */
+/**
+ * Prints two cold starts of each channel, where the second one uses cached data, the slowest of many joins, and the
+ * processor time.
+ */
 export async function benchLive(): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'bench-'));
   process.env.TREVIK_LIVE_BUFFER_DIR = folder;
@@ -21,7 +24,7 @@ export async function benchLive(): Promise<void> {
   const { activeStreams } = await import('../../src/services/live/streamer/state.js');
   const box = await startTunerBox({ ip: IP });
   const print = console.log;
-  console.log = () => {}; // the streamer tells of every step
+  console.log = () => {}; // hides the log lines of the streamer
   const watch = (channel: string) => {
     live.startStream(channel, IP, 'auto', true, undefined, { segmentSec: live.HOME_SEGMENT_SEC });
     return live.resolveReadyPlaylist(live.getStreamOutputDir(channel), live.streamRungCount(channel));

@@ -1,4 +1,4 @@
-/** The inside of the demo: everything that a household has, started in order, and removed at the end. */
+/** The simulated home of the demo, with the agent. Everything is removed at the end. */
 import type { Socket } from 'node:net';
 import { connect } from 'node:net';
 import { startBackend } from '../backend/backend.js';
@@ -38,7 +38,7 @@ process.send?.('open');
 
 let leaving = false;
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void leave());
-process.on('disconnect', () => void leave()); // the door outside has gone, however it ended
+process.on('disconnect', () => void leave()); // the demo's main process has ended
 
 async function leave(): Promise<void> {
   if (leaving) return;

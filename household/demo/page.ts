@@ -1,4 +1,4 @@
-/** Serves the demo's page at `/`, and answers what the page asks of the simulated home. */
+/** Serves the demo's page at `/`, and answers its requests. */
 import { readdirSync, readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import type { Backend } from '../backend/backend.js';

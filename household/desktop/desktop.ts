@@ -1,4 +1,4 @@
-/** A desktop of one's own: display, window manager, session bus, keyring, notifications and logind, never the user's. */
+/** A separate desktop for tests and the demo: display, window manager, session bus, keyring, notifications and logind. */
 import type { ChildProcess, StdioOptions } from 'node:child_process';
 import { execFile } from 'node:child_process';
 import { randomInt } from 'node:crypto';
@@ -15,21 +15,21 @@ import { endProgram, printedLine, startProgram } from '../programs.js';
 export type DesktopPart = 'display' | 'keyring' | 'prompter' | 'notifications' | 'logind';
 
 export interface Desktop {
-  /** What a program needs in its environment to run on this desktop. */
+  /** The environment variables with which a program runs on this desktop. */
   readonly env: Record<string, string>;
   readonly bus: Bus;
-  /** Starts a part that was left out or ended before. */
+  /** Starts a part that is not running. */
   start(part: DesktopPart): Promise<void>;
-  /** Types and clicks as the user would: the arguments of `xdotool`; answers what it prints. */
+  /** Runs `xdotool` with these arguments, to type and click like the user. Returns its output. */
   input(...args: string[]): Promise<string>;
-  /** Ends one part while the rest goes on. */
+  /** Ends one part. The others continue. */
   end(part: DesktopPart): Promise<void>;
   stop(): Promise<void>;
 }
 
 const START_LIMIT_MS = 10_000;
 export const KEYRING_PASSWORD = 'only-for-this-desktop';
-/** It tells where this system keeps the keyring's dialog. */
+/** The file that names the program for the keyring's password dialog. */
 const PROMPTER_SERVICE = '/usr/share/dbus-1/services/org.gnome.keyring.SystemPrompter.service';
 const BUS_NAMES: Partial<Record<DesktopPart, string>> = {
   keyring: 'org.freedesktop.secrets',
@@ -38,7 +38,10 @@ const BUS_NAMES: Partial<Record<DesktopPart, string>> = {
   logind: 'org.freedesktop.login1',
 };
 
-/** Nothing is started by the bus itself: a part that a test has ended stays away. */
+/**
+ * The configuration of the session bus. The bus starts no services by itself, so a part that a test has ended stays
+ * off.
+ */
 const busConfig = (dir: string) => `<busconfig>
   <type>session</type>
   <listen>unix:path=${dir}/bus</listen>
@@ -78,11 +81,12 @@ export async function startDesktop(
 
   const starters: Record<DesktopPart, () => Promise<ChildProcess[]>> = {
     async display() {
-      // Servers that look for a free number by themselves miss those of other network namespaces and take their socket.
+      // Choose the display number here. The servers do not see displays in other network namespaces, and would reuse
+      // their sockets.
       env.DISPLAY = `:${randomInt(100, 50_000)}`;
       const args = '-displayfd 3 -screen 0 1280x800x24 -nolisten tcp -noreset'.split(' ');
       const server = run('Xvfb', [env.DISPLAY, ...args], ['ignore', 'ignore', 'ignore', 'pipe']);
-      await printedLine(server, server.stdio[3] as Readable); // it is ready
+      await printedLine(server, server.stdio[3] as Readable); // printed when the display is ready
       return [server, run('openbox', ['--sm-disable'])];
     },
     async keyring() {
@@ -132,7 +136,7 @@ export async function startDesktop(
     },
   };
   try {
-    // The display comes first: other parts open it when they start.
+    // Start the display first, because the other parts need it.
     if (parts.includes('display')) await desktop.start('display');
     await Promise.all(parts.filter((part) => part !== 'display').map(desktop.start));
   } catch (error) {
@@ -142,7 +146,7 @@ export async function startDesktop(
   return desktop;
 }
 
-/** Polls a condition; rejects with `message` when it has not come true in time. */
+/** Waits until the condition is true. Rejects with `message` after a time limit. */
 export async function waitUntil(condition: () => Promise<boolean> | boolean, message: string): Promise<void> {
   const end = Date.now() + START_LIMIT_MS;
   while (!(await condition())) {

@@ -1,4 +1,4 @@
-/** A desktop's tray without a picture: it takes icons over the bus, reads them and clicks like a user. */
+/** A desktop's tray, without a visible window. Tests can read the icon and its menu, and click on them. */
 import type { Message, Variant } from 'dbus-next';
 import dbus from 'dbus-next';
 import type { Bus } from '../../src/shell/linux/bus.js';
@@ -10,18 +10,18 @@ export interface MenuRow {
   label: string;
   separator: boolean;
   enabled: boolean;
-  /** Null for a row that cannot be checked. */
+  /** Null for a row without a check mark. */
   checked: boolean | null;
   rows: MenuRow[];
 }
 
 export interface TrayHost {
-  /** How often an icon was handed over since the tray started. */
+  /** Returns how often an icon was registered since the tray started. */
   registrations(): number;
-  /** A property of the icon. */
+  /** Returns a property of the icon. */
   read(property: string): Promise<unknown>;
   click(x: number, y: number): Promise<void>;
-  /** Opens the menu and reads it. */
+  /** Opens the menu and returns its rows. */
   openMenu(): Promise<MenuRow[]>;
   clickRow(row: MenuRow | undefined): Promise<void>;
   stop(): Promise<void>;

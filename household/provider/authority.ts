@@ -1,4 +1,4 @@
-/** The certificates of the simulated provider's sites, and the authority that a household's programs must trust for them. */
+/** Creates the certificates of the simulated provider's sites, and their certificate authority. */
 import { execFileSync } from 'node:child_process';
 import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -7,14 +7,14 @@ import { fileURLToPath } from 'node:url';
 const FOLDER = fileURLToPath(new URL('../../node_modules/.cache/provider-1', import.meta.url));
 const HOSTS = fileURLToPath(new URL('./hosts', import.meta.url));
 
-/** For `NODE_EXTRA_CA_CERTS` of a Node.js program. */
+/** The certificate of the authority. Set `NODE_EXTRA_CA_CERTS` of a Node.js program to it. */
 export const AUTHORITY_FILE = join(FOLDER, 'ca.pem');
 
 export function siteCertificate(): { key: Buffer; cert: Buffer } {
   return { key: readFileSync(join(FOLDER, 'site.key')), cert: readFileSync(join(FOLDER, 'site.pem')) };
 }
 
-/** Makes the browser of this HOME trust the authority. */
+/** Makes browsers with this HOME trust the authority. */
 export function trustAuthority(home: string): void {
   cpSync(join(FOLDER, 'nssdb'), join(home, '.pki', 'nssdb'), { recursive: true });
 }
@@ -70,6 +70,6 @@ export function prepareAuthority(): void {
   try {
     renameSync(folder, FOLDER);
   } catch {
-    rmSync(folder, { recursive: true, force: true }); // another run was faster
+    rmSync(folder, { recursive: true, force: true }); // another process has created it in the meantime
   }
 }

@@ -1,9 +1,9 @@
-/** The pictures and the sound that the provider's networks send, as live HLS segments that end at the present moment. */
+/** The video and audio of the provider's networks, as live HLS segments. */
 import { readFileSync } from 'node:fs';
 import { Broadcast } from '../tuner/broadcast.js';
 import { makeOnce } from '../tuner/programmes.js';
 
-const LOOP_SEC = 32; // 30 pictures and 46.875 blocks of sound a second both come out even
+const LOOP_SEC = 32; // contains whole numbers of video frames (30 a second) and audio frames (46.875 a second)
 export const SEGMENT_SEC = 2;
 const WINDOW_SEGMENTS = 6;
 const PACKET = 188;
@@ -27,7 +27,7 @@ export type Rendition = keyof typeof RECIPES;
 
 interface Loaded {
   broadcast: Broadcast;
-  /** The stream's tables, with which every segment begins. */
+  /** The tables of the transport stream, which every segment starts with. */
   tables: Buffer;
 }
 
@@ -38,7 +38,7 @@ export async function prepareBroadcasts(): Promise<void> {
   await Promise.all((Object.keys(RECIPES) as Rendition[]).map(load));
 }
 
-/** The numbers of the segments that can be had at the moment. */
+/** Returns the numbers of the segments that exist now. */
 export function currentSegments(): number[] {
   const last = Math.floor((Date.now() - startedAt) / 1000 / SEGMENT_SEC) + WINDOW_SEGMENTS;
   return Array.from({ length: WINDOW_SEGMENTS }, (_, index) => last - WINDOW_SEGMENTS + index);

@@ -1,4 +1,4 @@
-/** The pages that the simulated provider's sites show. */
+/** The pages of the simulated provider's sites. */
 import type { NetworkSwitches } from './site.js';
 
 export const LOGIN = 'https://login.sampleprovider.com';
@@ -11,7 +11,7 @@ const STYLE = `<style>
   a, button { display: inline-block; padding: .6rem 1.2rem; font: inherit; color: #123; background: #9cf; border: 0; }
 </style>`;
 
-/** A network's live page. It plays as soon as the viewer's TV provider vouches for him. */
+/** Returns a network's live page. It plays as soon as the viewer has signed in at the TV provider. */
 export function livePage(id: string, { asks, offers }: NetworkSwitches): string {
   return page(
     `${id} live`,
@@ -56,7 +56,7 @@ export function signInPage(back: string): string {
   );
 }
 
-/** What the frame of a network's page shows to a viewer who is signed in already. */
+/** Returns the sign-in frame of a network's page for a viewer who is already signed in. */
 export function signedInFrame(): string {
   return page('Signed in', `Signed in.<script>parent.postMessage('signed in', '*')</script>`);
 }

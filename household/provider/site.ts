@@ -1,4 +1,4 @@
-/** A TV provider with its sign-in, and the networks that send on the web for its customers: real names, https, live HLS. */
+/** A TV provider with a sign-in page, and the sites where its networks stream to its customers. */
 import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
@@ -12,12 +12,12 @@ import { botCheckPage, livePage, signedInFrame, signInPage } from './pages.js';
 
 /** How a network behaves. */
 export interface NetworkSwitches {
-  /** Where its page asks for the sign-in. */
+  /** Where the user has to sign in. */
   asks: 'on a page of the provider' | 'in a frame';
   offers: 'hls' | 'drm' | 'dash' | 'advert first' | 'nothing';
-  /** In place of the page: a bot check, a request to slow down, no answer at all. */
+  /** If set, the network's page is replaced by a bot check or the status 429, or does not answer. */
   wall: null | 'bot check' | 'slow down' | 'down';
-  /** The provider's contract includes it. */
+  /** Whether the user's contract with the provider includes the network. */
   inContract: boolean;
 }
 
@@ -30,19 +30,19 @@ export interface SiteRequest {
 }
 
 export interface Provider {
-  /** Every request, oldest first. */
+  /** All requests, oldest first. */
   readonly requests: SiteRequest[];
-  /** Every viewer counts as signed in. */
+  /** If true, every viewer counts as signed in. */
   signsInByItself: boolean;
-  /** How long the tokens of a stream live: playlists and segments die with them. */
+  /** How long the tokens of a stream are valid. Its playlists and segments cannot be loaded afterwards. */
   tokenLifeMs: number;
-  /** Changes how a network behaves; left alone, it plays. */
+  /** Changes how a network behaves. By default, it plays. */
   set(id: string, switches: Partial<NetworkSwitches>): void;
-  /** The address of a network's live page. */
+  /** Returns the address of a network's live page. */
   pageOf(id: string): string;
-  /** How often the network's page was loaded. */
+  /** Returns how often the network's page was loaded. */
   pageLoads(id: string): number;
-  /** Ends every sign-in. */
+  /** Signs all viewers out. */
   endSignIns(): void;
   close(): Promise<void>;
 }
@@ -60,7 +60,7 @@ const PLAIN: NetworkSwitches = {
 
 type Handler = (request: IncomingMessage, response: ServerResponse, url: URL) => void | Promise<void>;
 
-/** Programs reach it by name and trust it in a network that `ownNetwork.sh` has made, with the authority's file. */
+/** Starts the sites. Programs find their names only in a network that was created by `ownNetwork.sh`. */
 export async function startProvider(): Promise<Provider> {
   await prepareBroadcasts();
   const networks = new Map<string, NetworkSwitches>();
@@ -74,7 +74,7 @@ export async function startProvider(): Promise<Provider> {
     signsInByItself: false,
     tokenLifeMs: 3_600_000,
     set: (id, switches) => void networks.set(id, { ...networkOf(id), ...switches }),
-    // Two networks of one provider have two sites.
+    // The networks are on two different sites.
     pageOf: (id) => `https://${id.startsWith('harbour') ? 'www.harbour' : 'live.lakeside'}.test/${id}`,
     pageLoads: (id) =>
       requests.filter(({ host, path }) => !host.startsWith('edge') && path === `/${id}`).length,
@@ -125,7 +125,7 @@ export async function startProvider(): Promise<Provider> {
     }
   };
 
-  /** Besides the token it wants the cookie that came with the master playlist. */
+  /** Serves the streams. A request needs the token, and the cookie that was set by the master playlist. */
   const edge: Handler = async (request, response, { pathname, searchParams }) => {
     allowOrigin(request, response);
     const [, id = '', name = '', file = ''] = pathname.split('/');
@@ -161,7 +161,7 @@ export async function startProvider(): Promise<Provider> {
   server.on('connection', (connection: Socket) => {
     connections.add(connection.once('close', () => connections.delete(connection)));
   });
-  // The names lead to one address, so the providers of several test files take turns.
+  // All names have the same address, so wait until the provider of another test file has ended.
   for (const end = Date.now() + LISTEN_LIMIT_MS; ; await sleep(200)) {
     const failure = await new Promise<Error | null>((resolve) => {
       server.once('error', resolve).listen(PORT, ADDRESS, () => resolve(null));

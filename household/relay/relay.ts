@@ -1,4 +1,7 @@
-/** A small relay: agents attach to it with a ticket of the backend, and it passes viewers' requests down to them. */
+/**
+ * A simulated relay. Agents connect to it with a ticket of the backend, and it forwards the requests of viewers to
+ * them.
+ */
 import { createHmac, randomBytes } from 'node:crypto';
 import { WebSocketServer } from 'ws';
 import { encodeHelloAck } from '../../src/services/link/tunnelV2.js';
@@ -9,15 +12,15 @@ import type { Router } from '../backend/router.js';
 import { startRouter } from '../backend/router.js';
 
 export interface Relay extends Router {
-  /** What the backend gives an agent that may attach. */
+  /** Returns a ticket, as the backend issues it for an agent. */
   issueTicket(account: string, recorder: string): string;
-  /** Every ticket that was presented, oldest first. */
+  /** All tickets with which agents tried to connect, oldest first. */
   readonly presented: string[];
-  /** The sockets that were taken, oldest first; closed ones too. */
+  /** All accepted sockets, oldest first, including closed ones. */
   readonly sockets: FarEnd[];
-  /** Fields that `/health` answers in place of the true ones. */
+  /** Fields that replace the real ones in the answer of `/health`. */
   health: JsonRecord;
-  /** In place of taking the next upgrades: an HTTP status, or no word at all. */
+  /** If set, the next connection attempts get this HTTP status, or no answer. */
   refuseUpgrade: number | 'silent' | null;
 }
 

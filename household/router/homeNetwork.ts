@@ -1,6 +1,6 @@
 /**
- * A home network with a real router daemon and the internet beyond it, around the process that asks for it: this
- * process and all that it starts are then on the computer at home.
+ * A home network with a real router program, and a computer on the simulated internet. This process, and every process
+ * that it starts, is then on a computer in the home network.
  */
 import type { ChildProcess } from 'node:child_process';
 import { execFile } from 'node:child_process';
@@ -12,24 +12,24 @@ import { promisify } from 'node:util';
 import { endProgram, printedLine, startProgram } from '../programs.js';
 
 export interface HomeNetwork {
-  /** Runs a program on the router and returns what it prints. */
+  /** Runs a program on the router and returns its output. */
   onRouter(command: string, ...args: string[]): Promise<string>;
-  /** Runs a program on a computer on the internet and returns what it prints. */
+  /** Runs a program on the computer on the internet and returns its output. */
   onInternet(command: string, ...args: string[]): Promise<string>;
-  /** The command line that runs what follows it on that computer on the internet. */
+  /** The beginning of a command line that runs a program on the computer on the internet. */
   readonly enterInternet: readonly string[];
-  /** The firewall rules that the router has made for port forwards and pinholes. */
+  /** Returns the firewall rules that the router has added for port forwards and pinholes. */
   openPorts(): Promise<string[]>;
   /** Restarts the router with these protocols. It forgets all forwards and pinholes. */
   restartRouter(protocols?: RouterProtocols): Promise<void>;
-  /** A paused router answers no request, but goes on forwarding packets. */
+  /** Makes the router ignore requests. It still forwards packets. */
   pauseRouter(): void;
   resumeRouter(): void;
   close(): Promise<void>;
 }
 
 export interface RouterProtocols {
-  /** PCP and NAT-PMP; the daemon can turn them off only together. */
+  /** PCP and NAT-PMP, which can only be switched together. */
   pcp?: boolean;
   upnp?: boolean;
 }
@@ -38,13 +38,13 @@ export const HOME_IP = '192.168.77.10';
 export const HOME_IPV6 = '2a00:1:2:3::10';
 export const ROUTER_IP = '192.168.77.1';
 export const ROUTER_IPV6 = '2a00:1:2:3::1';
-/** The router's address on the internet. The daemon forwards no port at an address from a range for documentation. */
+/** The router's address on the internet. It must not be from a range for documentation, or no port can be forwarded. */
 export const PUBLIC_IP = '5.5.5.5';
 
-/** Debian installs the daemon and `nft` where only root's PATH leads. */
+/** The router program and `nft` are in /usr/sbin, which is not in every PATH. */
 const ENV = { ...process.env, PATH: `${process.env.PATH}:/usr/sbin` };
 
-/** The daemon adds its rules to the last three chains. */
+/** The firewall of the router. The router program adds its rules to the last three chains. */
 const FIREWALL = `
   flush ruleset
   table inet miniupnpd {
@@ -67,8 +67,8 @@ const FIREWALL = `
   }`;
 
 /**
- * Builds the home in the network of this process, which must be one of its own: test files have one each. `close`
- * leaves that network as it was.
+ * Creates the home network in the network namespace of this process, which must be a separate one, as test files have.
+ * `close` removes it.
  */
 export async function startHomeNetwork(protocols?: RouterProtocols): Promise<HomeNetwork> {
   if (Object.keys(networkInterfaces()).some((name) => name !== 'lo'))
@@ -127,7 +127,7 @@ export async function startHomeNetwork(protocols?: RouterProtocols): Promise<Hom
     },
   };
   await home.restartRouter(protocols);
-  while (!networkInterfaces().eth0) await sleep(10); // a new interface takes a moment to be listed
+  while (!networkInterfaces().eth0) await sleep(10); // a new interface is listed after a moment
   return home;
 }
 
@@ -149,14 +149,14 @@ function interfaceUp(name: string, ip: string, ipv6: string): string {
   return `ip address add ${ip}/24 dev ${name} && ip address add ${ipv6}/64 dev ${name} nodad && ip link set ${name} up`;
 }
 
-/** A further network, which lasts as long as the process that is returned. */
+/** Creates another network namespace. It exists as long as the returned process. */
 async function startNetwork(): Promise<ChildProcess> {
   const holder = start('unshare', '-n', 'sh', '-ec', 'ip link set lo up; echo ready; exec sleep infinity');
   await printedLine(holder, holder.stdout);
   return holder;
 }
 
-/** The command line that runs what follows it in the network of that process. */
+/** Returns the beginning of a command line that runs a program in the network namespace of the process. */
 function enter({ pid }: ChildProcess): string[] {
   return ['nsenter', '-t', `${pid}`, '-n'];
 }

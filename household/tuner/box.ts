@@ -1,4 +1,4 @@
-/** A simulated network tuner: discovery, lineup, status and tuner pages on port 80, programme streams on port 5004. */
+/** A simulated network tuner. It answers discovery, serves its pages on port 80, and streams channels on port 5004. */
 
 import type { Socket as UdpSocket } from 'node:dgram';
 import { createSocket } from 'node:dgram';
@@ -15,14 +15,14 @@ import { announce } from './stationTables.js';
 import { tunerPage } from './tunerPage.js';
 
 const DISCOVERY_PORT = 65_001;
-/** The status page tells of a change only about a second later. */
+/** How late a change appears on the status page. */
 const STATUS_LAG_MS = 1000;
 const SEND_EVERY_MS = 40;
 const TABLES_EVERY_SEC = 0.5;
-/** A viewer that reads too slowly loses packets, as on the real thing. */
+/** How much data is buffered for a slow viewer. It loses packets beyond that, as with a real tuner. */
 const MAX_UNREAD_BYTES = 4 * 1024 * 1024;
 
-const monotonicMs = performance.now.bind(performance); // taken now: tests may fake it later
+const monotonicMs = performance.now.bind(performance); // saved here, because tests may fake it later
 
 export interface TunerBoxOptions {
   ip: string;
@@ -30,27 +30,27 @@ export interface TunerBoxOptions {
   deviceId?: string;
   model?: string;
   channels?: readonly BoxChannel[];
-  /** Tuners that can receive HEVC channels. */
+  /** The tuners that can receive HEVC channels. */
   atsc3Tuners?: readonly number[];
-  /** Off by default: every test in the same network would find this box. */
+  /** Off by default, because all tests in the same network would find this box. */
   answersBroadcasts?: boolean;
 }
 
-/** What can go wrong; set and unset at any time. */
+/** The faults of the box, which can be changed at any time. */
 export interface BoxFaults {
-  /** So many of the next lineup reads fail. */
+  /** How many of the next requests for the lineup fail. */
   lineupFailures: number;
-  /** Streams are answered with 200 and never send a byte. */
+  /** Streams are answered with status 200, but contain no data. */
   silent: boolean;
-  /** Streams begin to send only after this time. */
+  /** How long streams wait before they send data. */
   startDelayMs: number;
-  /** The pages on port 80 answer only after this time. */
+  /** How long the pages on port 80 wait before they answer. */
   answerDelayMs: number;
-  /** A tuner stays taken for so long after its viewer has gone. */
+  /** How long a tuner stays busy after its viewer has left. */
   releaseMs: number;
-  /** A tuner stays taken until the next request has been refused, however late that comes. */
+  /** A tuner stays busy until the next request was refused, however late that comes. */
   refusesFirst: boolean;
-  /** These pages are answered with 404, as by devices that lack them. */
+  /** The pages that are answered with 404, as by devices without them. */
   missingPages: string[];
 }
 
@@ -58,7 +58,7 @@ export interface BoxEvent {
   atMs: number;
   kind: 'page' | 'connect' | 'refuse' | 'close';
   path: string;
-  /** The tuner of a stream. */
+  /** The number of the stream's tuner. */
   tuner?: number;
 }
 
@@ -79,15 +79,15 @@ export class TunerBox {
     missingPages: [],
   };
   readonly #afterRefusal: (() => void)[] = [];
-  /** Everything that was asked of the box, oldest first. */
+  /** All requests to the box, oldest first. */
   readonly log: BoxEvent[] = [];
   channels: readonly BoxChannel[];
-  /** The device draws a new one from time to time. */
+  /** The real device changes this from time to time. */
   deviceAuth = 'household-auth-1';
   #ip: string;
   readonly #options: TunerBoxOptions;
   readonly #tuners: TunerState[];
-  /** What the status page says of each tuner: the truth of a second ago. */
+  /** The state of the tuners on the status page, which is one second old. */
   readonly #reported: TunerState[];
   readonly #timers = new Set<NodeJS.Timeout>();
   #servers: Server[] = [];
@@ -106,18 +106,18 @@ export class TunerBox {
     return this.#ip;
   }
 
-  /** The tuners that are taken at this moment, whatever the status page still says. */
+  /** Returns the numbers of the tuners that are busy now, even if the status page does not show it yet. */
   busyTuners(): number[] {
     return this.#tuners.flatMap((state, index) => (state.target === undefined ? [] : [index]));
   }
 
-  /** The streams that were let in and have not closed yet. */
+  /** Returns the number of open streams. */
   openStreams(): number {
     const count = (kind: BoxEvent['kind']) => this.log.filter((event) => event.kind === kind).length;
     return count('connect') - count('close');
   }
 
-  /** Another program at home takes a tuner; the answer gives it back. */
+  /** Makes a tuner busy, as if another program at home used it. Returns the function that frees it. */
   occupy(index: number, channelNumber: string, target = '192.168.1.77'): () => void {
     const state = { channel: this.channels.find((channel) => channel.number === channelNumber), target };
     this.#setTuner(index, state);
@@ -128,7 +128,7 @@ export class TunerBox {
 
   async powerOn(): Promise<void> {
     if (this.#servers.length > 0) return;
-    // No stream should wait for ffmpeg to make its programme first.
+    // Load the programmes first, so that no stream has to wait until ffmpeg has created them.
     await Promise.all(this.channels.map((channel) => loadProgramme(channel.programme)));
     this.#servers = [
       createServer((request, response) => this.#answerPage(request, response)),
@@ -140,7 +140,7 @@ export class TunerBox {
     await this.#listenForDiscovery();
   }
 
-  /** Cuts every connection; from now on nothing answers at this address. */
+  /** Switches the box off: closes all connections and stops answering. */
   async powerOff(): Promise<void> {
     const servers = this.#servers.splice(0);
     for (const socket of this.#sockets.splice(0)) socket.close();
@@ -157,7 +157,7 @@ export class TunerBox {
     for (const index of this.#tuners.keys()) this.#tuners[index] = this.#reported[index] = {};
   }
 
-  /** The router hands out another address. */
+  /** Gives the box another address, as a router can do. */
   async moveTo(ip: string): Promise<void> {
     await this.powerOff();
     this.#ip = ip;
@@ -241,7 +241,7 @@ export class TunerBox {
     }
     const { index, channel } = choice;
     const state = { channel, target: request.socket.remoteAddress ?? 'unknown' };
-    this.#setTuner(index, state); // in the same turn as the choice: two viewers never get one tuner
+    this.#setTuner(index, state); // without an `await` since the choice, so that two viewers never get the same tuner
     this.#note('connect', path, index);
     let stopSending = () => {};
     response.on('close', () => {
@@ -253,17 +253,17 @@ export class TunerBox {
       if (this.faults.refusesFirst) this.#afterRefusal.push(release);
       else this.#later(this.faults.releaseMs, release);
     });
-    response.useChunkedEncodingByDefault = false; // the device just sends until somebody hangs up
+    response.useChunkedEncodingByDefault = false; // the real device sends without chunked encoding until the connection closes
     response.writeHead(200, { 'Content-Type': 'video/mpeg', Connection: 'close' }).flushHeaders();
     const broadcast = await loadProgramme(channel.programme);
     if (response.closed || this.faults.silent) return;
-    // Asked for by its frequency, all that is on it is sent: also the tables of the stations.
+    // For a request by frequency, the whole signal is sent, including the tables of the stations.
     const neighbours = this.channels.filter(({ frequencyHz }) => frequencyHz === channel.frequencyHz);
     const tables = path.includes('/ch') ? announce(neighbours) : null;
     stopSending = send(broadcast, response, this.faults.startDelayMs, tables);
   }
 
-  /** Which tuner serves a stream address, or why none does. */
+  /** Returns the tuner for a stream request, or why there is none. */
   #tune(path: string): { index: number; channel: BoxChannel } | { status: number; refusal: string } {
     const [, source, kind, name] = /^\/(auto|tuner\d+)\/(v|ch)([\d.]+)(?:[-?].*)?$/.exec(path) ?? [];
     const channel = this.channels.find((one) =>
@@ -281,14 +281,14 @@ export class TunerBox {
       if (!free(index)) return { status: 503, refusal: '804 Tuner In Use' };
       return suits(index) ? { index, channel } : { status: 503, refusal: '806 Tune Failed' };
     }
-    // Left to itself the device counts from the top, so that a named tune and its own choice are told apart.
+    // Choose the last free tuner, so that tests can see whether the agent or the device has chosen it.
     const index = [...this.#tuners.keys()].findLast((one) => free(one) && suits(one));
     return index === undefined ? { status: 503, refusal: '805 All Tuners In Use' } : { index, channel };
   }
 
   async #listenForDiscovery(): Promise<void> {
     const direct = await openUdp(this.#ip);
-    // A socket bound to the box's own address hears no broadcasts.
+    // Listen on all addresses, because a socket on the box's own address receives no broadcasts.
     this.#sockets = this.#options.answersBroadcasts ? [direct, await openUdp('255.255.255.255')] : [direct];
     for (const socket of this.#sockets)
       socket.on('message', (message, sender) => {
@@ -304,7 +304,10 @@ export async function startTunerBox(options: TunerBoxOptions): Promise<TunerBox>
   return box;
 }
 
-/** Sends the programme at its true rate from where it stands now, and its tables twice a second; the answer ends that. */
+/**
+ * Sends the programme in real time from the current position, and its tables twice a second. Returns the function
+ * that stops it.
+ */
 function send(
   broadcast: Broadcast,
   response: ServerResponse,
@@ -348,7 +351,7 @@ function isDiscoverRequest(message: Buffer): boolean {
   );
 }
 
-/** Type 3, then the device's kind and id as in the request, then the checksum. */
+/** Builds the reply to a discovery request: type 3, the type and id of the device, and the checksum. */
 function discoverReply(deviceId: string): Buffer {
   const body = Buffer.from(`0003000c0104000000010204${deviceId}`, 'hex');
   const checksum = Buffer.alloc(4);

@@ -1,4 +1,4 @@
-/** One programme's transport stream, received at any moment as if it had always run and never ended. */
+/** Repeats the transport stream of a programme endlessly, with continuous time stamps. */
 
 const PACKET = 188;
 const CLOCK = 90_000;
@@ -6,9 +6,9 @@ const CLOCK = 90_000;
 export class Broadcast {
   readonly #data: Buffer;
   readonly #loopTicks: number;
-  /** Where the stream stands at each of its clock references: ticks since the start of the loop. */
+  /** The time of each clock reference, in ticks since the start of the loop. */
   readonly #marks: { at: number; offset: number }[] = [];
-  /** Packets with a payload per loop and stream: so far do the continuity counters advance in one round. */
+  /** How far the continuity counter of each stream advances in one loop. */
   readonly #payloads = new Map<number, number>();
 
   constructor(data: Buffer, loopSeconds: number) {
@@ -25,7 +25,7 @@ export class Broadcast {
     }
   }
 
-  /** What went out between two moments, in seconds; consecutive spans join without a gap. */
+  /** Returns the data between two times in seconds. Consecutive parts fit together without a gap. */
   between(from: number, to: number): Buffer {
     const parts: Buffer[] = [];
     let start = this.#position(from);
@@ -43,7 +43,7 @@ export class Broadcast {
     return { loop, offset: this.#marks.find((mark) => mark.at >= within)?.offset ?? this.#data.length };
   }
 
-  /** A stretch of the stream with the clocks and counters of the given round. */
+  /** Returns a part of the loop, with the time stamps and counters for this repetition. */
   #copy(loop: number, from: number, to: number): Buffer {
     const copy = Buffer.from(this.#data.subarray(from, to));
     const shift = loop * this.#loopTicks;
@@ -75,7 +75,7 @@ function hasClock(data: Buffer, offset: number): boolean {
   return hasAdaptation(data, offset) && (data.readUInt8(offset + 5) & 0x10) !== 0;
 }
 
-/** The 90 kHz part of the clock reference: its 33 bits begin at the seventh byte. */
+/** Returns the 90 kHz part of the clock reference, which has 33 bits from the seventh byte on. */
 function readClock(data: Buffer, offset: number): number {
   return data.readUInt32BE(offset + 6) * 2 + (data.readUInt8(offset + 10) >> 7);
 }
@@ -86,15 +86,18 @@ function writeClock(data: Buffer, offset: number, ticks: number): void {
   data.writeUInt8((data.readUInt8(offset + 10) & 0x7f) | ((clock % 2) << 7), offset + 10);
 }
 
-/** Moves the presentation and decoding time in the header of an elementary stream's unit, where there are any. */
+/** Adds an offset to the presentation and decoding time stamps in a packet, if it has any. */
 function shiftStamps(data: Buffer, unit: number, ticks: number): void {
-  if (data.readUIntBE(unit, 3) !== 1) return; // a table, not a unit of picture or sound
+  if (data.readUIntBE(unit, 3) !== 1) return; // a table, not video or audio
   const stamps = data.readUInt8(unit + 7) >> 6;
   if ((stamps & 2) !== 0) shiftStamp(data, unit + 9, ticks);
   if (stamps === 3) shiftStamp(data, unit + 14, ticks);
 }
 
-/** A time stamp is 33 bits in five bytes, cut into 3, 15 and 15 with a marker bit behind each. */
+/**
+ * Changes a time stamp. Its 33 bits are stored in five bytes, in parts of 3, 15 and 15 bits with a marker bit after
+ * each.
+ */
 function shiftStamp(data: Buffer, at: number, ticks: number): void {
   const [head, middle, low] = [data.readUInt8(at), data.readUInt16BE(at + 1), data.readUInt16BE(at + 3)];
   const old = ((head >> 1) & 7) * 2 ** 30 + (middle >> 1) * 2 ** 15 + (low >> 1);

@@ -1,15 +1,15 @@
-/** What the simulated tuners receive. */
+/** The channels of the simulated tuners. */
 import type { Programme } from './programmes.js';
 
 export interface BoxChannel {
   number: string;
   name: string;
   programme: Programme;
-  /** The transmission that carries it; channels of one station share it. */
+  /** The signal that contains the channel. Channels of one station share it. */
   frequencyHz: number;
-  /** Encrypted by the broadcaster: listed, never sent. */
+  /** True for an encrypted channel. It is in the lineup, but cannot be streamed. */
   drm?: boolean;
-  /** Nothing is received on its frequency. */
+  /** True when there is no signal on the channel's frequency. */
   silent?: boolean;
 }
 
@@ -24,7 +24,7 @@ export const CHANNELS: readonly BoxChannel[] = [
 
 const VIDEO_CODECS = { hd: 'MPEG2', sd: 'MPEG2', h264: 'H264', hevc: 'HEVC' } as const;
 
-/** A channel's row as the device lists it; what does not apply is left out, not set to 0. */
+/** Returns a channel's row in the lineup. Flags that do not apply are left out, as by the real device. */
 export function lineupRow(channel: BoxChannel, ip: string): Record<string, string | number> {
   return {
     GuideNumber: channel.number,

@@ -1,4 +1,4 @@
-/** The programmes that the simulated tuners receive: made once by ffmpeg and kept with the installed packages. */
+/** The programmes of the simulated tuners. ffmpeg creates them once, and they are kept in `node_modules/.cache`. */
 import { execFile } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
@@ -7,12 +7,15 @@ import { promisify } from 'node:util';
 import { Broadcast } from './broadcast.js';
 
 const FOLDER = fileURLToPath(new URL('../../node_modules/.cache/programmes', import.meta.url));
-/** The first time in which 29.97 Hz pictures (960) and AC-3 frames (1001) both come out even: the seam cannot be heard or seen. */
+/**
+ * The length of the loop. It contains whole numbers of video frames (960) and AC-3 frames (1001), so that it repeats
+ * seamlessly.
+ */
 const LOOP_SECONDS = 32.032;
-/** Two pictures a frame, half the lines of each, as broadcasters send them. */
+/** Interlaced video, as broadcasters send it. */
 const INTERLACED = '-vf interlace=lowpass=off,setfield=tff -c:v mpeg2video -g 15 -bf 2 -flags +ildct+ilme';
 
-/** The test picture carries its own running clock; the tone beeps once a second. */
+/** A test picture with a running clock, and a tone that beeps once a second. */
 const RECIPES = {
   hd: { picture: 's=1920x1080:r=60000/1001', video: `${INTERLACED} -b:v 6M -maxrate 8M -bufsize 2M` },
   sd: {
@@ -42,7 +45,7 @@ export function loadProgramme(name: Programme): Promise<Broadcast> {
   return broadcast;
 }
 
-/** Makes what is missing, which takes a few seconds on a fresh machine. */
+/** Creates the missing programmes, which takes a few seconds the first time. */
 export async function prepareProgrammes(): Promise<void> {
   await Promise.all((Object.keys(RECIPES) as Programme[]).map(programmeFile));
 }
@@ -51,7 +54,7 @@ function programmeFile(name: Programme): Promise<string> {
   const { picture, video } = RECIPES[name];
   const source = `testsrc2=${picture}:d=${LOOP_SECONDS}`;
   const tone = `sine=f=330:b=4:r=48000:d=${LOOP_SECONDS}`;
-  // The number rises with every change of a recipe.
+  // Increase the number in the file name after every change of the ffmpeg arguments.
   return makeOnce(`${name}-1.ts`, [
     ...['-f', 'lavfi', '-i', source, '-f', 'lavfi', '-i', tone],
     ...[...video.split(' '), '-c:a', 'ac3', '-ac', '2', '-b:a', '192k'],
@@ -59,13 +62,13 @@ function programmeFile(name: Programme): Promise<string> {
   ]);
 }
 
-/** The transport stream that ffmpeg makes with these arguments, kept under this name; returns its path. */
+/** Creates a transport stream with these ffmpeg arguments, unless the file exists. Returns its path. */
 export async function makeOnce(name: string, args: string[]): Promise<string> {
   const path = join(FOLDER, name);
   if (existsSync(path)) return path;
   mkdirSync(FOLDER, { recursive: true });
   const unfinished = `${path}.${process.pid}.tmp`;
   await promisify(execFile)('ffmpeg', ['-v', 'error', '-nostdin', '-y', ...args, '-f', 'mpegts', unfinished]);
-  renameSync(unfinished, path); // whoever else makes it at the same time gets the same
+  renameSync(unfinished, path); // another process may create the same file at the same time
   return path;
 }

@@ -1,4 +1,4 @@
-/** Writes the tables that a station sends beside its programmes: its channels, their schedule and its clock (ATSC A/65). */
+/** Creates the tables that a station sends in addition to its programmes: channels, schedule and time (ATSC A/65). */
 import {
   crc32Mpeg2,
   DEFAULT_GPS_UTC_OFFSET,

@@ -1,4 +1,4 @@
-/** The page on which the device shows one of its tuners to people. */
+/** The device's web page about one of its tuners. */
 import type { BoxChannel } from './channels.js';
 
 export function tunerPage(channel: BoxChannel | undefined): string {

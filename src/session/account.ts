@@ -11,25 +11,25 @@ import {
 import { closeLoginWindow, openLoginWindow } from './signIn.js';
 
 export interface AccountStep {
-  /** For the log line about a failure. */
+  /** Names the step in the log line about its failure. */
   name: string;
-  /** Started without being awaited. */
+  /** Called without being awaited. */
   run(): unknown;
 }
 
 export interface AccountListeners {
-  /** Run in this order after every sign-in, which may have brought another account. */
+  /** Called in this order after every sign-in. The account may be another one than before. */
   signedIn: readonly AccountStep[];
-  /** Run in this order when a session that was lost works again. */
+  /** Called in this order when a lost session works again. */
   sessionRestored: readonly AccountStep[];
-  /** `isFirstTime`: nobody has ever signed in on this computer. */
+  /** `isFirstTime` is true when nobody has ever signed in on this computer. */
   sessionChanged(isSignedIn: boolean, isFirstTime: boolean): void;
 }
 
 let signedIn = true;
 let isFirstTime = false;
 
-/** False once there is no usable session, until there is one again. */
+/** False while there is no usable session. */
 export function isSignedIn(): boolean {
   return signedIn;
 }
@@ -51,7 +51,7 @@ export function setAccountListeners(listeners: AccountListeners): void {
   });
 }
 
-/** Opens the sign-in window when there is no session; start-up goes on meanwhile. */
+/** Checks the stored session, and opens the sign-in window when there is none. Does not wait for the user. */
 export async function checkSession(): Promise<void> {
   console.log('[main] Checking authentication…');
   try {
@@ -60,7 +60,7 @@ export async function checkSession(): Promise<void> {
       return;
     }
   } catch (error) {
-    console.error('[main] Auth check error', error); // the keychain took no new token; the next refresh tries again
+    console.error('[main] Auth check error', error); // the keychain did not store the new token; the next refresh tries again
     return;
   }
   if (!wasRefreshAnswered()) {
@@ -82,7 +82,7 @@ export function signIn(whenNotCompleted = '[main] Sign-in was not completed.'): 
 
 function runSteps(steps: readonly AccountStep[]): void {
   for (const { name, run } of steps) {
-    // Each step starts in this turn, whatever becomes of the one before it.
+    // A step that fails must not keep the next one from starting.
     (async () => run())().catch((error: unknown) => console.error(`[main] ${name} failed`, error));
   }
 }

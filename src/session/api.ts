@@ -1,4 +1,4 @@
-/** The one client through which the services call the backend: it adds the access token and outlives its end. */
+/** The HTTP client for all calls of the services to the backend. It adds the access token, and renews an expired one. */
 import type { AxiosError, AxiosRequestConfig, AxiosResponse, InternalAxiosRequestConfig } from 'axios';
 import { config } from '../config.js';
 import { getToken, jwtSub, noteTokenAccepted, refreshToken, setTokenChangeListener } from './auth.js';
@@ -6,7 +6,7 @@ import { createHttpClient, failedStatus } from './http.js';
 
 type Answer = Promise<AxiosResponse<unknown>>;
 
-/** Paths are relative to the backend's origin. A status outside 2xx rejects; `failedStatus` of `http.ts` reads it. */
+/** Paths are relative to the backend's origin. A status outside 2xx rejects; `failedStatus` returns it from the error. */
 export interface ApiClient {
   get(path: string, options?: AxiosRequestConfig): Answer;
   post(path: string, body?: unknown, options?: AxiosRequestConfig): Answer;
@@ -26,7 +26,7 @@ export function getApiClient(): ApiClient {
   return client;
 }
 
-/** The next caller gets a new client; requests under way finish on the old one. */
+/** Makes the next caller create a new client. Pending requests finish on the old one. */
 export function resetApiClient(): void {
   client = null;
 }
@@ -37,7 +37,7 @@ function createApiClient(): ApiClient {
   const http = createHttpClient({
     baseURL: config.backendUrl,
     timeout: TIMEOUT_MS,
-    sensitiveHeaders: ['X-Agent-Credential'], // like the token, it does not follow a redirect to another host
+    sensitiveHeaders: ['X-Agent-Credential'], // not sent along when another host redirects the request, like the token
   });
 
   http.interceptors.request.use(async (request: SentRequest) => {
@@ -71,8 +71,8 @@ function createApiClient(): ApiClient {
 async function renewToken({ url, token: refused }: SentRequest): Promise<boolean> {
   try {
     const token = await getToken();
-    // When many requests fail together, some answers come only after the refresh that the first one started.
-    // If another account has signed in since, the request is not that account's.
+    // When many requests fail together, the first one renews the token for the others. But if another account has
+    // signed in since, the request must not be repeated for that account.
     if (token !== null && token !== refused) return !refused || jwtSub(token) === jwtSub(refused);
     if (await refreshToken()) return true;
     console.warn(`[api] 401 on ${url} — token refresh failed`);

@@ -1,4 +1,4 @@
-/** Keeps the agent's credentials in the keychain and its backend session alive without a user. */
+/** Stores the agent's credentials in the keychain, and renews the backend session without the user. */
 import { config } from '../config.js';
 import type { JsonRecord } from '../services/util/records.js';
 import { asRecord, errorText, textOrNull } from '../services/util/records.js';
@@ -7,7 +7,7 @@ import { createTaskQueue } from '../services/util/taskQueue.js';
 import { shell } from '../shell/index.js';
 import { askBackend } from './http.js';
 
-/** What a sign-in brings: the recorder credential outlives a sign-out on another device. */
+/** The result of a sign-in. The recorder credential stays valid when the user signs out on another device. */
 export interface NewSession {
   accessToken: string;
   refreshToken: string;
@@ -28,9 +28,12 @@ let refreshHadSomething = true;
 let refreshWasAnswered = true;
 let keychainFails = false;
 let refreshUnderWay: Promise<boolean> | null = null;
-/** Start-up found no session. It may have been the network or a locked keyring: the first sign of a good one takes it back. */
+/**
+ * True after a start without a usable session. A locked keyring or the network may be the reason, so a success resets
+ * it.
+ */
 let signedOutAtStart = false;
-/** The account of the last session this process knew; it outlives a sign-out. */
+/** The account of the last session in this process. It is kept after a sign-out. */
 let lastAccount: string | null = null;
 
 let onAuthDead = (_dead: boolean) => {};
@@ -38,27 +41,30 @@ let onSignedIn = () => {};
 let onTokenChange = () => {};
 const accountListeners: (() => void)[] = [];
 
-/** Whatever changes the stored session does so in turn. */
+/** Runs all changes of the stored session one after the other. */
 const enqueue = createTaskQueue();
-/** Rises when a sign-out or the storing of a new sign-in begins and when it ends; a refresh that sees it move has been overtaken. */
+/** Counts the starts and ends of sign-ins and sign-outs. If it changes during a refresh, the refresh is discarded. */
 let era = 0;
 
-/** Called with true when refreshing has given up and with false when the session is good again. */
+/** The listener gets true when refreshing has failed for good, and false when the session works again. */
 export function setAuthDeadListener(listener: (dead: boolean) => void): void {
   onAuthDead = listener;
 }
 
-/** Called after every interactive sign-in, which may have brought another account. */
+/** The listener is called after every sign-in of the user, who may have chosen another account. */
 export function setSignedInListener(listener: () => void): void {
   onSignedIn = listener;
 }
 
-/** Called after every change of the access token; the backend client registers itself here. */
+/** The listener is called after every change of the access token. The backend client uses it. */
 export function setTokenChangeListener(listener: () => void): void {
   onTokenChange = listener;
 }
 
-/** For modules that remember things of an account: called when another one has signed in, before anybody acts on it. */
+/**
+ * Adds a listener that is called when another account has signed in, before the signed-in listener. Modules forget
+ * the old account's data then.
+ */
 export function onAccountChange(listener: () => void): void {
   accountListeners.push(listener);
 }
@@ -71,12 +77,12 @@ export function getConsecutiveRefreshFailures(): number {
   return refreshFailures;
 }
 
-/** False once a refresh has found nothing at all to refresh with: nobody ever signed in here. */
+/** False after a refresh that found no stored credentials, which means that nobody has signed in here. */
 export function hasStoredSignIn(): boolean {
   return refreshHadSomething;
 }
 
-/** False while the last refresh got no usable answer, which says nothing about the session. */
+/** False when the last refresh got no usable answer. The session may then still be valid. */
 export function wasRefreshAnswered(): boolean {
   return refreshWasAnswered;
 }
@@ -87,7 +93,7 @@ export async function getToken(): Promise<string | null> {
     keychainFails = false;
     return token;
   } catch (error) {
-    // Every request asks; a computer without a keychain need not say so every time.
+    // Log this once: on a computer without a keychain every request ends here.
     if (!keychainFails) console.error('[auth] The keychain cannot be read:', errorText(error));
     keychainFails = true;
     return null;
@@ -104,8 +110,8 @@ export function getAgentCredential(): Promise<string | null> {
 }
 
 /**
- * The backend has refused this credential: the next connection is a plain session, the next sign-in brings a new one.
- * When that sign-in is what ended the old credential, the new one is stored by now and stays.
+ * Deletes a credential that the backend has refused. The tunnel then connects without one until the next sign-in.
+ * If a new sign-in has replaced the credential meanwhile, the new one stays.
  */
 export function forgetRejectedAgentCredential(rejected: string | null): Promise<void> {
   return enqueue(async () => {
@@ -117,7 +123,10 @@ export function getStoredDirectKey(): Promise<string | null> {
   return readSecret(DIRECT_KEY).catch(() => null);
 }
 
-/** Without a value the entry is deleted. Never fails: every heartbeat brings the key anew. */
+/**
+ * Stores the key of direct access, or deletes it when called without a value. Never fails, since every heartbeat
+ * brings the key again.
+ */
 export async function storeDirectKey(value?: string | null): Promise<void> {
   try {
     await (value ? writeSecret(DIRECT_KEY, value) : deleteSecret(DIRECT_KEY));
@@ -126,7 +135,7 @@ export async function storeDirectKey(value?: string | null): Promise<void> {
   }
 }
 
-/** Start-up's question; it never opens a window. */
+/** Returns whether there is a usable session. Called at start-up. */
 export async function validateOrRefresh(): Promise<boolean> {
   const signedIn = (await validateToken()) || (await refreshToken());
   signedOutAtStart = !signedIn && refreshWasAnswered;
@@ -148,8 +157,8 @@ export async function validateToken(): Promise<boolean> {
 }
 
 /**
- * True when new tokens are stored. The backend takes each refresh token once and ends the
- * whole session on a second use, so all callers share the one attempt under way.
+ * Returns true when new tokens are stored. The backend accepts each refresh token once and ends the session when it is
+ * used again, so concurrent callers share one attempt.
  */
 export function refreshToken(): Promise<boolean> {
   if (refreshUnderWay !== null) return refreshUnderWay;
@@ -160,18 +169,21 @@ export function refreshToken(): Promise<boolean> {
   return attempt;
 }
 
-/** A keyring that was locked at start-up has opened: the session it holds is good, however often refreshing failed. */
+/**
+ * Called when a keyring that was locked at start-up has been opened. Its session may be valid although refreshing
+ * failed before.
+ */
 export async function recheckSession(): Promise<void> {
   if (await validateToken()) noteGoodSession();
   else await refreshToken();
 }
 
-/** A request with the access token went through, so nobody is signed out. */
+/** Called when the backend has accepted the access token, which proves that the session works. */
 export function noteTokenAccepted(): void {
   if (signedOutAtStart) reportRecovery();
 }
 
-/** Takes over what an interactive sign-in brought. */
+/** Stores the result of a sign-in. */
 export async function storeSession(session: NewSession): Promise<void> {
   await changeAccount(async () => {
     if (session.agentCredential !== null) {
@@ -195,12 +207,12 @@ export async function storeSession(session: NewSession): Promise<void> {
   onSignedIn();
 }
 
-/** Signs out. Rejects when a credential is left on this machine. */
+/** Signs out. Rejects when a credential could not be deleted from this computer. */
 export function clearToken(): Promise<void> {
   return changeAccount(async () => {
-    signedOutAtStart = false; // from here on it is the user's wish
+    signedOutAtStart = false; // the user wants to be signed out
     const credential = await getAgentCredential();
-    // Side by side: when the backend takes its time and the user quits meanwhile, nothing may be left here either.
+    // Revoke and delete at the same time: if the user quits while the backend is slow, no credential may stay here.
     const revoked = credential === null ? null : revokeCredential(credential);
     const deletions = await Promise.allSettled(
       [AGENT_CREDENTIAL, ACCESS_TOKEN, REFRESH_TOKEN].map((account) => deleteSecret(account)),
@@ -211,7 +223,7 @@ export function clearToken(): Promise<void> {
   });
 }
 
-/** What an access token says of itself. Read, not verified: the backend checks the token on every request. */
+/** Returns the claims of an access token without verifying it. The backend verifies it on every request. */
 export function jwtClaims(token: string | null | undefined): JsonRecord {
   try {
     return asRecord(JSON.parse(Buffer.from(token?.split('.')[1] ?? '', 'base64').toString('utf8')));
@@ -220,9 +232,14 @@ export function jwtClaims(token: string | null | undefined): JsonRecord {
   }
 }
 
-/** The account id of an access token. */
+/** Returns the account id of an access token. */
 export function jwtSub(token: string | null | undefined): string | null {
   return textOrNull(jwtClaims(token).sub);
+}
+
+/** Returns the id of the account that is signed in, else null. */
+export async function getAccount(): Promise<string | null> {
+  return jwtSub(await getToken());
 }
 
 function changeAccount(change: () => Promise<void>): Promise<void> {
@@ -244,7 +261,7 @@ function noteGoodSession(): void {
 }
 
 function reportRecovery(): void {
-  refreshFailures = 0; // the listener may ask
+  refreshFailures = 0; // before the listener is called, which may call `isAuthDead`
   signedOutAtStart = false;
   onAuthDead(false);
 }
@@ -257,10 +274,10 @@ interface Held {
 
 type Renewal =
   | { kind: 'renewed'; accessToken: string; refreshToken: string | null; reminted: boolean }
-  /** The backend refused what was sent, or there was nothing to send. */
+  /** The backend refused the credentials, or there were none to send. */
   | { kind: 'refused' }
   | { kind: 'credentialRefused' }
-  /** No answer, or one that says nothing about the session, such as an error of the server. */
+  /** There was no answer, or it says nothing about the session, such as a server error. */
   | { kind: 'unanswered' };
 
 async function refreshSession(): Promise<boolean> {
@@ -324,7 +341,7 @@ async function remintSession(credential: string | null): Promise<Renewal> {
   }
 }
 
-/** A busy server (429) and the page of a hotel's network (200, without a token) say nothing about the session. */
+/** A busy server (429) and the login page of a hotel network (200 without a token) say nothing about the session. */
 function isRefusal(status: number): boolean {
   return status >= 400 && status < 500 && status !== 429;
 }
@@ -346,7 +363,10 @@ async function keepRenewal(renewal: Renewal, held: Held): Promise<boolean> {
   return false;
 }
 
-/** The refresh token comes first: a stop between the two leaves an old access token, which the next 401 renews. */
+/**
+ * Stores the refresh token first. If the agent is stopped between the two, the old access token is renewed at the
+ * next 401.
+ */
 async function storeTokens(accessToken: string, refreshToken: string | null): Promise<void> {
   if (refreshToken !== null) await writeSecret(REFRESH_TOKEN, refreshToken);
   await storeToken(accessToken);
@@ -391,7 +411,7 @@ function writeSecret(account: string, secret: string): Promise<void> {
   return shell().keychain.set(config.keychainService, account, secret);
 }
 
-/** Access tokens come and go all day, and every log line knows them by their looks. */
+/** Hides a secret from log lines. Access tokens need not be registered, because `redact` recognises their form. */
 function hideFromLogs(account: string, secret: string | null): void {
   if (account !== ACCESS_TOKEN) registerSecret(secret);
 }

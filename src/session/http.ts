@@ -1,8 +1,8 @@
-/** Owns the HTTP client library for everything that is sent to the backend, and makes its errors safe to log. */
+/** Sends HTTP requests to the backend, with errors that are safe to log. No other module uses the HTTP client library. */
 import type { AxiosInstance, CreateAxiosDefaults } from 'axios';
 import axios, { isAxiosError } from 'axios';
 import type { JsonRecord } from '../services/util/records.js';
-import { asRecord } from '../services/util/records.js';
+import { asRecord, textOrNull } from '../services/util/records.js';
 
 export interface HttpAnswer {
   status: number;
@@ -15,7 +15,7 @@ export function createHttpClient(defaults: CreateAxiosDefaults): AxiosInstance {
   return client;
 }
 
-/** Every status is an answer; only where none comes in time it rejects. */
+/** Returns any answer, whatever its status. Rejects only when no answer comes in time. */
 export async function askBackend(
   method: 'GET' | 'POST',
   url: string,
@@ -31,29 +31,34 @@ export async function askBackend(
   return { status, body: asRecord(data) };
 }
 
-/** The status that a failed request was answered with; null when no answer came. */
+/** Returns the status of the answer to a failed request, or null when there was no answer. */
 export function failedStatus(error: unknown): number | null {
   return (isAxiosError(error) && error.response?.status) || null;
 }
 
-/** The JSON that a failed request was answered with; empty when there was none. */
+/** Returns the JSON of the answer to a failed request, or an empty record. */
 export function failedBody(error: unknown): JsonRecord {
   return asRecord(isAxiosError(error) ? error.response?.data : null);
 }
 
-/** What the backend says about a failed request, else what the client says. */
+/** Returns a header of the answer to a failed request, or null. The name is in lower case. */
+export function failedHeader(error: unknown, name: string): string | null {
+  return textOrNull(isAxiosError(error) ? error.response?.headers[name] : null);
+}
+
+/** Returns the backend's message about a failed request, or else the client's. */
 export function failureMessage(error: unknown): string {
   const body = failedBody(error);
   const texts = [body.error, body.message, error instanceof Error ? error.message : error];
   return texts.find((text) => typeof text === 'string' && text !== '')?.toString() ?? 'unknown error';
 }
 
-// Session requests carry secrets in their bodies: a redirect must not take those anywhere else.
+// Session requests have secrets in their bodies. Following a redirect would send these to another server.
 const sessionClient = createHttpClient({ maxRedirects: 0, validateStatus: () => true });
 
 /**
- * The request and the answer hold tokens. They stay within reach of code, but no longer show
- * when the error is printed, alone or as a part of something else, or turned into JSON.
+ * Hides the request and the response, which contain tokens, when the error is printed or turned into JSON. Code can
+ * still read them.
  */
 function withoutSecrets(error: unknown): unknown {
   if (!isAxiosError(error)) return error;

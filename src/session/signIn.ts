@@ -1,6 +1,6 @@
 /**
  * Signs the user in through the dashboard: the authorization-code flow with PKCE (RFC 7636) and a redirect to a
- * loopback port. The code is worth nothing without the verifier, which leaves this process only to redeem it.
+ * loopback port. The code is useless without the verifier, which is only ever sent to the backend.
  */
 import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
 import { createServer } from 'node:http';
@@ -30,7 +30,7 @@ export type CallbackReading =
 
 export interface LoopbackListener {
   redirectUri: string;
-  /** Null when the time is up or the listener was closed. */
+  /** Resolves to null on a timeout, or when the listener was closed. */
   code: Promise<string | null>;
   close(): void;
 }
@@ -44,12 +44,12 @@ let openWindow: ShellWindow | null = null;
 let endWait = () => {};
 let getAgentId = () => '';
 
-/** The backend then knows which agent the new session belongs to. */
+/** Sets the function that returns this agent's id. The backend files a new session under it. */
 export function setAgentIdReader(reader: () => string): void {
   getAgentId = reader;
 }
 
-/** True when new tokens were stored. All who ask while an attempt is under way share its outcome. */
+/** Returns true when new tokens were stored. Callers during an attempt get the result of that attempt. */
 export function openLoginWindow(): Promise<boolean> {
   if (attemptUnderWay === null) {
     attemptUnderWay = signIn().finally(() => {
@@ -57,12 +57,12 @@ export function openLoginWindow(): Promise<boolean> {
     });
   } else if (openWindow !== null) {
     console.log('[auth] Login window already open — focusing it');
-    openWindow.focus().catch(() => {}); // it may be closing just now
+    openWindow.focus().catch(() => {}); // the window may have closed in this moment
   }
   return attemptUnderWay;
 }
 
-/** For a session that has come back by itself: a window that still asks for a sign-in would mislead. */
+/** Closes the sign-in window, for a session that works again without a sign-in. */
 export function closeLoginWindow(): void {
   endWait();
 }
@@ -88,7 +88,10 @@ export function buildSignInUrl(dashboardUrl: string, attempt: AuthAttempt): stri
   return `${withoutTrailingSlashes(dashboardUrl)}/signin?${query}`;
 }
 
-/** Waits on 127.0.0.1 for the browser to come back. A callback that is not ours is refused and does not end the wait. */
+/**
+ * Waits on 127.0.0.1 for the browser's redirect. A request that does not belong to this attempt is refused, and the
+ * wait continues.
+ */
 export async function startLoopbackListener(
   expectedState: string,
   timeoutMs = AUTH_TIMEOUT_MS,
@@ -109,7 +112,7 @@ export async function startLoopbackListener(
     if (reading.ok) settle(reading.code);
     else console.error(`[auth] loopback callback rejected: ${reading.reason}`);
   });
-  server.setTimeout(IDLE_SOCKET_MS); // a connection that sends nothing would outlive the listener
+  server.setTimeout(IDLE_SOCKET_MS); // closes connections that send nothing, which would keep the server open
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject).listen(0, '127.0.0.1', resolve);
   });
@@ -139,7 +142,7 @@ export function readCallback(requestUrl: string | undefined, expectedState: stri
   return code ? { ok: true, code } : refuse('no_code');
 }
 
-/** Digests have one length and are compared in constant time, so an answer tells nothing about how near a guess was. */
+/** Compares digests in constant time, so that the response time reveals nothing about the expected state. */
 export function statesMatch(a: string, b: string): boolean {
   const digest = (text: string) => createHash('sha256').update(text).digest();
   return timingSafeEqual(digest(a), digest(b));
@@ -156,7 +159,7 @@ export function resultPage(ok: boolean): string {
 `;
 }
 
-/** Spends the code; null when the backend gives no complete session for it. */
+/** Exchanges the code for a session. Returns null when the backend returns no complete one. */
 export async function exchangeCode(
   backendUrl: string,
   code: string,
@@ -221,7 +224,7 @@ async function signIn(): Promise<boolean> {
   }
 }
 
-/** Shows the dashboard's page until the browser brings a code; null when the user closes the window or the time is up. */
+/** Shows the dashboard's sign-in page. Returns the code, or null when the user closes the window or the time is up. */
 async function askForCode(attempt: AuthAttempt, listener: LoopbackListener): Promise<string | null> {
   console.log(`[auth] Opening login window on ${attempt.redirectUri}`);
   const window = await shell().windows.open({
@@ -241,7 +244,7 @@ async function askForCode(attempt: AuthAttempt, listener: LoopbackListener): Pro
   return code;
 }
 
-/** An open window with a spent form would be focused by the next sign-in, and help nobody. */
+/** Closes the window. If it stayed open, the next sign-in would show this old form again. */
 async function closeWindow(): Promise<void> {
   await openWindow?.close().catch((error: unknown) => {
     console.warn('[auth] Could not close the login window', errorText(error));

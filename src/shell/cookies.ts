@@ -1,4 +1,4 @@
-/** The cookies that the provider browser shares with requests made without it. */
+/** Shares the cookies of the provider browser with requests that are sent without it. */
 import type { Cookie } from 'tough-cookie';
 import { CookieJar } from 'tough-cookie';
 import type { SessionCookies } from './types.js';
@@ -6,7 +6,7 @@ import type { SessionCookies } from './types.js';
 export class SharedCookies implements SessionCookies {
   private jar = new CookieJar();
   private forgotten = false;
-  /** Answers that came while the browser was being asked for its cookies: the browser's answer may not know them. */
+  /** The cookies of responses that arrived while the browser's cookies were being read. They may be missing there. */
   private meanwhile: { url: string; lines: string[] }[] | null = null;
   private readonly onKept: (cookies: Cookie[]) => void;
 
@@ -29,7 +29,7 @@ export class SharedCookies implements SessionCookies {
     return this.jar.store.getAllCookies();
   }
 
-  /** Replaces every cookie with the browser's. */
+  /** Replaces all cookies by those of the browser, which `ask` returns. */
   async takeOver(ask: () => Promise<Cookie[]>): Promise<void> {
     const meanwhile: { url: string; lines: string[] }[] = [];
     this.meanwhile = meanwhile;
@@ -41,7 +41,7 @@ export class SharedCookies implements SessionCookies {
     for (const { url, lines } of meanwhile) this.keep(url, lines);
   }
 
-  /** Whoever still holds these cookies can send none of them any more. */
+  /** Deletes all cookies, and ignores new ones. */
   forget(): void {
     this.forgotten = true;
     this.jar = new CookieJar();

@@ -1,4 +1,4 @@
-/** A desktop in memory: tests look at what the agent showed and act as its user. */
+/** A desktop in memory, for tests. They can look at what the agent has shown, and act as the user. */
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -17,13 +17,13 @@ import type {
 
 export interface FakeWindow extends ShellWindow {
   options: WindowOptions;
-  /** Channels of the messages that the page received. */
+  /** The channels of the messages that were sent to the page. */
   received: string[];
-  /** Closes the window as its user would. */
+  /** Closes the window as the user does. */
   closeByUser(): void;
 }
 
-/** A network's page that nobody sees: tests call its watcher. */
+/** A hidden page of a TV network. Tests call its watcher. */
 export interface FakeHiddenPage {
   url: string;
   watcher: PageWatcher;
@@ -43,7 +43,7 @@ export interface FakeShell extends Shell {
   notificationsShown: DesktopNotification[];
   notificationsSupported: boolean;
   openWindows: FakeWindow[];
-  /** Answers for the dialogs to come: a button's index, or a folder. */
+  /** The user's answers to the next dialogs: the index of a button, or a folder. */
   dialogAnswers: (number | string | null)[];
   messages: string[];
   opened: string[];
@@ -54,7 +54,7 @@ export interface FakeShell extends Shell {
   preventingSleep: boolean;
   hiddenPages: FakeHiddenPage[];
   walk: FakeWalk | null;
-  /** In place of clearing the provider browser. */
+  /** Called in place of clearing the provider browser. */
   clearProvider: () => Promise<void>;
   emitPower(event: PowerEvent): void;
   secondLaunch(): void;

@@ -1,4 +1,4 @@
-/** The one way to the desktop: `main.ts` sets the real shell, tests set the fake one. */
+/** Gives the agent access to the desktop. `main.ts` sets the real shell, tests set the fake one. */
 import type { Shell } from './types.js';
 
 let current: Shell | null = null;

@@ -1,4 +1,4 @@
-/** The life of the process: one agent for each data folder, a quit that services can hold, a start after the end. */
+/** Starts, quits and restarts the process. Only one agent runs for each data folder, and services can delay a quit. */
 
 import { spawn } from 'node:child_process';
 import { mkdirSync, openSync, rmSync, statSync } from 'node:fs';
@@ -12,11 +12,11 @@ import { settledWithin } from '../services/util/settledWithin.js';
 import { runAll } from './listeners.js';
 import type { ShellLifecycle } from './types.js';
 
-/** What the lifecycle needs of the desktop below it. */
+/** What the lifecycle needs from the desktop. */
 export interface DesktopConnection {
-  /** Names the parts of the desktop that are missing; never rejects. */
+  /** Returns the names of the parts that this desktop lacks. Never rejects. */
   connect(): Promise<string[]>;
-  /** Closes windows and gives back locks. What `exit` leaves no time for ends by itself with the process. */
+  /** Closes windows and releases locks. Not called by `exit`: there, everything ends with the process. */
   disconnect(): Promise<void>;
 }
 
@@ -38,8 +38,8 @@ export function createLifecycle(appName: string, desktop: DesktopConnection): Sh
     if (relaunch) startSuccessor();
     process.exit(code);
   };
-  const hearSecondLaunch = () => {
-    // Who starts the agent while it is still leaving wants it to run, and has no other way to say so.
+  const handleSecondLaunch = () => {
+    // If the user starts the agent while it is quitting, it should run afterwards.
     if (quitting) relaunch = true;
     else runAll('second launch', secondLaunch);
   };
@@ -52,7 +52,7 @@ export function createLifecycle(appName: string, desktop: DesktopConnection): Sh
       ready ??= desktop.connect().then((missing) => ({ missing }));
       return ready;
     },
-    requestSingleInstance: () => takeInstanceLock(userDataDir, hearSecondLaunch),
+    requestSingleInstance: () => takeInstanceLock(userDataDir, handleSecondLaunch),
     onSecondLaunch: (listener) => void secondLaunch.push(listener),
     onBeforeQuit: (listener) => void beforeQuit.push(listener),
     onWillQuit: (listener) => void willQuit.push(listener),
@@ -77,8 +77,8 @@ export function createLifecycle(appName: string, desktop: DesktopConnection): Sh
 }
 
 /**
- * The lock is a socket in the data folder: it dies with its process, and through it a second launch makes itself
- * known. False when another agent holds it.
+ * Takes the instance lock, and returns false when another agent holds it. The lock is a socket in the data folder: it
+ * ends with its process, and a second launch sends a message through it.
  */
 async function takeInstanceLock(dir: string, onSecondLaunch: () => void): Promise<boolean> {
   try {
@@ -86,7 +86,7 @@ async function takeInstanceLock(dir: string, onSecondLaunch: () => void): Promis
     const path = socketPath(dir, 'instance.sock');
     const takeover = join(dir, 'instance.takeover');
     while (!(await tellRunningAgent(path))) {
-      // Only one starting process at a time may judge a left-over socket and replace it.
+      // Only one starting process at a time may check whether a socket is stale, and replace it.
       if (!claimFolder(takeover)) {
         await sleep(50);
         continue;
@@ -102,18 +102,24 @@ async function takeInstanceLock(dir: string, onSecondLaunch: () => void): Promis
     }
     return false;
   } catch (error) {
-    // Better two agents than an evening without one.
+    // Two agents are better than none: the household expects its recordings.
     console.warn(`[shell] no instance lock, starting without it: ${errorText(error)}`);
     return true;
   }
 }
 
-/** A socket's path may have 107 bytes; by the folder's descriptor it is short wherever the home folder lies. */
+/**
+ * Returns a path that is short enough for a socket, whose limit is 107 bytes. It leads through the folder's file
+ * descriptor.
+ */
 function socketPath(dir: string, name: string): string {
   return process.platform === 'linux' ? `/proc/self/fd/${openSync(dir, 'r')}/${name}` : join(dir, name);
 }
 
-/** True when the folder is new and thus ours. One that a crash left behind is removed for the next try. */
+/**
+ * Returns true when this process has created the folder. A stale folder of a crashed process is removed for the next
+ * try.
+ */
 function claimFolder(path: string): boolean {
   if (mkdirSync(path, { recursive: true }) !== undefined) return true;
   const made = statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? Date.now();
@@ -142,9 +148,12 @@ function listen(path: string, onSecondLaunch: () => void): Promise<void> {
   });
 }
 
-/** A shell that waits for the end of this process, seen as the end of its input, and becomes the new agent. */
+/**
+ * Starts a shell that waits until this process has ended, which closes the shell's input, and then runs the new
+ * agent.
+ */
 function startSuccessor(): void {
-  const { APPIMAGE } = platformEnv; // the unpacked program vanishes with this process, the image stays
+  const { APPIMAGE } = platformEnv; // start the image: the folder where it is mounted disappears with this process
   const program = APPIMAGE ? [APPIMAGE] : [process.execPath, ...process.execArgv];
   const args = APPIMAGE ? process.argv.slice(2) : process.argv.slice(1);
   spawn('sh', ['-c', 'cat >/dev/null; exec "$@" </dev/null', 'sh', ...program, ...args], {

@@ -1,7 +1,7 @@
 /** Calls listeners one after the other. */
 import { errorText } from '../services/util/records.js';
 
-/** A listener that throws must not keep the others from running, nor the process from ending. */
+/** Calls every listener, even after one has thrown, and returns their results. */
 export function runAll<A extends unknown[], R>(
   what: string,
   listeners: ((...args: A) => R)[],

@@ -1,4 +1,4 @@
-/** What the agent asks of the desktop it runs on. `linux/` is the real one, `fake.ts` keeps it in memory for tests. */
+/** The interface between the agent and the desktop. `linux/` implements it, and `fake.ts` does so in memory for tests. */
 
 export interface Shell {
   readonly lifecycle: ShellLifecycle;
@@ -11,7 +11,7 @@ export interface Shell {
   readonly providerBrowser: ShellProviderBrowser;
   /** Rejects where there is no display. */
   readonly clipboard: { writeText(text: string): Promise<void> };
-  /** Hands files, folders and web addresses to the desktop's own programs; false when nothing took them. */
+  /** Opens files, folders and web addresses in the desktop's programs. Returns false when no program opened them. */
   readonly opener: {
     openExternal(url: string): Promise<boolean>;
     openPath(path: string): Promise<boolean>;
@@ -21,39 +21,39 @@ export interface Shell {
 }
 
 export interface ShellLifecycle {
-  /** The per-user data folder: small state files of the agent live here. */
+  /** The agent's folder for small state files, one for each user. */
   readonly userDataDir: string;
   readonly logDir: string;
   readonly appName: string;
-  /** Connects to the desktop; resolves also where parts of it are missing, and then names them in `missing`. */
+  /** Connects to the desktop. Never rejects: `missing` names the parts that this desktop lacks. */
   whenReady(): Promise<{ missing: string[] }>;
   /**
-   * False when another agent of this user already runs; that one is told through its `onSecondLaunch`, or starts anew
-   * after its end when it is already quitting.
+   * Returns false when another agent of this user already runs. That agent calls its `onSecondLaunch` listeners, or
+   * restarts if it was quitting.
    */
   requestSingleInstance(): Promise<boolean>;
   onSecondLaunch(listener: () => void): void;
-  /** Runs on every quit request; `hold()` keeps the process alive until `quit()` is called again. */
+  /** The listener is called on every quit request. `hold()` keeps the process alive until `quit()` is called again. */
   onBeforeQuit(listener: (quit: { hold(): void }) => void): void;
-  /** Runs last, after a quit that nobody held; the answer replaces the exit code. */
+  /** The listener is called last, when no listener holds the quit. A returned number replaces the exit code. */
   onWillQuit(listener: () => number | undefined): void;
   quit(): void;
-  /** Leaves at once, without the quit listeners. */
+  /** Ends the process immediately, without calling the quit listeners. */
   exit(code: number): void;
-  /** Starts a new instance once this process has ended. */
+  /** Makes the agent start again after this process has ended. */
   relaunchAfterExit(): void;
 }
 
 export type PowerEvent = 'suspend' | 'resume' | 'lock' | 'unlock';
 
 export interface ShellPower {
-  /** `suspend` listeners run before the computer sleeps. */
+  /** The computer waits for the `suspend` listeners before it goes to sleep. */
   on(event: PowerEvent, listener: () => void): void;
-  /** Keeps an idle computer from sleeping, never the user from putting it to sleep; the answer ends it. */
+  /** Keeps an idle computer awake until the returned function is called. The user can still put it to sleep. */
   preventSleep(reason: string): () => void;
 }
 
-/** Straight RGBA pixels, rows from the top. */
+/** RGBA pixels without premultiplied alpha, from the top row down. */
 export interface Bitmap {
   width: number;
   height: number;
@@ -73,13 +73,13 @@ export type MenuItem =
   | { type: 'submenu'; label: string; enabled?: boolean; items: MenuItem[] };
 
 export interface ShellTray {
-  /** Shows the icon; later calls of the setters change it. */
+  /** Shows the icon. The setters change it later. */
   create(look: { icon: Bitmap | string; tooltip: string }): void;
   setIcon(icon: Bitmap | string): void;
   setTooltip(text: string): void;
-  /** The menu is built afresh each time the desktop is about to show it. */
+  /** `build` is called each time the desktop is about to show the menu. */
   setMenu(build: () => MenuItem[]): void;
-  /** A plain click, with its place on the screen where the desktop tells it. */
+  /** The listener gets the position of the click on the screen, or null when the desktop does not report it. */
   onClick(listener: (at: { x: number; y: number } | null) => void): void;
 }
 
@@ -88,12 +88,12 @@ export interface WindowOptions {
   width: number;
   height: number;
   resizable?: boolean;
-  /** No frame, above other windows, not in the task bar; for the popover. */
+  /** Shows the window without a frame, above other windows and not in the task bar. */
   popover?: boolean;
   position?: { x: number; y: number };
   /**
-   * A page of our own, which gets the bridge: an HTML file below `assets/ui/`, and the one origin from which it may
-   * load images. Or a web address, which gets nothing.
+   * Either one of the agent's own pages, which can call the agent through the bridge: an HTML file below `assets/ui/`
+   * and the one origin from which it may load images. Or a web address, without the bridge.
    */
   content: { page: string; imagesFrom?: string } | { url: string };
 }
@@ -106,31 +106,34 @@ export interface ShellWindow {
   setSize(width: number, height: number): Promise<void>;
   close(): Promise<void>;
   onClosed(listener: () => void): void;
-  /** The window lost the keyboard focus. */
+  /** The listener is called when the window loses the keyboard focus. */
   onBlur(listener: () => void): void;
-  /** Sends a message to the page's listeners; only pages of our own hear it. */
+  /** Sends a message to the page. Only the agent's own pages can receive it. */
   send(channel: string): void;
 }
 
 export interface ShellWindows {
-  /** Rejects with `NoDisplayError` where there is no display, and when no browser can draw the window. */
+  /** Rejects with `NoDisplayError` when there is no display, and with another error when no browser starts. */
   open(options: WindowOptions): Promise<ShellWindow>;
-  /** Answers a page's call on a channel; a rejection fails the page's call. */
+  /** Sets the function that answers the pages' calls on a channel. If it rejects, so does the page's call. */
   handle(channel: string, handler: (...args: unknown[]) => unknown): void;
-  /** Takes a page's one-way message. */
+  /** Sets the listener for the pages' one-way messages on a channel. */
   listen(channel: string, listener: (...args: unknown[]) => void): void;
-  /** Runs before pages load: the members of `window.trevik`, each bound to one channel. */
+  /** Sets the members of `window.trevik` in the pages that load from now on. Each is bound to one channel. */
   setBridge(members: BridgeMember[]): void;
 }
 
 export interface BridgeMember {
   name: string;
   channel: string;
-  /** `invoke` awaits an answer, `send` does not, `listen` registers a callback for messages to the page. */
+  /**
+   * `invoke` returns a promise of the answer, `send` gets none, and `listen` adds a callback for messages to the
+   * page.
+   */
   kind: 'invoke' | 'send' | 'listen';
 }
 
-/** There is no display to show a window on. */
+/** Thrown when there is no display for a window. */
 export class NoDisplayError extends Error {
   constructor() {
     super('no display');
@@ -138,7 +141,7 @@ export class NoDisplayError extends Error {
 }
 
 export interface ShellDialogs {
-  /** The index of the chosen button; `cancelId` when the box is closed or cannot be shown. */
+  /** Returns the index of the chosen button, or `cancelId` when the box is closed or cannot be shown. */
   showMessage(box: {
     type: 'info' | 'error' | 'question' | 'warning';
     title?: string;
@@ -148,13 +151,13 @@ export interface ShellDialogs {
     defaultId?: number;
     cancelId?: number;
   }): Promise<number>;
-  /** The chosen folder, or null. */
+  /** Returns the chosen folder, or null. */
   pickFolder(options: { title: string; startIn: string }): Promise<string | null>;
 }
 
 export interface DesktopNotification {
   title: string;
-  /** Plain text; it reads exactly as given. */
+  /** Plain text, which is shown as it is. */
   body: string;
   silent?: boolean;
   buttons?: string[];
@@ -163,55 +166,55 @@ export interface DesktopNotification {
 }
 
 export interface ShellNotifications {
-  /** Known once the shell is ready. */
+  /** Returns a reliable answer only after `whenReady`. */
   isSupported(): boolean;
-  /** Throws when the notification cannot be handed to the desktop. */
+  /** Throws when the desktop cannot show notifications. */
   show(notification: DesktopNotification): void;
 }
 
-/** Every call answers or fails within 5 s; secrets live in the desktop's keyring and nowhere else. */
+/** Stores secrets in the desktop's keyring and nowhere else. Every call ends within 5 s. */
 export interface ShellKeychain {
-  /** Null only when there is no such entry. */
+  /** Returns null only when there is no such entry. Rejects when the keyring cannot be read. */
   get(service: string, account: string): Promise<string | null>;
-  /** When it fails, the secret still serves this run, and is kept should the keyring open later. */
+  /** After a failure the secret is still available in this run, and is stored if the keyring opens later. */
   set(service: string, account: string, secret: string): Promise<void>;
-  /** Deleting what is not there succeeds. */
+  /** Also succeeds when there is no such entry. */
   delete(service: string, account: string): Promise<void>;
-  /** The keyring was locked when something was read, and has been opened since: it can be read now. */
+  /** The listener is called when a keyring that was locked during a read has been opened. */
   onOpened(listener: () => void): void;
 }
 
 /**
- * The browser for the pages of TV networks. It has a profile of its own, its pages reach nothing of the agent and may
- * use fullscreen, but no camera, notifications or the like. Both `open…` reject with `NoDisplayError` where there is no
- * display, and when no browser starts.
+ * The browser for the pages of TV networks, with a profile of its own. Its pages cannot call the agent, and cannot use
+ * the camera, notifications and the like. Both `open…` functions reject with `NoDisplayError` when there is no display,
+ * and with another error when no browser starts.
  */
 export interface ShellProviderBrowser {
-  /** Loads a page that nobody sees or hears, and that cannot open a window. */
+  /** Loads a hidden page without sound, which cannot open windows. */
   openHidden(url: string, watcher: PageWatcher): Promise<HiddenPage>;
   openWalk(options: WalkOptions): Promise<WalkWindow>;
-  /** For requests made without the browser. Whoever holds them across a `clear` can send none of them any more. */
+  /** The browser's cookies, for requests without the browser. After `clear`, an object read before contains none. */
   readonly cookies: SessionCookies;
-  /** Brings `cookies` up to date with what the pages have set; cheap when no browser runs. */
+  /** Updates `cookies` with those that pages have set. Does nothing when the browser is not running. */
   syncCookies(): Promise<void>;
-  /** Ends the browser and deletes its profile and all cookies. Rejects when something of them is left. */
+  /** Ends the browser and deletes its profile and all cookies. Rejects when a part of them could not be deleted. */
   clear(): Promise<void>;
 }
 
 export interface SessionCookies {
-  /** The value of the `Cookie` header for a request; empty when it gets none. */
+  /** Returns the value of the `Cookie` header for a request, or "" when it gets no cookies. */
   headerFor(url: string): string;
-  /** Takes the `Set-Cookie` headers of an answer. */
+  /** Stores the cookies of a response. `lines` are its `Set-Cookie` headers. */
   keep(url: string, lines: string[]): void;
 }
 
-/** Hears what a page does, its frames and workers included. */
+/** Functions that are called for the network requests of a page, including its frames and workers. */
 export interface PageWatcher {
   onRequest?(request: WatchedRequest): void;
   onResponse?(response: WatchedResponse): void;
-  /** The page's own document did not load. `code` is the browser's number of the network error. */
+  /** Called when the page's own document did not load. `code` is the browser's number for the network error. */
   onLoadFailed?(failure: { url: string; code: number; description: string }): void;
-  /** The page has gone without being closed here: its browser ended. */
+  /** Called when the page was closed because its browser has ended. */
   onGone?(): void;
 }
 
@@ -225,16 +228,16 @@ export interface WatchedResponse {
   url: string;
   status: number;
   headers: Record<string, string>;
-  /** It answers the request for the page's own document. A redirect does, too. */
+  /** True for the response to the request for the page's own document, also when it is a redirect. */
   isMainFrame: boolean;
 }
 
 export interface HiddenPage {
-  /** Calling it twice is harmless; the watcher hears nothing more. */
+  /** Closes the page. The watcher is not called any more. */
   close(): void;
 }
 
-/** A window with a bar of ours on top and a network's page below it. */
+/** Options of a window that shows a bar of the agent at the top and a network's page below it. */
 export interface WalkOptions {
   title: string;
   width: number;
@@ -242,19 +245,19 @@ export interface WalkOptions {
   minWidth: number;
   minHeight: number;
   barHeight: number;
-  /** Links of the bar that begin with this address are told to `onBarLink` and lead nowhere. */
+  /** A click on a link of the bar that begins with this address calls `onBarLink` and loads nothing. */
   barLinkPrefix: string;
-  /** Gets what follows the prefix. */
+  /** `rest` is the part of the link's address after the prefix. */
   onBarLink(rest: string): void;
   watcher: PageWatcher;
 }
 
 export interface WalkWindow {
-  /** Shows a page of ours in the bar; scripts do not run there. */
+  /** Shows this page in the bar. Its scripts do not run. */
   setBar(html: string): Promise<void>;
-  /** Loads a network's page below the bar. One that fails to load shows that by itself. */
+  /** Loads a network's page below the bar. If that fails, the browser shows its error page. */
   load(url: string): void;
-  /** Brings the window to the front, also when it was minimised. */
+  /** Brings the window to the front, even if it is minimised. */
   focus(): Promise<void>;
   close(): Promise<void>;
   onClosed(listener: () => void): void;

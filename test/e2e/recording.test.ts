@@ -77,6 +77,8 @@ test('reports a recording that a quit or a crash interrupted exactly once, and i
   await vi.waitFor(() => expect(capturesRunning()).toBe(0));
   expect(rowOf('Crash')?.status).toBe('partial');
   await last.line('[reconciliation]');
+  const titles = () => backend.libraryItems.items.map((item) => item.title_raw);
+  await vi.waitFor(() => expect(titles()).toEqual(['Quit in an outage', 'Crash']));
   await last.stop();
   await nothingRuns();
   for (const { file } of [quit, crash]) expect(probe(file).seconds).toBeGreaterThan(1);

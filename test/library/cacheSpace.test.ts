@@ -15,5 +15,5 @@ test('when a recording lacks space, deletes idle conversions first, then running
     'short plays',
     'recordings: 1',
   ]);
-  expect(stdout.match(/(?<=gave up lib:)\w+/g)).toEqual(['old', 'long', 'short']);
+  expect(stdout.match(/(?<=\[cacheSpace\] deleted lib:)\w+/g)).toEqual(['old', 'long', 'short']);
 }, 120_000);

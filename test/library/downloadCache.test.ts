@@ -5,7 +5,7 @@ import { afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { downloadPath, requestDownload, sweepDownloads } from '../../src/services/library/downloadCache.js';
 import { makeFilm, readFilm } from './films.js';
 
-/** Downloads are prepared at low priority: on a busy machine that takes a while. */
+/** Long, because downloads are prepared at low priority. */
 const PATIENCE_MS = 60_000;
 const films = join(process.env.HOME ?? '', 'Films');
 const downloads = dirname(downloadPath('any', 'source'));

@@ -96,6 +96,22 @@ test('reuses a finished conversion until its source file is replaced, whatever t
   expect((await readFilm(changed.playlistPath)).frames).toBe(8 * 30);
 });
 
+test('does not reuse a conversion whose source went away before its end', async () => {
+  const drive = join(films, 'drive.ts');
+  const unplugged = join(films, 'unplugged.ts');
+  await lengthenFilm(join(films, 'short.ts'), 3, drive);
+  const warn = vi.spyOn(console, 'warn');
+  await play('drive', drive);
+  renameSync(drive, unplugged);
+  await vi.waitFor(
+    () => expect(warn).toHaveBeenCalledWith(expect.stringContaining('the source went away')),
+    60_000,
+  );
+  renameSync(unplugged, drive);
+  await play('drive', drive);
+  expect(conversions()).toBe(2);
+});
+
 test('converts video with an odd width and height', async () => {
   const odd = await makeFilm(join(films, 'odd.mkv'), { video: 'mjpeg', size: '321x181', seconds: 2 });
   const cached = await play('odd', odd);

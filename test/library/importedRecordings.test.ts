@@ -3,19 +3,19 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { ImportRecord } from '../../src/services/library/importedRecordings.js';
-import type { Household } from './household.js';
-import { startHousehold } from './household.js';
+import type { LibraryHousehold } from './libraryHousehold.js';
+import { startLibraryHousehold } from './libraryHousehold.js';
 
 const imports = join(homedir(), 'Trevik', '.cache', 'library-imports');
-let home: Household;
+let home: LibraryHousehold;
 let recordings: typeof import('../../src/services/library/importedRecordings.js');
 
 beforeEach(async () => {
   rmSync(imports, { recursive: true, force: true });
-  home = await startHousehold();
+  home = await startLibraryHousehold();
   recordings = await import('../../src/services/library/importedRecordings.js');
 });
-afterEach(() => home.backend.close());
+afterEach(() => home.close());
 
 function record(schedule_id: string, path: string, recording_id = 'r-1'): ImportRecord {
   return {

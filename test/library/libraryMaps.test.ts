@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { Household } from './household.js';
-import { startHousehold } from './household.js';
+import type { LibraryHousehold } from './libraryHousehold.js';
+import { startLibraryHousehold } from './libraryHousehold.js';
 
-let home: Household;
+let home: LibraryHousehold;
 let maps: typeof import('../../src/services/library/libraryMaps.js');
 
 beforeEach(async () => {
-  home = await startHousehold();
+  home = await startLibraryHousehold();
   maps = await import('../../src/services/library/libraryMaps.js');
   home.backend.libraryItems.items.push({
     id: 'film',
@@ -14,7 +14,7 @@ beforeEach(async () => {
     subtitles: [{ id: 'french', source_path: '/films/Film.fr.srt' }],
   });
 });
-afterEach(() => home.backend.close());
+afterEach(() => home.close());
 
 const asked = () => home.backend.received('GET /api/library/items/:id').length;
 

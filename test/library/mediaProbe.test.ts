@@ -21,5 +21,5 @@ test('a film tells its container, length and streams; a file that is none, or a 
 
   writeFileSync(join(folder, 'text.mkv'), 'no film');
   await expect(probeMedia(join(folder, 'text.mkv'))).rejects.toThrow(/^ffprobe exit code=1: .*Invalid data/s);
-  await expect(probeMedia(film, AbortSignal.abort())).rejects.toThrow('exit code=null');
+  await expect(probeMedia(film, AbortSignal.abort())).rejects.toThrow('aborted');
 });

@@ -11,7 +11,7 @@ const MB = 1e6;
 const home = await startHousehold({ tuners: 1 });
 const { config } = await import('../../src/config.js');
 const { setHlsCachedPlaylist } = await import('../../src/services/core/hlsCachedPlaylist.js');
-const { areCachesGivingWay, startSpaceWatch } = await import('../../src/services/library/cacheSpace.js');
+const { isSpaceNeededToRecord, startSpaceWatch } = await import('../../src/services/library/cacheSpace.js');
 const { ensurePlaylist } = await import('../../src/services/library/hlsCache.js');
 const { getActiveRecordings } = await import('../../src/services/recording/recorder.js');
 
@@ -46,7 +46,7 @@ leaveMb(-2000); // more than the caches hold
 await until(() => !existsSync(join(dirname(old), 'short')));
 await play('short', short);
 leaveMb(100);
-await until(() => !areCachesGivingWay());
+await until(() => !isSpaceNeededToRecord());
 await play('short', short);
 print(`recordings: ${getActiveRecordings().length}`);
 await home.close();

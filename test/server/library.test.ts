@@ -1,38 +1,37 @@
 /** The household's library as players get it, at home and away. */
 import { copyFileSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
-import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { SubtitleRow } from '../../household/backend/libraryItems.js';
 import { LOCAL_PORT } from '../../src/services/core/localPort.js';
-import type { Household } from '../household.js';
-import { startHousehold } from '../household.js';
 import { makeFilm, readFilm } from '../library/films.js';
+import type { LibraryHousehold } from '../library/libraryHousehold.js';
+import { startLibraryHousehold } from '../library/libraryHousehold.js';
 import { ask } from './client.js';
 
-/** Downloads are prepared at low priority: on a busy machine that takes a while. */
+/** Long, because downloads are prepared at low priority. */
 const PATIENCE_MS = 60_000;
 
-let home: Household;
+let home: LibraryHousehold;
 let folder: string;
+let server: typeof import('../../src/services/server/localServer.js');
 
 beforeAll(async () => {
-  home = await startHousehold({ localServer: true });
+  home = await startLibraryHousehold();
+  folder = await home.addFolder('Films');
   (await import('../../src/services/core/hlsCachedPlaylist.js')).setHlsCachedPlaylist(true);
-  folder = await addFolder('Films');
+  server = await import('../../src/services/server/localServer.js');
+  server.startLocalServer();
+  await vi.waitFor(() => ask('/health'));
   await makeFilm(join(folder, 'broadcast.ts'), { video: 'mpeg2', audio: 'ac3' });
   await makeFilm(join(folder, 'film.mp4'));
   addItem('broadcast', join(folder, 'broadcast.ts'));
   addItem('film', join(folder, 'film.mp4'));
 });
-afterAll(() => home.close());
-
-async function addFolder(name: string): Promise<string> {
-  const path = join(homedir(), name);
-  mkdirSync(path);
-  await (await import('../../src/services/core/libraryFolders.js')).addLibraryFolder(path);
-  return path;
-}
+afterAll(async () => {
+  server.stopLocalServer();
+  await home.close();
+});
 
 function addItem(id: string, source_path: string, ...subtitles: SubtitleRow[]): void {
   home.backend.libraryItems.items.push({ id, source_path, subtitles });
@@ -77,8 +76,8 @@ test('serves the file itself by ranges and with its content type', async () => {
 test('answers all routes of an item that may not be served with the same 404, and logs the reason once', async () => {
   const { warmLibraryMapsFromBackend } = await import('../../src/services/library/libraryMaps.js');
   const { setLibraryFolderEnabled } = await import('../../src/services/core/libraryFolders.js');
-  const other = await addFolder('Series');
-  const outside = join(homedir(), 'Private');
+  const other = await home.addFolder('Series');
+  const outside = join(home.root, 'Private');
   const places = { deleted: join(folder, 'deleted'), disabled: other, outside: join(folder, 'link') };
   for (const path of [places.deleted, outside]) mkdirSync(path);
   symlinkSync(places.deleted, places.outside);

@@ -31,7 +31,7 @@ const startOnDesktop = (env: Record<string, string> = {}) =>
     env: { ...desktop.env, BACKEND_URL: backend.url, DASHBOARD_URL: backend.url, ...env },
   });
 
-/** Everything that has crossed the wire and still opens something. */
+/** Returns the secrets that were sent between the agent and the backend. */
 function secretsSeen(): string[] {
   const sent = backend.requests.flatMap(({ body, headers }) => [
     body.code_verifier,
@@ -43,13 +43,13 @@ function secretsSeen(): string[] {
   );
 }
 
-test('the user presses the button on the dashboard; later starts need no window for long', {
+test('signs in through the dashboard in a real browser, and later starts need no sign-in', {
   timeout: 120_000, // a browser starts slowly on a busy machine
 }, async () => {
-  const first = await startOnDesktop(); // it runs while the window waits
+  const first = await startOnDesktop(); // the agent runs while the sign-in window is open
   await vi.waitFor(
     async () => {
-      await desktop.input('key', 'Return'); // the button has the focus once the page is there
+      await desktop.input('key', 'Return'); // the button has the focus as soon as the page is loaded
       expect(backend.received('POST /signin')).not.toEqual([]);
     },
     { timeout: 60_000, interval: 200 },
@@ -63,7 +63,7 @@ test('the user presses the button on the dashboard; later starts need no window 
   await next.stop();
   expect(backend.received('GET /signin')).toHaveLength(1);
 
-  backend.setFault('*', 'down'); // the router is slower than the computer
+  backend.setFault('*', 'down'); // as when the router starts more slowly than the computer
   const early = await startOnDesktop();
   backend.setFault('*', null);
   await early.line('[main] The backend does not answer');

@@ -21,7 +21,7 @@ beforeEach(async () => {
 
 afterEach(() => backend.close());
 
-/** A new process on the same keychain. */
+/** Starts the agent anew on the same keychain. */
 async function restart() {
   vi.resetModules();
   (await import('../../src/shell/index.js')).setShell(desktop);
@@ -34,7 +34,7 @@ async function restart() {
 const refreshes = () => backend.received('POST /auth/refresh').length;
 const stored = (account: string) => desktop.secrets.get(`Trevik Agent/${account}`);
 
-test('50 requests with an expired token cost one refresh, also when answers come late', async () => {
+test('50 concurrent requests with an expired token share one refresh, even when a 401 arrives late', async () => {
   await backend.session.signIn(desktop.keychain);
   backend.session.expireAccessTokens();
   const refuseLate = async ({ account }: { account: string | null }) => {
@@ -51,7 +51,7 @@ test('50 requests with an expired token cost one refresh, also when answers come
   expect(backend.received('GET /things/:id')).toHaveLength(98);
 });
 
-test('a request is replayed once, with its body; other failures come back at once', async () => {
+test('repeats a request with its body once after a 401, and reports other failures immediately', async () => {
   await backend.session.signIn(desktop.keychain);
   backend.route('POST /things', ({ body }) => ({ body }));
   backend.session.expireAccessTokens();
@@ -69,7 +69,7 @@ test('a request is replayed once, with its body; other failures come back at onc
   expect(refreshes()).toBe(before);
 });
 
-test('a redirect to another host takes no credential along', async () => {
+test('sends no credentials when a request is redirected to another host', async () => {
   await backend.session.signIn(desktop.keychain);
   const elsewhere = await startBackend();
   elsewhere.route('GET /moved', () => ({ body: {} }), { open: true });
@@ -82,7 +82,7 @@ test('a redirect to another host takes no credential along', async () => {
   await elsewhere.close();
 });
 
-test('a stop between the two writes of a refresh needs no new sign-in', async () => {
+test('stays signed in when the agent is killed between storing the two refreshed tokens', async () => {
   await backend.session.signIn(desktop.keychain);
   backend.session.credentials.clear();
   backend.session.expireAccessTokens();
@@ -99,7 +99,7 @@ test('a stop between the two writes of a refresh needs no new sign-in', async ()
   expect(await auth.validateToken()).toBe(true);
 });
 
-test('when the session is gone, the recorder credential brings a new one', async () => {
+test('gets a new session with the recorder credential when the session was revoked', async () => {
   await backend.session.signIn(desktop.keychain);
   backend.session.revokeSessions();
   backend.setFault('POST /api/auth/agent-session', { status: 503 });
@@ -115,7 +115,7 @@ test('when the session is gone, the recorder credential brings a new one', async
   expect(stored('agent_credential')).toBeUndefined();
 });
 
-test('a refused recorder credential is forgotten, but not the one that has replaced it', async () => {
+test('deletes a refused recorder credential, but not a newer one', async () => {
   await backend.session.signIn(desktop.keychain);
   const credential = stored('agent_credential') ?? '';
   await auth.forgetRejectedAgentCredential('the one before');
@@ -124,10 +124,10 @@ test('a refused recorder credential is forgotten, but not the one that has repla
   expect(stored('agent_credential')).toBeUndefined();
 });
 
-test('three refusals in a row say once that the session is dead, the next success that it lives', async () => {
+test('reports a dead session once after three refusals in a row, and its recovery after the next success', async () => {
   await backend.session.signIn(desktop.keychain);
   for (const fault of ['down', { status: 502 }, { status: 200, body: {} }, { status: 429 }] as const) {
-    backend.setFault('*', fault); // says nothing about the session
+    backend.setFault('*', fault); // these answers do not count as refusals
     expect(await auth.refreshToken()).toBe(false);
   }
   expect(auth.getConsecutiveRefreshFailures()).toBe(0);
@@ -136,7 +136,7 @@ test('three refusals in a row say once that the session is dead, the next succes
   expect(deadCalls).toEqual([true]);
   expect(auth.isAuthDead()).toBe(true);
   backend.setFault('*', null);
-  // An older backend answers the access token alone, by another name.
+  // Older backends return only an access token, under another name.
   backend.setFault('POST /auth/refresh', { body: { token: 'eyJnew.token.x' } });
   const kept = stored('refresh_token');
   expect(await auth.refreshToken()).toBe(true);
@@ -145,7 +145,7 @@ test('three refusals in a row say once that the session is dead, the next succes
   expect(auth.getConsecutiveRefreshFailures()).toBe(0);
 });
 
-test('a keyring that opens late gives the session back as it was', async () => {
+test('uses the stored session when a locked keyring is opened later', async () => {
   await backend.session.signIn(desktop.keychain);
   const read = desktop.keychain.get;
   desktop.keychain.get = () => Promise.reject(new Error('the keyring is locked'));
@@ -157,14 +157,14 @@ test('a keyring that opens late gives the session back as it was', async () => {
   expect(refreshes()).toBe(0);
 });
 
-test('a fresh install asks the backend nothing and knows that nobody ever signed in', async () => {
+test('sends no request when nobody has ever signed in', async () => {
   expect(await auth.validateOrRefresh()).toBe(false);
   expect(auth.hasStoredSignIn()).toBe(false);
   expect(backend.requests).toEqual([]);
 });
 
 test.each(['request', 'refresh'] as const)(
-  'a start that the backend refuses is signed out only until the first good %s',
+  'a start that the backend refused counts as signed out until the first successful %s',
   async (sign) => {
     await backend.session.signIn(desktop.keychain);
     backend.setFault('*', { status: 403 });
@@ -177,7 +177,7 @@ test.each(['request', 'refresh'] as const)(
   },
 );
 
-test('a keyring that is unlocked long after the start brings the session back', async () => {
+test('recovers the session at the next request when the keyring is unlocked long after the start', async () => {
   await backend.session.signIn(desktop.keychain);
   const read = desktop.keychain.get;
   desktop.keychain.get = () => Promise.reject(new Error('locked'));
@@ -190,7 +190,7 @@ test('a keyring that is unlocked long after the start brings the session back', 
   expect(auth.isAuthDead()).toBe(false);
 });
 
-test('a refresh that a sign-out or a new sign-in overtakes changes nothing', async () => {
+test('discards the result of a refresh when the user signs out or in meanwhile', async () => {
   await backend.session.signIn(desktop.keychain);
   backend.setFault('POST /auth/refresh', { delayMs: 100 });
   const overtaken = auth.refreshToken();
@@ -215,7 +215,7 @@ test('a refresh that a sign-out or a new sign-in overtakes changes nothing', asy
   expect(auth.getConsecutiveRefreshFailures()).toBe(0);
 });
 
-test('a sign-out leaves no credential here when the backend is away, and fails when the keychain keeps one', async () => {
+test('signing out deletes all credentials while the backend is down, and fails when the keychain keeps one', async () => {
   await backend.session.signIn(desktop.keychain);
   const remove = desktop.keychain.delete;
   desktop.keychain.delete = async (service, account) => {
@@ -229,7 +229,7 @@ test('a sign-out leaves no credential here when the backend is away, and fails w
   expect(desktop.secrets.size).toBe(0);
 });
 
-test('a sign-out does not wait for the backend to forget what is stored here', async () => {
+test('signing out deletes the credentials before the backend has answered', async () => {
   await backend.session.signIn(desktop.keychain);
   let answer = () => {};
   const held = () => new Promise<object>((resolve) => (answer = () => resolve({})));
@@ -245,7 +245,7 @@ test('a sign-out does not wait for the backend to forget what is stored here', a
   await signOut;
 });
 
-test('a failed request shows no secret, however it is logged', async () => {
+test('the error of a failed request contains no secret when it is printed or turned into JSON', async () => {
   await backend.session.signIn(desktop.keychain);
   backend.setFault('GET /things/:id', { status: 500, body: { echo: stored('refresh_token') } });
   const error: unknown = await api

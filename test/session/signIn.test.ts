@@ -28,7 +28,7 @@ beforeEach(async () => {
 
 afterEach(() => backend.close());
 
-/** The address that the sign-in window shows. */
+/** Returns the address that the sign-in window shows. */
 async function windowAddress(): Promise<URL> {
   const window = await vi.waitFor(() => {
     expect(desktop.openWindows).toHaveLength(1);
@@ -39,13 +39,13 @@ async function windowAddress(): Promise<URL> {
   return new URL(content.url);
 }
 
-/** The user signs in at the dashboard, which sends the browser back. */
+/** Acts as the user who signs in at the dashboard, which then redirects the browser to the agent. */
 const signInAtDashboard = async () => fetch(await windowAddress());
 
-test('the dashboard brings a session, and whoever asked hears of it', async () => {
+test('stores the session of a sign-in, and tells all callers and listeners about it', async () => {
   const asked = [signIn.openLoginWindow(), signIn.openLoginWindow()];
   const page = await signInAtDashboard();
-  asked.push(signIn.openLoginWindow()); // while the code is being redeemed
+  asked.push(signIn.openLoginWindow()); // while the code is being exchanged
   expect(await page.text()).toContain('Signed in');
   expect(await Promise.all(asked)).toEqual([true, true, true]);
   expect(await auth.validateToken()).toBe(true);
@@ -53,7 +53,7 @@ test('the dashboard brings a session, and whoever asked hears of it', async () =
   expect(heard).toEqual(['another account', 'dead false', 'signed in']);
   expect(desktop.openWindows).toEqual([]);
 
-  backend.session.issuesCredentials = false; // the one in the keychain may be another account's
+  backend.session.issuesCredentials = false; // the stored credential must then go: it may belong to another account
   await auth.clearToken();
   for (const account of ['ann', 'bob']) {
     heard = [];
@@ -66,7 +66,7 @@ test('the dashboard brings a session, and whoever asked hears of it', async () =
   expect(await auth.getAgentCredential()).toBeNull();
 });
 
-test('nothing that opens the account is printed or logged on the way', async () => {
+test('prints and logs no secret during a sign-in and a sign-out', async () => {
   const printed = (['log', 'warn', 'error'] as const).map((name) => vi.spyOn(console, name));
   const { installLogCapture, getLogTail } = await import('../../src/services/core/log.js');
   installLogCapture();
@@ -85,7 +85,7 @@ test('nothing that opens the account is printed or logged on the way', async () 
     expect(said.join()).not.toContain(secret);
 });
 
-test('a page that guesses the port signs nobody in, and the wait goes on', async () => {
+test('refuses callbacks with a wrong state or without a code, and keeps waiting', async () => {
   const asked = signIn.openLoginWindow();
   const { searchParams } = await windowAddress();
   const callback = searchParams.get('redirect_uri') ?? '';
@@ -103,7 +103,7 @@ test('a page that guesses the port signs nobody in, and the wait goes on', async
   expect(await asked).toBe(true);
 });
 
-test('closing the window ends the attempt and frees the port', async () => {
+test('closing the window ends the sign-in and frees the port', async () => {
   const asked = signIn.openLoginWindow();
   const callback = (await windowAddress()).searchParams.get('redirect_uri') ?? '';
   desktop.openWindows[0]?.closeByUser();
@@ -113,8 +113,8 @@ test('closing the window ends the attempt and frees the port', async () => {
 
 test.each([
   ['refuses the code', { status: 400 }],
-  ['is away', 'down'],
-  ['answers half a session', { body: { access_token: 'eyJa.b.c' } }],
+  ['is down', 'down'],
+  ['returns an incomplete session', { body: { access_token: 'eyJa.b.c' } }],
 ] as const)('a sign-in fails when the backend %s', async (_case, fault) => {
   backend.setFault('POST /api/auth/agent-code/exchange', fault);
   const asked = signIn.openLoginWindow();
@@ -124,7 +124,7 @@ test.each([
   expect(desktop.openWindows).toEqual([]);
 });
 
-test('when a step throws, everybody is told and the next attempt is a new one', async () => {
+test('rejects for all callers when the window cannot be opened, and starts anew at the next call', async () => {
   const open = desktop.windows.open;
   desktop.windows.open = () => Promise.reject(new Error('no browser'));
   const asked = [signIn.openLoginWindow(), signIn.openLoginWindow()];
@@ -135,13 +135,13 @@ test('when a step throws, everybody is told and the next attempt is a new one', 
   expect(await next).toBe(true);
 });
 
-test('without a display there is no sign-in', async () => {
+test('a sign-in without a display returns false', async () => {
   const { NoDisplayError } = await import('../../src/shell/types.js');
   desktop.windows.open = () => Promise.reject(new NoDisplayError());
   expect(await signIn.openLoginWindow()).toBe(false);
 });
 
-test('the wait for the browser has an end', async () => {
+test('waiting for the browser ends with null after the time limit', async () => {
   const listener = await signIn.startLoopbackListener('state', 20);
   expect(await listener.code).toBeNull();
   listener.close();

@@ -25,14 +25,14 @@ beforeAll(async () => {
 });
 afterAll(() => desktop.stop());
 
-/** The agent's own connection, apart from the one that the desktop's stand-ins use. */
+/** Connects to the session bus as the agent. `desktop.bus` is the connection of the simulated services. */
 async function agentBus() {
   const bus = await connectBus(desktop.env.DBUS_SESSION_BUS_ADDRESS ?? null);
   if (bus === null) throw new Error('no bus');
   return bus;
 }
 
-test('the tray shows the icon whenever it starts, builds the menu when it opens, and brings clicks back', async () => {
+test('shows the tray icon after every start of the tray, builds the menu when it opens, and reports clicks', async () => {
   const bus = await agentBus();
   const tray = createTray('KORVA');
   expect(await tray.connect(bus)).toBe(false);
@@ -64,7 +64,7 @@ test('the tray shows the icon whenever it starts, builds the menu when it opens,
     recordings += 1;
     const open = await host.openMenu();
     recordings += 1;
-    tray.setMenu(menu); // a repaint while the menu stands open
+    tray.setMenu(menu); // the menu changes while it is open
     const find = (rows: MenuRow[], label: string) => rows.find((row) => row.label === label);
     expect(open[0]).toMatchObject({ label: `● Recording — ${recordings - 1} active`, enabled: false });
     expect(open[1]?.separator).toBe(true);
@@ -84,7 +84,7 @@ test('the tray shows the icon whenever it starts, builds the menu when it opens,
   bus.connection.disconnect();
 });
 
-test('a notification reads exactly as given, and its click comes back', async () => {
+test('shows the exact text of a notification, and reports a click on it', async () => {
   const bus = await agentBus();
   const notifications = createNotifications('KORVA');
   expect(await notifications.connect(bus)).toBe(true);
@@ -113,7 +113,7 @@ test('a notification reads exactly as given, and its click comes back', async ()
   bus.connection.disconnect();
 });
 
-test('sleep waits for the listeners; the agent blocks idle sleep and never the user', async () => {
+test('delays sleep until the listeners have run, and only prevents the sleep of an idle computer', async () => {
   const bus = await agentBus();
   const power = createPower();
   const heard: string[] = [];
@@ -134,7 +134,7 @@ test('sleep waits for the listeners; the agent blocks idle sleep and never the u
     ]);
   power.on('suspend', () => heard.push('suspend'));
   power.on('suspend', () => {
-    throw new Error('a listener that fails keeps nobody awake');
+    throw new Error('a failing listener must not keep the computer awake');
   });
   for (const event of ['resume', 'lock', 'unlock'] as const) power.on(event, () => heard.push(event));
   expect(await power.connect(bus, bus)).toBe(true);
@@ -158,7 +158,7 @@ test('sleep waits for the listeners; the agent blocks idle sleep and never the u
   bus.connection.disconnect();
 });
 
-/** Takes one call of the desktop's own programs, as they would; answers what they were asked. */
+/** Simulates a service of the desktop with one method. Returns the arguments of all calls. */
 async function standIn(
   name: string,
   member: string,
@@ -176,7 +176,7 @@ async function standIn(
   return calls;
 }
 
-test('the folder chooser answers a folder, or null when it is dismissed', async () => {
+test('pickFolder returns the chosen folder, or null when the user cancels', async () => {
   const bus = await agentBus();
   const dialogs = createDialogs('KORVA', createWindows('unused'));
   expect(await dialogs.connect(bus)).toBe(false);
@@ -186,7 +186,7 @@ test('the folder chooser answers a folder, or null when it is dismissed', async 
   ];
   const asked = await standIn('org.freedesktop.portal.Desktop', 'OpenFile', 'o', ({ sender, body }) => {
     const path = `/org/freedesktop/portal/desktop/request/${sender.slice(1).replaceAll('.', '_')}/${body[2].handle_token.value}`;
-    // It answers before the call returns, as early as it ever could.
+    // Send the answer before the call returns, which is the earliest possible moment.
     const response = dbus.Message.newSignal(
       path,
       'org.freedesktop.portal.Request',
@@ -204,7 +204,7 @@ test('the folder chooser answers a folder, or null when it is dismissed', async 
   bus.connection.disconnect();
 });
 
-test('files and web addresses go to the user’s own programs, and nothing else does', async () => {
+test('opens web addresses in the user’s browser and shows files in their folder, and opens no other addresses', async () => {
   const { connect, opener } = createOpener();
   const bus = await agentBus();
   connect(bus);

@@ -17,7 +17,7 @@ beforeAll(async () => {
 });
 afterAll(() => desktop.stop());
 
-/** The keychain of a process that has just started and remembers nothing. */
+/** Returns the keychain of a new process, which has nothing in memory. */
 async function freshKeychain(): Promise<LinuxKeychain> {
   const keychain = createKeychain();
   expect(await keychain.connect(desktop.bus)).toBe(true);
@@ -30,7 +30,7 @@ async function lockKeyring() {
   await desktop.bus.call(service, 'Lock', 'ao', [[`${path}/collection/login`]]);
 }
 
-test('a secret outlives the agent, changes, and goes; it never stands in a plain file', async () => {
+test('stores, updates and deletes a keyring secret, and never writes it to a file', async () => {
   const first = await freshKeychain();
   expect(await first.get(SERVICE, 'jwt')).toBeNull();
   await first.delete(SERVICE, 'jwt');
@@ -52,7 +52,7 @@ test('a secret outlives the agent, changes, and goes; it never stands in a plain
     expect(readFileSync(join(file.parentPath, file.name), 'latin1')).not.toContain('other');
 });
 
-test('a locked keyring asks once for all and fails in time; once open, everything waiting has happened', async () => {
+test('a locked keyring shows one prompt for all calls and rejects them in time, and completes them when it opens', async () => {
   await (await freshKeychain()).set(SERVICE, 'jwt', 'stored');
   await lockKeyring();
   const keychain = await freshKeychain();
@@ -66,7 +66,7 @@ test('a locked keyring asks once for all and fails in time; once open, everythin
   const written = keychain.set(SERVICE, 'agent_credential', 'late');
   const outcomes = await Promise.allSettled([...calls, written]);
   expect(outcomes.map((outcome) => outcome.status)).toEqual(Array(4).fill('rejected'));
-  // The prompt has had its time: the next reader does not wait for it again.
+  // After the timeout the next read rejects without waiting.
   await expect(keychain.get(SERVICE, 'jwt')).rejects.toThrow('locked');
   expect(await keychain.get(SERVICE, 'agent_credential')).toBe('late');
 
@@ -83,7 +83,7 @@ test('a locked keyring asks once for all and fails in time; once open, everythin
   });
 });
 
-test('a keyring that goes while it asks holds up nothing that follows', async () => {
+test('works again after the keyring has restarted during a prompt', async () => {
   await lockKeyring();
   const keychain = await freshKeychain();
   await expect(keychain.set(SERVICE, 'jwt', 'lost')).rejects.toThrow('in time');
@@ -93,7 +93,7 @@ test('a keyring that goes while it asks holds up nothing that follows', async ()
   expect(await (await freshKeychain()).get(SERVICE, 'jwt')).toBe('kept');
 });
 
-test('when the keyring has gone, what was known is still answered and nothing else is called absent', async () => {
+test('returns known secrets from memory when the keyring has ended, and rejects for all others', async () => {
   const keychain = await freshKeychain();
   await keychain.set(SERVICE, 'jwt', 'for the quit');
   await desktop.end('keyring');
@@ -104,7 +104,7 @@ test('when the keyring has gone, what was known is still answered and nothing el
   expect(await createKeychain().connect(desktop.bus)).toBe(false);
 });
 
-test('a keyring that asks its user before it answers is waited for once, and heard when it does', async () => {
+test('only the first read waits for a keyring that does not answer, and listeners are told when it does', async () => {
   await desktop.end('keyring');
   const searches: Message[] = [];
   const bus = await connectBus(desktop.env.DBUS_SESSION_BUS_ADDRESS ?? null);

@@ -28,7 +28,7 @@ function start() {
   return { child, saw, output: () => output, ended: once(child, 'exit').then(([code]) => code) };
 }
 
-test('of several simultaneous launches one runs and hears of the others, also after a crash', async () => {
+test('one of several simultaneous launches runs and is told about the others, also after a crash', async () => {
   process.env.XDG_CONFIG_HOME = join(
     process.env.HOME ?? '',
     'a-folder-name-past-the-limit-of-socket-paths'.repeat(4),
@@ -47,13 +47,13 @@ test('of several simultaneous launches one runs and hears of the others, also af
   await vi.waitFor(() => expect(first?.output().match(/second launch/g)).toHaveLength(2));
 });
 
-test('a data folder that cannot be used costs the lock, not the agent', async () => {
+test('starts without the instance lock when the data folder is not writable', async () => {
   process.env.XDG_CONFIG_HOME = '/dev/null';
   await start().saw('running');
   delete process.env.XDG_CONFIG_HOME;
 });
 
-test('a held quit waits for the next request, and a failing listener does not keep the process', async () => {
+test('a held quit waits for the next quit request, and a listener that throws does not stop it', async () => {
   const agent = start();
   await agent.saw('running');
   agent.child.kill('SIGTERM');
@@ -63,7 +63,7 @@ test('a held quit waits for the next request, and a failing listener does not ke
   expect(agent.output()).toContain('pass 2');
 });
 
-test('an agent that is started while the old one quits runs after it', async () => {
+test('restarts when the agent is launched while it quits', async () => {
   const agent = start();
   await agent.saw('running');
   agent.child.kill('SIGTERM');
@@ -74,7 +74,7 @@ test('an agent that is started while the old one quits runs after it', async () 
   await successorOf(agent);
 });
 
-test('a new instance starts once the old one has ended', async () => {
+test('relaunchAfterExit starts a new process when the old one has ended', async () => {
   const agent = start();
   await agent.saw('running');
   agent.child.kill('SIGUSR2');
@@ -82,7 +82,7 @@ test('a new instance starts once the old one has ended', async () => {
   await successorOf(agent);
 });
 
-/** The new instance goes on writing where the old one did. */
+/** Waits for the new process, which writes to the same output as the old one. */
 async function successorOf(agent: ReturnType<typeof start>) {
   await vi.waitFor(() => expect(agent.output().match(/running/g)).toHaveLength(2), { timeout: 15_000 });
   const pid = Number(agent.output().match(/pid=(\d+)\n$/)?.[1]);

@@ -1,4 +1,4 @@
-/** A process with nothing but a lifecycle; the test reads its lines and sends it signals. */
+/** A process with only a lifecycle. The test reads its output and sends it signals. */
 import { createLinuxShell } from '../../src/shell/linux/index.js';
 
 const { lifecycle } = createLinuxShell();

@@ -16,14 +16,14 @@ import { NoDisplayError } from '../../src/shell/types.js';
 
 const home = process.env.HOME ?? '';
 const pages = join(home, 'ui');
-const WAIT = { timeout: 40_000, interval: 200 }; // a browser takes its time on a busy machine
+const WAIT = { timeout: 40_000, interval: 200 }; // a browser is slow on a busy machine
 vi.setConfig({ testTimeout: 120_000 });
 
 let desktop: Desktop;
 let windows: LinuxWindows;
 let web: Server;
 let site: string;
-const asked: string[] = []; // what pages asked of the web
+const asked: string[] = []; // the requests that pages sent to the web server
 
 const PAGE = `<!doctype html><meta charset="utf-8"><title>Ours</title><input id="field"><script type="module" src="page.js"></script>`;
 const PAGE_SCRIPT = `
@@ -70,7 +70,7 @@ afterAll(async () => {
   await desktop.stop();
 });
 
-test('a page of ours reaches its channels and nothing else; a web page finds no bridge', async () => {
+test('the agent’s own page can call its channels but not the network, and a web page gets no bridge', async () => {
   const reports: unknown[][] = [];
   const reported = (what: string) =>
     vi.waitFor(() => {
@@ -145,7 +145,7 @@ async function click(window: ShellWindow, x: number, y: number) {
   await desktop.input('mousemove', String(x), String(y), 'click', '1');
 }
 
-test('a window that is still opening when the agent leaves does not stay behind', async () => {
+test('leaves no browser running when the agent quits while a window is opening', async () => {
   const profile = join(home, 'leaving');
   const own = createWindows(profile, pages);
   own.connect(false);
@@ -158,14 +158,14 @@ test('a window that is still opening when the agent leaves does not stay behind'
   await vi.waitFor(() => expect(processesOf(profile)).toEqual([]), WAIT);
 });
 
-test('pages come from their folder alone', async () => {
+test('serves only files from the folder of the pages', async () => {
   const read = async (path: string) => (await readPageFile(pages, `${PAGE_ORIGIN}${path}`, undefined)).status;
   expect(await read('/page.js')).toBe(200);
   for (const path of ['/missing.js', '/..%2foutside.js', '/%2e%2e/outside.js', '/'])
     expect(await read(path)).toBe(404);
 });
 
-test('a message box answers with the chosen button, and with the cancel button when it is closed', async () => {
+test('a message box returns the chosen button, or the cancel button when it is closed', async () => {
   const dialogs = createDialogs('KORVA', windows);
   const ask = async (...keys: string[]) => {
     let answer: number | undefined;
@@ -183,7 +183,7 @@ test('a message box answers with the chosen button, and with the cancel button w
       });
     await vi.waitFor(async () => {
       if (answer !== undefined) return;
-      // Keys pressed before the page is there would stop it from loading.
+      // Do not press keys before the page is loaded: that would stop it from loading.
       expect(await desktop.input('search', '--name', '^KORVA$', 'getwindowgeometry')).toContain('440x');
       await desktop.input('key', ...keys);
       expect(answer).toBeDefined();
@@ -195,11 +195,11 @@ test('a message box answers with the chosen button, and with the cancel button w
   expect(await ask('shift+Tab', 'Return')).toBe(0);
 });
 
-test('a browser that dies takes its windows along and the next window brings a new one', async () => {
+test('reports the windows of a killed browser as closed, and starts a new browser for the next window', async () => {
   const closed = vi.fn();
   const first = await windows.open({ title: 'First', width: 300, height: 200, content: { url: site } });
   first.onClosed(closed);
-  const ours = ['--class', 'trevik-agent']; // by this class the app menu's entry knows our windows
+  const ours = ['--class', 'trevik-agent']; // the window class that the app menu entry names
   const pid = Number(await desktop.input('search', '--onlyvisible', ...ours, 'getwindowpid'));
   process.kill(pid, 'SIGKILL');
   await vi.waitFor(() => expect(closed).toHaveBeenCalledOnce(), WAIT);

@@ -18,14 +18,10 @@ afterEach(() => {
 });
 
 /** Uses a tuner until it is asked to give it up. */
-function enter(purpose: TunerPurpose, channel: string, by: TunerDemand['by'], since: number): TunerUse {
-  const giveUp = () => {
-    use.leave();
-    release();
-  };
-  const use = new TunerUse({ purpose, channel, label: channel, demand: () => ({ by, since }), giveUp });
+function enter(purpose: TunerPurpose, channel: string, by: TunerDemand['by'], since: number): void {
+  const user = { purpose, channel, label: channel, demand: () => ({ by, since }), giveUp: () => release() };
+  const use = new TunerUse(user);
   const release = use.hold('box', null);
-  return use;
 }
 
 test('idle streams give way to a viewer, and watched ones only to a recording', () => {

@@ -20,7 +20,7 @@ export async function addChannels(agent) {
   addList('Channels').replaceChildren(
     ...lineup.map(({ GuideNumber, GuideName, DRM }) =>
       button(`${GuideNumber} ${GuideName}${DRM ? ' (encrypted)' : ''}`, () => {
-        // Frees the tuner at once instead of keeping it warm for a viewer who has moved on.
+        // Stop the previous channel now, so that its tuner is free. Otherwise it would continue for some time.
         if (channel !== null && channel !== GuideNumber)
           void fetch(`${agent}/stream/${encodeURIComponent(channel)}/stop`);
         channel = GuideNumber;

@@ -1,7 +1,7 @@
 /** Small helpers for the modules of this page. */
 export const byId = (id) => document.getElementById(id);
 
-/** Adds a titled list at the left and returns its element, for `replaceChildren`. */
+/** Adds a list with a title on the left side, and returns its element. */
 export function addList(title) {
   const heading = document.createElement('h2');
   heading.textContent = title;
@@ -18,12 +18,12 @@ export function button(label, onclick) {
   return element;
 }
 
-/** Shows a sentence under the picture. */
+/** Shows a message under the video. */
 export function tell(sentence) {
   byId('message').textContent = sentence;
 }
 
-/** Returns the JSON answer of the demo's home or of the agent. */
+/** Returns the JSON response of the simulated home or of the agent. */
 export async function ask(url, options) {
   const answer = await fetch(url, options);
   if (!answer.ok) throw new Error(`${url} answered ${answer.status}`);

@@ -1,4 +1,4 @@
-/** Builds the page: one module for each thing that one can try, in the order in which they are shown. */
+/** Builds the page from its parts, in the order in which they are shown. */
 import { addChannels } from './channels.js';
 import { ask, tell } from './dom.js';
 import { addRecordings } from './recordings.js';

@@ -1,9 +1,9 @@
-/** The picture: plays one HLS playlist at a time, and says under it why one does not play. */
+/** Plays one HLS playlist at a time, and shows why one cannot be played. */
 import { byId, tell } from './dom.js';
 
 let player = null;
 
-/** `options` are hls.js settings. Returns the player, for its events and audio tracks. */
+/** Plays a playlist. `options` are settings of hls.js. Returns the hls.js player. */
 export function play(title, playlist, options = {}) {
   byId('title').textContent = title;
   tell('Tuning…');
@@ -20,12 +20,12 @@ export function play(title, playlist, options = {}) {
   return player;
 }
 
-/** Plays from the start what may still be converted: hls.js takes a growing playlist for live TV and begins at its end. */
+/** Plays a recording or film. Without `startPosition`, hls.js starts near the end of one that is still being converted. */
 export function playFromStart(title, playlist) {
   return play(title, playlist, { startPosition: 0 });
 }
 
-/** Long time limits, because a cold channel answers only when it can be played, which takes some seconds. */
+/** Long time limits, because the agent answers only when a channel can be played, which takes some seconds. */
 function patient() {
   const retry = { maxNumRetry: 2, retryDelayMs: 1000, maxRetryDelayMs: 4000 };
   return {

@@ -1,11 +1,11 @@
-/** What the tray, the glance and the quit share about the agent as a whole. */
+/** The state of the agent as a whole, which the tray shows. */
 
 export type AgentState = 'online' | 'recording' | 'error';
 
 let state: AgentState = 'online';
 let repaint = () => {};
 
-/** The tray's repaint; called after every change that it shows. */
+/** Sets the function that updates the tray. It is called after every change that the tray shows. */
 export function setTrayRepaint(updateTray: () => void): void {
   repaint = updateTray;
 }

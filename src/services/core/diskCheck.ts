@@ -1,4 +1,4 @@
-/** The free-space gate of the recordings folder. */
+/** Checks whether the recordings folder has enough free space. */
 import { config } from '../../config.js';
 import { getRecordingsDir } from './paths.js';
 import { readVolumeSpace } from './volumes.js';
@@ -13,12 +13,12 @@ export interface DiskCheckResult {
 
 let makeSpace = async (): Promise<void> => {};
 
-/** `make` frees what it can of the space that a recording lacks. */
+/** Sets the function that frees space for a recording by deleting caches. */
 export function setSpaceMaker(make: () => Promise<void>): void {
   makeSpace = make;
 }
 
-/** Says whether a recording may begin. Before it is refused for lack of space, others give back theirs. */
+/** Returns whether there is space to start a recording. If there is not, tries to free some first. */
 export async function checkSpaceToRecord(): Promise<DiskCheckResult> {
   const result = await hasSufficientDiskSpace(config.minDiskPreflightGb);
   if (result.ok || result.volumeAbsent) return result;
@@ -26,7 +26,7 @@ export async function checkSpaceToRecord(): Promise<DiskCheckResult> {
   return hasSufficientDiskSpace(config.minDiskPreflightGb);
 }
 
-/** Refuses when the drive is absent; allows when the space merely cannot be read. */
+/** Returns `ok: false` when the drive is absent, but `ok: true` when only its free space cannot be read. */
 export async function hasSufficientDiskSpace(minFreeGb: number): Promise<DiskCheckResult> {
   const folder = getRecordingsDir();
   const space = await readVolumeSpace(folder);

@@ -1,19 +1,19 @@
-/** Whether recordings and library items play from the on-disk HLS cache: the backend's word, else the environment's. */
+/** Decides whether recordings and library items play from the on-disk HLS cache. The backend's setting goes first. */
 import { config } from '../../config.js';
 
 let backendSetting: boolean | null = null;
 
-/** Null when the backend says nothing about it, or cannot be reached. */
+/** Sets the backend's setting. Null means that the backend has none, or is not connected. */
 export function setHlsCachedPlaylist(setting: boolean | null): void {
   backendSetting = setting;
 }
 
-/** Asked anew for every request, so that a change of the setting counts from the next one on. */
+/** Call this for every request, because the setting can change. */
 export function getHlsCachedPlaylistEnabled(): boolean {
   return backendSetting ?? config.useCachedPlaylist;
 }
 
-/** True only when the backend itself says no. Its silence may be a tunnel that is down for a moment. */
+/** Returns true only when the backend has switched the cache off, not when the tunnel is down. */
 export function isHlsCachedPlaylistRefused(): boolean {
   return backendSetting === false;
 }

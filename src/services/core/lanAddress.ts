@@ -1,15 +1,15 @@
 /**
- * The address at which the household's players find this computer at home. Virtual adapters often stand first in the
- * system's list, and a player that is told one of theirs takes the way through the cloud from the same room.
+ * Finds the address at which the household's players reach this computer at home. It must not be the address of a
+ * virtual adapter: a player could not connect to it, and would stream through the cloud from the same room.
  */
 import { isIPv4 } from 'node:net';
 import type { NetworkInterfaceInfo } from 'node:os';
 import { networkInterfaces } from 'node:os';
 
 const VIRTUAL_MAC_PREFIXES = [
-  '0a:00:27', // VirtualBox, the host's side
-  '08:00:27', // VirtualBox, the guest's side
-  '00:15:5d', // Hyper-V, and what builds on it
+  '0a:00:27', // VirtualBox, host
+  '08:00:27', // VirtualBox, guest
+  '00:15:5d', // Hyper-V
   '00:50:56', // VMware
   '00:0c:29',
   '00:05:69',
@@ -23,12 +23,12 @@ const VIRTUAL_NAME =
 
 const MASK_24 = toNumber('255.255.255.0');
 
-/** `nearIps` are known to be in the real home network: the tuners' addresses. */
+/** `nearIps` are addresses that are known to be in the home network, such as those of the tuners. */
 export function getLanIpv4(nearIps: readonly string[] = []): string | undefined {
   return pickLanIpv4(networkInterfaces(), nearIps);
 }
 
-/** Each fact outweighs all that follow it; among equals the system's order decides. */
+/** Returns the address with the highest score. Each criterion outweighs all that follow it. */
 export function pickLanIpv4(
   interfaces: NodeJS.Dict<NetworkInterfaceInfo[]>,
   nearIps: readonly string[],
@@ -51,12 +51,12 @@ export function isVirtualAdapter(name: string, mac = ''): boolean {
   return VIRTUAL_MAC_PREFIXES.some((prefix) => vendor.startsWith(prefix)) || VIRTUAL_NAME.test(name);
 }
 
-/** One of the ranges that home routers hand out. */
+/** Returns whether the address is in one of the private ranges that home routers use. */
 export function isPrivateIpv4(ip: string): boolean {
   return /^(10|192\.168|172\.(1[6-9]|2\d|3[01]))\./.test(ip);
 }
 
-/** Never stricter than /24: so players judge whether they are at home. */
+/** Returns whether two addresses are in one network. Networks smaller than /24 count as /24, as players do it. */
 export function sameSubnet(one: string, other: string, netmask: string): boolean {
   if (!isIPv4(one) || !isIPv4(other)) return false;
   const mask = isIPv4(netmask) ? Math.min(toNumber(netmask), MASK_24) : MASK_24;

@@ -1,4 +1,4 @@
-/** Knows the account's library folders, and lets no file through that does not really lie in an enabled one. */
+/** Stores the account's library folders, and checks that a served file really is in an enabled one. */
 import { realpath } from 'node:fs/promises';
 import { sep } from 'node:path';
 import { getApiClient } from '../../session/api.js';
@@ -9,7 +9,7 @@ import { updateTray } from './agentState.js';
 
 export interface LibraryFolder {
   id: string;
-  /** The backend's device row of the agent that owns the folder. */
+  /** The backend's id of the agent that owns the folder. */
   agent_id: string;
   path: string;
   enabled: boolean;
@@ -20,7 +20,7 @@ type Failure = { kind: 'error'; status: number | null; message: string };
 export type FolderListResult = { kind: 'ok'; folders: LibraryFolder[] } | { kind: 'flag_off' } | Failure;
 
 export type FolderOpResult =
-  /** A deletion brings no folder. */
+  /** `folder` is missing after a deletion. */
   | { kind: 'ok'; folder?: LibraryFolder }
   | { kind: 'no_agent' | 'flag_off' | 'duplicate' | 'not_found' }
   | Failure;
@@ -30,14 +30,14 @@ const RELOAD_COOLDOWN_MS = 10_000;
 const RETRY_DELAYS_MS = [15_000, 60_000, 180_000, 600_000];
 const IGNORES_CASE = process.platform === 'darwin' || process.platform === 'win32';
 
-/** What is known of one account. Another account starts with a new one; answers meant for the old one find it gone. */
+/** The folders of one account. Another account gets a new object, so that late answers change only the old one. */
 interface Registry {
   featureOn: boolean | null;
   folders: LibraryFolder[];
   load: { kind: 'never' } | { kind: 'loaded' | 'stale'; atMs: number; lastError?: string };
   agentId: string | null;
   reload: Promise<unknown> | null;
-  /** Counts the changes made from here: a list that was asked for before one of them may not know of it. */
+  /** Counts the changes made by this agent. A list that was requested before a change is requested again. */
   changes: number;
 }
 
@@ -56,18 +56,18 @@ onAccountChange(() => {
   registry = emptyRegistry();
 });
 
-/** Null before the first answer. */
+/** Returns null before the first answer of the backend. */
 export function isLibraryFeatureEnabled(): boolean | null {
   return registry.featureOn;
 }
 
-/** This agent's own folders, as soon as its device id is known. */
+/** Returns the folders of this agent, or of all agents while its own id is unknown. */
 export function getCachedLibraryFolders(): LibraryFolder[] {
   const { agentId, folders } = registry;
   return agentId === null ? folders : folders.filter((folder) => folder.agent_id === agentId);
 }
 
-/** One line for the log beside a library request that was refused. */
+/** Returns a summary for the log line about a refused library request. */
 export function describeFolderCache(): string {
   const { load, featureOn, folders } = registry;
   const age = load.kind === 'never' ? 'never' : `${Math.round((Date.now() - load.atMs) / 1000)}s ago`;
@@ -76,7 +76,7 @@ export function describeFolderCache(): string {
   return `load=${load.kind}(${age}) flag=${featureOn} folders=${folders.length} enabled=${enabled}${error}`;
 }
 
-/** This agent's device id at the backend, asked once; null when it cannot be had. */
+/** Returns the backend's id of this agent, or null when the backend does not answer. */
 export async function resolveAgentId(): Promise<string | null> {
   const known = registry;
   if (known.agentId !== null) return known.agentId;
@@ -119,7 +119,7 @@ export async function refreshLibraryFolders(): Promise<FolderListResult> {
   }
 }
 
-/** Asks until the backend has given a real answer: until then library requests are denied. */
+/** Fetches the folders, with retries. Until this succeeds, library requests are refused. */
 export async function refreshLibraryFoldersWithRetry(): Promise<void> {
   for (const [index, delay] of [...RETRY_DELAYS_MS, null].entries()) {
     const answer = await refreshLibraryFolders();
@@ -185,8 +185,8 @@ export async function deleteLibraryFolder(id: string): Promise<FolderOpResult> {
 }
 
 /**
- * The real path of a file that lies under an enabled folder, else null. Open the answer, not the path that was asked.
- * A null is answered like a missing file, so that nobody learns what else is on this computer.
+ * Returns the real path of a file in an enabled folder, or null. Open the returned path, not the requested one. Callers
+ * answer null like a missing file, to reveal nothing about other files on this computer.
  */
 export async function assertPathUnderEnabledFolder(sourcePath: string): Promise<string | null> {
   const enabled = () => getCachedLibraryFolders().filter((folder) => folder.enabled);
@@ -209,7 +209,10 @@ export async function assertPathUnderFolders(
   return null;
 }
 
-/** A player asks for a playlist and its segments at once: they share one reload, and a backend in trouble is left alone. */
+/**
+ * Reloads the folders for a request. Concurrent requests share one reload, and a failed one is repeated only after a
+ * pause.
+ */
 async function reloadForDecision(): Promise<void> {
   const known = registry;
   const { load } = known;
@@ -236,7 +239,7 @@ function noteChange(known: Registry): void {
   known.changes += 1;
 }
 
-/** A 404 means that the folder is gone, unless the whole feature is known to be off. */
+/** A 404 means that the folder does not exist, unless the feature is switched off for this account. */
 function missingOrFailed(known: Registry, id: string, error: unknown): FolderOpResult {
   const failure = failureOf(error);
   if (failure.status !== 404) return failure;

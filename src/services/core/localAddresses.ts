@@ -1,7 +1,7 @@
-/** The addresses that this computer answers on. */
+/** Lists the network addresses of this computer. */
 import { networkInterfaces } from 'node:os';
 
-/** Of every network and both families, as the system writes them; loopback addresses are not among them. */
+/** Returns all IPv4 and IPv6 addresses except loopback addresses. */
 export function getLocalAddresses(): string[] {
   return Object.values(networkInterfaces())
     .flatMap((addresses) => addresses ?? [])

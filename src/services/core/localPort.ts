@@ -1,4 +1,4 @@
-/** The port of the local server, as everything that serves, probes or reports it must know it. */
+/** The port of the local server. */
 import { config } from '../../config.js';
 
 const DEFAULT_LOCAL_PORT = 8089;

@@ -1,4 +1,4 @@
-/** Keeps the newest console lines in memory and, once the log folder is known, in a log file of bounded size. */
+/** Keeps the latest console lines in memory, and writes all lines to a log file of limited size. */
 import { appendFileSync, mkdirSync, renameSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { format } from 'node:util';
@@ -15,7 +15,7 @@ export interface LogEntry {
 const MAX_LINES = 400;
 const MAX_LINE_CHARS = 400;
 const MAX_FILE_BYTES = 2 * 1024 * 1024;
-/** The tunnel's keepalive lines would push out everything that the tail exists to keep. */
+/** The tunnel's keepalive lines are not kept: they would soon replace all others. */
 const NOISE = ['[tunnel] client ping', '[tunnel] ping received'];
 const WRAPPED = { log: 'info', info: 'info', warn: 'warn', error: 'error' } as const;
 
@@ -25,11 +25,11 @@ let filePath: string | null = null;
 let fileFailed = false;
 let fileBytes = 0;
 
-/** Wraps the console. Nothing that goes wrong in here may ever stop the agent. */
+/** Wraps the console functions. An error in here must never stop the agent. */
 export function installLogCapture(): void {
   if (installed) return;
   installed = true;
-  // Whoever reads the console may go before the agent does; an error about that would itself be logged, without end.
+  // If the program reading our output exits, writing fails. Ignore that error: logging it would fail again, endlessly.
   for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
   for (const name of ['log', 'info', 'warn', 'error'] as const) {
     const print = console[name].bind(console);
@@ -40,17 +40,17 @@ export function installLogCapture(): void {
   }
 }
 
-/** A copy of the newest entries, oldest first. */
+/** Returns the latest entries, oldest first. */
 export function getLogTail(limit = 60): LogEntry[] {
   return limit > 0 ? ring.slice(-limit) : [];
 }
 
-/** The log file, or null in a run that logs to memory only. */
+/** Returns the path of the log file, or null when there is none. */
 export function getLogFilePath(): string | null {
   return filePath;
 }
 
-/** Attaches the file and hands it the lines captured so far; null when the folder cannot be used. */
+/** Starts the log file with the lines captured so far. Returns its path, or null when the folder is not writable. */
 export function startFileLogging(folder: string): string | null {
   if (filePath !== null || fileFailed) return filePath;
   try {
@@ -65,7 +65,7 @@ export function startFileLogging(folder: string): string | null {
   return filePath;
 }
 
-/** An HTTP client's error carries the request with its headers; the console gets one line of it instead. */
+/** Returns a one-line summary for an error of the HTTP client, which would print the whole request with its headers. */
 export function compactConsoleArg(value: unknown): unknown {
   if (!isHttpClientError(value)) return value;
   const method = value.config?.method?.toUpperCase() ?? '';
@@ -99,7 +99,7 @@ function consoleLine(args: unknown[]): string {
 
 function capture(level: LogLevel, args: unknown[]): void {
   try {
-    // Redaction comes before the cut: half a token would no longer be recognised.
+    // Redact before cutting the line: `redact` would not recognise half a token.
     const text = redact(args.map(textOf).join(' ')).slice(0, MAX_LINE_CHARS);
     if (NOISE.includes(text)) return;
     const entry = { atMs: Date.now(), level, text };
@@ -107,7 +107,7 @@ function capture(level: LogLevel, args: unknown[]): void {
     if (ring.length > MAX_LINES) ring.splice(0, ring.length - MAX_LINES);
     appendToFile(entry);
   } catch {
-    // a lost line is better than an agent that stops recording
+    // losing a log line is better than stopping the agent
   }
 }
 
@@ -134,7 +134,7 @@ function appendToFile(entry: LogEntry): void {
   }
 }
 
-/** One older generation: together the two files never pass twice the cap. */
+/** Renames the log file, which replaces the previous older one. */
 function rotate(path: string): void {
   try {
     renameSync(path, path.replace(/\.log$/, '.1.log'));

@@ -1,4 +1,4 @@
-/** Where recordings and live buffers go, and whether a folder can take recordings. */
+/** Returns the folders for recordings and live streams, and checks whether a folder can be used for recordings. */
 import { accessSync, constants, existsSync, mkdirSync, realpathSync, statSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { appHome, config } from '../../config.js';
@@ -12,7 +12,7 @@ export type FolderVerdict = { ok: true } | { ok: false; reason: string };
 
 const SYSTEM_FOLDERS = ['/', '/System', '/Library', '/Volumes', '/private', '/tmp', '/var', '/etc', '/usr'];
 
-/** The chosen recordings folder, looked at without touching the disk. */
+/** Returns the configured recordings folder, without accessing the disk. */
 export function resolveRecordingsDir(): string {
   return config.forcedRecordingsDir ?? loadUserConfig().recordingsDir;
 }
@@ -26,12 +26,12 @@ export function resolveLiveBufferDir(): string {
   return config.liveBufferDir ?? join(dirname(resolveRecordingsDir()), 'LiveBuffer');
 }
 
-/** Holds what can be made again from recordings and library files; only this agent writes there. */
+/** Returns the folder for files that can be created again from recordings and library files. */
 export function getMediaCacheDir(): string {
   return join(appHome(), 'Trevik', '.cache');
 }
 
-/** The recordings folder by its real path. It is made when missing, but never in place of a drive that is absent. */
+/** Returns the real path of the recordings folder. Creates the folder when it is missing, unless its drive is absent. */
 export function getRecordingsDir(): string {
   const dir = resolveRecordingsDir();
   try {

@@ -1,4 +1,4 @@
-/** Settles the recordings folder at boot without asking anyone, and checks a folder the user picks later. */
+/** Decides which recordings folder to use at start-up, without asking the user, and lets the user change it later. */
 import { mkdirSync } from 'node:fs';
 import { config } from '../../config.js';
 import { shell } from '../../shell/index.js';
@@ -30,12 +30,12 @@ export interface FolderFacts {
   source: RecordingsDirSource;
   defaultDir: string;
   validate(dir: string): FolderVerdict;
-  /** May throw; the validation that follows decides. */
+  /** May throw. The folder is checked afterwards in any case. */
   create(dir: string): void;
   store(dir: string): void;
 }
 
-/** The notifier reads the tray and the log first; a warning that comes with the very first paint gets lost. */
+/** How long the warning about a problem is delayed, because the notifier starts later. */
 const NOTICE_DELAY_MS = 5000;
 
 export function decideRecordingsDir(facts: FolderFacts): FolderDecision {
@@ -44,7 +44,7 @@ export function decideRecordingsDir(facts: FolderFacts): FolderDecision {
     try {
       facts.create(folder);
     } catch {
-      // the validation says what is wrong
+      // `validate` returns the reason
     }
     return facts.validate(folder).ok;
   };
@@ -78,7 +78,7 @@ export function decideRecordingsDir(facts: FolderFacts): FolderDecision {
   );
 }
 
-/** Loads the settings and decides the folder; `notify` hears of a problem a little later. */
+/** Decides the folder from the user's settings. Calls `notify` later if there is a problem. */
 export function decideRecordingsDirAtBoot(notify: (warning: string) => void): FolderDecision {
   const firstRun = !configFileExists();
   loadUserConfig();
@@ -88,7 +88,7 @@ export function decideRecordingsDirAtBoot(notify: (warning: string) => void): Fo
     source,
     defaultDir: getDefaultRecordingsDir(),
     validate: validateRecordingsDir,
-    // On an absent drive a new folder would land on the startup disk, under the drive's name.
+    // If the drive is absent, the new folder would be created on the startup disk.
     create: (dir) => void (checkVolumePresence(dir).present && mkdirSync(dir, { recursive: true })),
     store: setRecordingsDir,
   });
@@ -103,7 +103,7 @@ export function decideRecordingsDirAtBoot(notify: (warning: string) => void): Fo
   return decision;
 }
 
-/** The tray's "change folder": a picker, then a check that ends with a folder that works or with the previous one. */
+/** Lets the user choose another folder. Asks again until the folder can be used, or the user keeps the previous one. */
 export async function promptChangeRecordingsDir(repaint: () => void): Promise<boolean> {
   const previous = resolveRecordingsDir();
   const chosen = await pickFolder(previous);

@@ -1,4 +1,4 @@
-/** Remembers when this computer slept or the agent was not running, so that a missed recording can say why. */
+/** Records when the computer slept and when the agent was not running, to explain missed recordings. */
 import { join } from 'node:path';
 import { shell } from '../../shell/index.js';
 import { asRecord, isRecord } from '../util/records.js';
@@ -30,7 +30,7 @@ const journal = createStateFile({
 let suspendedAt: number | null = null;
 let timer: NodeJS.Timeout | null = null;
 
-/** Call before anything judges a missed recording: the time the agent was down must already be on the books. */
+/** Adds the time since the last run to the journal. Call this before anything asks why a recording was missed. */
 export function startSleepJournal(): void {
   const now = Date.now();
   const { lastAliveMs, intervals } = journal.load();
@@ -49,7 +49,7 @@ export function stopSleepJournal(): void {
   timer = null;
 }
 
-/** Written at once: the process may never run again before the resume. */
+/** Writes the journal immediately, because the process stops running when the computer sleeps. */
 export function noteSuspend(): void {
   suspendedAt = Date.now();
   persist();
@@ -72,14 +72,14 @@ export function noteResume(): void {
   persist();
 }
 
-/** What kept the agent blind for most of a time window, or null when nothing did. */
+/** Returns why the agent could not record during a time window: the longest overlapping interval's kind, or null. */
 export function blindDuring(startMs: number, endMs: number): BlindKind | null {
   let longest = 0;
   let kind: BlindKind | null = null;
   for (const interval of journal.load().intervals) {
     const overlap = Math.min(endMs, interval.toMs) - Math.max(startMs, interval.fromMs);
     if (overlap <= 0 || overlap < longest) continue;
-    // On a tie the sleep is named: that is the cause its user can do something about.
+    // Prefer the sleep when both are equally long, because the user can prevent it.
     if (overlap === longest && interval.kind !== 'suspend') continue;
     longest = overlap;
     kind = interval.kind;

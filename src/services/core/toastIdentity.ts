@@ -1,4 +1,4 @@
-/** Gives the agent's Windows notifications their name and icon; elsewhere there is nothing to do. */
+/** Registers the name and icon of the agent's notifications on Windows. */
 import { spawnSync } from 'node:child_process';
 import { statSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
@@ -20,13 +20,13 @@ const REG_TIMEOUT_MS = 10_000;
 
 let last: ToastIdentityResult | null = null;
 
-/** Runs before the first notification: Windows keeps what it finds at an identity's first use. */
+/** Must run before the first notification, because Windows caches the name and icon on first use. */
 export function registerToastIdentity(platform: NodeJS.Platform = process.platform): ToastIdentityResult {
   last = platform === 'win32' ? register() : { applied: false, reason: 'not-windows' };
   return last;
 }
 
-/** The name under which Windows lists the agent in its notification settings. */
+/** Returns the agent's name in the notification settings of Windows. */
 export function windowsNotificationName(): string {
   return last?.applied ? DISPLAY_NAME : AUMID;
 }
@@ -48,7 +48,7 @@ function register(): ToastIdentityResult {
   return { applied: true, displayName: DISPLAY_NAME, iconPath };
 }
 
-/** Null when the value was written, else what went wrong. */
+/** Returns null on success, or an error message. */
 function writeValue(name: string, value: string): string | null {
   const result = reg('add', KEY, '/v', name, '/t', 'REG_SZ', '/d', value, '/f');
   if (result.status === 0) return null;

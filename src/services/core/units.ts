@@ -1,12 +1,12 @@
-/** The one place where byte counts become words. Decimal units throughout. */
+/** Formats numbers of bytes for the user, in decimal units. */
 
 export const BYTES_PER_GB = 1e9;
 export const BYTES_PER_TB = 1e12;
-/** What a recorded hour costs while no recording has been measured. */
+/** The size of a recorded hour, as long as no recording has been measured. */
 export const ASSUMED_BYTES_PER_HOUR = 6e9;
 export const GB_PER_RECORDED_HOUR = ASSUMED_BYTES_PER_HOUR / BYTES_PER_GB;
 
-/** A size for people: "942.7 GB". */
+/** Returns a size such as "942.7 GB". */
 export function formatBytes(bytes: number): string {
   if (!Number.isFinite(bytes) || bytes < 0) return '—';
   if (bytes >= BYTES_PER_TB) return `${(bytes / BYTES_PER_TB).toFixed(1)} TB`;
@@ -14,7 +14,7 @@ export function formatBytes(bytes: number): string {
   return `${Math.round(bytes / 1e6)} MB`;
 }
 
-/** A stored file's size, down to single bytes; `zero` is what an unknown or empty one shows. */
+/** Returns the size of a file, also for small files. `zero` is the text for an empty file or an unknown size. */
 export function formatFileSize(bytes: number | null | undefined, options: { zero?: string } = {}): string {
   if (bytes === null || bytes === undefined || !Number.isFinite(bytes) || bytes <= 0)
     return options.zero ?? '';
@@ -29,14 +29,14 @@ export function formatGb(gb: number): string {
   return formatBytes(gb * BYTES_PER_GB);
 }
 
-/** Hours of recording that the free space holds, to one decimal. */
+/** Returns how many hours of recordings fit into the free space, rounded to one decimal. */
 export function hoursRemaining(freeBytes: number, bytesPerHour = ASSUMED_BYTES_PER_HOUR): number {
   if (!Number.isFinite(freeBytes) || freeBytes < 0) return 0;
   if (!Number.isFinite(bytesPerHour) || bytesPerHour <= 0) return 0;
   return Math.round((freeBytes / bytesPerHour) * 10) / 10;
 }
 
-/** The free-space sentence. The caller names the rate it plans with: the measured one where there is one. */
+/** Returns the sentence about free space. `bytesPerHour` is the size of a recorded hour, measured if possible. */
 export function formatSpace(freeBytes: number, bytesPerHour: number): string {
   const hours = Math.floor(hoursRemaining(freeBytes, bytesPerHour));
   const size = formatBytes(freeBytes);

@@ -1,4 +1,4 @@
-/** The user's settings in `~/.trevik/config.json`: read once, kept in memory, written back whole after every change. */
+/** The user's settings in `~/.trevik/config.json`. They are read once, kept in memory and written after every change. */
 import { randomBytes, randomInt, randomUUID } from 'node:crypto';
 import { chmodSync, existsSync, readFileSync, renameSync } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -32,7 +32,7 @@ export const DIRECT_PORT_MIN = 20_000;
 export const DIRECT_PORT_MAX = 49_151;
 export const LEGACY_DIRECT_PORT_MIN = 40_000;
 export const DIRECT_PORT_USER_MIN = 10_000;
-/** Ports that well-known programs of a household listen on. */
+/** Ports that other programs in a household commonly use. */
 export const DIRECT_PORT_DENY: readonly number[] = [
   22, 445, 548, 1900, 3283, 3389, 5000, 5353, 5432, 5900, 6379, 7000, 8089, 27_017, 32_400, 25_565, 27_018,
   27_019, 26_379, 27_036, 27_037, 32_410, 32_412, 32_413, 32_414, 32_469,
@@ -48,7 +48,7 @@ export function configFileExists(): boolean {
   return existsSync(getConfigFilePath());
 }
 
-/** The folder that recordings go to while nobody has chosen another. */
+/** Returns the recordings folder that is used until the user chooses another one. */
 export function getDefaultRecordingsDir(): string {
   return config.forcedRecordingsDir ?? homeRecordingsDir();
 }
@@ -57,7 +57,7 @@ export function homeRecordingsDir(): string {
   return join(appHome(), 'Trevik', 'Recordings');
 }
 
-/** The settings; the first call reads the file and draws what every install must have. */
+/** Returns the settings. The first call reads the file, and generates the token and the agent id if they are missing. */
 export function loadUserConfig(): UserConfig {
   if (cached !== null) return cached;
   tightenPermissions();
@@ -83,7 +83,7 @@ export function loadUserConfig(): UserConfig {
 
 export const getUserConfig = loadUserConfig;
 
-/** Changes some settings and writes the record; the change stands in memory even when the file cannot be written. */
+/** Changes some settings and writes the file. The change applies to this run even if the file cannot be written. */
 export function changeUserConfig(change: Partial<UserConfig>): UserConfig {
   const settings = Object.assign(loadUserConfig(), change);
   write();
@@ -94,7 +94,7 @@ export function getAgentId(): string {
   return loadUserConfig().agentId ?? '';
 }
 
-/** The token that players at home present. Never logged. */
+/** Returns the token with which players at home identify themselves. It must not be logged. */
 export function getLocalStreamToken(): string {
   return loadUserConfig().localStreamToken ?? '';
 }
@@ -109,7 +109,10 @@ export function rotateLocalStreamTokenForSignOut(): void {
   rotateLocalStreamToken('signed out');
 }
 
-/** Ties the LAN token to the signed-in account; true when another account made it rotate. */
+/**
+ * Assigns the LAN token to the signed-in account. Returns true when another account has signed in and got a new
+ * token.
+ */
 export function noteLocalStreamTokenAccount(account: string | null): boolean {
   const before = loadUserConfig().localStreamTokenAccount;
   if (!account || account === before) return false;
@@ -147,7 +150,7 @@ export function setNotificationEnabled(category: string, enabled: boolean): User
   return changeUserConfig({ notifications: { ...loadUserConfig().notifications, [category]: enabled } });
 }
 
-/** Tuner devices that the user confirmed as theirs, in the order they were confirmed. */
+/** Returns the tuner devices that the user has confirmed as their own, in the order of confirmation. */
 export function getConfirmedDevices(): string[] {
   return loadUserConfig().confirmedDevices ?? [];
 }
@@ -179,7 +182,7 @@ export function directPortNeedsDraw(settings: UserConfig): boolean {
   return settings.directMode !== 'manual';
 }
 
-/** The port of direct access, drawn at the first need; a port that the user typed is never redrawn. */
+/** Returns the port of direct access. It is chosen at random on first use, unless the user has set one. */
 export function getDirectPort(): number {
   const settings = loadUserConfig();
   const before = settings.directPort;
@@ -223,7 +226,7 @@ function tightenPermissions(): void {
   }
 }
 
-/** Null when there is no usable file. One that cannot be read is set aside first: it may hold the agent's identity. */
+/** Returns null when there is no usable file. A damaged file is renamed first, because it may contain the agent's id. */
 function readConfigFile(): UserConfig | null {
   const path = getConfigFilePath();
   if (!existsSync(path)) return null;

@@ -1,4 +1,4 @@
-/** Is the drive that holds a folder really there, and how much room is left on it. */
+/** Checks whether the drive of a folder is connected, and how much space it has. */
 import { lstatSync, readFileSync, readlinkSync, realpathSync, statSync } from 'node:fs';
 import { statfs } from 'node:fs/promises';
 import { dirname, join, resolve, win32 } from 'node:path';
@@ -8,11 +8,11 @@ import { BYTES_PER_GB } from './units.js';
 
 export interface VolumePresence {
   present: boolean;
-  /** The mount root or drive that the path names; null on the startup disk. */
+  /** The mount point or drive letter of the path's drive, or null for the startup disk. */
   volume: string | null;
-  /** The real path of the deepest part that exists. */
+  /** The real path of the deepest folder in the path that exists. */
   resolvedPath: string | null;
-  /** A sentence when the drive is absent. */
+  /** Why the drive is considered absent, or null. */
   reason: string | null;
 }
 
@@ -30,27 +30,33 @@ export interface VolumeSpace {
   unverified: boolean;
 }
 
-/** What the presence check asks of the file system; each answers null or false where it would fail. */
+/**
+ * The file system functions for the checks, so that tests can replace them. They return null or false instead of
+ * throwing.
+ */
 export interface VolumeFs {
   exists(path: string): boolean;
   device(path: string): number | null;
   realPath(path: string): string | null;
   isLink(path: string): boolean;
   linkTarget(path: string): string | null;
-  /** Every folder on which something is mounted. Asked on Linux only. */
+  /** Returns all mount points. Used on Linux only. */
   mountPoints(): string[];
   space(path: string): Promise<{ availBytes: number; totalBytes: number } | null>;
 }
 
-/** A desktop mounts drives at /media/<user>/<name>; people who do it themselves often use /media/<name>. */
+/**
+ * Where drives are mounted. Desktops use /media/<user>/<name>, and people who mount drives by hand often
+ * /media/<name>.
+ */
 const MOUNT_ROOTS: Partial<Record<NodeJS.Platform, RegExp[]>> = {
   darwin: [/^\/Volumes\/[^/]+/],
   linux: [/^\/media(\/[^/]+){1,2}/, /^\/run\/media(\/[^/]+){1,2}/, /^\/mnt\/[^/]+/],
 };
-/** Some people mount a drive on /mnt itself. The other two hold drives and are never one. */
+/** The mount points that count as drives. /mnt itself can be one, but /media and /run/media only contain drives. */
 const LINUX_DRIVES = /^\/(mnt(\/|$)|media\/|run\/media\/)/;
 
-/** The part of a path that names a separate volume, or null when it lies on the startup disk. */
+/** Returns the part of a path that names a separate drive, or null for a path on the startup disk. */
 export function volumeRootOf(path: string, platform: NodeJS.Platform = process.platform): string | null {
   for (const root of MOUNT_ROOTS[platform] ?? []) {
     const match = root.exec(path);
@@ -59,7 +65,7 @@ export function volumeRootOf(path: string, platform: NodeJS.Platform = process.p
   return null;
 }
 
-/** Cheap enough for every recording start and every repaint: a few look-ups, no space statistics. */
+/** Checks whether the folder's drive is connected. Fast enough to call often, because it does not read the free space. */
 export function checkVolumePresence(
   folder: string,
   options: { platform?: NodeJS.Platform; fs?: Partial<VolumeFs> } = {},
@@ -85,7 +91,7 @@ export function checkVolumePresence(
     return { present: false, volume: targetVolume, resolvedPath, reason };
   }
 
-  // A drive may be mounted deeper or higher than the names suggest; on Linux the mount table knows.
+  // On Linux the mount table decides, because a drive can be mounted at any level below these folders.
   if (platform === 'linux') {
     const drive = driveOf(resolvedPath ?? path, fs.mountPoints());
     if (drive !== null) return { present: true, volume: drive, resolvedPath, reason: null };
@@ -170,7 +176,7 @@ const realFs: VolumeFs = {
   },
 };
 
-/** The kernel writes blanks and the like in a path as octal numbers. */
+/** Returns the mount points from the kernel's table, which encodes spaces and other characters as octal numbers. */
 function readMountPoints(): string[] {
   const lines = readFileSync('/proc/self/mounts', 'utf8').split('\n');
   const decode = (text: string) =>

@@ -1,4 +1,4 @@
-/** The tray's submenu about watching away from home. */
+/** Builds the tray's submenu about watching away from home. */
 import type { MenuItem } from '../../shell/types.js';
 import { getDirectTrayState, setDirectModeFromTray } from '../away/directAccess.js';
 import { p2pTrayWords } from '../away/p2pAccess.js';

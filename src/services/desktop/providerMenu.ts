@@ -1,8 +1,8 @@
-/** The tray's submenu for TV provider channels. */
+/** Builds the tray's submenu for the channels of the TV provider. */
 import type { MenuItem } from '../../shell/types.js';
 import { openTveSignIn, signOutTve, tveState } from '../tve/tveControl.js';
 
-/** Empty while the backend has no networks for the account. */
+/** Returns an empty menu when the backend has no networks for the account. */
 export function providerSubmenu(): MenuItem[] {
   const { enabled, signInOpen, networks } = tveState();
   if (!enabled) return [];

@@ -1,4 +1,4 @@
-/** The agent's one permanent surface on the desktop: the tray icon with its tooltip and menu. */
+/** Shows the tray icon with its tooltip and menu. */
 import { fileURLToPath } from 'node:url';
 import { isSignedIn } from '../../session/account.js';
 import { shell } from '../../shell/index.js';
@@ -16,7 +16,7 @@ import { buildTrayMenu } from './trayMenu.js';
 
 const APP_ICON = fileURLToPath(new URL('../../../assets/trevik_icon.png', import.meta.url));
 
-/** The menu comes with the icon: some desktops read it when the icon registers. */
+/** Shows the icon together with its menu, because some desktops read the menu only when the icon appears. */
 export function createTray(actions: TrayMenuActions): void {
   const { tray } = shell();
   tray.create({ icon: APP_ICON, tooltip: 'KORVA — Starting…' });
@@ -26,7 +26,7 @@ export function createTray(actions: TrayMenuActions): void {
   setTrayRepaint(() => {
     tray.setIcon(trayIcon());
     tray.setTooltip(trayTooltip(trayStatus()));
-    showMenu(); // a desktop that does not ask before it opens the menu reads it again when it has changed
+    showMenu(); // some desktops only update the menu when it is set again
   });
 }
 

@@ -1,14 +1,14 @@
-/** Draws the tray's status glyphs: the agent's state as a shape, unread alerts as a detached dot. */
+/** Draws the tray icons: a shape for the state of the agent, and a dot for unread alerts. */
 import type { Bitmap } from '../../shell/types.js';
 
 export type TrayGlyph = 'ok' | 'recording' | 'error';
 
-/** Signed distance to a shape in a square of side 1: negative inside. */
+/** Returns the distance of a point to the shape, which is negative inside it. The icon is a square with side 1. */
 type Shape = (x: number, y: number) => number;
 type Colour = readonly [red: number, green: number, blue: number];
 
 const SIZE = 32;
-/** Soft edges one pixel wide, and a dark rim that keeps every colour legible on a light panel. */
+/** Edges are smoothed over one pixel. A dark rim makes every colour visible on a light panel. */
 const EDGE = 1 / SIZE;
 const RIM = 1.4 / SIZE;
 const RIM_COLOUR: Colour = [12, 12, 12];
@@ -71,7 +71,7 @@ function disc(cx: number, cy: number, radius: number): Shape {
   return (x, y) => Math.hypot(x - cx, y - cy) - radius;
 }
 
-/** Convex, its corners in clockwise order as seen on the screen. */
+/** The polygon must be convex, with its corners in clockwise order on the screen. */
 function polygon(corners: readonly (readonly [number, number])[]): Shape {
   const edges = corners.map(([ax, ay], index) => {
     const [bx, by] = corners[(index + 1) % corners.length] ?? [ax, ay];

@@ -1,4 +1,4 @@
-/** The words of the tray: its tooltip, the menu's status row and the unread alerts. */
+/** Returns the texts of the tray's tooltip and of the status in its menu. */
 import type { AgentState } from '../core/agentState.js';
 
 export interface TrayStatusInput {
@@ -6,7 +6,7 @@ export interface TrayStatusInput {
   authDead: boolean;
   state: AgentState;
   activeRecordings: number;
-  /** Who records instead, when another agent of the household does. */
+  /** The text that names the other agent which records for the household, or null. */
   standby: string | null;
 }
 

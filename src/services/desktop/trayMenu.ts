@@ -1,4 +1,4 @@
-/** The tray's menu, built afresh from the current state each time it is shown, and the actions behind its rows. */
+/** Builds the tray's menu from the current state, and runs its actions. */
 
 import { config } from '../../config.js';
 import { clearToken } from '../../session/auth.js';
@@ -29,13 +29,13 @@ import { providerSubmenu } from './providerMenu.js';
 import type { TrayStatusInput } from './trayLabels.js';
 import { trayStatusLabel, unreadMenuLabel } from './trayLabels.js';
 
-/** What the agent does around the menu. */
+/** The actions that `agent.ts` provides. */
 export interface TrayMenuActions {
   showDetails(): void;
   signIn(): void;
 }
 
-/** Where an action came from, for the log. */
+/** The surface on which the user started an action, for the log. */
 type Who = 'tray' | 'glance' | 'dashboard';
 
 const LINE: MenuItem = { type: 'separator' };
@@ -96,13 +96,13 @@ export function applySurroundSound(enabled: boolean, who: Who): void {
   updateTray();
 }
 
-/** Signs out without asking. Every device that held the LAN token loses its access now. */
+/** Signs out without asking. Players at home lose their access, because the LAN token changes. */
 export async function signOutNow(signIn: () => void): Promise<void> {
   try {
     await clearToken();
   } finally {
     rotateLocalStreamTokenForSignOut();
-    setRelayTicket(null); // no heartbeat will come to take it back
+    setRelayTicket(null); // without an account, no heartbeat would end the relay connection
     disconnectAccount();
     await forgetDirectKey();
   }

@@ -36,11 +36,23 @@ let listedMtimeMs = 0;
 /** The files of all records, in the form in which paths are compared; null after a change. */
 let ownFiles: Set<string> | null = null;
 
-/** Reads what has changed in the folder since the last call. */
+/**
+ * Returns the records of all imports, also of one that was written a moment ago. The first call of a run reads every
+ * file: `readImportedRecordings` does that beforehand without halting the agent.
+ */
 export function loadImportedRecordings(): ImportRecord[] {
   listChangedFolder();
   for (let name = unread.pop(); name !== undefined; name = unread.pop()) readRecord(name);
   return [...records.values()].filter((record) => record !== null);
+}
+
+/** Reads the records one at a time, with other work in between: a household can have thousands of them. */
+export async function readImportedRecordings(): Promise<void> {
+  listChangedFolder();
+  for (let name = unread.pop(); name !== undefined; name = unread.pop()) {
+    readRecord(name);
+    await nextTurn();
+  }
 }
 
 /**
@@ -50,7 +62,7 @@ export function loadImportedRecordings(): ImportRecord[] {
 export async function assertOwnRecording(path: string): Promise<string | null> {
   const realPath = await realpath(path).catch(() => null);
   if (realPath === null) return null;
-  await readNewRecords();
+  await readImportedRecordings();
   ownFiles ??= new Set(loadImportedRecordings().map((record) => comparable(record.real_path)));
   // A recording that was moved to another drive still has its old path when a link leads from there.
   return [realPath, path].some((name) => ownFiles?.has(comparable(name))) ? realPath : null;
@@ -58,6 +70,7 @@ export async function assertOwnRecording(path: string): Promise<string | null> {
 
 /** Throws when the record cannot be written. */
 export function saveImportRecord(record: ImportRecord): void {
+  loadImportedRecordings();
   const base = safeName(record.schedule_id);
   const { recording_id: other = record.recording_id } = records.get(`${base}.json`) ?? {};
   // An interrupted programme has several recordings: each keeps a record of its own.
@@ -66,15 +79,6 @@ export function saveImportRecord(record: ImportRecord): void {
   writeJsonAtomic(join(importsDir(), name), record);
   records.set(name, record);
   ownFiles = null;
-}
-
-/** Lets other work run between two files: a household can have thousands of them. */
-async function readNewRecords(): Promise<void> {
-  listChangedFolder();
-  for (let name = unread.pop(); name !== undefined; name = unread.pop()) {
-    readRecord(name);
-    await nextTurn();
-  }
 }
 
 function listChangedFolder(): void {

@@ -26,6 +26,7 @@ const MAX_ERROR_CHARS = 300;
 
 /** Rejects when ffprobe cannot read the file within 30 s, or when the signal is aborted. */
 export async function probeMedia(path: string, signal?: AbortSignal): Promise<MediaFacts> {
+  signal?.throwIfAborted();
   const args = [
     '-v',
     'error',

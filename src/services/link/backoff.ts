@@ -1,12 +1,12 @@
-/** The waits between dials that keep failing: 1 s, doubled every time, at most 30 s. */
+/** Computes the delays between failed connection attempts: 1 s, doubled each time, up to 30 s. */
 
 export const BACKOFF_INITIAL_MS = 1000;
 export const BACKOFF_MAX_MS = 30_000;
 
 export interface Backoff {
-  /** The wait before the next dial, in milliseconds. */
+  /** Returns the delay before the next attempt, in milliseconds. */
   next(): number;
-  /** The far end has accepted this agent: the next failure begins with the shortest wait again. */
+  /** Call this after a successful connection. The next failure then has the shortest delay again. */
   reset(): void;
 }
 
@@ -24,5 +24,8 @@ export function createBackoff(): Backoff {
   };
 }
 
-/** The backend's. Only its `hello_ack` proves that it took the session; a socket that opens may be refused at once. */
+/**
+ * The delays for the tunnel. Reset only by the backend's `hello_ack`, because it may refuse a socket after opening
+ * it.
+ */
 export const backendBackoff = createBackoff();

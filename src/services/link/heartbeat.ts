@@ -1,4 +1,4 @@
-/** Reports this agent to the backend once a minute, applies the answer, and keeps the recordings drive from filling up. */
+/** Sends a report to the backend once a minute, applies its reply, and stops recordings before the drive is full. */
 
 import { config } from '../../config.js';
 import { isQuitting } from '../../quit.js';
@@ -31,7 +31,7 @@ export interface HeartbeatState {
   intervalMs: number;
 }
 
-/** One lost beat is not worth a word to the user. */
+/** The user is not notified after a single failed heartbeat. */
 const FAILED_BEATS_BEFORE_OFFLINE = 2;
 
 let timer: NodeJS.Timeout | null = null;
@@ -48,14 +48,14 @@ export function startHeartbeat(): void {
   console.log(`[heartbeat] Started (every ${config.heartbeatIntervalMs / 1000} s)`);
 }
 
-/** A beat under way runs to its end. */
+/** A heartbeat that is being sent is not cancelled. */
 export function stopHeartbeat(): void {
   if (timer !== null) clearInterval(timer);
   timer = null;
   failedBeats = 0;
 }
 
-/** For news that should not wait for a minute, such as another account. */
+/** Sends a heartbeat immediately, such as after another account has signed in. */
 export function beatNow(): void {
   if (timer !== null) void beat();
 }
@@ -70,7 +70,7 @@ export function getHeartbeatState(): HeartbeatState {
   };
 }
 
-/** What proves to the backend which recorder is asking. */
+/** Returns the headers that identify this agent to the backend. */
 export async function agentCredentialHeaders(): Promise<Record<string, string>> {
   const credential = await getAgentCredential();
   if (credential !== null) return { 'X-Agent-Credential': credential };
@@ -87,7 +87,7 @@ async function beat(): Promise<void> {
   if (isQuitting()) return;
   try {
     const disk = await collectDiskInfo();
-    // Not after the report: a backend that does not answer holds that up, and the drive fills on.
+    // Check the drive before sending the report: if the backend does not answer, the report takes long.
     guardDisk(disk).catch((error: unknown) => console.error('[heartbeat] disk guard threw', error));
     if (await report(disk)) noteSuccess(disk);
   } catch (error) {
@@ -95,7 +95,7 @@ async function beat(): Promise<void> {
   }
 }
 
-/** False when the agent has begun to quit meanwhile: a report would take back the tuners it has just released. */
+/** Sends the report. Returns false if the agent is quitting: the report would claim the released tuners again. */
 async function report(disk: DiskInfo): Promise<boolean> {
   const tuners = await getTunerStatuses();
   await checkPrimaryDevice();
@@ -103,17 +103,17 @@ async function report(disk: DiskInfo): Promise<boolean> {
   warnIfStale(build);
   const headers = await agentCredentialHeaders();
   const account = jwtSub(await getToken());
-  noteLocalStreamTokenAccount(account); // another account must never learn the token of this one
+  noteLocalStreamTokenAccount(account); // before the token is sent: another account must get a new one
   if (isQuitting()) return false;
   const payload = buildPayload({ disk, tuners, build });
   const { data } = await getApiClient().post('/system/heartbeat', payload, { headers });
-  // A page from something that stands in front of the backend: taken for an answer it would end the relay link.
+  // A proxy's error page is not a reply. Treated as an empty reply, it would end the relay connection.
   if (!isRecord(data)) throw new Error('something other than the backend answered');
   applyReply(data, { isSameSession: jwtSub(await getToken()) === account });
   return true;
 }
 
-/** Recordings use the first device, so another one that answers does not end the alarm. */
+/** Ends the alarm about an unreachable tuner only if the primary device answers, because recordings use that one. */
 async function checkPrimaryDevice(): Promise<void> {
   const device = getPrimaryDevice();
   if (device === null) return;
@@ -139,7 +139,7 @@ function noteFailure(error: unknown): void {
   lastFailAt = Date.now();
   lastFailReason = errorText(error);
   console.error('[heartbeat] Failed', error);
-  if (failedStatus(error) === 401) return; // the backend is there, but nobody is signed in
+  if (failedStatus(error) === 401) return; // the backend is reachable, but the user is signed out
   failedBeats += 1;
   if (failedBeats >= FAILED_BEATS_BEFORE_OFFLINE) notifyOffline(true);
 }

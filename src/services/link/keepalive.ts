@@ -1,18 +1,18 @@
-/** Tells a quiet peer from a dead one, on every socket that this agent keeps open. */
+/** Sends pings on the agent's WebSockets, and closes a connection whose peer does not answer. */
 import type { WebSocket } from 'ws';
 
 const CLIENT_PING_INTERVAL_MS = 20_000;
-/** Two missed pings and a grace: a computer that has just woken answers late without being gone. */
+/** Allows for two lost pings, and some time for a peer that answers late. */
 const PONG_DEADLINE_MS = 50_000;
 
 export interface KeepaliveOptions {
-  /** Begins the log line about a peer that has gone silent. */
+  /** The beginning of the log lines, such as "[tunnel]". */
   tag: string;
   name: string;
   onPing?: () => void;
 }
 
-/** For a socket that has opened, until it closes. */
+/** Checks an open socket until it closes. */
 export function keepAlive(socket: WebSocket, { tag, name, onPing }: KeepaliveOptions): void {
   let lastSeenAt = Date.now();
   const noteSignOfLife = () => {
@@ -20,7 +20,7 @@ export function keepAlive(socket: WebSocket, { tag, name, onPing }: KeepaliveOpt
   };
   socket.on('ping', noteSignOfLife);
   socket.on('pong', noteSignOfLife);
-  socket.on('message', noteSignOfLife); // a busy link's pongs are late
+  socket.on('message', noteSignOfLife); // pongs are late when much data is being received
   const pulses = setInterval(() => {
     const pulse = keepalivePulse(socket, lastSeenAt, PONG_DEADLINE_MS);
     if (pulse === 'ping') onPing?.();
@@ -31,7 +31,10 @@ export function keepAlive(socket: WebSocket, { tag, name, onPing }: KeepaliveOpt
   socket.on('close', () => clearInterval(pulses));
 }
 
-/** Exactly the deadline is not yet too late. A last-seen time of 0 means that there is nobody to judge. */
+/**
+ * Returns whether the peer has been silent for longer than the deadline. A `lastSeenAt` of 0 means that there is no
+ * peer.
+ */
 export function peerIsDead(now: number, lastSeenAt: number, deadlineMs: number): boolean {
   return lastSeenAt > 0 && now - lastSeenAt > deadlineMs;
 }
@@ -47,6 +50,6 @@ export function keepalivePulse(
     socket.ping();
     return 'ping';
   }
-  socket.terminate(); // a closing handshake would wait on the very path that has stopped working
+  socket.terminate(); // `close` would wait for an answer, which cannot arrive
   return 'terminated';
 }

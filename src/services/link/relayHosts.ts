@@ -1,6 +1,6 @@
 /**
- * Which relays this agent may use, in the order to try them: the operator's list, else the backend's, else the one
- * that the backend gave before the last start.
+ * Returns the relays that this agent may use, in the order in which to try them. They come from the environment, from
+ * the backend, or from the backend's list in an earlier run.
  */
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
@@ -10,10 +10,10 @@ import { createStateFile } from '../util/stateFile.js';
 
 const MAX_HOSTS = 16;
 
-/** Null until the backend has been heard from in this run; an empty list is its word that there is no relay. */
+/** Null until the backend has sent a list in this run. An empty list means that there is no relay. */
 let backendHosts: string[] | null = null;
 
-/** The newest list of the backend that was not empty. */
+/** The latest list of the backend that was not empty. */
 const cache = createStateFile<string[]>({
   path: () => join(appHome(), '.trevik', 'relay-hosts.json'),
   parse: (content) => sanitize(asRecord(content).hosts) ?? [],
@@ -27,7 +27,7 @@ export function resolveRelayHosts(): string[] {
   return operatorHosts.length > 0 ? operatorHosts : (backendHosts ?? cache.load());
 }
 
-/** For the log alone. */
+/** Returns where the list comes from, for the log. */
 export function relayHostsSource(): 'env' | 'backend' | 'cache' | 'none' {
   if (envRelayHosts().length > 0) return 'env';
   if (resolveRelayHosts().length === 0) return 'none';
@@ -41,7 +41,7 @@ export function envRelayHosts(): string[] {
     .filter(Boolean);
 }
 
-/** Takes the list of a heartbeat reply, if it is one. Answers whether other relays count now, or in another order. */
+/** Stores the list of a heartbeat reply, if it has one. Returns whether the relays or their order have changed. */
 export function setServerRelayHosts(offered: unknown): boolean {
   const hosts = sanitize(offered);
   if (hosts === null) return false;
@@ -54,14 +54,14 @@ export function setServerRelayHosts(offered: unknown): boolean {
   return true;
 }
 
-/** Null for what is no list at all, which says less than an empty one. */
+/** Returns null for a value that is not a list. */
 function sanitize(value: unknown): string[] | null {
   if (!Array.isArray(value)) return null;
   const hosts = value.map((host) => (typeof host === 'string' ? host.trim() : '')).filter(Boolean);
   return [...new Set(hosts)].slice(0, MAX_HOSTS);
 }
 
-/** Remembers the list for a start without the backend. An empty list is not kept, so that the last relays are tried. */
+/** Stores the list for a start without the backend. An empty list does not replace the stored one. */
 function cacheHosts(hosts: string[]): void {
   if (hosts.length === 0 || (isCached && isDeepStrictEqual(hosts, cache.load()))) return;
   isCached = cache.save(hosts);

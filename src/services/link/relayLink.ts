@@ -1,6 +1,6 @@
 /**
- * Keeps the agent attached to at most one relay, through which viewers away from home can stream. The heartbeat's
- * replies drive it: they bring the relays and the ticket, and a reply without a ticket ends the attachment.
+ * Keeps a connection to one relay, through which viewers away from home can stream. The heartbeat's replies contain the
+ * list of relays and a ticket. A reply without a ticket ends the connection.
  */
 import type { WebSocket } from 'ws';
 import { config } from '../../config.js';
@@ -16,26 +16,26 @@ import { encodeHello } from './tunnelV2.js';
 
 export { resolveRelayHosts as configuredRelayHosts } from './relayHosts.js';
 
-/** From the first step of the connection to its end. */
+/** A connection to a relay, from the first attempt until it ends. */
 interface Attachment {
   host: string;
   socket: WebSocket;
-  /** Whose attachment the relay takes it for. */
+  /** The account and agent in the ticket that was used. */
   identity: string | null;
-  /** Null until the relay has taken the socket. */
+  /** Null until the socket is open. */
   link: TunnelLink | null;
 }
 
 const backoff = createBackoff();
 let stopped = true;
-/** The agent's permission to use a relay. The relay alone verifies it. */
+/** The ticket for the relay, which verifies it. Null means that the agent may not use relays. */
 let ticket: string | null = null;
 let attachment: Attachment | null = null;
 let isChoosing = false;
 let redial: NodeJS.Timeout | null = null;
 let saidNoHosts = false;
 
-/** Nothing is dialled before a heartbeat has brought a ticket. */
+/** Allows connections. The first one is made when a heartbeat reply brings a ticket. */
 export function startRelayLink(): void {
   stopped = false;
   backoff.reset();
@@ -48,7 +48,7 @@ export function stopRelayLink(): void {
   detach();
 }
 
-/** Takes the ticket of a heartbeat reply; anything but a text is none. The newest is for the next dial. */
+/** Stores the ticket of a heartbeat reply for the next connection. Without a ticket, the current connection ends. */
 export function setRelayTicket(offered: unknown): void {
   const held = ticket;
   ticket = textOrNull(offered);
@@ -65,7 +65,7 @@ export function setRelayTicket(offered: unknown): void {
   if (redial === null) void dial();
 }
 
-/** Takes the relays of a heartbeat reply. An attachment to one that is no longer listed stays until it ends. */
+/** Stores the relays of a heartbeat reply. A connection to a relay that is no longer listed is not closed. */
 export function applyServerRelayHosts(offered: unknown): void {
   if (!setServerRelayHosts(offered)) return;
   saidNoHosts = false;
@@ -76,15 +76,18 @@ export function getAttachedRelayHost(): string | null {
   return attachment?.link ? attachment.host : null;
 }
 
-/** The account and the recorder that a ticket is for, read without verifying it. */
+/** Returns the account and agent in a ticket, without verifying it. */
 export function ticketIdentity(text: string): string | null {
   const [version, , signature, ...more] = text.split('.');
   if (version !== 'v1' || signature === undefined || more.length > 0) return null;
-  const { u, d } = jwtClaims(text); // a ticket carries its payload where an access token does
+  const { u, d } = jwtClaims(text); // a ticket has its payload in the same place as an access token
   return typeof u === 'string' && typeof d === 'string' ? `${u}|${d}` : null;
 }
 
-/** Never rejects. A ticket or a host list that comes while a relay is being chosen is heeded before the socket opens. */
+/**
+ * Connects to a relay. Never rejects. Checks the ticket and the list again after the relay was chosen, which takes
+ * time.
+ */
 async function dial(): Promise<void> {
   if (stopped || isChoosing || attachment !== null || ticket === null) return;
   const hosts = resolveRelayHosts();
@@ -121,7 +124,7 @@ function attach(host: string, presented: string): void {
   socket.on('unexpected-response', (_, { statusCode }) => {
     console.warn(`[relay] ${host} refused the attachment (${statusCode})`);
     detach();
-    // A newer one may have come meanwhile, which the relay has not seen.
+    // Forget the refused ticket, unless a newer one has arrived in the meantime.
     if ((statusCode === 401 || statusCode === 403) && ticket === presented) ticket = null;
     scheduleRedial();
   });
@@ -136,7 +139,7 @@ function attach(host: string, presented: string): void {
     if (attachment === own) console.warn(`[relay] ${host} socket error: ${error.message}`);
   });
   socket.on('close', (code) => {
-    if (own.link !== null) cancelLinkRequests(own.link); // also those that came while it was closing
+    if (own.link !== null) cancelLinkRequests(own.link); // also requests that arrived while the socket was closing
     if (attachment !== own) return;
     console.log(`[relay] ${host} closed (code=${code})`);
     attachment = null;
@@ -144,12 +147,12 @@ function attach(host: string, presented: string): void {
   });
 }
 
-/** Ends the attachment, or the wait for the next one. */
+/** Ends the connection, or cancels the next attempt. */
 function detach(): void {
   if (redial !== null) clearTimeout(redial);
   redial = null;
   const ended = attachment;
-  attachment = null; // first, so that its end is no loss
+  attachment = null; // before closing the socket, so that its `close` event does not start a new attempt
   if (ended?.link) cancelLinkRequests(ended.link);
   ended?.socket.close();
 }
@@ -160,7 +163,7 @@ function isForAnother(offered: string): boolean {
   return current !== null && next !== null && next !== current;
 }
 
-/** Without a ticket the next heartbeat's is waited for. */
+/** Does nothing without a ticket: the next heartbeat that brings one connects again. */
 function scheduleRedial(): void {
   if (stopped || ticket === null || redial !== null) return;
   const delayMs = backoff.next();

@@ -1,6 +1,6 @@
 /**
- * Keeps one WebSocket open to the backend for as long as somebody is signed in. Through it come the requests of
- * viewers away from home and the backend's commands.
+ * Keeps a WebSocket to the backend open while the user is signed in. The backend sends commands and the requests of
+ * viewers away from home through it.
  */
 import type { WebSocket } from 'ws';
 import { config } from '../../config.js';
@@ -29,7 +29,7 @@ export { cancelLinkRequests } from './tunnel/streamForwarding.js';
 
 export interface TunnelState {
   phase: 'stopped' | 'signedOut' | 'connected' | 'reconnecting' | 'connecting';
-  /** How long the wait is that a reconnect began with; null unless one is pending. */
+  /** The full delay of the pending reconnect, or null when none is pending. */
   retryInSec: number | null;
 }
 
@@ -39,12 +39,12 @@ const REJECTED_TOKEN_CODE = 1008;
 const INVALID_CREDENTIAL_REASON = 'Invalid recorder credential';
 
 let stopped = true;
-/** Nobody is signed in: only a sign-in wakes the tunnel again. */
+/** True while the user is signed out. No connection attempts are made then. */
 let parkedForAuth = false;
-/** Rises with every dial and stop; a dial that sees it move has been overtaken and opens nothing. */
+/** Counts connection attempts and stops. If it changes during an attempt, that attempt is abandoned. */
 let latestDial = 0;
 let socket: WebSocket | null = null;
-/** The account that the backend filed the socket under. */
+/** The account for which the socket was opened. */
 let dialledAccount: string | null = null;
 let dialledCredential: string | null = null;
 let reconnect: { timer: NodeJS.Timeout; delayMs: number } | null = null;
@@ -65,17 +65,20 @@ export function stopTunnel(): void {
   console.log('[tunnel] Stopped.');
 }
 
-/** The session is good again. Without a socket or a pending dial this is the only thing that dials. */
+/** Called when the session works again. Connects, unless there is a connection or a pending reconnect. */
 export function resumeTunnelAfterAuth(): void {
   if (stopped) return;
   if (parkedForAuth) console.log('[tunnel] Auth restored — resuming connection attempts.');
   parkedForAuth = false;
   backendBackoff.reset();
-  // A dial under way may hold the token of before: this one takes its place.
+  // Replace an attempt that has already started, because it may use the old token.
   if (socket === null && reconnect === null) void connect();
 }
 
-/** The backend never looks again at whose socket it is, so another account needs another one. Answers whether it redialled. */
+/**
+ * Called after a sign-in. Reconnects if it was another account, because the backend assigns a socket to an account only
+ * when it opens. Returns whether it reconnects.
+ */
 export async function followSignedInAccount(): Promise<boolean> {
   if (stopped || socket === null) return false;
   const account = jwtSub(await getValidToken());
@@ -87,9 +90,9 @@ export async function followSignedInAccount(): Promise<boolean> {
   return true;
 }
 
-/** After a sign-out the account that the socket belongs to has no say over this recorder any more. */
+/** Called after a sign-out. Closes the socket, because the old account must not send commands to this agent any more. */
 export function disconnectAccount(): void {
-  if (!stopped) redial('signed out'); // a dial under way holds that account's token
+  if (!stopped) redial('signed out'); // also replaces an attempt that uses the old account's token
 }
 
 export function getTunnelState(): TunnelState {
@@ -108,7 +111,7 @@ function redial(why: string): void {
   void connect();
 }
 
-/** Never rejects: a dial that fails for whatever reason is followed by another. */
+/** Connects to the backend. Never rejects: a failure schedules the next attempt. */
 async function connect(tokenRejected = false): Promise<void> {
   if (stopped || parkedForAuth) return;
   latestDial += 1;
@@ -213,7 +216,7 @@ function clearReconnect(): void {
   reconnect = null;
 }
 
-/** What the backend said on the socket goes with it. Answers the socket, which may still be open. */
+/** Removes the socket, and resets the settings that came through it. Returns the socket, which may still be open. */
 function forgetSocket(): WebSocket | null {
   const forgotten = socket;
   socket = null;
@@ -221,7 +224,7 @@ function forgetSocket(): WebSocket | null {
   return forgotten;
 }
 
-/** The stored token; one that would expire while dialling is renewed first. */
+/** Returns the access token, which is renewed first if it expires soon. */
 async function getValidToken(): Promise<string | null> {
   const token = await getToken();
   const { exp } = jwtClaims(token);

@@ -1,7 +1,6 @@
 /**
- * The language of the tunnel, version 2: JSON messages, and binary frames for the bytes of a response. It serves both
- * ends and does nothing but encode and decode. A decoder answers null for what it cannot read, so that no message can
- * take a link down.
+ * Encodes and decodes the tunnel protocol, version 2: JSON messages, and binary frames for the bytes of a response. Used
+ * by both ends. The decoders return null for invalid data instead of throwing.
  */
 import type { JsonRecord } from '../util/records.js';
 import { isRecord } from '../util/records.js';
@@ -10,14 +9,17 @@ export const TUNNEL_PROTOCOL_VERSION = 2;
 
 export const CHUNK_MAGIC = Buffer.from('TVK2', 'latin1');
 export const CHUNK_FRAME_VERSION = 1;
-/** Magic (4), version, flags, two reserved bytes, request id (16); the payload is all that follows. */
+/**
+ * The header has these fields: magic (4 bytes), version, flags, two reserved bytes, request id (16). The payload
+ * follows.
+ */
 export const CHUNK_HEADER_SIZE = 24;
 export const CHUNK_FLAG_FINAL = 0x01;
 export const CHUNK_FLAG_ERROR = 0x02;
 
 export const DEFAULT_CHUNK_SIZE = 65_536;
 export const MAX_CHUNK_SIZE = 262_144;
-/** Chunks of one request that may be on their way without an `ack`. */
+/** How many chunks of one request may be sent before an `ack` arrives. */
 export const DEFAULT_SERVER_WINDOW = 16;
 
 export const ALLOWED_METHODS = ['GET', 'HEAD'] as const;
@@ -41,7 +43,7 @@ export type TunnelV2Message =
       tunnelVersion: number;
       serverChunkSize: number;
       serverWindow: number;
-      /** Absent when the far end says nothing about it. */
+      /** Missing when the backend has no setting for it. */
       hlsCachedPlaylistEnabled?: boolean;
       remoteLimitsEnabled: boolean;
     }
@@ -55,7 +57,7 @@ export type TunnelV2Message =
 export interface ChunkFrame {
   requestId: string;
   flags: number;
-  /** A view into the received message. */
+  /** A part of the received buffer, not a copy. */
   payload: Buffer;
 }
 
@@ -104,7 +106,7 @@ export function decodeChunkFrame(bytes: Buffer): ChunkFrame | null {
   };
 }
 
-/** Views into the bytes, in order; none of an empty buffer. */
+/** Splits a buffer into parts without copying. Returns an empty list for an empty buffer. */
 export function splitIntoChunks(bytes: Buffer, chunkSize: number): Buffer[] {
   if (!(chunkSize > 0 && chunkSize <= MAX_CHUNK_SIZE))
     throw new Error(`tunnelV2: invalid chunkSize ${chunkSize}`);
@@ -172,7 +174,7 @@ export function isAllowedMethod(method: unknown): method is Method {
   return ALLOWED_METHODS.some((allowed) => allowed === method);
 }
 
-/** Of two names that differ only in case the later one counts. */
+/** If two names differ only in case, the later one is kept. */
 export function lowercaseHeaders(headers: HeaderMap): HeaderMap {
   return Object.fromEntries(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]));
 }

@@ -1,4 +1,4 @@
-/** Puts one notification on the desktop, and does what its click asks for. */
+/** Shows one notification on the desktop, and handles the click on it. */
 import { shell } from '../../shell/index.js';
 import { endsWithPunctuation } from './wording.js';
 
@@ -7,19 +7,19 @@ export type NotificationAction = 'again' | 'details' | 'dashboard' | 'signin' | 
 export interface NotificationPayload {
   title: string;
   body: string;
-  /** The first one is what a click does where the desktop shows no buttons. */
+  /** The buttons. Where the desktop shows none, a click on the notification runs the first action. */
   actions?: NotificationAction[];
-  /** When the event itself happened, where that differs from now. */
+  /** When the event happened, if that was earlier. */
   occurredAtMs?: number;
 }
 
-/** What a click can open; a missing one falls back to the details window. */
+/** The functions for the actions. A missing one is replaced by `showDetails`. */
 export interface NotifierUiHooks {
   showDetails: () => void;
   openDashboard: () => void;
   signIn?: () => void;
   chooseDrive?: () => void;
-  /** The tray's own balloon, for a desktop without notifications. */
+  /** Shows a balloon at the tray icon, on a desktop without notifications. */
   balloon?: (title: string, content: string) => void;
 }
 
@@ -45,7 +45,7 @@ export function setUiHooks(next: NotifierUiHooks): void {
   hooks = next;
 }
 
-/** Shows the banner, or the tray's balloon where the desktop has no notifications. Throws when it is not taken. */
+/** Shows the notification, or a balloon at the tray icon if the desktop has none. Throws when the desktop refuses it. */
 export function showBanner(payload: NotificationPayload, options: { silent: boolean }): void {
   const { notifications } = shell();
   if (!notifications.isSupported()) {
@@ -54,7 +54,7 @@ export function showBanner(payload: NotificationPayload, options: { silent: bool
     return;
   }
   const actions = payload.actions ?? [];
-  // Only macOS shows buttons reliably. Elsewhere the body says what a click does, and the click does that.
+  // Only macOS shows buttons reliably. On other systems a click runs the first action, and the text says so.
   const withButtons = process.platform === 'darwin';
   notifications.show({
     title: payload.title,

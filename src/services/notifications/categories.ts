@@ -1,9 +1,9 @@
-/** What the agent can tell the household, and the switch for each kind of it. */
+/** The categories of notifications. The user can switch each one on or off. */
 
 export interface Category {
   label: string;
   detail: string;
-  /** Alerts stay in the inbox until somebody has seen them; an info is shown silently and forgotten. */
+  /** Alerts also go to the inbox. An info is only shown, without sound. */
   kind: 'alert' | 'info';
   defaultEnabled: boolean;
 }
@@ -83,7 +83,7 @@ export const CATEGORIES: Readonly<Record<CategoryId, Category>> = {
   },
 };
 
-/** The order in which people see the switches. */
+/** The order of the switches in the settings. */
 export const CATEGORY_ORDER: readonly CategoryId[] = [
   'missed',
   'seriesProblem',

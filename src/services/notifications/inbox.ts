@@ -1,4 +1,4 @@
-/** The alert inbox: what the household was told, until somebody has seen it. */
+/** The inbox of alerts, where the user can read them later. */
 import type { NotificationPayload } from './banner.js';
 import type { CategoryId } from './categories.js';
 import { CATEGORIES } from './categories.js';
@@ -7,7 +7,7 @@ import { evict, expireRead, notifyState, saveNotifyState } from './notifyStore.j
 
 let listener = () => {};
 
-/** Sets the one listener that hears of every change of the inbox. */
+/** Sets the listener that is called after every change of the inbox. */
 export function onInboxChanged(changed: () => void): void {
   listener = changed;
 }
@@ -24,7 +24,7 @@ export function unreadAlertCount(): number {
   return notifyState().inbox.filter((entry) => entry.readAtMs === null).length;
 }
 
-/** A copy, newest first. */
+/** Returns a copy of the entries, newest first. */
 export function getInbox(): InboxEntry[] {
   const state = notifyState();
   const kept = expireRead(state.inbox, Date.now());
@@ -39,7 +39,7 @@ export function copyNewestFirst(entries: InboxEntry[]): InboxEntry[] {
   return entries.map((entry) => ({ ...entry })).reverse();
 }
 
-/** Marks the entries with these ids read; without a list, all of them. */
+/** Marks the entries with these ids as read, or all entries when called without a list. */
 export function markInboxRead(ids?: string[]): void {
   const unread = notifyState().inbox.filter((entry) => entry.readAtMs === null && isSelected(entry, ids));
   if (unread.length === 0) return;
@@ -49,14 +49,14 @@ export function markInboxRead(ids?: string[]): void {
   callInboxListener();
 }
 
-/** Removes the entries with these ids, read or unread; without a list, all of them. */
+/** Removes the entries with these ids, or all entries when called without a list. */
 export function dismissInbox(ids?: string[]): void {
   const state = notifyState();
   const removed = state.inbox.filter((entry) => isSelected(entry, ids));
   if (removed.length === 0) return;
   const now = Date.now();
   for (const { latchKey } of removed) {
-    // The condition still holds: its daily reminder must not bring back what the user has just put away.
+    // The condition still exists, but its daily reminder must not add the entry again.
     if (latchKey !== undefined && state.latches[latchKey] !== undefined)
       state.dismissedConditions[latchKey] = now;
   }
@@ -65,7 +65,7 @@ export function dismissInbox(ids?: string[]): void {
   callInboxListener();
 }
 
-/** The user has seen the list of missed recordings: those that ended before now are not shown again. */
+/** Called when the user has seen the list of missed recordings. Those that ended before now are not shown again. */
 export function acknowledgeMissedRecordings(): void {
   notifyState().missedAckMs = Date.now();
   saveNotifyState();
@@ -76,7 +76,7 @@ export function getMissedRecordingsAckMs(): number {
   return notifyState().missedAckMs ?? 0;
 }
 
-/** Files an alert; the caller saves. False for good news, which nobody has to acknowledge. */
+/** Adds an alert to the inbox, without saving it. Returns false for an info, which does not go to the inbox. */
 export function toInbox(
   payload: NotificationPayload,
   category: CategoryId,

@@ -1,6 +1,6 @@
 /**
- * Decides whether the household hears of something now: the user's switches, what was said before, conditions that
- * still hold, bursts, and an hourly ceiling. Every alert is filed in the inbox, whether its banner was shown or not.
+ * Decides whether a notification is shown: by the user's switches, by what was shown before, and by an hourly limit. It
+ * also combines notifications that come together. Every alert goes to the inbox, even if its banner is not shown.
  */
 import { shell } from '../../shell/index.js';
 import { getNotificationEnabled, setNotificationEnabled } from '../core/userConfig.js';
@@ -19,7 +19,7 @@ const LATCH_REARM_MS = 24 * HOUR_MS;
 const RETIRE_SILENTLY_UNDER_MS = 120_000;
 const COALESCE_MS = 8000;
 
-/** Turns the labels of several notifications into the one that stands for them. */
+/** Returns one notification for several, from their labels. */
 export type Summarizer = (labels: string[]) => NotificationPayload;
 
 interface Bucket {
@@ -29,16 +29,16 @@ interface Bucket {
   timer: NodeJS.Timeout;
 }
 
-/** What a banner leaves in the inbox; by default one entry with its own words. */
+/** Which entries a banner adds to the inbox. By default one, with the text of the banner. */
 interface Filing {
-  /** The notifications that the banner stands for, each with an entry of its own; an empty list files nothing. */
+  /** The notifications that the banner combines. Each gets an entry of its own. With an empty list there are none. */
   events?: NotificationPayload[];
   latchKey?: string;
 }
 
 const buckets = new Set<Bucket>();
 
-/** Gives the clicks on banners something to open; one that comes earlier does nothing. */
+/** Sets the functions for clicks on banners. Before this call, a click does nothing. */
 export function initNotifier(hooks: NotifierUiHooks): void {
   setUiHooks(hooks);
   const state = notifyState();
@@ -64,7 +64,7 @@ export function setCategoryEnabled(category: string, on: boolean): void {
   console.log(`[notifier] ${category} → ${on ? 'on' : 'off'}`);
 }
 
-/** Shows a banner unless something speaks against it; true when the desktop has taken it. */
+/** Shows a banner, unless the category is switched off or the hourly limit is reached. Returns whether it was shown. */
 export function fire(category: CategoryId, payload: NotificationPayload, filing: Filing = {}): boolean {
   if (!enabled(category)) {
     console.log(`[notifier] ${category} disabled by the user — not showing "${payload.title}"`);
@@ -108,14 +108,14 @@ export function fire(category: CategoryId, payload: NotificationPayload, filing:
   }
 }
 
-/** Says a thing once; true when the key was new, whatever then became of the banner. */
+/** Shows a notification only once for each key. Returns true when the key was new, even if the banner was not shown. */
 export function fireOnce(category: CategoryId, key: string, payload: NotificationPayload): boolean {
   if (!spendKey(key)) return false;
   fire(category, payload);
   return true;
 }
 
-/** Says a thing once, together with its like of the same few seconds. */
+/** Like `fireOnce`, but combines the notification with others of its kind, like `enqueue`. */
 export function queueOnce(
   category: CategoryId,
   key: string,
@@ -127,8 +127,8 @@ export function queueOnce(
 }
 
 /**
- * Collects what arrives within 8 s into one banner. Only what shares its summariser goes together: a failed recording
- * and one that was cut short are of one category, but no sentence is true of both.
+ * Combines the notifications of 8 s into one banner, if they have the same category and the same summariser. A failed
+ * recording and one that was cut short have one category, but need different sentences.
  */
 export function enqueue(
   category: CategoryId,
@@ -148,14 +148,15 @@ export function enqueue(
   buckets.add(bucket);
 }
 
-/** Delivers what still waits for company. At quit nothing would come back to it, and its keys are spent. */
+/** Shows the notifications that are still waiting to be combined. Without this, a quit would lose them. */
 export function flushNotifications(): void {
   for (const bucket of buckets) flush(bucket);
 }
 
 /**
- * Reports whether a lasting condition holds. It is announced when it begins and again every 24 h (`rearm`);
- * when it ends, its unread entries are retired or put into the past tense, and `allClear` is said.
+ * Reports whether a condition, such as a lost connection, exists. The user is notified when it begins and again every
+ * 24 h (`rearm`). When it ends, `allClear` is shown. Its unread entries are then marked as read if it was short, and
+ * get a sentence about its end otherwise.
  */
 export function setCondition(
   category: CategoryId,
@@ -184,7 +185,7 @@ export interface TestNotificationResult {
   reason?: string;
 }
 
-/** Shows a banner past every switch and ceiling, for the user who wants to see whether one arrives. */
+/** Shows a test banner, whatever the switches and the limit say. */
 export function sendTestNotification(): TestNotificationResult {
   const state = notifyState();
   state.lastTestAt = Date.now();
@@ -206,7 +207,7 @@ export function sendTestNotification(): TestNotificationResult {
     : { ok: false, reason: 'This OS build has no notification support' };
 }
 
-/** The user has seen, or put away, the note on how to allow notifications. */
+/** Called when the user has seen or closed the explanation of how to allow notifications. */
 export function markPermissionExplained(): void {
   const state = notifyState();
   if (state.permissionExplained) return;
@@ -214,7 +215,7 @@ export function markPermissionExplained(): void {
   saveNotifyState();
 }
 
-/** Remembers the key before anything is shown; false when it was raised before. */
+/** Stores the key. Returns false when it was stored before. */
 function spendKey(key: string): boolean {
   const { events } = notifyState();
   if (events[key] !== undefined) return false;
@@ -242,7 +243,7 @@ function endCondition(category: CategoryId, key: string, allClear: NotificationP
 
   const now = Date.now();
   const unread = state.inbox.filter((entry) => entry.latchKey === key && entry.readAtMs === null);
-  // The latch moves with every daily reminder; the oldest entry tells when it really began.
+  // The time of the latch changes with every daily reminder. The oldest entry has the time when the condition began.
   const heldMs = now - (unread[0]?.atMs ?? latchedAt);
   for (const entry of unread) {
     if (heldMs < RETIRE_SILENTLY_UNDER_MS) {

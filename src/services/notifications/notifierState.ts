@@ -1,4 +1,4 @@
-/** What the windows show of the notifier: its switches, what it holds back, and the inbox. */
+/** Collects the state of the notifier for the windows: the switches, the current conditions and the inbox. */
 import { shell } from '../../shell/index.js';
 import { windowsNotificationName } from '../core/toastIdentity.js';
 import type { Category, CategoryId } from './categories.js';
@@ -15,15 +15,15 @@ export interface NotifierState {
   categories: (Category & { id: CategoryId; enabled: boolean })[];
   sentLastHour: number;
   maxPerHour: number;
-  /** How many alerts of the inbox were kept back by the ceiling, or could not be shown at all. */
+  /** How many alerts in the inbox had no banner because of the hourly limit, or because the desktop shows none. */
   suppressedByRateLimit: number;
   neverSupported: number;
   lastSentAt: number | null;
   lastTestAt: number | null;
-  /** The name under which the system's own settings list the agent. */
+  /** The agent's name in the notification settings of the system. */
   settingsName: string;
   permissionExplained: boolean;
-  /** The conditions that still hold, in words. */
+  /** Descriptions of the conditions that exist now. */
   holding: string[];
   inbox: InboxEntry[];
   unreadCount: number;
@@ -59,7 +59,7 @@ export function getNotifierState(): NotifierState {
   };
 }
 
-/** A condition that still holds, in words; never its key. */
+/** Returns the description of a condition, also for an unknown key. */
 export function holdLabel(key: string): string {
   if (isSeriesLatch(key)) return seriesHoldLabel(key);
   return CONDITION_HOLD_LABELS[key] ?? 'Something needs your attention on the dashboard';

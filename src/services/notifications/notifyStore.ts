@@ -1,4 +1,4 @@
-/** The notifier's memory between runs: what was raised once, which conditions hold, and the alert inbox. */
+/** Stores the notifier's state: the notifications that were shown, the conditions that exist, and the inbox. */
 import { join } from 'node:path';
 import { shell } from '../../shell/index.js';
 import { asRecord, isRecord } from '../util/records.js';
@@ -12,7 +12,7 @@ const EVENT_TTL_MS = 30 * DAY_MS;
 const INBOX_READ_TTL_MS = 7 * DAY_MS;
 const INBOX_MAX = 100;
 
-/** Whether a banner was attempted, withheld by the hourly ceiling, or impossible on this computer. */
+/** Whether the banner was shown, left out because of the hourly limit, or not supported by the desktop. */
 export type Delivery = 'shown' | 'rateLimited' | 'unsupported';
 
 export interface InboxEntry {
@@ -20,14 +20,14 @@ export interface InboxEntry {
   category: CategoryId;
   title: string;
   body: string;
-  /** When it was filed; `occurredAtMs` is when the event itself happened, where that is known. */
+  /** When the entry was added. `occurredAtMs` is the time of the event, if it is known. */
   atMs: number;
   occurredAtMs?: number;
   readAtMs: number | null;
   delivery: Delivery;
-  /** The condition that raised it, as long as its end may still retire or restate the entry. */
+  /** The condition that caused the entry. Removed when the condition has ended. */
   latchKey?: string;
-  /** It was counted in a banner that reminds of unread alerts. */
+  /** True when the user has been reminded of this unread entry. */
   resurfaced?: boolean;
 }
 
@@ -35,16 +35,16 @@ type Moments = Record<string, number>;
 
 export interface PersistedState {
   version: 1;
-  /** One-shot keys, each with the moment it was first raised. */
+  /** The keys of notifications that are shown only once, with the time of the first one. */
   events: Moments;
   /** Oldest first. */
   inbox: InboxEntry[];
-  /** Conditions that hold, each with the moment it was last announced or refreshed. */
+  /** The conditions that exist, with the time of the latest notification about each. */
   latches: Moments;
-  /** Conditions whose inbox entry the user removed while they still held. */
+  /** The conditions that exist, but whose entry the user has removed from the inbox. */
   dismissedConditions: Moments;
   seriesNotifyCount: Record<string, number>;
-  /** The moments of the banners of the last hour. */
+  /** The times of the banners of the last hour. */
   history: number[];
   suppressedByRateLimit: number;
   permissionExplained: boolean;
@@ -69,7 +69,7 @@ export function saveNotifyState(): void {
   stateFile.save(notifyState());
 }
 
-/** Drops the excess over the inbox's size: read entries before unread ones, old before new. */
+/** Limits the size of the inbox. Removes the oldest read entries first, then the oldest unread ones. */
 export function evict(inbox: InboxEntry[]): InboxEntry[] {
   const excess = inbox.length - INBOX_MAX;
   if (excess <= 0) return inbox;
@@ -79,7 +79,7 @@ export function evict(inbox: InboxEntry[]): InboxEntry[] {
   return inbox.filter((entry) => !dropped.has(entry));
 }
 
-/** Drops what was read a week ago. */
+/** Removes the entries that were read more than a week ago. */
 export function expireRead(inbox: InboxEntry[], now: number): InboxEntry[] {
   return inbox.filter((entry) => entry.readAtMs === null || entry.readAtMs > now - INBOX_READ_TTL_MS);
 }

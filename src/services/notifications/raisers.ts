@@ -1,4 +1,4 @@
-/** What the rest of the agent reports to the household: one operation for each event or condition, with its words. */
+/** Notifies the user of events and conditions. There is one function for each, which contains the text. */
 import { formatFileSize } from '../core/units.js';
 import type { NotificationPayload } from './banner.js';
 import type { Summarizer } from './notifier.js';
@@ -13,7 +13,7 @@ export function thisComputerLower(): string {
   return process.platform === 'darwin' ? 'this Mac' : 'this PC';
 }
 
-/** Why a scheduled recording never happened. */
+/** Returns the sentence that says why a scheduled recording was missed. */
 export function missReason(
   code: string | null | undefined,
   channelNumber: string | null | undefined,
@@ -42,7 +42,7 @@ export function missReason(
   }
 }
 
-/** Why a recording ended badly. */
+/** Returns the sentence that says why a recording failed or was cut short. */
 export function problemReason(code: string | undefined): string {
   switch (code) {
     case 'NO_SIGNAL':
@@ -76,7 +76,7 @@ export interface MissedNotice {
   title: string;
   channelNumber: string;
   reasonCode?: string | null;
-  /** The listed start of the programme. */
+  /** When the programme started, by the guide. */
   airedAtMs?: number;
 }
 
@@ -174,7 +174,7 @@ export function notifyOffline(lost: boolean): void {
   setCondition('offline', 'offline', lost, payload, { allClear });
 }
 
-/** `firstTime`: nobody has ever signed in on this computer. */
+/** `firstTime` is true when nobody has ever signed in on this computer. */
 export function notifySignInRequired(signedOut: boolean, firstTime = false): void {
   const payload: NotificationPayload = {
     title: firstTime ? 'Sign in to KORVA' : 'Sign in to KORVA again',
@@ -220,7 +220,7 @@ export function notifyDeviceUnreachable(unreachable: boolean): void {
   setCondition('deviceProblem', 'deviceUnreachable', unreachable, payload, { allClear });
 }
 
-/** Said once for a build, also across restarts: it cannot be true again before an update. */
+/** Notifies only once for each version, also after a restart. */
 export function notifySecurityUpdate(required: boolean): void {
   const payload: NotificationPayload = {
     title: 'Security update available for KORVA',

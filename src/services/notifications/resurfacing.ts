@@ -1,20 +1,23 @@
-/** Reminds of unread alerts when somebody is back at the computer. */
+/** Reminds the user of unread alerts after the computer was locked or asleep. */
 import { shell } from '../../shell/index.js';
 import { updateTray } from '../core/agentState.js';
 import { callInboxListener, onInboxChanged } from './inbox.js';
 import { enabled, fire } from './notifier.js';
 import { notifyState, saveNotifyState } from './notifyStore.js';
 
-/** Whoever sat here ten minutes ago has seen the banner itself. */
+/** Alerts that are newer than this need no reminder, because the user has probably seen the banner. */
 const RESURFACE_GRACE_MS = 600_000;
 
 export interface ResurfaceResult {
   fired: boolean;
-  /** How many alerts were waiting for this. */
+  /** How many unread alerts the user has not been reminded of before. */
   count: number;
 }
 
-/** Reminds after an unlock, and after a wake that no unlock will follow; the tray's badge follows the inbox. */
+/**
+ * Reminds after the screen is unlocked, and after a wake without a lock. Also updates the tray when the inbox
+ * changes.
+ */
 export function startAlertResurfacing(): void {
   const { power } = shell();
   let locked = false;
@@ -31,7 +34,7 @@ export function startAlertResurfacing(): void {
   onInboxChanged(updateTray);
 }
 
-/** One banner for all unread alerts that nobody has been reminded of; each is counted in such a banner once. */
+/** Shows one banner for all unread alerts, if there are any that the user has not been reminded of. */
 export function resurfaceUnreadAlerts(): ResurfaceResult {
   const { inbox } = notifyState();
   const now = Date.now();

@@ -1,17 +1,17 @@
-/** Says which series no longer record, and what helps. The backend finds the cause; the words are ours. */
+/** Notifies the user of series that are no longer recorded, and how to solve it. The backend reports the cause. */
 import type { NotificationPayload } from './banner.js';
 import { enabled, enqueue } from './notifier.js';
 import { notifyState, saveNotifyState } from './notifyStore.js';
 import { endsWithPunctuation, namedList, quoted } from './wording.js';
 
-/** One series rule that produces no working recordings. */
+/** A series rule whose episodes are not recorded. */
 export interface SeriesProblem {
   ruleId: string;
   title: string;
   status: string;
-  /** The backend's own sentence on the cause. */
+  /** The backend's sentence about the cause. */
   detail: string | null;
-  /** When the rule last booked an episode: null for never, absent when the backend does not say. */
+  /** When the rule last scheduled an episode. Null means never, and undefined that the backend does not say. */
   lastExpandedAt?: string | null;
   seriesMode: string | null;
   channelNumber: string | null;
@@ -21,12 +21,12 @@ const KEY_PREFIX = 'series:';
 const SERIES_REARM_MS = 7 * 24 * 3_600_000;
 const SERIES_MAX_NOTIFICATIONS = 2;
 
-/** The shows behind the latches; empty until the first report after a start. */
+/** The shows with a problem, by latch key. Empty until the first heartbeat. */
 let shows = new Map<string, Pick<SeriesProblem, 'title' | 'channelNumber'>>();
 
 /**
- * Takes the whole current set, on every heartbeat: a rule that is absent has recovered. Each problem is announced
- * at most twice while it lasts, a week apart.
+ * Called on every heartbeat with all current problems. A rule that is not among them works again. The user is notified
+ * of each problem at most twice, a week apart.
  */
 export function syncSeriesProblems(problems: SeriesProblem[]): void {
   const state = notifyState();
@@ -67,7 +67,7 @@ export function isSeriesLatch(key: string): boolean {
   return key.startsWith(KEY_PREFIX);
 }
 
-/** The words for a series problem that still holds. */
+/** Returns the description of a series problem. */
 export function seriesHoldLabel(key: string): string {
   const show = shows.get(key);
   const series = show === undefined ? 'A series' : quoted(show.title);
@@ -105,7 +105,7 @@ export function seriesProblemTitle(status: string, title: string): string {
   }
 }
 
-/** What to do comes first, since desktops cut a long body; then the cause, then the rest. */
+/** Returns the text with the advice first, because desktops cut off long texts. The cause and further advice follow. */
 export function seriesProblemBody(problem: SeriesProblem): string {
   const since = sinceClause(problem.lastExpandedAt);
   const channel = problem.channelNumber;

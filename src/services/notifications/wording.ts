@@ -1,4 +1,4 @@
-/** The small pieces of language that notifications share. */
+/** Helpers for the texts of notifications. */
 
 const MAX_NAMED_IN_SUMMARY = 5;
 
@@ -6,14 +6,14 @@ export function quoted(title: string): string {
   return `“${title}”`;
 }
 
-/** The first few titles, then how many more there are. */
+/** Returns the first titles, and how many more there are. */
 export function namedList(titles: string[]): string {
   const more = titles.length - MAX_NAMED_IN_SUMMARY;
   const named = titles.slice(0, MAX_NAMED_IN_SUMMARY).join(', ');
   return more > 0 ? `${named} and ${more} more` : named;
 }
 
-/** A length of time for people: "45 sec", "2 min", "1 hr 31 min". */
+/** Returns a duration such as "45 sec", "2 min" or "1 hr 31 min". */
 export function minutes(seconds: number): string {
   const whole = Math.max(0, Math.round(seconds));
   if (whole < 60) return `${whole} sec`;

@@ -156,7 +156,7 @@ async function waitAsAsked(id: string, said: string, error: unknown, attempt: nu
  * Returns true when another attempt may succeed: there was no answer, the session was invalid, or the backend
  * had a problem.
  */
-function isWorthRepeating(status: number | null): boolean {
+export function isWorthRepeating(status: number | null): boolean {
   return status === null || [401, 402, 429].includes(status) || (status >= 500 && status <= 599);
 }
 

@@ -53,7 +53,6 @@ let lastFreedAt = Number.NEGATIVE_INFINITY;
 /** One user's tuner, from the request until its last process has ended. */
 export class TunerUse {
   readonly user: TunerUser;
-  readonly since = Date.now();
   /** The number of the tuner that was named last; null where the device chose. */
   tuner: number | null = null;
   readonly #held = new Set<HeldTuner>();
@@ -149,9 +148,11 @@ export function canFreeTunerForRecording(): boolean {
  * the channel that gave way, or null. `suits` limits the choice.
  */
 export function freeTuner(claimant?: TunerClaimant, suits?: (use: TunerUse) => boolean): string | null {
-  const user = whoGivesWay(claimant, suits);
-  user?.giveUp?.('a real request needs the tuner');
-  return user?.channel ?? null;
+  const use = whoGivesWay(claimant, suits);
+  if (use === undefined) return null;
+  use.user.giveUp?.('a real request needs the tuner');
+  use.leave(); // even if the user has failed to: callers repeat this until enough tuners are free
+  return use.user.channel;
 }
 
 /** True while the device may still refuse a tuner that counts as free here. */
@@ -167,16 +168,17 @@ function takenFrom(claimant?: TunerClaimant, suits = (_: TunerUse) => true): Tun
   return tunerUses('live', 'raw', 'recording', 'multiview').filter((use) => suits(use) && !mayOvertake(use));
 }
 
-function whoGivesWay(claimant?: TunerClaimant, suits?: (use: TunerUse) => boolean): TunerUser | undefined {
+function whoGivesWay(claimant?: TunerClaimant, suits?: (use: TunerUse) => boolean): TunerUse | undefined {
   const isForRecording = claimant?.purpose === 'recording';
-  const candidates = takenFrom(claimant, suits).flatMap(({ user }) => {
+  const candidates = takenFrom(claimant, suits).flatMap((use) => {
+    const { user } = use;
     const demand = user.demand?.();
     if (!demand || (demand.by === 'viewer' && !isForRecording)) return [];
     // A viewer who changes from the encoded stream to decoding the channel directly leaves an idle stream of
     // this very channel behind. That one gives way last.
     const isOwn = !isForRecording && claimant?.channel === user.channel;
     const order = { nobody: 0, breakWatch: 1, viewer: 2 + WATCHED_IN_ORDER.indexOf(user.purpose) }[demand.by];
-    return [{ user, since: demand.since, order: isOwn ? Number.MAX_VALUE : order }];
+    return [{ use, since: demand.since, order: isOwn ? Number.MAX_VALUE : order }];
   });
-  return candidates.sort((a, b) => a.order - b.order || a.since - b.since)[0]?.user;
+  return candidates.sort((a, b) => a.order - b.order || a.since - b.since)[0]?.use;
 }

@@ -1,4 +1,4 @@
-/** Is this process running the code that is installed on disk? */
+/** Finds out whether this process runs the same build that is installed on disk. */
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { readJsonFile } from '../util/atomicFile.js';
@@ -7,7 +7,7 @@ import { asRecord } from '../util/records.js';
 export interface BuildInfo {
   commit: string;
   builtAt: string;
-  /** Null when the build did not say. */
+  /** Whether the build had uncommitted changes. Null when this is unknown. */
   dirty: boolean | null;
 }
 
@@ -24,7 +24,7 @@ export interface Staleness {
   reason: string | null;
 }
 
-/** Sent as it stands, in this order, by the heartbeat and by `/health`. */
+/** The heartbeat and `/health` send this record, with the fields in this order. */
 export interface BuildIdentity {
   version: string;
   commit: string | null;
@@ -38,11 +38,11 @@ export interface BuildIdentity {
 }
 
 const startedAt = Date.now() - Math.round(process.uptime() * 1000);
-// Read once: a later look would find the new build's stamp and call a superseded process current.
+// Read this at the start only: later the file may belong to a newer build.
 const running = readBuildInfo();
 let lastWarning: string | null = null;
 
-/** The stamp lies beside the built process entry, two folders above this module. */
+/** Returns the path of the build's file, which is beside `main.js`, two folders above this module. */
 export function buildInfoPath(): string {
   return join(dirname(fileURLToPath(import.meta.url)), '..', '..', 'build-info.json');
 }
@@ -90,14 +90,14 @@ export function assessStaleness(input: StalenessInput): Staleness {
   };
 }
 
-/** Logs once for each installed build that this process is behind. */
+/** Logs a warning once for each installed build that is newer than this process. */
 export function warnIfStale(identity: BuildIdentity): void {
   const key = identity.stale ? identity.installedBuiltAt : null;
   if (key !== null && key !== lastWarning) console.warn(`[build] STALE PROCESS — ${identity.staleReason}`);
   lastWarning = key;
 }
 
-/** Whole units, the largest that fits: "89 seconds", "2 hours". */
+/** Returns a duration in one unit, such as "89 seconds" or "2 hours". */
 export function describeDuration(seconds: number): string {
   const words = (count: number, unit: string) => `${count} ${unit}${count === 1 ? '' : 's'}`;
   const s = Math.max(0, Math.round(seconds));

@@ -1,11 +1,11 @@
-/** The journal of how the agent ended: one line a run, so that the next death can be explained from disk alone. */
+/** Writes a line about every end of the agent to a file, to explain it later. */
 
 import { appendFileSync, mkdirSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { config } from '../../config.js';
 
 export interface ExitJournalEntry {
-  /** Null when the line is not in the journal's form; `reason` is then the whole line. */
+  /** Null when the line cannot be parsed. `reason` is then the whole line. */
   ts: string | null;
   reason: string;
   raw: string;
@@ -27,7 +27,7 @@ export function setExitJournalPath(path: string): void {
   registeredPath = path;
 }
 
-/** Synchronous, since handlers at exit get no later turn; a failed write must not disturb the exit. */
+/** Writes synchronously, because nothing asynchronous runs during the exit. Ignores errors. */
 export function recordExitReason(reason: string): void {
   recorded = true;
   if (registeredPath === null) return;
@@ -35,7 +35,7 @@ export function recordExitReason(reason: string): void {
     mkdirSync(dirname(registeredPath), { recursive: true });
     appendFileSync(registeredPath, `${new Date().toISOString()} pid=${process.pid} ${reason}\n`);
   } catch {
-    // the exit goes on
+    // the process exits anyway
   }
 }
 
@@ -43,7 +43,7 @@ export function isExitReasonRecorded(): boolean {
   return recorded;
 }
 
-/** Tells the log how the previous run ended. */
+/** Logs how the previous run ended. */
 export function logPreviousExit(): void {
   let text: string;
   try {
@@ -78,7 +78,7 @@ export function parseExitJournalLine(line: string): ExitJournalEntry {
   return { ts: match[1], reason: match[2] ?? '', raw: line };
 }
 
-/** The `limit` of a query as an entry count; anything that is no number of at least 1 means the default. */
+/** Returns the number of entries for the `limit` of a query, or the default when that is not a number of at least 1. */
 export function clampExitJournalLimit(raw: string | null): number {
   const limit = raw === null || raw.trim() === '' ? Number.NaN : Number(raw);
   if (!Number.isFinite(limit) || limit < 1) return EXIT_JOURNAL_DEFAULT_LIMIT;

@@ -1,4 +1,4 @@
-/** Start at login and the app-menu entry, the freedesktop way. What the user changed or switched off stays so. */
+/** Makes the agent start at login, and adds it to the app menu. Changes by the user are kept. */
 import { copyFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { dirname, isAbsolute, join } from 'node:path';
 import { appHome, platformEnv } from '../../config.js';
@@ -36,7 +36,7 @@ export function ensureLinuxAutostart(): AutostartOutcome {
   }
 }
 
-/** `icon` is copied into the icon theme first: an entry that names a missing icon shows a generic one. */
+/** Copies `icon` into the icon theme before writing the entry, which names it. */
 export function ensureLinuxAppEntry(icon: string): AppEntryOutcome {
   const target = appImagePath();
   if (target === null) return { action: 'skipped', reason: NO_APPIMAGE };
@@ -117,8 +117,8 @@ export function appEntry(appImage: string, iconPath: string): string {
 }
 
 /**
- * The desktop unescapes the whole value once more after unquoting it, so every backslash is doubled.
- * A percent sign would begin a field code such as `%f`; browsers leave them in the names of what they download.
+ * Quotes a path for the `Exec` line. Every backslash is doubled, because the desktop unescapes the value twice. A percent
+ * sign is doubled because it would start a field code such as `%f`. Browsers may leave one in a downloaded file's name.
  */
 export function quoteExecArg(arg: string): string {
   return `"${arg.replace(/["`$\\]/g, '\\$&')}"`.replaceAll('\\', '\\\\').replaceAll('%', '%%');

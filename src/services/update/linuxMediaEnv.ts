@@ -1,9 +1,9 @@
-/** Keeps statically linked media tools from loading the host's charset modules, which crash them. */
+/** Keeps the statically linked ffmpeg from loading the system's charset modules, which would crash it. */
 import { platformEnv } from '../../config.js';
 
 export const NO_GCONV_PATH = '/nonexistent/korva-no-gconv';
 
-/** Sets the search path for this process and so for every child; the answer is a line for the log. */
+/** Sets the search path of the modules for this process and its child processes. Returns a line for the log. */
 export function applyLinuxMediaEnv(platform: NodeJS.Platform = process.platform): string | null {
   if (platform !== 'linux') return null;
   const previous = platformEnv.GCONV_PATH;

@@ -1,4 +1,4 @@
-/** Could a timer wake this computer for a recording? Judged once, worded for the log and the details window. */
+/** Finds out whether a timer could wake this computer for a recording, and describes the result to the user. */
 import { execFileSync } from 'node:child_process';
 import { errorText } from '../util/records.js';
 
@@ -38,10 +38,10 @@ export interface PowerSettingsTarget {
   explain: string[];
 }
 
-/** Runs a program and answers what it printed; throws when it cannot start, fails or takes too long. */
+/** Runs a program and returns its output. Throws when it cannot start, fails or takes too long. */
 type Run = (command: string, args: string[]) => string;
 
-/** Windows' name for the power setting "Allow wake timers". */
+/** The id of the power setting "Allow wake timers" on Windows. */
 const RTCWAKE_GUID = 'bd3b718a-0680-4d9d-8ab2-e1d2b4ac806d';
 const SLEEP_STATE_NAMES =
   /^(standby \(s[0-3]( low power idle)?\)|hibernate|hybrid sleep|fast startup|away mode)$/i;
@@ -50,7 +50,7 @@ const COMMAND_TIMEOUT_MS = 10_000;
 
 let verdict: WakeCapability | null = null;
 
-/** A property of the computer, so it is detected once. */
+/** Returns the result, which is detected only once. */
 export function detectWakeCapability(): WakeCapability {
   if (verdict !== null) return verdict;
   verdict = assessWakeCapability(process.platform, runProgram);
@@ -75,7 +75,7 @@ export function describeWakeCapability(capability = detectWakeCapability()): Wak
   };
 }
 
-/** The details window's line. A button beside reassuring words would read as though something were wrong. */
+/** Returns the line for the details window. It has a button only when there is a problem. */
 export function wakeSettingsLine(capability = detectWakeCapability()): WakeSettingsLine {
   const line = describeWakeCapability(capability);
   const target = line.warning ? powerSettingsTarget(capability.platform) : null;
@@ -87,7 +87,7 @@ export function powerSettingsTarget(platform: string = process.platform): PowerS
     return {
       kind: 'exec',
       target: 'control',
-      args: ['powercfg.cpl,,3'], // the classic dialog is the only place that shows the wake timers
+      args: ['powercfg.cpl,,3'], // only the classic dialog shows the setting for wake timers
       explain: [
         'This opens Windows’ advanced power settings.',
         'Expand “Sleep” → “Allow wake timers” and set it to Enable.',
@@ -128,7 +128,7 @@ export function assessWakeCapability(platform: string, run: Run): WakeCapability
   };
 }
 
-/** The states that `powercfg /a` lists as available; they are known by name, since reasons are printed among them. */
+/** Returns the states that `powercfg /a` lists as available. Other lines between them are skipped. */
 export function parseAvailableSleepStates(output: string): string[] {
   const states: string[] = [];
   let available = false;
@@ -140,7 +140,7 @@ export function parseAvailableSleepStates(output: string): string[] {
   return states;
 }
 
-/** The setting on mains power: 0 off, 1 on, 2 important timers only. */
+/** Returns the setting for mains power: 0 is off, 1 is on, and 2 allows important timers only. */
 export function parseWakeTimerSetting(output: string): number | null {
   const match = /Current AC Power Setting Index:\s*(0x[0-9a-f]+|\d+)/i.exec(output);
   return match ? Number(match[1]) : null;

@@ -1,4 +1,4 @@
-/** Small state files: read with forgiveness, written whole or not at all. */
+/** Reads small files without failing, and writes files atomically. */
 import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 
@@ -7,7 +7,7 @@ export interface WriteOptions {
   durable?: boolean;
 }
 
-/** The parsed JSON of a file, or undefined when it is missing, unreadable or no JSON. */
+/** Returns the parsed JSON of a file, or undefined when the file is missing, unreadable or not JSON. */
 export function readJsonFile(path: string): unknown {
   try {
     return JSON.parse(readFileSync(path, 'utf8'));
@@ -17,10 +17,11 @@ export function readJsonFile(path: string): unknown {
 }
 
 /**
- * Writes beside the target and renames over it, so that a reader never sees half a file.
- * With `secret` the folder is the owner's alone and so is the file. With `durable` a power cut right afterwards leaves
- * the old content or the new; it waits for the disk, so it is for what changes rarely. Throws when it fails; nothing is
- * left behind.
+ * Writes a temporary file beside the target and renames it, so that a reader never sees half a file. Throws when that
+ * fails, and leaves no temporary file behind.
+ *
+ * With `secret`, only the user can access the file and its folder. With `durable`, the file is intact even after a power
+ * cut. Use that only for files that change rarely, because it waits for the disk.
  */
 export function writeFileAtomic(path: string, content: string, options: WriteOptions = {}): void {
   const mode = options.secret ? 0o600 : 0o644;
@@ -30,7 +31,7 @@ export function writeFileAtomic(path: string, content: string, options: WriteOpt
   if (options.secret && process.platform !== 'win32') chmodSync(dir, 0o700);
   try {
     writeFileSync(temporary, content, { mode, flush: options.durable });
-    if (process.platform !== 'win32') chmodSync(temporary, mode); // the umask and a left-over file have a say otherwise
+    if (process.platform !== 'win32') chmodSync(temporary, mode); // `mode` above is reduced by the umask, and ignored when the file exists
     renameSync(temporary, path);
   } catch (error) {
     rmSync(temporary, { force: true });
@@ -38,7 +39,7 @@ export function writeFileAtomic(path: string, content: string, options: WriteOpt
   }
 }
 
-/** JSON with 2-space indentation and a final newline, written like `writeFileAtomic`. */
+/** Like `writeFileAtomic`, for JSON with 2-space indentation and a final newline. */
 export function writeJsonAtomic(path: string, value: unknown, options: WriteOptions = {}): void {
   writeFileAtomic(path, `${JSON.stringify(value, null, 2)}\n`, options);
 }

@@ -1,13 +1,13 @@
 /**
- * Timers that keep to the clock. Those of Node.js stand still while the computer sleeps, and do not notice
- * when the clock is set.
+ * Timers that follow the system clock. The timers of Node.js stop while the computer sleeps, and ignore changes of the
+ * clock.
  */
 
 export interface ClockTimer {
   cancel(): void;
 }
 
-/** How late such a timer can be after a sleep. */
+/** How late a timer can be after the computer has slept. */
 const CLOCK_CHECK_MS = 5000;
 
 /** Calls `action` once, when the clock shows `atMs` or later. Does not keep the process alive. */

@@ -1,10 +1,10 @@
-/** Small exchanges with devices and hosts: straight to the address, whatever proxy the environment names, and never redirected. */
+/** Sends small HTTP requests to devices and hosts. Uses no proxy and follows no redirects. */
 import * as http from 'node:http';
 import * as https from 'node:https';
 
 const MAX_BYTES = 8 * 1024 * 1024;
 
-/** The other side is there and answered, with a status outside 2xx. */
+/** Thrown when the answer has a status outside 2xx. */
 export class HttpStatusError extends Error {
   readonly status: number;
 
@@ -23,12 +23,12 @@ export interface HttpOptions {
   method?: string;
   headers?: http.OutgoingHttpHeaders;
   body?: string;
-  /** For the whole exchange. */
+  /** The time limit for the request and the whole response. */
   timeoutMs: number;
   maxBytes?: number;
 }
 
-/** Returns an answer of any status that arrives whole within the time; a failure of the network keeps its error code. */
+/** Returns the response, whatever its status. Rejects on a timeout or a network error, which keeps its error code. */
 export function httpExchange(
   url: string,
   { method, headers, body, timeoutMs, maxBytes = MAX_BYTES }: HttpOptions,
@@ -61,13 +61,14 @@ export function httpExchange(
   });
 }
 
-/** The body of a 2xx answer that arrives whole within the time; a failure of the network keeps its error code. */
+/** Returns the body of a 2xx response. Rejects with `HttpStatusError` for another status, and like `httpExchange`. */
 export async function httpGetText(url: string, timeoutMs: number, maxBytes?: number): Promise<string> {
   const { status, text } = await httpExchange(url, { timeoutMs, maxBytes });
   if (status < 200 || status > 299) throw new HttpStatusError(status);
   return text;
 }
-/** The same for a JSON body; undefined when the body is no JSON. */
+
+/** Like `httpGetText`, and returns the parsed JSON, or undefined when the body is not JSON. */
 export async function httpGetJson(url: string, timeoutMs: number): Promise<unknown> {
   const text = await httpGetText(url, timeoutMs);
   try {

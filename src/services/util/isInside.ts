@@ -1,8 +1,8 @@
 import { isAbsolute, relative, sep } from 'node:path';
 
-/** Whether the child lies strictly below the parent. Both must be real paths: a link would hide where it leads. */
+/** Returns whether `child` is inside the folder `parent`. Both must be real paths, because links are not resolved. */
 export function isInside(parent: string, child: string): boolean {
   const way = relative(parent, child);
-  // A name may begin with dots: "...and justice for all".
+  // Check for "../", not only for "..": a file name may begin with dots, such as "...and justice for all".
   return way !== '' && way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
 }

@@ -1,4 +1,4 @@
-/** The one test that a recording, library or cache id may name a file or a folder. */
+/** Checks whether the id of a recording, library item or cache entry is safe to use as a file or folder name. */
 
 const SAFE_MEDIA_ID = /^[a-z0-9][a-z0-9._-]{0,127}$/i;
 

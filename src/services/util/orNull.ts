@@ -1,4 +1,4 @@
-/** Null for what cannot be read: a file that is missing, or one that went away a moment ago. */
+/** Returns the result of `read`, or null when it throws, such as for a missing file. */
 export function orNull<T>(read: () => T): T | null {
   try {
     return read();

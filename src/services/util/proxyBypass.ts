@@ -1,9 +1,9 @@
-/** Keeps what is reached at home off the proxy that the environment names: ffmpeg follows `http_proxy` wherever it leads. */
+/** Keeps requests to devices at home away from the proxy of the environment, which ffmpeg would use for them. */
 import { platformEnv } from '../../config.js';
 
-/** Adds hosts to those that this process and every later child reach directly. */
+/** Adds hosts that this process, and child processes started later, reach without a proxy. */
 export function bypassProxy(hosts: readonly string[]): void {
-  // ffmpeg knows only the small letters, and with them set nobody reads the capitals any more.
+  // ffmpeg reads only `no_proxy`. Once that is set, other programs ignore `NO_PROXY`, so merge both.
   const named = (platformEnv.no_proxy || platformEnv.NO_PROXY || '').split(/[\s,]+/).filter(Boolean);
   platformEnv.no_proxy = [...new Set([...named, ...hosts])].join(',');
 }

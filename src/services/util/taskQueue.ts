@@ -1,6 +1,4 @@
-/** Work that must not overlap. */
-
-/** Answers a function that runs what it is given one after the other, in the order of the calls; a failure holds up nobody. */
+/** Returns a function that runs tasks one after the other, in the order of the calls, even when one fails. */
 export function createTaskQueue(): <T>(work: () => Promise<T>) => Promise<T> {
   let last: Promise<unknown> = Promise.resolve();
   return (work) => {

@@ -1,4 +1,4 @@
-/** Keeps a map that strangers can fill within `limit` entries: first the dead ones go, then the oldest. */
+/** Reduces a map to `limit` entries. Removes all entries that are not live first, and then the oldest ones. */
 export function trimMap<K, V>(map: Map<K, V>, limit: number, isLive: (value: V) => boolean): void {
   if (map.size <= limit) return;
   for (const [key, value] of map) if (!isLive(value)) map.delete(key);

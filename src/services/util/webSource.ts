@@ -1,7 +1,10 @@
-/** What the address of a playlist channel may be, and how ffmpeg is made to stay on the web with it. */
+/** Checks the URLs of playlist channels, and keeps ffmpeg from opening local files through them. */
 import { redact } from './redact.js';
 
-/** The manifest, its segments and its keys; `tls` carries https and `crypto` reads AES-128 segments. */
+/**
+ * The protocols for the playlist, its segments and its keys. `tls` is needed for https, and `crypto` for AES-128
+ * segments.
+ */
 export const WEB_INPUT_PROTOCOL_WHITELIST = 'http,https,tcp,tls,crypto';
 
 const MAX_URL_CHARS = 8192;
@@ -16,7 +19,7 @@ export class NonWebSourceError extends Error {
   }
 }
 
-/** True for an absolute http or https address; files, pipes and relative paths are none. */
+/** Returns whether the value is an absolute http or https URL. */
 export function isWebSourceUrl(url: unknown): url is string {
   if (typeof url !== 'string' || url.length > MAX_URL_CHARS) return false;
   if (NEVER_IN_A_URL.some((character) => url.includes(character))) return false;
@@ -30,7 +33,7 @@ export interface WebSourceProblem {
   message: string;
 }
 
-/** Why the address of a playlist channel cannot be opened, in words for the user; null when it can. */
+/** Returns why the URL of a playlist channel cannot be opened, in words for the user, or null. */
 export function webSourceProblem(channel: string, url: string | null | undefined): WebSourceProblem | null {
   if (!url) {
     const message = `Channel ${channel} has no stream URL. Its source may have been removed or failed to refresh.`;
@@ -41,13 +44,13 @@ export function webSourceProblem(channel: string, url: string | null | undefined
   return { code: 'STREAM_URL_NOT_WEB', message };
 }
 
-/** ffmpeg's input arguments for a playlist address: a web manifest can then not lead it to a local file. */
+/** Returns ffmpeg's input arguments for a playlist URL. They keep a playlist from pointing ffmpeg at a local file. */
 export function webSourceInputArgs(url: string): string[] {
   if (!isWebSourceUrl(url)) throw new NonWebSourceError();
   return ['-protocol_whitelist', WEB_INPUT_PROTOCOL_WHITELIST, '-i', url];
 }
 
-/** For logs: providers put a subscriber's name and password into the path of a playlist as well as into its query. */
+/** Hides the paths of web URLs for a log line, because providers put user names and passwords into them. */
 export function redactWebPaths(text: string): string {
   return redact(text).replace(/(https?:\/\/[^\s/"']+)\/[^\s"']*/gi, '$1/…');
 }

@@ -1,4 +1,4 @@
-/** Returns the text with a replacement character for each half of a surrogate pair: databases refuse text with halves. */
+/** Replaces single halves of surrogate pairs, because databases refuse text that contains them. */
 export function wellFormed(text: string): string {
   return text.replace(/\p{Surrogate}/gu, '\ufffd');
 }

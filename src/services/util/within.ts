@@ -1,6 +1,4 @@
-/** Waits for something, but not for ever. */
-
-/** The promise's own outcome, or an `Error` with `message` when it has none after `limitMs`. The work itself goes on. */
+/** Returns the promise's result, or rejects with `message` after `limitMs`. The work itself continues. */
 export async function within<T>(limitMs: number, work: Promise<T>, message: string): Promise<T> {
   let timer: NodeJS.Timeout | undefined;
   const limit = new Promise<never>((_, reject) => {

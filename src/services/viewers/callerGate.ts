@@ -1,4 +1,4 @@
-/** Judges who may be served: by the host that was asked for, and by the credential that the caller's place demands. */
+/** Decides who may use the local server, by the requested host, the caller's network and the caller's credential. */
 import { execFileSync } from 'node:child_process';
 import { timingSafeEqual } from 'node:crypto';
 import type { IncomingMessage } from 'node:http';
@@ -24,14 +24,14 @@ const outsideRefusalsLogged = new Map<string, number>();
 let getDirectCredentials = (): DirectCredentials => ({ deviceKey: null, deviceId: null });
 let localHostName: string | null | undefined;
 
-/** Direct access hands in what its tickets are checked against; until then every ticket is refused. */
+/** Sets the function that returns the key and device id for checking tickets. Until then, every ticket is refused. */
 export function setDirectCredentials(read: () => DirectCredentials): void {
   getDirectCredentials = read;
 }
 
 /**
- * This computer's own callers need nothing (unless a foreign page may have sent them), the household's players the
- * LAN token, and everybody else a ticket: the LAN token never opens a forwarded port.
+ * Callers on this computer need no credential, unless the request may come from a foreign web page. Players at home need
+ * the LAN token. All others need a ticket: through a forwarded port, the LAN token is not accepted.
  */
 export function authorizeCaller(
   req: IncomingMessage,
@@ -52,21 +52,21 @@ export function authorizeCaller(
   return 'outside';
 }
 
-/** A page that rebinds its name to this computer still asks for its own name. */
+/** Refuses host names of others. This stops DNS rebinding, where a page lets its own name point to this computer. */
 export function isAcceptableHost(header: string | undefined, ownNames = ownHostNames): boolean {
-  if (!header?.trim()) return true; // no browser leaves it out
+  if (!header?.trim()) return true; // not a browser: browsers always send this header
   const host = hostOfHeader(header).replace(/\.$/, '');
   const [address = ''] = host.split('%');
   return isIP(address) !== 0 || host === 'localhost' || ownNames().has(host);
 }
 
-/** Asked for as this computer itself, or by a caller older than host names. */
+/** Returns whether the Host header names this computer as localhost, or is missing. */
 export function isLoopbackHost(header: string | undefined): boolean {
   const host = hostOfHeader(header ?? '').replace(/\.$/, '');
   return ['', 'localhost', '::1'].includes(host) || (isIPv4(host) && host.startsWith('127.'));
 }
 
-/** The host part in lower case; a bare IPv6 address keeps its colons. */
+/** Returns the host without its port, in lower case. */
 export function hostOfHeader(header: string): string {
   const value = header.trim().toLowerCase();
   const bracketed = /^\[([^\]]*)\]/.exec(value)?.[1];
@@ -75,7 +75,7 @@ export function hostOfHeader(header: string): string {
   return rest.length === 1 ? host : value;
 }
 
-/** No other ".local" name counts: any neighbour can answer to one. */
+/** Returns the names of this computer. Other ".local" names are not accepted, because any device can claim one. */
 export function ownHostNames(name = hostname(), localName = macLocalHostName()): Set<string> {
   const names = new Set<string>();
   for (const raw of [name, localName ?? '']) {
@@ -86,7 +86,7 @@ export function ownHostNames(name = hostname(), localName = macLocalHostName()):
   return names;
 }
 
-/** The name that macOS announces on the home network; it differs from the host name, and is asked for once. */
+/** Returns the name that macOS announces on the home network, which can differ from the host name. Read only once. */
 export function macLocalHostName(): string | null {
   if (localHostName !== undefined) return localHostName;
   localHostName = null;
@@ -99,7 +99,7 @@ export function macLocalHostName(): string | null {
     });
     localHostName = output.trim().toLowerCase() || null;
   } catch {
-    // the host name alone has to do
+    // use only the host name
   }
   return localHostName;
 }
@@ -109,7 +109,7 @@ export function tokensEqual(presented: string, expected: string): boolean {
   return a.length === b.length && timingSafeEqual(a, b);
 }
 
-/** One line an address and hour: a scanner must not push everything else out of the log. */
+/** Logs a refusal once an hour for each address, so that a port scanner does not fill the log. */
 function noteOutsideRefusal(peer: string, reason: string): void {
   const now = Date.now();
   const before = outsideRefusalsLogged.get(peer);

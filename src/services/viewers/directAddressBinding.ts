@@ -1,4 +1,4 @@
-/** Ties a ticket to the network that it was issued for, loosely enough for the address changes of one household. */
+/** Checks that a ticket is used from the network for which it was issued. The address itself may change. */
 
 import { BlockList, isIPv4, isIPv6 } from 'node:net';
 import { config } from '../../config.js';
@@ -18,25 +18,25 @@ export type BindingKind =
   | 'mismatch';
 
 export interface BindingVerdict {
-  /** False only for a mismatch that is enforced. */
+  /** False only for a mismatch when the check is enforced. */
   ok: boolean;
   kind: BindingKind;
 }
 
-/** A mobile carrier may place one subscriber's two connections on neighbouring addresses. */
+/** Mobile networks may use neighbouring addresses for two connections of one device. */
 export const IPV4_BIND_PREFIX = 24;
-/** A home usually holds a whole /56 and changes addresses within it. */
+/** A home usually has a /56 network, and its addresses change within it. */
 export const IPV6_BIND_PREFIX = 56;
 
-/** This computer and the networks of homes. */
+/** The addresses of this computer and of home networks. */
 export const PRIVATE_V4 = ['10.0.0.0/8', '127.0.0.0/8', '169.254.0.0/16', '172.16.0.0/12', '192.168.0.0/16'];
 export const PRIVATE_V6 = ['::1/128', 'fe80::/10', 'fc00::/7'];
 
-/** Nobody's public identity: with these, carrier-grade NAT, where overlay networks live too. */
+/** Addresses that do not identify a network on the internet. They include the range of carrier-grade NAT and VPNs. */
 const LOCAL_V4 = networks([...PRIVATE_V4, '0.0.0.0/8', '100.64.0.0/10']);
 const LOCAL_V6 = networks([...PRIVATE_V6, '::/128']);
 
-/** Compares the addresses that a ticket names with the one that presents it; claims of the other family say nothing. */
+/** Compares the addresses in a ticket with the caller's. An IPv4 address is not compared with an IPv6 address. */
 export function checkAddressBinding(
   claim: string | undefined,
   peer: string | undefined,
@@ -59,14 +59,14 @@ export function checkAddressBinding(
   return { ok: false, kind: 'mismatch' };
 }
 
-/** This computer's own say over the binding, read afresh for every ticket. */
+/** Returns this computer's setting for the check. */
 export function localBindSwitch(): BindSwitch {
   const value = config.directBind?.trim().toLowerCase() ?? '';
   if (['off', '0', 'false'].includes(value)) return 'off';
   return value === 'log' ? 'log' : 'on';
 }
 
-/** The network of an address; also the only form in which a viewer's address is logged. */
+/** Returns the network of an address. Log this instead of a viewer's full address. */
 export function bindingPrefix(raw: unknown): string | null {
   const address = normaliseAddress(raw);
   if (address === null) return null;
@@ -82,7 +82,7 @@ export function isLocalAddress(raw: unknown): boolean {
   return isIPv4(address) ? LOCAL_V4.check(address) : LOCAL_V6.check(address, 'ipv6');
 }
 
-/** One spelling for an address as sockets, headers and tickets write it: no brackets, no zone, IPv4 as IPv4. */
+/** Returns an address without brackets and zone, and an IPv4 address in IPv6 form as plain IPv4. Null for other texts. */
 export function normaliseAddress(raw: unknown): string | null {
   if (typeof raw !== 'string') return null;
   const bare = raw.trim().replace(/^\[(.*)\]$/s, '$1');
@@ -92,7 +92,7 @@ export function normaliseAddress(raw: unknown): string | null {
   return isIPv6(plain) ? plain.toLowerCase() : null;
 }
 
-/** The eight 16-bit groups of a valid IPv6 address. */
+/** Returns the eight 16-bit groups of a valid IPv6 address. */
 export function v6Groups(ip: string): number[] {
   const hexadecimal = ip.replace(/(\d+)\.(\d+)\.(\d+)\.(\d+)$/, (_dotted, a, b, c, d) =>
     [Number(a) * 256 + Number(b), Number(c) * 256 + Number(d)].map((group) => group.toString(16)).join(':'),
@@ -102,7 +102,7 @@ export function v6Groups(ip: string): number[] {
   return [...head, ...zeros, ...tail].map((group) => Number.parseInt(group, 16));
 }
 
-/** Networks of one family, written as address and prefix length. */
+/** Returns a list for checking addresses against networks such as "10.0.0.0/8". All must be of one family. */
 export function networks(cidrs: readonly string[]): BlockList {
   const list = new BlockList();
   for (const cidr of cidrs) {

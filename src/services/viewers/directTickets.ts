@@ -1,4 +1,4 @@
-/** Checks the tickets with which a viewer away from home proves a right to this recorder; only the backend issues them. */
+/** Checks the tickets of viewers away from home. The backend issues them. */
 import { createHash, createHmac, timingSafeEqual } from 'node:crypto';
 import { isRecord, textOrNull } from '../util/records.js';
 import type { BindingKind, BindingMode } from './directAddressBinding.js';
@@ -7,12 +7,12 @@ import { checkAddressBinding, localBindSwitch } from './directAddressBinding.js'
 export interface TicketPayload {
   /** The viewer's user id. */
   u: string;
-  /** The device that the ticket opens. */
+  /** The id of the agent for which the ticket is valid. */
   d: string;
   s: 'direct';
-  /** Expiry, in seconds of Unix time. */
+  /** When the ticket expires, in seconds since 1970. */
   e: number;
-  /** The viewer's addresses when the ticket was issued. */
+  /** The viewer's IPv4 and IPv6 address when the ticket was issued. */
   a?: string;
   a6?: string;
   am?: BindingMode;
@@ -25,15 +25,15 @@ export type TicketVerdict =
   | { ok: true; payload: TicketPayload; binding: BindingKind }
   | { ok: false; reason: TicketRefusal; binding?: 'mismatch' };
 
-/** The clocks of a backend and a household computer differ by some seconds. */
+/** How long a ticket is accepted after its expiry, because clocks differ. */
 export const DIRECT_TICKET_SKEW_SECONDS = 30;
 const MAX_TICKET_LENGTH = 4096;
 const VERSION = 'v1';
 const KEY_BYTES = 32;
-/** Keeps probe answers apart from ticket signatures, which cover a text that begins with "{". */
+/** Starts every signed probe answer, so that it cannot be used as the signature of a ticket, which begins with "{". */
 const PROBE_PREFIX = 'probe:';
 
-/** Never throws. The reason is for the log and the offender count, not for the caller, who could learn from it. */
+/** Checks a ticket. Never throws. Do not send the reason to the caller, who could use it to forge a ticket. */
 export function verifyDirectTicket(
   raw: unknown,
   deviceKey: Uint8Array | null | undefined,
@@ -49,7 +49,7 @@ export function verifyDirectTicket(
     return refused('malformed');
   const bytes = Buffer.from(encodedPayload, 'base64url');
   if (bytes.length === 0) return refused('malformed');
-  // Nothing inside the payload is read before its signature holds.
+  // Check the signature before reading the payload.
   if (!isSignedWith(deviceKey, bytes, Buffer.from(encodedSignature, 'base64url')))
     return refused('bad_signature');
 
@@ -74,23 +74,23 @@ export function verifyDirectTicket(
   return { ok: true, payload, binding: binding.kind };
 }
 
-/** The key that a heartbeat reply delivers, or null for anything but 32 bytes in base64url. */
+/** Returns the key from a heartbeat reply, or null unless it is 32 bytes in base64url. */
 export function decodeDeviceKey(raw: unknown): Buffer | null {
   if (typeof raw !== 'string' || !/^[\w-]{43}=?$/.test(raw)) return null;
   return Buffer.from(raw, 'base64url');
 }
 
-/** Only nonces of this form are signed: nobody gets a signature over a text of their choice. */
+/** Returns whether a nonce has the allowed form. Others are not signed, so that callers cannot choose the signed text. */
 export function isValidProbeNonce(nonce: unknown): nonce is string {
   return typeof nonce === 'string' && /^[\w-]{16,128}$/.test(nonce);
 }
 
-/** What shows the backend that the listener it has reached is this recorder. */
+/** Returns the answer that proves to the backend that it has reached this agent. */
 export function probeAnswer(deviceKey: Uint8Array, nonce: string): string {
   return createHmac('sha256', deviceKey).update(`${PROBE_PREFIX}${nonce}`).digest('hex');
 }
 
-/** Compares digests: they have one length whatever was presented. */
+/** Compares digests, because they always have the same length. */
 function isSignedWith(key: Uint8Array, bytes: Buffer, signature: Buffer): boolean {
   const digest = (data: Buffer) => createHash('sha256').update(data).digest();
   return timingSafeEqual(digest(signature), digest(createHmac('sha256', key).update(bytes).digest()));

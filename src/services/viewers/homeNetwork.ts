@@ -1,4 +1,7 @@
-/** Is a caller at home? A port forwarded by hand brings strangers to the same server as the living room. */
+/**
+ * Decides whether a caller is in the home network. The router may also forward requests from the internet to the
+ * server.
+ */
 import { isIPv4 } from 'node:net';
 import type { NetworkInterfaceInfo } from 'node:os';
 import { networkInterfaces } from 'node:os';
@@ -10,7 +13,7 @@ const HOME_V4 = networks(PRIVATE_V4);
 const HOME_V6 = networks(PRIVATE_V6);
 const LINK_LOCAL_V6 = networks(['fe80::/10']);
 
-/** True for private addresses and for those that share a network with this computer. */
+/** Returns true for private addresses, and for addresses in a network of this computer. */
 export function isHomeNetworkAddress(
   peer: string | undefined,
   interfaces: InterfaceList = networkInterfaces(),
@@ -26,11 +29,11 @@ function ownNetworks(interfaces: InterfaceList, family: 'ipv4' | 'ipv6'): string
   const addresses = Object.values(interfaces).flatMap((list) => list ?? []);
   return addresses.flatMap(({ internal, family: ownFamily, address, cidr }) => {
     if (internal || ownFamily.toLowerCase() !== family) return [];
-    // A mask of length 0 would make the whole internet a home: it counts as unreadable.
+    // Ignore a prefix length of 0, or the whole internet would count as the home network.
     const prefix = Number(cidr?.split('/')[1]);
     if (family === 'ipv4') return `${address}/${prefix || 32}`;
     if (LINK_LOCAL_V6.check(address, family)) return [];
-    // Some interfaces report a /128 although the home has the /64 around it.
+    // Some interfaces report a /128, although the home network is a /64.
     return `${address}/${Math.min(prefix || 128, 64)}`;
   });
 }

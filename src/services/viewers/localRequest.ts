@@ -1,4 +1,4 @@
-/** Repeats away viewers' requests on this agent's own local server. Of the address only the path is the viewer's. */
+/** Forwards requests of viewers away from home to the agent's local server. */
 import type { IncomingMessage } from 'node:http';
 import { request } from 'node:http';
 import { LOCAL_PORT } from '../core/localPort.js';
@@ -7,12 +7,12 @@ import { PATH_HEADER } from './streamPath.js';
 
 export const LOCAL_LIMIT_MS = 30_000;
 
-/** The local server did not begin an answer. */
+/** Thrown when the local server does not answer. */
 export class NoAnswerError extends Error {}
 
 /**
- * Resolves with an answer of any status as soon as its head is there. The signal closes the connection at any time.
- * The label says by which way the request came; a label among the viewer's headers never counts.
+ * Resolves with the response as soon as its head has arrived, whatever its status. The signal closes the connection.
+ * `label` tells the local server by which path the request came. It replaces a label in the viewer's headers.
  */
 export function askLocalServer(
   label: AwayPath,

@@ -1,4 +1,4 @@
-/** What the glance says about watching away from home. Every sentence is a promise that other modules keep. */
+/** The texts about the safety of watching away from home. Every sentence must be true of the other modules. */
 
 export interface SafetyGroup {
   id: string;

@@ -1,6 +1,6 @@
 /**
- * Who is watching away from home. Every away stream is one more upload out of one home connection, and a live one
- * holds a tuner: this registry limits them, forgets those that went silent and stops those that nobody watches.
+ * Keeps the sessions of viewers away from home. Each of their streams uses the upload of the home connection, and a live
+ * one also a tuner. So the number of sessions is limited, and a session ends when its player is silent or stands still.
  */
 import { config } from '../../config.js';
 import type { AwayPath, StreamPath } from './streamPath.js';
@@ -26,7 +26,7 @@ export interface RemoteSessionInfo {
 }
 
 export interface RemoteUsageDay {
-  /** The local date, year-month-day. */
+  /** The local date, such as "2026-03-01". */
   day: string;
   cloudBytes: number;
   relayBytes: number;
@@ -40,11 +40,11 @@ export interface RemoteSweepResult {
   unreapable: string[];
 }
 
-/** What the registry asks of the live streams. */
+/** The functions of the live streams that are needed here. */
 export interface LiveStreams {
   isActive(channel: string): boolean;
   isBreakWatched(channel: string): boolean;
-  /** Consumer keys (a path, or "p2p:" and a viewer) that fetched the channel lately, without the given one. */
+  /** Returns who has requested the channel lately, except `key`. A key is a path, or "p2p:" and the viewer's id. */
   otherConsumers(channel: string, key: string): string[];
   release(channel: string): void;
   stop(channel: string): void;
@@ -61,18 +61,18 @@ interface RemoteSession {
   lastProgressAt: number;
   bytes: number;
   warnedNoClient: boolean;
-  /** Playlist requests that have not been answered yet. */
+  /** The number of playlist requests that have not been answered yet. */
   pending: number;
   served: boolean;
 }
 
 const DEFAULT_MAX_REMOTE_STREAMS = 2;
 const LAN_ACTIVE_MS = 60_000;
-/** Long enough against a hammering retry loop, short enough to get in soon after another device has stopped. */
+/** When a refused player may try again. */
 const RETRY_AFTER_SEC = 15;
-/** A session whose channel has ended is forgotten this early when somebody else needs its place. */
+/** How long a session must be silent, when its channel has ended, before another viewer can take its place. */
 const ENDED_CHANNEL_SILENCE_MS = 20_000;
-/** A paused player's position wobbles by less than this. */
+/** Smaller changes of the position do not count as progress: a paused player reports slightly different positions. */
 const PROGRESS_STEP_SEC = 0.5;
 const MAX_USAGE_DAYS = 3;
 const SWITCH_LOG_INTERVAL_MS = 60_000;
@@ -80,7 +80,7 @@ const MAX_SWITCH_LOG_KEYS = 200;
 
 const sessions = new Map<string, RemoteSession>();
 const usageByDay = new Map<string, RemoteUsageDay>();
-/** Kept with the limits off too: switching them on in mid-show must not take a full living room for an empty one. */
+/** When a player at home last requested a stream. Also kept while the limits are off, for when they are switched on. */
 const lanTouch = new Map<string, number>();
 const lastSwitchLogAt = new Map<string, number>();
 let remoteLimitsEnabled = false;
@@ -91,7 +91,7 @@ export function setLiveStreams(live: LiveStreams): void {
   streams = live;
 }
 
-/** The backend's switch. While it is off, nobody is counted, refused or stopped. */
+/** Sets the backend's switch. While it is off, sessions are not counted, refused or ended. */
 export function setRemoteLimitsEnabled(enabled: boolean): void {
   if (enabled === remoteLimitsEnabled) return;
   remoteLimitsEnabled = enabled;
@@ -101,7 +101,10 @@ export function setRemoteLimitsEnabled(enabled: boolean): void {
   stopSweeping();
 }
 
-/** Lets an away stream start, or says why not. Whoever is watching already is never refused. */
+/**
+ * Registers a request for an away stream. Returns a refusal when the limit is reached, but never for a running
+ * session.
+ */
 export function admitRemoteStream(
   path: StreamPath,
   kind: SessionKind,
@@ -115,7 +118,7 @@ export function admitRemoteStream(
     known.lastRequest = now;
     return null;
   }
-  // The same stream by another way is the same viewer, whose player fell back without saying goodbye.
+  // The same stream on another path is the same viewer: the player has switched to this path.
   const moved = [...sessions.values()].find((other) => other.kind === kind && other.target === target);
   const limit = getMaxRemoteStreams();
   if (moved) sessions.delete(moved.key);
@@ -145,8 +148,8 @@ export function admitRemoteStream(
 }
 
 /**
- * Follows an admitted request; the answer is told whether it got its playlist. A session that never got one is no
- * viewer and gives its place back, but only its own: the viewer may have stopped and begun anew meanwhile.
+ * Call this before the playlist of an admitted request is sent, and the returned function afterwards, with whether it
+ * was sent. A session that never gets a playlist ends. A newer session of the same viewer is not affected.
  */
 export function expectPlaylist(
   path: StreamPath,
@@ -165,7 +168,10 @@ export function expectPlaylist(
   };
 }
 
-/** Bytes count for the day and the session, but keep neither alive: a forgotten player fetches segments for ever. */
+/**
+ * Counts the bytes of a session and of the day. They do not keep the session alive: an unwatched player still loads
+ * segments.
+ */
 export function noteRemoteBytes(
   path: StreamPath,
   kind: SessionKind,
@@ -183,7 +189,7 @@ export function noteRemoteBytes(
   if (session) session.bytes += bytes;
 }
 
-/** The player's position; false when there is no session that it could belong to. */
+/** Stores the position that a player reports. Returns false when there is no such session. */
 export function noteRemoteProgress(
   path: StreamPath,
   kind: SessionKind,
@@ -206,13 +212,13 @@ export function endRemoteSession(path: StreamPath, kind: SessionKind, target: st
   if (sessions.delete(key)) console.log(`[remoteSessions] client stopped ${key} (${sessions.size} left)`);
 }
 
-/** Somebody at home is watching: such a stream is never stopped from here. */
+/** Notes that a player at home uses the stream. It is then not stopped when an away session ends. */
 export function noteLanRequest(kind: SessionKind, target: string, now = Date.now()): void {
   for (const [key, at] of lanTouch) if (now - at > LAN_ACTIVE_MS) lanTouch.delete(key);
   lanTouch.set(targetKey(kind, target), now);
 }
 
-/** One look at all sessions: the silent are forgotten, live streams that stand still for nobody are stopped. */
+/** Ends sessions whose player has been silent too long, and stops live streams whose players stand still. */
 export function sweepRemoteSessions(now = Date.now()): RemoteSweepResult {
   const result: RemoteSweepResult = { expired: [], killed: [], unreapable: [] };
   if (!remoteLimitsEnabled) return result;
@@ -245,7 +251,7 @@ export function getRemoteSessionsInfo(now = Date.now()): RemoteSessionInfo[] {
   }));
 }
 
-/** The running totals of the latest days, oldest first; a lost heartbeat loses nothing. */
+/** Returns the total bytes of each of the latest days, oldest first. */
 export function getRemoteUsage(): RemoteUsageDay[] {
   return [...usageByDay.values()].sort((a, b) => (a.day < b.day ? -1 : 1)).map((usage) => ({ ...usage }));
 }
@@ -255,14 +261,14 @@ export function getMaxRemoteStreams(): number {
   return Number.isFinite(limit) && limit > 0 ? limit : DEFAULT_MAX_REMOTE_STREAMS;
 }
 
-/** The calendar date on the household's own clock. */
+/** Returns the local date, such as "2026-03-01". */
 export function localDay(atMs: number): string {
   const date = new Date(atMs);
   const twoDigits = (value: number) => String(value).padStart(2, '0');
   return `${date.getFullYear()}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`;
 }
 
-/** Decides about a live session whose position has stood still for too long, and says on which list it belongs. */
+/** Handles a live session whose position has not changed for too long. Returns the list of the result for it. */
 function endStandstill(session: RemoteSession, now: number): keyof RemoteSweepResult {
   const { key, target } = session;
   const minutes = Math.round((now - session.lastProgressAt) / 60_000);
@@ -295,7 +301,7 @@ function endStandstill(session: RemoteSession, now: number): keyof RemoteSweepRe
   return 'killed';
 }
 
-/** One stream serves everybody who watches a channel. */
+/** Returns why the stream of an ended session continues, such as for other viewers of the channel, or null. */
 function whyLeftRunning({ path, target }: RemoteSession, now: number): string | null {
   const atHome = lanTouch.get(targetKey('live', target));
   if (atHome !== undefined && now - atHome <= LAN_ACTIVE_MS) return 'LAN viewer present';
@@ -322,7 +328,7 @@ function refusal(limit: number): RemoteStreamRefusal {
   };
 }
 
-/** Two viewers of one channel on two paths hand their session back and forth: one line a minute is enough. */
+/** Logs a move at most once a minute, because two viewers of one channel on two paths move the session back and forth. */
 function logMove(from: string, to: string, path: AwayPath, limit: number, now: number): void {
   const before = lastSwitchLogAt.get(to);
   if (before !== undefined && now - before < SWITCH_LOG_INTERVAL_MS) return;

@@ -1,4 +1,4 @@
-/** By which way a request reached this recorder. A socket cannot tell: the agent's own forwarders label what they repeat. */
+/** Finds out by which path a request has arrived. The agent's own forwarders send it in a header. */
 import type { IncomingMessage } from 'node:http';
 import { isHomeNetworkAddress } from './homeNetwork.js';
 
@@ -8,17 +8,20 @@ export type AwayPath = Exclude<StreamPath, 'lan'>;
 export const PATH_HEADER = 'x-trevik-path';
 export const VIEWER_HEADER = 'x-trevik-viewer';
 const FORWARDER_PATHS: readonly AwayPath[] = ['cloud', 'relay', 'direct', 'p2p'];
-/** This computer as a socket reports it; the rest of 127.0.0.0/8 is a neighbour like any other. */
+/** The loopback addresses of this computer. Other addresses in 127.0.0.0/8 count as devices in the home network. */
 const LOOPBACK_ADDRS: readonly string[] = ['127.0.0.1', '::1', '::ffff:127.0.0.1'];
 
-/** The label is believed from this computer alone, and taken off a request that has no right to it. */
+/**
+ * Returns the path of a request. The header counts only if the request comes from this computer, and is removed
+ * otherwise.
+ */
 export function resolveStreamPath(req: IncomingMessage): StreamPath {
   if (isLoopbackPeer(req)) return forwarderLabel(req) ?? 'lan';
   dropHeader(req, PATH_HEADER);
   return isHomeNetworkAddress(req.socket.remoteAddress) ? 'lan' : 'direct';
 }
 
-/** Who asks on the peer-to-peer path: only its server can know. */
+/** Returns the id of the viewer on the peer-to-peer path, which the peer-to-peer server sends in a header. */
 export function resolveViewer(req: IncomingMessage, path: StreamPath): string | null {
   if (path !== 'p2p' || !isLoopbackPeer(req)) {
     dropHeader(req, VIEWER_HEADER);
@@ -28,7 +31,7 @@ export function resolveViewer(req: IncomingMessage, path: StreamPath): string | 
   return /^[\w-]{8,64}$/.test(viewer) ? viewer : null;
 }
 
-/** One of the agent's own forwarders, which has checked its viewer's right already. */
+/** Returns whether the request comes from one of the agent's forwarders, which have authorized the viewer. */
 export function isLabelledForwarder(req: IncomingMessage): boolean {
   return isLoopbackPeer(req) && forwarderLabel(req) !== undefined;
 }
@@ -37,7 +40,7 @@ export function isLoopbackPeer(req: IncomingMessage): boolean {
   return LOOPBACK_ADDRS.includes(req.socket.remoteAddress ?? '');
 }
 
-/** The header's first value: Node.js joins repeated ones with a comma. */
+/** Returns the first value of a header. In `req.headers`, repeated headers are joined with a comma. */
 export function firstHeader(req: IncomingMessage, name: string): string | undefined {
   return req.headersDistinct[name]?.[0];
 }

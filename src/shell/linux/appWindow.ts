@@ -1,4 +1,4 @@
-/** A window without bars around one page. */
+/** Opens windows that show one page, without the browser's tabs and address bar. */
 import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { asRecord } from '../../services/util/records.js';
@@ -17,7 +17,7 @@ import { findWindow, fixSize, makePopover } from './windowManager.js';
 const APPEAR_LIMIT_MS = 15_000;
 const LOAD_LIMIT_MS = 10_000;
 
-/** Resolves when the page is there to be seen. */
+/** Opens a window, and resolves when its page is visible. */
 export async function openAppWindow(
   browser: Browser,
   bridge: Bridge,
@@ -30,7 +30,7 @@ export async function openAppWindow(
   try {
     await prepare(window, browser.pid, bridge, pages, options);
   } catch (error) {
-    // A user who closes the window while it opens gets a closed window, not an error.
+    // Closing the window while it opens is not an error.
     if (window.isVisible()) {
       await window.close();
       throw error;
@@ -97,7 +97,7 @@ class AppWindow implements ShellWindow {
     if (this.bridge) this.page.run(this.bridge.delivery({ channel })).catch(() => {});
   }
 
-  /** A window that has closed meanwhile needs no place any more. */
+  /** Ignores errors, because the window may have been closed in the meantime. */
   async setBounds(bounds: Record<string, number | string>): Promise<void> {
     await this.browser
       .send('Browser.setWindowBounds', { windowId: this.ids.windowId, bounds })
@@ -113,7 +113,7 @@ class AppWindow implements ShellWindow {
         return;
       }
       void bridge.take(String(payload)).then((answer) => {
-        // The page may have gone before its answer came.
+        // The page may have been closed before the answer was ready.
         if (answer) this.page.run(bridge.delivery(answer), Number(executionContextId)).catch(() => {});
       });
     });
@@ -139,7 +139,7 @@ async function prepare(
 ): Promise<void> {
   const { title, width, height, content, popover = false, resizable = true } = options;
   const { page } = window;
-  const frame = await findWindow(pid, title); // now, while it still has the title that we gave it
+  const frame = await findWindow(pid, title); // before the page loads and changes the title
   if (popover && frame !== null) await makePopover(frame);
   const free = await freeScreen(page);
   const { x, y } = options.position ?? {
@@ -147,7 +147,7 @@ async function prepare(
     y: Math.round(free.y + (free.height - height) / 2),
   };
 
-  // The page is laid out at its true size from the beginning, and may measure itself.
+  // Lay out the page at its final size from the beginning, so that it can measure itself.
   const trueSize = { width, height, deviceScaleFactor: 0, mobile: false };
   await page.send('Emulation.setDeviceMetricsOverride', trueSize);
   await page.send('Page.enable');
@@ -161,12 +161,12 @@ async function prepare(
   await forgetEmptyPage(window);
   await page.send('Emulation.clearDeviceMetricsOverride');
   await window.setBounds({ left: x, top: y, width, height });
-  // A popover has no edge to pull at, and its page may change its size.
+  // A popover has no border that the user could drag, and its page may change its size.
   if (!resizable && !popover && frame !== null) await fixSize(frame, width, height);
   await window.focus();
 }
 
-/** The window begins with an empty page of a unique address: by it we know ours among all that open. */
+/** Opens a window with an empty page. The page's unique address identifies the new window among all others. */
 export async function openEmptyWindow(
   browser: Browser,
   title: string,
@@ -196,7 +196,10 @@ export async function freeScreen(
   return { x: Number(x), y: Number(y), width: Number(width), height: Number(height) };
 }
 
-/** A page of ours lives on its own files. It cannot leave for another address either: the bridge would go with it. */
+/**
+ * Lets the page load only the agent's own files. It cannot navigate elsewhere, where another page would get the
+ * bridge.
+ */
 async function servePageFiles(page: Page, dir: string, imagesFrom: string | undefined): Promise<void> {
   await page.serve(async ({ url, kind }) => {
     const { origin } = new URL(url);
@@ -206,8 +209,8 @@ async function servePageFiles(page: Page, dir: string, imagesFrom: string | unde
 }
 
 /**
- * Without a way back to the empty page, the page may also close its window by itself. The browser refuses this while
- * one page takes the place of another, as when the dashboard sends a user who is signed in there straight back.
+ * Removes the empty page from the window's history. Only then may the new page close its window by itself. The browser
+ * refuses this during a navigation, such as the redirect of a user who is already signed in at the dashboard.
  */
 async function forgetEmptyPage(window: AppWindow): Promise<void> {
   for (const end = Date.now() + LOAD_LIMIT_MS; window.isVisible() && Date.now() < end; await sleep(50)) {
@@ -216,7 +219,7 @@ async function forgetEmptyPage(window: AppWindow): Promise<void> {
   }
 }
 
-/** Resolves when there is something to see; a page that takes long or fails shows that by itself. */
+/** Resolves when the page has content, or after a time limit: the browser then shows what is wrong. */
 async function load(page: Page, url: string): Promise<void> {
   let stopListening = () => {};
   const loaded = new Promise<void>((resolve) => {

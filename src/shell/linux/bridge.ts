@@ -1,17 +1,20 @@
-/** The one way out of our pages: `window.trevik`, whose members reach one named channel each. */
+/** Connects the agent's pages with the agent: in a page, each member of `window.trevik` calls one named channel. */
 import { randomUUID } from 'node:crypto';
 import { asRecord, errorText } from '../../services/util/records.js';
 import { redact } from '../../services/util/redact.js';
 import { runAll } from '../listeners.js';
 import type { BridgeMember } from '../types.js';
 
-/** The name under which the browser lends a page its way out; the script below takes it away before the page runs. */
+/**
+ * The name of the function that the browser adds to a page. The script below removes it before the page's scripts
+ * run.
+ */
 export const BINDING = '__trevikSend';
 
-/** What a page sends when its window loses the keyboard focus. */
+/** The message of a page whose window has lost the keyboard focus. */
 export const BLUR = 'blur';
 
-/** Messages to a page travel as an event that only the script below knows by name. */
+/** The name of the event that delivers messages to a page. Only the script below knows it. */
 const EVENT = `trevik-${randomUUID()}`;
 
 export class Bridge {
@@ -26,7 +29,7 @@ export class Bridge {
     this.handlers.set(channel, handler);
   }
 
-  /** Runs in every document of our windows before the document's own scripts. */
+  /** Returns the script that runs in every document of the agent's windows, before the document's own scripts. */
   script(origin: string): string {
     const given = {
       binding: BINDING,
@@ -39,12 +42,15 @@ export class Bridge {
     return `(${INSTALL})(${JSON.stringify(given)})`;
   }
 
-  /** The script that hands a message to a page. */
+  /** Returns the script that delivers a message to a page. */
   delivery(message: { channel: string } | Answer): string {
     return `dispatchEvent(new CustomEvent(${JSON.stringify(EVENT)}, { detail: ${JSON.stringify(message)} }))`;
   }
 
-  /** Takes a page's call; null when it expects no answer. Only channels of the members are reached. */
+  /**
+   * Handles a page's call and returns the answer, or null when the page expects none. Only the members' channels can
+   * be called.
+   */
   async take(payload: string): Promise<Answer | null> {
     const { call, channel, args } = asRecord(JSON.parse(payload));
     const member = this.members.find((other) => other.channel === channel && other.kind !== 'listen');
@@ -69,7 +75,7 @@ export interface Answer {
   value: unknown;
 }
 
-/** A text, not a function: it runs in the page, where nothing of this module exists. */
+/** The source of a function that runs in the page. It cannot use anything of this module. */
 const INSTALL = `({ binding, blur, event, origin, platform, members }) => {
   const send = window[binding];
   delete window[binding];

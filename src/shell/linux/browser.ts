@@ -1,4 +1,4 @@
-/** The browser program that draws our windows: started with the first one, driven over a pipe that only we hold. */
+/** Starts the browser program that shows the agent's windows, and controls it over a private pipe. */
 
 import type { ChildProcess, StdioOptions } from 'node:child_process';
 import { spawn } from 'node:child_process';
@@ -20,7 +20,7 @@ const LAST_WORDS_LENGTH = 300;
 export interface BrowserEvent {
   method: string;
   params: JsonRecord;
-  /** The page that it comes from. */
+  /** Identifies the page that the event comes from. */
   sessionId: string | undefined;
 }
 
@@ -67,7 +67,7 @@ export class Browser {
     this.readAnswers();
   }
 
-  /** Rejects when this computer has no browser that we know, or none that starts. */
+  /** Rejects when no known browser is installed, or when it does not start. */
   static async start(profile: string, ownFlags: string[]): Promise<Browser> {
     const program = findBrowser();
     if (program === null) throw new Error(`no browser is installed (${PROGRAMS.join(', ')})`);
@@ -79,7 +79,7 @@ export class Browser {
       } catch (error) {
         await browser.close();
         if (attempt === START_TRIES) throw new Error(`${errorText(error)}: ${browser.lastWords}`);
-        // The browser of an agent that was killed may still be leaving; its marks would send us to it.
+        // After a crash of the agent its browser may still be ending. Its lock files would pass our windows on to it.
         await sleep(500);
         for (const mark of ['Lock', 'Socket', 'Cookie'])
           rmSync(join(profile, `Singleton${mark}`), { force: true });
@@ -87,7 +87,7 @@ export class Browser {
     }
   }
 
-  /** Sends a command to the browser, or to the page of a session. */
+  /** Sends a command to the browser, or to the page with this session id. */
   send(method: string, params: JsonRecord = {}, sessionId?: string): Promise<JsonRecord> {
     this.lastId += 1;
     const id = this.lastId;
@@ -101,15 +101,15 @@ export class Browser {
     );
   }
 
-  /** Hears every event until the answer is called. */
+  /** Calls the listener for every event, until the returned function is called. */
   listen(listener: (event: BrowserEvent) => void): () => void {
     this.listeners.add(listener);
     return () => void this.listeners.delete(listener);
   }
 
   /**
-   * Opens a window without bars: a second call of the program reaches the running one. Where that one has just ended,
-   * the call becomes a browser itself, with a window that is nobody's: it must leave as the first did.
+   * Opens a window without tabs and address bar by starting the program again, which passes the address on to the
+   * running browser. If that browser has just ended, the new process becomes a browser itself, and must be ended too.
    */
   openAppWindow(address: string): void {
     const stdio: StdioOptions = ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'];
@@ -118,7 +118,7 @@ export class Browser {
   }
 
   async close(): Promise<void> {
-    this.commands.end(); // the browser leaves with its pipe, and writes its profile first
+    this.commands.end(); // when its pipe closes, the browser saves its profile and exits
     const force = setTimeout(() => this.child.kill('SIGKILL'), 3000);
     await this.ended;
     clearTimeout(force);
@@ -150,22 +150,22 @@ export class Browser {
   }
 }
 
-/** The browser that this computer has, or null. */
+/** Returns the path of the installed browser, or null. */
 export function findBrowser(): string | null {
   const dirs = (platformEnv.PATH ?? '').split(delimiter);
   return PROGRAMS.flatMap((name) => dirs.map((dir) => join(dir, name))).find(existsSync) ?? null;
 }
 
-/** As root the browser cannot build its sandbox and would not start with it. */
+/** Returns false for root: there the browser cannot create its sandbox, and starts only without it. */
 export function hasSandbox(): boolean {
   return process.getuid?.() !== 0;
 }
 
 function flagsFor(profile: string): string[] {
   return [
-    '--remote-debugging-pipe', // it leaves when the pipe closes, thus never later than the agent
+    '--remote-debugging-pipe', // the browser exits when the pipe closes, so it never outlives the agent
     `--user-data-dir=${profile}`,
-    '--class=trevik-agent', // by this the desktop finds our name and icon in the app menu's entry
+    '--class=trevik-agent', // the desktop finds the agent's name and icon by it, in the app menu entry
     '--no-first-run',
     '--no-default-browser-check',
     '--disable-background-networking',
@@ -174,10 +174,10 @@ function flagsFor(profile: string): string[] {
     '--hide-crash-restore-bubble',
     '--disable-extensions',
     '--disable-features=Translate',
-    // A window is not seen before its page is: it begins as a speck and gets its size with the page.
+    // A new window has one pixel until its page is loaded, so that no empty window flashes up.
     '--window-size=1,1',
     '--window-position=0,0',
-    // Windows are placed and framed by way of X11, which also runs below Wayland.
+    // `windowManager.ts` needs X11, which also works under Wayland.
     ...(platformEnv.DISPLAY ? ['--ozone-platform=x11'] : []),
     ...(hasSandbox() ? [] : ['--no-sandbox', '--test-type']),
   ];

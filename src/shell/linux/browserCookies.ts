@@ -1,10 +1,10 @@
-/** Hands cookies to a running browser, and takes them from it. */
+/** Reads the cookies of a running browser, and adds cookies to it. */
 import { Cookie } from 'tough-cookie';
 import type { JsonRecord } from '../../services/util/records.js';
 import { asRecord } from '../../services/util/records.js';
 import type { Browser } from './browser.js';
 
-/** The mark of a cookie that exists once for each site that embeds its host. */
+/** Marks partitioned cookies: these exist separately for every site that embeds the cookie's host. */
 const PARTITIONED = 'Partitioned';
 
 export async function readCookies(browser: Browser): Promise<Cookie[]> {
@@ -12,7 +12,7 @@ export async function readCookies(browser: Browser): Promise<Cookie[]> {
   return (Array.isArray(cookies) ? cookies : []).map((cookie) => fromBrowser(asRecord(cookie)));
 }
 
-/** Leaves out partitioned cookies: which site each belongs to is known to the browser alone. */
+/** Adds cookies to the browser, except partitioned ones: only the browser knows to which site each of them belongs. */
 export async function writeCookies(browser: Browser, cookies: Cookie[]): Promise<void> {
   const shared = cookies.filter(({ extensions }) => !extensions?.includes(PARTITIONED));
   if (shared.length > 0) await browser.send('Storage.setCookies', { cookies: shared.map(forBrowser) });
@@ -24,7 +24,7 @@ function fromBrowser(cookie: JsonRecord): Cookie {
   return new Cookie({
     key: String(name),
     value: String(value),
-    domain: domain.replace(/^\./, ''), // with the dot it holds for the hosts below as well
+    domain: domain.replace(/^\./, ''), // a leading dot means that the cookie is valid for subdomains, too
     hostOnly: !domain.startsWith('.'),
     path: String(path),
     expires: session === true ? 'Infinity' : new Date(Number(expires) * 1000),
@@ -45,7 +45,7 @@ function forBrowser(cookie: Cookie): JsonRecord {
     path,
     secure,
     httpOnly,
-    // A cookie for one host alone is told by its address, one for the hosts below as well by its domain.
+    // A cookie without a domain is valid for the host of its URL only, without subdomains.
     ...(hostOnly ? { url: `http${secure ? 's' : ''}://${domain}${path}` } : { domain: `.${domain}` }),
     ...(expiry !== undefined && Number.isFinite(expiry) && { expires: expiry / 1000 }),
     ...(policy && { sameSite: policy }),

@@ -6,20 +6,20 @@ import { NoDisplayError } from '../types.js';
 import type { Browser } from './browser.js';
 
 export interface BrowserOnDemand {
-  /** Starts the browser or returns the running one. Rejects with `NoDisplayError` where there is no display. */
+  /** Returns the browser, which is started if necessary. Rejects with `NoDisplayError` when there is no display. */
   use(): Promise<Browser>;
-  /** The browser that runs or starts, or null. */
+  /** Returns the browser if it is running or starting, or null. */
   current(): Promise<Browser> | null;
-  /** Ends the browser. The next one starts only after `afterwards` is done. */
+  /** Ends the browser, and then runs `afterwards`. Until that is done, no new browser starts. */
   end(afterwards?: () => Promise<void>): Promise<void>;
 }
 
 interface Options {
-  /** Starts a browser that reports its pages: they attach by themselves. */
+  /** Starts a browser that attaches to its pages automatically, so that open pages can be counted. */
   start(): Promise<Browser>;
-  /** How long the browser stays after its last page has closed. */
+  /** How long the browser keeps running after its last page has closed. */
   idleLimitMs: number;
-  /** Runs before an idle browser is ended. */
+  /** Called before an idle browser is ended. */
   beforeIdleEnd?(browser: Browser): Promise<void>;
 }
 
@@ -52,7 +52,7 @@ export function createBrowserOnDemand({ start, idleLimitMs, beforeIdleEnd }: Opt
       }, idleLimitMs).unref();
     };
     browser.listen(({ method, params, sessionId }) => {
-      if (sessionId !== undefined) return; // a page's own frames and workers
+      if (sessionId !== undefined) return; // the event is about a frame or worker of a page
       if (method === 'Target.attachedToTarget' && isWebPage(params)) pages.add(params.sessionId);
       else if (method !== 'Target.detachedFromTarget' || !pages.delete(params.sessionId)) return;
       wait();
@@ -88,7 +88,7 @@ export function hasDisplay(): boolean {
   return Boolean(platformEnv.DISPLAY || platformEnv.WAYLAND_DISPLAY);
 }
 
-/** The browser's own surfaces attach too, and stay. */
+/** Returns false for the browser's own pages, which are never closed. */
 function isWebPage({ targetInfo }: JsonRecord): boolean {
   return !String(asRecord(targetInfo).url).startsWith('chrome');
 }

@@ -1,4 +1,4 @@
-/** Connections to the desktop's message buses: calls with a time limit, signals of a known sender, who is there. */
+/** Connects to the desktop's message buses (D-Bus): calls with a time limit, signals, and the presence of services. */
 
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
@@ -30,13 +30,13 @@ const CONNECT_LIMIT_MS = 2000;
 
 export class Bus {
   readonly connection: MessageBus;
-  /** The connection behind each watched name: a signal counts only when it comes from there. */
+  /** The owner of each watched name. Signals of other senders are ignored. */
   private readonly owners = new Map<string, string>();
   private readonly watchers = new Map<string, ((present: boolean) => void)[]>();
 
   constructor(connection: MessageBus) {
     this.connection = connection;
-    connection.setMaxListeners(0); // one for each signal that somebody waits for
+    connection.setMaxListeners(0); // every awaited signal adds a listener
     connection.on('message', ({ sender, interface: from, member, body }) => {
       if (sender !== BUS.name || from !== BUS.interface || member !== 'NameOwnerChanged') return;
       const [name, , owner] = body as [string, string, string];
@@ -44,7 +44,7 @@ export class Bus {
     });
   }
 
-  /** The answer's values; rejects when the other side refuses or stays silent. */
+  /** Returns the values of the answer. Rejects when the service refuses the call or does not answer in time. */
   async call(
     target: BusTarget,
     member: string,
@@ -58,7 +58,7 @@ export class Bus {
     return reply?.body ?? [];
   }
 
-  /** Tells whether a name has an owner, now and at every change. */
+  /** Tells the listener whether the service with this name is running, now and at every change. */
   async watchName(name: string, listener: (present: boolean) => void): Promise<void> {
     const known = this.watchers.get(name);
     if (known) {
@@ -74,29 +74,32 @@ export class Bus {
     this.setOwner(name, String(owner[0] ?? ''));
   }
 
-  /** Listens to one object, or with an empty path to all of its owner's; the answer ends it. */
+  /**
+   * Listens to a signal of one object, or of all objects when the path is empty, until the returned function is
+   * called.
+   */
   async onSignal(
     from: BusTarget,
     member: string,
     listener: (...values: unknown[]) => void,
   ): Promise<() => void> {
     if (!this.watchers.has(from.name)) await this.watchName(from.name, () => {});
-    const hear = (message: Message) => {
+    const handle = (message: Message) => {
       if (message.type !== dbus.MessageType.SIGNAL || message.sender !== this.owners.get(from.name)) return;
       if (message.interface !== from.interface || message.member !== member) return;
       if (from.path === '' || message.path === from.path) listener(...message.body);
     };
-    this.connection.on('message', hear);
+    this.connection.on('message', handle);
     const path = from.path === '' ? '' : `,path='${from.path}'`;
     const rule = `type='signal',sender='${from.name}',interface='${from.interface}',member='${member}'${path}`;
     await this.call(BUS, 'AddMatch', 's', [rule]);
     return () => {
-      this.connection.off('message', hear);
+      this.connection.off('message', handle);
       this.call(BUS, 'RemoveMatch', 's', [rule]).catch(() => {});
     };
   }
 
-  /** True for a name that is there or that the bus starts when it is called. */
+  /** Returns whether the service is running, or is started by the bus when it is called. */
   async offers(name: string): Promise<boolean> {
     const [owned] = await this.call(BUS, 'NameHasOwner', 's', [name]);
     return owned === true || this.starts(name);
@@ -114,12 +117,12 @@ export class Bus {
   }
 }
 
-/** Null when the desktop has no such bus, or none that answers. */
+/** Returns null when there is no such bus, or when it does not answer. */
 export async function connectBus(address: string | null): Promise<Bus | null> {
   if (address === null) return null;
   try {
     const connection = dbus.sessionBus({ busAddress: address });
-    // Without a listener a bus that goes away would end the process. Who calls it then gets no answer, and says so.
+    // Without an error listener, the end of the bus would end this process. Later calls fail with a timeout.
     connection.on('error', () => {});
     await within(CONNECT_LIMIT_MS, once(connection, 'connect'), 'no answer');
     return new Bus(connection);

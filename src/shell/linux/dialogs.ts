@@ -1,4 +1,4 @@
-/** Message boxes, as small windows of our own, and the desktop's own folder chooser. */
+/** Shows message boxes in small windows of the agent, and the desktop's folder chooser. */
 import { randomUUID } from 'node:crypto';
 import { fileURLToPath } from 'node:url';
 import type { Variant } from 'dbus-next';
@@ -66,7 +66,7 @@ export function createDialogs(appName: string, windows: LinuxWindows): LinuxDial
 }
 
 async function askPortal(bus: Bus, title: string, startIn: string): Promise<string | null> {
-  // The answer arrives as a signal of an object that we name beforehand, so that it cannot come too early.
+  // The answer is a signal of an object whose name the caller chooses, so that the listener can be added before the call.
   const token = `korva_${randomUUID().replaceAll('-', '')}`;
   const sender = bus.connection.name.slice(1).replaceAll('.', '_');
   const request = {

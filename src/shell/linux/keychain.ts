@@ -1,6 +1,6 @@
 /**
- * Secrets in the desktop's keyring, over the Secret Service interface. What was read or written once is answered
- * from memory, so that a quit still has its token when the keyring has gone before it.
+ * Stores secrets in the desktop's keyring through the Secret Service interface. Secrets that were read or written are
+ * also kept in memory, because a quit still needs its token when the keyring has already ended.
  */
 import type { Variant } from 'dbus-next';
 import dbus from 'dbus-next';
@@ -10,7 +10,7 @@ import type { ShellKeychain } from '../types.js';
 import type { Bus, BusTarget } from './bus.js';
 
 const LIMIT_MS = 5000;
-const DIALOG_LIMIT_MS = 600_000; // some keyrings show their dialog before they answer even a search
+const DIALOG_LIMIT_MS = 600_000; // some keyrings ask the user for a password before they answer any call
 const SERVICE = 'org.freedesktop.secrets';
 const ROOT = '/org/freedesktop/secrets';
 const NONE = '/'; // the interface's word for "no object"
@@ -26,7 +26,7 @@ export function createKeychain(): LinuxKeychain {
   const known = new Map<string, string | null>();
   const opened: (() => void)[] = [];
   let keyring: Keyring | null = null;
-  /** Writes land in their order, however long one of them waits for the keyring to open. */
+  /** The end of the queue of writes: they run in order, however long one of them waits for the keyring to open. */
   let writes: Promise<unknown> = Promise.resolve();
 
   const attributes = (service: string, username: string): Attributes => ({ service, username });
@@ -41,16 +41,16 @@ export function createKeychain(): LinuxKeychain {
     return within(LIMIT_MS, done, 'the keyring did not open in time');
   };
 
-  /** Reads under way, by entry: whoever asks again meanwhile joins, however long the keyring stays locked. */
+  /** The pending reads, by entry. A second read of the same entry waits for the first one's result. */
   const reads = new Map<string, Promise<string | null>>();
-  /** The entries among them that somebody has waited for in vain. */
+  /** The entries whose read has exceeded its time limit and is still pending. */
   const late = new Set<string>();
 
   const read = (service: string, account: string, key: string): Promise<string | null> => {
     const reading = open()
       .read(attributes(service, account))
       .then((secret) => {
-        // A write that came in between is the newer truth.
+        // Keep the value of a write that happened during the read.
         if (!known.has(key)) known.set(key, secret);
         return known.get(key) ?? null;
       })
@@ -58,7 +58,7 @@ export function createKeychain(): LinuxKeychain {
     reads.set(key, reading);
     return reading;
   };
-  /** With the last of the late reads everything asked for is known. */
+  /** Calls the listeners when the last of the late reads has finished. */
   const awaitLateRead = async (key: string, reading: Promise<unknown>) => {
     if (late.has(key)) return;
     late.add(key);
@@ -82,7 +82,7 @@ export function createKeychain(): LinuxKeychain {
       const remembered = known.get(key);
       if (remembered !== undefined) return remembered;
       const reading = reads.get(key) ?? read(service, account, key);
-      // Once a reader has waited in vain the next ones do not: a start-up that reads four entries waits once.
+      // After the first timeout the next reads fail immediately, so that a start that reads four entries waits only once.
       const patienceMs = late.size === 0 ? LIMIT_MS : 0;
       try {
         return await within(patienceMs, reading, 'the keyring is locked');
@@ -107,13 +107,16 @@ class Keyring {
   private readonly bus: Bus;
   private session: Promise<string> | null = null;
   private unlocking: Promise<void> | null = null;
-  /** The user closed the prompt: only a write, which follows from something the user did, may ask again. */
+  /**
+   * True after the user has closed the password dialog. Then only a write may open it again, since the user caused
+   * it.
+   */
   private dismissed = false;
   private readonly prompts = new Set<(error: Error) => void>();
 
   constructor(bus: Bus) {
     this.bus = bus;
-    // A keyring that goes takes its session and its open prompts along.
+    // When the keyring service ends, its session and open dialogs are gone.
     void bus.watchName(SERVICE, () => {
       this.session = null;
       this.dismissed = false;
@@ -165,7 +168,7 @@ class Keyring {
     return { open: open as string[], locked: locked as string[] };
   }
 
-  /** Opens the keyring that holds the object; whoever needs it meanwhile waits for the same prompt. */
+  /** Unlocks the keyring that contains the object. Concurrent callers wait for the same dialog. */
   private unlock(object: string): Promise<void> {
     this.unlocking ??= this.call(ROOT, 'Service', 'Unlock', 'ao', [[object]])
       .then(([, prompt]) => this.prompt(prompt))
@@ -185,7 +188,7 @@ class Keyring {
     return made === NONE ? String(answer) : String(made);
   }
 
-  /** Shows the keyring's own dialog where it asks for one, and waits for the user however long that takes. */
+  /** Shows the keyring's password dialog if it needs one, and waits for the user without a time limit. */
   private async prompt(path: unknown): Promise<unknown> {
     if (typeof path !== 'string' || path === NONE) return undefined;
     const target = { name: SERVICE, path, interface: 'org.freedesktop.Secret.Prompt' };
@@ -195,7 +198,7 @@ class Keyring {
       answer = resolve;
       fail = reject;
     });
-    answered.catch(() => {}); // it may fail before anybody waits for it
+    answered.catch(() => {}); // it may reject before it is awaited below
     this.prompts.add(fail);
     const stopListening = await this.bus.onSignal(target, 'Completed', (...outcome) => answer(outcome));
     try {
@@ -210,7 +213,10 @@ class Keyring {
     }
   }
 
-  /** The bus is the user's own: like the keyring it answers to nobody else, so secrets cross it as they are. */
+  /**
+   * Opens a session without encryption. Only the user's own programs can use this bus, and they can read the keyring
+   * anyway.
+   */
   private openSession(): Promise<string> {
     this.session ??= this.call(ROOT, 'Service', 'OpenSession', 'sv', [
       'plain',

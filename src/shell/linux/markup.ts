@@ -1,4 +1,4 @@
-/** Plain text as it stands in HTML and in the small markup of notifications. */
+/** Escapes plain text for HTML, and for the markup that notifications may contain. */
 export function escapeMarkup(text: string): string {
   return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
 }

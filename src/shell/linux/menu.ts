@@ -1,4 +1,4 @@
-/** The tray menu as the desktop reads it over the bus: the desktop draws it and tells what was clicked. */
+/** The tray menu. The desktop reads it over the bus, shows it, and reports the clicks. */
 import type { Variant } from 'dbus-next';
 import dbus from 'dbus-next';
 import { errorText } from '../../services/util/records.js';
@@ -23,7 +23,10 @@ export class TrayMenu extends dbus.interface.Interface {
   private lastId = ROOT_ID;
   private root: Layout = [ROOT_ID, {}, []];
   private items = new Map<number, Layout>();
-  /** Ids are never used again: a click in a menu that stood open during a change still does what its row said. */
+  /**
+   * The action of each item, by id. Ids are not reused, so a click in a menu that was open during a change still
+   * works.
+   */
   private readonly clicks = new Map<number, () => void>();
 
   constructor() {
@@ -68,7 +71,7 @@ export class TrayMenu extends dbus.interface.Interface {
       .filter((id) => id !== ROOT_ID && !this.clicks.has(id) && !this.items.has(id));
   }
 
-  /** The moment before the menu opens: it is built afresh, so that it shows what is true now. */
+  /** Called just before the menu opens. Rebuilds the menu, so that it shows the current state. */
   AboutToShow(id: number): boolean {
     if (id !== ROOT_ID) return false;
     this.rebuild();
@@ -109,7 +112,7 @@ export class TrayMenu extends dbus.interface.Interface {
     if (item.type === 'separator') {
       properties.type = text('separator');
     } else {
-      properties.label = text(item.label.replaceAll('_', '__')); // a single one marks the key to press
+      properties.label = text(item.label.replaceAll('_', '__')); // a single underscore would mark a shortcut key
       properties.enabled = new dbus.Variant('b', item.enabled ?? true);
     }
     if ('items' in item) {

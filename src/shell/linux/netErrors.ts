@@ -1,4 +1,4 @@
-/** The browser's names for network errors, with the numbers by which the rest of the world knows them. */
+/** Translates the browser's names for network errors into their numbers. */
 
 const CODES: Record<string, number> = {
   ERR_FAILED: -2,
@@ -28,7 +28,7 @@ const CODES: Record<string, number> = {
   ERR_HTTP2_PROTOCOL_ERROR: -337,
 };
 
-/** The number of an error such as "net::ERR_ABORTED"; that of a failure without a cause when it is not in the table. */
+/** Returns the number of an error such as "net::ERR_ABORTED", or that of ERR_FAILED for an unknown name. */
 export function netErrorCode(name: string): number {
   return CODES[name.replace('net::', '')] ?? -2;
 }

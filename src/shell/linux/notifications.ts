@@ -1,4 +1,4 @@
-/** Desktop notifications, with the click and the buttons that come back from them. */
+/** Shows desktop notifications, and handles clicks on them and on their buttons. */
 import type { Variant } from 'dbus-next';
 import dbus from 'dbus-next';
 import { errorText } from '../../services/util/records.js';
@@ -15,9 +15,9 @@ const SERVER = {
 const CLICK = 'default'; // the interface's name for a click on the notification itself
 
 export interface LinuxNotifications extends ShellNotifications {
-  /** False when nothing here shows notifications. */
+  /** Returns false when this desktop cannot show notifications. */
   connect(bus: Bus | null): Promise<boolean>;
-  /** Settles when the desktop has everything that was shown; what a quit says would be lost otherwise. */
+  /** Resolves when the desktop has received all notifications. A quit waits for this, or its last ones would be lost. */
   delivered(): Promise<unknown>;
 }
 
@@ -66,10 +66,10 @@ export function createNotifications(appName: string): LinuxNotifications {
       await bus.onSignal(SERVER, 'ActionInvoked', answer);
       await bus.onSignal(SERVER, 'NotificationClosed', (id) => void shown.delete(id));
       startsOnCall = await bus.starts(SERVER.name);
-      // At login the agent may be up before the desktop shows notifications.
+      // At login the agent may start before the desktop's notification service.
       await bus.watchName(SERVER.name, (here) => {
         present = here;
-        shown.clear(); // another server counts its notifications afresh
+        shown.clear(); // a new notification service reuses the ids
       });
       return present || startsOnCall;
     },

@@ -1,4 +1,4 @@
-/** Hands files, folders and web addresses to the programs that the user has chosen for them. */
+/** Opens files, folders and web addresses in the user's default programs. */
 
 import { spawn } from 'node:child_process';
 import { dirname } from 'node:path';
@@ -41,17 +41,20 @@ export function createOpener(): LinuxOpener {
   };
 }
 
-/** True when a program took it; whoever clicked may not look at the answer, so the log tells when none did. */
+/** Returns whether a program has opened the target. Logs a failure, since callers may ignore the result. */
 async function open(target: string): Promise<boolean> {
   const taken = hasDisplay() && (await handOver(target));
   if (!taken) console.warn(`[shell] no program here opens ${target}`);
   return taken;
 }
 
-/** Some programs stay in the foreground: one that still runs has taken it too. */
+/**
+ * Starts the program. It counts as successful when it is still running after `SETTLED_MS`, as some programs do not
+ * exit.
+ */
 function handOver(target: string): Promise<boolean> {
   return new Promise((resolve) => {
-    const env = { ...platformEnv, GCONV_PATH: undefined }; // meant for the media tools: it would garble old charsets
+    const env = { ...platformEnv, GCONV_PATH: undefined }; // set for ffmpeg only: other programs need their charset modules
     const child = spawn('xdg-open', [target], { stdio: 'ignore', detached: true, env });
     child.unref();
     const settled = setTimeout(() => resolve(true), SETTLED_MS);

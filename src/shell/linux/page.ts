@@ -1,4 +1,4 @@
-/** One page of the browser: commands to it, what it asks of the network, scripts run in it. */
+/** Controls one page of the browser: sends commands, answers its network requests and runs scripts in it. */
 import type { JsonRecord } from '../../services/util/records.js';
 import { asRecord, errorText } from '../../services/util/records.js';
 import type { Browser } from './browser.js';
@@ -11,14 +11,14 @@ export interface PageAnswer {
 
 export interface PageRequest {
   url: string;
-  /** "Document", "Image" and the like. */
+  /** The browser's word for the type of the resource, such as "Document" or "Image". */
   kind: string;
 }
 
 type Listener = (params: JsonRecord) => void;
 
 export class Page {
-  /** Settles when the page has closed, or its browser ended. */
+  /** Resolves when the page has closed or its browser has ended. */
   readonly ended: Promise<void>;
   readonly sessionId: string;
   private readonly browser: Browser;
@@ -42,14 +42,17 @@ export class Page {
     return this.browser.send(method, params, this.sessionId);
   }
 
-  /** Hears one kind of the page's events until the answer is called. */
+  /** Calls the listener for one type of the page's events, until the returned function is called. */
   on(method: string, listener: Listener): () => void {
     const listeners = this.listeners.get(method) ?? new Set();
     this.listeners.set(method, listeners.add(listener));
     return () => void listeners.delete(listener);
   }
 
-  /** Answers everything that the page asks for: with a file, from the network ("network"), or not at all (null). */
+  /**
+   * Decides about every request of the page: `answer` returns the response, "network" to let it pass, or null to
+   * block it.
+   */
   async serve(answer: (request: PageRequest) => Promise<PageAnswer | 'network' | null>): Promise<void> {
     this.on('Fetch.requestPaused', (params) => {
       const { requestId, resourceType } = params;
@@ -71,12 +74,12 @@ export class Page {
             body: body.toString('base64'),
           });
         })
-        .catch(() => {}); // the page has gone meanwhile
+        .catch(() => {}); // the page was closed in the meantime
     });
     await this.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
   }
 
-  /** Runs a script as if the user had just clicked, and answers its value; rejects when it throws. */
+  /** Runs a script as if the user had just clicked, and returns its value. Rejects when the script throws. */
   async run(script: string, contextId?: number): Promise<unknown> {
     const outcome = await this.send('Runtime.evaluate', {
       expression: script,

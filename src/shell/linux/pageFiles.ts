@@ -1,14 +1,14 @@
-/** Serves our own pages to our own windows: from the application's files, and nothing else to or from the network. */
+/** Serves the agent's own pages to its windows, from the application's files. These pages cannot reach the network. */
 import { readFile } from 'node:fs/promises';
 import { extname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { isInside } from '../../services/util/isInside.js';
 import type { PageAnswer } from './page.js';
 
-/** A name that no network knows: whatever is asked of it is answered here or not at all. */
+/** The origin of the agent's pages. The host does not exist, so requests to it never leave this computer. */
 export const PAGE_ORIGIN = 'https://app.korva.invalid';
 
-/** Where the application keeps its pages. */
+/** The folder of the agent's pages. */
 export const PAGES = fileURLToPath(new URL('../../../assets/ui', import.meta.url));
 const TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
@@ -19,7 +19,7 @@ const TYPES: Record<string, string> = {
   '.woff2': 'font/woff2',
 };
 
-/** The file at an address of ours; 404 for what is not there. */
+/** Returns the response for a page's request: the file, or 404 when there is none. */
 export async function readPageFile(
   dir: string,
   url: string,

@@ -1,4 +1,4 @@
-/** Tells a watcher what a page asks of the network and what it gets, in all of its frames and workers. */
+/** Reports the network requests and responses of a page to a watcher, including those of its frames and workers. */
 import type { JsonRecord } from '../../services/util/records.js';
 import { asRecord } from '../../services/util/records.js';
 import { runAll } from '../listeners.js';
@@ -9,8 +9,8 @@ import { netErrorCode } from './netErrors.js';
 type Headers = Record<string, string>;
 
 /**
- * Watches the page with this target and session until the answer is called. Some headers come as messages of their own,
- * before or after the request or response that they belong to.
+ * Watches the page with this target and session until the returned function is called. The browser reports some headers
+ * in separate messages, before or after the request or response that they belong to.
  */
 export async function watchTraffic(
   browser: Browser,
@@ -18,7 +18,7 @@ export async function watchTraffic(
   pageSession: string,
   watcher: PageWatcher,
 ): Promise<() => void> {
-  /** The page's own session, and those of its frames and workers. */
+  /** The session ids of the page, its frames and its workers. */
   const sessions = new Set([pageSession]);
   const requestHeaders = new Map<unknown, Headers>();
   const responseHeaders = new Map<unknown, Headers>();
@@ -85,7 +85,7 @@ export async function watchTraffic(
         noteRequest(params);
         break;
       case 'Network.requestWillBeSentExtraInfo':
-        // The watcher may hold the record already: it is completed in place.
+        // Add the headers to the existing object, because the watcher may have it already.
         requestHeaders.set(requestId, Object.assign(requestHeaders.get(requestId) ?? {}, params.headers));
         break;
       case 'Network.responseReceived':
@@ -108,10 +108,10 @@ export async function watchTraffic(
     }
   }
 
-  /** What attaches waits for this before it runs, so that no request is missed. */
+  /** Starts watching a new frame or worker. It waits for this before it runs, so that no request is missed. */
   async function watchSession(sessionId: string): Promise<void> {
     const attach = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true };
-    // A worker may not know all of this, and may have gone already.
+    // Ignore errors: some workers do not support all commands, or have ended already.
     await Promise.all([
       browser.send('Network.enable', { maxTotalBufferSize: 0 }, sessionId).catch(() => {}),
       browser.send('Target.setAutoAttach', attach, sessionId).catch(() => {}),

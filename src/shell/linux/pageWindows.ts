@@ -6,10 +6,10 @@ import type { Browser } from './browser.js';
 const CLOSE_TRIES = 50;
 const CLOSE_RETRY_MS = 100;
 
-/** The pages that may open windows, with the windows that they have opened. */
+/** The target ids of the pages that may open windows, each with the windows that it has opened. */
 const openers = new Map<unknown, Set<string>>();
 
-/** From here on a window that a page opens is closed before it loads anything, unless the page may open windows. */
+/** Closes every window that a page opens, before it loads anything. `allowWindows` makes exceptions. */
 export async function guardWindows(browser: Browser): Promise<void> {
   browser.listen(({ method, params, sessionId: parent }) => {
     if (method !== 'Target.attachedToTarget' || parent !== undefined || params.waitingForDebugger !== true)
@@ -28,7 +28,7 @@ export async function guardWindows(browser: Browser): Promise<void> {
   });
 }
 
-/** Lets a page open windows. The answer closes those that are still open. */
+/** Lets a page open windows. The returned function ends that, and closes the windows that are still open. */
 export function allowWindows(browser: Browser, targetId: string): () => void {
   const opened = new Set<string>();
   openers.set(targetId, opened);
@@ -38,7 +38,7 @@ export function allowWindows(browser: Browser, targetId: string): () => void {
   };
 }
 
-/** The browser may report a page as closed and keep it, so this goes on until the page is gone. */
+/** Closes a page. Repeats this until the page is gone, because the browser may report a page as closed and keep it. */
 export async function closeTarget(browser: Browser, targetId: string): Promise<void> {
   for (let tries = 0; tries < CLOSE_TRIES; tries += 1) {
     await browser.send('Target.closeTarget', { targetId }).catch(() => {});
@@ -51,7 +51,10 @@ export async function closeTarget(browser: Browser, targetId: string): Promise<v
   }
 }
 
-/** The page that opened it stands still until the window runs, so it runs, cut off from the network. */
+/**
+ * Closes a window that a page has opened. The opening page is blocked until the window runs, so the window is started
+ * first, without access to the network.
+ */
 async function refuse(
   browser: Browser,
   targetId: string,

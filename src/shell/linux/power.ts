@@ -1,4 +1,4 @@
-/** Sleep, wake and screen lock as the login manager and the desktop tell them, and the locks that the agent holds. */
+/** Reports sleep, wake and the screen lock, and keeps the computer awake. */
 import { spawn } from 'node:child_process';
 import { runAll } from '../listeners.js';
 import type { PowerEvent, ShellPower } from '../types.js';
@@ -9,7 +9,7 @@ const LOGIND = {
   path: '/org/freedesktop/login1',
   interface: 'org.freedesktop.login1.Manager',
 };
-/** Each desktop announces its locked screen under a name of its own, the same for service and interface. */
+/** The services that report a locked screen: each desktop has its own. The interface has the same name. */
 const SCREEN_SAVERS = [
   'org.freedesktop.ScreenSaver',
   'org.gnome.ScreenSaver',
@@ -19,9 +19,9 @@ const SCREEN_SAVERS = [
 ];
 
 export interface LinuxPower extends ShellPower {
-  /** False when nothing tells of sleep and wake. */
+  /** Returns false when this computer does not report sleep and wake. */
   connect(system: Bus | null, session: Bus | null): Promise<boolean>;
-  /** Gives the delay lock back. */
+  /** Releases the delay lock. */
   disconnect(): void;
 }
 
@@ -31,7 +31,7 @@ export function createPower(): LinuxPower {
   let locked = false;
 
   const emit = (event: PowerEvent) => void runAll(event, listeners[event]);
-  /** With this lock the computer waits for our listeners before it sleeps. */
+  /** Takes the delay lock: while the agent holds it, the computer does not go to sleep yet. */
   const holdDelay = () => {
     releaseDelay();
     releaseDelay = inhibit('sleep', 'delay', 'Notes when the computer goes to sleep');
@@ -41,7 +41,7 @@ export function createPower(): LinuxPower {
     async connect(system, session) {
       for (const name of SCREEN_SAVERS) {
         await session?.onSignal({ name, path: '', interface: name }, 'ActiveChanged', (active) => {
-          if (active === locked) return; // some desktops announce it under two names
+          if (active === locked) return; // some desktops report the lock under two names
           locked = active === true;
           emit(locked ? 'lock' : 'unlock');
         });
@@ -66,13 +66,14 @@ export function createPower(): LinuxPower {
 }
 
 /**
- * Holds a lock of the login manager until the answer is called. The lock is a file descriptor, which our bus library
- * cannot carry, so a child holds it; the child lives as long as its input is open, thus never longer than the agent.
+ * Takes a lock of the login manager, and returns the function that releases it. The lock is a file descriptor, which the
+ * D-Bus library cannot receive, so a child process holds it. The child ends when its input closes, at the latest with
+ * the agent.
  */
 function inhibit(what: 'sleep' | 'idle', mode: 'delay' | 'block', why: string): () => void {
   const args = [`--what=${what}`, `--mode=${mode}`, '--who=KORVA', `--why=${why}`, 'cat'];
   const child = spawn('systemd-inhibit', args, { stdio: ['pipe', 'ignore', 'ignore'] });
-  child.on('error', () => {}); // no such program: this computer sleeps as it likes
+  child.on('error', () => {}); // without this program the agent cannot influence when the computer sleeps
   child.stdin.on('error', () => {});
   return () => void child.stdin.end();
 }

@@ -1,6 +1,6 @@
 /**
- * The browser for the pages of TV networks: a process and a profile of its own. Its cookies outlive the process in
- * memory, so that requests go on without it and the next process knows them.
+ * The browser for the pages of TV networks, with a process and a profile of its own. Its cookies are kept in memory when
+ * the process ends, for requests without the browser and for the next process.
  */
 
 import { existsSync, mkdtempSync } from 'node:fs';
@@ -21,34 +21,34 @@ import { openWalkWindow } from './walkWindow.js';
 import { findWindow, hideFromTaskbar } from './windowManager.js';
 
 const IDLE_LIMIT_MS = 40_000;
-/** The size that a hidden page believes to have: players choose their picture by it. */
+/** The size that a hidden page is told it has. Players choose their video quality by it. */
 const HIDDEN_SIZE = { width: 1280, height: 720, deviceScaleFactor: 1, mobile: false };
 const FLAGS = [
   '--mute-audio',
   '--autoplay-policy=no-user-gesture-required',
   '--disable-popup-blocking',
-  // A hidden page runs its player at full rate.
+  // Keep the player in a hidden page running at full speed.
   '--disable-background-timer-throttling',
   '--disable-renderer-backgrounding',
   '--disable-backgrounding-occluded-windows',
 ];
 const PREFERENCES = {
   browser: { custom_chrome_frame: false },
-  credentials_enable_service: false, // the provider's password is nobody's but its owner's
-  profile: { cookie_controls_mode: 2 }, // many sign-ins are made in a frame, with the cookies of another site
+  credentials_enable_service: false, // do not offer to store the password of the user's provider
+  profile: { cookie_controls_mode: 2 }, // allow third-party cookies: many sign-in pages are frames of another site
 };
 
 export interface LinuxProviderBrowser extends ShellProviderBrowser {
-  /** `keyring`: the browser can encrypt the cookies in its profile. */
+  /** `keyring`: there is a keyring, so the browser can encrypt its cookies. */
   connect(keyring: boolean): void;
   disconnect(): Promise<void>;
 }
 
-/** `folder` holds the profile across restarts of the agent. */
+/** `folder` is where the profile is stored. */
 export function createProviderBrowser(folder: string): LinuxProviderBrowser {
   const enqueue = createTaskQueue();
   let keepsProfile = false;
-  /** Where no keyring protects it, the profile lives in memory and goes with its browser. */
+  /** The folder of a temporary profile in memory. It is used when there is no keyring, and deleted with the browser. */
   let memoryProfile: string | null = null;
   let cookies = createCookies();
 
@@ -64,7 +64,7 @@ export function createProviderBrowser(folder: string): LinuxProviderBrowser {
     beforeIdleEnd: syncCookies,
   });
 
-  /** What a request without the browser brings goes to the running browser, too. */
+  /** Creates an empty cookie store. New cookies of requests without the browser are also added to the running browser. */
   function createCookies(): SharedCookies {
     return new SharedCookies((kept) => {
       const running = onDemand.current();
@@ -93,7 +93,7 @@ export function createProviderBrowser(folder: string): LinuxProviderBrowser {
     },
     syncCookies,
     openHidden: async (url, watcher) => openHiddenPage(await onDemand.use(), url, watcher),
-    // One after the other: the window manager's side of a new window is known by its being the newest.
+    // Open windows one after the other, because `findWindow` identifies a new window as the newest one.
     openWalk: (options) => enqueue(async () => openWalkWindow(await onDemand.use(), options)),
     async clear() {
       cookies.forget();
@@ -111,13 +111,13 @@ async function startBrowser(profile: string): Promise<Browser> {
   if (!existsSync(preferences)) writeJsonAtomic(preferences, PREFERENCES, { secret: true });
   const browser = await Browser.start(profile, FLAGS);
   await guardWindows(browser);
-  await browser.send('Browser.grantPermissions', { permissions: [] }); // all others are refused without a question
+  await browser.send('Browser.grantPermissions', { permissions: [] }); // refuses every permission without asking the user
   await browser.send('Browser.setDownloadBehavior', { behavior: 'deny' });
   await openKeeperWindow(browser);
   return browser;
 }
 
-/** Hidden pages are background tabs, which need a window. This one is minimised and not in the task bar. */
+/** Opens the window for the hidden pages, which are background tabs. It is minimised and not in the task bar. */
 async function openKeeperWindow(browser: Browser): Promise<void> {
   const title = 'KORVA TV provider';
   await browser.send('Target.createTarget', {
@@ -138,7 +138,7 @@ async function openHiddenPage(browser: Browser, url: string, watcher: PageWatche
   try {
     const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
     const page = new Page(browser, String(sessionId));
-    // Nobody would answer a message box, and it would bring the page to the front.
+    // Close message boxes: the user cannot see them, and they would bring the page to the front.
     page.on('Page.javascriptDialogOpening', () => {
       page.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {});
     });
@@ -146,7 +146,7 @@ async function openHiddenPage(browser: Browser, url: string, watcher: PageWatche
     await page.send('Emulation.setFocusEmulationEnabled', { enabled: true });
     await page.send('Emulation.setDeviceMetricsOverride', HIDDEN_SIZE);
     stopWatching = await watchTraffic(browser, String(targetId), String(sessionId), watcher);
-    page.send('Page.navigate', { url }).catch(() => {}); // the watcher hears of a failure
+    page.send('Page.navigate', { url }).catch(() => {}); // the watcher is told about a failure
   } catch (error) {
     close();
     throw error;
@@ -154,7 +154,7 @@ async function openHiddenPage(browser: Browser, url: string, watcher: PageWatche
   return { close };
 }
 
-/** A removal fails for some moments after the browser was killed. */
+/** Deletes a profile. Retries, because deleting can fail for a moment after the browser was killed. */
 async function removeProfile(path: string): Promise<void> {
   await rm(path, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
 }

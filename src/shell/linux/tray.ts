@@ -1,4 +1,4 @@
-/** The tray icon, as an item that the desktop's tray reads over the bus. */
+/** The tray icon. The desktop's tray reads it over the bus. */
 import dbus from 'dbus-next';
 import { errorText } from '../../services/util/records.js';
 import { runAll } from '../listeners.js';
@@ -17,7 +17,7 @@ const MENU_PATH = '/MenuBar';
 type Pixmap = [width: number, height: number, data: Buffer];
 
 export interface LinuxTray extends ShellTray {
-  /** False when this desktop has no tray at the moment; the icon appears when one comes. */
+  /** Returns false when this desktop has no tray now. The icon appears as soon as there is one. */
   connect(bus: Bus | null): Promise<boolean>;
 }
 
@@ -33,7 +33,7 @@ export function createTray(appName: string): LinuxTray {
 
   const register = () => {
     if (bus === null || !trayPresent || !created) return;
-    // By its path alone the tray asks the connection that called, so the item needs no name of its own.
+    // With only a path, the tray reads the item from the calling connection, so the item needs no bus name.
     bus
       .call(WATCHER, 'RegisterStatusNotifierItem', 's', [ITEM_PATH])
       .catch((error) => console.warn(`[shell] the tray did not take the icon: ${errorText(error)}`));
@@ -45,7 +45,7 @@ export function createTray(appName: string): LinuxTray {
       bus = session;
       bus.connection.export(ITEM_PATH, item);
       bus.connection.export(MENU_PATH, menu);
-      // The tray may start after the agent, and start again: it knows an icon only when told each time.
+      // The tray may start after the agent, or restart. It forgets the icon then, so register it each time.
       await bus.watchName(WATCHER.name, (present) => {
         trayPresent = present;
         register();
@@ -98,7 +98,7 @@ class TrayItem extends dbus.interface.Interface {
     this.clicked(x, y);
   }
 
-  // The desktop draws the menu by itself; these are part of the interface all the same.
+  // These members are required by the interface, but not needed: the desktop shows the menu by itself.
   ContextMenu(_x: number, _y: number): void {}
   SecondaryActivate(_x: number, _y: number): void {}
   Scroll(_delta: number, _orientation: string): void {}
@@ -127,7 +127,7 @@ TrayItem.configureMembers({
   signals: { NewIcon: { signature: '' }, NewToolTip: { signature: '' } },
 });
 
-/** RGBA to the ARGB that the tray reads. */
+/** Converts RGBA to ARGB, which the tray expects. */
 function alphaFirst(rgba: Buffer): Buffer {
   const argb = Buffer.alloc(rgba.length);
   for (let at = 0; at < rgba.length; at += 4) {

@@ -1,4 +1,7 @@
-/** A network's page below a bar of ours: two windows that look and act like one, since a page must not hold another. */
+/**
+ * Shows a network's page below a bar of the agent. These are two windows that look and act like one, because a
+ * network's page can refuse to be shown inside another page.
+ */
 import { settledWithin } from '../../services/util/settledWithin.js';
 import type { WalkOptions, WalkWindow } from '../types.js';
 import { freeScreen, openEmptyWindow } from './appWindow.js';
@@ -10,7 +13,7 @@ import { findWindow, joinWindows, setMinSize } from './windowManager.js';
 const TITLE_BAR_HEIGHT = 40; // more than most desktops need
 const CLOSE_LIMIT_MS = 5000;
 
-/** Resolves when the window stands. */
+/** Resolves when the window is visible. */
 export async function openWalkWindow(browser: Browser, options: WalkOptions): Promise<WalkWindow> {
   const { title, barHeight, barLinkPrefix, watcher } = options;
   const bar = await openEmptyWindow(browser, title);
@@ -43,7 +46,7 @@ export async function openWalkWindow(browser: Browser, options: WalkOptions): Pr
     await bar.page.send('Emulation.setScriptExecutionDisabled', { value: true });
     bar.page.on('Fetch.requestPaused', ({ requestId, request }) => {
       const { url } = request as { url: string };
-      // An answer without content leaves the bar as it is.
+      // A response without content (204) does not change the bar.
       bar.page.send('Fetch.fulfillRequest', { requestId, responseCode: 204 }).catch(() => {});
       options.onBarLink(url.slice(barLinkPrefix.length));
     });

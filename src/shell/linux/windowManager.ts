@@ -1,4 +1,4 @@
-/** Asks the window manager for what the browser cannot: windows without a frame, above others, of a fixed size. */
+/** Asks the window manager for what the browser cannot do: windows without a frame, above others, or of a fixed size. */
 
 import { setTimeout as sleep } from 'node:timers/promises';
 import { promisify } from 'node:util';
@@ -11,18 +11,18 @@ import { within } from '../../services/util/within.js';
 const APPEAR_LIMIT_MS = 3000;
 const SCREEN_LIMIT_MS = 5000;
 const ANY_TYPE = 0;
-const WHOLE = 1000; // units to read of a property: more than any of ours has
-const ADD = 1; // the window manager's word for switching a state on
+const WHOLE = 1000; // the most units to read of a property: more than any used here has
+const ADD = 1; // the code for switching a window state on
 const FROM_APPLICATION = 1;
 const MIN_SIZE = 16; // the flag of WM_NORMAL_HINTS for its fields 5 and 6
 const MAX_SIZE = 32; // the same for its fields 7 and 8
 const STRUCTURE_EVENTS = 0x20000; // moved, resized, shown or hidden
 const DECORATIONS = 2; // the flag of _MOTIF_WM_HINTS for its field 2
 
-/** Windows that had their turn: of those with the same process and title the newest is meant. */
+/** The windows that `findWindow` has returned before. Of several windows with one title, the newest is wanted. */
 const seen = new Set<number>();
 
-/** The newest window of a process, known by its title; null where nothing manages windows. */
+/** Returns the newest window of a process with this title, or null when there is no window manager. */
 export function findWindow(pid: number, title: string): Promise<number | null> {
   return onScreen(async (screen) => {
     for (const end = Date.now() + APPEAR_LIMIT_MS; Date.now() < end; await sleep(20)) {
@@ -46,7 +46,7 @@ export async function setMinSize(window: number, width: number, height: number):
   await changeSizeHints(window, MIN_SIZE, [width, height]);
 }
 
-/** No frame, above the others, not in the task bar. */
+/** Removes the frame, keeps the window above the others and hides it from the task bar. */
 export async function makePopover(window: number): Promise<void> {
   await onScreen(async (screen) => {
     await screen.removeFrame(window);
@@ -60,8 +60,8 @@ export async function hideFromTaskbar(window: number): Promise<void> {
 }
 
 /**
- * Makes two windows look and act like one: `inner` loses its frame and covers `outer` up to a strip of `top` pixels,
- * wherever `outer` moves. The answer ends it.
+ * Makes two windows look and act like one: `inner` loses its frame, covers `outer` except for the top `top` pixels, and
+ * follows it. The returned function ends this.
  */
 export async function joinWindows(outer: number, inner: number, top: number): Promise<() => void> {
   await onScreen(async (screen) => {
@@ -74,7 +74,7 @@ export async function joinWindows(outer: number, inner: number, top: number): Pr
     const { x, y, width, height } = await screen.placeOf(outer);
     client.MoveResizeWindow(inner, x, y + top, width, Math.max(height - top, 1));
   };
-  client.on('event', () => void follow().catch(() => {})); // only those of `outer` are asked for
+  client.on('event', () => void follow().catch(() => {})); // only events of `outer` arrive here
   client.ChangeWindowAttributes(outer, { eventMask: STRUCTURE_EVENTS });
   await follow();
   return () => client.terminate();
@@ -90,10 +90,10 @@ async function changeSizeHints(window: number, flags: number, sizes: number[]): 
   });
 }
 
-/** What fails here costs a window its shape and nothing more. */
+/** Runs work on the X11 display. A failure is only logged: the window then keeps its normal frame and size. */
 async function onScreen<T>(work: (screen: Screen) => Promise<T>): Promise<T | null> {
   if (!platformEnv.DISPLAY) return null;
-  const speak = async () => {
+  const run = async () => {
     const { client, screen } = await connect();
     try {
       return await work(screen);
@@ -102,7 +102,7 @@ async function onScreen<T>(work: (screen: Screen) => Promise<T>): Promise<T | nu
     }
   };
   try {
-    return await within(SCREEN_LIMIT_MS, speak(), 'the display does not answer');
+    return await within(SCREEN_LIMIT_MS, run(), 'the display does not answer');
   } catch (error) {
     console.warn(`[shell] a window keeps its plain shape: ${errorText(error)}`);
     return null;
@@ -111,11 +111,11 @@ async function onScreen<T>(work: (screen: Screen) => Promise<T>): Promise<T | nu
 
 async function connect(): Promise<{ client: XClient; screen: Screen }> {
   const { client, screen } = await promisify(x11.createClient)();
-  client.on('error', () => {}); // a window may close while we speak of it
+  client.on('error', () => {}); // the window may be closed during a call
   return { client, screen: new Screen(client, screen[0].root) };
 }
 
-/** The X11 client's calls with names in place of numbers. */
+/** Wraps the calls of the X11 client, so that they take names instead of numbers. */
 class Screen {
   readonly root: number;
   private readonly client: XClient;
@@ -148,7 +148,7 @@ class Screen {
     return this.write(window, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', [DECORATIONS, 0, 0, 0, 0]);
   }
 
-  /** Where the window's content lies on the screen. */
+  /** Returns the position and size of the window's content on the screen. */
   async placeOf(window: number): Promise<{ x: number; y: number; width: number; height: number }> {
     const size = promisify(this.client.GetGeometry).call(this.client, window);
     const place = promisify(this.client.TranslateCoordinates).call(this.client, window, this.root, 0, 0);

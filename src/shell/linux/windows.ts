@@ -1,4 +1,4 @@
-/** Our windows: pages of our own with the bridge, web pages without it. */
+/** Opens the agent's windows. They show its own pages, which can call the agent, or web pages, which cannot. */
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeJsonAtomic } from '../../services/util/atomicFile.js';
@@ -11,18 +11,18 @@ import { createBrowserOnDemand, hasDisplay } from './browserOnDemand.js';
 import { Page } from './page.js';
 import { PAGE_ORIGIN, PAGES } from './pageFiles.js';
 
-const IDLE_LIMIT_MS = 600_000; // the browser costs half a gigabyte, but it also holds what was copied
+const IDLE_LIMIT_MS = 600_000; // the browser needs half a gigabyte of memory, but the clipboard is lost when it ends
 
 export interface LinuxWindows extends ShellWindows {
-  /** False where there is no display. `keyring`: the browser can lock its sign-ins away. */
+  /** Returns false when there is no display. `keyring`: there is a keyring, so the browser can encrypt its cookies. */
   connect(keyring: boolean): boolean;
   disconnect(): Promise<void>;
-  /** Like `open`, for a page that speaks over a bridge of its own. */
+  /** Like `open`, with a separate bridge for this page. */
   openWith(bridge: Bridge, options: WindowOptions): Promise<ShellWindow>;
   writeClipboard(text: string): Promise<void>;
 }
 
-/** `profile` is the browser's folder, `pages` that of our pages. */
+/** `profile` is the folder of the browser's profile, and `pages` the folder of the agent's pages. */
 export function createWindows(profile: string, pages = PAGES): LinuxWindows {
   const ownBridge = new Bridge();
   const enqueue = createTaskQueue();
@@ -32,7 +32,7 @@ export function createWindows(profile: string, pages = PAGES): LinuxWindows {
     idleLimitMs: IDLE_LIMIT_MS,
   });
 
-  // One after the other: the window manager's side of a new window is known by its being the newest.
+  // Open windows one after the other, because `findWindow` identifies a new window as the newest one.
   const openWith = (bridge: Bridge, options: WindowOptions) =>
     enqueue(async () => openAppWindow(await browser.use(), bridge, pages, options));
 
@@ -54,11 +54,11 @@ export function createWindows(profile: string, pages = PAGES): LinuxWindows {
 async function startBrowser(profile: string, privately: boolean): Promise<Browser> {
   const preferences = join(profile, 'Default', 'Preferences');
   if (!existsSync(preferences)) {
-    // With the desktop's own frames a window is as large as its page, and a popover can go without.
+    // With the desktop's window frames, a window has the size of its page, and a popover can have no frame.
     const wishes = { browser: { custom_chrome_frame: false }, credentials_enable_service: false };
     writeJsonAtomic(preferences, wishes, { secret: true });
   }
-  // Without a keyring the browser would write its sign-ins where anybody can read them.
+  // Without a keyring the browser would store its cookies unencrypted.
   const browser = await Browser.start(profile, privately ? ['--incognito'] : []);
   await browser.send('Target.setAutoAttach', {
     autoAttach: true,
@@ -68,7 +68,7 @@ async function startBrowser(profile: string, privately: boolean): Promise<Browse
   return browser;
 }
 
-/** A page that nobody sees puts the text on the clipboard; the browser hands it on from there. */
+/** Copies the text to the clipboard from a hidden page. */
 async function writeClipboard(browser: Browser, text: string): Promise<void> {
   const { targetId } = await browser.send('Target.createTarget', {
     url: 'about:blank',

@@ -1,4 +1,4 @@
-/** Stands between the recordings in progress and a full drive, whether the backend answers or not. */
+/** Warns the user when the drive is almost full, and stops recordings before it is. */
 import { config } from '../../../config.js';
 import { GB_PER_RECORDED_HOUR } from '../../core/units.js';
 import { notifyDiskCritical, notifyRecordingsPathProblem } from '../../notifications/raisers.js';
@@ -26,11 +26,11 @@ export async function guardDisk({ volumePresent, volumeReason, diskFreeGb }: Dis
   console.warn(
     `[heartbeat] disk below runtime floor (${diskFreeGb} GB < ${floorGb} GB), aborting ${active.length} active recording(s)`,
   );
-  // All at once: each also waits until the backend has taken its report, and the drive does not wait for that.
+  // Stop all at the same time: each call also waits for the backend, and the drive would fill up meanwhile.
   await Promise.all(active.map(({ recordingId }) => abort(recordingId, diskFreeGb)));
 }
 
-/** What the next scheduled recording needs; with none scheduled, what any recording needs to begin. */
+/** Returns the space for the next scheduled recording, or the minimum for any recording when none is scheduled. */
 export function spaceNeededForNext(): { neededGb: number; forTitle?: string } {
   const [next] = getUpcomingSchedules(1);
   if (next === undefined) return { neededGb: config.minDiskPreflightGb };

@@ -1,9 +1,9 @@
-/** The facts of the recordings drive, for the heartbeat and the status windows. */
+/** Collects information about the recordings drive, for the heartbeat and the windows. */
 import { getRecordingsDir } from '../../core/paths.js';
 import { readVolumeSpace } from '../../core/volumes.js';
 import { countRecordingFiles } from '../../recording/recordingsOnDisk.js';
 
-/** Sent as it stands, in this order. A figure that was not measured is null: never zero, never another drive's. */
+/** The heartbeat sends this record, with the fields in this order. A number is null when it could not be measured. */
 export interface DiskInfo {
   recordingsDir: string;
   diskFreeGb: number | null;
@@ -15,7 +15,7 @@ export interface DiskInfo {
   recordingCount: number;
 }
 
-/** `silent` is for windows that look again every few seconds. */
+/** `silent` logs nothing. Windows use it, because they call this every few seconds. */
 export async function collectDiskInfo({ silent = false } = {}): Promise<DiskInfo> {
   const recordingsDir = getRecordingsDir();
   const space = await readVolumeSpace(recordingsDir);

@@ -1,4 +1,4 @@
-/** What the backend hears of this agent every minute. */
+/** Builds the report that the heartbeat sends. */
 import { hostname } from 'node:os';
 import { config } from '../../../config.js';
 import { getDirectHeartbeatBlock } from '../../away/directAccess.js';
@@ -25,7 +25,7 @@ interface HeartbeatFacts {
   build: BuildIdentity;
 }
 
-/** A value that is undefined is left out of the report; null is sent and means "none". */
+/** An undefined value is left out of the report. Null is sent, and means that there is none. */
 export function buildPayload({ disk, tuners, build }: HeartbeatFacts) {
   const device = getPrimaryDevice();
   const unreachableSince = getDeviceUnreachableSince();
@@ -61,7 +61,7 @@ export function buildPayload({ disk, tuners, build }: HeartbeatFacts) {
   };
 }
 
-/** Where the household's players reach this agent at home; undefined without a network. */
+/** Returns the address at which players at home reach this agent, or undefined without a network. */
 export function getLocalIp(): string | undefined {
   return getLanIpv4(getCachedDevices().map(({ ip }) => ip));
 }

@@ -1,4 +1,7 @@
-/** Applies what the backend answers to a heartbeat. A field that is absent changes nothing; only a relay needs its ticket every time. */
+/**
+ * Applies the backend's reply to a heartbeat. A missing field changes nothing, except that a missing relay ticket
+ * ends the relay connection.
+ */
 import { applyDirectFromHeartbeat } from '../../away/directAccess.js';
 import type { SeriesProblem } from '../../notifications/seriesAlerts.js';
 import { syncSeriesProblems } from '../../notifications/seriesAlerts.js';
@@ -7,17 +10,17 @@ import type { JsonRecord } from '../../util/records.js';
 import { asRecord, textOrNull } from '../../util/records.js';
 import { applyServerRelayHosts, setRelayTicket } from '../relayLink.js';
 
-/** `isSameSession`: the session that the reply was meant for is still the one signed in here. */
+/** `isSameSession` is false when another account has signed in since the heartbeat was sent. */
 export function applyReply(reply: JsonRecord, { isSameSession }: { isSameSession: boolean }): void {
-  applyClaimResponse(reply.deviceClaims, reply.standby); // first: whoever lost a tuner must let go of it
+  applyClaimResponse(reply.deviceClaims, reply.standby); // first, so that this agent stops using a tuner that now belongs to another agent
   reportSeriesRuleAlerts(reply.seriesRuleAlerts);
-  applyServerRelayHosts(reply.relayHosts); // before the ticket, which dials at once
+  applyServerRelayHosts(reply.relayHosts); // before the ticket, which starts the connection
   if (!isSameSession) return;
   setRelayTicket(asRecord(reply.relayAttach).token);
-  void applyDirectFromHeartbeat(reply.direct); // the router may take seconds
+  void applyDirectFromHeartbeat(reply.direct); // not awaited, because the router may take seconds
 }
 
-/** The whole set every time, so that an absent rule has recovered; no set at all says nothing. */
+/** Reports the current series problems. The list is always complete, so a rule that is not in it works again. */
 export function reportSeriesRuleAlerts(rows: unknown): void {
   if (Array.isArray(rows)) syncSeriesProblems(rows.flatMap(parseProblem));
 }

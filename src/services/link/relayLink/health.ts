@@ -1,4 +1,4 @@
-/** Asks the relays how they are, before one is attached to, and says what is wrong with those that cannot be used. */
+/** Checks which relay can be used, and logs what is wrong with the others. */
 import { HttpStatusError, httpGetJson } from '../../util/httpGet.js';
 import { asRecord, errorText } from '../../util/records.js';
 
@@ -27,13 +27,13 @@ const UNTRUSTED_CERTIFICATE: ReadonlySet<unknown> = new Set([
   'CERT_HAS_EXPIRED',
   'ERR_TLS_CERT_ALTNAME_INVALID',
 ]);
-/** What the TLS layer says of an answer that is not TLS. */
+/** The TLS error messages for a server that does not use TLS. */
 const PLAINTEXT_ANSWER = /packet length too long|wrong version number|unknown protocol/i;
 
-/** By host, what was wrong at the last look: a relay that stays down in the same way is reported once. */
+/** The last failure of each relay, so that the same failure is logged only once. */
 const failures = new Map<string, HealthFailure>();
 
-/** The first in the list that is well and has room: nobody balances, so the first relays fill up first. */
+/** Returns the first relay in the list that works and is not full, or null. */
 export async function pickRelayHost(hosts: readonly string[]): Promise<string | null> {
   for (const host of hosts) {
     const health = await checkHealth(host);
@@ -45,7 +45,7 @@ export async function pickRelayHost(hosts: readonly string[]): Promise<string | 
   return null;
 }
 
-/** A host is listed by its name alone or with the scheme to use. */
+/** Returns the base URL of a relay. The list contains host names, or URLs with a scheme. */
 export function hostToBase(host: string): string {
   const named = host.trim().replace(/\/+$/, '');
   return /^https?:\/\//i.test(named) ? named : `https://${named}`;

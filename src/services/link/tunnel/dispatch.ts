@@ -1,6 +1,8 @@
-/** Hands every message of a link to whoever answers it, if the link may ask for such a thing at all. */
+/** Passes every message of the backend or a relay to its handler, if the sender is allowed to send it. */
 import type { RawData, WebSocket } from 'ws';
 import { handleP2pOffer } from '../../away/p2pAccess.js';
+import { requestRescan } from '../../library/libraryScanner.js';
+import { answerSubtitleFetch } from '../../library/subtitleFetch.js';
 import { answerTveCommand } from '../../tve/tveControl.js';
 import type { JsonRecord } from '../../util/records.js';
 import { asRecord } from '../../util/records.js';
@@ -20,14 +22,16 @@ const HANDLERS = new Map<unknown, Handler>([
   ['stream_request_v2', handleStreamRequestV2],
   ['ack', handleAck],
   ['cancel', handleCancel],
+  ['library:rescan', handleLibraryRescan],
+  ['library:subtitle_fetch', answerWith(answerSubtitleFetch)],
   ['recording:start', handleRecordingStart],
   ['recording:stop', handleRecordingStop],
   ['direct:open', handleDirectOpen],
-  ['p2p_offer', answerP2pOffer],
-  ['tve:command', handleTveCommand],
+  ['p2p_offer', answerWith(handleP2pOffer)],
+  ['tve:command', answerWith(answerTveCommand)],
 ]);
 
-/** A relay carries viewers' requests and has no say over this recorder. */
+/** The messages that a relay may send. It may forward the requests of viewers, but not send commands. */
 const RELAY_ALLOWED_TYPES: ReadonlySet<unknown> = new Set([
   'stream_request_v2',
   'hello_ack',
@@ -35,21 +39,21 @@ const RELAY_ALLOWED_TYPES: ReadonlySet<unknown> = new Set([
   'cancel',
 ]);
 
-/** Never fails: no message can keep the next one from being handled. */
+/** Handles a message. Never throws. */
 export function handleMessage(link: TunnelLink, raw: RawData): void {
   const message = parse(raw);
   if (message === null) console.warn('[tunnel] Received non-JSON message');
   else if (serves(link, message.type)) void handle(message, link);
 }
 
-/** Answers a relay's requests on the open socket. The relay link keeps the answer, to cancel them when it closes. */
+/** Answers the requests of a relay on an open socket. Returns the link, with which they can be cancelled. */
 export function serveRelayLink(socket: WebSocket): TunnelLink {
   const link = makeLink('relay', socket);
   socket.on('message', (raw) => handleMessage(link, raw));
   return link;
 }
 
-/** JSON that is no object counts as a message without a type. */
+/** Returns null for invalid JSON, and an empty record for JSON that is not an object. */
 function parse(raw: RawData): JsonRecord | null {
   try {
     return asRecord(JSON.parse(raw.toString()));
@@ -65,20 +69,23 @@ function serves(link: TunnelLink, type: unknown): boolean {
   return false;
 }
 
-async function answerP2pOffer(message: JsonRecord, link: TunnelLink): Promise<void> {
-  const answer = await handleP2pOffer(message);
-  if (answer !== null) sendJson(link, answer);
-}
-
-async function handleTveCommand(message: JsonRecord, link: TunnelLink): Promise<void> {
-  const result = await answerTveCommand(message);
-  if (result !== null) sendJson(link, { ...result });
-}
-
 async function handle(message: JsonRecord, link: TunnelLink): Promise<void> {
   try {
     await HANDLERS.get(message.type)?.(message, link);
   } catch (error) {
     console.error(`[tunnel] ${message.type} failed`, error);
   }
+}
+
+/** Passes the whole message to a service and sends back the record that it returns, if any. */
+function answerWith(service: (message: JsonRecord) => Promise<object | null>): Handler {
+  return async (message, link) => {
+    const answer = await service(message);
+    if (answer !== null) sendJson(link, { ...answer });
+  };
+}
+
+async function handleLibraryRescan(): Promise<void> {
+  const { created, removed } = await requestRescan();
+  console.log(`[tunnel] library:rescan finished (${created} new, ${removed} removed)`);
 }

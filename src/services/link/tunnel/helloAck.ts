@@ -1,6 +1,8 @@
-/** Applies what the far end says when it takes a connection: how it wants to be sent to, and the backend's switches. */
+/** Applies the settings that the backend or a relay sends when it has accepted a connection. */
 import { setHlsCachedPlaylist } from '../../core/hlsCachedPlaylist.js';
 import { refreshLibraryFolders } from '../../core/libraryFolders.js';
+import { retryPendingImports } from '../../library/libraryImporter.js';
+import { warmLibraryMapsFromBackend } from '../../library/libraryMaps.js';
 import { drainPendingCompletions } from '../../recording/pendingCompletions.js';
 import { reconcileActiveRecordings } from '../../recording/recordingReconciliation.js';
 import type { JsonRecord } from '../../util/records.js';
@@ -9,11 +11,13 @@ import { backendBackoff } from '../backoff.js';
 import { MAX_CHUNK_SIZE } from '../tunnelV2.js';
 import type { TunnelLink } from './links.js';
 
-/** What had to wait for a signed-in connection, in the order of starting; nothing waits for them. */
+/** The tasks that need a connection to the backend. They are started in this order and not awaited. */
 const CATCH_UP: { run: () => Promise<unknown>; warning: string }[] = [
+  { run: warmLibraryMapsFromBackend, warning: '[libraryWarming] unexpected throw' },
   { run: refreshLibraryFolders, warning: '[tunnel] library folder refresh unexpected throw' },
   { run: drainPendingCompletions, warning: '[pendingCompletions] drain throw' },
   { run: reconcileActiveRecordings, warning: '[reconciliation] unexpected throw' },
+  { run: retryPendingImports, warning: '[libraryImporter] retry unexpected throw' },
 ];
 
 export function applyHelloAck(message: JsonRecord, link: TunnelLink): void {
@@ -21,7 +25,7 @@ export function applyHelloAck(message: JsonRecord, link: TunnelLink): void {
   if (isCount(serverChunkSize)) link.chunkSize = Math.min(serverChunkSize, MAX_CHUNK_SIZE);
   if (isCount(serverWindow)) link.window = serverWindow;
   const transport = `chunkSize=${link.chunkSize} window=${link.window}`;
-  // A relay knows nothing of the household, so its silence about the rest means nothing.
+  // Ignore the other settings of a relay: only the backend may change them.
   if (link.kind === 'relay') console.log(`[relay] hello_ack: ${transport} (transport only)`);
   else followBackend(message, transport);
 }

@@ -1,22 +1,22 @@
-/** The sockets that away viewers' requests arrive on: to the backend or to a relay, each with its own way of being sent to. */
+/** The connections to the backend and to a relay, through which the requests of viewers away from home arrive. */
 import { WebSocket } from 'ws';
 import type { JsonRecord } from '../../util/records.js';
 import { DEFAULT_CHUNK_SIZE, DEFAULT_SERVER_WINDOW } from '../tunnelV2.js';
 
 export interface TunnelLink {
   readonly kind: 'cloud' | 'relay';
-  /** What arrives on a link is answered on it, also when a newer socket has taken its place. */
+  /** Requests are answered on the socket on which they arrived, even if there is a newer one. */
   readonly socket: WebSocket;
-  /** The most payload bytes in one frame. */
+  /** The maximum payload of a frame, in bytes. */
   chunkSize: number;
-  /** Chunks of one request that may be on their way without an `ack`. */
+  /** How many chunks of one request may be sent before an `ack` arrives. */
   window: number;
 }
 
-/** Without a limit a peer that takes the connection and then says nothing would hold the dial for good. */
+/** Without this limit, a server that accepts the connection and then does not answer would block it forever. */
 const HANDSHAKE_LIMIT_MS = 15_000;
 
-/** Video is compressed already: to deflate it again would cost most of the link's speed. */
+/** Opens a WebSocket without compression, which would make it much slower. Video is already compressed. */
 export function dialSocket(url: string, headers: Record<string, string>): WebSocket {
   return new WebSocket(url, { headers, handshakeTimeout: HANDSHAKE_LIMIT_MS, perMessageDeflate: false });
 }
@@ -25,7 +25,7 @@ export function makeLink(kind: TunnelLink['kind'], socket: WebSocket): TunnelLin
   return { kind, socket, chunkSize: DEFAULT_CHUNK_SIZE, window: DEFAULT_SERVER_WINDOW };
 }
 
-/** A text goes out as a text message, bytes as a binary one. On a socket that is not open nobody waits for it any more. */
+/** Sends a string as a text message, and bytes as a binary one. Does nothing when the socket is not open. */
 export function sendOn({ socket }: TunnelLink, message: string | Buffer): void {
   if (socket.readyState === WebSocket.OPEN) socket.send(message);
 }

@@ -1,4 +1,4 @@
-/** The household asks from anywhere: record what is on right now, or stop a recording. */
+/** Handles the backend's commands to record the current programme of a channel, and to stop a recording. */
 import { resolveStreamUrl } from '../../live/streamSource.js';
 import { startRecording, stopRecording } from '../../recording/recorder.js';
 import type { Schedule } from '../../recording/schedule.js';
@@ -51,7 +51,7 @@ export async function handleRecordingStop(message: JsonRecord): Promise<void> {
   }
 }
 
-/** The episode is not taken from here: the backend names it in its answer to the start. */
+/** Returns the schedule in the command, without the episode: the backend sends that when the recording starts. */
 export function instantSchedule(row: JsonRecord): Schedule {
   const schedule = normalizeSchedule({
     ...row,
@@ -61,7 +61,7 @@ export function instantSchedule(row: JsonRecord): Schedule {
   return { ...schedule, episodeTitle: undefined, seasonNumber: undefined, episodeNumber: undefined };
 }
 
-/** Until the programme and its padding are over: it has begun already, so its full length would be too long. */
+/** Returns the time until the programme and its padding end. */
 export function instantDurationMs(schedule: Schedule, now: number): number {
   const { effEndMs } = effectiveWindow(schedule);
   return Number.isNaN(effEndMs) ? UNKNOWN_END_DURATION_MS : Math.max(effEndMs - now, MIN_DURATION_MS);

@@ -1,4 +1,7 @@
-/** Repeats away viewers' requests on the local server and streams the answers back, each within its own window. */
+/**
+ * Forwards the requests of viewers away from home to the local server, and streams the responses back with flow
+ * control.
+ */
 import type { IncomingMessage } from 'node:http';
 import { finished } from 'node:stream/promises';
 import type { JsonRecord } from '../../util/records.js';
@@ -28,17 +31,17 @@ interface V2RequestState {
   readonly requestId: string;
   readonly link: TunnelLink;
   readonly connection: AbortController;
-  /** Fixed when the request starts, whatever the far end says later. */
+  /** Does not change during the request, even if the far end sends new settings. */
   readonly chunkSize: number;
   readonly windowBytes: number;
   body: IncomingMessage | null;
-  /** Sent and not yet acknowledged. */
+  /** How many bytes were sent, but not acknowledged yet. */
   bytesInFlight: number;
-  /** The far end has given up: nothing more is said about this request. */
+  /** True when the far end has cancelled the request. Nothing more is sent about it. */
   cancelled: boolean;
 }
 
-/** The requests in progress, of all links. */
+/** The requests in progress on all connections, by id. */
 const inProgress = new Map<string, V2RequestState>();
 
 export async function handleStreamRequestV2(message: JsonRecord, link: TunnelLink): Promise<void> {
@@ -75,7 +78,7 @@ export async function handleStreamRequestV2(message: JsonRecord, link: TunnelLin
   }
 }
 
-/** The far end has consumed bytes of a response, which lets more of it follow. */
+/** Called when the far end has received bytes of a response. Continues the response if it was paused. */
 export function handleAck({ requestId, bytesConsumed }: JsonRecord): void {
   const state = typeof requestId === 'string' && inProgress.get(requestId);
   if (!state || typeof bytesConsumed !== 'number') return;
@@ -90,7 +93,7 @@ export function handleCancel({ requestId }: JsonRecord): void {
   console.log(`[tunnel] v2 cancelled requestId=${requestId}`);
 }
 
-/** The link is lost, and with it everybody who waited for an answer on it; other links' requests go on. */
+/** Called when a connection is closed. Cancels the requests that arrived on it. */
 export function cancelLinkRequests(link: TunnelLink): void {
   for (const state of inProgress.values()) if (state.link === link) cancel(state);
 }
@@ -131,7 +134,7 @@ function refusalOf(requestId: string, path: string): string | null {
   return path.startsWith('/') ? null : 'its path does not begin with "/"';
 }
 
-/** Answers how many bytes the response had. */
+/** Returns the number of bytes in the response. */
 async function forward(asked: V2Request, state: V2RequestState): Promise<number> {
   const { requestId, link, connection } = state;
   const limit = setTimeout(

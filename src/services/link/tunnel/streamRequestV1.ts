@@ -1,4 +1,4 @@
-/** Version 1 of the forwarding, for backends that take an answer only whole and in one message. */
+/** Answers version 1 of the forwarded requests, where the whole response is sent in one message. */
 import { setTimeout as delay } from 'node:timers/promises';
 import type { JsonRecord } from '../../util/records.js';
 import { errorText, textOrNull } from '../../util/records.js';
@@ -8,7 +8,7 @@ import { sendJson } from './links.js';
 
 type LocalAnswer = { status: number; body: Buffer } | { status: null; failure: string; told: string };
 
-/** A live channel that has just been tuned has no playlist for its first seconds: until then the answer is 404. */
+/** A channel that has just been tuned has no playlist yet. The local server answers 404, so the request is repeated. */
 const PLAYLIST_RETRY_ATTEMPTS = 8;
 const PLAYLIST_RETRY_DELAY_MS = 2000;
 const MAX_ANSWER_BYTES = 256_000_000;
@@ -29,7 +29,7 @@ export async function handleStreamRequest(message: JsonRecord, link: TunnelLink)
   if (failure !== null) console.error(`[tunnel] stream_request failed for ${path}`, failure);
 }
 
-/** Only live playlists know qualities. */
+/** Adds the quality to the path of a live playlist. */
 function withQuality(path: string, quality: string | null): string {
   const knowsQualities = path.startsWith('/stream/') && path.includes('.m3u8') && !path.includes('quality=');
   if (quality === null || !knowsQualities) return path;

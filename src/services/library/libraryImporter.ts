@@ -1,0 +1,213 @@
+/** Adds every finished recording to the household's library. */
+import { realpath, stat } from 'node:fs/promises';
+import { config } from '../../config.js';
+import { getApiClient } from '../../session/api.js';
+import { getAccount } from '../../session/auth.js';
+import { failedStatus, failureMessage } from '../../session/http.js';
+import { resolveAgentId } from '../core/libraryFolders.js';
+import { checkVolumePresence } from '../core/volumes.js';
+import { isWorthRepeating } from '../recording/pendingCompletions.js';
+import type { ImportContext } from '../recording/recorder.js';
+import { getActiveRecordings, on, onOutcome, setRecordingImporter } from '../recording/recorder.js';
+import {
+  isCommercialDetectionOff,
+  markCommercialDetectionOff,
+  shouldDetectCommercials,
+} from '../recording/recordingOptions.js';
+import { setImportedFiles } from '../recording/recordingReconciliation.js';
+import type { JsonRecord } from '../util/records.js';
+import { asRecord, errorText, textOrNull } from '../util/records.js';
+import { loadImportedRecordings, readImportedRecordings, saveImportRecord } from './importedRecordings.js';
+import { registerLocalItem } from './libraryMaps.js';
+import { forgetImport, noteRecordingEnd, noteRecordingStart, pendingImports } from './pendingImports.js';
+import { itemPayload, plausibleDurationSec, probeVideoFile, titleFromPath } from './videoProbe.js';
+
+type Refusal = 'already-imported' | 'file-missing' | 'no-agent-id' | 'library-disabled' | 'post-failed';
+
+export type ImportResult =
+  /** `created` is false when the backend knew the file already. */
+  { ok: true; itemId: string; created: boolean } | { ok: false; reason: Refusal };
+
+type SkipDetection = (
+  itemId: string,
+  filePath: string,
+  durationSec: number | null,
+  channelNumber: string,
+) => unknown;
+
+/** Imports under way, by recording: the recorder and a new connection can ask for the same one at once. */
+const running = new Map<string, Promise<ImportResult>>();
+let enqueueSkipDetection: SkipDetection | null = null;
+
+/** From here on commercials are looked for in every recording that joins the library. */
+export function setSkipDetection(enqueue: SkipDetection): void {
+  enqueueSkipDetection = enqueue;
+}
+
+/** From here on every recording that the recorder keeps joins the library. */
+export function startRecordingImport(): void {
+  setRecordingImporter(importRecording);
+  on('start', (recordingId) => void noteStart(recordingId));
+  onOutcome(({ recordingId, result }) => {
+    if (result === 'failed' || result === 'prevented') forgetImport(recordingId);
+  });
+  setImportedFiles(() =>
+    loadImportedRecordings().map(({ recording_id, source_path }) => [recording_id, source_path]),
+  );
+}
+
+/** Makes up for imports that an outage, a quit or a crash prevented. */
+export async function retryPendingImports(): Promise<void> {
+  for (const recording of pendingImports(await getAccount())) {
+    const stats = await stat(recording.filePath).catch(() => null);
+    // What a crash cut off that early has been reported as failed.
+    const isTooSmall = stats !== null && stats.size < config.minRecordingSizeBytes;
+    if (isTooSmall) forgetImport(recording.recordingId);
+    else await importRecording(recording);
+  }
+}
+
+async function noteStart(id: string): Promise<void> {
+  const capture = getActiveRecordings().find(({ recordingId }) => recordingId === id);
+  if (capture === undefined) return;
+  const { scheduleId, recordingId, title: programTitle, channelNumber, filePath } = capture;
+  const account = await getAccount();
+  noteRecordingStart({ scheduleId, recordingId, programTitle, channelNumber, filePath, account });
+}
+
+/** Never rejects. */
+export function importRecording(context: ImportContext): Promise<ImportResult> {
+  const { scheduleId, recordingId, programTitle } = context;
+  const attempt =
+    running.get(recordingId) ??
+    runImport(context)
+      .catch((error: unknown): ImportResult => {
+        const text = errorText(error);
+        console.error(`[libraryImporter] import failed for schedule ${scheduleId} ("${programTitle}")`, text);
+        return { ok: false, reason: 'post-failed' };
+      })
+      .finally(() => running.delete(recordingId));
+  running.set(recordingId, attempt);
+  return attempt;
+}
+
+async function runImport(context: ImportContext): Promise<ImportResult> {
+  const { scheduleId, recordingId, filePath } = context;
+  const note = noteRecordingEnd(context);
+  const refuse = (reason: Refusal, problem: string): ImportResult => {
+    console.warn(`[libraryImporter] ${problem}`);
+    return { ok: false, reason };
+  };
+  await readImportedRecordings();
+  const isImported = loadImportedRecordings().some(
+    (record) => record.schedule_id === scheduleId && record.recording_id === recordingId,
+  );
+  if (isImported) {
+    forgetImport(recordingId);
+    return refuse('already-imported', `schedule ${scheduleId} already imported — skipping`);
+  }
+  const stats = await stat(filePath).catch(() => null);
+  if (stats === null) {
+    if (checkVolumePresence(filePath).present) forgetImport(recordingId);
+    return refuse('file-missing', `file missing, cannot import: ${filePath}`);
+  }
+  const isSameAccount = note === undefined || note.account === (await getAccount());
+  const agentId = isSameAccount ? await resolveAgentId() : null;
+  if (agentId === null) return refuse('no-agent-id', 'could not resolve agent_id — skipping import');
+
+  const item = await describeRecording(context, stats.size);
+  const realPath = await realpath(filePath).catch(() => filePath);
+  let reply: unknown;
+  try {
+    const body = { agent_id: agentId, items: [item] };
+    reply = (await getApiClient().post('/api/library/items', body)).data;
+  } catch (error) {
+    const status = failedStatus(error);
+    if (!isWorthRepeating(status)) forgetImport(recordingId);
+    if (status === 404)
+      return refuse('library-disabled', 'library endpoints unavailable (404) — skipping import');
+    const said = `${status ?? 'ERR'} ${failureMessage(error)}`;
+    return refuse('post-failed', `POST /api/library/items failed for "${context.programTitle}": ${said}`);
+  }
+  const result = settleImport(context, realPath, item.duration_seconds, asRecord(reply));
+  forgetImport(recordingId);
+  return result;
+}
+
+async function describeRecording(context: ImportContext, bytes: number) {
+  const { scheduleId, recordingId, programTitle, channelNumber, filePath, wallClockSec } = context;
+  const probed = await probeVideoFile({ source_path: filePath, size_bytes: bytes });
+  const durationSec = plausibleDurationSec(probed.duration_seconds, wallClockSec);
+  if (durationSec !== probed.duration_seconds) {
+    console.warn(
+      `[libraryImporter] implausible probed duration ${probed.duration_seconds}s for "${programTitle}" (capture ran ${wallClockSec ?? '?'}s wall clock) — storing null`,
+    );
+  }
+  return {
+    ...itemPayload(filePath, probed),
+    duration_seconds: durationSec,
+    title_raw: programTitle.trim() || titleFromPath(filePath),
+    schedule_id: scheduleId,
+    recording_id: recordingId,
+    program_title: programTitle,
+    channel_number: channelNumber,
+  };
+}
+
+/** Takes the backend's answer to an import. */
+function settleImport(
+  context: ImportContext,
+  realPath: string,
+  durationSec: number | null,
+  { results, failures }: JsonRecord,
+): ImportResult {
+  const { scheduleId, recordingId, programTitle, channelNumber, filePath } = context;
+  const result = asRecord(Array.isArray(results) ? results[0] : null);
+  const itemId = textOrNull(result.id);
+  if (itemId === null) {
+    const failure = asRecord(Array.isArray(failures) ? failures[0] : null);
+    const why = textOrNull(failure.error) ?? 'no result returned';
+    console.warn(`[libraryImporter] backend rejected import for "${programTitle}": ${why}`);
+    return { ok: false, reason: 'post-failed' };
+  }
+  registerLocalItem(itemId, filePath);
+  try {
+    saveImportRecord({
+      version: 1,
+      schedule_id: scheduleId,
+      recording_id: recordingId,
+      source_path: filePath,
+      real_path: realPath,
+      item_id: itemId,
+      program_title: programTitle,
+      channel_number: channelNumber,
+      imported_at: new Date().toISOString(),
+    });
+  } catch (error) {
+    const text = errorText(error);
+    console.warn(`[libraryImporter] could not persist import record for schedule ${scheduleId}`, text);
+  }
+  const created = result.created === true;
+  console.log(`[libraryImporter] imported "${programTitle}" as library_item ${itemId} (created=${created})`);
+  findCommercials(context, itemId, durationSec, result);
+  return { ok: true, itemId, created };
+}
+
+/** The user can have said no when the recording began, or since. */
+function findCommercials(
+  { recordingId, programTitle, filePath, channelNumber }: ImportContext,
+  itemId: string,
+  durationSec: number | null,
+  answer: JsonRecord,
+): void {
+  if (!shouldDetectCommercials(!isCommercialDetectionOff(recordingId), answer)) {
+    markCommercialDetectionOff(recordingId);
+    console.log(`[libraryImporter] "Find commercials" is off for "${programTitle}" — not analysing`);
+    return;
+  }
+  try {
+    enqueueSkipDetection?.(itemId, filePath, durationSec, channelNumber);
+  } catch (error) {
+    console.warn('[libraryImporter] could not enqueue skip detection', errorText(error));
+  }
+}

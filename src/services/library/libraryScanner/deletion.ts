@@ -1,0 +1,105 @@
+/** Removes the items of deleted files from the household's library, and keeps those of files that are out of reach. */
+import { dirname, resolve } from 'node:path';
+import { getApiClient } from '../../../session/api.js';
+import { failedStatus, failureMessage } from '../../../session/http.js';
+import type { LibraryFolder } from '../../core/libraryFolders.js';
+import { getAgentId } from '../../core/userConfig.js';
+import { checkVolumePresence } from '../../core/volumes.js';
+import { createLimit } from '../../util/limit.js';
+import type { LibraryItemRow } from '../libraryItems.js';
+import { sendWithBackoff } from './requests.js';
+import type { ScanAccount } from './skips.js';
+import { createProgress, setScanState } from './state.js';
+
+/** How paths of a system are compared. */
+export interface PathSemantics {
+  caseInsensitive: boolean;
+  separatorAgnostic: boolean;
+}
+
+export const WINDOWS_PATH_SEMANTICS: PathSemantics = { caseInsensitive: true, separatorAgnostic: true };
+export const POSIX_PATH_SEMANTICS: PathSemantics = { caseInsensitive: false, separatorAgnostic: false };
+
+const DELETE_CONCURRENCY = 4;
+const PROGRESS_INTERVAL_MS = 250;
+
+/** Returns the items whose files the walk should have found and did not. */
+export function findDeleted(
+  existing: ReadonlyMap<string, LibraryItemRow>,
+  discovered: ReadonlySet<string>,
+  folders: readonly LibraryFolder[],
+  { unread, inUse }: ScanAccount,
+): LibraryItemRow[] {
+  const installId = getAgentId();
+  const presence = new Map<string, boolean>();
+  const isDriveThere = (path: string) => {
+    const folder = dirname(path);
+    const known = presence.get(folder) ?? checkVolumePresence(folder).present;
+    presence.set(folder, known);
+    return known;
+  };
+  const isDeleted = ([path, { origin_agent }]: [string, LibraryItemRow]) =>
+    !discovered.has(path) &&
+    !inUse.has(path) &&
+    pathFallsUnderEnabledFolder(path, folders) &&
+    !isAtOrBelow(path, unread) &&
+    (origin_agent === undefined || origin_agent === installId) &&
+    isDriveThere(path);
+  return [...existing].filter(isDeleted).map(([, row]) => row);
+}
+
+/** Returns how many items are gone. */
+export async function deleteAll(items: readonly LibraryItemRow[]): Promise<number> {
+  const total = items.length;
+  setScanState({ phase: 'deleting', removed: 0, total });
+  const limit = createLimit(DELETE_CONCURRENCY);
+  const showProgress = createProgress(PROGRESS_INTERVAL_MS);
+  let removed = 0;
+  const remove = async ({ id }: LibraryItemRow) => {
+    if (!(await deleteRow(`/library/items/${encodeURIComponent(id)}`, '?reason=missing'))) return;
+    removed += 1;
+    showProgress({ phase: 'deleting', removed, total });
+  };
+  await Promise.all(items.map((item) => limit(() => remove(item))));
+  return removed;
+}
+
+/** Returns whether the row is gone, now or before. A row that stays is looked at again by the next scan. */
+export async function deleteRow(path: string, query = ''): Promise<boolean> {
+  try {
+    return (await sendWithBackoff(() => getApiClient().delete(`/api${path}${query}`))) !== null;
+  } catch (error) {
+    if (failedStatus(error) === 404) return true;
+    console.error(`[libraryScanner] DELETE ${path} failed`, failureMessage(error));
+    return false;
+  }
+}
+
+/** Compares the texts only, and touches no file. A folder does not lie under itself. */
+export function pathFallsUnderEnabledFolder(
+  path: string,
+  folders: readonly LibraryFolder[],
+  semantics = hostPathSemantics(),
+): boolean {
+  const candidate = normalizeForCompare(path, semantics);
+  return folders.some((folder) => {
+    const root = normalizeForCompare(folder.path, semantics);
+    return folder.enabled && candidate.startsWith(root.endsWith('/') ? root : `${root}/`);
+  });
+}
+
+function hostPathSemantics(): PathSemantics {
+  return process.platform === 'win32' ? WINDOWS_PATH_SEMANTICS : POSIX_PATH_SEMANTICS;
+}
+
+function normalizeForCompare(path: string, { caseInsensitive, separatorAgnostic }: PathSemantics): string {
+  const text = separatorAgnostic ? path.replace(/[\\/]+/g, '/') : path;
+  return caseInsensitive ? text.toLowerCase() : text;
+}
+
+function isAtOrBelow(path: string, places: ReadonlySet<string>): boolean {
+  for (let at = resolve(path); ; at = dirname(at)) {
+    if (places.has(at)) return true;
+    if (at === dirname(at)) return false;
+  }
+}

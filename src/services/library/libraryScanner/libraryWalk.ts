@@ -1,0 +1,185 @@
+/** Finds the videos in the enabled library folders, and accounts for every file that it turns away. */
+import type { BigIntStats, Dirent } from 'node:fs';
+import { readdir, realpath, stat } from 'node:fs/promises';
+import { basename, extname, join, resolve } from 'node:path';
+import { getAccount } from '../../../session/auth.js';
+import type { LibraryFolder } from '../../core/libraryFolders.js';
+import { assertPathUnderFolders } from '../../core/libraryFolders.js';
+import { checkVolumePresence } from '../../core/volumes.js';
+import { isFlatLinkName } from '../../recording/recordingsOnDisk.js';
+import { errorCode, errorText } from '../../util/records.js';
+import type { ImportRecord } from '../importedRecordings.js';
+import { loadImportedRecordings } from '../importedRecordings.js';
+import { isRecordingToCome } from '../pendingImports.js';
+import type { DiscoveredFile } from '../videoProbe.js';
+import { isDriveThere } from './mountPoints.js';
+import type { FolderReport, ScanAccount } from './skips.js';
+import { emptySkipCounts, recordSkip } from './skips.js';
+import type { ScanState } from './state.js';
+import { createProgress, isScanStopped } from './state.js';
+
+/** By the real path of the recording's file. */
+export type ImportedRecordingIndex = Map<string, ImportRecord>;
+
+export interface FolderHealth {
+  healthy: boolean;
+  /** A sentence when the folder is not healthy. */
+  problem: string | null;
+}
+
+interface Walk {
+  /** The account whose library is scanned. */
+  accountId: string | null;
+  folders: readonly LibraryFolder[];
+  imported: ImportedRecordingIndex;
+  account: ScanAccount;
+  files: DiscoveredFile[];
+  /** The identities of all files met so far: a file with several names is accepted once. */
+  visited: Set<string>;
+  /** Links are followed last, so that a film has the same path whether or not somebody links to it. */
+  links: { path: string; report: FolderReport }[];
+  showProgress: (state: ScanState) => void;
+}
+
+const ALLOWED_EXTENSIONS = new Set(['.mp4', '.mkv', '.m4v', '.avi', '.mov', '.ts', '.webm']);
+const SKIP_SUFFIXES = ['.partial', '.tmp', '.crdownload', '.part', '.download'];
+const SKIP_BASENAMES = new Set([
+  'Thumbs.db',
+  '.DS_Store',
+  '$RECYCLE.BIN',
+  'lost+found',
+  'System Volume Information',
+  'node_modules',
+]);
+const SIZE_FLOOR_BYTES = 100 * 1024;
+const PROGRESS_INTERVAL_MS = 250;
+
+/** Walks the enabled folders and fills the account. Never rejects; it ends early when the scan is stopped. */
+export async function walkFolders(
+  folders: readonly LibraryFolder[],
+  importedByRealPath: ImportedRecordingIndex,
+  account: ScanAccount,
+): Promise<DiscoveredFile[]> {
+  const walk: Walk = {
+    accountId: await getAccount(),
+    folders,
+    imported: importedByRealPath,
+    account,
+    files: [],
+    visited: new Set(),
+    links: [],
+    showProgress: createProgress(PROGRESS_INTERVAL_MS),
+  };
+  for (const { path } of folders) {
+    if (isScanStopped()) break;
+    const { healthy, problem } = await folderHealth(path);
+    const report = { path, healthy, problem, discovered: 0, skipped: emptySkipCounts() };
+    account.folders.push(report);
+    if (healthy) {
+      await walkOne(walk, path, report);
+    } else {
+      console.warn(`[libraryScanner] skipping folder ${path}: ${problem}`);
+      account.unread.add(resolve(path));
+    }
+  }
+  for (const { path, report } of walk.links) await followLink(walk, path, report); // more are found on the way
+  return walk.files;
+}
+
+export function buildImportedRealPathIndex(): ImportedRecordingIndex {
+  return new Map(loadImportedRecordings().map((record) => [record.real_path, record]));
+}
+
+export async function folderHealth(path: string): Promise<FolderHealth> {
+  const unhealthy = (problem: string): FolderHealth => ({ healthy: false, problem });
+  const { present, reason } = checkVolumePresence(path);
+  try {
+    const names = await readdir(path);
+    // The folder can also be the one below which the desktop mounts the user's drives.
+    const isDrive = present || names.some((name) => checkVolumePresence(join(path, name)).present);
+    if (!isDrive) return unhealthy(reason ?? 'drive not mounted');
+    if (!(await isDriveThere(path, names.length === 0))) return unhealthy('drive not mounted');
+    return { healthy: true, problem: null };
+  } catch (error) {
+    const code = errorCode(error) ?? 'error';
+    if (!present) return unhealthy(reason ?? 'drive not mounted');
+    if (code === 'ENOENT') return unhealthy('folder does not exist');
+    const isForbidden = code === 'EACCES' || code === 'EPERM';
+    return unhealthy(isForbidden ? 'no permission to read this folder' : `cannot read folder (${code})`);
+  }
+}
+
+async function walkOne(walk: Walk, folder: string, report: FolderReport): Promise<void> {
+  if (isScanStopped()) return;
+  let entries: Dirent[];
+  try {
+    entries = await readdir(folder, { withFileTypes: true });
+    if (!(await isDriveThere(folder, entries.length === 0))) throw new Error('drive not mounted');
+  } catch (error) {
+    console.warn(`[libraryScanner] readdir failed: ${folder}`, errorText(error));
+    recordSkip(walk.account, report, folder, 'unreadable');
+    return;
+  }
+  for (const entry of entries) {
+    if (isScanStopped()) return;
+    const path = join(folder, entry.name);
+    if (entry.name.startsWith('.') || SKIP_BASENAMES.has(entry.name)) continue;
+    if (entry.isDirectory()) await walkOne(walk, path, report);
+    else if (isFlatLinkName(entry.name))
+      continue; // the second name of a recording
+    else if (entry.isSymbolicLink()) walk.links.push({ path, report });
+    else if (entry.isFile()) await visitFile(walk, path, report);
+  }
+}
+
+async function followLink(walk: Walk, path: string, report: FolderReport): Promise<void> {
+  const stats = isScanStopped() ? null : await visit(walk, path, report);
+  if (stats?.isDirectory()) await walkOne(walk, path, report);
+  else if (stats?.isFile()) await considerFile(walk, path, Number(stats.size), report);
+}
+
+async function visitFile(walk: Walk, path: string, report: FolderReport): Promise<void> {
+  const stats = await visit(walk, path, report);
+  if (stats) await considerFile(walk, path, Number(stats.size), report);
+}
+
+/** Returns the facts of a file or folder, links followed; null when it was met before or cannot be looked at. */
+async function visit(walk: Walk, path: string, report: FolderReport): Promise<BigIntStats | null> {
+  try {
+    const stats = await stat(path, { bigint: true }); // as plain numbers, two large inodes can look the same
+    const identity = stats.ino === 0n ? await realpath(path) : `${stats.dev}:${stats.ino}`;
+    if (walk.visited.has(identity)) return null;
+    walk.visited.add(identity);
+    return stats;
+  } catch {
+    recordSkip(walk.account, report, path, 'unreadable');
+    return null;
+  }
+}
+
+async function considerFile(walk: Walk, path: string, bytes: number, report: FolderReport): Promise<void> {
+  const { account, files, folders, imported } = walk;
+  const name = basename(path).toLowerCase();
+  const turnAway = (reason: Parameters<typeof recordSkip>[3]) => recordSkip(account, report, path, reason);
+  if (SKIP_SUFFIXES.some((suffix) => name.endsWith(suffix))) return turnAway('partial_download');
+  if (!ALLOWED_EXTENSIONS.has(extname(name))) return turnAway('unsupported_extension');
+  if (bytes < SIZE_FLOOR_BYTES) return turnAway('too_small');
+
+  const realPath = await assertPathUnderFolders(path, folders);
+  if (realPath === null) {
+    const isThere = await stat(path).catch(() => null);
+    return turnAway(isThere ? 'outside_folder' : 'unreadable');
+  }
+  if ([path, realPath].some((name) => isRecordingToCome(name, walk.accountId))) {
+    account.inUse.add(path);
+    return turnAway('being_recorded');
+  }
+  const recording = imported.get(realPath);
+  if (recording && recording.source_path !== path) {
+    account.inUse.add(recording.source_path);
+    return turnAway('already_imported');
+  }
+  files.push({ source_path: path, size_bytes: bytes });
+  report.discovered += 1;
+  walk.showProgress({ phase: 'walking', discovered: files.length });
+}

@@ -1,0 +1,35 @@
+/** Tells the empty folder of a drive that is away from a folder that somebody has emptied. */
+import { realpath, stat } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { appHome } from '../../../config.js';
+import { checkVolumePresence } from '../../core/volumes.js';
+import { asRecord } from '../../util/records.js';
+import { createStateFile } from '../../util/stateFile.js';
+
+/** The folders on which a drive was mounted when they were last walked. */
+const mountPoints = createStateFile<Set<unknown>>({
+  path: () => join(appHome(), '.trevik', 'library-mounts.json'),
+  parse: (content) => {
+    const { paths } = asRecord(content);
+    return new Set(Array.isArray(paths) ? paths : []);
+  },
+  toText: (paths) => JSON.stringify({ version: 1, paths: [...paths] }, null, 2),
+  onWriteError: (error) =>
+    console.warn('[libraryScanner] could not remember where drives are mounted', error),
+});
+
+/** Call this for every folder that is walked. False for the empty mount point of a drive that is away. */
+export async function isDriveThere(folder: string, isEmpty: boolean): Promise<boolean> {
+  if (isEmpty && !checkVolumePresence(folder).present) return false;
+  // A drive can be mounted anywhere, such as a network share in the user's home.
+  const path = await realpath(folder);
+  const [own, parent] = await Promise.all([stat(path), stat(dirname(path))]);
+  const isMounted = own.dev !== parent.dev;
+  const known = mountPoints.load();
+  if (isEmpty && !isMounted) return !known.has(path);
+  if (isMounted === known.has(path)) return true;
+  if (isMounted) known.add(path);
+  else known.delete(path);
+  mountPoints.save(known);
+  return true;
+}

@@ -1,0 +1,97 @@
+/** Probes the videos that a scan found and tells the backend of them. */
+import { getApiClient } from '../../../session/api.js';
+import { failedStatus, failureMessage } from '../../../session/http.js';
+import { createLimit } from '../../util/limit.js';
+import { asRecord, textOrNull } from '../../util/records.js';
+import { registerLocalItem } from '../libraryMaps.js';
+import type { ReadCache } from '../nfoReader.js';
+import { nfoTmdbRef } from '../nfoReader.js';
+import type { DiscoveredFile, LibraryItemPayload, ProbedVideo } from '../videoProbe.js';
+import { itemPayload, probeVideoFile } from '../videoProbe.js';
+import { notify } from './notify.js';
+import { sendWithBackoff } from './requests.js';
+import { createProgress, isScanStopped, scanSignal, setScanState } from './state.js';
+
+export interface ProbedItem extends ProbedVideo {
+  source_path: string;
+}
+
+export interface PostCounts {
+  created: number;
+  updated: number;
+  skippedBatches: number;
+}
+
+const PROBE_CONCURRENCY = 4;
+const PROGRESS_INTERVAL_MS = 500;
+const BATCH_SIZE = 500;
+
+/** Returns the outcomes in the order of the files. */
+export function probeAll(files: readonly DiscoveredFile[]): Promise<ProbedItem[]> {
+  const total = files.length;
+  setScanState({ phase: 'probing', scanned: 0, total });
+  const limit = createLimit(PROBE_CONCURRENCY);
+  const showProgress = createProgress(PROGRESS_INTERVAL_MS);
+  let scanned = 0;
+  return Promise.all(
+    files.map((file) =>
+      limit(async () => {
+        const probed = await probeVideoFile(file, scanSignal());
+        scanned += 1;
+        showProgress({ phase: 'probing', scanned, total });
+        return { ...probed, source_path: file.source_path };
+      }),
+    ),
+  );
+}
+
+/** `pathToId` learns the ids of the items that the backend took. */
+export async function postInBatches(
+  agentId: string,
+  items: readonly ProbedItem[],
+  pathToId: Map<string, string>,
+): Promise<PostCounts> {
+  const counts: PostCounts = { created: 0, updated: 0, skippedBatches: 0 };
+  const totalBatches = Math.ceil(items.length / BATCH_SIZE);
+  if (totalBatches > 0) setScanState({ phase: 'posting', sentBatches: 0, totalBatches });
+  for (let sentBatches = 0; sentBatches < totalBatches && !isScanStopped(); ) {
+    const batch = items.slice(sentBatches * BATCH_SIZE, (sentBatches + 1) * BATCH_SIZE);
+    const results = await postBatch(agentId, batch);
+    if (results === 'skipped') counts.skippedBatches += 1;
+    for (const result of results === 'skipped' ? [] : results) {
+      const { id, source_path, created } = asRecord(result);
+      counts[created === true ? 'created' : 'updated'] += 1;
+      const [itemId, path] = [textOrNull(id), textOrNull(source_path)];
+      if (itemId === null || path === null) continue;
+      registerLocalItem(itemId, path);
+      pathToId.set(path, itemId);
+    }
+    sentBatches += 1;
+    setScanState({ phase: 'posting', sentBatches, totalBatches });
+  }
+  if (counts.skippedBatches > 0)
+    notify(`Scan throttled. ${counts.skippedBatches * BATCH_SIZE} files skipped. Re-run scan to retry.`);
+  return counts;
+}
+
+/** Returns the backend's `results`; none when the scan was stopped. */
+async function postBatch(agentId: string, batch: ProbedItem[]): Promise<unknown[] | 'skipped'> {
+  const cache: ReadCache = new Map(); // a series' file is read once for all its episodes
+  const items = await Promise.all(
+    batch.map(async ({ source_path, ...probed }): Promise<LibraryItemPayload> => {
+      const reference = await nfoTmdbRef(source_path, cache);
+      return { ...(reference && { nfo_tmdb_ref: reference }), ...itemPayload(source_path, probed) };
+    }),
+  );
+  try {
+    const body = { agent_id: agentId, items };
+    const reply = await sendWithBackoff(() => getApiClient().post('/api/library/items', body));
+    const { results } = asRecord(reply?.data);
+    return Array.isArray(results) ? results : [];
+  } catch (error) {
+    if (failedStatus(error) === 429)
+      console.warn('[libraryScanner] batch throttled past 5 retries; skipping');
+    else console.error('[libraryScanner] batch POST failed', failureMessage(error));
+    return 'skipped';
+  }
+}

@@ -1,0 +1,76 @@
+/** Remembers from the start of a recording on that it has to join the library, also across a crash or a quit. */
+import { join } from 'node:path';
+import { appHome } from '../../config.js';
+import type { ImportContext } from '../recording/recorder.js';
+import { asRecord, numberOrNull, textOrNull } from '../util/records.js';
+import { createStateFile } from '../util/stateFile.js';
+
+export interface PendingImport extends ImportContext {
+  /** Whose library the recording joins. */
+  account: string | null;
+}
+
+/** By recording id. */
+const notes = createStateFile<Map<string, PendingImport>>({
+  path: () => join(appHome(), 'Trevik', '.cache', 'pending-imports.json'),
+  parse: (content) => {
+    const { imports } = asRecord(content);
+    const parsed = (Array.isArray(imports) ? imports : []).flatMap((note) => parseNote(note) ?? []);
+    return new Map(parsed.map((note) => [note.recordingId, note]));
+  },
+  toText: (imports) => JSON.stringify({ version: 1, imports: [...imports.values()] }, null, 2),
+  onWriteError: (error) =>
+    console.warn('[libraryImporter] could not write down which recordings wait for their import', error),
+});
+/** Recordings of this run that the recorder has not handed over yet. */
+const unfinished = new Set<string>();
+
+export function noteRecordingStart(recording: PendingImport): void {
+  unfinished.add(recording.recordingId);
+  notes.save(notes.load().set(recording.recordingId, recording));
+}
+
+/** Takes what the recorder knows by the end, and returns the note; undefined when there is none. */
+export function noteRecordingEnd(context: ImportContext): PendingImport | undefined {
+  unfinished.delete(context.recordingId);
+  const note = notes.load().get(context.recordingId);
+  if (note === undefined) return undefined;
+  const finished = { ...note, ...context };
+  notes.save(notes.load().set(context.recordingId, finished));
+  return finished;
+}
+
+/** The backend has answered the import, or there is nothing to import. */
+export function forgetImport(recordingId: string): void {
+  if (notes.load().delete(recordingId)) notes.save(notes.load());
+}
+
+/** Returns the finished recordings that wait to join this account's library. */
+export function pendingImports(account: string | null): PendingImport[] {
+  return [...notes.load().values()].filter(
+    (note) => note.account === account && !unfinished.has(note.recordingId),
+  );
+}
+
+/** True while a file is being recorded, or waits to join this account's library as a recording. */
+export function isRecordingToCome(path: string, account: string | null): boolean {
+  return [...notes.load().values()].some(
+    (note) => note.filePath === path && (note.account === account || unfinished.has(note.recordingId)),
+  );
+}
+
+function parseNote(value: unknown): PendingImport | null {
+  const { scheduleId, recordingId, programTitle, channelNumber, filePath, wallClockSec, account } =
+    asRecord(value);
+  const [id, path] = [textOrNull(recordingId), textOrNull(filePath)];
+  if (id === null || path === null) return null;
+  return {
+    scheduleId: textOrNull(scheduleId) ?? '',
+    recordingId: id,
+    programTitle: textOrNull(programTitle) ?? '',
+    channelNumber: textOrNull(channelNumber) ?? '',
+    filePath: path,
+    wallClockSec: numberOrNull(wallClockSec) ?? undefined,
+    account: textOrNull(account),
+  };
+}

@@ -1,0 +1,79 @@
+/** Finds out about one video file what the library lists of it. */
+import { parse } from 'node:path';
+import { getAgentId } from '../core/userConfig.js';
+import { decide } from './directPlay.js';
+import { codecOf, probeMedia } from './mediaProbe.js';
+
+export interface DiscoveredFile {
+  /** The path as the library folder leads to it, with its links. */
+  source_path: string;
+  size_bytes: number;
+}
+
+/** What the backend lists of a video, besides its path. */
+export interface ProbedVideo {
+  size_bytes: number;
+  container: string | null;
+  video_codec: string | null;
+  audio_codec: string | null;
+  duration_seconds: number | null;
+  direct_play_web: boolean;
+  direct_play_native: boolean;
+  title_raw: string;
+  /** ffprobe could not read the file. The backend is not told. */
+  probe_failed: boolean;
+}
+
+/** One video as the backend is told of it. */
+export interface LibraryItemPayload extends Omit<ProbedVideo, 'probe_failed'> {
+  /** What its `.nfo` files say that it is. */
+  nfo_tmdb_ref?: string;
+  source_path: string;
+  /** This install: two computers of a household can share one device row. */
+  origin_agent: string;
+}
+
+/** Broken time stamps can make a film last for years. */
+const MAX_PLAUSIBLE_DURATION_SEC = 24 * 3600;
+
+/** Never rejects: of a file that cannot be read only its name and size are known. */
+export async function probeVideoFile(
+  { source_path, size_bytes }: DiscoveredFile,
+  signal?: AbortSignal,
+): Promise<ProbedVideo> {
+  const facts = await probeMedia(source_path, signal).catch(() => null);
+  const [container, video, audio, durationSec] = facts
+    ? [facts.container, codecOf(facts, 'video'), codecOf(facts, 'audio'), facts.durationSec]
+    : [null, null, null, null];
+  const verdict = decide(container, video, audio);
+  return {
+    size_bytes,
+    container,
+    video_codec: video,
+    audio_codec: audio,
+    duration_seconds: plausibleDurationSec(durationSec === null ? null : Math.round(durationSec)),
+    direct_play_web: verdict.web,
+    direct_play_native: verdict.native,
+    title_raw: titleFromPath(source_path),
+    probe_failed: facts === null,
+  };
+}
+
+export function itemPayload(sourcePath: string, probed: ProbedVideo): LibraryItemPayload {
+  const { probe_failed: _, ...facts } = probed;
+  return { source_path: sourcePath, origin_agent: getAgentId(), ...facts };
+}
+
+/**
+ * Returns the duration, or null when it cannot be true. A capture that ran for `wallClockBoundSec` may last a quarter and
+ * fifteen minutes longer than that.
+ */
+export function plausibleDurationSec(sec: number | null, wallClockBoundSec?: number): number | null {
+  const boundSec = Number(wallClockBoundSec) > 0 ? Number(wallClockBoundSec) : Infinity;
+  const limitSec = Math.min(MAX_PLAUSIBLE_DURATION_SEC, boundSec * 1.25 + 900);
+  return sec !== null && Number.isFinite(sec) && sec >= 0 && sec <= limitSec ? sec : null;
+}
+
+export function titleFromPath(path: string): string {
+  return parse(path).name;
+}

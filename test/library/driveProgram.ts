@@ -1,0 +1,72 @@
+/** Scans folders on two drives that are pulled out before and during the scans, and prints what the library then lists. */
+import { execFileSync } from 'node:child_process';
+import { mkdirSync } from 'node:fs';
+import { dirname } from 'node:path';
+import type { ScanState } from '../../src/services/library/libraryScanner.js';
+import { startLibraryHousehold } from './libraryHousehold.js';
+
+const run = (program: string, ...args: string[]) => void execFileSync(program, args);
+const home = await startLibraryHousehold('/');
+const share = `${process.env.HOME}/Videos/share`;
+const scanner = await import('../../src/services/library/libraryScanner.js');
+
+/** One drive holds a library folder, the others are mounted inside one. */
+const drives = {
+  '/media/.drives/one': '/media/ann/one',
+  '/media/.drives/two': '/media/bob/two',
+  '/media/.drives/three': share,
+};
+for (const [drive, plugged] of Object.entries(drives)) {
+  for (const folder of [drive, plugged]) mkdirSync(folder, { recursive: true });
+  run('mount', '-t', 'tmpfs', 'drive', drive);
+}
+const plugIn = () => {
+  for (const [drive, at] of Object.entries(drives)) run('mount', '--bind', drive, at);
+};
+const pullOut = () => {
+  for (const at of Object.values(drives)) run('umount', '-l', at);
+};
+
+function print(title: string): void {
+  const rows = home.backend.libraryItems.items.map(({ id, source_path, duration_seconds, subtitles }) => [
+    ...[source_path, id, duration_seconds],
+    ...(subtitles ?? []).map((subtitle) => subtitle.id),
+  ]);
+  process.stdout.write(`${JSON.stringify({ title, notice: home.lastNotice(), rows: rows.sort() })}\n`);
+}
+
+async function scanAndPullOut(when: (state: ScanState) => boolean): Promise<void> {
+  const stopListening = scanner.onScanStateChange((state) => {
+    if (!when(state)) return;
+    stopListening();
+    pullOut();
+  });
+  await home.scan();
+}
+
+plugIn();
+for (const folder of ['/media/ann/one/Films', '/media/bob', dirname(share)]) await home.addFolder(folder);
+for (const folder of ['/media/ann/one/Films', '/media/bob/two', share]) {
+  for (const name of ['A', 'B']) home.addFilm(`${folder}/${name}.mkv`);
+  home.addFile(`${folder}/A.en.srt`, 'subtitle');
+}
+await scanAndPullOut(({ phase }) => phase === 'probing');
+print('first scan, pulled out while it probed');
+plugIn();
+await home.scan();
+print('whole');
+pullOut();
+await home.scan();
+print('away');
+plugIn();
+for (const phase of ['walking', 'subtitling', 'deleting'] as const) {
+  await scanAndPullOut(
+    (state) => state.phase === phase && (state.phase !== 'walking' || state.discovered > 0),
+  );
+  print(`pulled out while ${phase}`);
+  plugIn();
+}
+await home.scan();
+print('back again');
+await home.close();
+process.exit(0);

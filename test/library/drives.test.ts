@@ -1,0 +1,33 @@
+import { execFile } from 'node:child_process';
+import { promisify } from 'node:util';
+import { expect, test } from 'vitest';
+
+interface Step {
+  title: string;
+  notice: string;
+  /** The path, id and length of each film, and the ids of its subtitles. */
+  rows: [path: string, id: string, durationSec: number | null, ...subtitles: string[]][];
+}
+
+test('films and subtitles on a drive that is pulled out keep their rows, whenever that happens', async () => {
+  const program = new URL('./driveProgram.ts', import.meta.url).pathname;
+  const drives = 'ip link set lo up && mount -t tmpfs tmpfs /media && exec "$0" "$@"';
+  const args = ['-rmn', 'sh', '-c', drives, process.execPath, '--import', 'tsx', program];
+  const { stdout } = await promisify(execFile)('unshare', args);
+  const steps = stdout.match(/^\{"title".*/gm)?.map((line): Step => JSON.parse(line)) ?? [];
+  const [first, whole, ...later] = steps;
+  const pick = (step: Step | undefined, column: 1 | 2) => step?.rows.map((row) => row[column]);
+  expect(pick(first, 2)).toEqual([null, null, null, null, null, null]);
+  expect(pick(whole, 2)).toEqual([2, 2, 2, 2, 2, 2]);
+  expect(pick(whole, 1)).toEqual(pick(first, 1));
+  expect(whole?.rows.flatMap(([, , , ...subtitles]) => subtitles)).toHaveLength(3);
+  expect(later.map(({ title }) => title)).toEqual([
+    'away',
+    'pulled out while walking',
+    'pulled out while subtitling',
+    'pulled out while deleting',
+    'back again',
+  ]);
+  for (const { title, rows } of later) expect(rows, title).toEqual(whole?.rows);
+  expect(later[0]?.notice).toContain('2 folders not scanned: Films (/media/ann/one is ');
+}, 90_000);

@@ -1,0 +1,139 @@
+import { execFileSync } from 'node:child_process';
+import { appendFileSync, mkdirSync, rmSync, symlinkSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { resolveFfmpegBin } from '../../src/services/media/platform.js';
+import type { ImportContext } from '../../src/services/recording/recorder.js';
+import type { LibraryHousehold } from './libraryHousehold.js';
+import { startLibraryHousehold } from './libraryHousehold.js';
+
+let home: LibraryHousehold;
+let importer: typeof import('../../src/services/library/libraryImporter.js');
+let pending: typeof import('../../src/services/library/pendingImports.js');
+
+beforeEach(async () => {
+  rmSync(join(homedir(), 'Trevik'), { recursive: true, force: true });
+  home = await startLibraryHousehold();
+  await load();
+});
+afterEach(() => home.close());
+
+async function load() {
+  importer = await import('../../src/services/library/libraryImporter.js');
+  pending = await import('../../src/services/library/pendingImports.js');
+}
+
+/** A finished recording, as the recorder hands it over. */
+function recorded(name: string, context: Partial<ImportContext> = {}): ImportContext {
+  return {
+    ...{ scheduleId: `s/${name}`, recordingId: `r-${name}`, programTitle: name, channelNumber: '7.1' },
+    ...{ filePath: home.addFilm(`Recordings/${name}.ts`), wallClockSec: 2 },
+    ...context,
+  };
+}
+
+const items = () => home.backend.libraryItems.items;
+const posts = () => home.backend.received('POST /api/library/items').length;
+
+test('a recording joins the library once, under its title, and the rest of its programme beside it', async () => {
+  const news = recorded('News');
+  const result = await importer.importRecording(news);
+  expect(result).toEqual({ ok: true, itemId: items()[0]?.id, created: true });
+  expect(items()).toMatchObject([
+    {
+      ...{ source_path: news.filePath, title_raw: 'News', program_title: 'News', channel_number: '7.1' },
+      ...{ schedule_id: 's/News', recording_id: 'r-News', video_codec: 'h264', duration_seconds: 2 },
+    },
+  ]);
+  expect(await importer.importRecording(news)).toEqual({ ok: false, reason: 'already-imported' });
+  expect(posts()).toBe(1);
+
+  const rest = recorded('The rest', { scheduleId: news.scheduleId, programTitle: ' ' });
+  const [first, second] = await Promise.all([importer.importRecording(rest), importer.importRecording(rest)]);
+  expect(first).toMatchObject({ ok: true });
+  expect(second).toBe(first);
+  expect(items()[1]).toMatchObject({ title_raw: 'The rest', program_title: ' ' });
+  const { assertOwnRecording } = await import('../../src/services/library/importedRecordings.js');
+  for (const { filePath } of [news, rest]) expect(await assertOwnRecording(filePath)).toBe(filePath);
+});
+
+test('a length that the capture cannot have had is not believed', async () => {
+  const long = recorded('Long', { wallClockSec: 60 });
+  const source = ['-f', 'lavfi', '-i', 'testsrc2=s=32x32:r=1:d=1000', '-f', 'matroska'];
+  execFileSync(resolveFfmpegBin(), ['-v', 'error', '-y', ...source, long.filePath]);
+  await importer.importRecording(long);
+  await importer.importRecording({ ...long, recordingId: 'r-2', wallClockSec: undefined });
+  expect(posts()).toBe(2);
+  const sent = home.backend.received('POST /api/library/items').map(({ body }) => body.items);
+  expect(sent).toMatchObject([[{ duration_seconds: null }], [{ duration_seconds: 1000 }]]);
+});
+
+test('an import that the backend did not answer is made up for after a restart, for the same account', async () => {
+  const [news, film, lost, stub] = [recorded('News'), recorded('Film'), recorded('Lost'), recorded('Stub')];
+  for (const context of [news, film, lost, stub])
+    pending.noteRecordingStart({ ...context, account: context === film ? 'bob' : 'ann' });
+  for (const { filePath } of [news, film]) appendFileSync(filePath, Buffer.alloc(1_048_576));
+  rmSync(lost.filePath);
+  await importer.retryPendingImports(); // all of them are still being recorded
+  expect(posts()).toBe(0);
+  for (const fault of ['down', { status: 429 }, { status: 503 }] as const) {
+    home.backend.setFault('POST /api/library/items', fault);
+    expect(await importer.importRecording(news)).toEqual({ ok: false, reason: 'post-failed' });
+  }
+  home.backend.setFault('POST /api/library/items', null);
+  await home.restart();
+  await load();
+  await importer.retryPendingImports();
+  expect(items().map((item) => item.title_raw)).toEqual(['News']);
+  expect(pending.pendingImports('ann')).toEqual([]);
+  expect(await importer.importRecording(film)).toEqual({ ok: false, reason: 'no-agent-id' });
+  expect(pending.pendingImports('bob')).toMatchObject([film]);
+
+  const refused = recorded('Refused');
+  for (const [fault, reason] of [
+    [{ status: 404 }, 'library-disabled'],
+    [{ body: { results: [], failures: [{ error: 'no room' }] } }, 'post-failed'],
+  ] as const) {
+    pending.noteRecordingStart({ ...refused, account: 'ann' });
+    home.backend.setFault('POST /api/library/items', fault);
+    expect(await importer.importRecording(refused)).toEqual({ ok: false, reason });
+    expect(pending.pendingImports('ann')).toEqual([]);
+  }
+});
+
+test('commercials are looked for unless the user said no at the start or since', async () => {
+  const options = await import('../../src/services/recording/recordingOptions.js');
+  const queued: unknown[][] = [];
+  importer.setSkipDetection((...job) => queued.push(job));
+  const [wanted, refused] = [recorded('Wanted'), recorded('Refused')];
+  options.markCommercialDetectionOff(refused.recordingId);
+  for (const context of [wanted, refused]) await importer.importRecording(context);
+  expect(queued).toEqual([[items()[0]?.id, wanted.filePath, 2, '7.1']]);
+
+  const late = recorded('Late');
+  const results = [{ id: 'i', created: true, commercial_detection: false }];
+  home.backend.setFault('POST /api/library/items', { body: { results } });
+  expect(await importer.importRecording(late)).toMatchObject({ ok: true });
+  expect(queued).toHaveLength(1);
+  expect(options.isCommercialDetectionOff(late.recordingId)).toBe(true);
+});
+
+test('a scan of the recordings folder leaves recordings to their import, also where a link leads there', async () => {
+  mkdirSync(join(home.root, 'Recordings'));
+  symlinkSync(join(home.root, 'Recordings'), join(home.root, 'Linked'));
+  for (const folder of ['Linked', 'Recordings']) await home.addFolder(folder);
+  const [running, news] = [recorded('Running'), recorded('News')];
+  for (const context of [running, news]) pending.noteRecordingStart({ ...context, account: 'ann' });
+  pending.noteRecordingEnd(news);
+  expect(await home.scan()).toMatchObject({ created: 0, skipped: { byReason: { being_recorded: 2 } } });
+
+  await importer.importRecording(news);
+  expect(await home.scan()).toMatchObject({
+    ...{ created: 0, removed: 0 },
+    skipped: { byReason: { being_recorded: 1, already_imported: 1 } },
+  });
+  expect(items().map(({ source_path, title_raw }) => [source_path, title_raw])).toEqual([
+    [news.filePath, 'News'],
+  ]);
+});

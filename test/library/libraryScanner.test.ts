@@ -1,0 +1,98 @@
+import { appendFileSync, mkdirSync, renameSync, rmSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { LibraryHousehold } from './libraryHousehold.js';
+import { startLibraryHousehold } from './libraryHousehold.js';
+
+let home: LibraryHousehold;
+let films: string;
+
+beforeEach(async () => {
+  home = await startLibraryHousehold();
+  films = await home.addFolder('Films');
+});
+afterEach(() => home.close());
+
+/** What the household's library lists, by the path below the household's folder. */
+function listed() {
+  const { items } = home.backend.libraryItems;
+  return new Map(items.map((item) => [item.source_path.slice(home.root.length + 1), item]));
+}
+
+/** The requests by which a scan changes the library, since the last call. */
+function changes(): string[] {
+  const asked = home.backend.requests.splice(0).filter(({ path }) => path.startsWith('/api/library/items'));
+  return asked.filter(({ method }) => method !== 'GET').map(({ method, path }) => `${method} ${path}`);
+}
+
+test('a scan lists exactly the videos, with what ffprobe and the files beside them say', async () => {
+  home.addFilm('Films/Heat (1995)/Heat.mkv');
+  home.addFile('Films/Heat (1995)/Heat.nfo', '<movie><uniqueid type="tmdb">949</uniqueid></movie>');
+  home.addFile('Films/Heat (1995)/Heat.en.srt', 'subtitle');
+  home.addFile('Films/Heat (1995)/Heat.ger.forced.srt', 'subtitle');
+  home.addFile('Films/Heat (1995)/Heat.commentary.srt', 'subtitle');
+  home.addFile('Films/Show/tvshow.nfo', '<tvshow><tmdbid>456</tmdbid></tvshow>');
+  home.addFilm('Films/Show/Season 1/Show S01E01.MKV');
+  home.addFile('Films/Alien.mkv.part', 200_000);
+  home.addFile('Films/sample.mp4', 102_399);
+  home.addFile('Films/README', 200_000);
+  home.addFile('Films/.hidden.mkv', 200_000);
+  home.addFile('Films/0123-abcd.ts', 200_000);
+
+  expect(await home.scan()).toMatchObject({ scanned: 2, created: 2, removed: 0, subtitles_added: 2 });
+  const items = listed();
+  expect([...items.keys()].sort()).toEqual([
+    'Films/Heat (1995)/Heat.mkv',
+    'Films/Show/Season 1/Show S01E01.MKV',
+  ]);
+  expect(items.get('Films/Heat (1995)/Heat.mkv')).toMatchObject({
+    nfo_tmdb_ref: 'tmdb:movie:949',
+    ...{ container: 'matroska,webm', video_codec: 'h264', audio_codec: 'aac', duration_seconds: 2 },
+    ...{ direct_play_web: false, direct_play_native: true, title_raw: 'Heat' },
+    subtitles: expect.arrayContaining([
+      expect.objectContaining({ source_filename: 'Heat.en.srt', language_name: 'English', forced: false }),
+      expect.objectContaining({ source_filename: 'Heat.ger.forced.srt', language: 'de', forced: true }),
+    ]),
+  });
+  expect(items.get('Films/Show/Season 1/Show S01E01.MKV')?.nfo_tmdb_ref).toBe('tmdb:tv:456');
+  expect(home.lastNotice()).toBe(
+    'Scan complete: 2 new, 0 updated, 0 removed (+2 subs). ' +
+      '8 files ignored: 6 unsupported types (.srt .nfo (none)), 1 too small, 1 still downloading',
+  );
+});
+
+test('a later scan changes only the rows of the films that changed', async () => {
+  const names = ['Deleted.mkv', 'Kept.mkv', 'Renamed.mkv', 'Replaced.mkv'];
+  for (const name of names) home.addFilm(`Films/${name}`);
+  home.addFile('Films/Kept.en.srt', 'subtitle');
+  // One more folder of the household is a link, and so is one inside of the first.
+  mkdirSync(join(home.root, 'Disk'));
+  symlinkSync(join(home.root, 'Disk'), join(home.root, 'Linked'));
+  await home.addFolder('Linked');
+  home.addFilm('Linked/Other.mkv');
+  symlinkSync(films, join(films, 'All'));
+  symlinkSync(join(films, 'Kept.mkv'), join(films, 'A favourite.mkv'));
+  expect(await home.scan()).toMatchObject({ created: 5, subtitles_added: 1 });
+  const before = listed();
+  changes();
+
+  await home.restart();
+  expect(await home.scan()).toMatchObject({ scanned: 5, probed: 0 });
+  expect(changes()).toEqual([]);
+
+  rmSync(join(films, 'Deleted.mkv'));
+  renameSync(join(films, 'Renamed.mkv'), join(films, 'New name.mkv'));
+  appendFileSync(join(films, 'Replaced.mkv'), 'longer');
+  rmSync(join(films, 'A favourite.mkv'));
+  renameSync(join(films, 'Kept.en.srt'), join(films, 'Kept.eng.srt'));
+  expect(await home.scan()).toMatchObject({
+    ...{ created: 1, updated: 1, removed: 2, probed: 2 },
+    ...{ subtitles_added: 1, subtitles_removed: 1 },
+  });
+  const after = listed();
+  expect([...after.keys()].sort()).toEqual([
+    ...['Films/Kept.mkv', 'Films/New name.mkv', 'Films/Replaced.mkv', 'Linked/Other.mkv'],
+  ]);
+  for (const name of ['Films/Kept.mkv', 'Films/Replaced.mkv', 'Linked/Other.mkv'])
+    expect(after.get(name)?.id).toBe(before.get(name)?.id);
+});
