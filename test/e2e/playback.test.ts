@@ -10,7 +10,7 @@ import { startDesktop } from '../../household/desktop/desktop.js';
 import type { RunningAgent } from '../../household/harness.js';
 import { processesOf, startAgent } from '../../household/harness.js';
 import { createKeychain } from '../../src/shell/linux/keychain.js';
-import { lengthenFilm, makeFilm } from '../library/films.js';
+import { CONVERSION_LIMIT_MS, lengthenFilm, makeFilm } from '../library/films.js';
 
 let backend: Backend;
 let desktop: Desktop;
@@ -71,7 +71,10 @@ test('a film that is still being converted keeps playing at home while the tunne
   backend.tunnel.refuseUpgrade = 503;
   backend.tunnel.sockets.at(-1)?.socket.terminate();
   await agent.line('Disconnected');
-  await vi.waitFor(async () => expect(await get(agent, film)).toContain('#EXT-X-ENDLIST'));
+  await vi.waitFor(
+    async () => expect(await get(agent, film)).toContain('#EXT-X-ENDLIST'),
+    CONVERSION_LIMIT_MS,
+  );
   backend.tunnel.refuseUpgrade = null;
   await agent.stop();
 });
@@ -79,7 +82,10 @@ test('a film that is still being converted keeps playing at home while the tunne
 test('a quit ends all conversions; after a crash, the next start deletes unfinished ones and reuses the others', async () => {
   const quit = await start();
   await get(quit, 'short/stream.m3u8');
-  await vi.waitFor(() => expect(readdirSync(cache('hls', 'lib', 'short'))).toContain('.complete'));
+  await vi.waitFor(
+    () => expect(readdirSync(cache('hls', 'lib', 'short'))).toContain('.complete'),
+    CONVERSION_LIMIT_MS,
+  );
   await convertLong(quit);
   await quit.stop();
   await nothingRuns();

@@ -3,10 +3,10 @@ import { existsSync, mkdirSync, readdirSync, truncateSync, utimesSync, writeFile
 import { dirname, join } from 'node:path';
 import { afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { downloadPath, requestDownload, sweepDownloads } from '../../src/services/library/downloadCache.js';
-import { makeFilm, readFilm } from './films.js';
+import { CONVERSION_LIMIT_MS, makeFilm, readFilm } from './films.js';
 
-/** Long, because downloads are prepared at low priority. */
-const PATIENCE_MS = 60_000;
+vi.setConfig({ testTimeout: 3 * CONVERSION_LIMIT_MS });
+
 const films = join(process.env.HOME ?? '', 'Films');
 const downloads = dirname(downloadPath('any', 'source'));
 
@@ -41,7 +41,7 @@ test('reports "failed" once when the source stops delivering, and begins again o
 test('prepares a download again when its source file was replaced', async () => {
   const film = await makeFilm(join(films, 'replaced.mp4'), { seconds: 2 });
   const ready = () =>
-    vi.waitFor(async () => expect(await stateOf('replaced', film)).toBe('ready'), PATIENCE_MS);
+    vi.waitFor(async () => expect(await stateOf('replaced', film)).toBe('ready'), CONVERSION_LIMIT_MS);
   await ready();
   await makeFilm(film, { seconds: 4 });
   expect(await stateOf('replaced', film)).toBe('queued');

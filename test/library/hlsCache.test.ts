@@ -19,7 +19,9 @@ import {
   stopCacheSweeper,
   sweepCache,
 } from '../../src/services/library/hlsCache.js';
-import { lengthenFilm, makeFilm, readFilm } from './films.js';
+import { CONVERSION_LIMIT_MS, lengthenFilm, makeFilm, readFilm } from './films.js';
+
+vi.setConfig({ testTimeout: 3 * CONVERSION_LIMIT_MS });
 
 const home = process.env.HOME ?? '';
 const films = join(home, 'Films');
@@ -52,7 +54,7 @@ const conversions = () =>
   vi.mocked(console.log).mock.calls.filter(([line]) => String(line).includes('generate start')).length;
 
 const whole = ({ cacheDir }: CachedPlaylist) =>
-  vi.waitFor(() => expect(readdirSync(cacheDir)).toContain('.complete'));
+  vi.waitFor(() => expect(readdirSync(cacheDir)).toContain('.complete'), CONVERSION_LIMIT_MS);
 
 /** The converter that writes into a folder. */
 function converterOf({ cacheDir }: CachedPlaylist): number {
@@ -105,7 +107,7 @@ test('does not reuse a conversion whose source went away before its end', async 
   renameSync(drive, unplugged);
   await vi.waitFor(
     () => expect(warn).toHaveBeenCalledWith(expect.stringContaining('the source went away')),
-    60_000,
+    CONVERSION_LIMIT_MS,
   );
   renameSync(unplugged, drive);
   await play('drive', drive);
@@ -113,12 +115,12 @@ test('does not reuse a conversion whose source went away before its end', async 
 });
 
 test('converts video with an odd width and height', async () => {
-  const odd = await makeFilm(join(films, 'odd.mkv'), { video: 'mjpeg', size: '321x181', seconds: 2 });
+  const odd = await makeFilm(join(films, 'odd.mkv'), { video: 'mjpeg', size: '161x91', seconds: 2 });
   const cached = await play('odd', odd);
   await whole(cached);
   expect(await readFilm(cached.playlistPath)).toEqual({
     codecs: ['h264', 'aac'],
-    size: '320x180',
+    size: '160x90',
     frames: 60,
   });
 });

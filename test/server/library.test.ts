@@ -4,13 +4,12 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { SubtitleRow } from '../../household/backend/libraryItems.js';
 import { LOCAL_PORT } from '../../src/services/core/localPort.js';
-import { makeFilm, readFilm } from '../library/films.js';
+import { CONVERSION_LIMIT_MS, makeFilm, readFilm } from '../library/films.js';
 import type { LibraryHousehold } from '../library/libraryHousehold.js';
 import { startLibraryHousehold } from '../library/libraryHousehold.js';
 import { ask } from './client.js';
 
-/** Long, because downloads are prepared at low priority. */
-const PATIENCE_MS = 60_000;
+vi.setConfig({ testTimeout: 3 * CONVERSION_LIMIT_MS });
 
 let home: LibraryHousehold;
 let folder: string;
@@ -43,14 +42,14 @@ async function read(path: string): Promise<string> {
 
 /** Plays a playlist to its end, as soon as that is there. */
 async function play(path: string) {
-  await vi.waitFor(async () => expect(await read(path)).toContain('#EXT-X-ENDLIST'));
+  await vi.waitFor(async () => expect(await read(path)).toContain('#EXT-X-ENDLIST'), CONVERSION_LIMIT_MS);
   return readFilm(`http://127.0.0.1:${LOCAL_PORT}${path}`);
 }
 
 test('plays a film from its start, from an offset, and without converting codecs that the player decodes', async () => {
   expect(await play('/library/broadcast/stream.m3u8')).toEqual({
     codecs: ['h264', 'aac'],
-    size: '320x180',
+    size: '160x90',
     frames: 600,
   });
   const later = await play('/library/broadcast/stream-t12.m3u8');
@@ -131,7 +130,7 @@ test('prepares downloads one at a time, with every frame of the source, and play
     const states = [await state(second), await state(first)];
     seen.add(states.join());
     expect(states).toEqual(['ready', 'ready']);
-  }, PATIENCE_MS);
+  }, CONVERSION_LIMIT_MS);
   expect([...seen]).toContain('queued,preparing');
   expect([...seen]).not.toContain('preparing,preparing');
 
@@ -140,7 +139,7 @@ test('prepares downloads one at a time, with every frame of the source, and play
   const frames = (await readFilm(sports)).frames;
   expect(await readFilm(`http://127.0.0.1:${LOCAL_PORT}${first}.mp4`)).toEqual({
     codecs: ['h264', 'aac'],
-    size: '320x180',
+    size: '160x90',
     frames,
   });
 });

@@ -10,11 +10,11 @@ import { LOCAL_PORT } from '../../src/services/core/localPort.js';
 import { findBrowser } from '../../src/shell/linux/browser.js';
 import type { Household } from '../household.js';
 import { startHousehold } from '../household.js';
+import { CONVERSION_LIMIT_MS } from '../library/films.js';
 import { ask } from './client.js';
 
 /** Three segments, the last one short. */
 const RECORDED_SEC = 14;
-const CONVERSION_LIMIT_MS = 60_000;
 
 let home: Household;
 let recorder: typeof import('../../src/services/recording/recorder.js');
