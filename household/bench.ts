@@ -1,10 +1,25 @@
 /** `npm run bench`: measures how fast the agent is, and how much processor time it needs. */
+import { benchDirect } from './bench/direct.js';
 import { benchFiles } from './bench/files.js';
+import { benchGuide } from './bench/guide.js';
+import { benchLibrary } from './bench/library.js';
 import { benchLink } from './bench/link.js';
 import { benchLive } from './bench/live.js';
+import { benchP2p } from './bench/p2p.js';
 import { benchPlayback } from './bench/playback.js';
+import { benchProvider } from './bench/provider.js';
 
-const subjects = { live: benchLive, files: benchFiles, link: benchLink, playback: benchPlayback };
+const subjects = {
+  live: benchLive,
+  files: benchFiles,
+  link: benchLink,
+  direct: benchDirect,
+  p2p: benchP2p,
+  guide: benchGuide,
+  library: benchLibrary,
+  playback: benchPlayback,
+  provider: benchProvider,
+};
 
 const asked = process.argv.slice(2);
 for (const [name, bench] of Object.entries(subjects)) {

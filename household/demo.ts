@@ -19,7 +19,9 @@ const HOME_PROGRAM = fileURLToPath(new URL('./demo/home.ts', import.meta.url));
 const pagePort = await freePort();
 const agentPort = await freePort();
 
-console.log('Starting a simulated home: two tuner boxes, a backend, a desktop of its own, and the agent.');
+console.log(
+  'Starting a simulated home: two tuner boxes, a TV provider, a backend, a desktop of its own, and the agent.',
+);
 console.log('Nothing of it reaches your network, your account or your keyring.\n');
 
 /** The temporary folder of the home, which is deleted at the end, even if the home was stopped while it started. */

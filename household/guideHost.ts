@@ -1,13 +1,13 @@
 /** The tuner maker's guide service. A request with the `DeviceAuth` of a tuner box gets the guide for its channels. */
 import { gzipSync } from 'node:zlib';
 import { airings } from './airings.js';
-import type { SecureHost } from './secureHost.js';
+import type { Router } from './backend/router.js';
 import { startSecureHost } from './secureHost.js';
 import type { TunerBox } from './tuner/box.js';
 import type { BoxChannel } from './tuner/channels.js';
 
-export interface GuideHost extends SecureHost {
-  /** The value for `TREVIK_GUIDE_HOST`. */
+/** The value for `TREVIK_GUIDE_HOST`. */
+export interface GuideHost extends Router {
   readonly host: string;
   /** The tuner boxes whose `DeviceAuth` it accepts. */
   readonly boxes: TunerBox[];
@@ -15,6 +15,7 @@ export interface GuideHost extends SecureHost {
 
 const GUIDE_HOURS = 24;
 
+/** Programs reach it when they trust the household's authority, `AUTHORITY_FILE`. */
 export async function startGuideHost(): Promise<GuideHost> {
   const router = await startSecureHost();
   const boxes: TunerBox[] = [];

@@ -200,7 +200,7 @@ const QUIT_THEN: (() => void)[] = [
   () => void stopTve(),
   stopPsipSampler,
   flushNotifications, // after the others: they may have raised notifications while stopping
-  cleanUpWebRtc, // last: it can halt the event loop for seconds
+  cleanUpWebRtc, // last, because it can block the event loop for seconds
 ];
 
 /** What the services do when an account signs in, is signed out, or can use its session again. */

@@ -123,19 +123,19 @@ export const config = Object.freeze({
   posterImageHost: env.TREVIK_POSTER_HOST ?? 'posters.film-database.invalid',
 
   // library
-  /** Comma-separated domains of the service from which subtitles are fetched; empty means that none are. */
+  /** Comma-separated domains from which subtitles may be downloaded. Empty switches subtitle downloads off. */
   subtitleHosts: env.TREVIK_SUBTITLE_HOSTS ?? '',
-  /** How large the cache of converted recordings and films may become, in bytes, as text. */
+  /** The size limit of the cache of converted recordings and films, in bytes, as text. */
   get hlsCacheCapBytes() {
     return env.HLS_CACHE_CAP_BYTES;
   },
 
   // guide
-  /** The tuner maker's host for the guide, asked over https; empty means that no guide is fetched. */
+  /** The tuner maker's host for the guide, requested over HTTPS. Empty switches the guide off. */
   guideHost: env.TREVIK_GUIDE_HOST ?? '',
   signalPollIntervalMs: 10_000,
   signalPollEnabled: env.SIGNAL_POLL_ENABLED !== 'false',
-  /** Reads the stations' own schedules off the air at night. */
+  /** Whether the schedules that stations broadcast are read at night. */
   psipSamplerEnabled: env.TREVIK_PSIP_SAMPLER !== '0',
 
   // update
@@ -152,23 +152,23 @@ export const config = Object.freeze({
   directZone: env.TREVIK_DIRECT_ZONE ?? 'direct.trevik.invalid',
   /** The certificate authority for these names, unless the backend names another. */
   acmeDirectory: env.TREVIK_ACME_DIRECTORY ?? 'https://acme.trevik.invalid/directory',
-  /** "off" keeps direct access to IPv4. */
+  /** "off" limits direct access to IPv4. */
   get directV6() {
     return env.TREVIK_DIRECT_V6;
   },
-  /** The servers that tell this computer its public address. There are two, so that one may fail. */
+  /** The servers that report this computer's public address. There are two in case one fails. */
   stunServers: (
     env.TREVIK_STUN_SERVERS ?? 'stun:stun1.trevik.invalid:3478,stun:stun2.trevik.invalid:3478'
   ).split(','),
-  /** "0" turns peer-to-peer off on this computer, whatever the user's switch says. */
+  /** "0" turns peer-to-peer connections off on this computer, even if the user has switched them on. */
   get p2p() {
     return env.TREVIK_P2P;
   },
-  /** The most peer-to-peer connections at once, as text. */
+  /** The maximum number of peer-to-peer connections, as text. */
   get p2pMaxPeers() {
     return env.TREVIK_P2P_MAX_PEERS;
   },
-  /** The most peer-to-peer connections of one viewer, as text. */
+  /** The maximum number of peer-to-peer connections per viewer, as text. */
   get p2pPeersPerViewer() {
     return env.TREVIK_P2P_PEERS_PER_VIEWER;
   },

@@ -1,4 +1,4 @@
-/** Gives every test file a network of its own, so that a test can build a whole home in it and never meets another file. */
+/** Runs each test file in its own network, where it can simulate a home without affecting other test files. */
 import type { ChildProcess } from 'node:child_process';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -14,7 +14,7 @@ export const ownNetworkPool: PoolRunnerInitializer = {
 };
 
 /**
- * Does what Vitest's pool "forks" does, but starts the process in a new network. Threads would not do: there
+ * Works like Vitest's pool "forks", but starts each process in a new network. Threads are not an option, because there
  * `os.homedir()` ignores HOME, and tests would write into the real home.
  */
 class OwnNetworkWorker implements PoolWorker {

@@ -40,21 +40,35 @@ export interface P2pPlayerOptions {
   protocol?: string;
 }
 
-/** Connects to an agent. `signal` sends the offer to the agent, as the backend does, and returns its answer. */
-export async function connectP2pPlayer(
-  signal: (offer: string) => Promise<string>,
-  { label = P2P_CHANNEL_LABEL, protocol = P2P_PROTOCOL }: P2pPlayerOptions = {},
-): Promise<P2pPlayer> {
+export interface P2pOffer {
+  readonly sdp: string;
+  readonly connection: PeerConnection;
+  readonly channel: DataChannel;
+}
+
+/** A player that asks for a connection and has got no answer yet. */
+export async function offerP2p({
+  label = P2P_CHANNEL_LABEL,
+  protocol = P2P_PROTOCOL,
+}: P2pPlayerOptions = {}): Promise<P2pOffer> {
   const connection = new PeerConnection('player', { iceServers: [] });
-  const offer = new Promise<string>((resolve) =>
-    connection.onGatheringStateChange((state) => {
-      if (state === 'complete') resolve(connection.localDescription()?.sdp ?? '');
-    }),
+  const gathered = new Promise<void>((resolve) =>
+    connection.onGatheringStateChange((state) => state === 'complete' && resolve()),
   );
   const channel = connection.createDataChannel(label, { protocol });
+  await gathered;
+  return { sdp: connection.localDescription()?.sdp ?? '', connection, channel };
+}
+
+/** Connects to an agent. `signal` hands over the offer as the backend does and returns the agent's answer. */
+export async function connectP2pPlayer(
+  signal: (offer: string) => Promise<string>,
+  options?: P2pPlayerOptions,
+): Promise<P2pPlayer> {
+  const { sdp, connection, channel } = await offerP2p(options);
   const opened = new Promise<void>((resolve) => channel.onOpen(resolve));
   const closed = new Promise<void>((resolve) => channel.onClosed(resolve));
-  connection.setRemoteDescription(await signal(await offer), 'answer');
+  connection.setRemoteDescription(await signal(sdp), 'answer');
   await opened;
 
   const received: P2pPlayer['received'] = [];

@@ -5,7 +5,7 @@
 import type { ChannelsState } from './channels.js';
 import { addChannelRoutes } from './channels.js';
 import type { DirectState } from './direct.js';
-import { createDirect } from './direct.js';
+import { addAcmeRoutes, createDirect } from './direct.js';
 import type { GuideState } from './guide.js';
 import { addGuideRoutes } from './guide.js';
 import type { HeartbeatState } from './heartbeat.js';
@@ -47,6 +47,7 @@ export async function startBackend(port = 0): Promise<Backend> {
   const session = addSessionRoutes(router);
   const recordings = addRecordingRoutes(router);
   const direct = createDirect();
+  addAcmeRoutes(router, direct);
   return Object.assign(router, {
     session,
     library: addLibraryRoutes(router),

@@ -1,10 +1,14 @@
 /** The backend's part of direct access: it enables it for an agent, and issues tickets for viewers. */
 import { createHmac, randomBytes } from 'node:crypto';
 import type { JsonRecord } from '../../src/services/util/records.js';
+import type { Authority } from '../authority/authority.js';
+import type { Answer, BackendRequest, Router } from './router.js';
 
 export interface DirectState {
   readonly deviceKey: Buffer;
   readonly deviceId: string;
+  /** Who certifies the recorders' names; the records that prove them are published at its name server. */
+  authority: Authority | null;
   /** The `direct` member of every heartbeat reply. Undefined leaves it out. */
   reply: JsonRecord | null | undefined;
   /** Enables direct access from the next heartbeat on. `more` adds members to the reply, or replaces them. */
@@ -17,6 +21,7 @@ export function createDirect(): DirectState {
   const state: DirectState = {
     deviceKey: randomBytes(32),
     deviceId: 'recorder-1',
+    authority: null,
     reply: undefined,
     arm(more = {}) {
       const { deviceKey, deviceId } = state;
@@ -34,6 +39,25 @@ export function createDirect(): DirectState {
     },
   };
   return state;
+}
+
+export function addAcmeRoutes(router: Router, direct: DirectState): void {
+  const change = async (
+    { headers, body }: BackendRequest,
+    act: (authority: Authority, name: string) => Promise<void>,
+  ): Promise<Answer> => {
+    if (headers['x-agent-credential'] === undefined) return { status: 403, body: { error: 'no recorder' } };
+    if (direct.authority === null) return { status: 503, body: { error: 'no authority' } };
+    await act(direct.authority, String(body.name));
+    return { status: 204 };
+  };
+  const route = '/api/agent/direct/acme-challenge';
+  router.route(`POST ${route}`, (request) =>
+    change(request, (authority, name) => authority.publishTxt(name, String(request.body.value))),
+  );
+  router.route(`DELETE ${route}`, (request) =>
+    change(request, (authority, name) => authority.removeTxt(name)),
+  );
 }
 
 export function mintTicket(deviceKey: Buffer, payload: unknown): string {

@@ -27,9 +27,11 @@ const NOT_FOUND: Answer = { status: 404, body: { error: 'not found' } };
 
 export function addLibraryItemRoutes(router: Router): LibraryItemsState {
   const state: LibraryItemsState = { items: [], purgeQueue: [] };
-  const itemsOf = (account: string | null) =>
-    state.items.filter(({ agent_id }) => agent_id === undefined || agent_id === `device-of-${account}`);
-  const find = (account: string | null, id?: string) => itemsOf(account).find((row) => row.id === id);
+  const isOf = (account: string | null, { agent_id }: ItemRow) =>
+    agent_id === undefined || agent_id === `device-of-${account}`;
+  const itemsOf = (account: string | null) => state.items.filter((row) => isOf(account, row));
+  const find = (account: string | null, id?: string) =>
+    state.items.find((row) => row.id === id && isOf(account, row));
 
   router.route('GET /api/library/items', ({ account, query }) => {
     const agentId = query.get('agent_id');

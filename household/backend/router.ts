@@ -85,7 +85,9 @@ export async function startRouter(port = 0, certificate?: SecureContextOptions):
     const route = routes.find((candidate) => candidate.matches.test(called));
     if (route) {
       request.params = { ...route.matches.exec(called)?.groups };
-      arrivals.set(route.name, [...(arrivals.get(route.name) ?? []), request]);
+      const earlier = arrivals.get(route.name);
+      if (earlier) earlier.push(request);
+      else arrivals.set(route.name, [request]);
     }
     const fault = faults.get(route?.name ?? called) ?? faults.get('*');
     if (fault === 'down') return void incoming.socket.destroy();
@@ -117,7 +119,7 @@ export async function startRouter(port = 0, certificate?: SecureContextOptions):
       routes.splice(older < 0 ? routes.length : older, 1, route);
     },
     setFault: (name, fault) => void (fault === null ? faults.delete(name) : faults.set(name, fault)),
-    received: (name) => arrivals.get(name) ?? [],
+    received: (name) => [...(arrivals.get(name) ?? [])],
     accountOf: () => null,
     close: () =>
       new Promise((resolve) => {

@@ -8,6 +8,8 @@ import type { AddressInfo } from 'node:net';
 import { fileURLToPath } from 'node:url';
 import type { WebSocket } from 'ws';
 import { WebSocketServer } from 'ws';
+import { LOCAL_PORT } from '../../src/services/core/localPort.js';
+import { dialSocket, serveRelayLink } from '../../src/services/link/tunnel.js';
 import {
   DEFAULT_CHUNK_SIZE,
   decodeChunkFrame,
@@ -15,7 +17,7 @@ import {
   encodeChunkFrame,
   encodeStreamRequestV2,
 } from '../../src/services/link/tunnelV2.js';
-import { freePort } from '../harness.js';
+import { fastest } from './fastest.js';
 
 const MIB = 1024 * 1024;
 const FILM_BYTES = 128 * MIB;
@@ -30,10 +32,7 @@ const THIS_FILE = fileURLToPath(import.meta.url);
 export async function benchLink(): Promise<void> {
   const film = randomBytes(FILM_BYTES);
   const localServer = createServer((_, response) => void response.end(film));
-  const localPort = await freePort();
-  await once(localServer.listen(localPort, '127.0.0.1'), 'listening');
-  process.env.TREVIK_LOCAL_PORT = String(localPort); // read when the tunnel loads
-  const { dialSocket, serveRelayLink } = await import('../../src/services/link/tunnel.js');
+  await once(localServer.listen(LOCAL_PORT, '127.0.0.1'), 'listening');
 
   const farEnd = fork(THIS_FILE, { execArgv: ['--import', 'tsx'] });
   const [port] = await once(farEnd, 'message');
@@ -47,12 +46,12 @@ export async function benchLink(): Promise<void> {
   const requestId = randomUUID();
   const sameFrame = encodeChunkFrame(requestId, film.subarray(0, DEFAULT_CHUNK_SIZE));
   try {
-    const [bare, frames] = await fastest(farEnd, [
+    const [bare, frames] = await speeds(farEnd, [
       () => sendFilm(film, bareSocket, () => sameFrame),
       () => sendFilm(film, socket, (piece) => encodeChunkFrame(requestId, piece)),
     ]);
     console.log(`chunk frames through one socket: ${frames} MB/s (400 are wanted; ws alone sends ${bare})`);
-    const [whole] = await fastest(farEnd, [() => farEnd.send('film')]);
+    const [whole] = await speeds(farEnd, [() => farEnd.send('film')]);
     console.log(`a film from the local server through the tunnel: ${whole} MB/s`);
   } finally {
     socket.terminate();
@@ -62,22 +61,14 @@ export async function benchLink(): Promise<void> {
   }
 }
 
-/**
- * Returns the MB/s of each variant. They run alternately, and the fastest round counts, because other programs only
- * slow it down.
- */
-async function fastest(farEnd: ChildProcess, ways: (() => unknown)[]): Promise<number[]> {
-  const ms = ways.map(() => Infinity);
-  for (let round = 0; round < ROUNDS; round++) {
-    for (const [way, send] of ways.entries()) {
-      const startedAt = performance.now();
-      const arrived = once(farEnd, 'message');
-      await send();
-      await arrived;
-      ms[way] = Math.min(ms[way] ?? Infinity, performance.now() - startedAt);
-    }
-  }
-  return ms.map((fastestMs) => Math.round(FILM_BYTES / 1000 / fastestMs));
+/** Returns the MB/s of each way. */
+async function speeds(farEnd: ChildProcess, ways: (() => unknown)[]): Promise<number[]> {
+  const untilArrived = ways.map((send) => async () => {
+    const arrived = once(farEnd, 'message');
+    await send();
+    await arrived;
+  });
+  return (await fastest(ROUNDS, untilArrived)).map((ms) => Math.round(FILM_BYTES / 1000 / ms));
 }
 
 async function sendFilm(film: Buffer, socket: WebSocket, frameOf: (piece: Buffer) => Buffer): Promise<void> {

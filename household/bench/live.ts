@@ -3,14 +3,15 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { createFakeShell } from '../../src/shell/fake.js';
 import { startTunerBox } from '../tuner/box.js';
 
 const IP = '127.1.0.1';
 const CHANNELS = { 'SD, MPEG-2': '2.2', '1080i, MPEG-2': '2.1' };
 const JOINS = 200;
 const COST_SEC = 10;
-const TICKS_PER_SEC = 100; // of /proc/<pid>/stat
-/** The shortest possible start: a decoder can start twice a second, and a player needs three segments. */
+const TICKS_PER_SEC = 100; // in /proc/<pid>/stat
+/** How often a decoder can start within the broadcast, in seconds. */
 const PICTURE_EVERY_SEC = 0.5;
 
 /**
@@ -20,6 +21,7 @@ const PICTURE_EVERY_SEC = 0.5;
 export async function benchLive(): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'bench-'));
   process.env.TREVIK_LIVE_BUFFER_DIR = folder;
+  (await import('../../src/shell/index.js')).setShell(createFakeShell());
   const live = await import('../../src/services/live/streamer.js');
   const { activeStreams } = await import('../../src/services/live/streamer/state.js');
   const box = await startTunerBox({ ip: IP });

@@ -22,6 +22,7 @@ export async function benchPlayback(): Promise<void> {
     stdio: 'inherit',
     env: { ...process.env, ...addresses, HOME: home },
   });
-  await once(program, 'close');
+  const [code] = await once(program, 'close');
   rmSync(home, { recursive: true, force: true });
+  if (code !== 0) throw new Error(`the agent's process ended with ${code}`);
 }

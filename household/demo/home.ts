@@ -3,18 +3,36 @@ import type { Socket } from 'node:net';
 import { connect } from 'node:net';
 import { startBackend } from '../backend/backend.js';
 import { startDesktop } from '../desktop/desktop.js';
+import { startGuideHost } from '../guideHost.js';
 import { startAgent } from '../harness.js';
+import { AUTHORITY_FILE, trustAuthority } from '../provider/authority.js';
 import { startTunerBox } from '../tuner/box.js';
+import type { BoxChannel } from '../tuner/channels.js';
+import { CHANNELS } from '../tuner/channels.js';
+import { addFilms } from './films.js';
 import { addPage } from './page.js';
+import { addProvider } from './provider.js';
 
 const [pagePort = 0, agentPort = 0] = process.argv.slice(2).map(Number);
 
+const channels: BoxChannel[] = [
+  ...CHANNELS,
+  { number: '11.1', name: 'FAR', programme: 'sd', frequencyHz: 599_000_000, reception: 'weak' },
+  { number: '13.1', name: 'FARTHER', programme: 'sd', frequencyHz: 617_000_000, reception: 'none' },
+];
 const boxes = await Promise.all(
-  ['127.1.0.1', '127.1.0.2'].map((ip) => startTunerBox({ ip, tunerCount: 2, answersBroadcasts: true })),
+  ['127.1.0.1', '127.1.0.2'].map((ip) =>
+    startTunerBox({ ip, tunerCount: 2, channels, answersBroadcasts: true }),
+  ),
 );
+const guideHost = await startGuideHost();
+guideHost.boxes.push(...boxes);
 const backend = await startBackend(pagePort);
 backend.session.signsInByItself = true;
+backend.direct.arm();
 addPage({ backend, agentPort });
+await addFilms({ backend, agentPort });
+const provider = await addProvider(backend);
 const desktop = await startDesktop();
 const agent = await startAgent({
   port: agentPort,
@@ -22,9 +40,12 @@ const agent = await startAgent({
     ...desktop.env,
     BACKEND_URL: backend.url,
     DASHBOARD_URL: backend.url,
+    TREVIK_GUIDE_HOST: guideHost.host,
+    NODE_EXTRA_CA_CERTS: AUTHORITY_FILE,
     HDHOMERUN_IP: boxes.map((box) => box.ip).join(','),
   },
 });
+trustAuthority(agent.home);
 await agent.line('[main] Login completed.');
 
 process.on('message', ({ port }: { port: number }, socket: Socket) => {
@@ -44,6 +65,7 @@ async function leave(): Promise<void> {
   if (leaving) return;
   leaving = true;
   await agent.stop();
-  await Promise.all([desktop.stop(), backend.close(), ...boxes.map((box) => box.close())]);
+  const services = [desktop.stop(), backend.close(), guideHost.close(), provider.close()];
+  await Promise.all([...services, ...boxes.map((box) => box.close())]);
   process.exit(0);
 }

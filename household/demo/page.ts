@@ -2,6 +2,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import type { Backend } from '../backend/backend.js';
+import { addAwayRoutes } from './away.js';
 
 export interface DemoHome {
   backend: Backend;
@@ -19,7 +20,9 @@ export function addPage(home: DemoHome): void {
   for (const name of readdirSync(fileURLToPath(FOLDER)).filter((name) => name.endsWith('.js')))
     serveFile(`GET /page/${name}`, 'text/javascript', new URL(name, FOLDER));
   backend.route('GET /demo/state', () => ({ body: { agentPort } }), { open: true });
+  backend.route('GET /demo/channels', () => ({ body: backend.channels.added }), { open: true });
   addRecordingRoutes(home);
+  addAwayRoutes(backend);
 
   function serveFile(route: string, type: string, url: URL): void {
     const body = readFileSync(fileURLToPath(url), 'utf8');
@@ -30,13 +33,15 @@ export function addPage(home: DemoHome): void {
 }
 
 function addRecordingRoutes({ backend }: DemoHome): void {
-  const { recordings, schedules, tunnel } = backend;
+  const { recordings, schedules, channels, tunnel } = backend;
   backend.route('GET /demo/recordings', () => ({ body: [...recordings.rows.values()] }), { open: true });
   backend.route(
     'POST /demo/record/:channel',
     ({ params }) => {
       const channel = decodeURIComponent(params.channel ?? '');
+      const source = channels.added.find(({ guide_number }) => guide_number === channel);
       const schedule = schedules.add(0, RECORDING_SEC, {
+        ...(source && { source_type: source.source_type, stream_url: source.source_key }),
         title: `A minute of ${channel}`,
         channel_number: channel,
         start_padding_min: 0,

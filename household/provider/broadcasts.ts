@@ -5,7 +5,7 @@ import { makeOnce } from '../tuner/programmes.js';
 
 const LOOP_SEC = 32; // contains whole numbers of video frames (30 a second) and audio frames (46.875 a second)
 export const SEGMENT_SEC = 2;
-const WINDOW_SEGMENTS = 6;
+const WINDOW_SEGMENTS = 15;
 const PACKET = 188;
 
 const picture = (size: string, bitrate: string) => [

@@ -12,12 +12,18 @@ const STYLE = `<style>
 </style>`;
 
 /** Returns a network's live page. It plays as soon as the viewer has signed in at the TV provider. */
-export function livePage(id: string, { asks, offers }: NetworkSwitches): string {
+export function livePage(id: string, { asks, offers, isIntrusive }: NetworkSwitches): string {
   return page(
     `${id} live`,
     `<h1>${id}</h1><div id="stage">Loading…</div><script src="/hls.js"></script><script>
 const stage = document.getElementById('stage');
 const wait = (ms) => new Promise((resolve) => setTimeout(resolve, ms));
+if (${isIntrusive}) {
+  alert('Subscribe now!');
+  open('/window');
+  open('/window', '_blank', 'noopener');
+  Notification.requestPermission().then((answer) => fetch('/notifications-' + answer));
+}
 async function start() {
   const answer = await fetch('${LOGIN}/authorize?network=${id}', { credentials: 'include' });
   if (answer.status === 401) return choose();

@@ -1,12 +1,13 @@
 /** A TV provider with a sign-in page, and the sites where its networks stream to its customers. */
 import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { createServer } from 'node:https';
 import type { Socket } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
-import { siteCertificate } from './authority.js';
+import { prepareAuthority, siteCertificate } from './authority.js';
 import { currentSegments, isRendition, prepareBroadcasts, SEGMENT_SEC, segment } from './broadcasts.js';
 import { botCheckPage, livePage, signedInFrame, signInPage } from './pages.js';
 
@@ -19,6 +20,8 @@ export interface NetworkSwitches {
   wall: null | 'bot check' | 'slow down' | 'down';
   /** Whether the user's contract with the provider includes the network. */
   inContract: boolean;
+  /** Before it plays, its page shows a message, opens windows and asks to send notifications. */
+  isIntrusive: boolean;
 }
 
 export interface SiteRequest {
@@ -27,6 +30,8 @@ export interface SiteRequest {
   method: string;
   cookie: string;
   atMs: number;
+  /** 0 until it is answered. */
+  status: number;
 }
 
 export interface Provider {
@@ -42,8 +47,8 @@ export interface Provider {
   pageOf(id: string): string;
   /** Returns how often the network's page was loaded. */
   pageLoads(id: string): number;
-  /** Signs all viewers out. */
-  endSignIns(): void;
+  /** Signs a viewer in. Returns the `Set-Cookie` header that identifies the viewer to the provider. */
+  signIn(): string;
   close(): Promise<void>;
 }
 
@@ -56,12 +61,14 @@ const PLAIN: NetworkSwitches = {
   offers: 'hls',
   wall: null,
   inContract: true,
+  isIntrusive: false,
 };
 
 type Handler = (request: IncomingMessage, response: ServerResponse, url: URL) => void | Promise<void>;
 
 /** Starts the sites. Programs find their names only in a network that was created by `ownNetwork.sh`. */
 export async function startProvider(): Promise<Provider> {
+  prepareAuthority();
   await prepareBroadcasts();
   const networks = new Map<string, NetworkSwitches>();
   const signIns = new Set<string>();
@@ -78,7 +85,11 @@ export async function startProvider(): Promise<Provider> {
     pageOf: (id) => `https://${id.startsWith('harbour') ? 'www.harbour' : 'live.lakeside'}.test/${id}`,
     pageLoads: (id) =>
       requests.filter(({ host, path }) => !host.startsWith('edge') && path === `/${id}`).length,
-    endSignIns: () => signIns.clear(),
+    signIn() {
+      const session = randomUUID();
+      signIns.add(session);
+      return `sso=${session}; Path=/; Secure; HttpOnly; SameSite=None`;
+    },
     close: () =>
       new Promise((resolve) => {
         server.close(() => resolve());
@@ -115,9 +126,7 @@ export async function startProvider(): Promise<Provider> {
       return send(response, 200, isSignedIn(request) ? signedInFrame() : signInPage('/frame'));
     } else if (request.method === 'POST') {
       const form = new URLSearchParams(await textOf(request));
-      const session = randomUUID();
-      signIns.add(session);
-      response.setHeader('set-cookie', `sso=${session}; Path=/; Secure; HttpOnly; SameSite=None`);
+      response.setHeader('set-cookie', provider.signIn());
       response.setHeader('location', form.get('back') ?? '/');
       return send(response, 303, '');
     } else {
@@ -138,13 +147,14 @@ export async function startProvider(): Promise<Provider> {
       return send(response, 403, '');
     if (name === 'master.m3u8') {
       response.setHeader('set-cookie', `edge=${token}; Path=/${id}; Secure; SameSite=None`);
-      return send(response, 200, masterPlaylist(token, networkOf(id).offers === 'drm'));
+      return send(response, 200, masterPlaylist(token));
     }
     if (name === 'advert.m3u8')
       return send(response, 200, '#EXTM3U\n#EXT-X-TARGETDURATION:5\n#EXTINF:5,\nadvert.ts\n#EXT-X-ENDLIST\n');
     const [rendition = '', extension] = name.split('.');
     if (!isRendition(rendition)) return send(response, 404, '');
-    if (extension === 'm3u8') return send(response, 200, mediaPlaylist(rendition, token));
+    if (extension === 'm3u8')
+      return send(response, 200, mediaPlaylist(rendition, token, networkOf(id).offers === 'drm'));
     const number = Number.parseInt(file, 10);
     if (!currentSegments().includes(number)) return send(response, 404, '');
     response.end(await segment(rendition, number));
@@ -153,7 +163,12 @@ export async function startProvider(): Promise<Provider> {
   const server = createServer(siteCertificate(), (request, response) => {
     const { host = '', cookie = '' } = request.headers;
     const url = new URL(request.url ?? '/', `https://${host}`);
-    requests.push({ host, path: url.pathname, method: request.method ?? '', cookie, atMs: Date.now() });
+    const { pathname: path } = url;
+    const noted = { host, path, method: request.method ?? '', cookie, atMs: Date.now(), status: 0 };
+    requests.push(noted);
+    response.on('finish', () => {
+      noted.status = response.statusCode;
+    });
     const site = host.startsWith('login') ? login : host.startsWith('edge') ? edge : networkSite;
     Promise.resolve(site(request, response, url)).catch(() => response.destroy());
   });
@@ -163,30 +178,31 @@ export async function startProvider(): Promise<Provider> {
   });
   // All names have the same address, so wait until the provider of another test file has ended.
   for (const end = Date.now() + LISTEN_LIMIT_MS; ; await sleep(200)) {
-    const failure = await new Promise<Error | null>((resolve) => {
-      server.once('error', resolve).listen(PORT, ADDRESS, () => resolve(null));
-    });
-    if (failure === null) return provider;
-    if (Date.now() > end) throw failure;
+    try {
+      await once(server.listen(PORT, ADDRESS), 'listening');
+      return provider;
+    } catch (error) {
+      if (Date.now() > end) throw error;
+    }
   }
 }
 
-function masterPlaylist(token: string, isEncrypted: boolean): string {
+function masterPlaylist(token: string): string {
   const variant = (size: string, bandwidth: number, name: string) =>
     `#EXT-X-STREAM-INF:BANDWIDTH=${bandwidth},RESOLUTION=${size},CODECS="avc1.640028,mp4a.40.2",AUDIO="sound"\n${name}.m3u8?token=${token}\n`;
   return `#EXTM3U
-${isEncrypted ? '#EXT-X-SESSION-KEY:METHOD=SAMPLE-AES,URI="skd://key"\n' : ''}#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID="sound",NAME="English",LANGUAGE="en",DEFAULT=YES,AUTOSELECT=YES,URI="sound.m3u8?token=${token}"
+#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID="sound",NAME="English",LANGUAGE="en",DEFAULT=YES,AUTOSELECT=YES,URI="sound.m3u8?token=${token}"
 ${variant('1280x720', 1_300_000, '720')}${variant('3840x2160', 20_000_000, '2160')}${variant('1920x1080', 8_500_000, '1080')}`;
 }
 
-function mediaPlaylist(rendition: string, token: string): string {
+function mediaPlaylist(rendition: string, token: string, isEncrypted: boolean): string {
   const numbers = currentSegments();
   const segments = numbers.map((n) => `#EXTINF:${SEGMENT_SEC},\n${rendition}/${n}.ts?token=${token}\n`);
   return `#EXTM3U
 #EXT-X-VERSION:3
 #EXT-X-TARGETDURATION:${SEGMENT_SEC}
 #EXT-X-MEDIA-SEQUENCE:${numbers[0]}
-${segments.join('')}`;
+${isEncrypted ? '#EXT-X-KEY:METHOD=SAMPLE-AES,URI="skd://key"\n' : ''}${segments.join('')}`;
 }
 
 function send(response: ServerResponse, status: number, body: string): void {

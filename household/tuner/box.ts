@@ -22,6 +22,9 @@ const TABLES_EVERY_SEC = 0.5;
 /** How much data is buffered for a slow viewer. It loses packets beyond that, as with a real tuner. */
 const MAX_UNREAD_BYTES = 4 * 1024 * 1024;
 
+const GOOD_SIGNAL = { SignalStrengthPercent: 92, SignalQualityPercent: 88, SymbolQualityPercent: 100 };
+const WEAK_SIGNAL = { SignalStrengthPercent: 47, SignalQualityPercent: 31, SymbolQualityPercent: 62 };
+
 const monotonicMs = performance.now.bind(performance); // saved here, because tests may fake it later
 
 export interface TunerBoxOptions {
@@ -271,7 +274,8 @@ export class TunerBox {
     );
     if (source === undefined) return { status: 404, refusal: '' };
     if (channel === undefined && kind === 'v') return { status: 404, refusal: '801 Unknown Channel' };
-    if (channel === undefined || channel.silent) return { status: 503, refusal: '807 No Video Data' };
+    if (channel === undefined || channel.reception === 'none')
+      return { status: 503, refusal: '807 No Video Data' };
     if (channel.drm) return { status: 403, refusal: '811 Content Protection Required' };
     const suits = (index: number) =>
       channel.programme !== 'hevc' || (this.#options.atsc3Tuners ?? [0, 1]).includes(index);
@@ -336,9 +340,7 @@ function statusItem(state: TunerState, index: number): Record<string, string | n
       VctNumber: channel.number,
       VctName: channel.name,
       Frequency: channel.frequencyHz,
-      SignalStrengthPercent: 92,
-      SignalQualityPercent: 88,
-      SymbolQualityPercent: 100,
+      ...(channel.reception === 'weak' ? WEAK_SIGNAL : GOOD_SIGNAL),
     }),
     ...(target !== undefined && { TargetIP: target, NetworkRate: 5_000_000 }),
   };

@@ -9,8 +9,8 @@ export interface BoxChannel {
   frequencyHz: number;
   /** True for an encrypted channel. It is in the lineup, but cannot be streamed. */
   drm?: boolean;
-  /** True when there is no signal on the channel's frequency. */
-  silent?: boolean;
+  /** Good where it is left out. */
+  reception?: 'weak' | 'none';
 }
 
 export const CHANNELS: readonly BoxChannel[] = [

@@ -31,7 +31,7 @@ export interface FakeHiddenPage {
 
 export interface FakeWalk {
   options: WalkOptions;
-  /** The bar's page, and the address below it. */
+  /** The page in the bar. `url` is the address of the page below it. */
   bar: string;
   url: string;
   focused: number;

@@ -7,6 +7,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vi
 import { createDirect } from '../../household/backend/direct.js';
 import type { HomeNetwork } from '../../household/router/homeNetwork.js';
 import { HOME_IP, HOME_IPV6, PUBLIC_IP, startHomeNetwork } from '../../household/router/homeNetwork.js';
+import { listening } from '../../src/services/away/directAccess/listener.js';
 import {
   applyDirectFromHeartbeat,
   forgetDirectKey,
@@ -227,4 +228,16 @@ test('half way through its lease a forward is renewed, also by a router that has
   }
   await vi.waitFor(async () => expect(await openPorts()).not.toEqual([]));
   expect(await askFromInternet()).toBe(400);
+});
+
+test('a listener that fails takes its forward with it and comes back a minute later', async () => {
+  await beat();
+  Reflect.get(listening.listener ?? {}, 'server').emit('error', new Error('too many open files'));
+  await vi.waitFor(async () => expect(await openPorts()).toEqual([]));
+  expect(getDirectHeartbeatBlock()).toMatchObject({
+    certFingerprint256: null,
+    mappingError: `listener: port ${PORT} stopped (too many open files); nothing is forwarded`,
+  });
+  later(1.01);
+  await vi.waitFor(async () => expect(await askFromInternet()).toBe(400));
 });

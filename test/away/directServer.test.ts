@@ -5,6 +5,7 @@ import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import { createServer } from 'node:http';
 import { Agent, request } from 'node:https';
 import { connect } from 'node:net';
+import { networkInterfaces } from 'node:os';
 import type { TLSSocket } from 'node:tls';
 import { connect as connectTls } from 'node:tls';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
@@ -19,6 +20,7 @@ import { probeAnswer } from '../../src/services/viewers/directTickets.js';
 const VIEWER = '198.51.100.7';
 const STRANGER = '198.51.101.66';
 const AT_HOME = '127.0.0.1';
+const AT_HOME_V6 = '2a00:1:2:3::11';
 const KEY = randomBytes(32);
 const [DASHBOARD = ''] = PROD_ORIGINS;
 const MEDIA = '/stream/45.1/playlist.m3u8';
@@ -87,7 +89,12 @@ async function openTls(from = VIEWER): Promise<TLSSocket> {
 }
 
 beforeAll(async () => {
-  for (const address of [VIEWER, STRANGER]) execFileSync('ip', ['addr', 'add', `${address}/32`, 'dev', 'lo']);
+  const ip = (command: string) => execFileSync('ip', command.split(' '));
+  for (const address of [VIEWER, STRANGER]) ip(`address add ${address}/32 dev lo`);
+  ip('link add home0 type veth peer name home1');
+  for (const address of ['2a00:1:2:3::10', AT_HOME_V6]) ip(`address add ${address}/64 dev home0 nodad`);
+  for (const name of ['home0', 'home1']) ip(`link set ${name} up`);
+  await vi.waitUntil(() => networkInterfaces().home0);
   local = createServer((req, res) => serve(req, res));
   await once(local.listen(LOCAL_PORT, '127.0.0.1'), 'listening');
 });
@@ -180,7 +187,7 @@ test('the probe is answered with the key while there is one', async () => {
 test('the tenth forged ticket blocks its sender before the TLS handshake, and nobody at home', async () => {
   await start({ extraExemptAddresses: () => [null, VIEWER] });
   const agent = new Agent({ keepAlive: true });
-  for (const from of [AT_HOME, VIEWER, STRANGER])
+  for (const from of [AT_HOME, AT_HOME_V6, VIEWER, STRANGER])
     for (let n = 0; n < 10; n++)
       expect(
         await status(MEDIA, {
@@ -195,7 +202,7 @@ test('the tenth forged ticket blocks its sender before the TLS handshake, and no
   expect(Number(blocked.headers['retry-after'])).toBeGreaterThan(3500);
   agent.destroy();
   await expect(ask(MEDIA, { from: STRANGER })).rejects.toThrow(/ECONNRESET|socket hang up|disconnected/);
-  for (const from of [AT_HOME, VIEWER])
+  for (const from of [AT_HOME, AT_HOME_V6, VIEWER])
     expect(await status(MEDIA, { from, headers: bearer(ticket()) })).toBe(200);
   expect(listener.stats()).toMatchObject({
     blockedAttemptsToday: 12,

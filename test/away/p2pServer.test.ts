@@ -8,7 +8,7 @@ import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { P2pPlayer, P2pPlayerOptions } from '../../household/away/p2pPlayer.js';
-import { connectP2pPlayer } from '../../household/away/p2pPlayer.js';
+import { connectP2pPlayer, offerP2p } from '../../household/away/p2pPlayer.js';
 import { createDirect, mintTicket } from '../../household/backend/direct.js';
 import type { HomeNetwork } from '../../household/router/homeNetwork.js';
 import { startHomeNetwork } from '../../household/router/homeNetwork.js';
@@ -17,6 +17,8 @@ import { createP2pServer } from '../../src/services/away/p2pServer.js';
 
 const PLAYLIST = '/stream/5.1/playlist.m3u8';
 const SEGMENT = '/recording/abc/seg_1.ts';
+/** Nobody answers there, and no name has to be looked up. */
+const STUN = ['stun:127.0.0.1:9'];
 const backend = createDirect();
 const ticket = backend.ticket();
 const forged = mintTicket(Buffer.alloc(32), { u: 'stranger' });
@@ -47,21 +49,15 @@ function start(options: Partial<P2pServerOptions> = {}): void {
 
 function connect(group?: string, options?: P2pPlayerOptions): Promise<P2pPlayer> {
   return connectP2pPlayer(async (offer) => {
-    const answer = await server.answer(offer, undefined, group);
+    const answer = await server.answer(offer, STUN, group);
     if (!answer.ok) throw new Error(answer.error);
     return answer.sdp;
   }, options);
 }
 
 /** A player that asks for a connection and is never heard of again. */
-function offerOnly(group: string): Promise<void> {
-  return new Promise((resolve) => {
-    void connectP2pPlayer(async (offer) => {
-      await server.answer(offer, undefined, group);
-      resolve();
-      return new Promise(() => {});
-    });
-  });
+async function offerOnly(group: string): Promise<void> {
+  await server.answer((await offerP2p()).sdp, STUN, group);
 }
 
 test('a request reaches the local server labelled, without its ticket, and comes back in order', async () => {
@@ -227,7 +223,7 @@ test('a connection is closed when it falls silent, but not while a response is u
 test('offers are refused without a key, with video in them, and after the end', async () => {
   const credentials = { deviceKey: null as Buffer | null, deviceId: null as string | null };
   start({ getCredentials: () => credentials });
-  const refusal = async (offer: string) => (await server.answer(offer, null, null)) as object;
+  const refusal = async (offer: string) => (await server.answer(offer, STUN, null)) as object;
   expect(await refusal('no offer')).toEqual({ ok: false, error: 'not_armed' });
   Object.assign(credentials, backend);
   expect(await refusal('v=0\nm=video 9 UDP/TLS/RTP/SAVPF 96')).toEqual({ ok: false, error: 'bad_offer' });
@@ -247,7 +243,7 @@ test('a player on the internet needs no open port, and one that stops reading ho
   const program = fileURLToPath(new URL('./p2pPlayerProgram.ts', import.meta.url));
   const execArgv = [...enter, process.execPath, '--import', 'tsx'];
   const player = fork(program, [ticket, SEGMENT], { execPath, execArgv });
-  const answer = await server.answer((await once(player, 'message'))[0], null, null);
+  const answer = await server.answer((await once(player, 'message'))[0], STUN, null);
   if (answer.ok) player.send(answer.sdp);
   await vi.waitFor(() => expect(server.stats().bytesSent).toBeGreaterThan(0), {
     interval: 1,

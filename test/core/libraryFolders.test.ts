@@ -38,7 +38,7 @@ async function restart() {
 
 const fetches = () => backend.received('GET /api/library/folders').length;
 
-test('only files that really lie under an enabled folder pass, by their real path', async () => {
+test('accepts only files whose real path is in an enabled folder', async () => {
   const added = await library.addLibraryFolder(`${join(root, 'Movies')}///`);
   expect(added).toMatchObject({ kind: 'ok', folder: { path: join(root, 'Movies'), enabled: true } });
   symlinkSync(join(root, 'MoviesPrivate', 'a.mkv'), join(root, 'Movies', 'out.mkv'));
@@ -61,7 +61,7 @@ test('only files that really lie under an enabled folder pass, by their real pat
   expect(await library.assertPathUnderEnabledFolder(movie)).toBeNull();
 });
 
-test('a failed first fetch is made good by the next request, but a backend in trouble is left alone', async () => {
+test('fetches the folders again at a later request after a failure, at most every 10 s', async () => {
   await library.addLibraryFolder(join(root, 'Movies'));
   await restart();
   backend.setFault('GET /api/library/folders', { status: 503, body: { error: 'busy' } });
@@ -80,7 +80,7 @@ test('a failed first fetch is made good by the next request, but a backend in tr
   expect(fetches()).toBe(2);
 });
 
-test('a list that was on its way while a folder was switched off does not switch it on again', async () => {
+test('ignores a list that was requested before a folder was switched off', async () => {
   const added = await library.addLibraryFolder(join(root, 'Movies'));
   const folder = added.kind === 'ok' ? added.folder : undefined;
   let answerLate = () => {};
@@ -102,7 +102,7 @@ test('a list that was on its way while a folder was switched off does not switch
   expect(await library.assertPathUnderEnabledFolder(movie)).toBeNull();
 });
 
-test('what the backend refuses keeps its meaning', async () => {
+test('reports why the backend refused a change', async () => {
   const add = () => library.addLibraryFolder(join(root, 'Movies'));
   expect(library.isLibraryFeatureEnabled()).toBeNull();
   const added = await add();
@@ -123,7 +123,7 @@ test('what the backend refuses keeps its meaning', async () => {
   expect(await add()).toEqual({ kind: 'no_agent' });
 });
 
-test("another account's sign-in finds nothing of the last one's folders", async () => {
+test('forgets the folders when another account signs in', async () => {
   await library.addLibraryFolder(join(root, 'Movies'));
   backend.setFault('GET /api/library/folders', { delayMs: 100 });
   const late = library.refreshLibraryFolders();

@@ -24,7 +24,7 @@ beforeEach(async () => {
 const folder = () => mkdtempSync(join(tmpdir(), 'log-'));
 const texts = () => log.getLogTail(400).map((entry) => entry.text);
 
-test('the ring keeps what tells something, cut and counted', () => {
+test('keeps the latest 400 lines in memory, shortened and without keepalive lines', () => {
   console.log('[tunnel] client ping');
   console.log('[tunnel] client ping late');
   const circle: Record<string, unknown> = {};
@@ -42,7 +42,7 @@ test('the ring keeps what tells something, cut and counted', () => {
   expect(log.getLogTail()).toHaveLength(60);
 });
 
-test('no secret leaves through the console, the ring or the file', async () => {
+test('hides secrets in the console, in memory and in the log file', async () => {
   const { registerSecret } = await import('../../src/services/util/redact.js');
   log.startFileLogging(folder());
   const opaque = 'refresh-3f9a8b7c';
@@ -65,15 +65,15 @@ test('no secret leaves through the console, the ring or the file', async () => {
   expect(printed[1]).toContain('x (GET /guide/channels → 402)');
 });
 
-test('a line of any length is redacted in one pass', async () => {
+test('redacts very long lines quickly', async () => {
   const { redact } = await import('../../src/services/util/redact.js');
   for (const part of ['a', '/', 'a.', '-eyJ']) {
     const long = part.repeat(200_000 / part.length);
-    expect(redact(`${long} /x?key=1`)).toBe(`${long} /x?…`); // looking again from each letter takes a minute
+    expect(redact(`${long} /x?key=1`)).toBe(`${long} /x?…`); // a pattern that searches from every position would take a minute
   }
 });
 
-test('the log file takes over earlier lines, and rotates once', () => {
+test('writes earlier lines to the log file, and replaces the older file when it rotates', () => {
   console.log('before the file');
   const dir = folder();
   writeFileSync(join(dir, 'agent.log'), 'o'.repeat(2 * 1024 * 1024 - 10));
@@ -83,7 +83,7 @@ test('the log file takes over earlier lines, and rotates once', () => {
   expect(statSync(join(dir, 'agent.1.log')).size).toBe(2 * 1024 * 1024 - 10);
 });
 
-test('a folder that cannot be made leaves the log in memory', () => {
+test('logs only to memory when the folder cannot be created', () => {
   const file = join(folder(), 'file');
   writeFileSync(file, '');
   expect(log.startFileLogging(join(file, 'logs'))).toBeNull();
@@ -92,7 +92,7 @@ test('a folder that cannot be made leaves the log in memory', () => {
   expect(log.getLogFilePath()).toBeNull();
 });
 
-test('a console that nobody reads any more is no error', async () => {
+test('continues when the program that reads the output exits', async () => {
   const program = `
     const { installLogCapture } = await import('./src/services/core/log.ts');
     installLogCapture();

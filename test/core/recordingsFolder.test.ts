@@ -26,11 +26,11 @@ const bad = (reason: string) => ({ ok: false as const, reason });
 
 test.each([
   { case: 'works', usable: ['/mine'], outcome: 'configured' },
-  { case: 'can be made', usable: [], makes: ['/mine'], outcome: 'created' },
-  { case: 'is gone', usable: ['/default'], outcome: 'fellBackToDefault', stored: '/default' },
-  { case: 'is gone and the default too', usable: [], outcome: 'degraded' },
+  { case: 'can be created', usable: [], makes: ['/mine'], outcome: 'created' },
+  { case: 'is missing', usable: ['/default'], outcome: 'fellBackToDefault', stored: '/default' },
+  { case: 'is missing like the default folder', usable: [], outcome: 'degraded' },
   {
-    case: 'comes from the environment and is gone',
+    case: 'is missing and set by the environment',
     usable: ['/default'],
     source: 'env' as const,
     outcome: 'degraded',
@@ -56,7 +56,7 @@ test.each([
   expect(kept).toBe(stored);
 });
 
-test('a folder is judged by what can really be done with it', () => {
+test('validateRecordingsDir refuses system folders, missing folders and files', () => {
   const file = join(homedir(), 'a file');
   writeFileSync(file, '');
   expect(folders.validateRecordingsDir('/tmp')).toEqual(bad('/tmp is a system directory'));
@@ -70,7 +70,7 @@ test('a folder is judged by what can really be done with it', () => {
   expect(folders.resolveLiveBufferDir()).toBe(join(homedir(), 'Trevik', 'LiveBuffer'));
 });
 
-test('a bad pick in the tray can be taken back', async () => {
+test('lets the user keep the previous folder or choose another after an unusable one', async () => {
   const before = folders.resolveRecordingsDir();
   const file = join(homedir(), 'no folder');
   writeFileSync(file, '');

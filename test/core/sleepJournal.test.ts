@@ -16,7 +16,7 @@ beforeEach(() => {
 });
 afterEach(() => journal.stopSleepJournal());
 
-/** Starts the agent, after an earlier run has left this journal. */
+/** Starts the journal, after an earlier run has stored this content. */
 async function start(content?: unknown) {
   if (content !== undefined)
     writeFileSync(join(desktop.lifecycle.userDataDir, 'sleep-journal.json'), JSON.stringify(content));
@@ -26,7 +26,7 @@ async function start(content?: unknown) {
   journal.startSleepJournal();
 }
 
-test('a start after an absence records it; a short or unknown one does not count', async () => {
+test('records a gap when the agent was off for more than 90 s', async () => {
   for (const [lastAliveMs, count] of [
     [NOW - MINUTE, 0],
     [NOW - 100_000, 1],
@@ -38,18 +38,18 @@ test('a start after an absence records it; a short or unknown one does not count
   expect(journal.getBlindIntervals()).toEqual([]);
 });
 
-test('a sleep survives the process that saw it begin', async () => {
+test('records a sleep, also when its beginning was not seen', async () => {
   await start();
   journal.noteSuspend();
   vi.setSystemTime(NOW + 10 * MINUTE);
   journal.noteResume();
   expect(journal.getBlindIntervals()).toEqual([{ fromMs: NOW, toMs: NOW + 10 * MINUTE, kind: 'suspend' }]);
   vi.setSystemTime(NOW + 20 * MINUTE);
-  journal.noteResume(); // no suspend was seen: the last stamp of life tells its start
+  journal.noteResume(); // no suspend was seen, so the sleep began when the agent was last known to run
   expect(journal.getBlindIntervals()[1]).toMatchObject({ fromMs: NOW + 10 * MINUTE });
 });
 
-test('the longest overlap names the cause, a sleep before an absence, within two weeks', async () => {
+test('names the cause with the longest overlap, prefers sleep on a tie, and forgets intervals after two weeks', async () => {
   const at = (from: number, to: number, kind: string) => ({
     fromMs: NOW + from * MINUTE,
     toMs: NOW + to * MINUTE,

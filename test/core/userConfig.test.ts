@@ -11,7 +11,7 @@ async function freshStart(): Promise<UserConfigModule> {
   return settings;
 }
 
-/** Starts on a given settings file and returns what was stored after the first use. */
+/** Writes a settings file, loads it, and returns what the file holds then. */
 async function startOn(content: string): Promise<Record<string, unknown>> {
   await freshStart();
   mkdirSync(dirname(settings.getConfigFilePath()), { recursive: true });
@@ -22,7 +22,7 @@ async function startOn(content: string): Promise<Record<string, unknown>> {
 
 beforeEach(freshStart);
 
-test('a first start draws the token and the identity, for the owner alone', async () => {
+test('generates the token and the agent id at the first start, in a file that only the user can read', async () => {
   const { localStreamToken, agentId } = settings.loadUserConfig();
   expect(localStreamToken).toMatch(/^[0-9a-f]{64}$/);
   expect(statSync(settings.getConfigFilePath()).mode & 0o777).toBe(0o600);
@@ -31,7 +31,7 @@ test('a first start draws the token and the identity, for the owner alone', asyn
   expect(settings.loadUserConfig()).toMatchObject({ localStreamToken, agentId });
 });
 
-test('what the file holds is taken only where it makes sense', async () => {
+test('ignores invalid and unknown values in the settings file', async () => {
   const stored = await startOn(
     JSON.stringify({
       recordingsDir: '/somewhere',
@@ -49,7 +49,7 @@ test('what the file holds is taken only where it makes sense', async () => {
   expect(settings.getDirectMode()).toBe('auto');
 });
 
-test('a settings file with a typing error is kept beside the new one', async () => {
+test('keeps a damaged settings file as config.json.bad', async () => {
   await startOn('{"agentId": "mine",}');
   expect(readFileSync(`${settings.getConfigFilePath()}.bad`, 'utf8')).toContain('"mine"');
   expect(existsSync(settings.getConfigFilePath())).toBe(true);

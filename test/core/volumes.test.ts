@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import type { VolumeFs } from '../../src/services/core/volumes.js';
 import { checkVolumePresence, readVolumeSpace } from '../../src/services/core/volumes.js';
 
-/** A file system of folders on given devices, with links. */
+/** A simulated file system: the device of each folder, and the target of each link. */
 function disk(devices: Record<string, number>, links: Record<string, string> = {}): Partial<VolumeFs> {
   const follow = (path: string): string => {
     const link = Object.keys(links).find((at) => path === at || path.startsWith(`${at}/`));
@@ -23,7 +23,7 @@ function disk(devices: Record<string, number>, links: Record<string, string> = {
 
 test.each([
   {
-    case: 'a plain folder where the drive belongs',
+    case: "a folder in place of the drive's mount point",
     platform: 'darwin',
     folder: '/Volumes/Media/TV',
     fs: disk({ '/': 1, '/Volumes': 1, '/Volumes/Media': 1, '/Volumes/Media/TV': 1 }),
@@ -31,7 +31,7 @@ test.each([
     reason: '/Volumes/Media is a folder on the startup disk, not a mounted drive',
   },
   {
-    case: 'a drive that is gone with its folder',
+    case: 'a missing drive',
     platform: 'darwin',
     folder: '/Volumes/Media/TV',
     fs: disk({ '/': 1, '/Volumes': 1 }),
@@ -47,7 +47,7 @@ test.each([
     reason: '/media/u/usb is not mounted (/home/u/Recordings points at it)',
   },
   {
-    case: 'a link to nowhere',
+    case: 'a dangling link',
     platform: 'linux',
     folder: '/home/u/Recordings',
     fs: disk({ '/': 1, '/home': 1, '/home/u': 1 }, { '/home/u/Recordings': '/gone' }),
@@ -79,7 +79,7 @@ test.each([
     reason: null,
   },
   {
-    case: 'the drive at /media/hdd pulled out, its mount point left behind',
+    case: 'an unplugged drive whose mount point at /media/hdd still exists',
     platform: 'linux',
     folder: '/media/hdd',
     fs: disk({ '/': 1, '/media': 1, '/media/hdd': 1 }),
@@ -87,7 +87,7 @@ test.each([
     reason: '/media/hdd is a folder on the startup disk, not a mounted drive',
   },
   {
-    case: 'a folder still to be made on the startup disk',
+    case: 'a missing folder on the startup disk',
     platform: 'linux',
     folder: '/home/u/new',
     fs: disk({ '/': 1, '/home': 1, '/home/u': 1 }),
@@ -110,7 +110,7 @@ test.each([
   });
 });
 
-test('space that cannot be read is told apart from a drive that is absent', async () => {
+test('reports unreadable free space differently from an absent drive', async () => {
   expect(await readVolumeSpace('/home/u/new', disk({ '/': 1 }))).toMatchObject({
     volumePresent: true,
     unverified: true,

@@ -30,7 +30,9 @@ afterAll(async () => {
   await backend.close();
 });
 
-test('the agent shows itself in the tray and obeys its menu', { timeout: 120_000 }, async () => {
+test('shows the tray icon of the running agent, and runs its menu actions', {
+  timeout: 120_000,
+}, async () => {
   const agent = await startAgent({
     env: { ...desktop.env, BACKEND_URL: backend.url, DASHBOARD_URL: backend.url },
   });
@@ -44,6 +46,16 @@ test('the agent shows itself in the tray and obeys its menu', { timeout: 120_000
   await host.clickRow(await row('Surround sound (5.1)'));
   await agent.line('[tray] surround sound on');
   expect(await row('Surround sound (5.1)')).toMatchObject({ checked: true });
+  const direct = async (label: string) =>
+    (await row('Direct Access'))?.rows.find((item) => item.label === label);
+  expect(await direct('Direct: off')).toMatchObject({ enabled: false });
+  await host.clickRow(await direct('I forwarded the port myself'));
+  await agent.line('[direct] mode → manual');
+  expect(await direct('I forwarded the port myself')).toMatchObject({ checked: true });
+  expect(
+    await direct('Your forward keeps the port open all the time. Automatic opens it only while you watch.'),
+  ).toBeDefined();
+
   await host.click(10, 10);
   await agent.line('[main] The details window was asked for');
 
@@ -51,7 +63,7 @@ test('the agent shows itself in the tray and obeys its menu', { timeout: 120_000
   expect(await agent.ended).toBe(0);
 });
 
-test('a sign-out shuts out whoever held the LAN token, also when the keyring keeps a credential', async () => {
+test('signing out changes the LAN token, even if the keyring cannot delete a credential', async () => {
   const fake = createFakeShell();
   fake.keychain.delete = () => Promise.reject(new Error('locked'));
   setShell(fake);
@@ -85,7 +97,7 @@ test.each<[Partial<TrayStatusInput>, string, string]>([
   expect(trayStatusLabel({ ...CALM, ...change })).toBe(row);
 });
 
-test('a badge is white and stands apart from the glyph', () => {
+test('draws a white dot for unread alerts beside the status shape', () => {
   const { width, data } = trayGlyphImage('ok', true);
   const pixel = (x: number, y: number) => [...data.subarray((y * width + x) * 4, (y * width + x + 1) * 4)];
   expect(pixel(26, 5)).toEqual([255, 255, 255, 255]);

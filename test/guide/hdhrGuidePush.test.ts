@@ -1,6 +1,4 @@
 /** The way of the tuner maker's guide to the backend, over hours and days. */
-import { readFileSync } from 'node:fs';
-import { globalAgent } from 'node:https';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { GuideHost } from '../../household/guideHost.js';
 import { startGuideHost } from '../../household/guideHost.js';
@@ -18,7 +16,6 @@ let push: typeof import('../../src/services/guide/hdhrGuidePush.js');
 
 beforeAll(async () => {
   host = await startGuideHost();
-  globalAgent.options.ca = readFileSync(host.authorityFile);
   process.env.TREVIK_GUIDE_HOST = host.host;
   home = await startHousehold({ tuners: 2 });
   home.backend.session.accessTokenLifeMs = 1000 * HOUR_MS;

@@ -19,7 +19,7 @@ beforeAll(async () => {
   hangingBox = await startTunerBox({ ip: `127.2.${process.env.VITEST_POOL_ID}.2` });
   home.box.channels = [
     ...CHANNELS,
-    { number: '11.1', name: 'NOWHERE', programme: 'sd', frequencyHz: 599_000_000, silent: true },
+    { number: '11.1', name: 'NOWHERE', programme: 'sd', frequencyHz: 599_000_000, reception: 'none' },
   ];
   const { runDiscovery } = await import('../../src/services/tuners/discovery.js');
   await runDiscovery();

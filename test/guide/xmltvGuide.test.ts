@@ -38,7 +38,7 @@ test('finds every programme that an XML parser finds', async () => {
   const page = await browser.newPage();
   const tree = `const tree = new DOMParser().parseFromString(${JSON.stringify(document)}, 'text/xml');`;
   const expected = await page.evaluate<GuideChannel[]>(tree + READ_GUIDE);
-  const guide = parseXmltv(document);
+  const guide = await parseXmltv(document);
   expect(guide).toMatchObject(expected);
   expect(guide.map(({ Guide }) => Guide.length)).toEqual(CHANNELS.map(() => 48));
   expect(guide[0]?.Guide[1]).toMatchObject({ StartTime: 1_800_001_800, EndTime: 1_800_003_600 });
@@ -46,8 +46,8 @@ test('finds every programme that an XML parser finds', async () => {
 
 const CHANNEL = '<channel id="A"><display-name>WXYZ</display-name><lcn>45.1</lcn></channel>';
 const TIMES = 'start="20261022210000 +0000" stop="20261022220000 +0000"';
-const programme = (body: string, attributes = `channel="A" ${TIMES}`) =>
-  parseXmltv(`${CHANNEL}<programme ${attributes}>${body}</programme>`)[0]?.Guide[0];
+const programme = async (body: string, attributes = `channel="A" ${TIMES}`) =>
+  (await parseXmltv(`${CHANNEL}<programme ${attributes}>${body}</programme>`))[0]?.Guide[0];
 
 test.each<[string, Partial<GuideProgramme>]>([
   ['<date>2019</date><episode-num system="dd_progid">MV01</episode-num>', { ProgramID: 'MV01', Year: 2019 }],
@@ -63,8 +63,8 @@ test.each<[string, Partial<GuideProgramme>]>([
     { Categories: ['News'], ImageURL: 'a?b&c' },
   ],
   ['<desc>&#xD83D;&#xDE00; &#xD83D;</desc>', { Synopsis: '😀 \ufffd' }],
-])('reads %s', (body, expected) => {
-  expect(programme(`<title>Caf&#233;</title>${body}`)).toEqual({
+])('reads %s', async (body, expected) => {
+  expect(await programme(`<title>Caf&#233;</title>${body}`)).toEqual({
     Title: 'Café',
     StartTime: 1_792_702_800,
     EndTime: 1_792_706_400,
@@ -72,14 +72,17 @@ test.each<[string, Partial<GuideProgramme>]>([
   });
 });
 
-test('leaves out programmes without a title or an end, and channels without a number or programmes', () => {
-  expect(programme('<title> </title>')).toBeUndefined();
+test('leaves out programmes without a title or an end, and channels without a number or programmes', async () => {
+  expect(await programme('<title> </title>')).toBeUndefined();
   expect(
-    programme('<title>A</title>', `channel="A" start="20261022210000 +0000" stop="20261022210000 +0000"`),
+    await programme(
+      '<title>A</title>',
+      `channel="A" start="20261022210000 +0000" stop="20261022210000 +0000"`,
+    ),
   ).toBeUndefined();
-  expect(programme('<title>A</title>', `channel="B" ${TIMES}`)).toBeUndefined();
+  expect(await programme('<title>A</title>', `channel="B" ${TIMES}`)).toBeUndefined();
   const named = (names: string) => `<channel id="A">${names}</channel>`;
-  const guide = parseXmltv(
+  const guide = await parseXmltv(
     `${named('<display-name>WXYZ</display-name><display-name>News</display-name>')}
     ${named('<display-name>WXYZ</display-name><display-name>2.1</display-name>')}
     ${named('<display-name>WXYZ</display-name><lcn>102.1</lcn>')}

@@ -1,4 +1,4 @@
-/** A live channel as somebody away from home gets it, by way of the backend and of a relay. */
+/** Plays a live channel through the backend and through a relay. */
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { FarEnd } from '../../household/backend/farEnd.js';
 import type { Relay } from '../../household/relay/relay.js';
@@ -24,7 +24,7 @@ afterEach(async () => {
   await Promise.all([home.close(), relay.close()]);
 });
 
-test('it plays, and every segment is the one that players at home get', async () => {
+test('plays a live channel away from home, with the same segments as at home', async () => {
   const read = async (farEnd: FarEnd, path: string) => {
     const { status, body } = await farEnd.request(path).answer;
     expect([path, status]).toEqual([path, 200]);
@@ -34,7 +34,7 @@ test('it plays, and every segment is the one that players at home get', async ()
 
   home.backend.heartbeat.relay = relay;
   relayLink.startRelayLink();
-  heartbeat.startHeartbeat(); // its answer brings the relay and the ticket
+  heartbeat.startHeartbeat(); // its reply contains the relay and the ticket
   for (const farEnd of [await home.connectTunnel(), await until(() => relay.sockets[0])]) {
     const [variant] = entries(await read(farEnd, '/stream/5.1/playlist.m3u8'));
     const segments = entries(await read(farEnd, `/stream/5.1/${variant}`));

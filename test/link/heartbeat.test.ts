@@ -6,7 +6,7 @@ import type { Household } from '../household.js';
 import { startHousehold, until } from '../household.js';
 import { recordingsDir } from '../recording/files.js';
 
-/** The space that the recordings drive reports as free; null for the true one. */
+/** The free space that the recordings drive reports. With null it reports the actual one. */
 const drive = vi.hoisted((): { freeBytes: number | null } => ({ freeBytes: null }));
 vi.mock('node:fs/promises', async (original) => {
   const real = await original<typeof import('node:fs/promises')>();
@@ -45,7 +45,7 @@ afterEach(async () => {
   await Promise.all([home.close(), relay.close()]);
 });
 
-/** One more beat, to the end of its report; answers what was sent. */
+/** Sends a heartbeat, waits until it has succeeded or failed, and returns what was sent. */
 async function beat() {
   const { lastOkAt: okBefore, lastFailAt: failedBefore } = heartbeat.getHeartbeatState();
   if (heartbeat.getHeartbeatState().running) heartbeat.beatNow();
@@ -57,13 +57,13 @@ async function beat() {
   return home.backend.received(ROUTE).at(-1)?.body ?? {};
 }
 
-/** Whatever was sent before has arrived when it returns. */
+/** Waits until all requests that were sent before have arrived. */
 async function roundTrip(): Promise<void> {
   const { getApiClient } = await import('../../src/session/api.js');
   for (let trip = 0; trip < 3; trip++) await getApiClient().get('/auth/me');
 }
 
-test('a beat tells what the backend must know, and its answer arms the relay', async () => {
+test('reports the state of the agent, and connects to the relay in the reply', async () => {
   home.backend.heartbeat.relay = relay;
   const { getAgentId, getLocalStreamToken } = await import('../../src/services/core/userConfig.js');
   const first = await beat();
@@ -85,13 +85,13 @@ test('a beat tells what the backend must know, and its answer arms the relay', a
   });
   const [request] = home.backend.received(ROUTE);
   expect(request?.headers['x-agent-credential']).toBeTruthy();
-  for (const absent of ['agent_ip', 'remoteUsage']) expect(first).not.toHaveProperty(absent); // loopback alone, nobody away
+  for (const absent of ['agent_ip', 'remoteUsage']) expect(first).not.toHaveProperty(absent); // no network, no away viewers
 
   await until(relayLink.getAttachedRelayHost);
   expect(await beat()).toMatchObject({ relayHost: relay.url, relayConfigured: true });
 });
 
-test('silence changes nothing, except that a relay needs its ticket every time', async () => {
+test('a missing field in the reply changes nothing, except that a missing relay ticket disconnects', async () => {
   home.backend.heartbeat.relay = relay;
   await beat();
   await until(relayLink.getAttachedRelayHost);
@@ -118,14 +118,14 @@ test('silence changes nothing, except that a relay needs its ticket every time',
   expect(notifyState().latches).toEqual({});
 });
 
-test('another account gets a new LAN token, and no relay by the answer to the one before', async () => {
+test('changes the LAN token for another account, and ignores the relay in the reply for the previous one', async () => {
   const { localToken } = await beat();
   const signInAsBen = async () => {
     home.backend.session.account = 'ben';
     await home.backend.session.signIn(home.desktop.keychain);
   };
   home.backend.route(ROUTE, async ({ account }) => {
-    if (account === 'ann') await signInAsBen(); // before the answer is there
+    if (account === 'ann') await signInAsBen(); // before the reply arrives
     const relayAttach = { token: relay.issueTicket(String(account), 'den') };
     return { body: { relayHosts: [relay.url], relayAttach } };
   });
@@ -136,7 +136,7 @@ test('another account gets a new LAN token, and no relay by the answer to the on
   await until(relayLink.getAttachedRelayHost);
 });
 
-test('a full drive stops every recording at once, and waits for no backend', async () => {
+test('stops all recordings when the drive is full, without waiting for the backend', async () => {
   await home.record();
   await home.record({ channel_number: '2.2' });
   const ends: string[] = [];
@@ -151,10 +151,10 @@ test('a full drive stops every recording at once, and waits for no backend', asy
   heartbeat.beatNow();
   await until(() => ends.length === 4);
   expect(ends).toEqual(['stopped', 'stopped', 'DISK_FULL_RUNTIME', 'DISK_FULL_RUNTIME']);
-  expect(heartbeat.getHeartbeatState().lastFailAt).toBeNull(); // the report still waits for its answer
+  expect(heartbeat.getHeartbeatState().lastFailAt).toBeNull(); // the heartbeat has no reply yet
 });
 
-test('the user hears of a lost connection after the second lost beat, and when it is back', async () => {
+test('notifies of a lost connection after the second failed heartbeat, and when it works again', async () => {
   const { getInbox } = await import('../../src/services/notifications/inbox.js');
   const unread = () => getInbox().flatMap(({ title, readAtMs }) => (readAtMs === null ? [title] : []));
   home.backend.setFault(ROUTE, 'down');
@@ -167,7 +167,7 @@ test('the user hears of a lost connection after the second lost beat, and when i
   expect(unread()).toEqual([]);
 });
 
-test('the alarm for the tuner that records ends when that one answers, not when another does', async () => {
+test('ends the alarm about an unreachable tuner only when the primary device answers', async () => {
   const { notifyDeviceUnreachable } = await import('../../src/services/notifications/raisers.js');
   const { notifyState } = await import('../../src/services/notifications/notifyStore.js');
   const { getCachedDevices, setCachedDevices } = await import('../../src/services/tuners/deviceCache.js');
@@ -194,14 +194,14 @@ test.each([
   expect(spaceNeededForNext()).toEqual({ neededGb, forTitle: 'Film' });
 });
 
-test('a report that a quit overtakes is not sent: it would take the released tuners back', async () => {
+test('sends no report after a quit has started, which would claim the released tuners again', async () => {
   const { installQuit } = await import('../../src/quit.js');
   installQuit([], []);
   heartbeat.startHeartbeat();
   await until(() => home.box.log.some(({ path }) => path === '/status.json'));
   const asked = home.box.log.length;
   home.desktop.lifecycle.quit();
-  await until(() => home.box.log.length > asked); // the beat goes on
+  await until(() => home.box.log.length > asked); // the heartbeat continues during the quit
   await roundTrip();
   expect(home.backend.received(ROUTE)).toEqual([]);
 });

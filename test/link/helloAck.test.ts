@@ -13,7 +13,7 @@ beforeEach(async () => {
 
 afterEach(() => home.close());
 
-/** Tells the agent, and lets it finish with it. */
+/** Sends a hello_ack, and waits until the agent has handled it. */
 async function tell(farEnd: FarEnd, fields: object) {
   farEnd.send({ type: 'hello_ack', tunnelVersion: 2, ...fields });
   await farEnd.request('/').answer;
@@ -22,11 +22,11 @@ async function tell(farEnd: FarEnd, fields: object) {
 async function switches() {
   const { getHlsCachedPlaylistEnabled } = await import('../../src/services/core/hlsCachedPlaylist.js');
   const sessions = await import('../../src/services/viewers/remoteSessions.js');
-  sessions.admitRemoteStream('cloud', 'live', '5.1'); // nobody is counted while the limits are off
+  sessions.admitRemoteStream('cloud', 'live', '5.1'); // sessions are only counted while the limits are on
   return { cached: getHlsCachedPlaylistEnabled(), limited: sessions.getRemoteSessionsInfo().length > 0 };
 }
 
-test('the far end chooses the size of frames, within reason', async () => {
+test('uses the chunk size of the hello_ack, and ignores invalid ones', async () => {
   const farEnd = await home.connectTunnel();
   const largest = async (serverChunkSize: unknown) => {
     await tell(farEnd, { serverChunkSize });
@@ -38,7 +38,7 @@ test('the far end chooses the size of frames, within reason', async () => {
   for (const nonsense of [0, -1, 0.5, 1000.5, '9', null]) expect(await largest(nonsense)).toBe(5000);
 });
 
-test('the backend switches with clear words only, and its silence counts as no', async () => {
+test('changes the settings only for boolean values, and resets them when they are missing', async () => {
   const farEnd = await home.connectTunnel();
   await tell(farEnd, { hlsCachedPlaylistEnabled: true, remoteLimitsEnabled: true });
   expect(await switches()).toEqual({ cached: true, limited: true });
@@ -56,7 +56,7 @@ test('the backend switches with clear words only, and its silence counts as no',
   delete process.env.HLS_USE_CACHED_PLAYLIST;
 });
 
-test('what an outage kept back is made up for, what a crash left open is settled', async () => {
+test('sends pending reports, and settles recordings that a crash left open', async () => {
   const { backend } = home;
   const journal = join(process.env.HOME ?? '', 'Trevik', '.cache', 'pending-completions');
   mkdirSync(journal, { recursive: true });
@@ -74,7 +74,7 @@ test('what an outage kept back is made up for, what a crash left open is settled
   expect(backend.received('GET /api/recordings')).toHaveLength(1);
 });
 
-test('a relay may ask for video and decide how it is sent, nothing else', async () => {
+test('accepts only stream requests and transport settings from a relay', async () => {
   const cloud = await home.connectTunnel();
   const relay = await home.attachRelay();
   await tell(relay, { serverChunkSize: 1000, hlsCachedPlaylistEnabled: false, remoteLimitsEnabled: true });

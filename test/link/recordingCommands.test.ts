@@ -10,7 +10,7 @@ beforeEach(async () => {
 });
 afterEach(() => home.close());
 
-test('a programme that is on is recorded at the backend’s word, and stopped at it; a relay has no such word', async () => {
+test('starts and stops a recording by commands of the backend, but not of a relay', async () => {
   const backend = await home.connectTunnel();
   const relay = await home.attachRelay();
   const schedule = home.backend.schedules.add(-60, 600, { channel_number: '2.1' });
@@ -32,7 +32,7 @@ test('a programme that is on is recorded at the backend’s word, and stopped at
   expect(home.backend.schedules.begun.size).toBe(1);
 });
 
-test('an instant recording lasts until the programme and its padding are over', () => {
+test('an instant recording ends after the programme and its padding', () => {
   const now = Date.parse('2026-03-01T20:00:00Z');
   const row = { id: 's', title: 'News', channel_number: '5.1', season: 3 };
   const minutes = (more: object) => instantDurationMs(instantSchedule({ ...row, ...more }), now) / 60_000;

@@ -14,7 +14,7 @@ function start(): Promise<typeof import('../../src/services/link/relayHosts.js')
   return import('../../src/services/link/relayHosts.js');
 }
 
-test('the backend decides, and its last relays serve a start without it', async () => {
+test("uses the backend's relays, and after a restart the stored ones until the backend answers", async () => {
   let relays = await start();
   expect(relays.resolveRelayHosts()).toEqual([]);
   expect(relays.setServerRelayHosts([' a ', 'a', 5, '', 'b'])).toBe(true);
@@ -37,7 +37,7 @@ test('the backend decides, and its last relays serve a start without it', async 
   expect(relays.resolveRelayHosts()).toEqual(many.slice(0, 16));
 });
 
-test('the operator has the last word', async () => {
+test('TREVIK_RELAY_HOSTS replaces the list of the backend', async () => {
   process.env.TREVIK_RELAY_HOSTS = ' a, b,,a ';
   let relays = await start();
   expect(relays.setServerRelayHosts(['c'])).toBe(false);
@@ -47,7 +47,7 @@ test('the operator has the last word', async () => {
   expect(relays.resolveRelayHosts()).toEqual(['c']);
 });
 
-test.each(['{"hosts": [', '{"hosts": "a"}', '[]'])('a file that holds %s is no list', async (content) => {
+test.each(['{"hosts": [', '{"hosts": "a"}', '[]'])('ignores a damaged stored list: %s', async (content) => {
   mkdirSync(join(file(), '..'), { recursive: true });
   writeFileSync(file(), content);
   expect((await start()).resolveRelayHosts()).toEqual([]);

@@ -37,7 +37,7 @@ afterEach(async () => {
   await Promise.all([relay.close(), home.close()]);
 });
 
-/** The relay's newest socket, once the agent has spoken on it. */
+/** Waits until the agent has connected `count` times and said hello, and returns the last connection. */
 async function attached(count = 1): Promise<FarEnd> {
   const farEnd = await until(() => relay.sockets.length === count && relay.sockets.at(-1));
   await until(() => farEnd.messages[0]?.type === 'hello');
@@ -46,7 +46,7 @@ async function attached(count = 1): Promise<FarEnd> {
 
 const openConnections = () => promisify(relay.server.getConnections.bind(relay.server))();
 
-test('away viewers stream through the relay, and it may ask for nothing else', async () => {
+test('forwards stream requests of a relay, and nothing else', async () => {
   link.setRelayTicket(relay.issueTicket('ann', 'den'));
   const farEnd = await attached();
   expect(link.getAttachedRelayHost()).toBe(relay.url);
@@ -64,7 +64,7 @@ test('away viewers stream through the relay, and it may ask for nothing else', a
   expect(relay.presented).toHaveLength(1);
 });
 
-test('each beat brings a new ticket; only one for somebody else replaces the socket', async () => {
+test('keeps the connection for new tickets, and replaces it for another account', async () => {
   link.setRelayTicket(relay.issueTicket('ann', 'den'));
   const first = await attached();
   const newest = relay.issueTicket('ann', 'den');
@@ -76,16 +76,16 @@ test('each beat brings a new ticket; only one for somebody else replaces the soc
   first.socket.close();
   const { socket } = await attached(2);
   expect(relay.presented[1]).toBe(newest);
-  socket.pause(); // it will see its end late
+  socket.pause(); // so that it closes only after the next one has connected
   link.setRelayTicket(relay.issueTicket('ben', 'den'));
   const third = await attached(3);
   socket.resume();
   await until(() => socket.readyState === socket.CLOSED);
   await third.request('/film').answer;
-  expect(link.getAttachedRelayHost()).toBe(relay.url); // the old socket's end is not this one's
+  expect(link.getAttachedRelayHost()).toBe(relay.url); // closing the old connection does not affect the new one
 });
 
-test('a relay that is away is tried again after 1, 2, 4 … 30 s, from 1 s on once it has taken a socket', async () => {
+test('retries after 1, 2, 4 … 30 s, and after 1 s again once a connection was accepted', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
   const waits: number[] = [];
   const waitForDial = async () => {
@@ -107,7 +107,7 @@ test('a relay that is away is tried again after 1, 2, 4 … 30 s, from 1 s on on
   expect(waits).toEqual([1, 2, 4, 8, 16, 30, 30, 1]);
 });
 
-test('a relay that freezes is left within 70 s and dialled again', async () => {
+test('reconnects within 70 s when the relay stops answering', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
   link.setRelayTicket(relay.issueTicket('ann', 'den'));
   const { socket } = await attached();
@@ -118,20 +118,20 @@ test('a relay that freezes is left within 70 s and dialled again', async () => {
   await attached(2);
 });
 
-test('a refused ticket is not shown again; a newer one is', async () => {
+test('does not use a refused ticket again, but a newer one', async () => {
   const warn = vi.spyOn(console, 'warn');
   link.setRelayTicket('v1.e30.forged');
   await until(() => warn.mock.calls.length === 1);
-  link.applyServerRelayHosts([relay.url, 'other']); // dials if there is a ticket
+  link.applyServerRelayHosts([relay.url, 'other']); // must not connect with the refused ticket
   link.setRelayTicket('v1.e30.forged too');
   await until(() => relay.presented.length === 2);
-  const newer = relay.issueTicket('ann', 'den'); // comes before the refusal
+  const newer = relay.issueTicket('ann', 'den'); // arrives before the refusal
   link.setRelayTicket(newer);
   await attached();
   expect(relay.presented).toEqual(['v1.e30.forged', 'v1.e30.forged too', newer]);
 });
 
-test('what is taken back while connecting leaves nothing behind', async () => {
+test('leaves no connection open when the ticket is withdrawn while connecting', async () => {
   relay.refuseUpgrade = 'silent';
   link.setRelayTicket(relay.issueTicket('ann', 'den'));
   await until(() => relay.presented.length === 1);
@@ -140,13 +140,13 @@ test('what is taken back while connecting leaves nothing behind', async () => {
 
   const warn = vi.spyOn(console, 'warn');
   relay.refuseUpgrade = null;
-  link.setRelayTicket('no\nheader'); // nothing can be dialled with it
+  link.setRelayTicket('no\nheader'); // not a valid header, so the attempt fails at once
   await until(() => warn.mock.calls.length === 1);
   link.setRelayTicket(relay.issueTicket('ann', 'den'));
   await attached();
 });
 
-test('a relay that the backend takes off the list while it is being looked at is not attached to', async () => {
+test('does not connect to a relay that is removed from the list during the health check', async () => {
   const other = await startRelay();
   relay.route(
     'GET /health',
@@ -162,7 +162,7 @@ test('a relay that the backend takes off the list while it is being looked at is
   await other.close();
 });
 
-test('the first relay that is well and has room is taken', async () => {
+test('connects to the first relay that is healthy and not full', async () => {
   const [unwell, full] = [await startRelay(), await startRelay()];
   unwell.health = { ok: 'true' };
   full.health = { attachments: 10, maxAttachments: 10 };
@@ -177,7 +177,7 @@ test('the first relay that is well and has room is taken', async () => {
   ]);
   relay.sockets[0]?.socket.close();
   await attached(2);
-  expect(warn).toHaveBeenCalledTimes(2); // the same again is no news
+  expect(warn).toHaveBeenCalledTimes(2); // the same failures are not logged again
   await Promise.all([unwell.close(), full.close()]);
 });
 
@@ -207,10 +207,10 @@ test.each([
   [failure('EAI_AGAIN'), 'dns'],
   [new HttpStatusError(502), 'bad_status'],
   [failure('ECONNREFUSED'), 'unreachable'],
-])('%s is told as %s', (error, expected) => {
+])('classifies %s as %s', (error, expected) => {
   expect(classifyHealthFailure(error)).toBe(expected);
 });
 
-test('a host is named with its scheme or without', () => {
+test('hostToBase accepts a host with or without a scheme', () => {
   expect([' h ', 'HTTP://h:80//'].map(hostToBase)).toEqual(['https://h', 'HTTP://h:80']);
 });

@@ -44,7 +44,7 @@ function* endless() {
 const closed = (request: IncomingMessage | undefined) => until(() => request?.socket.destroyed);
 const sum = (numbers: number[]) => numbers.reduce((total, number) => total + number, 0);
 
-test('a film arrives byte for byte, in frames of the size that the far end wants', async () => {
+test('forwards a large response unchanged, in chunks of the requested size', async () => {
   const first = await farEnd.request('/film').answer;
   expect(first.status).toBe(200);
   expect(first.headers).toMatchObject({ 'content-length': String(film.length), 'set-cookie': 'a=1, b=2' });
@@ -56,7 +56,7 @@ test('a film arrives byte for byte, in frames of the size that the far end wants
   expect(Math.max(...second.frames)).toBe(1000);
 });
 
-test('every status is an answer, and the local server alone is ever asked', async () => {
+test('forwards responses of any status, and sends requests only to the local server', async () => {
   const head = farEnd.request('/film', { method: 'HEAD' });
   expect(await head.answer).toMatchObject({ status: 200, body: Buffer.alloc(0) });
   expect(head.frames).toEqual([]);
@@ -65,7 +65,7 @@ test('every status is an answer, and the local server alone is ever asked', asyn
   expect(await farEnd.request('//evil.example/x').answer).toMatchObject({ status: 404 });
 });
 
-test('a viewer cannot say by which way it comes', async () => {
+test("replaces a path header in the viewer's request", async () => {
   const headers = { 'X-Trevik-Path': 'lan', HOST: 'evil.example', Range: 'bytes=0-1' };
   await farEnd.request('/x', { headers }).answer;
   const [request] = requests;
@@ -73,7 +73,7 @@ test('a viewer cannot say by which way it comes', async () => {
   expect(request?.headers.host).toBe(`127.0.0.1:${process.env.TREVIK_LOCAL_PORT}`);
 });
 
-test('a viewer that never acknowledges holds its window and holds up nobody', async () => {
+test('pauses a response that is not acknowledged, without delaying others', async () => {
   const stuck = farEnd.request('/film', { acknowledges: false });
   await until(() => sum(stuck.frames) >= MIB);
   expect((await farEnd.request('/film').answer).body.length).toBe(film.length);
@@ -85,13 +85,13 @@ test('a viewer that never acknowledges holds its window and holds up nobody', as
   expect(sum(stuck.frames)).toBe(held);
   stuck.ack(1);
   await until(() => sum(stuck.frames) > held);
-  stuck.ack(Number.MAX_SAFE_INTEGER); // counts as all that is on its way, not as credit
+  stuck.ack(Number.MAX_SAFE_INTEGER); // acknowledges only what was sent, not later chunks
   await until(() => sum(stuck.frames) >= held + MIB);
   await farEnd.request('/film').answer;
   expect(sum(stuck.frames)).toBeLessThanOrEqual(held + MIB + 2 * 65_536);
 });
 
-test('a cancelled request lets go of the local server and says nothing more', async () => {
+test('closes the connection to the local server after a cancel, and sends nothing more', async () => {
   const waiting = farEnd.request('/silent');
   const streaming = farEnd.request('/film', { acknowledges: false });
   await until(() => requests.length === 2 && streaming.frames.length > 0);
@@ -106,7 +106,7 @@ test('a cancelled request lets go of the local server and says nothing more', as
   ]);
 });
 
-test('failures are told by their kind; what could not be answered is not asked', async () => {
+test('reports failures with their code, and drops invalid requests', async () => {
   await expect(farEnd.request('/a b').answer).rejects.toThrow('internal: ');
   await expect(farEnd.request('/x', { headers: { a: 'ü\n' } }).answer).rejects.toThrow('internal: ');
   await expect(farEnd.request('/broken').answer).rejects.toThrow('internal: ');
@@ -125,10 +125,10 @@ test('failures are told by their kind; what could not be answered is not asked',
   expect(requests).toHaveLength(asked);
 });
 
-test('a lost socket ends its own requests only', async () => {
+test('cancels only the requests of a closed socket', async () => {
   const old = farEnd.request('/film', { acknowledges: false });
   await until(() => old.frames.length > 0);
-  home.backend.session.account = 'ben'; // who signs in here now; the backend keeps both sockets
+  home.backend.session.account = 'ben'; // the next sign-in; the backend keeps both connections open
   await home.backend.session.signIn(home.desktop.keychain);
   const { followSignedInAccount, getTunnelState } = await import('../../src/services/link/tunnel.js');
   await followSignedInAccount();
@@ -142,7 +142,7 @@ test('a lost socket ends its own requests only', async () => {
   expect(getTunnelState().phase).toBe('connected');
 });
 
-test('version 1 waits for a live playlist and answers in one message', async () => {
+test('version 1 waits until a live playlist exists, and sends the response in one message', async () => {
   const answerOf = (requestId: string) =>
     until(() => farEnd.messages.find((message) => message.requestId === requestId));
   const ask = (requestId: string, path: string) =>
@@ -172,7 +172,7 @@ test('version 1 waits for a live playlist and answers in one message', async () 
     '/stream/5.1/x.ts',
   ]);
 
-  ask('endless', '/endless'); // is not gathered for ever
+  ask('endless', '/endless'); // stops at a limit instead of filling the memory
   expect(await answerOf('endless')).toMatchObject({ status: 502 });
   await closed(requests.at(-1));
 

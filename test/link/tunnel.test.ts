@@ -34,14 +34,14 @@ function noConnectionLeft(): Promise<boolean> {
   });
 }
 
-test('a refused socket never shortens the wait; an accepted session does', async () => {
+test('doubles the reconnect delay after refused sockets, and resets it after a hello_ack', async () => {
   const { backend } = home;
   backend.tunnel.refuseSocket = { code: 1008, reason: 'not now' };
   tunnel.startTunnel();
   for (const [index, seconds] of [1, 2, 4, 8, 16, 30, 30].entries()) {
     await waits(seconds);
     expect(dials()).toHaveLength(index + 1);
-    expect(backend.received('POST /auth/refresh')).toHaveLength(index); // a refused token is renewed first
+    expect(backend.received('POST /auth/refresh')).toHaveLength(index); // the token is renewed after each refusal
     vi.advanceTimersByTime(seconds * 1000 - 1);
     expect(phase()).toBe('reconnecting');
     if (index === 6) backend.tunnel.refuseSocket = null;
@@ -49,12 +49,12 @@ test('a refused socket never shortens the wait; an accepted session does', async
     expect(phase()).toBe('connecting');
   }
   const farEnd = await until(() => backend.tunnel.sockets[7]);
-  await farEnd.request('/').answer; // the agent has read the hello_ack that came before
+  await farEnd.request('/').answer; // the agent has handled the hello_ack before it
   farEnd.socket.close(1001);
   await waits(1);
 });
 
-test('a peer that stops answering is noticed within 70 s, one that answers is left alone', async () => {
+test('reconnects within 70 s when the backend stops answering', async () => {
   const farEnd = await home.connectTunnel();
   for (let beat = 0; beat < 10; beat += 1) {
     const pinged = once(farEnd.socket, 'ping');
@@ -72,10 +72,10 @@ test('a peer that stops answering is noticed within 70 s, one that answers is le
   await until(() => phase() === 'connected');
 });
 
-test('refused upgrades are followed by another dial, a stop at any moment by none', async () => {
+test('retries after refused connections, but not after a stop', async () => {
   const { backend } = home;
   tunnel.startTunnel();
-  tunnel.stopTunnel(); // while the dial still waits for its token
+  tunnel.stopTunnel(); // while the connection attempt still reads its token
   for (const [index, status] of [401, 503].entries()) {
     backend.tunnel.refuseUpgrade = status;
     tunnel.startTunnel();
@@ -93,7 +93,7 @@ test('refused upgrades are followed by another dial, a stop at any moment by non
   expect(backend.tunnel.sockets).toHaveLength(0);
 });
 
-test('a revoked recorder credential is forgotten and the session goes on without it', async () => {
+test('forgets a revoked recorder credential and reconnects without it', async () => {
   home.backend.session.credentials.clear();
   tunnel.startTunnel();
   await waits(1);
@@ -106,7 +106,7 @@ test('a revoked recorder credential is forgotten and the session goes on without
   ]);
 });
 
-test('without anybody signed in it waits, then rests until a sign-in', async () => {
+test('makes no connection attempts while signed out, until the next sign-in', async () => {
   const { backend, desktop } = home;
   desktop.secrets.clear();
   tunnel.startTunnel();
@@ -121,7 +121,7 @@ test('without anybody signed in it waits, then rests until a sign-in', async () 
   expect(dials()).toHaveLength(1);
 });
 
-test('a sign-out ends the connection, and only a sign-in brings another', async () => {
+test('closes the connection at a sign-out, and reconnects after the next sign-in', async () => {
   const { backend, desktop } = home;
   const { socket } = await home.connectTunnel();
   await auth.clearToken();
@@ -134,7 +134,7 @@ test('a sign-out ends the connection, and only a sign-in brings another', async 
   expect(dials()).toHaveLength(2);
 });
 
-test('the backend files the socket under whoever signed in last, also during a dial', async () => {
+test('reconnects for the account that signed in last, also during a connection attempt', async () => {
   const { backend, desktop } = home;
   const signIn = async (account: string) => {
     backend.session.account = account;
@@ -154,7 +154,7 @@ test('the backend files the socket under whoever signed in last, also during a d
     return read(service, account);
   };
   tunnel.startTunnel();
-  await until(() => desktop.keychain.get === read); // the dial holds ann's token by now
+  await until(() => desktop.keychain.get === read); // the connection attempt has read ann's token by now
   expect(await signIn('ben')).toBe(false);
   goOn();
   await until(() => phase() === 'connected');

@@ -14,7 +14,7 @@ import {
 
 const ID = '00112233-4455-6677-8899-aabbccddeeff';
 
-test('a chunk frame has its header laid out byte for byte and comes back as it went', () => {
+test('encodes and decodes a chunk frame', () => {
   const frame = encodeChunkFrame(ID.toUpperCase(), Buffer.from('body'), { error: true });
   expect(frame.toString('hex')).toBe(
     `54564b3201020000${ID.replaceAll('-', '')}${Buffer.from('body').toString('hex')}`,
@@ -26,7 +26,7 @@ test('a chunk frame has its header laid out byte for byte and comes back as it w
   expect(decodeChunkFrame(odd)).toEqual({ requestId: ID, flags: 0xf4, payload: Buffer.alloc(0) });
 });
 
-test('what is no frame is told by null; what cannot be framed is refused', () => {
+test('returns null for invalid frames, and throws for payloads and ids that cannot be encoded', () => {
   const frame = encodeChunkFrame(ID, Buffer.alloc(MAX_CHUNK_SIZE));
   expect(decodeChunkFrame(frame.subarray(0, 23))).toBeNull();
   for (const at of [0, 1, 2, 3, 4]) {
@@ -42,7 +42,7 @@ test('what is no frame is told by null; what cannot be framed is refused', () =>
   expect(() => bytesToUuid(Buffer.alloc(20), 5)).toThrow('buffer too short');
 });
 
-test('a body is cut into pieces of the chunk size', () => {
+test('splits a body into chunks', () => {
   const sizes = (bytes: number, chunkSize: number) =>
     splitIntoChunks(Buffer.alloc(bytes), chunkSize).map(({ length }) => length);
   expect(sizes(65_537, 65_536)).toEqual([65_536, 1]);
@@ -51,7 +51,7 @@ test('a body is cut into pieces of the chunk size', () => {
     expect(() => sizes(1, size)).toThrow(`tunnelV2: invalid chunkSize ${size}`);
 });
 
-test('messages go out with their type first and header names in lower case', () => {
+test('encodes messages with the type first and header names in lower case', () => {
   expect(encodeStreamResponseHead('r', 206, { 'Content-Range': 'B', ETag: 'x' })).toBe(
     '{"type":"stream_response_head","requestId":"r","status":206,"headers":{"content-range":"B","etag":"x"}}',
   );
@@ -102,5 +102,5 @@ describe('decoding a message', () => {
     JSON.stringify({ type: 'ack', requestId: 'r', bytesConsumed: '5' }),
     JSON.stringify({ type: 'cancel' }),
     JSON.stringify({ type: 'recording:start', requestId: 'r' }),
-  ])('%s is no message', (text) => expect(decodeTunnelV2Message(text)).toBeNull());
+  ])('returns null for %s', (text) => expect(decodeTunnelV2Message(text)).toBeNull());
 });

@@ -1,4 +1,4 @@
-/** An agent's notifications on a desktop in memory; `restart` is a new process on the same files. */
+/** Loads the notification modules on a simulated desktop. `restart` loads them again with the same files. */
 import { vi } from 'vitest';
 import type { FakeShell } from '../../src/shell/fake.js';
 import { createFakeShell } from '../../src/shell/fake.js';

@@ -50,14 +50,14 @@ async function quit(): Promise<void> {
   expect(await ended).toEqual([0, null]);
 }
 
-/** What the notification daemon has put on the screen and taken off again, newest first. */
+/** Closes all notifications on the screen, and returns all that were shown, latest first. */
 async function bannersSeen(): Promise<string[]> {
   await desktop.bus.call(DUNST, 'NotificationCloseAll');
   const [history] = await desktop.bus.call(DUNST, 'NotificationListHistory');
   return (history as { message: { value: string } }[]).map((banner) => banner.message.value);
 }
 
-/** Ten minutes and more go by while the agent is off. */
+/** Makes all inbox entries 11 minutes older. */
 function ageInbox(): void {
   const path = join(homedir(), '.config', 'trevik-agent', 'notify-state.json');
   const state = JSON.parse(readFileSync(path, 'utf8'));
@@ -65,7 +65,7 @@ function ageInbox(): void {
   writeFileSync(path, JSON.stringify(state));
 }
 
-test('a recording that failed is told even while the agent quits, and again to whoever unlocks the screen', async () => {
+test('shows a failed recording while the agent quits, and reminds of it after the screen is unlocked', async () => {
   await startProgram();
   agent.stdin?.write('<b>News & more</b>\n');
   await says('reported');

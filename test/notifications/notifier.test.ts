@@ -20,7 +20,7 @@ interface Story {
   steps: Step[];
   /** The titles of the banners, in order. */
   banners: string[];
-  /** The inbox at the end, newest first; read entries carry a tick. */
+  /** The titles in the inbox at the end, latest first. Read entries begin with a tick. */
   inbox: string[];
 }
 
@@ -34,7 +34,7 @@ const restart = (agent: Agent) => agent.restart();
 
 const stories: Story[] = [
   {
-    name: 'a thing is said once in 30 days, also across a restart',
+    name: 'shows a one-time notification once in 30 days, also after a restart',
     steps: [
       [0, once('a')],
       [29 * DAY, restart],
@@ -46,7 +46,7 @@ const stories: Story[] = [
     inbox: ['a', 'a'],
   },
   {
-    name: 'a burst becomes one banner and an entry each; what comes later starts anew',
+    name: 'combines notifications within 8 s into one banner, with an inbox entry each',
     steps: [
       [0, queue('a')],
       [3 * SEC, queue('b')],
@@ -59,7 +59,7 @@ const stories: Story[] = [
     inbox: ['d', 'c', 'b', 'a'],
   },
   {
-    name: 'the thirteenth banner within an hour waits in the inbox',
+    name: 'adds the thirteenth notification of an hour only to the inbox',
     steps: [
       ...Array.from({ length: 13 }, (_, i): Step => [i * MIN, once(`n${i}`)]),
       [1 * HOUR, once('later')],
@@ -68,7 +68,7 @@ const stories: Story[] = [
     inbox: ['later', ...Array.from({ length: 13 }, (_, i) => `n${12 - i}`)],
   },
   {
-    name: 'a condition is announced once a day while it holds',
+    name: 'notifies of a condition once a day while it lasts',
     steps: [
       [0, leak(true)],
       [23 * HOUR, leak(true)],
@@ -80,7 +80,7 @@ const stories: Story[] = [
     inbox: ['leak', 'leak'],
   },
   {
-    name: 'without re-arming it is announced once for as long as it holds',
+    name: 'notifies of a condition only once with rearm: false',
     steps: [
       [0, leak(true, false)],
       [8 * DAY, leak(true, false)],
@@ -92,7 +92,7 @@ const stories: Story[] = [
     inbox: ['leak', 'leak'],
   },
   {
-    name: 'a short condition retires its entry, and the all-clear is never filed',
+    name: 'marks the entry of a short condition as read, and adds no entry for its end',
     steps: [
       [0, leak(true)],
       [90 * SEC, leak(false)],
@@ -101,7 +101,7 @@ const stories: Story[] = [
     inbox: ['✓ leak'],
   },
   {
-    name: 'an entry that the user removed does not come back while its condition holds',
+    name: 'does not add a removed entry again while the condition lasts',
     steps: [
       [0, leak(true)],
       [1 * HOUR, (agent) => agent.dismissInbox()],
@@ -114,7 +114,7 @@ const stories: Story[] = [
     inbox: ['leak'],
   },
   {
-    name: 'a category that is switched off leaves no trace, but its keys are spent',
+    name: 'shows and stores nothing for a category that is switched off, also not later',
     steps: [
       [0, (agent) => agent.setCategoryEnabled('deviceProblem', false)],
       [0, once('a')],
@@ -125,7 +125,7 @@ const stories: Story[] = [
     inbox: [],
   },
   {
-    name: 'read entries go after a week, unread ones stay',
+    name: 'removes read entries after a week and keeps unread ones',
     steps: [
       [0, once('old')],
       [0, (agent) => agent.markInboxRead()],
@@ -136,7 +136,7 @@ const stories: Story[] = [
     inbox: ['unread'],
   },
   {
-    name: 'a full inbox gives up what was read, then what is oldest',
+    name: 'removes read entries first, then the oldest ones, when the inbox is full',
     steps: [
       [0, once('oldest')],
       [1 * HOUR, once('read')],
@@ -164,7 +164,7 @@ test.each(stories)('$name', async ({ steps, banners, inbox }) => {
   expect(new Set(agent.getInbox().map((entry) => entry.id)).size).toBe(inbox.length);
 });
 
-test('a condition that lasted for days tells so in its entries, counted from its beginning', async () => {
+test('adds the whole duration of a condition to all of its entries when it ends', async () => {
   const agent = await startAgent();
   for (let hour = 0; hour < 49; hour += 1) {
     leak(true)(agent);
@@ -177,7 +177,7 @@ test('a condition that lasted for days tells so in its entries, counted from its
   expect(bodies).toEqual([restated, restated, restated]);
 });
 
-test('a quit delivers what still waits for company', async () => {
+test('shows waiting notifications when the agent quits', async () => {
   const agent = await startAgent();
   agent.notifyRecordingCutShort({ recordingId: '1', title: 'News', capturedSec: 60, code: 'AGENT_SHUTDOWN' });
   agent.notifyRecordingFailed({ recordingId: '2', title: 'Film', code: 'AGENT_SHUTDOWN' });
@@ -187,7 +187,7 @@ test('a quit delivers what still waits for company', async () => {
   expect((await agent.restart()).unreadAlertCount()).toBe(2);
 });
 
-test('without a notification service alerts are filed as such, and the test says so', async () => {
+test('adds alerts to the inbox on a desktop without notifications, and the test notification reports it', async () => {
   const agent = await startAgent();
   agent.desktop.notificationsSupported = false;
   expect(agent.fire('missed', note('a'))).toBe(false);
@@ -200,7 +200,7 @@ test('without a notification service alerts are filed as such, and the test says
   expect(agent.getNotifierState()).toMatchObject({ supported: false, neverSupported: 1, unreadCount: 1 });
 });
 
-test('a desktop that refuses a banner costs neither the alert nor the agent', async () => {
+test('keeps the alert in the inbox when the desktop refuses the notification', async () => {
   const agent = await startAgent();
   agent.desktop.notifications.show = () => {
     throw new Error('the bus is gone');
@@ -213,14 +213,14 @@ test('a desktop that refuses a banner costs neither the alert nor the agent', as
 test.each([
   { platform: 'linux', body: 'Free some space. Click this to choose another drive.' },
   { platform: 'darwin', body: 'Free some space' },
-])('on $platform a click does what the banner promises', async ({ platform, body }) => {
+])('on $platform, a click runs the action that the text names', async ({ platform, body }) => {
   vi.spyOn(process, 'platform', 'get').mockReturnValue(platform as NodeJS.Platform);
   const agent = await startAgent();
   agent.fire('signInRequired', { title: 'a', body: 'Signed out!', actions: ['signin', 'details'] });
   agent.fire('diskCritical', { title: 'b', body: 'Free some space', actions: ['drive', 'dashboard'] });
   const [signedOut, diskFull] = agent.desktop.notificationsShown;
   signedOut?.onClick?.();
-  diskFull?.onClick?.(); // this agent has no way to choose a drive: its details window opens
+  diskFull?.onClick?.(); // without a function to choose a drive, the details window opens
   diskFull?.onButton?.(1);
   expect(diskFull?.body).toBe(body);
   expect(diskFull?.buttons).toEqual(
@@ -229,7 +229,7 @@ test.each([
   expect(agent.opened).toEqual([platform === 'darwin' ? 'details' : 'signin', 'details', 'dashboard']);
 });
 
-test('of a damaged state file the sound parts are kept', async () => {
+test('keeps the valid entries of a damaged state file', async () => {
   const desktop = createFakeShell();
   const entry = { id: '1', category: 'missed', title: 'kept', body: 'b', atMs: START, delivery: 'lost' };
   const state = {

@@ -1,4 +1,4 @@
-/** A process with the real desktop and the notifier. A line at its input is the title of a recording that fails. */
+/** A program with only the agent's notifications. Each input line is the title of a recording that has failed. */
 import { createInterface } from 'node:readline';
 import { installQuit } from '../../src/quit.js';
 import { flushNotifications, initNotifier } from '../../src/services/notifications/notifier.js';

@@ -22,38 +22,38 @@ const outcome: RecordingOutcome = {
 };
 
 test.each<[string, Partial<RecordingOutcome>, string, string]>([
-  ['a whole one', {}, 'Recorded “<b>News & more</b>”', '1 hr 31 min · 4.2 GB · Ready to watch.'],
+  ['completed', {}, 'Recorded “<b>News & more</b>”', '1 hr 31 min · 4.2 GB · Ready to watch.'],
   [
-    'one cut short',
+    'cut short',
     { result: 'partial', code: 'FFMPEG_EXIT', durationSec: 90, expectedSec: 3600 },
     'Recording cut short: “<b>News & more</b>”',
     'Saved 2 min of 1 hr. The recording stopped unexpectedly. What was captured is watchable.',
   ],
   [
-    'one cut short after its end',
+    'cut short by a quit',
     { result: 'partial', code: 'AGENT_SHUTDOWN', durationSec: 7, expectedSec: 7 },
     'Recording cut short: “<b>News & more</b>”',
     'Saved 7 sec. KORVA was closed while it was recording. What was captured is watchable.',
   ],
   [
-    'a failed one',
+    'failed',
     { result: 'failed', code: 'SPAWN_FAILED' },
     'Recording failed: “<b>News & more</b>”',
     'KORVA couldn’t start recording at all. Nothing was saved.',
   ],
   [
-    'one without a tuner',
+    'not started without a free tuner',
     { result: 'prevented', code: 'NO_TUNER_AVAILABLE', filePath: '' },
     'Couldn’t record “<b>News & more</b>”',
     'Your HDHomeRun can only record a few shows at once, and every tuner was busy.',
   ],
   [
-    'one without its drive',
+    'not started without its drive',
     { result: 'prevented', code: 'RECORDINGS_VOLUME_ABSENT', filePath: '' },
     'Recording failed: “<b>News & more</b>”',
     'The recordings drive wasn’t connected. Nothing was saved.',
   ],
-])('the household hears of a recording: %s', async (_, change, title, body) => {
+])('notifies of a recording once: %s', async (_, change, title, body) => {
   const agent = await startAgent();
   agent.setCategoryEnabled('recordingCompleted', true);
   let recorder: (outcome: RecordingOutcome) => void = () => {};
@@ -62,7 +62,7 @@ test.each<[string, Partial<RecordingOutcome>, string, string]>([
   });
   recorder({ ...outcome, ...change });
   vi.advanceTimersByTime(MIN);
-  const willBeRetried = change.filePath === ''; // it never began, and the next attempt is another recording
+  const willBeRetried = change.filePath === ''; // it did not start, and the next attempt has another recording id
   recorder({ ...outcome, ...change, recordingId: willBeRetried ? 'r2' : 'r1' });
   vi.advanceTimersByTime(MIN);
   expect(agent.desktop.notificationsShown).toHaveLength(1);
@@ -72,7 +72,7 @@ test.each<[string, Partial<RecordingOutcome>, string, string]>([
   expect(agent.unreadAlertCount()).toBe(change.result === undefined ? 0 : 1);
 });
 
-test('six missed recordings make one banner that names five, and six alerts with their own times', async () => {
+test('combines six missed recordings into one banner that names five, with an inbox entry each', async () => {
   const agent = await startAgent();
   for (const id of ['A', 'B', 'C', 'D', 'E', 'F'])
     agent.notifyMissed({ scheduleId: id, title: id, channelNumber: '5.1', airedAtMs: id.charCodeAt(0) });
@@ -91,7 +91,7 @@ test('six missed recordings make one banner that names five, and six alerts with
   });
 });
 
-test('a low disk is told in numbers, and its end in words', async () => {
+test('names the free and the needed space when the drive is almost full', async () => {
   const agent = await startAgent();
   agent.notifyDiskCritical(true, { freeGb: 3.14, neededGb: 6.4, forTitle: 'Film' });
   agent.notifyDiskCritical(true, { freeGb: 3, neededGb: 6 });
@@ -113,7 +113,7 @@ const series = (status: string, ruleId = '7', title = 'Lost?') => ({
   channelNumber: '5.1',
 });
 
-/** The heartbeat reports the same set every few minutes for a number of days. */
+/** Reports the same problems every 10 minutes for a number of days, as the heartbeat does. */
 function report(agent: Agent, problems: ReturnType<typeof series>[], days: number): void {
   for (let passed = 0; passed < days * DAY; passed += 10 * MIN) {
     agent.syncSeriesProblems(problems);
@@ -121,7 +121,7 @@ function report(agent: Agent, problems: ReturnType<typeof series>[], days: numbe
   }
 }
 
-test('a broken series is told twice, a week apart; a new cause or a relapse is told anew', async () => {
+test('notifies of a series problem twice, a week apart, and again after a new cause or a relapse', async () => {
   let agent = await startAgent();
   report(agent, [series('no-upcoming-airings')], 6);
   agent = await agent.restart();
@@ -138,7 +138,7 @@ test('a broken series is told twice, a week apart; a new cause or a relapse is t
   ]);
 });
 
-test('series problems while their category is off cost nothing, and recoveries still count', async () => {
+test('notifies of a series problem later if its category was switched off', async () => {
   const agent = await startAgent();
   report(agent, [series('booking-failed')], 1);
   agent.setCategoryEnabled('seriesProblem', false);
@@ -158,7 +158,7 @@ test.each([
   ['no-upcoming-airings', /^Open the .* too\. No new episodes .* guide\. Nothing .* Mar 5\. Some channels /],
   ['channel-missing', /^Channel 5\.1 wasn't in .* to do\. Nothing has .* Mar 5\. The guide lists /],
   ['odd', /what the problem is\. Nothing has been added to your schedule since Mar 5\.$/],
-])('the advice for a series that is %s', async (status, body) => {
+])('the advice for the series problem %s', async (status, body) => {
   const agent = await startAgent();
   expect(agent.seriesProblemBody(series(status))).toMatch(body);
 });

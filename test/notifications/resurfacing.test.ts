@@ -17,7 +17,7 @@ function raise(category: 'missed' | 'offline', title: string): void {
   agent.desktop.notificationsShown.length = 0;
 }
 
-test('whoever comes back is reminded once, after the unlock', async () => {
+test('reminds of an unread alert once, after the screen is unlocked', async () => {
   raise('missed', 'old');
   vi.advanceTimersByTime(5 * MIN);
   agent.desktop.emitPower('lock');
@@ -37,7 +37,7 @@ test('whoever comes back is reminded once, after the unlock', async () => {
   expect(agent.getInbox()).toHaveLength(1);
 });
 
-test('the reminder counts all that is unread and names the newest that somebody can have missed', () => {
+test('counts all unread alerts in the reminder, and names the latest one that is old enough', () => {
   raise('missed', 'older');
   raise('offline', 'silenced');
   vi.advanceTimersByTime(15 * MIN);
@@ -50,7 +50,7 @@ test('the reminder counts all that is unread and names the newest that somebody 
   agent.setCategoryEnabled('offline', true);
 });
 
-test('a reminder that did not go out is made up for at the next unlock', () => {
+test('repeats a reminder at the next unlock if it could not be shown', () => {
   raise('missed', 'old');
   vi.advanceTimersByTime(15 * MIN);
   agent.desktop.notificationsSupported = false;

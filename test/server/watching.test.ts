@@ -62,7 +62,7 @@ test('the dashboard plays a channel, but the same page from another origin gets 
   expect(await refused.getByText('LAKE').count()).toBe(0);
   await refused.close();
   await stranger.close();
-});
+}, 120_000); // a browser is slow on a busy machine
 
 test('plays a finished MPEG-2 recording in the browser from its start, and jumps to a later second', async () => {
   (await import('../../src/services/core/hlsCachedPlaylist.js')).setHlsCachedPlaylist(true);

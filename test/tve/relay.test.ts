@@ -125,7 +125,7 @@ test('answers nobody without its secret, and fetches no address that it has not 
   const segment = segmentOf((await playlist()).text);
   const other = Buffer.from(`${base}/seg1.ts?t=other`).toString('base64url');
   for (const [address, status] of [
-    [`${relay.slice(0, -1)}_/lake/master.m3u8`, 404],
+    [`${relay.slice(0, -1)}${relay.endsWith('A') ? 'B' : 'A'}/lake/master.m3u8`, 404],
     [`${relay}x/lake/master.m3u8`, 404],
     [`${relay}/Lake/master.m3u8`, 404],
     [`${relay}/lake/other.m3u8`, 404],
@@ -245,4 +245,15 @@ test('stopped while it starts, the relay leaves nothing behind and says why noth
   expect(await harvestNetwork('lake', 'check')).toMatchObject({ detail });
   relay = await startTveRelay(deps);
   expect((await get(`${relay}/lake/master.m3u8`)).status).toBe(200);
+});
+
+test('asks again when the site closes a kept connection as the next request leaves', async () => {
+  await prepareNetwork('lake');
+  const segment = segmentOf((await playlist()).text);
+  const known = new WeakSet();
+  site.prependListener('request', ({ socket }: IncomingMessage) => {
+    if (known.has(socket)) socket.destroy();
+    known.add(socket);
+  });
+  for (let times = 0; times < 5; times += 1) expect((await get(segment)).status).toBe(200);
 });

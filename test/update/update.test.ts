@@ -26,7 +26,7 @@ test.each([
   });
 });
 
-test('durations read in whole units', () => {
+test('describeDuration uses one unit', () => {
   const words = [-3, 1, 89, 90, 5369, 5370, 35.5 * 3600, 129_600].map(describeDuration);
   expect(words).toEqual([
     '0 seconds',
@@ -40,7 +40,7 @@ test('durations read in whole units', () => {
   ]);
 });
 
-test('each build that this process is behind is told once', () => {
+test('warns once for each newer build', () => {
   const warned: unknown[] = [];
   const warn = console.warn;
   console.warn = (line: unknown) => void warned.push(line);
@@ -55,7 +55,7 @@ test('each build that this process is behind is told once', () => {
   expect(warned).toHaveLength(3);
 });
 
-test('the exit journal reads its own lines and nothing else', () => {
+test('parses lines of the exit journal, and limits the number of entries', () => {
   const line = '2026-01-05T03:04:05.006Z pid=412 signal=SIGTERM';
   expect(parseExitJournalLine(line)).toMatchObject({
     ts: '2026-01-05T03:04:05.006Z',
@@ -66,7 +66,7 @@ test('the exit journal reads its own lines and nothing else', () => {
   expect(limits).toEqual([20, 20, 20, 20, 2, 7, 200, 16]);
 });
 
-test('start at login follows the AppImage and the user', () => {
+test('starts at login from the current AppImage, unless the user has switched it off', () => {
   expect(ensureLinuxAutostart().action).toBe('skipped');
   process.env.APPIMAGE = '/apps/KORVA 1.AppImage';
   const file = join(homedir(), '.config/autostart/korva.desktop');
@@ -80,7 +80,7 @@ test('start at login follows the AppImage and the user', () => {
   expect(quoteExecArg('/a$b"c\\d%20')).toBe(String.raw`"/a\\$b\\"c\\\\d%%20"`);
 });
 
-test('the app menu gets an entry with its icon, unless the user made it his own', () => {
+test('adds an app menu entry with an icon, unless the user has changed it', () => {
   process.env.APPIMAGE = '/apps/KORVA.AppImage';
   const icon = join(dirname(fileURLToPath(import.meta.url)), '../../assets/icon.png');
   const data = join(homedir(), '.local/share');
@@ -118,7 +118,7 @@ test.each([
   if (verdict.available) expect(verdict.sleepStates).toEqual(['Standby (S3)', 'Hibernate']);
 });
 
-test('a power tool that cannot run is a verdict, not a fault', () => {
+test('returns probe-failed when powercfg cannot run', () => {
   const verdict = assessWakeCapability('win32', () => {
     throw new Error('not found');
   });

@@ -34,7 +34,7 @@ test.each([
   expect(isHome('')).toBe(false);
 });
 
-test('only hosts that are this computer are answered', () => {
+test('accepts only requests to names and addresses of this computer', () => {
   const names = () => ownHostNames('Den-Mac.lan.', 'Living Room');
   const good =
     '[::1]:8089|127.0.0.1:8089|localhost.|LOCALHOST:8089|fe80::1%en0|den-mac.lan|den-mac|DEN-MAC.local:8089';
@@ -45,10 +45,10 @@ test('only hosts that are this computer are answered', () => {
   expect([...ownHostNames('', 'den')]).toEqual(['den', 'den.local']);
 });
 
-test('only the dashboard may call from a browser', () => {
+test('allows only the dashboard to send requests from a browser', () => {
   const allowed = localServerOrigins(['https://dash.example/some/page', 'localhost:3000', ''], false);
   expect(originVerdict('https://dash.example', allowed)).toBe('allowed');
-  // A dashboard address without "https://" must not let sandboxed pages in.
+  // A dashboard address without "https://" must not allow sandboxed pages, whose origin is "null".
   for (const origin of ['null', 'http://localhost:3000', 'https://dash.example.evil'])
     expect(originVerdict(origin, allowed)).toBe('foreign');
   expect(originVerdict(undefined, allowed)).toBe('none');

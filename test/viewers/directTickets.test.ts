@@ -55,7 +55,7 @@ test.each([
   expect(verdictOn(ticket)).toBe(outcome);
 });
 
-test('without a whole key and a device every ticket is refused', () => {
+test('refuses every ticket without a complete key and a device id', () => {
   for (const [key, device] of [
     [null, DEVICE],
     [KEY.subarray(1), DEVICE],
@@ -82,7 +82,7 @@ test.each([
   expect(verdictOn(mint({ ...GOOD, ...claims }), peer)).toBe(outcome);
 });
 
-test('this computer may loosen the binding', () => {
+test('TREVIK_DIRECT_BIND switches off or loosens the address check', () => {
   const ticket = mint({ ...GOOD, a: '198.51.100.7' });
   process.env.TREVIK_DIRECT_BIND = ' False ';
   expect(verdictOn(ticket, '198.51.101.1')).toBe('disabled');
@@ -90,7 +90,7 @@ test('this computer may loosen the binding', () => {
   expect(verdictOn(ticket, '198.51.101.1')).toBe('mismatch_logged');
 });
 
-test('addresses are read in every spelling and logged by their network alone', () => {
+test('normalises addresses, and reduces them to their network for the log', () => {
   expect(normaliseAddress(' [2001:DB8::1%en0] ')).toBe('2001:db8::1');
   for (const no of ['192.0.2.01', 'example.org', '192.168.1.300', 7]) expect(normaliseAddress(no)).toBeNull();
   expect(bindingPrefix('198.51.100.77')).toBe('v4:198.51.100.0/24');
@@ -111,7 +111,7 @@ test('addresses are read in every spelling and logged by their network alone', (
   expect(publicOnes.filter(isLocalAddress)).toEqual([]);
 });
 
-test('keys and probe nonces have one form', () => {
+test('accepts only device keys and probe nonces in the right form', () => {
   const text = KEY.toString('base64url');
   expect(decodeDeviceKey(text)).toEqual(KEY);
   expect(decodeDeviceKey(`${text}=`)).toEqual(KEY);

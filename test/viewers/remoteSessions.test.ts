@@ -30,13 +30,13 @@ beforeEach(async () => {
   sessions.setRemoteLimitsEnabled(true);
 });
 
-/** Asks for a playlist; the answer says how that ended. */
+/** Requests a playlist. The returned function reports whether the playlist was sent. */
 function request(path: 'relay' | 'cloud', channel: string) {
   expect(sessions.admitRemoteStream(path, 'live', channel)).toBeNull();
   return sessions.expectPlaylist(path, 'live', channel);
 }
 
-/** A stream that has got its playlist. */
+/** Starts a stream whose playlist was sent, and returns the refusal if there is one. */
 function watch(path: 'relay' | 'direct' | 'p2p', channel: string, now = START) {
   const refusal = sessions.admitRemoteStream(path, 'live', channel, now);
   if (!refusal) sessions.expectPlaylist(path, 'live', channel)(true);
@@ -45,7 +45,7 @@ function watch(path: 'relay' | 'direct' | 'p2p', channel: string, now = START) {
 
 const keys = () => sessions.getRemoteSessionsInfo().map(({ path, target }) => `${path} ${target}`);
 
-test('the third stream is refused, a running one never', () => {
+test('refuses the third away stream, but never a running one', () => {
   expect(watch('relay', '5.1')).toBeNull();
   expect(sessions.admitRemoteStream('direct', 'recording', '5.1', START)).toBeNull();
   expect(watch('relay', '9.1')).toMatchObject({ code: 'remote_stream_limit', limit: 2, retryAfterSec: 15 });
@@ -54,7 +54,7 @@ test('the third stream is refused, a running one never', () => {
   expect(keys()).toEqual(['relay 5.1', 'direct 5.1']);
 });
 
-test('a viewer who falls back to another path keeps the place and the clocks', () => {
+test('keeps the session when a viewer switches to another path', () => {
   watch('direct', '5.1');
   watch('relay', '7.1');
   sessions.noteRemoteBytes('direct', 'live', '5.1', 500, START);
@@ -63,12 +63,12 @@ test('a viewer who falls back to another path keeps the place and the clocks', (
     { path: 'relay', target: '7.1' },
     { path: 'relay', target: '5.1', ageSec: 60, bytes: 0 },
   ]);
-  // An attempt that fails on yet another path must not cost the place either.
+  // A failed attempt on a third path must not end the session either.
   request('cloud', '5.1')(false);
   expect(keys()).toEqual(['relay 7.1', 'cloud 5.1']);
 });
 
-test('a request that ends without a playlist gives its place back, unless another still waits', () => {
+test('ends a session that gets no playlist, unless another request is pending', () => {
   const [first, second] = [request('relay', '5.1'), request('relay', '5.1')];
   first(false);
   expect(keys()).toEqual(['relay 5.1']);
@@ -79,7 +79,7 @@ test('a request that ends without a playlist gives its place back, unless anothe
   expect(keys()).toEqual(['relay 7.1']);
 });
 
-test('who stops and begins anew at once keeps the new place when the old request ends', () => {
+test('keeps the new session when the request of an ended one fails', () => {
   const abandoned = request('relay', '5.1');
   sessions.endRemoteSession('relay', 'live', '5.1');
   const next = request('relay', '5.1');
@@ -88,7 +88,7 @@ test('who stops and begins anew at once keeps the new place when the old request
   expect(keys()).toEqual(['relay 5.1']);
 });
 
-test('at the limit a session whose channel has ended makes room after 20 s of silence', () => {
+test('replaces a session whose channel has ended after 20 s of silence, when the limit is reached', () => {
   watch('relay', '5.1');
   watch('relay', '7.1');
   running.delete('5.1');
@@ -97,7 +97,7 @@ test('at the limit a session whose channel has ended makes room after 20 s of si
   expect(keys()).toEqual(['relay 7.1', 'relay 9.1']);
 });
 
-test('bytes keep nobody alive, requests and progress do', () => {
+test('requests and progress keep a session alive, sent bytes do not', () => {
   watch('relay', '5.1');
   watch('relay', '7.1');
   sessions.noteRemoteBytes('relay', 'live', '5.1', 1000, START + 80_000);
@@ -108,22 +108,22 @@ test('bytes keep nobody alive, requests and progress do', () => {
 });
 
 test.each([
-  { what: 'nobody else there', prepare: () => {}, lists: { killed: 1 }, ends: 'stop' },
+  { what: 'no other viewer', prepare: () => {}, lists: { killed: 1 }, ends: 'stop' },
   {
-    what: 'somebody watching at home',
+    what: 'a viewer at home',
     prepare: () => sessions.noteLanRequest('live', '5.1', START + 49 * MINUTE),
     lists: { expired: 1 },
   },
   { what: 'a viewer on another path', prepare: () => consumers.push('direct'), lists: { expired: 1 } },
   {
-    what: 'its own consumers alone',
+    what: 'only itself as consumer',
     prepare: () => consumers.push('p2p:abcdefgh'),
     lists: { killed: 1 },
     ends: 'stop',
   },
-  { what: 'the channel gone', prepare: () => running.delete('5.1'), lists: { expired: 1 } },
+  { what: 'an ended channel', prepare: () => running.delete('5.1'), lists: { expired: 1 } },
   { what: 'a break watch', prepare: () => breakWatched.add('5.1'), lists: { expired: 1 }, ends: 'release' },
-])('a player that stands still, with $what', ({ prepare, lists, ends }) => {
+])('a player whose position does not change for 45 min, with $what', ({ prepare, lists, ends }) => {
   watch('p2p', '5.1');
   sessions.noteRemoteProgress('p2p', 'live', '5.1', 100, START + 4 * MINUTE);
   for (let minute = 5; minute < 50; minute++)
@@ -139,7 +139,7 @@ test.each([
   expect(keys()).toEqual([]);
 });
 
-test('a client that never reports a position is warned about once and never stopped', () => {
+test('warns once about a player that never reports a position, and never stops its stream', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   watch('relay', '5.1');
   for (const minute of [46, 47]) {
@@ -150,7 +150,7 @@ test('a client that never reports a position is warned about once and never stop
   expect(stopped).toEqual([]);
 });
 
-test('usage is kept for the three latest local days', () => {
+test('keeps the usage of the three latest local days', () => {
   const noon = (day: number) => new Date(2026, 8, day, 12).getTime();
   for (const day of [9, 10, 12, 11]) sessions.noteRemoteBytes('cloud', 'live', '5.1', day, noon(day));
   sessions.noteRemoteBytes('p2p', 'recording', 'x', 5, noon(12));
@@ -161,7 +161,7 @@ test('usage is kept for the three latest local days', () => {
   ]);
 });
 
-test('with the limits off nothing is counted', () => {
+test('counts nothing while the limits are off', () => {
   watch('relay', '5.1');
   sessions.setRemoteLimitsEnabled(false);
   for (const channel of ['5.1', '7.1', '9.1']) expect(watch('relay', channel)).toBeNull();

@@ -5,6 +5,10 @@ import { play } from './player.js';
 /** The number of the channel that was clicked last, or null. */
 let channel = null;
 
+export function pickedChannel() {
+  return channel;
+}
+
 export async function addChannels(agent) {
   const record = button('Record a minute', async () => {
     record.disabled = true;
@@ -17,8 +21,10 @@ export async function addChannels(agent) {
   byId('stage').append(record);
 
   const lineup = await ask(`${agent}/channels`);
+  const others = await ask('/demo/channels'); // those that need no tuner, such as a TV provider's
+  const added = others.map((row) => ({ GuideNumber: row.guide_number, GuideName: row.guide_name }));
   addList('Channels').replaceChildren(
-    ...lineup.map(({ GuideNumber, GuideName, DRM }) =>
+    ...[...lineup, ...added].map(({ GuideNumber, GuideName, DRM }) =>
       button(`${GuideNumber} ${GuideName}${DRM ? ' (encrypted)' : ''}`, () => {
         // Stop the previous channel now, so that its tuner is free. Otherwise it would continue for some time.
         if (channel !== null && channel !== GuideNumber)

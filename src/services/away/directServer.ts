@@ -14,6 +14,7 @@ import type { DirectCredentials } from '../viewers/callerGate.js';
 import type { BindingKind } from '../viewers/directAddressBinding.js';
 import { isLocalAddress, normaliseAddress } from '../viewers/directAddressBinding.js';
 import { isValidProbeNonce, probeAnswer, verifyDirectTicket } from '../viewers/directTickets.js';
+import { isHomeNetworkAddress } from '../viewers/homeNetwork.js';
 import { askLocalServer } from '../viewers/localRequest.js';
 import { firstHeader } from '../viewers/streamPath.js';
 import { createBindingLog } from './bindingLog.js';
@@ -305,6 +306,7 @@ class Listener implements DirectListener {
   private noteRefused(source: string, reason: string, ticket: string, peer: string): void {
     const exempt =
       isLocalAddress(peer) ||
+      isHomeNetworkAddress(peer) || // players at home have global IPv6 addresses as well
       this.options.extraExemptAddresses?.().some((address) => normaliseAddress(address) === peer) === true;
     if (!this.offenders.noteRefused(source, reason, ticket, Date.now(), exempt).newlyBlocked) return;
     const { badTicketLimit, badTicketWindowMs, lockoutMs } = this.limits;

@@ -23,8 +23,8 @@ const READINESS_POLL_MS = 15_000;
 
 let server: P2pServer | null = null;
 let disabled: P2pUnavailable | null = null;
-/** What the backend was last told; null before the first time. */
-let toldReady: boolean | null = null;
+/** What the backend was last told. */
+let toldReady = false;
 let readinessPoll: NodeJS.Timeout | undefined;
 let sendStatus: (message: JsonRecord) => void = () => {};
 let showChange = () => {};

@@ -13,6 +13,7 @@ import type { P2pLimits, PeerContext } from './p2pServer/peer.js';
 import { Peer } from './p2pServer/peer.js';
 import type { P2pStats } from './p2pServer/stats.js';
 import { countUnder, newCounters } from './p2pServer/stats.js';
+import { resolveStunServers } from './p2pServer/stunServers.js';
 import { loadWebRtcModule } from './p2pServer/webRtc.js';
 
 export type { P2pStats };
@@ -139,10 +140,12 @@ class Server implements P2pServer, PeerContext {
     if (!deviceKey || !deviceId) return refuse('not_armed');
     const verdict = sanitizeOffer(offer);
     if (!verdict.ok) return refuse('bad_offer');
+    const stunServers = await resolveStunServers(sanitizeIceServers(iceServers) ?? config.stunServers);
+    if (this.closed) return refuse('closed');
     const id = randomBytes(4).toString('hex');
     const viewer = group ?? `${UNGROUPED}${id}`;
     if (!this.makeRoom(viewer)) return refuse('busy');
-    const connection = openConnection(id, sanitizeIceServers(iceServers) ?? config.stunServers);
+    const connection = openConnection(id, stunServers);
     if (typeof connection === 'string') return refuse(connection);
 
     const peer = new Peer(id, viewer, connection, this);
@@ -223,15 +226,12 @@ class Server implements P2pServer, PeerContext {
 }
 
 /** Returns the reason instead when there can be no connection. */
-function openConnection(
-  id: string,
-  iceServers: readonly string[],
-): PeerConnection | 'unavailable' | 'internal' {
+function openConnection(id: string, iceServers: string[]): PeerConnection | 'unavailable' | 'internal' {
   const library = loadWebRtcModule();
   if (library === null) return 'unavailable';
   try {
     return new library.PeerConnection(`korva-p2p-${id}`, {
-      iceServers: [...iceServers],
+      iceServers,
       enableIceTcp: false,
       maxMessageSize: P2P_MAX_MESSAGE_BYTES,
     });

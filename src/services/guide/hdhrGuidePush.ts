@@ -16,6 +16,7 @@ import type { JsonRecord } from '../util/records.js';
 import { asRecord, errorText, numberOrNull, textOrNull } from '../util/records.js';
 import { redact, registerSecret } from '../util/redact.js';
 import { createStateFile } from '../util/stateFile.js';
+import type { GuideChannel } from './xmltvGuide.js';
 import { parseXmltv } from './xmltvGuide.js';
 
 /** For the status windows. Times are in ms since 1970. */
@@ -205,9 +206,9 @@ async function runGuidePushOnce(): Promise<GuidePushOutcome> {
   const device = getPrimaryDevice();
   if (device === null) return skip(NO_DEVICE);
   if (!device.DeviceAuth) return skip('device has no DeviceAuth');
-  let guide: ReturnType<typeof parseXmltv>;
+  let guide: GuideChannel[];
   try {
-    guide = parseXmltv(await fetchWithRotation(device));
+    guide = await parseXmltv(await fetchWithRotation(device));
   } catch (error) {
     return skip(await reportFailure(`guide fetch failed: ${errorText(error)}`));
   }

@@ -2,6 +2,7 @@
  * Turns the tuner maker's guide (XMLTV) into the channels and programmes that the backend takes. The document is
  * generated and flat, so a few elements are looked for and everything else is passed over.
  */
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { wellFormed } from '../util/wellFormed.js';
 
 export interface GuideChannel {
@@ -36,6 +37,7 @@ interface Element {
   content: string | null;
 }
 
+const PROGRAMMES_PER_TURN = 500;
 const NAMED_CHARACTERS = new Map([
   ['amp', '&'],
   ['lt', '<'],
@@ -44,8 +46,8 @@ const NAMED_CHARACTERS = new Map([
   ['apos', "'"],
 ]);
 
-/** Leaves out channels without programmes. */
-export function parseXmltv(xml: string): GuideChannel[] {
+/** Leaves out channels without programmes. Others get their turn in between, since a guide can have many megabytes. */
+export async function parseXmltv(xml: string): Promise<GuideChannel[]> {
   const channels: GuideChannel[] = [];
   /** A station and its ATSC 3.0 copy are two channels with one id. */
   const byId = new Map<string, GuideChannel[]>();
@@ -57,7 +59,8 @@ export function parseXmltv(xml: string): GuideChannel[] {
     const key = decodeEntities(id);
     byId.set(key, [...(byId.get(key) ?? []), channel]);
   }
-  for (const element of elements(xml, 'programme')) {
+  for (const [index, element] of elements(xml, 'programme').entries()) {
+    if (index % PROGRAMMES_PER_TURN === 0) await nextTurn();
     const stations = byId.get(attr(element.attributes, 'channel') ?? '');
     const programme = stations && parseProgramme(element);
     if (programme) for (const { Guide } of stations) Guide.push({ ...programme });

@@ -39,6 +39,8 @@ export interface HarvestFailure {
 export type HarvestResult = HarvestSuccess | HarvestFailure;
 
 export const CHECK_FAILED = failure('load_failed', 'Could not check this network.');
+/** Says nothing about the network, which can be harvested again at once. */
+export const BROWSER_GONE = failure('load_failed', 'Could not check this network.');
 export const DRM = failure('drm', 'The network encrypts this channel with DRM.');
 
 export function failure(reason: HarvestFailureReason, detail: string): HarvestFailure {

@@ -7,7 +7,7 @@ import type { PageWatcher, WatchedRequest, WatchedResponse } from '../../shell/t
 import { isFetchableUrl, logSafeUrl } from '../tuners/channelSourceMap.js';
 import { classifyPageResponse, isChallengeRequest } from './botSignals.js';
 import type { HarvestFailure, HarvestResult, HarvestTarget } from './harvestResult.js';
-import { CHECK_FAILED, DRM, failure } from './harvestResult.js';
+import { BROWSER_GONE, DRM, failure } from './harvestResult.js';
 import type { EncryptionClass } from './hlsPlaylist.js';
 import {
   classifyEncryption,
@@ -69,7 +69,7 @@ class Harvest {
         this.warn(`page failed to load — ${description} (${code}) at ${logSafeUrl(url)}`);
         this.finish(failure('load_failed', `The network page failed to load (${code}).`));
       },
-      onGone: () => this.finish(CHECK_FAILED),
+      onGone: () => this.finish(BROWSER_GONE),
     };
     shell()
       .providerBrowser.openHidden(this.target.liveUrl, watcher)

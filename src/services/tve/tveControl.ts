@@ -55,27 +55,27 @@ const CATALOG_REFRESH_MS = 6 * 60 * 60 * 1000;
 let catalogTimer: NodeJS.Timeout | null = null;
 let isRelayUp = false;
 let onChange = () => {};
-/** Rises with every stop. A sync that sees it move undoes what it started. */
-let generation = 0;
+let isStarted = false;
 let syncing: Promise<void> | null = null;
 let syncAgain = false;
 
 /** Safe to call again: another account may have signed in. Resolves when the first sync has ended; never rejects. */
 export async function startTve(): Promise<void> {
+  isStarted = true;
+  catalogTimer ??= setInterval(() => void syncEnrolment().catch(() => {}), CATALOG_REFRESH_MS).unref();
   try {
     await syncEnrolment();
   } catch (error) {
     console.warn('[tve] start failed', error);
   }
-  catalogTimer ??= setInterval(() => void syncEnrolment().catch(() => {}), CATALOG_REFRESH_MS).unref();
 }
 
+/** Resolves when nothing runs any more, unless it was started again meanwhile. */
 export async function stopTve(): Promise<void> {
-  generation += 1;
+  isStarted = false;
   if (catalogTimer !== null) clearInterval(catalogTimer);
   catalogTimer = null;
-  await syncing?.catch(() => {});
-  await bringRelayDown();
+  await syncEnrolment().catch(() => {});
 }
 
 export function tveState(): TveState {
@@ -158,31 +158,32 @@ async function runCommand(command: unknown): Promise<TveError | null> {
   return COMMANDS[command]?.() ?? 'bad_command';
 }
 
-/** Callers share a sync under way, which then makes one more pass: the account may have changed since it began. */
+/** Callers share a sync under way, which then makes one more pass: what it has seen may have changed since. */
 function syncEnrolment(): Promise<void> {
-  if (syncing !== null) {
-    syncAgain = true;
-    return syncing;
-  }
-  syncing = syncInPasses(generation).finally(() => {
-    syncing = null;
-  });
+  if (syncing === null) syncing = syncInPasses();
+  else syncAgain = true;
   return syncing;
 }
 
-async function syncInPasses(begunIn: number): Promise<void> {
-  do {
-    syncAgain = false;
-    await syncOnce(begunIn);
-  } while (syncAgain && begunIn === generation);
+async function syncInPasses(): Promise<void> {
+  try {
+    do {
+      syncAgain = false;
+      await syncOnce().catch((error: unknown) => {
+        if (!syncAgain) throw error;
+      });
+    } while (syncAgain);
+  } finally {
+    syncing = null;
+  }
 }
 
-async function syncOnce(begunIn: number): Promise<void> {
-  const isStopped = () => begunIn !== generation;
-  if (!(await followTveAccount()) || isStopped()) return;
+async function syncOnce(): Promise<void> {
+  if (!isStarted) return bringRelayDown();
+  if (!(await followTveAccount())) return;
   const wasEnabled = isTveEnabled();
   const enabled = await refreshCatalog();
-  if (isStopped()) return;
+  if (!isStarted) return; // the pass for the stop follows
   if (enabled && !isRelayUp) {
     initTveState();
     await startTveRelay({
@@ -192,8 +193,8 @@ async function syncOnce(begunIn: number): Promise<void> {
       onVerdict: noteHarvest,
       now: Date.now,
     });
-    if (isStopped()) return stopTveRelay();
     isRelayUp = true;
+    if (!isStarted) return;
     invalidateChannelSourceMap('tv provider relay started');
     console.log(`[tve] TV provider channels (Beta) on — ${tveCatalog().length} network(s) in the list`);
     void pushStatus();

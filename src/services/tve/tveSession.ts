@@ -6,6 +6,7 @@ import * as http from 'node:http';
 import * as https from 'node:https';
 import { shell } from '../../shell/index.js';
 import { isFetchableUrl } from '../tuners/channelSourceMap.js';
+import { errorCode } from '../util/records.js';
 import { within } from '../util/within.js';
 
 export interface UpstreamResponse {
@@ -36,9 +37,8 @@ const MAX_PLAYLIST_BYTES = 2 * 1024 * 1024; // a live window is far smaller
 const MAX_REDIRECTS = 10;
 const REPLAYED_HEADERS = ['referer', 'origin', 'user-agent', 'accept-language'];
 
-// A connection for each request: one that is kept may be closed by its server in the very moment of the next request.
-// The agents remain for the TLS sessions that they keep, which spare most of each new handshake.
-const agents = { http: new http.Agent(), https: new https.Agent() };
+const keepAlive = { keepAlive: true }; // a new connection for each segment would cost half as much again
+const agents = { http: new http.Agent(keepAlive), https: new https.Agent(keepAlive) };
 
 /** Those headers of a page's request that later requests for the same stream repeat. Cookies come from the session. */
 export function replayHeaders(headers: Record<string, string>): Record<string, string> {
@@ -102,7 +102,12 @@ function request(
   const isSecure = new URL(url).protocol === 'https:';
   const options = { headers, signal, agent: isSecure ? agents.https : agents.http };
   return new Promise((resolve, reject) => {
-    (isSecure ? https : http).get(url, options, resolve).on('error', reject);
+    const call = (isSecure ? https : http).get(url, options, resolve).on('error', (error) => {
+      // A server may close a kept connection in the very moment in which the next request leaves.
+      const isStale = call.reusedSocket && errorCode(error) === 'ECONNRESET';
+      if (isStale) request(url, headers, signal).then(resolve, reject);
+      else reject(error);
+    });
   });
 }
 

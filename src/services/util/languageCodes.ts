@@ -1,4 +1,4 @@
-/** The languages that a file name can state, by their ISO 639 codes. */
+/** The languages that can be named in a file name, with their ISO 639 codes. */
 
 export interface Language {
   /** Two letters, ISO 639-1. */

@@ -1,9 +1,7 @@
-/** Returns a function that runs tasks one after the other, in the order of the calls, even when one fails. */
-export function createTaskQueue(): <T>(work: () => Promise<T>) => Promise<T> {
-  let last: Promise<unknown> = Promise.resolve();
-  return (work) => {
-    const result = last.then(work);
-    last = result.catch(() => {});
-    return result;
-  };
+/** Runs tasks one after the other. */
+import { createLimit } from './limit.js';
+
+/** Returns a function that queues a task and resolves with its result. A failed task does not stop the next one. */
+export function createTaskQueue(): ReturnType<typeof createLimit> {
+  return createLimit(1);
 }

@@ -184,7 +184,7 @@ export async function openEmptyWindow(
   return within(APPEAR_LIMIT_MS, appeared, 'the window did not open').finally(stopListening);
 }
 
-/** Where the screen has room for windows. */
+/** Returns the part of the screen that no taskbar covers. */
 export async function freeScreen(
   page: Page,
 ): Promise<{ x: number; y: number; width: number; height: number }> {

@@ -124,6 +124,10 @@ export class Browser {
     clearTimeout(force);
   }
 
+  get isOver(): boolean {
+    return this.over;
+  }
+
   private get commands(): Writable {
     return this.child.stdio[3] as Writable;
   }

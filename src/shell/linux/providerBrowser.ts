@@ -36,6 +36,7 @@ const PREFERENCES = {
   browser: { custom_chrome_frame: false },
   credentials_enable_service: false, // do not offer to store the password of the user's provider
   profile: { cookie_controls_mode: 2 }, // allow third-party cookies: many sign-in pages are frames of another site
+  session: { restore_on_startup: 1 }, // keep cookies without an expiry, because many sign-ins depend on one
 };
 
 export interface LinuxProviderBrowser extends ShellProviderBrowser {
@@ -45,7 +46,7 @@ export interface LinuxProviderBrowser extends ShellProviderBrowser {
 }
 
 /** `folder` is where the profile is stored. */
-export function createProviderBrowser(folder: string): LinuxProviderBrowser {
+export function createProviderBrowser(folder: string, idleLimitMs = IDLE_LIMIT_MS): LinuxProviderBrowser {
   const enqueue = createTaskQueue();
   let keepsProfile = false;
   /** The folder of a temporary profile in memory. It is used when there is no keyring, and deleted with the browser. */
@@ -53,7 +54,7 @@ export function createProviderBrowser(folder: string): LinuxProviderBrowser {
   let cookies = createCookies();
 
   const onDemand = createBrowserOnDemand({
-    idleLimitMs: IDLE_LIMIT_MS,
+    idleLimitMs,
     async start() {
       if (!keepsProfile)
         memoryProfile ??= mkdtempSync(join(platformEnv.XDG_RUNTIME_DIR ?? '/dev/shm', 'provider-browser-'));
@@ -92,7 +93,15 @@ export function createProviderBrowser(folder: string): LinuxProviderBrowser {
       return cookies;
     },
     syncCookies,
-    openHidden: async (url, watcher) => openHiddenPage(await onDemand.use(), url, watcher),
+    async openHidden(url, watcher) {
+      const browser = await onDemand.use();
+      try {
+        return await openHiddenPage(browser, url, watcher);
+      } catch (error) {
+        if (!browser.isOver) throw error;
+        return openHiddenPage(await onDemand.use(), url, watcher); // the browser ended while the page opened
+      }
+    },
     // Open windows one after the other, because `findWindow` identifies a new window as the newest one.
     openWalk: (options) => enqueue(async () => openWalkWindow(await onDemand.use(), options)),
     async clear() {
@@ -109,6 +118,8 @@ export function createProviderBrowser(folder: string): LinuxProviderBrowser {
 async function startBrowser(profile: string): Promise<Browser> {
   const preferences = join(profile, 'Default', 'Preferences');
   if (!existsSync(preferences)) writeJsonAtomic(preferences, PREFERENCES, { secret: true });
+  // With its cookies the browser would bring back the pages that were open.
+  await rm(join(profile, 'Default', 'Sessions'), { recursive: true, force: true });
   const browser = await Browser.start(profile, FLAGS);
   await guardWindows(browser);
   await browser.send('Browser.grantPermissions', { permissions: [] }); // refuses every permission without asking the user

@@ -81,7 +81,7 @@ export function leaseSec(): number {
 
 /** Returns what last worked for this port, or null. */
 export function lastGoodFor(port: number): PortMapping | null {
-  lastGood ??= readLastGood();
+  if (lastGood === undefined) lastGood = readLastGood();
   return lastGood?.internalPort === port ? lastGood : null;
 }
 

@@ -47,7 +47,7 @@ export async function openDirectOnDemand(reason: string): Promise<DirectOpenResu
 }
 
 async function open(reason: string): Promise<DirectOpenResult> {
-  const startedAt = Date.now();
+  const startedAt = performance.now(); // the clock may be set meanwhile
   const [mode, port] = [getDirectMode(), getDirectPort()];
   if (!armed() || mode === 'off') return refusal('direct is off');
   if (!isServing(port)) return refusal(listening.error ?? 'listener not running');
@@ -63,7 +63,7 @@ async function open(reason: string): Promise<DirectOpenResult> {
   if (asksRouter) await mapNow(port);
   const asksV6 = directV6Enabled() && arming.v6Allowed && pinhole.held?.port !== port;
   if (asksV6 && !pinhole.failedSince(port, ASK_AGAIN_MS)) await openPinhole(port);
-  const ms = Date.now() - startedAt;
+  const ms = Math.round(performance.now() - startedAt);
   if (asksRouter || asksV6) changed();
   if (asksRouter) logAttempt(reason, ms);
   return { ...ipv4Result(alreadyOpen), ms, ...v6OpenFields(mode, port) };

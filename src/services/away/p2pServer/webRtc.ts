@@ -21,7 +21,7 @@ export function loadWebRtcModule(): WebRtcModule | null {
   return loaded;
 }
 
-/** Ends the library's threads. Halts the event loop while the name of a STUN server is being looked up. */
+/** Halts the event loop until the library's threads have ended. Does nothing when this run has not loaded it. */
 export function cleanUpWebRtc(): void {
   loaded?.cleanup();
 }

@@ -18,6 +18,7 @@ import type { StreamPath } from '../../viewers/streamPath.js';
 import { answerFailure, CORS, json, methodNotAllowed } from './answers.js';
 import { lineupSource } from './channelSource.js';
 import { homeStartTuning } from './livePlaylist.js';
+import { denyUnreadyNetwork } from './playlistSources.js';
 import type { RouteRequest } from './route.js';
 import { startRefusal } from './startRefusal.js';
 
@@ -63,6 +64,7 @@ async function watchBreaks(
   const device = source.consumesTuner ? getPrimaryDevice() : null;
   const mayStart = () => !source.consumesTuner || (device !== null && canStartBreakWatchStream());
   if (!mayStart()) return noTuner();
+  if (await denyUnreadyNetwork(res, source)) return;
   const deviceBusy = device && (await readTunerOccupancy(device.ip));
   if (setBreakWatch(channel, ttlSec)) return watching(); // a viewer has started the channel in the meantime
   if (!mayStart()) return noTuner();

@@ -2,7 +2,6 @@
 import type { QualityName } from '../../live/streamer.js';
 import {
   clampQualityForPath,
-  consumerKey,
   getStartupStatus,
   getStreamOutputDir,
   HOME_SEGMENT_SEC,
@@ -16,7 +15,6 @@ import {
   streamSegmentSec,
   touchStream,
 } from '../../live/streamer.js';
-import { prepareNetwork } from '../../tve/relay.js';
 import { endRemoteSession, noteRemoteProgress } from '../../viewers/remoteSessions.js';
 import { answerFailure, json, notFound, playlistNotReady } from './answers.js';
 import { denyIfOverRemoteLimit } from './awayViewers.js';
@@ -24,11 +22,12 @@ import { lineupSource } from './channelSource.js';
 import { SEGMENT_TYPE, serveFile, serveFileWithRange, servePlaylistOnce } from './files.js';
 import { isStreamingOrRetrying, serveLivePlaylist } from './livePlaylist.js';
 import { containedPath } from './paths.js';
-import { denyPlaylistSource } from './playlistSources.js';
+import { denyPlaylistSource, denyUnreadyNetwork } from './playlistSources.js';
 import type { RouteRequest } from './route.js';
 
 /** Starts or joins a channel. All checks that may refuse the request come before a tuner is used. */
-export async function livePlaylist({ res, params, query, path, viewer }: RouteRequest): Promise<void> {
+export async function livePlaylist(request: RouteRequest): Promise<void> {
+  const { res, params, query, path, viewer, consumer } = request;
   const [channel = ''] = params;
   const prewarm = isPrewarmQuery(query);
   if (prewarm && path !== 'lan') {
@@ -46,16 +45,15 @@ export async function livePlaylist({ res, params, query, path, viewer }: RouteRe
   try {
     const source = await lineupSource(res, channel);
     if (source === null || denyPlaylistSource(res, path, !source.consumesTuner)) return;
-    if (source.tveNetworkId && !isStreamingOrRetrying(channel)) {
-      // An ffmpeg gives up on its input before a cold network can be found.
-      const prepared = await prepareNetwork(source.tveNetworkId);
-      if (!prepared.ok) return json(res, 503, { error: prepared.detail, code: `tve_${prepared.reason}` });
-    }
+    if (!isStreamingOrRetrying(channel) && (await denyUnreadyNetwork(res, source))) return;
     // Only peer-to-peer viewers can be told apart, so only they can lower the quality alone.
     const isDownshift = query.get('reason') === 'downshift' && viewer !== null;
-    const downshiftFor = isDownshift ? consumerKey(path, viewer) : null;
+    const downshiftFor = isDownshift ? consumer : null;
     const surround = isSurroundQuery(query);
-    await serveLivePlaylist(res, { channel, quality, path, source, downshiftFor, prewarm, surround });
+    await serveLivePlaylist(res, {
+      ...{ channel, quality, path, consumer, source },
+      ...{ downshiftFor, prewarm, surround },
+    });
   } catch (error) {
     answerFailure(res, `live tune of ${channel} failed`, error, 'Stream failed to start');
   }
@@ -95,11 +93,11 @@ export function segment({ req, res, params }: RouteRequest): void | Promise<void
  * The viewer has left. The stream is kept for a while, because it may have other viewers or this one may
  * return.
  */
-export function stop({ res, params, query, path }: RouteRequest): void {
+export function stop({ res, params, query, path, consumer }: RouteRequest): void {
   const [channel = ''] = params;
   const reason = parseReleaseReason(query.get('reason'));
   endRemoteSession(path, 'live', channel);
-  releaseStream(channel, reason);
+  releaseStream(channel, reason, consumer);
   json(res, 200, { stopped: true, channel, reason });
 }
 

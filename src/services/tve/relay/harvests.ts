@@ -2,7 +2,7 @@
 
 import { adoptPersistedFreeze, freeze, isPersisted } from '../freezes.js';
 import type { HarvestResult, HarvestSuccess, HarvestTarget } from '../harvestResult.js';
-import { CHECK_FAILED, failure } from '../harvestResult.js';
+import { BROWSER_GONE, CHECK_FAILED, failure } from '../harvestResult.js';
 import type { HlsVariant, MasterPlaylist } from '../hlsPlaylist.js';
 import { isMasterPlaylist, parseMasterPlaylist, pickAudio, pickVariant } from '../hlsPlaylist.js';
 import type { RelayEntry } from './entries.js';
@@ -60,16 +60,16 @@ async function harvestAndAdopt(
   return adopted;
 }
 
-/** Harvests again when the sign-in changed while the page loaded. */
+/** Harvests again when the sign-in changed while the page loaded, and when the browser ended under it. */
 async function harvestInOneSession(
   deps: RelayDeps,
   target: HarvestTarget,
   why: string,
 ): Promise<HarvestResult> {
   let result: HarvestResult = CHECK_FAILED;
+  let reason = why;
   for (let attempt = 1; attempt <= MAX_HARVESTS_PER_FLIGHT && relay.deps === deps; attempt += 1) {
     const { epoch } = relay;
-    const reason = attempt === 1 ? why : 'again, the TV provider sign-in changed';
     console.log(`[tve] harvesting ${target.id} (${reason})`);
     try {
       result = await deps.harvest(target);
@@ -77,8 +77,10 @@ async function harvestInOneSession(
       console.warn(`[tve] ${target.id}: the harvest failed`, error);
       result = CHECK_FAILED;
     }
-    // A bot check stands whoever is signed in.
-    if (epoch === relay.epoch || (!result.ok && isPersisted(result.reason))) break;
+    if (!result.ok && isPersisted(result.reason)) break; // a bot check stands whoever is signed in
+    if (epoch !== relay.epoch) reason = 'again, the TV provider sign-in changed';
+    else if (result === BROWSER_GONE) reason = 'again, the browser ended';
+    else break;
   }
   return result;
 }

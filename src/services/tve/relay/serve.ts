@@ -16,6 +16,7 @@ import type { RelayDeps } from './state.js';
 import { relay } from './state.js';
 
 const WHOLE_FILE = 'bytes=0-';
+const PASSED_HEADERS = ['content-type', 'content-length', 'content-range'] as const;
 
 /** Only who knows the secret gets past the 404. */
 export async function answer(req: IncomingMessage, res: ServerResponse): Promise<void> {
@@ -86,11 +87,11 @@ async function serveResource(
     if (isExpired(status)) void harvestNetwork(id, `segment ${status}`);
     return end(res, status === 404 ? 404 : 502);
   }
-  res.writeHead(status, {
-    'cache-control': 'no-store',
-    ...(answered['content-type'] && { 'content-type': answered['content-type'] }),
-    ...(answered['content-range'] && { 'content-range': answered['content-range'] }),
+  const passed = PASSED_HEADERS.flatMap((name) => {
+    const value = answered[name];
+    return value === undefined ? [] : [[name, value] as const];
   });
+  res.writeHead(status, { 'cache-control': 'no-store', ...Object.fromEntries(passed) });
   // Whichever side ends first ends the other: a stalled segment must not hold a connection.
   await pipeline(body, res).catch(() => {});
 }

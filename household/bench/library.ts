@@ -1,0 +1,110 @@
+/** Measures a large library. The agent is this file in a process of its own, so that only its work is measured. */
+import { fork } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
+import { createFakeShell } from '../../src/shell/fake.js';
+import type { Backend } from '../backend/backend.js';
+import { startBackend } from '../backend/backend.js';
+
+const FILES = 20_000;
+const FILES_PER_FOLDER = 500;
+const FILM_BYTES = 200_000;
+const GUARD_CALLS = 2000;
+const IDLE_LIMIT_MS = 20_000;
+const THIS_FILE = fileURLToPath(import.meta.url);
+
+/** Prints a row for a scan in which nothing has changed, and one for the check of the agent's own recordings. */
+export async function benchLibrary(): Promise<void> {
+  const home = mkdtempSync(join(tmpdir(), 'bench-'));
+  const backend = await startBackend();
+  try {
+    addFilms(backend, join(home, 'Films'));
+    const desktop = createFakeShell(home);
+    await backend.session.signIn(desktop.keychain);
+    const env = { ...process.env, HOME: home, BACKEND_URL: backend.url };
+    const agent = fork(THIS_FILE, { env, execArgv: ['--import', 'tsx'] });
+    agent.send([...desktop.secrets]);
+    const [code] = await once(agent, 'exit');
+    if (code !== 0) throw new Error(`the agent's process ended with ${code}`);
+  } finally {
+    await backend.close();
+    rmSync(home, { recursive: true, force: true });
+  }
+}
+
+/** Makes files that take no room on the disk, and lets the library list them already. */
+function addFilms({ library, libraryItems }: Backend, films: string): void {
+  const owner = { agent_id: 'device-of-ann' };
+  library.folders.set('ann', [{ id: 'films', path: films, enabled: true, ...owner }]);
+  for (let n = 0; n < FILES; n += 1) {
+    const folder = join(films, String(Math.floor(n / FILES_PER_FOLDER)));
+    if (n % FILES_PER_FOLDER === 0) mkdirSync(folder, { recursive: true });
+    const source_path = join(folder, `Film ${n}.mkv`);
+    writeFileSync(source_path, '');
+    truncateSync(source_path, FILM_BYTES);
+    const facts = { size_bytes: FILM_BYTES, duration_seconds: 60 };
+    libraryItems.items.push({ id: `item-${n}`, source_path, ...facts, ...owner });
+  }
+}
+
+async function benchScan(print: typeof console.log): Promise<void> {
+  const { startScan } = await import('../../src/services/library/libraryScanner.js');
+  const loop = monitorEventLoopDelay({ resolution: 1 });
+  const start = performance.now();
+  loop.enable();
+  const { scanned, created, removed, error } = await startScan();
+  const took = performance.now() - start;
+  const heldMs = (loop.max / 1e6).toFixed(0);
+  if (scanned !== FILES || created + removed > 0) throw new Error(error ?? 'the scan found changes');
+  loop.reset();
+  await sleep(Math.min(took, IDLE_LIMIT_MS)); // what the rest of the computer does to the figure
+  const idleMs = (loop.max / 1e6).toFixed(0);
+  loop.disable();
+  print(
+    `scan of ${FILES} unchanged files: ${(took / 1000).toFixed(0)} s, event loop held for at most ${heldMs} ms (100 ms allowed), ${idleMs} ms while idle`,
+  );
+}
+
+async function benchGuard(home: string, print: typeof console.log): Promise<void> {
+  const { assertOwnRecording } = await import('../../src/services/library/importedRecordings.js');
+  const folder = join(home, 'Trevik', '.cache', 'library-imports');
+  mkdirSync(folder, { recursive: true });
+  const path = join(home, 'Recording.ts');
+  writeFileSync(path, '');
+  const fastest: number[] = [];
+  for (const imports of [10, 5000]) {
+    for (let n = 0; n < imports; n += 1) {
+      const real_path = n === 0 ? path : join(home, `${n}.ts`);
+      const record = { version: 1, schedule_id: `s-${n}`, source_path: real_path, real_path };
+      writeFileSync(join(folder, `s-${n}.json`), JSON.stringify(record));
+    }
+    await assertOwnRecording(path); // reads the records
+    let best = Infinity;
+    for (let call = 0; call < GUARD_CALLS; call += 1) {
+      const start = performance.now();
+      await assertOwnRecording(path);
+      best = Math.min(best, performance.now() - start);
+    }
+    fastest.push(Math.round(best * 1000));
+  }
+  print(`check of an own recording: ${fastest[1]} µs with 5000 imports on record, ${fastest[0]} µs with 10`);
+}
+
+async function runAgent(secrets: [string, string][]): Promise<void> {
+  const home = process.env.HOME ?? '';
+  const desktop = createFakeShell(home);
+  for (const [entry, secret] of secrets) desktop.secrets.set(entry, secret);
+  (await import('../../src/shell/index.js')).setShell(desktop);
+  const print = console.log;
+  console.log = () => {};
+  await benchScan(print);
+  await benchGuard(home, print);
+  process.exit(0);
+}
+
+if (process.argv[1] === THIS_FILE) process.once('message', runAgent);

@@ -1,0 +1,20 @@
+/** Lists the household's library, plays the film that is clicked, and has the folders scanned. */
+import { addList, ask, button } from './dom.js';
+import { play } from './player.js';
+
+export async function addLibrary(agent) {
+  const list = addList('Library');
+  list.after(button('Scan the folders', () => fetch('/demo/rescan', { method: 'POST' })));
+  const show = async () => {
+    const items = await ask('/demo/library');
+    list.replaceChildren(
+      ...items.map(({ id, title_raw: title, duration_seconds: seconds, subtitles = [] }) => {
+        const languages = subtitles.map((subtitle) => subtitle.language_name).join(', ');
+        const label = `${title} — ${seconds} s${languages && `, ${languages} subtitles`}`;
+        return button(label, () => play(title, `${agent}/library/${id}/stream.m3u8`, { startPosition: 0 }));
+      }),
+    );
+  };
+  await show();
+  setInterval(show, 2000);
+}
