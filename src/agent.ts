@@ -87,6 +87,7 @@ import {
   ensureLinuxAppEntry,
   ensureLinuxAutostart,
 } from './services/update/linuxAutostart.js';
+import { startUpdateCheck, stopUpdateCheck } from './services/update/updater.js';
 import { describeWakeCapability } from './services/update/wakeCapability.js';
 import { settledWithin } from './services/util/settledWithin.js';
 import type { AccountListeners } from './session/account.js';
@@ -168,6 +169,7 @@ const READY: Step[] = [
   { why: 'it compares episodes whose commercial breaks are known', run: startSegmentDetection },
   { why: 'players show when a live channel has commercials', run: startLiveBreaks },
   { why: 'the list of recent recordings shows posters', run: startArtworkRefresh },
+  { why: 'the tray menu offers a new version', run: startUpdateCheck },
   { why: 'it needs a tuner, and waits if none has been found yet', run: startHdhrGuidePush },
   {
     why: 'it reads the station schedules at night, or in ten minutes after a missed night',
@@ -211,8 +213,9 @@ const QUIT_THEN: (() => void)[] = [
   stopHdhrGuidePush,
   () => void stopTve(),
   stopPsipSampler,
+  stopUpdateCheck,
   flushNotifications, // after the others: they may have raised notifications while stopping
-  cleanUpWebRtc, // last, because it can block the event loop for seconds
+  cleanUpWebRtc, // last, because it blocks the event loop
 ];
 
 /** What the services do when an account signs in, is signed out, or can use its session again. */
