@@ -135,6 +135,10 @@ export const config = Object.freeze({
   get followsLiveBreaks() {
     return env.TREVIK_LIVE_BREAKS !== '0';
   },
+  /** Whether pictures of recordings are made before somebody asks for them. */
+  get makesFramesInBackground() {
+    return !env.TREVIK_FRAMES_WARM_OFF;
+  },
 
   // guide
   /** The tuner maker's host for the guide, requested over HTTPS. Empty switches the guide off. */
