@@ -1,6 +1,6 @@
 /** Starts every service of the agent in order, and stops them. */
 import { fileURLToPath } from 'node:url';
-import { config } from './config.js';
+import { config, isPackaged } from './config.js';
 import type { QuitTask } from './quit.js';
 import { installQuit, isQuitting } from './quit.js';
 import {
@@ -80,6 +80,7 @@ import {
 import { setTveChangeListener, startTve, stopTve } from './services/tve/tveControl.js';
 import { warmTveForSchedule } from './services/tve/warmSchedule.js';
 import { getBuildIdentity, warnIfStale } from './services/update/buildIdentity.js';
+import { ensureLaunchdSupervision } from './services/update/launchdAgent.js';
 import {
   describeAppEntry,
   describeAutostart,
@@ -88,6 +89,7 @@ import {
 } from './services/update/linuxAutostart.js';
 import { startUpdateCheck, stopUpdateCheck } from './services/update/updater.js';
 import { describeWakeCapability } from './services/update/wakeCapability.js';
+import { startWatchdog, stopWatchdog } from './services/update/watchdog.js';
 import { settledWithin } from './services/util/settledWithin.js';
 import type { AccountListeners } from './session/account.js';
 import { checkSession, setAccountListeners, signIn } from './session/account.js';
@@ -168,6 +170,7 @@ const READY: Step[] = [
   { why: 'players show when a live channel has commercials', run: startLiveBreaks },
   { why: 'the list of recent recordings shows posters', run: startArtworkRefresh },
   { why: 'the tray menu offers a new version', run: startUpdateCheck },
+  { why: 'it restarts the local server when that stops answering', run: watchLocalServer },
   { why: 'it needs a tuner, and waits if none has been found yet', run: startHdhrGuidePush },
   {
     why: 'it reads the station schedules at night, or in ten minutes after a missed night',
@@ -193,6 +196,7 @@ const QUIT_FIRST: QuitTask[] = [
 /** Called one after the other when the tasks above are done. Nothing is awaited. */
 const QUIT_THEN: (() => void)[] = [
   () => letComputerSleep(),
+  stopWatchdog,
   stopSleepJournal,
   stopDiscoveryRetry,
   cancelScan,
@@ -243,6 +247,7 @@ let tunersReported = Promise.resolve();
 export async function startAgent(mediaEnvNote: string | null): Promise<void> {
   const { lifecycle } = shell();
   if (process.platform === 'linux') registerWithDesktop(mediaEnvNote);
+  if (process.platform === 'darwin' && isPackaged()) void ensureLaunchdSupervision(process.execPath);
   installQuit(QUIT_FIRST, QUIT_THEN);
   lifecycle.onSecondLaunch(() => {
     console.log('[main] Second launch — this agent is already running');
@@ -380,6 +385,13 @@ function startNotifications(): void {
   });
   startNotificationWiring(onOutcome);
   startAlertResurfacing();
+}
+
+function watchLocalServer(): void {
+  startWatchdog(() => {
+    stopLocalServer();
+    startLocalServer();
+  });
 }
 
 function openDirectAccess(): void {
