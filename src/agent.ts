@@ -79,6 +79,7 @@ import {
 } from './services/tuners/discovery.js';
 import { setTveChangeListener, startTve, stopTve } from './services/tve/tveControl.js';
 import { warmTveForSchedule } from './services/tve/warmSchedule.js';
+import { startAutoInstall, stopAutoInstall } from './services/update/autoInstall.js';
 import { getBuildIdentity, warnIfStale } from './services/update/buildIdentity.js';
 import { ensureLaunchdSupervision } from './services/update/launchdAgent.js';
 import {
@@ -87,6 +88,7 @@ import {
   ensureLinuxAppEntry,
   ensureLinuxAutostart,
 } from './services/update/linuxAutostart.js';
+import { startSecurityDownload } from './services/update/securityDownload.js';
 import { startUpdateCheck, stopUpdateCheck } from './services/update/updater.js';
 import { describeWakeCapability } from './services/update/wakeCapability.js';
 import { startWatchdog, stopWatchdog } from './services/update/watchdog.js';
@@ -170,6 +172,8 @@ const READY: Step[] = [
   { why: 'players show when a live channel has commercials', run: startLiveBreaks },
   { why: 'the list of recent recordings shows posters', run: startArtworkRefresh },
   { why: 'the tray menu offers a new version', run: startUpdateCheck },
+  { why: 'it installs new versions on macOS', run: startAutoInstall },
+  { why: 'a security update for macOS is downloaded when nobody is busy', run: startSecurityDownload },
   { why: 'it restarts the local server when that stops answering', run: watchLocalServer },
   { why: 'it needs a tuner, and waits if none has been found yet', run: startHdhrGuidePush },
   {
@@ -215,6 +219,7 @@ const QUIT_THEN: (() => void)[] = [
   () => void stopTve(),
   stopPsipSampler,
   stopUpdateCheck,
+  stopAutoInstall,
   flushNotifications, // after the others: they may have raised notifications while stopping
   cleanUpWebRtc, // last, because it blocks the event loop
 ];

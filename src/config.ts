@@ -154,6 +154,8 @@ export const config = Object.freeze({
     name: 'Code Forge',
     account: 'trevik-builds',
   },
+  /** The team that signs the releases for macOS. */
+  appleTeamId: 'A1B2C3D4E5',
   /** Another exit journal to show than the agent's own. */
   get exitJournalPath() {
     return env.TREVIK_EXIT_JOURNAL_PATH || null;
