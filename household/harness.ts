@@ -2,13 +2,12 @@
  * Runs the built agent in a separate process, with its own HOME and port, and without the environment of this
  * session.
  */
-import type { ChildProcess } from 'node:child_process';
-import { spawn } from 'node:child_process';
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { startProgram } from './programs.js';
 
 export interface RunningAgent {
   readonly home: string;
@@ -42,22 +41,16 @@ const ENTRY = fileURLToPath(new URL('../dist/main.js', import.meta.url));
 const START_LIMIT_MS = 30_000;
 const STOP_LIMIT_MS = 15_000;
 
-const running = new Set<ChildProcess>();
-process.on('exit', () => {
-  for (const child of running) child.kill('SIGKILL');
-});
-
 export async function startAgent(options: AgentOptions = {}): Promise<RunningAgent> {
   if (!existsSync(ENTRY)) throw new Error('the agent is not built: run npm run build');
   const home = options.home ?? mkdtempSync(join(tmpdir(), 'agent-'));
   const port = options.port ?? (await freePort());
   const { PATH, TMPDIR } = process.env;
-  const child = spawn(process.execPath, [ENTRY], {
+  const child = startProgram([process.execPath, ENTRY], {
     cwd: home,
     env: { PATH, TMPDIR, HOME: home, TREVIK_LOCAL_PORT: String(port), ...options.env },
     stdio: ['ignore', 'pipe', 'pipe'],
   });
-  running.add(child);
 
   const lines: string[] = [];
   const waiting = new Set<() => void>();
@@ -66,7 +59,7 @@ export async function startAgent(options: AgentOptions = {}): Promise<RunningAge
   };
   for (const stream of [child.stdout, child.stderr]) {
     let rest = '';
-    stream.setEncoding('utf8').on('data', (chunk: string) => {
+    stream?.setEncoding('utf8').on('data', (chunk: string) => {
       const parts = (rest + chunk).split('\n');
       rest = parts.pop() ?? '';
       lines.push(...parts);
@@ -77,7 +70,6 @@ export async function startAgent(options: AgentOptions = {}): Promise<RunningAge
   const ended = new Promise<number | null>((resolve) => {
     child.once('close', (code) => {
       over = true;
-      running.delete(child);
       // Retry, because an encoder may write files for a moment longer.
       if (options.home === undefined) rmSync(home, { recursive: true, force: true, maxRetries: 5 });
       news();

@@ -1,4 +1,4 @@
-/** How fast players away from home are served: the direct listener beside nginx, both in front of the same local server. */
+/** Compares the speed of the direct listener with nginx. Both forward to the same local server. */
 import { randomBytes } from 'node:crypto';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -7,7 +7,7 @@ import { mintTicket } from '../backend/direct.js';
 import { freePort } from '../harness.js';
 import { compareWithNginx, nginxIsMissing, startNginx } from './nginx.js';
 
-const SEGMENTS = 40; // a source may ask for 60 at once
+const SEGMENTS = 40; // fewer than the 60 requests that one address can send at once
 const SEGMENT_BYTES = 2_621_440; // two seconds of a broadcast channel
 const KEY = randomBytes(32);
 
@@ -16,7 +16,7 @@ export async function benchDirect(): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'bench-'));
   for (let n = 0; n < SEGMENTS; n++) writeFileSync(join(folder, `part${n}.ts`), randomBytes(SEGMENT_BYTES));
   process.env.TREVIK_RECORDINGS_DIR = folder;
-  // Not imported above: the bench of the tunnel chooses the local server's port before anything reads it.
+  // Imported here, because the benchmark of the tunnel must first set the port of the local server.
   const { LOCAL_PORT } = await import('../../src/services/core/localPort.js');
   const { startLocalServer, stopLocalServer } = await import('../../src/services/server/localServer.js');
   const { startDirectServer } = await import('../../src/services/away/directServer.js');

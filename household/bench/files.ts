@@ -4,7 +4,7 @@
  */
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
-import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -17,11 +17,10 @@ const SEGMENTS = 40;
 const SEGMENT_BYTES = 2.5 * MIB; // two seconds of a broadcast channel
 const RECORDING_MIB = 512;
 
-/** Prints a row for whole segments and one for ranges of a recording. Needs `nginx` and `curl`. */
+/** Needs `nginx` and `curl`; prints a row for whole segments and one for ranges of a recording. */
 export async function benchFiles(): Promise<void> {
   if (nginxIsMissing()) return;
   const folder = mkdtempSync(join(tmpdir(), 'bench-'));
-  chmodSync(folder, 0o755); // nginx reads as a user of its own
   const server = createServer((req, res) => {
     const path = join(folder, req.url ?? '');
     void (req.headers.range

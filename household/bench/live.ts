@@ -3,6 +3,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { createFakeShell } from '../../src/shell/fake.js';
 import { startTunerBox } from '../tuner/box.js';
 
 const IP = '127.1.0.1';
@@ -20,6 +21,7 @@ const PICTURE_EVERY_SEC = 0.5;
 export async function benchLive(): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'bench-'));
   process.env.TREVIK_LIVE_BUFFER_DIR = folder;
+  (await import('../../src/shell/index.js')).setShell(createFakeShell());
   const live = await import('../../src/services/live/streamer.js');
   const { activeStreams } = await import('../../src/services/live/streamer/state.js');
   const box = await startTunerBox({ ip: IP });

@@ -1,11 +1,13 @@
-/** A dedicated web server to compare with, and readers that fetch the same things from it and from the agent. */
+/** Compares the speed of the agent with nginx, for the same requests. */
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { join } from 'node:path';
+import type { IntervalHistogram } from 'node:perf_hooks';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { fastest } from './fastest.js';
 
 export interface Request {
   url: string;
@@ -13,10 +15,10 @@ export interface Request {
   header?: string;
 }
 
-const READERS = 4;
+const CLIENTS = 4;
 const ROUNDS = 15;
 
-let readersSoFar = 0;
+let clientsSoFar = 0;
 
 export function nginxIsMissing(): boolean {
   if (!spawnSync('nginx', ['-v']).error) return false;
@@ -24,14 +26,14 @@ export function nginxIsMissing(): boolean {
   return true;
 }
 
-/** Serves what `server` says, in the words of its settings, on this port of 127.0.0.1. Returns what stops it. */
+/** Starts nginx with this `server` block, which must listen on the port at 127.0.0.1. Returns a function that stops it. */
 export async function startNginx(folder: string, port: number, server: string): Promise<() => Promise<void>> {
   const temporary = ['client_body', 'proxy', 'fastcgi', 'uwsgi', 'scgi'].map(
     (kind) => `${kind}_temp_path ${folder}/${kind};`,
   );
   writeFileSync(
     join(folder, 'nginx.conf'),
-    // One process under its own user: in a network of its own a program can become nobody else.
+    // Run nginx as one process with this user: in this network namespace it cannot switch to another user.
     `daemon off; master_process off; user root; pid ${folder}/nginx.pid; events {}
      http { access_log off; sendfile on; tcp_nopush on; ${temporary.join(' ')} server { ${server} } }`,
   );
@@ -49,51 +51,48 @@ export async function startNginx(folder: string, port: number, server: string): 
   };
 }
 
-/** Prints how fast this process serves the requests beside nginx, which gets them in turns. */
+/** Prints how fast this process answers the requests, compared with nginx. */
 export async function compareWithNginx(
   name: string,
   ports: { nginx: number; ours: number },
   requestsTo: (port: number) => Request[],
 ): Promise<void> {
   const busyLoop = monitorEventLoopDelay({ resolution: 1 });
-  const idleLoop = monitorEventLoopDelay({ resolution: 1 }); // what the rest of the computer does to the figure
-  // The fastest round of each counts: whatever else runs on the computer only adds.
-  let [theirs, ours] = [Infinity, Infinity];
-  for (let round = 0; round < ROUNDS; round++) {
-    idleLoop.enable();
-    theirs = Math.min(theirs, await timeReaders(requestsTo(ports.nginx)));
-    idleLoop.disable();
-    busyLoop.enable();
-    ours = Math.min(ours, await timeReaders(requestsTo(ports.ours)));
-    busyLoop.disable();
-  }
+  const idleLoop = monitorEventLoopDelay({ resolution: 1 }); // the delay that other programs cause
+  const [theirs = 0, ours = Infinity] = await fastest(ROUNDS, [
+    () => sendRequests(requestsTo(ports.nginx), idleLoop),
+    () => sendRequests(requestsTo(ports.ours), busyLoop),
+  ]);
   const [busy, idle] = [busyLoop, idleLoop].map((loop) => (loop.percentile(99) / 1e6).toFixed(1));
   console.log(
     `${name}: ${(theirs / ours).toFixed(2)} of nginx; event loop delay p99 ${busy} ms, ${idle} ms while nginx serves`,
   );
 }
 
-/** Milliseconds until every reader has fetched everything, each over one connection and from an address of its own. */
-async function timeReaders(requests: readonly Request[]): Promise<number> {
+/**
+ * Resolves when all clients have received everything. Each client has its own address, because the direct listener limits
+ * the requests of one address.
+ */
+async function sendRequests(requests: readonly Request[], loop: IntervalHistogram): Promise<void> {
   const list = requests
     .map(({ url, ...options }) => {
       const more = Object.entries(options).map(([name, value]) => `${name} = "${value}"`);
       return ['fail', 'silent', 'insecure', `url = "${url}"`, 'output = "/dev/null"', ...more].join('\n');
     })
     .join('\nnext\n');
-  const start = performance.now();
+  const clients = Array.from({ length: CLIENTS }, () => {
+    const address = `127.2.${clientsSoFar >> 8}.${clientsSoFar++ & 255}`;
+    return spawn('curl', ['--interface', address, '-K', '-'], { stdio: ['pipe', 'ignore', 'inherit'] });
+  });
+  loop.enable(); // only now, because starting a process blocks the event loop for milliseconds
   await Promise.all(
-    Array.from({ length: READERS }, async () => {
-      const address = `127.2.${readersSoFar >> 8}.${readersSoFar++ & 255}`;
-      const curl = spawn('curl', ['--interface', address, '-K', '-'], {
-        stdio: ['pipe', 'ignore', 'inherit'],
-      });
+    clients.map(async (curl) => {
       curl.stdin.end(list);
       const [code] = await once(curl, 'close');
       if (code !== 0) throw new Error(`curl ended with ${code}`);
     }),
   );
-  return performance.now() - start;
+  loop.disable();
 }
 
 function isListening(port: number): Promise<boolean> {

@@ -1,4 +1,4 @@
-/** Measures what it costs to relay a TV provider's networks. The relay runs in a process of its own, from this same file. */
+/** Measures the cost of relaying a TV provider's networks. This file is also the program of the relay. */
 import { fork, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
@@ -12,7 +12,7 @@ const MEASURED_SEC = 20;
 const RELAY_PROCESS = 'relay-process';
 const THIS_FILE = fileURLToPath(import.meta.url);
 
-/** Prints the processor time and the event loop's delay while as many ffmpeg processes read the networks as they are sent. */
+/** Prints the relay's processor time and event loop delay while one ffmpeg process plays each network. */
 export async function benchProvider(): Promise<void> {
   const provider = await startProvider();
   provider.signsInByItself = true;
@@ -28,7 +28,7 @@ export async function benchProvider(): Promise<void> {
 
 async function relayNetworks(login: string, edge: string): Promise<string> {
   const print = console.log;
-  console.log = () => {}; // the relay tells of every step
+  console.log = () => {}; // hides the log lines of the relay
   const { createFakeShell } = await import('../../src/shell/fake.js');
   const { setShell } = await import('../../src/shell/index.js');
   const { startTveRelay } = await import('../../src/services/tve/relay.js');
@@ -58,7 +58,7 @@ async function relayNetworks(login: string, edge: string): Promise<string> {
       stdio: 'ignore',
     }),
   );
-  await sleep(10_000); // what a player reads at once to begin with
+  await sleep(10_000); // the first segments are read without waiting
   const delay = monitorEventLoopDelay({ resolution: 1 });
   delay.enable();
   const before = process.cpuUsage();

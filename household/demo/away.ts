@@ -1,4 +1,4 @@
-/** Shows how the recorder is watched away from home: the dashboard goes to it as a player on the internet does. */
+/** Lets the demo's page watch from away: the simulated dashboard connects to the agent like a player on the internet. */
 import { once } from 'node:events';
 import type { IncomingMessage } from 'node:http';
 import { request } from 'node:https';
@@ -9,7 +9,7 @@ import type { Backend } from '../backend/backend.js';
 import type { Answer } from '../backend/router.js';
 
 export function addAwayRoutes(backend: Backend): void {
-  /** What the recorder has said of its listener; it comes with the heartbeat after the one that armed it. */
+  /** Returns what the agent has reported about its listener. The first report comes with the second heartbeat. */
   const reported = () => asRecord(backend.received('POST /system/heartbeat').at(-1)?.body.direct);
 
   backend.route('GET /demo/away', () => ({ body: { ready: Boolean(reported().certFingerprint256) } }), {
@@ -29,7 +29,7 @@ export function addAwayRoutes(backend: Backend): void {
       path,
       headers: { authorization: `Bearer ${backend.direct.ticket()}` },
       agent: false,
-      rejectUnauthorized: false, // nobody vouches for the certificate but the recorder itself
+      rejectUnauthorized: false, // checked below: the certificate must be the reported one
     });
     asked.on('socket', (socket) =>
       socket.on('secureConnect', () => {

@@ -27,7 +27,7 @@ afterEach(async () => {
   await forgetDirectKey();
 });
 
-test('only a whole grant lets viewers in, and anything else but silence withdraws it', async () => {
+test('accepts tickets only after a complete heartbeat reply, and refuses them after any other one', async () => {
   for (const [block, lets] of [
     [{ ...ARMED, deviceKey: `${TEXT}=` }, true],
     [{ ...ARMED, armed: 'true' }, false],
@@ -47,7 +47,7 @@ test('only a whole grant lets viewers in, and anything else but silence withdraw
   await vi.waitFor(async () => expect(await keyCopy()).toBeNull());
 });
 
-test('a grant lasts 15 minutes from its last confirmation', () => {
+test('refuses tickets 15 minutes after the last heartbeat reply that allowed them', () => {
   void applyDirectFromHeartbeat(ARMED);
   vi.setSystemTime(Date.now() + 15 * 60_000);
   void applyDirectFromHeartbeat(undefined);
@@ -58,7 +58,7 @@ test('a grant lasts 15 minutes from its last confirmation', () => {
   expect(getDirectCredentials().deviceId).toBe('me');
 });
 
-test('a sign-out forgets the key, the copy in the keychain as well', async () => {
+test('deletes the key from memory and from the keychain at a sign-out', async () => {
   void applyDirectFromHeartbeat(ARMED);
   await vi.waitFor(async () => expect(await keyCopy()).toBe(JSON.stringify({ k: TEXT, d: 'me' })));
   await forgetDirectKey();

@@ -1,4 +1,4 @@
-/** The certificate of a public authority: obtained, presented, renewed. */
+/** Tests the certificate of a public certificate authority: how it is requested, used and renewed. */
 import { once } from 'node:events';
 import { createServer } from 'node:https';
 import { text } from 'node:stream/consumers';
@@ -24,7 +24,7 @@ import { ariCertId, generateP256, loadAcmeCert, readStoreFile } from '../../src/
 import { createFakeShell } from '../../src/shell/fake.js';
 import { setShell } from '../../src/shell/index.js';
 
-// What takes 20 seconds on the internet takes none here.
+// Shortens the wait for the DNS records.
 vi.mock('node:timers/promises', async (original) => {
   const real = await original<typeof import('node:timers/promises')>();
   return {
@@ -37,7 +37,7 @@ const PORT = 28_443;
 const [FIRST_ID, SECOND_ID] = ['a'.repeat(32), 'b'.repeat(32)];
 const backend = createDirect();
 let authority: Authority;
-/** Publishes a record, as the backend does. */
+/** Publishes a DNS record. */
 let publish: (name: string, value: string) => Promise<void>;
 
 const beat = (directId = FIRST_ID, enabled = true) => {
@@ -56,7 +56,7 @@ async function presented(): Promise<{ fingerprint: string; names: string | undef
 
 beforeAll(async () => {
   setShell(createFakeShell());
-  process.env.NODE_TLS_REJECT_UNAUTHORIZED = '0'; // this process cannot be told to trust the authority any more
+  process.env.NODE_TLS_REJECT_UNAUTHORIZED = '0'; // NODE_EXTRA_CA_CERTS is only read when a process starts
   authority = await startAuthority();
   setDirectDns01Hook(
     backendDns01Hook(
@@ -65,7 +65,7 @@ beforeAll(async () => {
     ),
   );
   await startDirectAccess();
-  await setDirectModeFromTray('manual'); // there is no router here
+  await setDirectModeFromTray('manual'); // there is no router in this test
   await setDirectPortFromTray(PORT);
 });
 afterAll(async () => {
@@ -78,7 +78,7 @@ beforeEach(async () => {
   await forgetDirectKey();
 });
 
-test('the issued certificate takes the place of the self-signed one and is renewed when the authority wants it', async () => {
+test('replaces the self-signed certificate by an issued one, and renews it when the authority asks for it', async () => {
   await beat();
   const selfSigned = await presented();
   expect(getDirectHeartbeatBlock()).toMatchObject({
@@ -104,7 +104,7 @@ test('the issued certificate takes the place of the self-signed one and is renew
   });
 });
 
-test('a recorder that gets another name during a check never presents the certificate of the old one', async () => {
+test('does not use a certificate when the agent got another id while it was issued', async () => {
   let wasAsked = () => {};
   const asked = new Promise<void>((resolve) => {
     wasAsked = resolve;
@@ -132,7 +132,7 @@ test('a recorder that gets another name during a check never presents the certif
   expect(before.names).not.toContain(SECOND_ID);
 });
 
-test('a failed proof leaves the certificate in place, is told, and removes its record', async () => {
+test('keeps the certificate, reports the failure and removes the DNS record when the authority refuses the proof', async () => {
   const removed = vi.spyOn(authority, 'removeTxt');
   const said = vi.spyOn(console, 'error');
   publish = (name) => authority.publishTxt(name, 'wrong');
@@ -148,7 +148,7 @@ test('a failed proof leaves the certificate in place, is told, and removes its r
   expect(getDirectHeartbeatBlock().acmeState).toBe('off');
 });
 
-test('an order that may not replace the old certificate is placed again without naming it', async () => {
+test('orders a certificate again without `replaces` when the authority refuses that', async () => {
   const orders: string[] = [];
   const tls = {
     key: readStoreFile('self-signed.key.pem') ?? '',

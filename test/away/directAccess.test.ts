@@ -1,4 +1,4 @@
-/** The controller against a real router: what is open there, and what the backend and the household are told. */
+/** Tests direct access with a real router: which ports are open, and what the backend and the tray are told. */
 import { once } from 'node:events';
 import { readdirSync } from 'node:fs';
 import { createServer } from 'node:net';
@@ -35,7 +35,7 @@ const beat = (more = {}) => {
 };
 const later = (minutes: number) => vi.setSystemTime(Date.now() + minutes * MINUTE_MS);
 const openPorts = () => home.openPorts();
-/** The status with which the recorder answers a computer on the internet; 0 when it cannot be reached. */
+/** Returns the status that a computer on the internet receives, or 0 when it cannot connect. */
 const askFromInternet = (host = PUBLIC_IP, port = PORT) =>
   home
     .onInternet('curl', '-sk', '-m5', '-o/dev/null', '-w%{http_code}', `https://${host}:${port}/direct/probe`)
@@ -59,7 +59,7 @@ afterEach(async () => {
   expect(await openPorts()).toEqual([]);
 });
 
-test('an armed recorder is reachable from the internet over both families, and says how', async () => {
+test('opens the port for IPv4 and IPv6 and reports how it can be reached', async () => {
   expect(getDirectHeartbeatBlock()).toEqual({
     mode: 'auto',
     port: PORT,
@@ -115,7 +115,7 @@ test('an armed recorder is reachable from the internet over both families, and s
 test.each([
   ['PCP and NAT-PMP', { pcp: false }, 'upnp'],
   ['UPnP', { upnp: false }, 'pcp'],
-])('a router without %s opens its port all the same', async (_what, protocols, method) => {
+])('opens the port on a router without %s', async (_what, protocols, method) => {
   await home.restartRouter(protocols);
   await beat();
   expect(await askFromInternet()).toBe(400);
@@ -124,7 +124,7 @@ test.each([
   await home.restartRouter();
 });
 
-test('on demand the router is closed until the backend announces a viewer, and five minutes after the last request', async () => {
+test('on demand, opens the port for a viewer and closes it 5 minutes after the last request', async () => {
   await home.restartRouter({ pcp: false });
   await beat({ onDemand: true });
   expect(await openPorts()).toEqual([]);
@@ -150,7 +150,7 @@ test('on demand the router is closed until the backend announces a viewer, and f
   });
   expect(getDirectTrayState().words).toBe('Direct: on (opens when you watch away from home)');
 
-  // The second time there is no search for the router.
+  // The second time, the agent does not search for the router.
   const log = vi.spyOn(console, 'log');
   expect(await openDirectOnDemand('test')).toMatchObject(opened);
   expect(log).toHaveBeenCalledWith(expect.stringContaining('[fast reopen]'));
@@ -158,7 +158,7 @@ test('on demand the router is closed until the backend announces a viewer, and f
   await home.restartRouter();
 });
 
-test('on demand switched on while the port is open closes it', async () => {
+test('closes the open port when the backend switches to on demand', async () => {
   await beat();
   expect(await openPorts()).toHaveLength(2);
   await beat({ onDemand: true });
@@ -171,7 +171,7 @@ test.each([
   ['a withdrawal', () => applyDirectFromHeartbeat(null)],
   ['a sign-out', forgetDirectKey],
   ['the quit', stopDirectAccess],
-])('%s closes the router over both families', async (_what, close) => {
+])('%s closes the port for IPv4 and IPv6', async (_what, close) => {
   await beat({ status6: 'on' });
   expect(await openPorts()).not.toEqual([]);
   await close();
@@ -179,7 +179,7 @@ test.each([
   expect(readdirSync(directStoreDir())).not.toContain('mapping.json');
 });
 
-test('a withdrawal while the router is slow to grant the port refuses tickets at once and leaves nothing open', async () => {
+test('refuses tickets at once and leaves no port open when direct access is disabled while a slow router opens the port', async () => {
   home.pauseRouter();
   const arming = beat({ status6: 'on' });
   expect(getDirectCredentials().deviceId).not.toBeNull();
@@ -192,7 +192,7 @@ test('a withdrawal while the router is slow to grant the port refuses tickets at
   expect(await openPorts()).toEqual([]);
 });
 
-test('without a confirmation for 15 minutes the port closes, and opens again with the next one', async () => {
+test('closes the port after 15 minutes without a confirmation and opens it again with the next one', async () => {
   await beat();
   later(15.01);
   await applyDirectFromHeartbeat(undefined);
@@ -203,7 +203,7 @@ test('without a confirmation for 15 minutes the port closes, and opens again wit
   expect(await askFromInternet()).toBe(400);
 });
 
-test('a port that another program holds is not forwarded, and taken over when it is free', async () => {
+test('does not forward a port of another program, and uses it when it is free', async () => {
   const other = createServer().listen(PORT);
   await once(other, 'listening');
   await beat();
@@ -218,7 +218,7 @@ test('a port that another program holds is not forwarded, and taken over when it
   expect(getDirectHeartbeatBlock().mappingError).toBeNull();
 });
 
-test('half way through its lease a forward is renewed, also by a router that has forgotten it', async () => {
+test('renews the forward after half of its lifetime, even if the router has restarted', async () => {
   await beat();
   await home.restartRouter();
   expect(await openPorts()).toEqual([]);
@@ -230,7 +230,7 @@ test('half way through its lease a forward is renewed, also by a router that has
   expect(await askFromInternet()).toBe(400);
 });
 
-test('a listener that fails takes its forward with it and comes back a minute later', async () => {
+test('closes the port when the listener fails, and starts the listener again after a minute', async () => {
   await beat();
   Reflect.get(listening.listener ?? {}, 'server').emit('error', new Error('too many open files'));
   await vi.waitFor(async () => expect(await openPorts()).toEqual([]));

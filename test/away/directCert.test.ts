@@ -22,7 +22,7 @@ const openssl = (args: string, input?: Buffer) =>
 
 afterEach(() => void vi.useRealTimers());
 
-test('the self-signed certificate is what it should be, private, and the same for eleven months', async () => {
+test('creates a valid self-signed certificate, and a new one when it expires within 30 days', async () => {
   const pair = await loadOrCreateSelfSigned();
   for (const name of ['self-signed.key.pem', 'self-signed.cert.pem'])
     expect(statSync(join(directStoreDir(), name)).mode & 0o777).toBe(0o600);
@@ -51,7 +51,7 @@ test('the self-signed certificate is what it should be, private, and the same fo
   expect(await fingerprintAfter(335)).not.toBe(renewed);
 });
 
-test('an issued certificate counts while it is valid and its key is there', async () => {
+test('ignores an issued certificate that has expired or does not match its key', async () => {
   expect(loadAcmeCert()).toBeNull();
   const key = generateP256();
   const { facts } = storePair('acme', keyToPem(key), await makeSelfSignedCert(key, ['a.invalid']));
@@ -63,7 +63,7 @@ test('an issued certificate counts while it is valid and its key is there', asyn
   expect(loadAcmeCert()).toBeNull();
 });
 
-test('a request asks for its names with its own key', async () => {
+test('creates a signing request with the names and the public key', async () => {
   const key = generateP256();
   const der = await makeCsrDer(key, ['*.a.invalid']);
   const text = openssl('req -inform DER -noout -verify -text', der);
@@ -74,7 +74,7 @@ test('a request asks for its names with its own key', async () => {
   expect(publicKey).toBe(certificate.publicKey.export({ type: 'spki', format: 'pem' }));
 });
 
-test('a renewal names the certificate as RFC 9773 does', async () => {
+test('returns the certificate id of RFC 9773', async () => {
   const key = generateP256();
   writeFileSync(join(directStoreDir(), 'ca.key'), keyToPem(key));
   openssl(

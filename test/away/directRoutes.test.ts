@@ -37,7 +37,7 @@ const NOT_LISTED = [
   '',
 ];
 
-test('viewers away from home reach the listed media and nothing else', () => {
+test('accepts only the listed paths', () => {
   expect(LISTED.filter((target) => readAwayTarget(target)?.kind !== 'stream')).toEqual([]);
   expect(NOT_LISTED.filter((target) => readAwayTarget(target) !== null)).toEqual([]);
   expect(readAwayTarget('/direct/probe?n=1')?.kind).toBe('probe');
@@ -48,6 +48,6 @@ test.each([
   ['dt=v1.a.b&token=t&x=1&quality=720p', 'quality=720p'],
   ['quality=720p&quality=best', ''],
   ['quality=a.ts&w=12345&position=1e9&reason=up', ''],
-])('of the query "%s" the local server sees "%s"', (query, forwarded) => {
+])('forwards the query "%s" as "%s"', (query, forwarded) => {
   expect(forwardableStreamQuery(new URLSearchParams(query))).toBe(forwarded);
 });

@@ -112,7 +112,7 @@ afterEach(async () => {
   vi.clearAllMocks();
 });
 
-test('a request with a ticket reaches the local server without the ticket, its other headers and foreign parameters', async () => {
+test('forwards a request with a valid ticket, with the allowed headers and parameters only', async () => {
   await start();
   const headers = {
     ...bearer(ticket()),
@@ -143,7 +143,7 @@ test('a request with a ticket reaches the local server without the ticket, its o
   expect(onActivity).toHaveBeenCalledTimes(2);
 });
 
-test('every refused ticket gets the same bare 401, whatever is wrong with it', async () => {
+test('answers every invalid ticket with the same empty 401', async () => {
   await start();
   const answers = [];
   for (const [reason, headers] of Object.entries({
@@ -176,7 +176,7 @@ test.each([
   expect(await status(path, { method, headers: bearer(ticket()) })).toBe(expected);
 });
 
-test('the probe is answered with the key while there is one', async () => {
+test('answers the check of the backend while direct access is allowed', async () => {
   await start();
   const path = `/direct/probe?n=${'a'.repeat(16)}`;
   expect((await ask(path)).body).toBe(probeAnswer(KEY, 'a'.repeat(16)));
@@ -184,7 +184,7 @@ test('the probe is answered with the key while there is one', async () => {
   expect(await status(path)).toBe(404);
 });
 
-test('the tenth forged ticket blocks its sender before the TLS handshake, and nobody at home', async () => {
+test('blocks an address after ten forged tickets, but never one in the home network', async () => {
   await start({ extraExemptAddresses: () => [null, VIEWER] });
   const agent = new Agent({ keepAlive: true });
   for (const from of [AT_HOME, AT_HOME_V6, VIEWER, STRANGER])
@@ -211,7 +211,7 @@ test('the tenth forged ticket blocks its sender before the TLS handshake, and no
   });
 });
 
-test('a source has eight connections and a burst of sixty requests', async () => {
+test('limits one address to 8 connections and 60 requests at once', async () => {
   await start();
   const open = await Promise.all(Array.from({ length: 8 }, () => openTls()));
   await expect(openTls()).rejects.toThrow();
@@ -229,7 +229,7 @@ test('a source has eight connections and a burst of sixty requests', async () =>
   agent.destroy();
 });
 
-test('half a request gets no answer', async () => {
+test('closes a connection with an incomplete request without an answer', async () => {
   await start({ headersTimeoutMs: 100 });
   const half = await openTls();
   const received = vi.fn();
@@ -238,7 +238,7 @@ test('half a request gets no answer', async () => {
   expect(received).not.toHaveBeenCalled();
 });
 
-test('silent connections do not hold up the close', async () => {
+test('closes at once even with idle connections', async () => {
   await start({ handshakeTimeoutMs: 3_600_000 });
   const silent = connect({ host: '127.0.0.1', port: listener.port });
   await once(silent, 'connect');
@@ -247,7 +247,7 @@ test('silent connections do not hold up the close', async () => {
   await once(silent, 'close');
 });
 
-test('a new certificate is presented from the next connection on and cuts no transfer', async () => {
+test('uses a new certificate for new connections and continues running transfers', async () => {
   await start();
   let finish = () => {};
   serve = (_, res) => {
@@ -264,7 +264,7 @@ test('a new certificate is presented from the next connection on and cuts no tra
   expect((await transfer).body).toBe('first last');
 });
 
-test('a viewer that leaves ends the work for it; a local server that fails is a 502 or a cut connection', async () => {
+test('cancels the local request when the viewer disconnects, and answers 502 when the local server fails', async () => {
   await start();
   const abandoned = new Promise((resolve) => {
     serve = (_, res) => void res.on('close', resolve).write('endless');
@@ -282,7 +282,7 @@ test('a viewer that leaves ends the work for it; a local server that fails is a 
   expect(listener.stats()).toMatchObject({ served: 2, upstreamErrors: 2 });
 });
 
-test('a port that is taken fails the start', async () => {
+test('rejects when the port is in use', async () => {
   await start();
   await expect(
     startDirectServer({ port: listener.port, ...(await newPair()), getCredentials: vi.fn() }),

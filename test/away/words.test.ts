@@ -33,11 +33,11 @@ test.each<[string | null, StatusContext, string]>([
   ],
   ['a word of a newer backend', {}, 'Direct: off'],
   [null, {}, 'Direct: off'],
-])('the verdict "%s" with %o reads "%s"', (status, context, words) => {
+])('describes the status "%s" with %o as "%s"', (status, context, words) => {
   expect(directStatusWords(status, 9, context)).toBe(words);
 });
 
-test('the notes say only what the main line does not', () => {
+test('adds notes only for what the main line does not say', () => {
   expect(directV6Note('on', 9, { v4On: true })).toBe('IPv6: on as well');
   expect(directV6Note('on', 9, { v4On: false })).toBeNull();
   expect(directV6Note('off', 9, { v4On: true })).toBeNull();

@@ -1,4 +1,4 @@
-/** A browser away from home, run as a program of its own: plays a channel on the dashboard, then asks from a foreign page. */
+/** Plays a channel in a browser on a page of the dashboard, then requests it from a page of another site. */
 import { readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { chromium } from 'playwright-core';

@@ -1,4 +1,4 @@
-/** The whole agent behind a real router, and players on the internet that come straight to it. */
+/** Runs the agent behind a real router, and players on the internet that connect directly to it. */
 import { createHash, randomBytes } from 'node:crypto';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -67,7 +67,7 @@ const rangeFromInternet = async (from: string, first: number, last: number) => {
   return (await network.onInternet('sh', '-c', `${request} ${url} | sha256sum`)).slice(0, 64);
 };
 
-test('after the first heartbeat players on the internet reach live channels and recordings until the agent ends', async () => {
+test('serves live channels and recordings to players on the internet from the first heartbeat on, and closes the port at the end', async () => {
   const acme = { enabled: true, directoryUrl: authority.directoryUrl };
   backend.direct.arm({ status6: 'checking', directId: DIRECT_ID, acme });
   const agent = await start();
@@ -115,7 +115,7 @@ test('after the first heartbeat players on the internet reach live channels and 
   expect(await network.openPorts()).toEqual([]);
 }, 300_000);
 
-test('the backend opens the port for a viewer, and a start closes what a crash has left open', async () => {
+test('opens the port when the backend asks for it, and closes it after a crash at the next start', async () => {
   backend.direct.arm({ onDemand: true, status6: 'checking' });
   const agent = await start();
   await agent.line('[direct] listening');

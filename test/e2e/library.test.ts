@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { Router } from '../../household/backend/router.js';
 import type { Desktop } from '../../household/desktop/desktop.js';
 import { startDesktop } from '../../household/desktop/desktop.js';
-import { startAgent } from '../../household/harness.js';
+import { processesOf, startAgent } from '../../household/harness.js';
 import { AUTHORITY_FILE } from '../../household/provider/authority.js';
 import { startSecureHost } from '../../household/secureHost.js';
 import type { JsonRecord } from '../../src/services/util/records.js';
@@ -46,7 +46,7 @@ const start = () =>
     },
   });
 
-test('fetches subtitles only from the trusted service, and finds films and subtitles after a restart', async () => {
+test('fetches subtitles only from the trusted service, knows the library after a restart, and quits during a scan', async () => {
   const { backend } = household;
   const films = await household.addFolder('Films');
   household.addFilm('Films/Film.2019.mkv');
@@ -108,5 +108,12 @@ test('fetches subtitles only from the trusted service, and finds films and subti
 
   const next = await start();
   await next.line('[libraryWarming] warmed 1 items, 2 subtitles');
-  await next.stop();
+
+  for (let n = 0; n < 200; n += 1) household.addFilm(`Films/${n}.mkv`);
+  backend.tunnel.sockets.at(-1)?.send({ type: 'library:rescan' });
+  const probes = () => processesOf(home).filter((command) => command.includes('ffprobe'));
+  await vi.waitFor(() => expect(probes()).not.toEqual([]), { timeout: 20_000, interval: 5 });
+  expect(await next.stop()).toBe(0);
+  expect(probes()).toEqual([]);
+  expect(backend.libraryItems.items).toHaveLength(1);
 }, 120_000);

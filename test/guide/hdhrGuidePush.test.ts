@@ -40,11 +40,17 @@ async function signIn(account: string): Promise<void> {
   await home.backend.session.signIn(shell().keychain);
 }
 
-/** What the backend and the guide host received since the last call. */
+let seen = { fetches: 0, posts: 0 };
+
+/** Returns what the guide host and the backend received since the last call. */
 function traffic() {
-  const posts = home.backend.received(POST).splice(0);
+  const fetches = host.received(FETCH);
+  const allPosts = home.backend.received(POST);
+  const posts = allPosts.slice(seen.posts);
+  const newFetches = fetches.length - seen.fetches;
+  seen = { fetches: fetches.length, posts: allPosts.length };
   return {
-    fetches: host.received(FETCH).splice(0).length,
+    fetches: newFetches,
     channels: posts.map(({ body }) => (Array.isArray(body.guide) ? body.guide.length : null)),
     accounts: new Set(posts.map(({ account }) => account)),
     errors: posts.flatMap(({ body }) => body.error ?? []),
@@ -111,7 +117,7 @@ test('another account gets its whole guide a minute after it signs in, also in t
   expect(push.getGuidePushState().lastSuccessAt).toBeNull();
   home.backend.setFault(POST, { delayMs: 200 });
   const attempt = nextAttempt();
-  await until(() => home.backend.received(POST).length > 0);
+  await until(() => home.backend.received(POST).length > seen.posts);
   await signIn('carol');
   await push.guidePushSignedIn();
   expect(await attempt).toBe(1 / 60);

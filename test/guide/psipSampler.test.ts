@@ -94,7 +94,9 @@ test('finds, captures and posts each frequency, and begins the next run with the
 
   await home.restart();
   await loadSampler();
-  await duringCaptures(sampler.runSampleOnce(), () => void background.yieldBackgroundTuners('enough'));
+  sampler.startPsipSampler();
+  const third = await duringCaptures(sampler.runSampleOnce(), sampler.stopPsipSampler);
+  expect(third.reason).toBe('PSIP sampler stopped');
   expect(captures().at(-1)).toBe(509_000_000);
 });
 

@@ -7,11 +7,12 @@ import { startHousehold, until } from '../household.js';
 import { recordingsDir } from '../recording/files.js';
 
 /** The free space that the recordings drive reports. With null it reports the actual one. */
-const drive = vi.hoisted((): { freeBytes: number | null } => ({ freeBytes: null }));
+const drive = vi.hoisted((): { freeBytes: number | null; reads: number } => ({ freeBytes: null, reads: 0 }));
 vi.mock('node:fs/promises', async (original) => {
   const real = await original<typeof import('node:fs/promises')>();
   const statfs = async (path: string) => {
     const stats = await real.statfs(path);
+    drive.reads += 1;
     return drive.freeBytes === null ? stats : { ...stats, bavail: drive.freeBytes / stats.bsize };
   };
   return { ...real, statfs };
@@ -82,6 +83,7 @@ test('reports the state of the agent, and connects to the relay in the reply', a
     build: { stale: false },
     relayHost: null,
     relayConfigured: false,
+    direct: { mode: 'auto', certFingerprint256: null },
   });
   const [request] = home.backend.received(ROUTE);
   expect(request?.headers['x-agent-credential']).toBeTruthy();
@@ -118,7 +120,8 @@ test('a missing field in the reply changes nothing, except that a missing relay 
   expect(notifyState().latches).toEqual({});
 });
 
-test('changes the LAN token for another account, and ignores the relay in the reply for the previous one', async () => {
+test('changes the LAN token for another account, and ignores the rights in the reply for the previous one', async () => {
+  const away = await import('../../src/services/away/directAccess.js');
   const { localToken } = await beat();
   const signInAsBen = async () => {
     home.backend.session.account = 'ben';
@@ -127,12 +130,16 @@ test('changes the LAN token for another account, and ignores the relay in the re
   home.backend.route(ROUTE, async ({ account }) => {
     if (account === 'ann') await signInAsBen(); // before the reply arrives
     const relayAttach = { token: relay.issueTicket(String(account), 'den') };
-    return { body: { relayHosts: [relay.url], relayAttach } };
+    home.backend.direct.arm({ deviceId: account });
+    return { body: { relayHosts: [relay.url], relayAttach, direct: home.backend.direct.reply } };
   });
   await beat();
   await roundTrip();
   expect(relay.requests).toEqual([]);
+  expect(away.getDirectCredentials().deviceId).toBeNull();
   expect((await beat()).localToken).not.toBe(localToken);
+  expect(away.getDirectCredentials().deviceId).toBe('ben');
+  await away.stopDirectAccess();
   await until(relayLink.getAttachedRelayHost);
 });
 
@@ -152,6 +159,25 @@ test('stops all recordings when the drive is full, without waiting for the backe
   await until(() => ends.length === 4);
   expect(ends).toEqual(['stopped', 'stopped', 'DISK_FULL_RUNTIME', 'DISK_FULL_RUNTIME']);
   expect(heartbeat.getHeartbeatState().lastFailAt).toBeNull(); // the heartbeat has no reply yet
+});
+
+test('when the drive is almost full, ends live streams before it stops a recording', async () => {
+  const live = await import('../../src/services/live/streamer.js');
+  await home.record();
+  const watch = async () => {
+    live.startStream('7.1', home.box.ip, '480p', true, undefined, { deviceBusy: null });
+    drive.freeBytes = 2.14e9;
+    await beat();
+    await until(() => !live.isStreamActive('7.1'));
+  };
+  await watch();
+  drive.freeBytes = 2.2e9; // the segments have been deleted
+  const { reads } = drive;
+  await until(() => drive.reads > reads);
+  await roundTrip();
+  expect(recorder.getActiveRecordings()).toHaveLength(1);
+  await watch();
+  await until(() => recorder.getActiveRecordings().length === 0);
 });
 
 test('notifies of a lost connection after the second failed heartbeat, and when it works again', async () => {

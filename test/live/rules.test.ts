@@ -118,8 +118,8 @@ test('a later release can only shorten the time that a stream is kept', () => {
 
 test('remembers other viewers for 30 s', () => {
   const viewer = consumerKey('p2p', 'ann');
-  noteStreamConsumer('5.1', viewer, 0);
-  noteStreamConsumer('5.1', consumerKey('lan', 'bob'), 0);
+  noteStreamConsumer('5.1', viewer, { now: 0 });
+  noteStreamConsumer('5.1', consumerKey('lan', 'bob'), { now: 0 });
   expect(otherStreamConsumers('5.1', viewer, 30_000)).toEqual(['lan']);
   expect(otherStreamConsumers('5.1', viewer, 30_001)).toEqual([]);
   expect(liveMediaChannel('/stream/5%2E1/stream_0.m3u8?x=/y')).toBe('5.1');

@@ -131,14 +131,13 @@ test('throws a specific error for encrypted channels and for busy ATSC 3.0 tuner
 });
 
 test('starts a cooldown after three failed starts and reports when it ends', async () => {
-  const giveBack = [box.occupy(0, '7.1'), box.occupy(1, '7.1')];
+  const gone = '5.9'; // the device does not know this channel any more
   for (let i = 0; i < 3; i += 1) {
-    live.startStream('5.1', ip);
-    await expect(playable('5.1')).rejects.toThrow('"phase":"failed"');
+    live.startStream(gone, ip);
+    await expect(playable(gone)).rejects.toThrow('"phase":"failed"');
   }
-  expect(live.getStartupStatus('5.1').failure).toMatchObject({ retryable: false });
-  expect(() => live.startStream('5.1', ip)).toThrow(live.ChannelUnavailableError);
-  for (const back of giveBack) back();
+  expect(live.getStartupStatus(gone).failure).toMatchObject({ retryable: false });
+  expect(() => live.startStream(gone, ip)).toThrow(live.ChannelUnavailableError);
 });
 
 test('a playlist channel uses no tuner, and its address does not appear in the log', async () => {

@@ -1,8 +1,9 @@
 /** Tests the responses to players of live channels, at home and away. */
 import { execFile } from 'node:child_process';
 import { once } from 'node:events';
+import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { LOCAL_PORT } from '../../src/services/core/localPort.js';
 import type { AwayPath } from '../../src/services/viewers/streamPath.js';
 import type { Household } from '../household.js';
@@ -12,10 +13,12 @@ import { ask, from, open, read } from './client.js';
 let home: Household;
 let recorder: typeof import('../../src/services/recording/recorder.js');
 let setRemoteLimitsEnabled: (enabled: boolean) => void;
+let lanToken: string;
 beforeAll(async () => {
   home = await startHousehold({ tuners: 2, localServer: true });
   recorder = await import('../../src/services/recording/recorder.js');
   ({ setRemoteLimitsEnabled } = await import('../../src/services/viewers/remoteSessions.js'));
+  lanToken = (await import('../../src/services/core/userConfig.js')).getLocalStreamToken();
   const { backend, box } = home;
   const playlist = (name: string, body: string) => {
     backend.route(`GET /${name}`, () => ({ headers: { 'content-type': 'x' }, body }), { open: true });
@@ -116,6 +119,73 @@ test('starts no stream for a viewer who has already switched channels', async ()
   expect((await start('7.1')).status).toBe(200);
   home.box.faults.answerDelayMs = 0;
   expect(tunes()).toBe(before + 1);
+});
+
+/** Sends a request as another room of the household would: from an address of its own. */
+const fromRoom = (room: number) => ({
+  from: `127.0.0.${100 + room}`,
+  headers: { authorization: `Bearer ${lanToken}` },
+});
+
+/** Asks for a channel's playlist, and gives up when the returned function is called. */
+function askFor(channel: string) {
+  const giveUp = new AbortController();
+  const url = `http://127.0.0.1:${LOCAL_PORT}/stream/${channel}/playlist.m3u8?quality=480p`;
+  const status = fetch(url, giveUp).then(
+    (answer) => answer.status,
+    () => null,
+  );
+  return { status, giveUp: () => giveUp.abort() };
+}
+
+test('one of two rooms that watch a channel leaves, and the other keeps its picture', async () => {
+  const watch = async (room: number) => {
+    await read('/stream/2.2/playlist.m3u8?quality=480p', fromRoom(room));
+    const list = String((await read('/stream/2.2/stream.m3u8', fromRoom(room))).body);
+    return read(`/stream/2.2/${/^stream\d+\.ts$/m.exec(list)?.[0]}`, fromRoom(room));
+  };
+  await Promise.all([watch(1), watch(2), start('7.1')]);
+  await read('/stream/2.2/stop', fromRoom(1));
+  expect((await read('/stream/5.1/playlist.m3u8', fromRoom(1))).body).toMatchObject({ code: 'tuners_busy' });
+  await read('/stream/2.2/stop', fromRoom(2));
+  expect((await read('/stream/5.1/playlist.m3u8', fromRoom(1))).status).toBe(200);
+});
+
+describe.each(['asks for a stop', 'closes the connection'])('a viewer who gives up and %s', (how) => {
+  const leave = async (channel: string, request: ReturnType<typeof askFor>) => {
+    request.giveUp();
+    if (how === 'asks for a stop') await read(`/stream/${channel}/stop`);
+  };
+
+  test('does not end the start for another one who waits for the channel', async () => {
+    const before = tunes();
+    const impatient = askFor('2.2');
+    const patient = read('/stream/2.2/playlist.m3u8', fromRoom(2));
+    await vi.waitFor(() => expect(tunes()).toBe(before + 1));
+    await leave('2.2', impatient);
+    expect((await patient).status).toBe(200);
+    expect(tunes()).toBe(before + 1);
+  });
+
+  test('finds a tuner for every channel while zapping', async () => {
+    const statuses: (number | null)[] = [];
+    for (const channel of ['2.1', '2.2', '5.1', '7.1', '2.1', '2.2', '5.1']) {
+      const request = askFor(channel);
+      await delay(700);
+      await leave(channel, request);
+      statuses.push(await request.status);
+    }
+    expect(statuses.filter((status) => status !== null && status !== 200)).toEqual([]);
+    expect((await start('7.1')).status).toBe(200);
+  });
+});
+
+test('says that all tuners are in use while another program has them, and plays as soon as one is free', async () => {
+  const giveBack = [home.box.occupy(0, '7.1'), home.box.occupy(1, '7.1')];
+  for (let attempt = 0; attempt < 4; attempt += 1)
+    expect(await start('2.2')).toMatchObject({ status: 502, body: { error: 'All tuners in use' } });
+  for (const free of giveBack) free();
+  expect((await start('2.2')).status).toBe(200);
 });
 
 test('plays a playlist channel at home and over direct connections, but not over the backend or the relay', async () => {

@@ -1,4 +1,4 @@
-/** Plays the picked channel as somebody away from home gets it. */
+/** Plays the selected channel as a viewer away from home receives it. */
 import { pickedChannel } from './channels.js';
 import { ask, button, byId } from './dom.js';
 import { play } from './player.js';

@@ -1,6 +1,6 @@
 /**
- * Obtains this recorder's certificate from a public authority by ACME (RFC 8555). The name is proved with a TXT record,
- * which the backend publishes: it runs the names, not this recorder.
+ * Obtains this agent's certificate from a public certificate authority with ACME (RFC 8555). The authority checks a DNS
+ * record, which the backend publishes.
  */
 import type { KeyObject } from 'node:crypto';
 import { createHash, createPublicKey, sign } from 'node:crypto';
@@ -16,30 +16,30 @@ import { ariCertId, certFacts, makeCsrDer } from './directCert.js';
 export interface AcmeClientOptions {
   directoryUrl: string;
   accountKey: KeyObject;
-  /** How long a new TXT record takes to reach the authority's name servers. */
+  /** How long to wait until a new DNS record can be read everywhere. */
   propagationDelayMs?: number;
   pollTimeoutMs?: number;
   pollIntervalMs?: number;
 }
 
 export interface Dns01Hook {
-  /** Resolves when the record has been accepted. */
+  /** Resolves when the backend has accepted the record. */
   setTxt(name: string, value: string): Promise<void>;
   clearTxt(name: string, value: string): Promise<void>;
 }
 
-/** When the authority wants a certificate to be renewed (RFC 9773). */
+/** The time in which the authority wants a certificate to be renewed (RFC 9773). */
 export interface RenewalWindow {
   start: Date;
   end: Date;
-  /** When to ask again. */
+  /** After how many seconds to ask for it again. */
   retryAfterSec: number | null;
 }
 
-/** A refusal by the authority. */
+/** Thrown when the authority refuses a request. */
 export class AcmeError extends Error {
   override readonly name = 'AcmeError';
-  /** The authority's word for the problem. */
+  /** The error type in the authority's response. */
   readonly type: string | null;
   readonly status: number | undefined;
 
@@ -64,12 +64,12 @@ const POLL_TIMEOUT_MS = 120_000;
 const POLL_INTERVAL_MS = 2000;
 const MAX_POLL_INTERVAL_MS = 10_000;
 
-/** The one name in a recorder's certificate. */
+/** Returns the name in the certificate of an agent. */
 export function wildcardName(directId: string): string {
   return `*.${directId}.${config.directZone}`;
 }
 
-/** Returns the time at which to renew a certificate: any moment of the authority's window, else after two thirds of its life. */
+/** Returns when to renew a certificate: at a random time in the window, or after two thirds of its validity. */
 export function renewalDueAt(certPem: string, window: RenewalWindow | null, random = Math.random): number {
   const [start, end] = [window?.start.getTime() ?? 0, window?.end.getTime() ?? -1];
   if (end >= start) return start + random() * (end - start);
@@ -77,22 +77,22 @@ export function renewalDueAt(certPem: string, window: RenewalWindow | null, rand
   return notBefore.getTime() + ((notAfter.getTime() - notBefore.getTime()) * 2) / 3;
 }
 
-/** Lasts for one issuance: nothing of it is kept. */
+/** Create a new client for every certificate. */
 export class AcmeClient {
   private readonly options: AcmeClientOptions;
   private readonly publicKey: JsonRecord;
   private urls: JsonRecord | null = null;
-  /** Good for one request. */
+  /** Can be used for one request. */
   private nonce: string | null = null;
   private accountUrl: string | null = null;
 
   constructor(options: AcmeClientOptions) {
     this.options = options;
     const { crv, kty, x, y } = createPublicKey(options.accountKey).export({ format: 'jwk' });
-    this.publicKey = { crv, kty, x, y }; // the thumbprint needs this order
+    this.publicKey = { crv, kty, x, y }; // in the order that the thumbprint requires
   }
 
-  /** Returns the certificate chain. `replaces` is the `ariCertId` of the certificate that is being renewed. */
+  /** Requests a certificate and returns its chain. `replaces` is the `ariCertId` of the certificate to renew. */
   async issue(
     directId: string,
     certKey: KeyObject,
@@ -121,7 +121,7 @@ export class AcmeClient {
     return chain;
   }
 
-  /** Returns null when the authority has no wish for this certificate. */
+  /** Returns when the authority wants the certificate to be renewed, or null when it does not say. */
   async renewalInfo(certPem: string): Promise<RenewalWindow | null> {
     const base = textOrNull((await this.directory()).renewalInfo);
     const id = ariCertId(certPem);
@@ -136,7 +136,7 @@ export class AcmeClient {
     return { start, end, retryAfterSec: retryAfterSec(headers) };
   }
 
-  /** An authority that renews no more than it must may refuse to have a certificate replaced; a plain order still works. */
+  /** Orders a certificate. If the authority refuses the order because of `replaces`, orders it again without. */
   private async placeOrder(name: string, replaces: string | null): Promise<AcmeResponse> {
     const url = String((await this.directory()).newOrder);
     const order = { identifiers: [{ type: 'dns', value: name }] };
@@ -149,7 +149,7 @@ export class AcmeClient {
     });
   }
 
-  /** Proves to the authority that a name is ours, unless it remembers an earlier proof. */
+  /** Proves that the name belongs to this agent, unless an earlier proof is still valid. */
   private async prove(authorizationUrl: string, hook: Dns01Hook): Promise<void> {
     const authorization = parseJson((await this.post(authorizationUrl, null)).body);
     if (authorization.status === 'valid') return;
@@ -171,7 +171,7 @@ export class AcmeClient {
     }
   }
 
-  /** An authority answers a key that it knows with the account that it has. */
+  /** Returns the URL of the account for this key. The authority creates the account if necessary. */
   private async openAccount(url: string): Promise<string> {
     const { headers } = await this.post(url, { termsOfServiceAgreed: true });
     if (!headers.location) throw new AcmeError('newAccount returned no Location');
@@ -186,7 +186,7 @@ export class AcmeClient {
     return this.urls;
   }
 
-  /** Asks until the object is as wanted. */
+  /** Reads an object repeatedly until `isDone` returns true for it. */
   private async poll(
     url: string,
     what: string,
@@ -206,7 +206,7 @@ export class AcmeClient {
     }
   }
 
-  /** A signed request. Without a payload it reads what is at the address. */
+  /** Sends a signed request. Without a payload, it only reads. */
   private async post(url: string, payload: JsonRecord | null, accept?: string): Promise<AcmeResponse> {
     for (let retries = 0; ; retries++) {
       const body = await this.signed(url, payload);
@@ -238,7 +238,7 @@ export class AcmeClient {
     return nonce;
   }
 
-  /** Resolves with any status. */
+  /** Resolves with the response, whatever its status. */
   private request(
     url: string,
     method: string,
@@ -295,7 +295,7 @@ function recordsOf(value: unknown): JsonRecord[] {
   return Array.isArray(value) ? value.map(asRecord) : [];
 }
 
-/** Null for none, and for one that is given as a date. */
+/** Returns null when the header is missing or contains a date. */
 function retryAfterSec(headers: IncomingHttpHeaders): number | null {
   const seconds = numberOrNull(headers['retry-after']);
   return seconds !== null && seconds > 0 ? seconds : null;

@@ -1,4 +1,4 @@
-/** Logs how tickets compare with the networks that they were issued for: once a ticket, and never a whole address. */
+/** Logs when a ticket is used from another network than the one for which it was issued. */
 import { isIPv6 } from 'node:net';
 import { asRecord } from '../util/records.js';
 import type { BindingKind } from '../viewers/directAddressBinding.js';
@@ -14,7 +14,10 @@ const WORTH_LOGGING: Partial<Record<BindingKind, string>> = {
 };
 const MAX_REMEMBERED = 1000;
 
-/** `tag` begins the lines. The ticket's signature must have been checked: its claims are read here. */
+/**
+ * Returns a function that logs the result of an address check, once for each ticket. Call it only for tickets with a
+ * valid signature. `tag` starts the log lines.
+ */
 export function createBindingLog(
   tag: 'direct' | 'p2p',
 ): (kind: BindingKind, ticket: string, peer: string | undefined) => void {
@@ -30,7 +33,7 @@ export function createBindingLog(
   };
 }
 
-/** The address in the ticket that the peer's was compared with. */
+/** Returns the address in the ticket with which the viewer's address was compared. */
 function claimFor(ticket: string, peer: string | undefined): unknown {
   const { a, a6 } = asRecord(JSON.parse(Buffer.from(ticket.split('.')[1] ?? '', 'base64url').toString()));
   return isIPv6(peer ?? '') ? (a6 ?? a) : (a ?? a6);

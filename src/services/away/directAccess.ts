@@ -1,6 +1,6 @@
 /**
- * Direct access: players away from home come straight to this recorder, with tickets that the backend has issued. The
- * router's port is open only while the backend vouches for this recorder and the user wants it.
+ * Direct access: players away from home connect directly to this agent, with tickets from the backend. The listener runs
+ * and the router's port is open only while the backend and the user allow it.
  */
 import { onAccountChange } from '../../session/auth.js';
 import type { DirectMode } from '../core/userConfig.js';
@@ -38,14 +38,14 @@ const ACME_CHALLENGE_ROUTE = '/api/agent/direct/acme-challenge';
 setDirectCredentials(getDirectCredentials);
 onAccountChange(() => void forgetDirectKey());
 
-/** Opens nothing yet: the first heartbeat decides. */
+/** Prepares direct access. The first heartbeat that allows it opens the port. */
 export async function startDirectAccess(): Promise<void> {
   arming.stopped = false;
-  void enqueue(removeLeftovers); // first, or it could remove a forward that has just been made
+  void enqueue(removeLeftovers); // must run before a new port is opened
   await enqueue(reconcile);
 }
 
-/** Refuses every ticket from now on. Settles when the router's port is closed. */
+/** Stops accepting tickets at once. Resolves when the router's port is closed. */
 export async function stopDirectAccess(): Promise<void> {
   arming.stopped = true;
   stopRenewals();
@@ -53,8 +53,8 @@ export async function stopDirectAccess(): Promise<void> {
 }
 
 /**
- * Takes the `direct` member of a heartbeat's reply. Where it is missing nothing changes and nothing is confirmed. Rights
- * change at once; the promise settles when the listener and the router have followed.
+ * Applies the `direct` member of a heartbeat reply. If it is missing, nothing changes. Tickets are accepted or refused at
+ * once. The promise resolves when the listener and the router are up to date.
  */
 export function applyDirectFromHeartbeat(raw: unknown): Promise<void> {
   if (raw === undefined) return settled();
@@ -63,21 +63,21 @@ export function applyDirectFromHeartbeat(raw: unknown): Promise<void> {
   return hasChanged || lacksListener ? enqueue(reconcile) : settled();
 }
 
-/** At a sign-out: the next account must not inherit the key. */
+/** Deletes the key for tickets. Call it when the user signs out or another account signs in. */
 export async function forgetDirectKey(): Promise<void> {
   forgetGrant();
   changed();
   await Promise.all([keepKeyCopy(null), enqueue(reconcile)]);
 }
 
-/** Settles when the mode is in force. */
+/** Resolves when the listener and the router are up to date. */
 export function setDirectModeFromTray(mode: DirectMode): Promise<void> {
   setDirectMode(mode);
   console.log(`[direct] mode → ${mode}`);
   return enqueue(reconcile);
 }
 
-/** Rejects for a port that cannot be used; else settles when the listener has moved to it. */
+/** Resolves when the listener and the router are up to date. Rejects when the port cannot be used. */
 export async function setDirectPortFromTray(port: number): Promise<void> {
   if (!isValidDirectPort(port)) throw new Error(`Port ${port} cannot be used`);
   setDirectPort(port);
@@ -85,7 +85,7 @@ export async function setDirectPortFromTray(port: number): Promise<void> {
   await enqueue(reconcile);
 }
 
-/** Has the backend publish the TXT records that prove this recorder's name. */
+/** Returns a hook that asks the backend to publish the DNS records for the certificate authority. */
 export function backendDns01Hook(
   post: (route: string, record: TxtRecord) => Promise<unknown>,
   del: (route: string, record: TxtRecord) => Promise<unknown>,

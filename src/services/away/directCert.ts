@@ -1,5 +1,5 @@
-/** The certificates that the direct listener presents, their keys, and the private folder that holds them. */
-import 'reflect-metadata'; // the certificate library needs it loaded first
+/** Creates and stores the certificates of the direct listener and their keys. */
+import 'reflect-metadata'; // must be loaded before the certificate library
 import type { KeyObject } from 'node:crypto';
 import {
   createPrivateKey,
@@ -18,7 +18,7 @@ import { writeFileAtomic } from '../util/atomicFile.js';
 import { orNull } from '../util/orNull.js';
 
 export interface CertFacts {
-  /** As upper-case hexadecimal pairs joined by ":". The backend knows the recorder by it. */
+  /** Upper-case hexadecimal pairs joined by ":". The backend uses it to recognise the certificate. */
   fingerprint256: string;
   notBefore: Date;
   notAfter: Date;
@@ -26,7 +26,7 @@ export interface CertFacts {
 
 export interface DirectCertPair {
   keyPem: string;
-  /** The certificate, followed by those of the authority that issued it. */
+  /** The certificate, followed by the certificates of its issuers. */
   certPem: string;
   source: 'acme' | 'self-signed';
   facts: CertFacts;
@@ -35,10 +35,10 @@ export interface DirectCertPair {
 const DAY_MS = 86_400_000;
 const SELF_SIGNED_DAYS = 365;
 const SELF_SIGNED_MIN_DAYS_LEFT = 30;
-/** The certificate of a recorder whose clock runs fast must be valid already. */
+/** Starts the validity earlier, in case this computer's clock is fast. */
 const CLOCK_LEEWAY_MS = 3_600_000;
 const COMMON_NAME = 'KORVA direct (self-signed)';
-/** Can never be a real host. */
+/** A name that cannot exist. */
 const SELF_SIGNED_NAME = 'korva-direct.invalid';
 const ECDSA_P256 = { name: 'ECDSA', namedCurve: 'P-256', hash: 'SHA-256' };
 
@@ -63,7 +63,7 @@ export function keyToPem(key: KeyObject): string {
   return key.export({ type: 'pkcs8', format: 'pem' }).toString();
 }
 
-/** Returns the stored pair while it has 30 days left, so that its fingerprint stays the same; else a new one. */
+/** Returns the stored certificate with its key, or creates a new one when it expires within 30 days. */
 export async function loadOrCreateSelfSigned(): Promise<DirectCertPair> {
   const stored = loadPair('self-signed');
   if (stored && stored.facts.notAfter.getTime() - Date.now() > SELF_SIGNED_MIN_DAYS_LEFT * DAY_MS)
@@ -72,20 +72,20 @@ export async function loadOrCreateSelfSigned(): Promise<DirectCertPair> {
   return storePair('self-signed', keyToPem(key), await makeSelfSignedCert(key, [SELF_SIGNED_NAME]));
 }
 
-/** Returns the pair that the authority has issued, or null when there is none that is valid. */
+/** Returns the certificate from the certificate authority with its key, or null when there is no valid one. */
 export function loadAcmeCert(): DirectCertPair | null {
   const stored = loadPair('acme');
   return stored && stored.facts.notAfter.getTime() > Date.now() ? stored : null;
 }
 
-/** The key goes first: after a stop between the two writes the pair does not match, and is not used. */
+/** Stores a certificate with its key. If only the key is written, the files do not match and are ignored. */
 export function storePair(source: DirectCertPair['source'], keyPem: string, certPem: string): DirectCertPair {
   writeStoreFile(`${source}.key.pem`, keyPem);
   writeStoreFile(`${source}.cert.pem`, certPem);
   return { source, keyPem, certPem, facts: certFacts(certPem) };
 }
 
-/** Describes the first certificate of a chain. */
+/** Returns the facts about the first certificate of a chain. */
 export function certFacts(certPem: string): CertFacts {
   const { fingerprint256, validFrom, validTo } = new X509Certificate(certPem);
   return { fingerprint256, notBefore: new Date(validFrom), notAfter: new Date(validTo) };
@@ -94,7 +94,7 @@ export function certFacts(certPem: string): CertFacts {
 export async function makeSelfSignedCert(key: KeyObject, names: string[]): Promise<string> {
   const notBefore = new Date(Date.now() - CLOCK_LEEWAY_MS);
   const serial = randomBytes(16);
-  serial.writeUInt8(serial.readUInt8() & 0x7f); // else it would be a negative number
+  serial.writeUInt8(serial.readUInt8() & 0x7f); // clears the sign bit
   const certificate = await x509.X509CertificateGenerator.createSelfSigned({
     serialNumber: serial.toString('hex'),
     name: [{ CN: [COMMON_NAME] }],
@@ -112,7 +112,7 @@ export async function makeSelfSignedCert(key: KeyObject, names: string[]): Promi
   return certificate.toString('pem');
 }
 
-/** The request with which an authority is asked for a certificate of these names. */
+/** Creates a certificate signing request for these names. */
 export async function makeCsrDer(key: KeyObject, names: string[]): Promise<Buffer> {
   const request = await x509.Pkcs10CertificateRequestGenerator.create({
     name: [{ CN: names.slice(0, 1) }],
@@ -123,18 +123,18 @@ export async function makeCsrDer(key: KeyObject, names: string[]): Promise<Buffe
   return Buffer.from(request.rawData);
 }
 
-/** What the authority calls a certificate when one asks about its renewal (RFC 9773, section 4.1); null for one of our own. */
+/** Returns the id of a certificate for renewal requests (RFC 9773, section 4.1), or null when it is self-signed. */
 export function ariCertId(certPem: string): string | null {
   const { raw, serialNumber } = new X509Certificate(certPem);
   const issuer = new x509.X509Certificate(raw).getExtension(x509.AuthorityKeyIdentifierExtension);
   if (!issuer?.keyId) return null;
-  const isNegative = Number.parseInt(serialNumber.slice(0, 2), 16) >= 0x80; // unless a zero byte goes before it
+  const isNegative = Number.parseInt(serialNumber.slice(0, 2), 16) >= 0x80; // needs a zero byte before it
   return [issuer.keyId, `${isNegative ? '00' : ''}${serialNumber}`]
     .map((hex) => Buffer.from(hex, 'hex').toString('base64url'))
     .join('.');
 }
 
-/** Null when a file is missing or damaged, or when the key is not the certificate's. */
+/** Returns null when a file is missing or damaged, or when the key does not belong to the certificate. */
 function loadPair(source: DirectCertPair['source']): DirectCertPair | null {
   const [keyPem, certPem] = [readStoreFile(`${source}.key.pem`), readStoreFile(`${source}.cert.pem`)];
   if (!keyPem || !certPem) return null;

@@ -1,13 +1,13 @@
-/** Counts the bad tickets of each source and blocks the sources that keep presenting them. */
+/** Counts the invalid tickets of each source, and blocks a source that sends many. */
 import { createHash } from 'node:crypto';
 import { trimMap } from '../util/trimMap.js';
 
 export interface OffenderPolicy {
-  /** Counted refusals within the window that block a source. */
+  /** The number of counted refusals within the window after which a source is blocked. */
   limit: number;
   windowMs: number;
   blockMs: number;
-  /** The most sources that are kept with strikes, and the most with a block. */
+  /** The maximum number of sources with counted refusals, and also of blocked sources. */
   maxTracked: number;
 }
 
@@ -19,13 +19,13 @@ export interface RefusalNote {
 }
 
 interface StrikeRecord {
-  /** When the refusals were that still count, oldest first. */
+  /** The times of the counted refusals within the window, oldest first. */
   at: number[];
-  /** Fingerprints of the tickets that have been counted once. */
+  /** The fingerprints of the tickets that are not counted again. */
   tickets: Set<string>;
 }
 
-/** The household is told these numbers: `remoteSafety.ts` changes with them. */
+/** The user interface names these numbers: change `remoteSafety.ts` with them. */
 export const DEFAULT_OFFENDER_POLICY: Readonly<OffenderPolicy> = {
   limit: 10,
   windowMs: 10 * 60_000,
@@ -37,15 +37,15 @@ const FORGED: readonly string[] = ['malformed', 'bad_signature'];
 const OUTDATED: readonly string[] = ['expired', 'wrong_scope', 'wrong_device', 'wrong_address'];
 
 /**
- * Every forged ticket is a strike. A ticket that the backend did issue is one only the first time: a player repeats an
- * outdated ticket until it gives up, and must not lock out its own household.
+ * Returns how a refusal counts. A ticket that the backend has issued counts only once, because a player may send an
+ * expired ticket many times and must not get its household blocked.
  */
 export function countingFor(reason: string): 'every' | 'once_per_ticket' | 'never' {
   if (FORGED.includes(reason)) return 'every';
   return OUTDATED.includes(reason) ? 'once_per_ticket' : 'never';
 }
 
-/** Tells tickets apart without keeping them. */
+/** Returns a short hash, so that no ticket needs to be stored. */
 export function ticketFingerprint(raw: string): string {
   return createHash('sha256').update(raw).digest('hex').slice(0, 16);
 }
@@ -53,7 +53,7 @@ export function ticketFingerprint(raw: string): string {
 export class OffenderTracker {
   private readonly policy: OffenderPolicy;
   private readonly strikes = new Map<string, StrikeRecord>();
-  /** By source, when its block ends. */
+  /** When the block of each source ends. */
   private readonly blocked = new Map<string, number>();
   private day = '';
   private attempts = 0;
@@ -70,7 +70,7 @@ export class OffenderTracker {
     return null;
   }
 
-  /** Takes note of a refused ticket. The refusals of an exempt source never count. */
+  /** Counts a refused ticket, unless the source is exempt. */
   noteRefused(key: string, reason: string, rawTicket: string, now: number, exempt: boolean): RefusalNote {
     const counting = countingFor(reason);
     const blockedUntil = this.blockedUntil(key, now);
@@ -97,7 +97,7 @@ export class OffenderTracker {
     return { counted: true, newlyBlocked: true, blockedUntil: until };
   }
 
-  /** Counts an attempt of today: a strike, or whatever a blocked source tries. */
+  /** Adds one to the attempts of today. Call it for every request of a blocked source. */
   noteBlockedAttempt(now: number): void {
     const today = localDay(now);
     if (today !== this.day) this.attempts = 0;
@@ -105,7 +105,7 @@ export class OffenderTracker {
     this.attempts += 1;
   }
 
-  /** Returns the attempts since local midnight. */
+  /** Returns the number of attempts since local midnight. */
   attemptsToday(now: number): number {
     return localDay(now) === this.day ? this.attempts : 0;
   }
@@ -114,7 +114,7 @@ export class OffenderTracker {
     return [...this.blocked.values()].filter((until) => until > now).length;
   }
 
-  /** The source's record without the strikes that have aged out; a new one when there is none. */
+  /** Returns the source's record without the refusals before the window. Creates the record if necessary. */
   private strikesOf(key: string, now: number): StrikeRecord {
     const { windowMs, maxTracked } = this.policy;
     const counts = (at: number) => now - at < windowMs;

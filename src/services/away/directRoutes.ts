@@ -1,4 +1,4 @@
-/** The media that viewers away from home may read. Whatever is not on this list does not exist for them. */
+/** The media that viewers away from home may read. Everything else is answered with 404. */
 
 export interface AwayTarget {
   kind: 'probe' | 'stream';
@@ -6,10 +6,10 @@ export interface AwayTarget {
   query: URLSearchParams;
 }
 
-/** Answers whether the direct listener is this recorder. */
+/** The backend requests this path to check that it has reached this agent. */
 export const DIRECT_PROBE_PATH = '/direct/probe';
 
-/** Neither a name that climbs out of its folder nor an encoded separator has this form. */
+/** Excludes ".." and encoded path separators. */
 const ID = String.raw`[A-Za-z0-9][\w.-]{0,63}`;
 const SEGMENT = String.raw`[A-Za-z0-9][\w.-]{0,127}\.ts`;
 
@@ -26,10 +26,10 @@ export const DIRECT_STREAM_ROUTES: readonly RegExp[] = [
   String.raw`/library/${ID}/thumb\.jpg`,
 ].map((path) => new RegExp(`^${path}$`));
 
-/** The tuner's own stream, which is named like a segment. */
+/** The tuner's unprocessed stream. Its path also matches the pattern for segments. */
 const LAN_ONLY_STREAM = new RegExp(`^/stream/${ID}/raw\\.ts$`);
 
-/** The local server chooses its route by the query as well, so no other parameter and no other value passes. */
+/** The allowed query parameters with their values. Others could lead to another route of the local server. */
 const FORWARDED_QUERY: Readonly<Record<string, RegExp>> = {
   position: /^\d{1,7}(?:\.\d{1,3})?$/,
   quality: /^(?:best|auto|1080p|720p|480p)$/,
@@ -37,9 +37,9 @@ const FORWARDED_QUERY: Readonly<Record<string, RegExp>> = {
   w: /^\d{2,4}$/,
 };
 
-/** Takes a request's target apart; null when it is not on the list. */
+/** Parses the target of a request. Returns null when its path is not on the list. */
 export function readAwayTarget(target: string): AwayTarget | null {
-  // Parsed as an address, these could turn into a listed path.
+  // The URL parser could turn such a target into a listed path.
   if (!/^\/(?!\/)[^\\]*$/.test(target) || !URL.canParse(target, 'http://recorder.invalid')) return null;
   const { pathname: path, searchParams: query } = new URL(target, 'http://recorder.invalid');
   const kind = classifyDirectPath(path);
@@ -52,7 +52,7 @@ export function classifyDirectPath(pathname: string): AwayTarget['kind'] | null 
   return DIRECT_STREAM_ROUTES.some((route) => route.test(pathname)) ? 'stream' : null;
 }
 
-/** The part of a viewer's query that reaches the local server, as text. A repeated parameter is left out: which one would win? */
+/** Returns the part of a viewer's query that may reach the local server. Repeated parameters are left out. */
 export function forwardableStreamQuery(query: URLSearchParams): string {
   const kept = new URLSearchParams();
   for (const [name, shape] of Object.entries(FORWARDED_QUERY)) {

@@ -1,6 +1,6 @@
 /**
- * The one socket of this recorder that the whole internet can reach. It serves nothing itself: with a valid ticket it
- * repeats requests for listed media on the local server, and refuses all others as early and as cheaply as it can.
+ * The HTTPS server that can be reached from the internet. It forwards requests for the listed media to the local server
+ * when they have a valid ticket, and refuses all others as early as possible.
  */
 import { once } from 'node:events';
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http';
@@ -25,20 +25,20 @@ import { createSourceBuckets, sourceKey } from './directServer/admission.js';
 
 export interface DirectServerOptions extends Partial<DirectServerLimits> {
   port: number;
-  /** The private key, and the certificate with its chain, as PEM. */
+  /** The private key and the certificate chain as PEM. */
   keyPem: string;
   certPem: string;
-  /** Asked for every request, so that a withdrawal holds at once. */
+  /** Returns what tickets are checked against. Called for every request. */
   getCredentials(): DirectCredentials;
   /** Called for every request with a valid ticket. */
   onActivity?(): void;
   /** Called when a source has just been blocked. */
   onBlocked?(): void;
-  /** Called when the listener fails or closes without having been asked to. */
+  /** Called when the server fails or closes unexpectedly. */
   onFatal?(error: Error): void;
-  /** Addresses that are never blocked, besides those of home networks. */
+  /** Returns addresses outside the home network that are never blocked. */
   extraExemptAddresses?(): (string | null)[];
-  /** Lets pages of a developer's own dashboard read the answers. */
+  /** Allows requests from the pages of a local dashboard. */
   devOrigins?: boolean;
 }
 
@@ -58,26 +58,26 @@ export interface DirectServerLimits {
 
 export interface DirectListener {
   readonly port: number;
-  /** Cuts every connection. Nothing is reported as fatal from here on. */
+  /** Closes the server and all its connections. */
   close(): Promise<void>;
-  /** For every connection from now on; those that are open keep the old certificate. */
+  /** Sets the certificate for new connections. */
   setCertificate(keyPem: string, certPem: string): void;
   stats(): DirectServerStats;
 }
 
-/** Counted since the listener started. */
+/** The numbers since the server started. */
 export interface DirectServerStats {
-  /** Requests that the local server has answered. */
+  /** Requests that were answered by the local server. */
   served: number;
   probes: number;
   notFound: number;
   rateLimited: number;
   lockedOut: number;
   ticketChecks: number;
-  /** Refused media requests by their reason; "missing" is a request without a ticket. */
+  /** Refused media requests by reason. The reason "missing" means that there was no ticket. */
   rejected: Record<string, number>;
   upstreamErrors: number;
-  /** Connections that were dropped before their TLS handshake. */
+  /** Connections that were closed before the TLS handshake. */
   refusedConnections: number;
   binding: Partial<Record<BindingKind, number>>;
   blockedAttemptsToday: number;
@@ -119,7 +119,7 @@ const DROPPED_RESPONSE_HEADERS = [
   'access-control-expose-headers',
 ];
 
-/** Resolves when the port is bound; rejects with the system's error when it cannot be. */
+/** Starts the server. Rejects with the system's error when the port cannot be opened. */
 export async function startDirectServer(options: DirectServerOptions): Promise<DirectListener> {
   const listener = new Listener(options);
   await listener.listen();
@@ -135,7 +135,7 @@ class Listener implements DirectListener {
   private readonly takeToken: (source: string, now: number) => boolean;
   private readonly logBinding = createBindingLog('direct');
   private readonly origins: readonly string[];
-  /** The open connections, each with its source. */
+  /** The source of each open connection. */
   private readonly sockets = new Map<Socket, string>();
   private readonly counters: Omit<DirectServerStats, 'blockedAttemptsToday' | 'blockedSources'> = {
     served: 0,
@@ -170,13 +170,13 @@ class Listener implements DirectListener {
       requestTimeout: limits.requestTimeoutMs,
       keepAliveTimeout: limits.idleTimeoutMs,
       connectionsCheckingInterval: Math.min(DEADLINE_CHECK_MS, limits.headersTimeoutMs),
-      requireHostHeader: false, // Node.js would answer by itself
+      requireHostHeader: false, // otherwise Node.js answers such requests itself
     });
     this.server.maxConnections = limits.maxSockets;
     this.server.setTimeout(limits.idleTimeoutMs);
-    this.server.prependListener('connection', (socket: Socket) => this.admit(socket)); // before the TLS handshake
-    this.server.on('clientError', (_error, socket) => socket.destroy()); // else half a request would be answered
-    // The last two are requests with an "Expect" header, which Node.js would answer by itself as well.
+    this.server.prependListener('connection', (socket: Socket) => this.admit(socket)); // runs before the TLS handshake
+    this.server.on('clientError', (_error, socket) => socket.destroy()); // otherwise Node.js answers incomplete requests
+    // Without a listener for the last two events, Node.js answers requests with an "Expect" header itself.
     for (const event of ['request', 'checkContinue', 'checkExpectation'])
       this.server.on(event, (req: IncomingMessage, res: ServerResponse) => {
         this.handle(req, res).catch((error: unknown) => {
@@ -193,7 +193,7 @@ class Listener implements DirectListener {
       );
     const host = await bind('::').catch((error: unknown) => {
       if (!['EAFNOSUPPORT', 'EADDRNOTAVAIL'].includes(errorCode(error) ?? '')) throw error;
-      return bind('0.0.0.0'); // a computer without IPv6
+      return bind('0.0.0.0'); // this computer has no IPv6
     });
     this.port = (this.server.address() as AddressInfo).port;
     this.server.on('error', this.onError);
@@ -204,7 +204,7 @@ class Listener implements DirectListener {
   async close(): Promise<void> {
     this.server.off('close', this.onClose);
     const closed = new Promise<void>((resolve) => this.server.close(() => resolve()));
-    for (const socket of this.sockets.keys()) socket.destroy(); // silent ones would hold up the close for seconds
+    for (const socket of this.sockets.keys()) socket.destroy(); // otherwise idle connections delay the close for seconds
     await closed;
   }
 
@@ -228,7 +228,7 @@ class Listener implements DirectListener {
 
   private readonly onClose = (): void => this.options.onFatal?.(new Error('listener closed unexpectedly'));
 
-  /** Drops a connection at once when its source is blocked, holds too many already or asks too often. */
+  /** Closes a new connection when its source is blocked, has too many connections or sends too many requests. */
   private admit(socket: Socket): void {
     const now = Date.now();
     const source = sourceKey(socket.remoteAddress);
@@ -263,7 +263,7 @@ class Listener implements DirectListener {
       counters.notFound += 1;
       return this.answer(res, 404);
     }
-    if (req.method === 'OPTIONS') return this.answer(res, 204); // browsers send no ticket with a preflight
+    if (req.method === 'OPTIONS') return this.answer(res, 204); // browsers send preflight requests without a ticket
     if (target.kind === 'probe') return this.answerProbe(res, target.query.get('n'));
     counters.ticketChecks += 1;
     if (!this.hasValidTicket(req, target, source)) return this.answer(res, 401);
@@ -271,7 +271,7 @@ class Listener implements DirectListener {
     await this.forward(req, res, target);
   }
 
-  /** The nonce is judged before the key: a browser that only looks whether something is there gets a quick answer. */
+  /** Answers the backend's check. The dashboard sends no nonce: it only tests whether there is any answer. */
   private answerProbe(res: ServerResponse, nonce: string | null): void {
     this.counters.probes += 1;
     const { deviceKey } = this.options.getCredentials();
@@ -281,11 +281,11 @@ class Listener implements DirectListener {
       this.answer(res, 200, { 'content-type': 'text/plain; charset=utf-8' }, probeAnswer(deviceKey, nonce));
   }
 
-  /** Takes note of every refusal. The caller learns nothing of the reason. */
+  /** Returns whether the request has a valid ticket. Counts the refusals. */
   private hasValidTicket(req: IncomingMessage, { query }: AwayTarget, source: string): boolean {
     const { rejected, binding } = this.counters;
     const bearer = /^Bearer(?: (.*))?$/.exec(req.headers.authorization ?? '');
-    const ticket = bearer ? bearer[1]?.trim() : query.get('dt'); // some players cannot send headers
+    const ticket = bearer ? bearer[1]?.trim() : query.get('dt'); // for players that cannot send headers
     if (!ticket) {
       rejected.missing = (rejected.missing ?? 0) + 1;
       return false;
@@ -306,7 +306,7 @@ class Listener implements DirectListener {
   private noteRefused(source: string, reason: string, ticket: string, peer: string): void {
     const exempt =
       isLocalAddress(peer) ||
-      isHomeNetworkAddress(peer) || // players at home have global IPv6 addresses as well
+      isHomeNetworkAddress(peer) || // such as a player with a global IPv6 address
       this.options.extraExemptAddresses?.().some((address) => normaliseAddress(address) === peer) === true;
     if (!this.offenders.noteRefused(source, reason, ticket, Date.now(), exempt).newlyBlocked) return;
     const { badTicketLimit, badTicketWindowMs, lockoutMs } = this.limits;
@@ -329,7 +329,7 @@ class Listener implements DirectListener {
       if (value !== undefined) headers[name] = value;
     }
     const viewer = new AbortController();
-    res.once('close', () => viewer.abort()); // the local server need not go on for somebody who has left
+    res.once('close', () => viewer.abort()); // cancels the local request when the viewer disconnects
     try {
       const request = { method: req.method ?? 'GET', path: target, headers };
       const answer = await askLocalServer('direct', request, viewer.signal);

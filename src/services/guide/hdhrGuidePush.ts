@@ -225,7 +225,7 @@ async function runGuidePushOnce(): Promise<GuidePushOutcome> {
   } catch (error) {
     failure = `backend push failed: ${errorText(error)}`;
   }
-  // Then neither account has the whole guide.
+  // If the account has changed since the first post, neither account has the whole guide.
   const accountNow = await currentAccount();
   if (accountNow !== null && accountNow !== account) return skip(OTHER_ACCOUNT);
   if (failure !== null) return skip(failure);

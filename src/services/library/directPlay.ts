@@ -1,4 +1,4 @@
-/** Judges from ffprobe's names whether a player can show a file as it is, without a conversion. */
+/** Decides by container and codecs whether a player can play a file without conversion. */
 
 export interface DirectPlayDecision {
   /** In a web browser. */
@@ -7,7 +7,7 @@ export interface DirectPlayDecision {
   native: boolean;
 }
 
-// Browsers play only what is listed; native players play everything but what is listed.
+// Browsers play only what is in their lists. Native players play everything that is not in theirs.
 const WEB_CONTAINERS = new Set(['mp4', 'm4v', 'mov']);
 const WEB_VIDEO = new Set(['h264']);
 const WEB_AUDIO = new Set(['aac', 'mp3']);
@@ -15,7 +15,7 @@ const NATIVE_CONTAINER_DENY = new Set(['wmv', 'asf']);
 const NATIVE_VIDEO_DENY = new Set(['vc1', 'wmv3', 'wmv2', 'wmv1']);
 const NATIVE_AUDIO_DENY = new Set(['wmav2', 'wmav1', 'wmapro', 'wmavoice']);
 
-/** A file without an audio codec is silent, and no rule about sound applies to it. */
+/** Takes ffprobe's names. A file without an audio codec is silent, so its sound cannot prevent playing. */
 export function decide(
   container?: string | null,
   videoCodec?: string | null,

@@ -1,11 +1,11 @@
-/** Remembers which recordings of this agent have joined the library, and lets exactly their files be served. */
+/** Remembers which recordings of this agent have joined the library. Their files may always be served. */
 import { readdirSync, statSync } from 'node:fs';
-import { realpath } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { appHome } from '../../config.js';
 import { readJsonFile, writeJsonAtomic } from '../util/atomicFile.js';
 import { orNull } from '../util/orNull.js';
+import { realPathOrNull } from '../util/realPath.js';
 import { asRecord, errorText, textOrNull } from '../util/records.js';
 
 /** One imported recording, as its file keeps it. */
@@ -56,11 +56,11 @@ export async function readImportedRecordings(): Promise<void> {
 }
 
 /**
- * Returns the real path of a file that this agent recorded and imported, else null. Such a file may be served also where
- * no library folder holds it. Only whole paths are compared: a neighbour of a recording is refused.
+ * Returns the real path of a file that this agent recorded and imported, else null. Such a file may be served even when
+ * no library folder holds it. Whole paths are compared, so another file in the same folder is refused.
  */
 export async function assertOwnRecording(path: string): Promise<string | null> {
-  const realPath = await realpath(path).catch(() => null);
+  const realPath = await realPathOrNull(path);
   if (realPath === null) return null;
   await readImportedRecordings();
   ownFiles ??= new Set(loadImportedRecordings().map((record) => comparable(record.real_path)));
@@ -72,10 +72,10 @@ export async function assertOwnRecording(path: string): Promise<string | null> {
 export function saveImportRecord(record: ImportRecord): void {
   loadImportedRecordings();
   const base = safeName(record.schedule_id);
-  const { recording_id: other = record.recording_id } = records.get(`${base}.json`) ?? {};
-  // An interrupted programme has several recordings: each keeps a record of its own.
-  const isTaken = other !== record.recording_id;
-  const name = isTaken ? `${base}-${safeName(record.recording_id)}.json` : `${base}.json`;
+  const older = records.get(`${base}.json`);
+  // A programme that was interrupted has several recordings, and each keeps a record of its own.
+  const isNameTaken = older && older.recording_id !== record.recording_id;
+  const name = isNameTaken ? `${base}-${safeName(record.recording_id)}.json` : `${base}.json`;
   writeJsonAtomic(join(importsDir(), name), record);
   records.set(name, record);
   ownFiles = null;
@@ -101,27 +101,25 @@ function listNames(): string[] {
 }
 
 function readRecord(name: string): void {
-  const record = asRecord(readJsonFile(join(importsDir(), name)));
-  const text = (value: unknown) => textOrNull(value) ?? '';
-  const isValid =
-    record.version === 1 &&
-    [record.schedule_id, record.source_path, record.real_path].every((value) => textOrNull(value) !== null);
-  records.set(
-    name,
-    isValid
-      ? {
-          version: 1,
-          schedule_id: text(record.schedule_id),
-          recording_id: text(record.recording_id),
-          source_path: text(record.source_path),
-          real_path: text(record.real_path),
-          item_id: text(record.item_id),
-          program_title: text(record.program_title),
-          channel_number: text(record.channel_number),
-          imported_at: text(record.imported_at),
-        }
-      : null,
-  );
+  records.set(name, parseRecord(readJsonFile(join(importsDir(), name))));
+}
+
+function parseRecord(content: unknown): ImportRecord | null {
+  const fields = asRecord(content);
+  const text = (name: keyof ImportRecord) => textOrNull(fields[name]) ?? '';
+  const record: ImportRecord = {
+    version: 1,
+    schedule_id: text('schedule_id'),
+    recording_id: text('recording_id'),
+    source_path: text('source_path'),
+    real_path: text('real_path'),
+    item_id: text('item_id'),
+    program_title: text('program_title'),
+    channel_number: text('channel_number'),
+    imported_at: text('imported_at'),
+  };
+  const isValid = fields.version === 1 && record.schedule_id && record.source_path && record.real_path;
+  return isValid ? record : null;
 }
 
 /** Most disks outside Linux take capitals and small letters for the same. */

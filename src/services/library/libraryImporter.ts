@@ -35,16 +35,16 @@ type SkipDetection = (
   channelNumber: string,
 ) => unknown;
 
-/** Imports under way, by recording: the recorder and a new connection can ask for the same one at once. */
+/** The running imports, by recording id. The recorder and a new connection can ask for the same one. */
 const running = new Map<string, Promise<ImportResult>>();
 let enqueueSkipDetection: SkipDetection | null = null;
 
-/** From here on commercials are looked for in every recording that joins the library. */
+/** `enqueue` is called for every recording that joins the library, unless the user wants no commercials found. */
 export function setSkipDetection(enqueue: SkipDetection): void {
   enqueueSkipDetection = enqueue;
 }
 
-/** From here on every recording that the recorder keeps joins the library. */
+/** Adds every recording to the library that the recorder keeps from now on. */
 export function startRecordingImport(): void {
   setRecordingImporter(importRecording);
   on('start', (recordingId) => void noteStart(recordingId));
@@ -56,11 +56,11 @@ export function startRecordingImport(): void {
   );
 }
 
-/** Makes up for imports that an outage, a quit or a crash prevented. */
+/** Repeats the imports that an outage, a quit or a crash prevented. */
 export async function retryPendingImports(): Promise<void> {
   for (const recording of pendingImports(await getAccount())) {
     const stats = await stat(recording.filePath).catch(() => null);
-    // What a crash cut off that early has been reported as failed.
+    // After a crash, a recording of this size was reported as failed.
     const isTooSmall = stats !== null && stats.size < config.minRecordingSizeBytes;
     if (isTooSmall) forgetImport(recording.recordingId);
     else await importRecording(recording);
@@ -154,7 +154,7 @@ async function describeRecording(context: ImportContext, bytes: number) {
   };
 }
 
-/** Takes the backend's answer to an import. */
+/** Handles the backend's answer to an import. */
 function settleImport(
   context: ImportContext,
   realPath: string,
@@ -193,7 +193,7 @@ function settleImport(
   return { ok: true, itemId, created };
 }
 
-/** The user can have said no when the recording began, or since. */
+/** The user may have switched this off when the recording began, or since then. */
 function findCommercials(
   { recordingId, programTitle, filePath, channelNumber }: ImportContext,
   itemId: string,

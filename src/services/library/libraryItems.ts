@@ -10,13 +10,13 @@ export interface ItemMarker {
   kind?: string;
 }
 
-/** One library item as the backend lists it. A field that the backend left out, or sent in another type, is undefined. */
+/** One library item as the backend lists it. Fields that are missing or of a wrong type are undefined. */
 export interface LibraryItemRow {
   id: string;
-  /** The path under which an agent reported the file. Untrusted: check it against the library folders before opening it. */
+  /** The path that an agent reported. Untrusted: check it against the library folders before opening the file. */
   source_path?: string;
   size_bytes?: number;
-  /** Null when the file was probed and no length was found. */
+  /** Null when the agent found no length in the file. */
   duration_seconds?: number | null;
   /** The install that reported the file: two computers of a household can share one device row. */
   origin_agent?: string;
@@ -42,7 +42,7 @@ export interface LibraryItemRow {
 /** The largest page that the backend sends. */
 const PAGE_SIZE = 200;
 
-/** Fetches the items page by page; with `agentId`, only those of that device. Rejects when a page cannot be had. */
+/** Fetches the items page by page, with `agentId` only those of that device. Rejects when a page fails. */
 export async function* fetchItemPages(agentId?: string): AsyncGenerator<LibraryItemRow[]> {
   for (let offset = 0; ; offset += PAGE_SIZE) {
     const params = { agent_id: agentId, limit: PAGE_SIZE, offset };
@@ -53,13 +53,13 @@ export async function* fetchItemPages(agentId?: string): AsyncGenerator<LibraryI
   }
 }
 
-/** Returns the item with its other details, such as its `subtitles`. Rejects when the backend does not send it. */
+/** Returns one item with all its fields, such as its `subtitles`. Rejects when the request fails. */
 export async function fetchItem(id: string): Promise<JsonRecord> {
   const { data } = await getApiClient().get(`/api/library/items/${encodeURIComponent(id)}`);
   return asRecord(asRecord(data).item);
 }
 
-/** Null for a row without an id. */
+/** Returns null for a row without an id. */
 export function parseItemRow(value: unknown): LibraryItemRow | null {
   const row = asRecord(value);
   const id = textOrNull(row.id);

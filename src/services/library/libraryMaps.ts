@@ -25,7 +25,7 @@ onAccountChange(() => {
   maps = emptyMaps();
 });
 
-/** Returns the path under which an item was reported, asking the backend for an item that is not known here; else null. */
+/** Returns the path that was reported for an item. Asks the backend about an item that is not in the map. */
 export async function resolveItemSourcePath(itemId: string): Promise<string | null> {
   const { items } = maps;
   const known = items.get(itemId);

@@ -1,4 +1,4 @@
-/** Brings the household's library in line with the videos in its folders. A scan runs only when somebody asks for it. */
+/** Updates the household's library from the videos in its folders. A scan runs only when somebody asks for it. */
 import { basename } from 'node:path';
 import { onAccountChange } from '../../session/auth.js';
 import {
@@ -42,7 +42,7 @@ export interface ScanPartition {
   toCreate: DiscoveredFile[];
   /** Videos whose size has changed. */
   toUpdate: DiscoveredFile[];
-  /** Videos whose length an earlier scan could not find out: their drive may have been pulled out at that moment. */
+  /** Videos whose length is unknown, perhaps because their drive was pulled out during the scan that listed them. */
   toRetry: DiscoveredFile[];
   /** The number of all others. */
   unchanged: number;
@@ -52,9 +52,9 @@ let running: Promise<ScanResult> | null = null;
 /** The one scan that follows the running one. */
 let queued: Promise<ScanResult> | null = null;
 
-onAccountChange(cancelScan); // the rest of it would go to another household
+onAccountChange(cancelScan); // the remaining items would go to another household
 
-/** Joins the running scan, if there is one. Never rejects: a scan that fails has an `error` in its result. */
+/** Starts a scan, or joins the running one. Never rejects: a failed scan has an `error` in its result. */
 export function startScan(): Promise<ScanResult> {
   running ??= runScan().finally(() => {
     const isNextAskedFor = queued !== null;
@@ -65,10 +65,10 @@ export function startScan(): Promise<ScanResult> {
   return running;
 }
 
-/** Starts a scan that begins after this call: what was changed just now may be behind the running one already. */
+/** Like `startScan`, but never joins a running scan, which may have passed the changed files already. */
 export function requestRescan(): Promise<ScanResult> {
   if (running === null) return startScan();
-  queued ??= running.then(startScan); // by then it has begun, and this joins it
+  queued ??= running.then(startScan); // joins the next scan, which has begun by then
   return queued;
 }
 
@@ -140,8 +140,8 @@ async function scanInto(result: ScanResult, startedAt: number): Promise<void> {
   const probed = await probeAll([...unknown, ...toUpdate, ...toRetry]);
   endIfStopped();
   result.probe_failed = probed.filter((item) => item.probe_failed).length;
-  const known = new Set(toRetry.map(({ source_path }) => source_path));
-  const items = probed.filter((item) => item.duration_seconds !== null || !known.has(item.source_path));
+  const retried = new Set(toRetry.map(({ source_path }) => source_path));
+  const items = probed.filter((item) => item.duration_seconds !== null || !retried.has(item.source_path));
   const pathToId = new Map([...existing].map(([path, { id }]) => [path, id]));
   const posted = await postInBatches(agentId, items, pathToId);
   result.created = posted.created;
@@ -187,7 +187,7 @@ export function partitionByExisting(
   return partition;
 }
 
-/** Returns the recordings that joined the library after the scan had listed it: they are there, with their titles. */
+/** Returns the paths of recordings that joined the library since the scan listed it. They are not new videos. */
 function importedSince(startedAt: number): Set<string> {
   const recent = loadImportedRecordings().filter((record) => Date.parse(record.imported_at) >= startedAt);
   return new Set(recent.map((record) => record.source_path));

@@ -36,13 +36,13 @@ export async function nfoTmdbRef(videoPath: string, cache: ReadCache = new Map()
   const read = async (path: string) => parseNfo((await cached(cache, path, () => readNfo(path))) ?? '');
 
   const films = [join(folder, `${parse(videoPath).name}.nfo`)];
-  // In a folder of many films nobody knows which of them a "movie.nfo" means.
+  // In a folder of several films, nothing says which of them "movie.nfo" describes.
   if ((await cached(cache, `dir:${folder}`, () => countVideos(folder))) === '1')
     films.push(join(folder, 'movie.nfo'));
   for (const path of films) {
     const { root, tmdbId } = await read(path);
     if (root === 'movie' && tmdbId) return `tmdb:movie:${tmdbId}`;
-    if (root === 'episodedetails') break; // the episode's own id is of no use: the series is what has a page
+    if (root === 'episodedetails') break; // items are matched to the series, not to the episode
   }
   for (const path of [join(folder, 'tvshow.nfo'), join(dirname(folder), 'tvshow.nfo')]) {
     const { root, tmdbId } = await read(path);
@@ -51,7 +51,7 @@ export async function nfoTmdbRef(videoPath: string, cache: ReadCache = new Map()
   return null;
 }
 
-/** Every expression here takes linear time, also on 64 KiB of tags that are never closed. */
+/** No expression here may take more than linear time: a file can hold 64 KiB of tags that are never closed. */
 export function parseNfo(xml: string): NfoFacts {
   const text = withoutActors(xml); // actors have ids of their own
   const root = /<\s*(movie|tvshow|episodedetails)(?!\w)/i.exec(text)?.[1]?.toLowerCase();

@@ -30,7 +30,7 @@ export function noteRecordingStart(recording: PendingImport): void {
   notes.save(notes.load().set(recording.recordingId, recording));
 }
 
-/** Takes what the recorder knows by the end, and returns the note; undefined when there is none. */
+/** Adds what the recorder knows at the end of the recording. Returns the note, or undefined when there is none. */
 export function noteRecordingEnd(context: ImportContext): PendingImport | undefined {
   unfinished.delete(context.recordingId);
   const note = notes.load().get(context.recordingId);
@@ -42,6 +42,7 @@ export function noteRecordingEnd(context: ImportContext): PendingImport | undefi
 
 /** The backend has answered the import, or there is nothing to import. */
 export function forgetImport(recordingId: string): void {
+  unfinished.delete(recordingId);
   if (notes.load().delete(recordingId)) notes.save(notes.load());
 }
 

@@ -1,4 +1,4 @@
-/** Recognises by its name which subtitle file belongs to a video: "Film.mkv" has "Film.srt" and "Film.en.forced.srt". */
+/** Finds the subtitle files of a video by their names: "Film.mkv" has "Film.srt" and "Film.en.forced.srt". */
 import { parse } from 'node:path';
 import { lookupLanguage } from '../util/languageCodes.js';
 
@@ -19,7 +19,7 @@ export function isSubtitleName(name: string): boolean {
   return ALLOWED_EXTS.has(parse(name).ext.slice(1).toLowerCase());
 }
 
-/** `videoBase` is the video's name without its extension. Null for a file that is no subtitle of this video. */
+/** Returns null when the file is no subtitle of this video. `videoBase` is the video's name without its extension. */
 export function matchSubtitle(videoBase: string, candidateName: string): SubMatch | null {
   const { name: stem, ext } = parse(candidateName);
   const format = ext.slice(1).toLowerCase();
@@ -39,7 +39,7 @@ export function matchSubtitle(videoBase: string, candidateName: string): SubMatc
       match.language = language.code;
       match.language_name = language.name;
     } else {
-      return null; // a second language, or a commentary and the like, which players would offer as the film's own text
+      return null; // a second language, or a tag such as "commentary": players would show it as the normal subtitle
     }
   }
   return match;

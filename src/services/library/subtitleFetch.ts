@@ -44,7 +44,7 @@ const TIMEOUT_MS = 30_000; // without any activity
 const MAX_REDIRECTS = 3;
 const USER_AGENT = 'KORVA v1.0';
 
-/** Returns null, which sends nothing, when the message does not say which request it is. */
+/** Returns the answer to send. Returns null, and does nothing, when the message has no usable `requestId`. */
 export async function answerSubtitleFetch(message: JsonRecord): Promise<SubtitleFetchResult | null> {
   const { requestId, itemId, language, url } = message;
   if (typeof requestId !== 'string' || requestId === '' || requestId.length > 64) return null;
@@ -71,7 +71,8 @@ async function fetchSubtitle(itemId: unknown, language: unknown, url: unknown): 
   if (!looksLikeSubtitle(bytes)) throw new FetchRefusal('not_text');
   await writeNew(target, bytes);
 
-  // Scans name the file by its library folder, which can be a link: the row should have that path from the start.
+  // A scan names the file by the path of its library folder, which can be a link. With another path in the row,
+  // the next scan would replace it.
   const scanned = join(dirname(sourcePath), name);
   const isSameFile = (await realpath(scanned).catch(() => null)) === target;
   const subtitleId = await registerSidecar(itemId, videoPath, isSameFile ? scanned : target);
@@ -80,7 +81,7 @@ async function fetchSubtitle(itemId: unknown, language: unknown, url: unknown): 
   return subtitleId;
 }
 
-/** True for an HTTPS address on one of the service's domains or below it. */
+/** True for an HTTPS address on one of the subtitle service's domains, or on a subdomain of one. */
 export function isTrustedSubtitleUrl(raw: unknown): raw is string {
   if (typeof raw !== 'string' || !URL.canParse(raw)) return false;
   const { protocol, hostname } = new URL(raw);
@@ -92,22 +93,22 @@ function isInDomain(host: string, domain: string): boolean {
   return domain !== '' && (host === domain || host.endsWith(`.${domain}`));
 }
 
-/** Every cue of the format has an arrow between its two times; a zero byte means UTF-16 or no text at all. */
+/** Every subtitle has an arrow between its two times. A zero byte means that the file is UTF-16 or no text at all. */
 export function looksLikeSubtitle(bytes: Buffer): boolean {
   return !bytes.includes(0) && bytes.includes('-->');
 }
 
-/** `redirects` is how many were followed to get here. Rejects with a `FetchRefusal`. */
+/** Returns the file. `redirects` counts the redirects that led to this address. Rejects with a `FetchRefusal`. */
 export async function download(address: string, redirects = 0): Promise<Buffer> {
   if (!isTrustedSubtitleUrl(address)) throw new FetchRefusal('untrusted_url');
   const response = await request(address);
-  const { statusCode = 0, headers } = response;
+  const { statusCode = 0 } = response;
   if (statusCode === 200) return readBody(response);
   response.destroy();
-  const isRedirect = statusCode >= 300 && statusCode <= 399 && URL.canParse(headers.location ?? '', address);
-  if (!isRedirect || !headers.location || redirects === MAX_REDIRECTS)
+  const location = statusCode >= 300 && statusCode <= 399 ? response.headers.location : undefined;
+  if (!location || !URL.canParse(location, address) || redirects === MAX_REDIRECTS)
     throw new FetchRefusal('download_failed');
-  return download(new URL(headers.location, address).href, redirects + 1);
+  return download(new URL(location, address).href, redirects + 1);
 }
 
 function request(address: string): Promise<IncomingMessage> {
@@ -137,7 +138,7 @@ async function readBody(response: IncomingMessage): Promise<Buffer> {
   return Buffer.concat(chunks);
 }
 
-/** Writes a file whose name nothing has, not even a link that leads nowhere. */
+/** Creates the file. Rejects when anything has its name already, even a link that leads nowhere. */
 async function writeNew(path: string, bytes: Buffer): Promise<void> {
   const file = await open(path, 'wx').catch((error: unknown) => {
     throw new FetchRefusal(errorCode(error) === 'EEXIST' ? 'exists' : 'not_writable');

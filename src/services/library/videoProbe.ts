@@ -1,4 +1,4 @@
-/** Finds out about one video file what the library lists of it. */
+/** Reads from a video file what the library lists about it. */
 import { parse } from 'node:path';
 import { getAgentId } from '../core/userConfig.js';
 import { decide } from './directPlay.js';
@@ -10,7 +10,7 @@ export interface DiscoveredFile {
   size_bytes: number;
 }
 
-/** What the backend lists of a video, besides its path. */
+/** What the backend lists about a video, besides its path. */
 export interface ProbedVideo {
   size_bytes: number;
   container: string | null;
@@ -24,9 +24,9 @@ export interface ProbedVideo {
   probe_failed: boolean;
 }
 
-/** One video as the backend is told of it. */
+/** One video as it is sent to the backend. */
 export interface LibraryItemPayload extends Omit<ProbedVideo, 'probe_failed'> {
-  /** What its `.nfo` files say that it is. */
+  /** The film or series that the `.nfo` files name. */
   nfo_tmdb_ref?: string;
   source_path: string;
   /** This install: two computers of a household can share one device row. */
@@ -36,7 +36,7 @@ export interface LibraryItemPayload extends Omit<ProbedVideo, 'probe_failed'> {
 /** Broken time stamps can make a film last for years. */
 const MAX_PLAUSIBLE_DURATION_SEC = 24 * 3600;
 
-/** Never rejects: of a file that cannot be read only its name and size are known. */
+/** Never rejects. For a file that ffprobe cannot read, only the name and the size are known. */
 export async function probeVideoFile(
   { source_path, size_bytes }: DiscoveredFile,
   signal?: AbortSignal,
@@ -65,8 +65,8 @@ export function itemPayload(sourcePath: string, probed: ProbedVideo): LibraryIte
 }
 
 /**
- * Returns the duration, or null when it cannot be true. A capture that ran for `wallClockBoundSec` may last a quarter and
- * fifteen minutes longer than that.
+ * Returns the duration, or null when it is impossible. With `wallClockBoundSec`, the time that a capture ran, the limit
+ * is a quarter and fifteen minutes above that time.
  */
 export function plausibleDurationSec(sec: number | null, wallClockBoundSec?: number): number | null {
   const boundSec = Number(wallClockBoundSec) > 0 ? Number(wallClockBoundSec) : Infinity;

@@ -47,6 +47,7 @@ export {
   clampBreakWatchSec,
   clearBreakWatch,
   isChannelBreakWatched,
+  releaseStart,
   releaseStream,
   setBreakWatch,
   stopAllStreams,
@@ -62,6 +63,7 @@ export {
   liveMediaChannel,
   noteStreamConsumer,
   otherStreamConsumers,
+  waitForStart,
 } from './streamer/streamConsumers.js';
 export {
   isSurroundQuery,

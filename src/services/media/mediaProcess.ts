@@ -9,23 +9,29 @@ import { resolveFfmpegBin, resolveFfprobeBin } from './platform.js';
 
 export interface MediaProcessOptions {
   /**
-   * By default the child gets no input, and its output and errors are pipes. Nobody may leave a piped
-   * output unread, because a child whose pipe is full stands still. Its errors are always read here.
+   * By default standard input is closed and both outputs are pipes. The caller must read a piped standard
+   * output, because a child with a full pipe stops. Standard error is always read here.
    */
   stdio?: StdioOptions;
   /** Called with every line that the child writes to its standard error, trimmed and redacted. */
   onErrorLine?: (line: string) => void;
   /** 15 for background work, so that recordings and live streams come first. The default is 0. */
   niceness?: number;
-  /** The child is killed when it still runs after this time. */
+  /** The child is killed if it still runs after this time. */
   timeLimitMs?: number;
   /** The child is killed when this signal is aborted; it then emits `error` as well. */
   signal?: AbortSignal;
-  /** The tag, such as "[recorder]", behind which the command line is logged; without it nothing is logged. */
+  /** The log tag for the command line, such as "[recorder]". Without it the command line is not logged. */
   logTag?: string;
-  /** The input is a web address, whose path may carry the household's login: paths are redacted as well. */
+  /**
+   * True when the input is a web address. Its path may contain the household's login, so paths are redacted
+   * as well.
+   */
   isWebInput?: boolean;
-  /** When the agent ends, the child is asked to end instead of being killed, so that its file is complete. */
+  /**
+   * True when the child writes a file that is kept. When the agent ends, the child is then asked to end
+   * instead of being killed, so that the file is complete.
+   */
   isFileKept?: boolean;
 }
 
@@ -41,7 +47,10 @@ export interface MediaResult {
 const MAX_OUTPUT_BYTES = 8_000_000;
 const MAX_ERROR_CHARS = 2_000_000;
 
-/** The signal that each running child gets when the agent ends: outside Windows it would live on without us. */
+/**
+ * The running children, with the signal that each gets when the agent ends. Outside Windows they would
+ * continue without the agent.
+ */
 const running = new Map<ChildProcess, NodeJS.Signals>();
 process.on('exit', () => {
   for (const [child, signal] of running) child.kill(signal);
@@ -114,7 +123,7 @@ export function runMediaProcess(
   });
 }
 
-/** The command line that started a child, for the log. */
+/** Returns the command line of a child for the log. */
 export function describeCommand(child: ChildProcess, isWebInput: boolean): string {
   return redactFor(isWebInput, child.spawnargs.join(' '));
 }

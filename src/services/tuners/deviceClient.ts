@@ -103,6 +103,11 @@ export function isAtsc3Channel(channelNumber: string): boolean {
   return getChannelCapability(channelNumber)?.hevc ?? false;
 }
 
+/** Returns false when the lineup names another video codec. Some devices name none; antenna channels are then MPEG-2. */
+export function isMpeg2Channel(channelNumber: string): boolean {
+  return (lineupRow(channelNumber)?.VideoCodec ?? 'MPEG2') === 'MPEG2';
+}
+
 /** Returns the address of the channel's stream; the device chooses the tuner. */
 export function getStreamUrl(device: TunerDevice, channelNumber: string): string {
   return tunerStreamUrl(device.ip, channelNumber);

@@ -1,8 +1,8 @@
-/** Keeps account of the tuners: how many there are, who uses which and for what, and who gives one up for somebody else. */
+/** Knows how many tuners there are, who uses which and for what, and who gives one up for somebody else. */
 
 export type TunerPurpose = 'live' | 'raw' | 'recording' | 'multiview' | 'background';
 
-/** Somebody who needs a tuner: a live stream, a raw session, a recording, a tile of the multiview, a scan. */
+/** A user of a tuner: a live stream, a raw session, a recording, a tile of the multiview or a scan. */
 export interface TunerUser {
   purpose: TunerPurpose;
   /** The channel number. */
@@ -11,39 +11,42 @@ export interface TunerUser {
   label: string;
   /** The tile of the multiview, counted from 1. */
   tile?: number;
-  /** Returns how much the tuner is needed at this moment. A user without it is never asked to give way by `freeTuner`. */
+  /**
+   * Returns whether somebody watches at this moment. Users without it never give way to a viewer or a
+   * recording.
+   */
   demand?(): TunerDemand;
   /** Stops using the tuner before it returns. */
   giveUp?(reason: string): void;
 }
 
 export interface TunerDemand {
-  /** `breakWatch`: nobody watches the channel, but its breaks are followed. */
+  /** `breakWatch`: nobody watches the channel, but its breaks are being detected. */
   by: 'nobody' | 'breakWatch' | 'viewer';
-  /** Of users with equal demand the one with the earliest time, in ms, gives way first. */
+  /** In ms. Among users with the same demand, the one with the earliest time gives way first. */
   since: number;
 }
 
 /**
- * `askedFor`: granted, or waiting until the device has one.
+ * `askedFor`: reserved, or waiting until the device has a free tuner.
  * `inUse`: a process or a connection receives the channel.
- * `leaving`: told to stop. The device may still report the tuner busy, but for everybody else it counts as free.
+ * `leaving`: told to stop. The device may still report the tuner as busy, but it counts as free.
  */
 export type TunerUseState = 'askedFor' | 'inUse' | 'leaving';
 
-/** The one for whom tuners are counted or freed. */
+/** The user for whom tuners are counted or freed. */
 export type TunerClaimant = Pick<TunerUser, 'purpose' | 'channel'>;
 
 interface HeldTuner {
   deviceIp: string;
-  /** Null where the device chose the tuner. */
+  /** Null when the device chose the tuner. */
   index: number | null;
 }
 
 const DEFAULT_TUNER_COUNT = 2;
 /** A device frees a tuner some 300 ms after its connection has closed. */
 const HANDOVER_MS = 2000;
-/** A recording that needs a tuner ends what is being watched, too, in this order. */
+/** If there is no idle tuner, a recording also stops watched ones, in this order. */
 const WATCHED_IN_ORDER: readonly TunerPurpose[] = ['live', 'raw', 'multiview'];
 
 const uses = new Set<TunerUse>();
@@ -53,7 +56,7 @@ let lastFreedAt = Number.NEGATIVE_INFINITY;
 /** One user's tuner, from the request until its last process has ended. */
 export class TunerUse {
   readonly user: TunerUser;
-  /** The number of the tuner that was named last; null where the device chose. */
+  /** The number of the last tuner; null when the device chose it. */
   tuner: number | null = null;
   readonly #held = new Set<HeldTuner>();
   #isWanted = true;
@@ -130,15 +133,16 @@ export function getMaxConcurrentStreams(): number {
 }
 
 /**
- * Returns how many tuners are taken for the claimant. Background work never counts, since it gives way to every claim.
- * A viewer's start that still waits for its tuner does not count for a recording, which may overtake it,
- * nor for another start of the same channel, which replaces it. `suits` limits the count to some of the uses.
+ * Returns how many tuners count as taken for the claimant. Background work never counts, because it gives way
+ * to everybody. A live start that is still waiting for its tuner does not count for a recording, which goes
+ * first, nor for another start of the same channel, which replaces it. `suits` limits the count to some of
+ * the uses.
  */
 export function tunersInUse(claimant?: TunerClaimant, suits?: (use: TunerUse) => boolean): number {
   return takenFrom(claimant, suits).length;
 }
 
-/** True when `freeTuner` would find somebody who gives way to a recording. */
+/** Returns true when some user would give way to a recording. */
 export function canFreeTunerForRecording(): boolean {
   return whoGivesWay({ purpose: 'recording', channel: '' }) !== undefined;
 }
@@ -151,11 +155,11 @@ export function freeTuner(claimant?: TunerClaimant, suits?: (use: TunerUse) => b
   const use = whoGivesWay(claimant, suits);
   if (use === undefined) return null;
   use.user.giveUp?.('a real request needs the tuner');
-  use.leave(); // even if the user has failed to: callers repeat this until enough tuners are free
+  use.leave(); // even if the user has not stopped: callers repeat this until enough tuners are free
   return use.user.channel;
 }
 
-/** True while the device may still refuse a tuner that counts as free here. */
+/** Returns true while the device may still refuse a tuner that counts as free here. */
 export function isTunerChangingHands(): boolean {
   return [...uses].some(({ state }) => state === 'leaving') || Date.now() - lastFreedAt < HANDOVER_MS;
 }

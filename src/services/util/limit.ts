@@ -28,8 +28,8 @@ export function createLimit(concurrency: number): <T>(task: () => T | Promise<T>
 }
 
 /**
- * Runs `work` for every item, at most `concurrency` at a time and in their order. Tens of thousands of items are no
- * burden: each is begun only when its turn comes.
+ * Calls `work` for every item in their order, with at most `concurrency` calls at a time. For long lists: unlike
+ * `createLimit`, it keeps no queue of waiting tasks in memory.
  */
 export async function forEachLimited<T>(
   items: Iterable<T>,
@@ -37,8 +37,8 @@ export async function forEachLimited<T>(
   work: (item: T) => Promise<void>,
 ): Promise<void> {
   const rest = items[Symbol.iterator]();
-  const runInTurn = async () => {
+  const workThrough = async () => {
     for (let next = rest.next(); !next.done; next = rest.next()) await work(next.value);
   };
-  await Promise.all(Array.from({ length: concurrency }, runInTurn));
+  await Promise.all(Array.from({ length: concurrency }, workThrough));
 }

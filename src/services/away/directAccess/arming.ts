@@ -1,4 +1,4 @@
-/** Holds what the backend last said about direct access: whether viewers may come, and the key of their tickets. */
+/** Stores whether the backend allows direct access, and the key for checking tickets. */
 import { config } from '../../../config.js';
 import { storeDirectKey } from '../../../session/auth.js';
 import type { JsonRecord } from '../../util/records.js';
@@ -12,10 +12,10 @@ import { changed } from './changes.js';
 interface Grant {
   deviceKey: Buffer;
   deviceId: string;
-  /** Names this recorder's certificate. */
+  /** The agent's id in the name of its certificate. */
   directId: string | null;
   acmeEnabled: boolean;
-  /** The router's port is to be open only while somebody watches. */
+  /** True when the router's port may be open only while a viewer needs it. */
   onDemandAllowed: boolean;
   v6Allowed: boolean;
 }
@@ -23,21 +23,21 @@ interface Grant {
 interface Arming extends Omit<Grant, 'deviceKey' | 'deviceId'> {
   deviceKey: Buffer | null;
   deviceId: string | null;
-  /** When a heartbeat last brought the grant. */
+  /** When a heartbeat reply last allowed direct access. */
   confirmedAt: number | null;
-  /** When a viewer last came with a valid ticket, or the backend announced one; 0 for never. */
+  /** When a viewer last sent a valid ticket, or the backend last announced a viewer. 0 means never. */
   lastDemandAt: number;
   acmeDirectory: string;
-  /** The backend's verdicts on how this recorder can be reached. */
+  /** The backend's results of testing the port over IPv4 and IPv6. */
   backendStatus: string | null;
   backendStatus6: string | null;
-  /** The agent is quitting. */
+  /** True while the agent quits. */
   stopped: boolean;
 }
 
-/** How long one confirmation lasts. */
+/** How long direct access stays allowed without another heartbeat reply that allows it. */
 export const STALE_MS = 15 * 60_000;
-/** How long after the last demand the router's port stays open when it is open on demand. */
+/** How long the router's port stays open after the last request, when it is opened on demand. */
 export const ON_DEMAND_IDLE_MS = 5 * 60_000;
 
 const UNARMED = {
@@ -59,10 +59,10 @@ export const arming: Arming = {
   stopped: false,
 };
 
-/** The keychain has no order of its own: a late write would bring a deleted key back. */
+/** Runs keychain requests one after the other, so that a late write does not restore a deleted key. */
 const enqueue = createTaskQueue();
 
-/** Every right to come in follows from this, so that a lapse closes all ways at the same moment. */
+/** Returns whether the backend allows direct access now. */
 export function armed(now = Date.now()): boolean {
   const { deviceKey, deviceId, confirmedAt, stopped } = arming;
   return (
@@ -74,7 +74,7 @@ export function armed(now = Date.now()): boolean {
   );
 }
 
-/** What tickets are checked against; both null while direct access is not armed, whatever mode the user has chosen. */
+/** Returns what tickets are checked against. Both values are null while the backend does not allow direct access. */
 export function getDirectCredentials(): DirectCredentials {
   return armed()
     ? { deviceKey: arming.deviceKey, deviceId: arming.deviceId }
@@ -86,12 +86,12 @@ export function noteDirectActivity(): void {
   arming.lastDemandAt = Date.now();
 }
 
-/** True while somebody watches from away, or did so a moment ago. */
+/** Returns whether a viewer has used direct access within the last minutes. */
 export function demandActive(now = Date.now()): boolean {
   return now - arming.lastDemandAt < ON_DEMAND_IDLE_MS;
 }
 
-/** Takes over what a heartbeat's reply says. Returns true when more has changed than the time of the confirmation. */
+/** Applies the `direct` block of a heartbeat reply. Returns whether anything has changed except the time. */
 export function applyArming(block: JsonRecord): boolean {
   takeVerdicts(block);
   const grant = readGrant(block);
@@ -117,14 +117,14 @@ export function applyArming(block: JsonRecord): boolean {
   );
 }
 
-/** Forgets the key at once. Returns whether there was anything to forget. */
+/** Deletes the key from memory. Returns whether there was one. */
 export function forgetGrant(): boolean {
   const held = arming.deviceKey !== null;
   Object.assign(arming, UNARMED);
   return held;
 }
 
-/** Without a value the copy in the keychain is deleted. Nothing reads it: after a restart the next heartbeat arms. */
+/** Stores the key in the keychain, or deletes it there. The agent never reads it: the next heartbeat brings it again. */
 export function keepKeyCopy(value: string | null): Promise<void> {
   return enqueue(() => storeDirectKey(value));
 }

@@ -1,4 +1,4 @@
-/** Tells the rest of the agent that direct access has something new to show. */
+/** Notifies the rest of the agent when the state of direct access changes. */
 
 let onChange = () => {};
 

@@ -1,4 +1,4 @@
-/** What the backend and the household are told about direct access. */
+/** Describes the state of direct access for the backend and the tray. */
 import type { DirectMode } from '../../core/userConfig.js';
 import { getDirectMode, getDirectPort } from '../../core/userConfig.js';
 import { directV6Enabled } from '../directIpv6.js';
@@ -14,11 +14,11 @@ import type { AcmeState } from './renewal.js';
 import { getAcmeState } from './renewal.js';
 import { blockedAttemptsWords, directStatusWords, directV6Note, MANUAL_MODE_NOTE } from './words.js';
 
-/** Null where there is nothing to tell. Everything but the first two and `acmeState` is told only while viewers can come. */
+/** While viewers cannot connect, only `mode`, `port`, `mappingError` and `acmeState` have a value. */
 export interface DirectHeartbeatBlock extends Partial<V6Facts> {
   mode: DirectMode;
   port: number;
-  /** Where players find the recorder; for a port that opens on demand, where it will open. */
+  /** The port on the router. While it is closed and opens on demand, the port that will be requested. */
   externalPort: number | null;
   method: MappingMethod | 'manual' | null;
   mappingError: string | null;
@@ -45,7 +45,7 @@ interface V6Facts {
 export interface DirectTrayState {
   mode: DirectMode;
   port: number;
-  /** The backend's verdicts for IPv4 and IPv6. */
+  /** The backend's results of testing the port over IPv4 and IPv6. */
   status: string | null;
   status6: string | null;
   words: string;
@@ -87,7 +87,7 @@ export function getDirectHeartbeatBlock(): DirectHeartbeatBlock {
 export function getDirectTrayState(): DirectTrayState {
   const [mode, port] = [getDirectMode(), getDirectPort()];
   const { backendStatus: status, backendStatus6: status6 } = arming;
-  // What the outside world must reach, which is not always the port on this computer.
+  // The port on the router can differ from the port on this computer.
   const shownPort = mapping.held?.externalPort ?? lastGoodFor(port)?.externalPort ?? port;
   const context = {
     mode,
@@ -112,7 +112,7 @@ export function getDirectTrayState(): DirectTrayState {
   };
 }
 
-/** Left out altogether when IPv6 is switched off. */
+/** Returns undefined when IPv6 is switched off. */
 function v6Facts(mode: DirectMode, port: number, isLive: boolean): V6Facts | undefined {
   if (!directV6Enabled()) return undefined;
   refreshGlobalIpv6();

@@ -1,4 +1,4 @@
-/** Remembers this computer's global IPv6 address, because no heartbeat should wait for reading it. */
+/** Caches the global IPv6 address of this computer, so that heartbeats do not wait for it. */
 import { readStableGlobalIpv6 } from '../directIpv6.js';
 import { learned } from './mapping.js';
 
@@ -11,14 +11,14 @@ export function knownGlobalIpv6(): string | null {
   return known;
 }
 
-/** Reads the address now. */
+/** Reads the address and updates the cache. */
 export async function currentGlobalIpv6(): Promise<string | null> {
   readAt = Date.now();
   known = await readStableGlobalIpv6(learned.lanIp);
   return known;
 }
 
-/** Reads the address in the background when the known one is old. */
+/** Updates the cache in the background when it is old. */
 export function refreshGlobalIpv6(): void {
   if (Date.now() - readAt >= REFRESH_MS) void currentGlobalIpv6();
 }

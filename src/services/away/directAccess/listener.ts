@@ -1,4 +1,4 @@
-/** Runs the direct listener on the user's port, with the certificate that fits. */
+/** Starts and stops the direct listener, and selects its certificate. */
 import { X509Certificate } from 'node:crypto';
 import { config } from '../../../config.js';
 import { errorCode } from '../../util/records.js';
@@ -12,17 +12,17 @@ import { changed } from './changes.js';
 
 interface Listening {
   listener: DirectListener | null;
-  /** Why there is no listener, when there should be one. */
+  /** Why the listener could not be started, or why it stopped. */
   error: string | null;
-  /** When to try again to open the port. */
+  /** When to try again to start it. */
   retryAt: number | null;
-  /** What the listener presents; kept while there is none. */
+  /** The certificate of the listener, also after it was closed. */
   serving: DirectCertPair | null;
 }
 
 interface ListenerHooks {
   onDied(listener: DirectListener, error: Error): void;
-  /** The home's own address on the internet: requests from inside can come back from it. */
+  /** Returns the router's public address. Some routers show it as the source of requests from the home network. */
   publicAddress(): string | null;
 }
 
@@ -30,12 +30,12 @@ const REBIND_MS = 60_000;
 
 export const listening: Listening = { listener: null, error: null, retryAt: null, serving: null };
 
-/** True while viewers can be served on this port. */
+/** Returns whether viewers can connect to this port. */
 export function isServing(port: number): boolean {
   return armed() && listening.listener?.port === port;
 }
 
-/** Afterwards the listener runs on this port, or there is none and `error` says why. */
+/** Starts the listener on this port and closes one on another port. Sets `listening.error` when that fails. */
 export async function ensureListener(port: number, hooks: ListenerHooks): Promise<void> {
   if (listening.listener?.port === port) return;
   await closeListener();
@@ -57,7 +57,7 @@ export async function ensureListener(port: number, hooks: ListenerHooks): Promis
     listening.listener = listener;
     listening.error = null;
     listening.retryAt = null;
-    if (listening.serving !== pair) present(listening.serving); // one was issued meanwhile
+    if (listening.serving !== pair) present(listening.serving); // a new certificate was issued in the meantime
   } catch (error) {
     const code = errorCode(error) ?? 'error';
     const why = code === 'EADDRINUSE' ? 'is in use by another program' : 'could not be opened';
@@ -78,7 +78,7 @@ export function noteNoListener(why: string): void {
   listening.retryAt = Date.now() + REBIND_MS;
 }
 
-/** Presents a certificate that has just been issued; connections that are open keep theirs. */
+/** Uses this certificate for new connections. */
 export function adoptCert(pair: DirectCertPair): void {
   if (listening.serving?.facts.fingerprint256 === pair.facts.fingerprint256) return;
   listening.serving = pair;
@@ -86,7 +86,7 @@ export function adoptCert(pair: DirectCertPair): void {
   console.log(`[direct] now serving the ${pair.source} certificate ${pair.facts.fingerprint256}`);
 }
 
-/** Returns the issued certificate when it is for this direct id. */
+/** Returns the stored certificate of the certificate authority if it is for this id, otherwise null. */
 export function loadCertFor(directId: string | null): DirectCertPair | null {
   const pair = loadAcmeCert();
   if (pair === null || directId === null) return null;

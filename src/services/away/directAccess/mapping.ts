@@ -1,4 +1,4 @@
-/** Keeps the router's port forwarded to the direct listener. Whatever asks the router runs as a step of the one chain. */
+/** Forwards a port of the router to the direct listener. Call these functions only from a step of `reconcile.ts`. */
 import { getDirectMode } from '../../core/userConfig.js';
 import { errorText, textOrNull } from '../../util/records.js';
 import { readStoreFile, writeStoreFile } from '../directCert.js';
@@ -16,7 +16,7 @@ import { isServing } from './listener.js';
 import { RouterGrant } from './routerGrant.js';
 
 const LEASE_SEC = 7200;
-/** Shorter, so that a port that could not be closed closes itself soon. */
+/** Shorter, so that the router soon closes a port that the agent could not close. */
 const ON_DEMAND_LEASE_SEC = 1800;
 const LAST_GOOD_FILE = 'mapping-last.json';
 
@@ -29,24 +29,24 @@ export const mapping = new RouterGrant<PortMapping>({
   describePort: ({ externalPort }) => `external ${externalPort}`,
 });
 
-/** What was learned when the router was last asked for a port. It stays when the port is closed again. */
+/** What the agent learned from its last request for a port. It is kept when the port is closed. */
 export const learned = {
-  /** Why no protocol opened the port; null after a success. */
+  /** Why the router did not open the port. Null after a success. */
   error: null as string | null,
   /** The router's public address. */
   externalIp: null as string | null,
-  /** This computer's address in the router's network. */
+  /** This computer's address in the home network. */
   lanIp: null as string | null,
 };
 
-/** Undefined until the file has been read. */
+/** The last port that the router opened. Undefined until the file is read. */
 let lastGood: PortMapping | null | undefined;
 
-/** Asks the router to forward the port. With `renewed` it is asked to go on doing so. */
+/** Asks the router to forward the port. `renewed` is the existing forward, when it is to be renewed. */
 export async function mapNow(port: number, renewed: PortMapping | null = null): Promise<void> {
   const { attempt, how } = await askForPort(port, renewed);
   if (!isServing(port)) {
-    // Viewers may no longer come, or the port has changed: all this happened while the router was thinking.
+    // Direct access was disabled or the port changed while the router was answering.
     if (attempt.ok) mapping.hold(attempt.mapping);
     return mapping.drop();
   }
@@ -79,7 +79,7 @@ export function leaseSec(): number {
   return arming.onDemandAllowed && getDirectMode() === 'auto' ? ON_DEMAND_LEASE_SEC : LEASE_SEC;
 }
 
-/** Returns what last worked for this port, or null. */
+/** Returns how the router last opened this port, or null. */
 export function lastGoodFor(port: number): PortMapping | null {
   if (lastGood === undefined) lastGood = readLastGood();
   return lastGood?.internalPort === port ? lastGood : null;
@@ -93,7 +93,7 @@ async function askForPort(
   const request: MappingRequest = { gateway, internalPort: port, lifetimeSec: leaseSec() };
   if (renewed) return { attempt: await attemptMapping({ ...request, ...sameWay(renewed) }), how: '' };
   const before = lastGoodFor(port);
-  // In another network the same address may be anybody's.
+  // In another network, this request could go to a device that is not a router.
   if (before?.gateway && before.gateway.host === gateway?.host && (before.method !== 'upnp' || before.igd)) {
     const attempt = await attemptMapping({ ...request, ...sameWay(before), conflictRetries: 0 });
     if (attempt.ok) return { attempt, how: ' [fast reopen]' };
@@ -101,7 +101,7 @@ async function askForPort(
   return { attempt: await attemptMapping(request), how: '' };
 }
 
-/** What makes the router recognise a port, and saves the search for a way to ask it. */
+/** Returns the options for requesting the same port again with the same protocol. */
 function sameWay({ method, externalPort, igd, pcpNonce }: PortMapping): Partial<MappingRequest> {
   return { only: method, externalPort, igd, pcpNonce };
 }

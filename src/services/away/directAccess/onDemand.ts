@@ -13,20 +13,20 @@ import { openPinhole, pinhole, reportedPinholeState } from './pinhole.js';
 import { enqueue } from './reconcile.js';
 
 export interface DirectOpenResult extends Partial<V6OpenFields> {
-  /** The port can be reached over IPv4. */
+  /** True when the port is open for IPv4. */
   ok: boolean;
   alreadyOpen: boolean;
   method: MappingMethod | 'manual' | null;
   externalPort: number | null;
   externalIp: string | null;
   ms: number;
-  /** How long the port stays open after the last request; null when it stays open anyway. */
+  /** How long the port stays open after the last request. Null when it always stays open. */
   closesInSec: number | null;
   error: string | null;
 }
 
 interface V6OpenFields {
-  /** The port can be reached over IPv6. */
+  /** True when the port is open for IPv6. */
   v6Ok: boolean;
   pinholeOpen: boolean;
   pinholeState: ReportedPinholeState;
@@ -34,10 +34,10 @@ interface V6OpenFields {
   v6Port: number;
 }
 
-/** Shorter than for the agent's own attempts: somebody is waiting. */
+/** How long a failed attempt is not repeated. Shorter than in `reconcile.ts`, because a viewer is waiting. */
 const ASK_AGAIN_MS = 120_000;
 
-/** `reason` is for the log. Never rejects. */
+/** Opens the port if necessary. Never rejects. `reason` is only logged. */
 export async function openDirectOnDemand(reason: string): Promise<DirectOpenResult> {
   let result = refusal('internal error');
   await enqueue(async () => {
@@ -47,7 +47,7 @@ export async function openDirectOnDemand(reason: string): Promise<DirectOpenResu
 }
 
 async function open(reason: string): Promise<DirectOpenResult> {
-  const startedAt = performance.now(); // the clock may be set meanwhile
+  const startedAt = performance.now(); // not affected by changes of the clock
   const [mode, port] = [getDirectMode(), getDirectPort()];
   if (!armed() || mode === 'off') return refusal('direct is off');
   if (!isServing(port)) return refusal(listening.error ?? 'listener not running');
@@ -89,7 +89,7 @@ function refusal(error: string): DirectOpenResult {
   return { ok: false, alreadyOpen: false, ...nothing, ms: 0, error };
 }
 
-/** Left out altogether when IPv6 is switched off. */
+/** Returns undefined when IPv6 is switched off. */
 function v6OpenFields(mode: DirectMode, port: number): V6OpenFields | undefined {
   if (!directV6Enabled()) return undefined;
   const pinholeState = reportedPinholeState(mode);

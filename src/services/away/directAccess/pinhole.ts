@@ -1,4 +1,6 @@
-/** Keeps the router's IPv6 firewall open for the direct listener. Whatever asks the router runs as a step of the one chain. */
+/**
+ * Opens the router's IPv6 firewall for the direct listener. Call these functions only from a step of `reconcile.ts`.
+ */
 import type { DirectMode } from '../../core/userConfig.js';
 import { orNull } from '../../util/orNull.js';
 import { readStoreFile, writeStoreFile } from '../directCert.js';
@@ -32,7 +34,7 @@ export const pinhole = new RouterGrant<Pinhole>({
   describePort: ({ port }) => `port ${port}`,
 });
 
-/** How the router's last answer was; null until it has been asked. */
+/** The result of the last request to the router. The state is null before the first request. */
 export const lastAnswer = {
   state: null as PinholeFailureState | 'open' | null,
   error: null as string | null,
@@ -40,7 +42,7 @@ export const lastAnswer = {
 
 export async function openPinhole(port: number): Promise<void> {
   if (!directV6Enabled() || !arming.v6Allowed) return;
-  await pinhole.drop(); // one for another port
+  await pinhole.drop(); // closes the pinhole of another port
   const attempt = await askForPinhole(port);
   if (!isServing(port)) {
     if (attempt.ok) pinhole.hold(attempt.pinhole);
@@ -62,7 +64,7 @@ export async function openPinhole(port: number): Promise<void> {
   console.log(`[direct] ${method} opened an IPv6 pinhole for port ${port} for ${lifetimeSec}s`);
 }
 
-/** Prolongs the pinhole, or opens a new one when this computer's address has changed or the router has forgotten it. */
+/** Renews the pinhole. Opens a new one when this computer's address has changed or the router no longer has it. */
 export async function prolongPinhole(held: Pinhole): Promise<void> {
   const address = await currentGlobalIpv6();
   if (address !== held.address) return openPinhole(held.port);
@@ -74,7 +76,7 @@ export async function prolongPinhole(held: Pinhole): Promise<void> {
   }
 }
 
-/** Returns the state in the words that the backend knows. */
+/** Returns the state for the backend. */
 export function reportedPinholeState(mode: DirectMode): ReportedPinholeState {
   const hasAddress = knownGlobalIpv6() !== null;
   if (mode === 'manual') return hasAddress ? 'manual' : 'no_address';

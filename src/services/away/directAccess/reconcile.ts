@@ -1,6 +1,6 @@
 /**
- * Makes the listener and the router agree with what the backend and the user allow. All of it runs in one chain of
- * steps, and every step looks at the present state: what has changed while the router was thinking is put right by the next.
+ * Opens and closes the listener and the router's port, as the backend and the user allow. The work is done in steps that
+ * run one after the other. Every step reads the current state, so a change during one step is applied by the next.
  */
 import { getDirectMode, getDirectPort } from '../../core/userConfig.js';
 import type { ClockTimer } from '../../util/clockTimer.js';
@@ -13,17 +13,17 @@ import { learned, mapNow, mapping } from './mapping.js';
 import { lastAnswer, openPinhole, pinhole, prolongPinhole } from './pinhole.js';
 import { startRenewals, stopRenewals } from './renewal.js';
 
-/** After a request that every protocol refused. */
+/** After a failure, how long to wait before asking the router again. */
 const ASK_AGAIN_MS = 30 * 60_000;
 const IDLE_SLACK_MS = 50;
-/** So that a step which leaves something due does not run without a pause. */
+/** The minimum pause before a timed step, in case the previous one has failed. */
 const MIN_WAIT_MS = 1000;
 
 let tail: Promise<void> = Promise.resolve();
-let nextDuty: ClockTimer | null = null;
+let timer: ClockTimer | null = null;
 
-/** Everything that time alone makes necessary. */
-const DUTIES: { dueAt(): number | null; act(): Promise<void> }[] = [
+/** The steps that run at a certain time, in their order. */
+const TIMED_STEPS: { dueAt(): number | null; act(): Promise<void> }[] = [
   { dueAt: confirmationEndsAt, act: standDown },
   { dueAt: () => listening.retryAt, act: reconcile },
   { dueAt: idleAt, act: reconcile },
@@ -32,16 +32,16 @@ const DUTIES: { dueAt(): number | null; act(): Promise<void> }[] = [
   { dueAt: () => pinhole.renewAt, act: renewPinholeNow },
 ];
 
-/** Runs a step after all that are waiting. The promise settles with it and never rejects. */
+/** Runs a step after all earlier ones. Resolves when the step has ended, even if it failed. */
 export function enqueue(step: () => Promise<void>): Promise<void> {
   tail = tail
     .then(step)
     .catch((error: unknown) => console.error('[direct] reconcile failed', error))
-    .then(waitForNextDuty);
+    .then(scheduleTimedSteps);
   return tail;
 }
 
-/** Settles when the steps that are waiting now have run. */
+/** Resolves when all current steps have ended. */
 export function settled(): Promise<void> {
   return tail;
 }
@@ -58,7 +58,7 @@ export async function reconcile(): Promise<void> {
   }
   await ensureListener(port, { onDied, publicAddress: () => learned.externalIp });
   if (listening.listener === null) {
-    await closePort(); // it would lead to whichever program has the port instead
+    await closePort(); // otherwise the router forwards to another program
     return changed();
   }
   if (mode === 'manual') {
@@ -80,13 +80,12 @@ export async function reconcile(): Promise<void> {
   changed();
 }
 
-/** Takes back what a run that crashed has left open in the router. */
+/** Closes the ports that a crashed agent has left open on the router. */
 export async function removeLeftovers(): Promise<void> {
   await mapping.removeLeftover();
   await pinhole.removeLeftover();
 }
 
-/** Closes everything, for good. */
 export async function closeAll(): Promise<void> {
   await closePort();
   await closeListener();
@@ -107,7 +106,7 @@ async function closePort(): Promise<void> {
 
 function onDied(listener: DirectListener, error: Error): void {
   void enqueue(async () => {
-    if (listening.listener !== listener) return; // it has been replaced already
+    if (listening.listener !== listener) return; // it was replaced in the meantime
     const { port } = listener;
     await closeListener();
     noteNoListener(`port ${port} stopped (${error.message})`);
@@ -136,13 +135,13 @@ async function renewMapping(): Promise<void> {
   const { held } = mapping;
   if (held === null || !mayStayOpen()) return reconcile();
   await mapNow(held.internalPort, held);
-  // The way that worked may be gone: the router has been replaced, or somebody has changed its settings.
+  // Try the other protocols. The router may have been replaced, or its settings changed.
   if (mapping.held === null && mayStayOpen()) await mapNow(held.internalPort);
   changed();
 }
 
 async function askForMappingAgain(): Promise<void> {
-  mapping.failed = null; // somebody may have turned UPnP on
+  mapping.failed = null; // the user may have enabled UPnP in the meantime
   await reconcile();
 }
 
@@ -158,13 +157,13 @@ function mayStayOpen(): boolean {
   return armed() && getDirectMode() === 'auto' && listening.listener !== null && isWanted;
 }
 
-function waitForNextDuty(): void {
-  nextDuty?.cancel();
-  const due = Math.min(...DUTIES.map(({ dueAt }) => dueAt() ?? Infinity));
+function scheduleTimedSteps(): void {
+  timer?.cancel();
+  const due = Math.min(...TIMED_STEPS.map(({ dueAt }) => dueAt() ?? Infinity));
   if (due === Infinity || arming.stopped) return;
-  nextDuty = setClockTimer(Math.max(due, Date.now() + MIN_WAIT_MS), () => void enqueue(doWhatIsDue));
+  timer = setClockTimer(Math.max(due, Date.now() + MIN_WAIT_MS), () => void enqueue(runDueSteps));
 }
 
-async function doWhatIsDue(): Promise<void> {
-  for (const { dueAt, act } of DUTIES) if ((dueAt() ?? Infinity) <= Date.now()) await act();
+async function runDueSteps(): Promise<void> {
+  for (const { dueAt, act } of TIMED_STEPS) if ((dueAt() ?? Infinity) <= Date.now()) await act();
 }

@@ -1,4 +1,4 @@
-/** Keeps the certificate of the public authority: obtains it, renews it in time, and has the listener present it. */
+/** Requests a certificate from a public certificate authority and renews it in time. */
 import type { KeyObject } from 'node:crypto';
 import { createPrivateKey } from 'node:crypto';
 import type { ClockTimer } from '../../util/clockTimer.js';
@@ -28,13 +28,14 @@ const RETRY_MAX_MS = 24 * 3_600_000;
 const CHECK_MAX_MS = 6 * 3_600_000;
 const ACCOUNT_KEY_FILE = 'acme-account.key.pem';
 
+let isOn = false;
 let state: AcmeState = 'off';
 let hook: Dns01Hook | null = null;
 let timer: ClockTimer | null = null;
 let retryMs = RETRY_INITIAL_MS;
 let running: Promise<void> | null = null;
 
-/** Sets how TXT records are published. */
+/** Sets the functions that publish and remove DNS records. */
 export function setDirectDns01Hook(publisher: Dns01Hook): void {
   hook = publisher;
 }
@@ -44,16 +45,18 @@ export function getAcmeState(): AcmeState {
 }
 
 export function startRenewals(): void {
+  isOn = true;
   checkIn(0);
 }
 
 export function stopRenewals(): void {
+  isOn = false;
   timer?.cancel();
   state = 'off';
 }
 
-/** Obtains or renews the certificate when it is time. Callers during a check share it. */
-export function runAcmeCheck(): Promise<void> {
+/** Requests or renews the certificate if necessary. A call during a check returns the same promise. */
+function runAcmeCheck(): Promise<void> {
   running ??= check().finally(() => {
     running = null;
   });
@@ -85,7 +88,7 @@ async function check(): Promise<void> {
   changed();
 }
 
-/** Returns the certificate for this name, a new one when it is time, and when to look again. */
+/** Returns a valid certificate for this id and the time until the next check. */
 async function certify(
   directId: string,
   publisher: Dns01Hook,
@@ -117,13 +120,13 @@ async function certify(
   return { pair, checkInMs: renewalDueAt(pair.certPem, null) - Date.now() };
 }
 
-/** The backend has changed its mind during a check: what the check has found is for another name, or for nobody. */
+/** Starts a new check if necessary. Call it when the certificate is no longer needed for this id. */
 function startOver(): void {
   if (isWanted()) checkIn(0);
 }
 
 function isWanted(): boolean {
-  return armed() && arming.acmeEnabled;
+  return isOn && armed() && arming.acmeEnabled;
 }
 
 function isWantedFor(directId: string): boolean {
@@ -136,7 +139,7 @@ function checkIn(delayMs: number): void {
   timer = setClockTimer(Date.now() + wait, () => void runAcmeCheck());
 }
 
-/** The authority knows this recorder's account by the key, so it stays the same for good. */
+/** Returns the key of the account at the certificate authority. It never changes. */
 function loadAccountKey(): KeyObject {
   const stored = readStoreFile(ACCOUNT_KEY_FILE);
   if (stored) return createPrivateKey(stored);

@@ -1,4 +1,7 @@
-/** Something that the home router has granted for a time: held here and on disk, renewed at half time, given back at the end. */
+/**
+ * A port forward or pinhole that the router keeps open for a limited time. It is stored in a file, so that the agent can
+ * close it after a crash.
+ */
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorText } from '../../util/records.js';
@@ -6,25 +9,26 @@ import { within } from '../../util/within.js';
 import { directStoreDir, readStoreFile, writeStoreFile } from '../directCert.js';
 
 export interface GrantKind<T> {
-  /** In log lines. */
+  /** Its name in log lines. */
   name: string;
   file: string;
   serialise(grant: T): string;
   deserialise(text: string): T | null;
-  /** Asks the router to take the grant back. */
+  /** Asks the router to close the port. */
   remove(grant: T): Promise<void>;
-  /** Names the open port in log lines. */
+  /** Returns the name of the port for log lines. */
   describePort(grant: T): string;
 }
 
-/** For routers that name no lifetime. */
+/** When to renew a grant without a lifetime. */
 const RENEW_ANYWAY_MS = 3_600_000;
 const LEFTOVER_LIMIT_MS = 3000;
 
 export class RouterGrant<T extends { method: string; lifetimeSec: number }> {
   held: T | null = null;
+  /** After half of its lifetime. */
   renewAt: number | null = null;
-  /** The port and time of the last request that every protocol refused; null after a success. */
+  /** The port and time of the last failed request. Null after a success. */
   failed: { port: number; at: number } | null = null;
   private readonly kind: GrantKind<T>;
 
@@ -32,6 +36,7 @@ export class RouterGrant<T extends { method: string; lifetimeSec: number }> {
     this.kind = kind;
   }
 
+  /** Stores what the router has granted or renewed. */
   hold(grant: T): void {
     this.held = grant;
     this.renewAt = Date.now() + (grant.lifetimeSec > 0 ? (grant.lifetimeSec * 1000) / 2 : RENEW_ANYWAY_MS);
@@ -39,7 +44,7 @@ export class RouterGrant<T extends { method: string; lifetimeSec: number }> {
     this.record(grant);
   }
 
-  /** The router has refused the port, or no longer knows of it. */
+  /** Call this when the router has refused the port or no longer has it. */
   lose(port: number): void {
     this.forget();
     this.failed = { port, at: Date.now() };
@@ -50,7 +55,7 @@ export class RouterGrant<T extends { method: string; lifetimeSec: number }> {
     return this.failed?.port === port && Date.now() - this.failed.at < sinceMs;
   }
 
-  /** Gives the grant back. If the router does not take it, the record stays on disk for the next start. */
+  /** Asks the router to close the port. If that fails, the file is kept and the agent tries again at its next start. */
   async drop(): Promise<void> {
     const { held, kind } = this;
     this.forget();
@@ -64,7 +69,7 @@ export class RouterGrant<T extends { method: string; lifetimeSec: number }> {
     }
   }
 
-  /** Gives back what a run that crashed has left open. */
+  /** Closes the port that a crashed agent has left open. */
   async removeLeftover(): Promise<void> {
     const { kind } = this;
     const text = readStoreFile(kind.file);

@@ -1,13 +1,13 @@
-/** The sentences in which the household reads how its recorder can be reached from away. */
+/** The texts in the user interface about the state of direct access. */
 import type { DirectMode } from '../../core/userConfig.js';
 
 export interface StatusContext {
   mode?: DirectMode;
   onDemand?: boolean;
-  /** The router's port is open. */
+  /** True while the router's port is open. */
   open?: boolean;
   status6?: string | null;
-  /** The router's IPv6 firewall is open. */
+  /** True while the router's IPv6 firewall is open. */
   open6?: boolean;
   port6?: number;
 }
@@ -15,7 +15,7 @@ export interface StatusContext {
 export const MANUAL_MODE_NOTE =
   'Your forward keeps the port open all the time. Automatic opens it only while you watch.';
 
-/** A verdict that this release does not know claims nothing. */
+/** Returns the main line. `status` is the backend's result; a value from a newer backend counts as off. */
 export function directStatusWords(status: string | null, port: number, context: StatusContext = {}): string {
   const { mode, onDemand, open, status6, open6, port6 = port } = context;
   if (status === 'on') {
@@ -47,7 +47,7 @@ export function directStatusWords(status: string | null, port: number, context: 
   }
 }
 
-/** `v4On`: the main line speaks of IPv4. Null when there is nothing to add to it. */
+/** Returns the line about IPv6, or null. `v4On` is true when the main line is about IPv4. */
 export function directV6Note(
   status6: string | null,
   port: number,

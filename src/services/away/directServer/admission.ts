@@ -1,10 +1,10 @@
-/** Limits what one source may ask of the direct listener. */
+/** Limits how many requests one source can send. */
 import { isIPv4 } from 'node:net';
 import { trimMap } from '../../util/trimMap.js';
 import { normaliseAddress, v6Groups } from '../../viewers/directAddressBinding.js';
 
 export interface TokenBucket {
-  /** Requests that may come at this moment; between two requests a fraction. */
+  /** How many requests are allowed now. Can be a fraction. */
   tokens: number;
   at: number;
 }
@@ -17,7 +17,7 @@ export interface TokenRate {
 const MAX_BUCKETS = 20_000;
 const BUCKET_IDLE_MS = 10_000;
 
-/** What counts as one source: an IPv4 address, or the /64 network that one IPv6 host can move in freely. */
+/** Returns the key of a source: its IPv4 address, or its IPv6 /64 network, where one host can use any address. */
 export function sourceKey(peer: string | undefined): string {
   const address = normaliseAddress(peer);
   if (address === null) return 'unknown';
@@ -26,9 +26,9 @@ export function sourceKey(peer: string | undefined): string {
   return `${network.map((group) => group.toString(16)).join(':')}::/64`;
 }
 
-/** Takes a token out of the bucket. False when there is none, so that the request has to be refused. */
+/** Takes a token for a request. Returns false when there is none, and the request must be refused. */
 export function takeToken(bucket: TokenBucket, { ratePerSec, rateBurst }: TokenRate, now: number): boolean {
-  const seconds = Math.max(0, now - bucket.at) / 1000; // the clock may have been set back
+  const seconds = Math.max(0, now - bucket.at) / 1000; // negative when the clock was set back
   bucket.tokens = Math.min(rateBurst, bucket.tokens + seconds * ratePerSec);
   bucket.at = now;
   if (bucket.tokens < 1) return false;
@@ -36,7 +36,7 @@ export function takeToken(bucket: TokenBucket, { ratePerSec, rateBurst }: TokenR
   return true;
 }
 
-/** The buckets of all sources. A new source starts with a full one. */
+/** Returns a function that takes a token from the bucket of a source. */
 export function createSourceBuckets(rate: TokenRate): (source: string, now: number) => boolean {
   const buckets = new Map<string, TokenBucket>();
   return (source, now) => {

@@ -1,4 +1,4 @@
-/** Removes the items of deleted files from the household's library, and keeps those of files that are out of reach. */
+/** Removes the items of deleted files from the household's library. Files on a drive that is away keep theirs. */
 import { dirname, resolve } from 'node:path';
 import { getApiClient } from '../../../session/api.js';
 import { failedStatus, failureMessage } from '../../../session/http.js';
@@ -32,7 +32,7 @@ export function findDeleted(
 ): LibraryItemRow[] {
   const installId = getAgentId();
   const presence = new Map<string, boolean>();
-  const isDriveThere = (path: string) => {
+  const isVolumeThere = (path: string) => {
     const folder = dirname(path);
     const known = presence.get(folder) ?? checkVolumePresence(folder).present;
     presence.set(folder, known);
@@ -44,7 +44,7 @@ export function findDeleted(
     pathFallsUnderEnabledFolder(path, folders) &&
     !isAtOrBelow(path, unread) &&
     (origin_agent === undefined || origin_agent === installId) &&
-    isDriveThere(path);
+    isVolumeThere(path);
   return [...existing].filter(isDeleted).map(([, row]) => row);
 }
 
@@ -62,7 +62,7 @@ export async function deleteAll(items: readonly LibraryItemRow[]): Promise<numbe
   return removed;
 }
 
-/** Returns whether the row is gone, now or before. A row that stays is looked at again by the next scan. */
+/** Returns true when the row is gone, also when it was gone before. The next scan tries again otherwise. */
 export async function deleteRow(path: string, query = ''): Promise<boolean> {
   try {
     return (await sendWithBackoff(() => getApiClient().delete(`/api${path}${query}`))) !== null;
@@ -73,7 +73,7 @@ export async function deleteRow(path: string, query = ''): Promise<boolean> {
   }
 }
 
-/** Compares the texts only, and touches no file. A folder does not lie under itself. */
+/** Compares the paths as texts, without reading the disk. A folder does not lie under itself. */
 export function pathFallsUnderEnabledFolder(
   path: string,
   folders: readonly LibraryFolder[],

@@ -1,4 +1,4 @@
-/** Finds the videos in the enabled library folders, and accounts for every file that it turns away. */
+/** Finds the videos in the enabled library folders, and counts the files that it ignores. */
 import type { BigIntStats, Dirent } from 'node:fs';
 import { readdir, realpath, stat } from 'node:fs/promises';
 import { basename, extname, join, resolve } from 'node:path';
@@ -13,7 +13,7 @@ import { loadImportedRecordings } from '../importedRecordings.js';
 import { isRecordingToCome } from '../pendingImports.js';
 import type { DiscoveredFile } from '../videoProbe.js';
 import { isDriveThere } from './mountPoints.js';
-import type { FolderReport, ScanAccount } from './skips.js';
+import type { FolderReport, ScanAccount, SkipReason } from './skips.js';
 import { emptySkipCounts, recordSkip } from './skips.js';
 import type { ScanState } from './state.js';
 import { createProgress, isScanStopped } from './state.js';
@@ -34,9 +34,9 @@ interface Walk {
   imported: ImportedRecordingIndex;
   account: ScanAccount;
   files: DiscoveredFile[];
-  /** The identities of all files met so far: a file with several names is accepted once. */
+  /** The identities of all files found so far, because a file with several names is accepted once. */
   visited: Set<string>;
-  /** Links are followed last, so that a film has the same path whether or not somebody links to it. */
+  /** Links are followed last, so that a film keeps its path when somebody adds or removes a link to it. */
   links: { path: string; report: FolderReport }[];
   showProgress: (state: ScanState) => void;
 }
@@ -54,7 +54,7 @@ const SKIP_BASENAMES = new Set([
 const SIZE_FLOOR_BYTES = 100 * 1024;
 const PROGRESS_INTERVAL_MS = 250;
 
-/** Walks the enabled folders and fills the account. Never rejects; it ends early when the scan is stopped. */
+/** Returns the videos, and adds the ignored files and the state of each folder to `account`. Never rejects. */
 export async function walkFolders(
   folders: readonly LibraryFolder[],
   importedByRealPath: ImportedRecordingIndex,
@@ -82,7 +82,7 @@ export async function walkFolders(
       account.unread.add(resolve(path));
     }
   }
-  for (const { path, report } of walk.links) await followLink(walk, path, report); // more are found on the way
+  for (const { path, report } of walk.links) await followLink(walk, path, report); // this can find more links
   return walk.files;
 }
 
@@ -124,11 +124,10 @@ async function walkOne(walk: Walk, folder: string, report: FolderReport): Promis
     if (isScanStopped()) return;
     const path = join(folder, entry.name);
     if (entry.name.startsWith('.') || SKIP_BASENAMES.has(entry.name)) continue;
+    const isSecondName = isFlatLinkName(entry.name); // every recording has one beside its own
     if (entry.isDirectory()) await walkOne(walk, path, report);
-    else if (isFlatLinkName(entry.name))
-      continue; // the second name of a recording
-    else if (entry.isSymbolicLink()) walk.links.push({ path, report });
-    else if (entry.isFile()) await visitFile(walk, path, report);
+    else if (entry.isSymbolicLink() && !isSecondName) walk.links.push({ path, report });
+    else if (entry.isFile() && !isSecondName) await visitFile(walk, path, report);
   }
 }
 
@@ -143,7 +142,7 @@ async function visitFile(walk: Walk, path: string, report: FolderReport): Promis
   if (stats) await considerFile(walk, path, Number(stats.size), report);
 }
 
-/** Returns the facts of a file or folder, links followed; null when it was met before or cannot be looked at. */
+/** Returns the facts of a file or of what a link leads to. Null when it was found before or cannot be read. */
 async function visit(walk: Walk, path: string, report: FolderReport): Promise<BigIntStats | null> {
   try {
     const stats = await stat(path, { bigint: true }); // as plain numbers, two large inodes can look the same
@@ -160,24 +159,24 @@ async function visit(walk: Walk, path: string, report: FolderReport): Promise<Bi
 async function considerFile(walk: Walk, path: string, bytes: number, report: FolderReport): Promise<void> {
   const { account, files, folders, imported } = walk;
   const name = basename(path).toLowerCase();
-  const turnAway = (reason: Parameters<typeof recordSkip>[3]) => recordSkip(account, report, path, reason);
-  if (SKIP_SUFFIXES.some((suffix) => name.endsWith(suffix))) return turnAway('partial_download');
-  if (!ALLOWED_EXTENSIONS.has(extname(name))) return turnAway('unsupported_extension');
-  if (bytes < SIZE_FLOOR_BYTES) return turnAway('too_small');
+  const ignore = (reason: SkipReason) => recordSkip(account, report, path, reason);
+  if (SKIP_SUFFIXES.some((suffix) => name.endsWith(suffix))) return ignore('partial_download');
+  if (!ALLOWED_EXTENSIONS.has(extname(name))) return ignore('unsupported_extension');
+  if (bytes < SIZE_FLOOR_BYTES) return ignore('too_small');
 
   const realPath = await assertPathUnderFolders(path, folders);
   if (realPath === null) {
     const isThere = await stat(path).catch(() => null);
-    return turnAway(isThere ? 'outside_folder' : 'unreadable');
+    return ignore(isThere ? 'outside_folder' : 'unreadable');
   }
   if ([path, realPath].some((name) => isRecordingToCome(name, walk.accountId))) {
     account.inUse.add(path);
-    return turnAway('being_recorded');
+    return ignore('being_recorded');
   }
   const recording = imported.get(realPath);
   if (recording && recording.source_path !== path) {
     account.inUse.add(recording.source_path);
-    return turnAway('already_imported');
+    return ignore('already_imported');
   }
   files.push({ source_path: path, size_bytes: bytes });
   report.discovered += 1;

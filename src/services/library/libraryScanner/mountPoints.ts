@@ -1,4 +1,4 @@
-/** Tells the empty folder of a drive that is away from a folder that somebody has emptied. */
+/** Distinguishes the empty mount point of a drive that is away from a folder whose files were deleted. */
 import { realpath, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { appHome } from '../../../config.js';
@@ -18,7 +18,7 @@ const mountPoints = createStateFile<Set<unknown>>({
     console.warn('[libraryScanner] could not remember where drives are mounted', error),
 });
 
-/** Call this for every folder that is walked. False for the empty mount point of a drive that is away. */
+/** Returns false for the empty mount point of a drive that is away. Call it for every folder that is walked. */
 export async function isDriveThere(folder: string, isEmpty: boolean): Promise<boolean> {
   if (isEmpty && !checkVolumePresence(folder).present) return false;
   // A drive can be mounted anywhere, such as a network share in the user's home.

@@ -1,6 +1,6 @@
 import { shell } from '../../../shell/index.js';
 
-/** Tells the user how a scan went, past the categories and the inbox: it answers something that the user has just asked for. */
+/** Shows how a scan went. Categories and the inbox do not apply, because the user has just asked for the scan. */
 export function notify(body: string): void {
   try {
     const { notifications } = shell();

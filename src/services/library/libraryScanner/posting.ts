@@ -1,4 +1,4 @@
-/** Probes the videos that a scan found and tells the backend of them. */
+/** Probes the videos that a scan found and sends them to the backend. */
 import { getApiClient } from '../../../session/api.js';
 import { failedStatus, failureMessage } from '../../../session/http.js';
 import { forEachLimited } from '../../util/limit.js';
@@ -26,7 +26,7 @@ const PROBE_CONCURRENCY = 4;
 const PROGRESS_INTERVAL_MS = 500;
 const BATCH_SIZE = 500;
 
-/** Returns the outcomes in the order of the files. */
+/** Returns the probed items in the order of the files. */
 export async function probeAll(files: readonly DiscoveredFile[]): Promise<ProbedItem[]> {
   const total = files.length;
   setScanState({ phase: 'probing', scanned: 0, total });
@@ -41,7 +41,7 @@ export async function probeAll(files: readonly DiscoveredFile[]): Promise<Probed
   return items;
 }
 
-/** `pathToId` learns the ids of the items that the backend took. */
+/** Adds the ids of the items that the backend took to `pathToId`. */
 export async function postInBatches(
   agentId: string,
   items: readonly ProbedItem[],
@@ -53,8 +53,8 @@ export async function postInBatches(
   for (let sentBatches = 0; sentBatches < totalBatches && !isScanStopped(); ) {
     const batch = items.slice(sentBatches * BATCH_SIZE, (sentBatches + 1) * BATCH_SIZE);
     const results = await postBatch(agentId, batch);
-    if (results === 'skipped') counts.skippedBatches += 1;
-    for (const result of results === 'skipped' ? [] : results) {
+    if (results === null) counts.skippedBatches += 1;
+    for (const result of results ?? []) {
       const { id, source_path, created } = asRecord(result);
       counts[created === true ? 'created' : 'updated'] += 1;
       const [itemId, path] = [textOrNull(id), textOrNull(source_path)];
@@ -70,9 +70,9 @@ export async function postInBatches(
   return counts;
 }
 
-/** Returns the backend's `results`; none when the scan was stopped. */
-async function postBatch(agentId: string, batch: ProbedItem[]): Promise<unknown[] | 'skipped'> {
-  const cache: ReadCache = new Map(); // a series' file is read once for all its episodes
+/** Returns the backend's `results`. The list is empty when the scan was stopped, and null when the batch failed. */
+async function postBatch(agentId: string, batch: ProbedItem[]): Promise<unknown[] | null> {
+  const cache: ReadCache = new Map(); // the file of a series is read once for all its episodes
   const items = await Promise.all(
     batch.map(async ({ source_path, ...probed }): Promise<LibraryItemPayload> => {
       const reference = await nfoTmdbRef(source_path, cache);
@@ -88,6 +88,6 @@ async function postBatch(agentId: string, batch: ProbedItem[]): Promise<unknown[
     if (failedStatus(error) === 429)
       console.warn('[libraryScanner] batch throttled past 5 retries; skipping');
     else console.error('[libraryScanner] batch POST failed', failureMessage(error));
-    return 'skipped';
+    return null;
   }
 }

@@ -1,4 +1,4 @@
-/** Sends the requests of the library scan, at the pace that the backend asks for. */
+/** Sends the library scan's requests to the backend, and waits when the backend asks for it. */
 import { setTimeout as delay } from 'node:timers/promises';
 import { failedBody, failedHeader, failedStatus } from '../../../session/http.js';
 import { countUnanswered, isScanStopped } from './state.js';
@@ -9,8 +9,8 @@ const RATE_LIMIT_MIN_SECONDS = 1;
 const RATE_LIMIT_MAX_SECONDS = 60;
 
 /**
- * Sends again what the backend refuses with 429, at most five times, and returns the answer. Returns null when
- * `isStopped` says so before an attempt; rejects with the last failure.
+ * Returns the answer to a request. After a 429 the request is sent again, at most five times. Returns null when
+ * `isStopped` is true before an attempt, and rejects with the last failure.
  */
 export async function sendWithBackoff<T>(
   send: () => Promise<T>,
@@ -27,7 +27,7 @@ export async function sendWithBackoff<T>(
   return null;
 }
 
-/** Sends a request once. When the backend has stopped answering altogether, the scan ends. */
+/** Sends a request once. The scan ends when many requests in a row got no answer at all. */
 export async function sendCounted<T>(send: () => Promise<T>): Promise<T> {
   try {
     const answer = await send();
@@ -39,7 +39,7 @@ export async function sendCounted<T>(send: () => Promise<T>): Promise<T> {
   }
 }
 
-/** How long a request that was refused with 429 is to wait. */
+/** Returns how long to wait after a 429 before the next attempt. */
 export function parseRetryAfterSeconds(error: unknown): number {
   const { retry_after_seconds: asked } = failedBody(error);
   const header = Number.parseInt(failedHeader(error, 'retry-after') ?? '', 10);

@@ -1,5 +1,5 @@
-/** The account of the files that a scan turned away, and why. */
-import { extname } from 'node:path';
+/** Counts the files that a scan ignored, by reason. */
+import { extname, resolve } from 'node:path';
 
 export type SkipCounts = ReturnType<typeof emptySkipCounts>;
 export type SkipReason = keyof SkipCounts;
@@ -9,7 +9,7 @@ export interface SkipSummary {
   byReason: SkipCounts;
   /** How many files of each unsupported extension there were, in the order of their first appearance. */
   unsupportedExtensions: Map<string, number>;
-  /** The first files that were turned away. */
+  /** The first of the ignored files. */
   sample: { source_path: string; reason: SkipReason; ext?: string }[];
 }
 
@@ -27,9 +27,9 @@ export interface FolderReport {
 export interface ScanAccount {
   skips: SkipSummary;
   folders: FolderReport[];
-  /** Every file and folder that could not be looked at. Nothing at or below one of them counts as deleted. */
+  /** Every file and folder that could not be read. No item at or below one of them counts as deleted. */
   unread: Set<string>;
-  /** Paths that are in use although the walk did not accept them under this name. */
+  /** Paths of recordings that were ignored but exist: their items do not count as deleted either. */
   inUse: Set<string>;
 }
 
@@ -62,7 +62,7 @@ export function emptySkips(): SkipSummary {
   return { total: 0, byReason: emptySkipCounts(), unsupportedExtensions: new Map(), sample: [] };
 }
 
-/** Counts one file or folder that was turned away. */
+/** Counts one ignored file or folder. */
 export function recordSkip(
   { skips, unread }: ScanAccount,
   report: FolderReport | null,
@@ -76,7 +76,7 @@ export function recordSkip(
   if (ext) skips.unsupportedExtensions.set(ext, (skips.unsupportedExtensions.get(ext) ?? 0) + 1);
   if (skips.sample.length < SKIP_SAMPLE_MAX)
     skips.sample.push({ source_path: path, reason, ...(ext && { ext }) });
-  if (reason === 'unreadable') unread.add(path);
+  if (reason === 'unreadable') unread.add(resolve(path));
 }
 
 /** Returns one line such as "3 files ignored: 1 unsupported type (.mpg), 2 too small"; null when there were none. */

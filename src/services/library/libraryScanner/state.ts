@@ -1,4 +1,4 @@
-/** How far the library scan has come, and whether it is to stop. */
+/** The progress of the library scan, and the request to stop it. */
 import type { FolderReport, SkipSummary } from './skips.js';
 
 export type ScanState =
@@ -33,7 +33,7 @@ export interface ScanResult {
 /** The user, a quit or another account ended the scan. */
 export class ScanCancelled extends Error {}
 
-/** So many requests in a row without any answer mean that the backend is gone. */
+/** After this many requests in a row without any answer the backend counts as gone. */
 const MAX_UNANSWERED = 8;
 
 let state: ScanState = { phase: 'idle', lastResult: null };
@@ -46,7 +46,7 @@ export function getScanState(): ScanState {
   return state;
 }
 
-/** Calls the listener at every change; the returned function ends that. */
+/** Calls the listener at every change. Returns a function that removes the listener. */
 export function onScanStateChange(listener: (state: ScanState) => void): () => void {
   listeners.add(listener);
   return () => void listeners.delete(listener);
@@ -57,7 +57,7 @@ export function setScanState(next: ScanState): void {
   for (const listener of listeners) listener(next);
 }
 
-/** Returns a function that sets the state at most once in `intervalMs`: every change repaints the tray. */
+/** Returns a function that sets the state at most once in `intervalMs`, because every change repaints the tray. */
 export function createProgress(intervalMs: number): (next: ScanState) => void {
   let lastMs = -Infinity;
   return (next) => {
@@ -68,12 +68,13 @@ export function createProgress(intervalMs: number): (next: ScanState) => void {
   };
 }
 
+/** Forgets an earlier request to stop. */
 export function allowScan(): void {
   stop = new AbortController();
   unanswered = 0;
 }
 
-/** The steps of the scan end as soon as they can, and the scan with this reason. */
+/** Makes the running step end as soon as possible. The scan then ends with this reason. */
 export function stopScan(reason: Error): void {
   stop.abort(reason);
 }
@@ -82,12 +83,15 @@ export function isScanStopped(): boolean {
   return stop.signal.aborted;
 }
 
-/** Aborted when the scan is to stop. */
+/** Is aborted by `stopScan`, with its reason. */
 export function scanSignal(): AbortSignal {
   return stop.signal;
 }
 
-/** Gives up a scan whose backend has gone: thousands of requests would each wait for their timeout. */
+/**
+ * Call this after every request, with the error when there was no answer. Stops the scan when the backend is gone:
+ * otherwise each of thousands of requests would wait for its timeout.
+ */
 export function countUnanswered(error: Error | null): void {
   unanswered = error === null ? 0 : unanswered + 1;
   if (error !== null && unanswered >= MAX_UNANSWERED) stopScan(error);

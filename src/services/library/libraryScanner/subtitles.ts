@@ -22,7 +22,13 @@ export interface SubtitleCounts {
   removed: number;
 }
 
-/** One subtitle file as the backend is told of it. */
+/** One subtitle as the backend lists it. */
+interface SubtitleRow {
+  id: string;
+  path: string;
+}
+
+/** One subtitle file as it is sent to the backend. */
 interface SubtitlePayload extends SubMatch {
   source_path: string;
   source_filename: string;
@@ -31,15 +37,15 @@ interface SubtitlePayload extends SubMatch {
 }
 
 /**
- * By folder, its files with a subtitle's extension, grouped by the first part of their names in small letters. Null for
- * a folder that cannot be listed.
+ * The names of the subtitle files of each folder, grouped by `groupOf`. Null for a folder that cannot be listed. A scan
+ * keeps them, because thousands of films can be in one folder.
  */
 type Listings = Map<string, Promise<Map<string, string[]> | null>>;
 
 const SUBTITLE_CONCURRENCY = 4;
 const PROGRESS_INTERVAL_MS = 250;
 
-/** Covers every video whose item has an id in `pathToId`. */
+/** Updates the subtitles of every video whose item has an id in `pathToId`. */
 export async function runSubtitlePass(
   discovered: readonly DiscoveredFile[],
   pathToId: ReadonlyMap<string, string>,
@@ -52,7 +58,7 @@ export async function runSubtitlePass(
   const total = targets.length;
   setScanState({ phase: 'subtitling', processed: 0, total });
   const showProgress = createProgress(PROGRESS_INTERVAL_MS);
-  const listings: Listings = new Map(); // thousands of films can lie in one folder
+  const listings: Listings = new Map();
   const totals: SubtitleCounts = { added: 0, removed: 0 };
   let processed = 0;
   await forEachLimited(targets, SUBTITLE_CONCURRENCY, async ({ id, path }) => {
@@ -66,7 +72,7 @@ export async function runSubtitlePass(
   return totals;
 }
 
-/** Never rejects. Nothing changes for an item whose folder or video is out of reach. */
+/** Never rejects. An item whose folder or video cannot be read keeps its subtitles. */
 export async function processItemSubtitles(
   itemId: string,
   sourcePath: string,
@@ -75,32 +81,38 @@ export async function processItemSubtitles(
 ): Promise<SubtitleCounts> {
   const counts: SubtitleCounts = { added: 0, removed: 0 };
   const rows = await fetchRows(itemId);
-  let found = rows && (await findSidecars(sourcePath, enabledFolders, listings));
-  // A subtitle that came since the folder was listed has a row and must keep it.
-  if (found && rows?.some(({ path }) => !found?.has(path)))
-    found = await findSidecars(sourcePath, enabledFolders, new Map());
-  if (!rows || !found) return counts;
+  if (rows === null) return counts;
+  let found = await findSidecars(sourcePath, enabledFolders, listings);
+  const isMissing = ({ path }: SubtitleRow) => !found?.has(path);
+  // A subtitle may have been saved since the folder was listed.
+  if (rows.some(isMissing)) found = await findSidecars(sourcePath, enabledFolders, new Map());
+  const isVideoThere = !rows.some(isMissing) || (await stat(sourcePath).catch(() => null)) !== null;
+  if (found === null || !isVideoThere) return counts;
 
-  const gone = rows.filter(({ path }) => !found.has(path) && checkVolumePresence(path).present);
-  const isVideoThere = gone.length === 0 || (await stat(sourcePath).catch(() => null)) !== null;
-  if (!isVideoThere) return counts;
-  for (const { id, path } of rows) if (found.has(path)) registerLocalSubtitle(id, path);
-  for (const { id } of gone) {
-    const row = `${encodeURIComponent(itemId)}/subtitles/${encodeURIComponent(id)}`;
-    if (!(await deleteRow(`/library/items/${row}`))) continue;
-    forgetLocalSubtitle(id);
-    counts.removed += 1;
+  for (const row of rows) {
+    if (!isMissing(row)) registerLocalSubtitle(row.id, row.path);
+    else if (await removeRow(itemId, row)) counts.removed += 1;
   }
   const known = new Set(rows.map(({ path }) => path));
-  for (const subtitle of found.values())
-    if (!known.has(subtitle.source_path) && (await postSubtitleWithBackoff(itemId, subtitle)))
-      counts.added += 1;
+  for (const subtitle of found.values()) {
+    if (known.has(subtitle.source_path)) continue;
+    if ((await postSubtitleWithBackoff(itemId, subtitle)) !== null) counts.added += 1;
+  }
   return counts;
 }
 
+/** Returns true when the row is gone. The subtitle can be a link to a drive that is away: then it stays. */
+async function removeRow(itemId: string, { id, path }: SubtitleRow): Promise<boolean> {
+  if (!checkVolumePresence(path).present) return false;
+  const row = `${encodeURIComponent(itemId)}/subtitles/${encodeURIComponent(id)}`;
+  const isGone = await deleteRow(`/library/items/${row}`);
+  if (isGone) forgetLocalSubtitle(id);
+  return isGone;
+}
+
 /**
- * Tells the backend of a subtitle file that was written beside a video outside a scan. Returns the id of its row, or null
- * when its name does not belong to the video or the backend does not take it.
+ * Adds a subtitle file that was saved outside a scan to the library. Returns the id of its row, or null when its name
+ * does not match the video's or the backend does not take it.
  */
 export async function registerSidecar(
   itemId: string,
@@ -111,7 +123,7 @@ export async function registerSidecar(
   return subtitle && postSubtitleWithBackoff(itemId, subtitle, () => false);
 }
 
-async function fetchRows(itemId: string): Promise<{ id: string; path: string }[] | null> {
+async function fetchRows(itemId: string): Promise<SubtitleRow[] | null> {
   if (isScanStopped()) return null;
   try {
     const { subtitles } = await sendCounted(() => fetchItem(itemId));
@@ -138,15 +150,16 @@ async function findSidecars(
   const folder = dirname(videoPath);
   const listing = listings.get(folder) ?? listSubtitles(folder);
   listings.set(folder, listing);
-  const names = (await listing)?.get(groupOf(basename(videoPath)));
+  const groups = await listing;
+  if (groups === null) return null;
   const found = new Map<string, SubtitlePayload>();
-  for (const name of names ?? []) {
+  for (const name of groups.get(groupOf(basename(videoPath))) ?? []) {
     if (isScanStopped()) return null;
     const path = join(folder, name);
     const subtitle = await describeSidecar(videoPath, path);
     if (subtitle && (await assertPathUnderFolders(path, enabledFolders))) found.set(path, subtitle);
   }
-  return (await listing) && found;
+  return found;
 }
 
 async function describeSidecar(videoPath: string, subPath: string): Promise<SubtitlePayload | null> {
@@ -199,7 +212,7 @@ async function listSubtitles(folder: string): Promise<Map<string, string[]> | nu
   }
 }
 
-/** A subtitle's name begins like its video's, and the first dot of both is the same one. */
+/** Returns the name up to its first dot, in lower case. It is the same for a video and its subtitles. */
 function groupOf(name: string): string {
   return name.split('.', 1)[0]?.toLowerCase() ?? '';
 }

@@ -48,7 +48,7 @@ export class RawSession {
   #expiry: NodeJS.Timeout | undefined;
   #upstream: ClientRequest | null = null;
   #releaseTuner = () => {};
-  /** The stream whose encoder reads this session. */
+  /** The live stream whose encoder reads this session. */
   #fedStream: TunerUser | null = null;
   #served = false;
   #ended = false;

@@ -20,7 +20,7 @@ import {
 } from './startFailures.js';
 import type { LiveStreamEntry } from './state.js';
 import { activeStreams, demandOf, isBreakWatched, isWarm, trackClosingEncoder } from './state.js';
-import { otherStreamConsumers } from './streamConsumers.js';
+import { forgetStreamConsumer, isWantedByOthers, otherStreamConsumers } from './streamConsumers.js';
 import type { TouchKind } from './streamLiveness.js';
 import { applyTouch } from './streamLiveness.js';
 import type { ReleaseReason } from './warmHold.js';
@@ -47,7 +47,7 @@ setLiveStreams({
   isActive: (channel) => activeStreams.has(channel),
   isBreakWatched: isChannelBreakWatched,
   otherConsumers: otherStreamConsumers,
-  release: releaseStream,
+  release: (channel) => releaseStream(channel),
   stop: stopStream,
 });
 
@@ -103,9 +103,20 @@ export function stopAllStreams(): void {
 
 /**
  * Keeps a stream for a quick return after its viewer has left. It is the first to stop when a tuner is
- * needed.
+ * needed. `consumer` is the key of the viewer: while others watch the stream, nothing changes.
  */
-export function releaseStream(channel: string, reason: ReleaseReason = 'release'): void {
+export function releaseStream(
+  channel: string,
+  reason: ReleaseReason = 'release',
+  consumer: string | null = null,
+): void {
+  if (consumer !== null) {
+    forgetStreamConsumer(channel, consumer);
+    if (isWantedByOthers(channel, consumer)) {
+      console.log(`[streamer] A viewer has left channel ${channel} — others are still watching`);
+      return;
+    }
+  }
   const running = activeStreams.get(channel);
   const entry = running ?? getPendingRetry(channel)?.entry;
   const now = Date.now();
@@ -144,6 +155,20 @@ export function releaseStream(channel: string, reason: ReleaseReason = 'release'
   }
   ensureCleanupTimer();
   reapIn(leftMs);
+}
+
+/**
+ * Called when a viewer who waited for the channel to start has closed the connection. A start that nobody
+ * waits for any more goes on, but gives way to whoever needs its tuner.
+ */
+export function releaseStart(channel: string, consumer: string): void {
+  const entry = activeStreams.get(channel) ?? getPendingRetry(channel)?.entry;
+  if (!entry || entry.prewarm || isWarm(entry) || isWantedByOthers(channel, consumer)) return;
+  console.log(
+    `[streamer] Nobody waits for channel ${channel} any more — it gives way if its tuner is needed`,
+  );
+  holdWarm(entry, Date.now());
+  ensureCleanupTimer();
 }
 
 /** Returns the description of a stream for `tunerUse`. */

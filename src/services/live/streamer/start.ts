@@ -13,6 +13,7 @@ import { startMediaProcess } from '../../media/mediaProcess.js';
 import { liveAudioFilter } from '../../tuners/channelLoudness.js';
 import type { StreamSource } from '../../tuners/channelSourceMap.js';
 import { otaFallbackSource } from '../../tuners/channelSourceMap.js';
+import { isMpeg2Channel } from '../../tuners/deviceClient.js';
 import type { Occupancy } from '../../tuners/tunerChoice.js';
 import { describeTune } from '../../tuners/tunerChoice.js';
 import { tunerStreamUrl } from '../../tuners/tunerUrl.js';
@@ -202,7 +203,7 @@ function begin(order: StartOrder): LiveStreamEntry {
     next.warmHoldMs = warmHoldMs;
     next.breakWatchUntil = breakWatchUntil;
   };
-  const noteErrorLine = superviseStart({ channel, entry, restart });
+  const noteErrorLine = superviseStart({ channel, deviceIp, entry, restart });
   activeStreams.set(channel, entry);
   cancelRetry(channel);
   ensureCleanupTimer();
@@ -240,7 +241,8 @@ function encoderArgs(
   const encode = {
     ...how,
     webSource: !source.consumesTuner,
-    hw: source.consumesTuner ? activeHwPipeline() : null, // the codec of a web source is not known in advance
+    // Hardware decodes only MPEG-2 reliably, and the codec of a web source is not known in advance.
+    hw: source.consumesTuner && isMpeg2Channel(channel) ? activeHwPipeline() : null,
     audioFilter: liveAudioFilter(channel),
   };
   if (rungs === null) return buildSingleArgs({ ...encode, quality });

@@ -1,21 +1,33 @@
 /**
- * Remembers which viewers recently fetched a live channel, so that one slow viewer does not lower the quality
- * for the others.
+ * Remembers which viewers recently fetched a live channel, so that one viewer who is slow or leaves does not
+ * lower the quality or stop the stream for the others. Also keeps who waits for a channel to start.
  */
 import type { StreamPath } from '../../viewers/streamPath.js';
 
+interface LastFetch {
+  /** The time of the last playlist or segment. */
+  at: number;
+  /** The time of the last segment, which only a player that is playing fetches; null when there was none. */
+  segmentAt: number | null;
+}
+
 const CONSUMER_WINDOW_MS = 30_000;
+/** A player that fetched a segment within this time still watches. */
+const WATCHING_MS = 10_000;
 const PRUNE_ABOVE_CHANNELS = 32;
 
-/** The time of the last fetch, by channel and consumer key. */
-const consumers = new Map<string, Map<string, number>>();
+/** The last fetches, by channel and consumer key. */
+const consumers = new Map<string, Map<string, LastFetch>>();
+/** The consumer keys of the requests that wait for a channel's first playlist, by channel. */
+const waiting = new Map<string, string[]>();
 
 /**
- * Returns the key of a viewer. Only peer-to-peer viewers can be told apart; all others on a path share one
- * key.
+ * Returns the key of a viewer. At home the address tells viewers apart, over peer-to-peer their id. All others
+ * on a path share one key.
  */
-export function consumerKey(path: StreamPath, viewer: string | null): string {
-  return path === 'p2p' && viewer ? `p2p:${viewer}` : path;
+export function consumerKey(path: StreamPath, viewer: string | null, address?: string): string {
+  if (path === 'p2p' && viewer) return `p2p:${viewer}`;
+  return path === 'lan' && address ? `lan:${address}` : path;
 }
 
 /** Returns the channel whose playlist or segment is requested, or null. */
@@ -29,20 +41,51 @@ export function liveMediaChannel(url: string): string | null {
   }
 }
 
-export function noteStreamConsumer(channel: string, key: string, now = Date.now()): void {
-  const seen = consumers.get(channel) ?? new Map<string, number>();
-  consumers.set(channel, seen.set(key, now));
-  for (const [other, at] of seen) if (!isFresh(at, now)) seen.delete(other);
+export function noteStreamConsumer(
+  channel: string,
+  key: string,
+  { isSegment = false, now = Date.now() } = {},
+): void {
+  const seen = consumers.get(channel) ?? new Map<string, LastFetch>();
+  const segmentAt = isSegment ? now : (seen.get(key)?.segmentAt ?? null);
+  consumers.set(channel, seen.set(key, { at: now, segmentAt }));
+  for (const [other, { at }] of seen) if (!isFresh(at, now)) seen.delete(other);
   if (consumers.size <= PRUNE_ABOVE_CHANNELS) return;
   for (const [name, keys] of consumers) {
-    if (![...keys.values()].some((at) => isFresh(at, now))) consumers.delete(name);
+    if (![...keys.values()].some(({ at }) => isFresh(at, now))) consumers.delete(name);
   }
+}
+
+/** A viewer who has left does not count any more until the next fetch. */
+export function forgetStreamConsumer(channel: string, key: string): void {
+  consumers.get(channel)?.delete(key);
 }
 
 /** Returns the keys of the other recent viewers of the channel, sorted. */
 export function otherStreamConsumers(channel: string, key: string, now = Date.now()): string[] {
   const seen = [...(consumers.get(channel) ?? [])];
-  return seen.flatMap(([other, at]) => (other !== key && isFresh(at, now) ? [other] : [])).sort();
+  return seen.flatMap(([other, { at }]) => (other !== key && isFresh(at, now) ? [other] : [])).sort();
+}
+
+/** Notes a request that waits for the channel to start. The returned function ends the wait. */
+export function waitForStart(channel: string, key: string): () => void {
+  const keys = waiting.get(channel) ?? [];
+  waiting.set(channel, keys);
+  keys.push(key);
+  return () => {
+    keys.splice(keys.indexOf(key), 1);
+    if (keys.length === 0 && waiting.get(channel) === keys) waiting.delete(channel);
+  };
+}
+
+/** Returns true when somebody other than this viewer watches the channel or waits for it to start. */
+export function isWantedByOthers(channel: string, key: string, now = Date.now()): boolean {
+  const isWatching = ([other, { segmentAt }]: [string, LastFetch]) =>
+    other !== key && segmentAt !== null && now - segmentAt <= WATCHING_MS;
+  if ([...(consumers.get(channel) ?? [])].some(isWatching)) return true;
+  // The viewer's own request may still wait. A second one from the same address is another player.
+  const waits = waiting.get(channel) ?? [];
+  return waits.length > (waits.includes(key) ? 1 : 0);
 }
 
 function isFresh(at: number, now: number): boolean {

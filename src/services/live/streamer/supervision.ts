@@ -1,6 +1,13 @@
 /** Supervises a starting encoder until its first segment exists, and decides what happens when it fails. */
 import { describeCommand } from '../../media/mediaProcess.js';
-import { describeTune, HANDOVER_WAITS_MS, TUNER_BUSY_STDERR } from '../../tuners/tunerChoice.js';
+import { isAtsc3Channel } from '../../tuners/deviceClient.js';
+import {
+  describeTune,
+  HANDOVER_WAITS_MS,
+  planTune,
+  readTunerOccupancy,
+  TUNER_BUSY_STDERR,
+} from '../../tuners/tunerChoice.js';
 import { isTunerChangingHands } from '../../tuners/tunerUse.js';
 import { errorText } from '../../util/records.js';
 import type { VideoGeometry } from '../probeCache.js';
@@ -14,6 +21,8 @@ import { activeStreams, isWarm, whenEncodersClosed } from './state.js';
 
 export interface LiveStart {
   channel: string;
+  /** The address of the tuner device; empty when the stream uses none. */
+  deviceIp: string;
   entry: LiveStreamEntry;
   /**
    * Starts the same stream again, on request without naming a tuner. Throws the same errors as a normal
@@ -226,12 +235,36 @@ function retryOrFail(start: SupervisedStart, how: string): void {
     setTimeout(retryLater(start, 'retry after reclaim'), delay).unref();
   } else if (isProbeAtFault(start, 'exited')) {
     setTimeout(retryWithLongProbe(start, `${how} before a playlist`), 0).unref();
+  } else if (tunerBusy) {
+    void failRefusedStart(start, how);
   } else {
-    const reason = `Channel ${channel} unavailable — ${how} before producing any output (no signal on mux?)`;
-    console.error(`[streamer:${channel}] ${reason}`);
-    recordStartFailure(channel, reason);
-    discardStreamFolder(channel, entry.hlsDir);
+    failForGood(start, how);
   }
+}
+
+/**
+ * Asks the device whether it really has no free tuner. Then the channel is not at fault and gets no cooldown,
+ * so that it plays as soon as a tuner is free. Its viewers keep waiting for the answer.
+ */
+async function failRefusedStart(start: SupervisedStart, how: string): Promise<void> {
+  const { channel, entry, deviceIp } = start;
+  let isFull = false;
+  const fail = scheduleRetry(channel, entry, () => {
+    if (!isFull) return failForGood(start, how);
+    console.warn(`[streamer:${channel}] the device has no free tuner`);
+    recordStartFailure(channel, new TunersBusyError().message, false);
+    discardStreamFolder(channel, entry.hlsDir);
+  });
+  const deviceBusy = await readTunerOccupancy(deviceIp);
+  isFull = planTune({ ip: deviceIp, needsAtsc3: isAtsc3Channel(channel), deviceBusy }).kind === 'none';
+  fail();
+}
+
+function failForGood({ channel, entry }: SupervisedStart, how: string): void {
+  const reason = `Channel ${channel} unavailable — ${how} before producing any output (no signal on mux?)`;
+  console.error(`[streamer:${channel}] ${reason}`);
+  recordStartFailure(channel, reason);
+  discardStreamFolder(channel, entry.hlsDir);
 }
 
 function isProbeAtFault(start: SupervisedStart, ended: 'killed' | 'exited'): boolean {

@@ -37,6 +37,7 @@ async function dispatch(req: IncomingMessage, res: ServerResponse): Promise<void
 
   const path = resolveStreamPath(req);
   const viewer = resolveViewer(req, path);
+  const consumer = consumerKey(path, viewer, req.socket.remoteAddress);
   const pathname = pathnameOf(url);
   const query = new URLSearchParams(url.slice(pathname.length));
   const [route, params] = findRoute(pathname, query.size > 0);
@@ -45,12 +46,13 @@ async function dispatch(req: IncomingMessage, res: ServerResponse): Promise<void
   if (liveChannel !== null && denyPlaylistSource(res, path, isM3uStreamActive(liveChannel))) return;
   // A pre-warm request is not a viewer yet.
   if (!isPrewarmUrl(url)) {
-    if (liveChannel !== null) noteStreamConsumer(liveChannel, consumerKey(path, viewer));
+    if (liveChannel !== null)
+      noteStreamConsumer(liveChannel, consumer, { isSegment: pathname.endsWith('.ts') });
     noteViewing(res, route, params[0] ?? '', path);
   }
   if (!route.handler) return notFound(res);
   if (route.readOnly && denyNonReadMethods(req, res)) return;
-  await route.handler({ req, res, params, query, path, viewer });
+  await route.handler({ req, res, params, query, path, viewer, consumer });
 }
 
 /**

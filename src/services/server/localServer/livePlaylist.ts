@@ -16,10 +16,12 @@ import {
   isStartRetryPending,
   isStreamActive,
   pathMayCarryBest,
+  releaseStart,
   resolveReadyPlaylist,
   startStream,
   streamRungCount,
   touchStream,
+  waitForStart,
 } from '../../live/streamer.js';
 import type { StreamSource } from '../../tuners/channelSourceMap.js';
 import { isTveSourceType } from '../../tuners/channelSourceMap.js';
@@ -35,6 +37,8 @@ export interface LiveRequest {
   channel: string;
   quality: QualityName;
   path: StreamPath;
+  /** The viewer's consumer key. */
+  consumer: string;
   source: StreamSource;
   /** Set when a viewer asks for a lower quality because the connection is slow: the viewer's consumer key. */
   downshiftFor: string | null;
@@ -46,7 +50,7 @@ const READY_POLL_MS = 200;
 const READY_POLLS = 150;
 
 export async function serveLivePlaylist(res: ServerResponse, request: LiveRequest): Promise<void> {
-  const { channel, quality, path, source, downshiftFor, prewarm, surround } = request;
+  const { channel, quality, path, consumer, source, downshiftFor, prewarm, surround } = request;
   const device = source.consumesTuner ? getPrimaryDevice() : null;
   if (source.consumesTuner && device === null)
     return json(res, 503, { error: 'No HDHomeRun device available' });
@@ -68,7 +72,13 @@ export async function serveLivePlaylist(res: ServerResponse, request: LiveReques
     const { status, body, headers } = startRefusal(error);
     return json(res, status, body, headers);
   }
-  await servePlayable(res, channel);
+  const endWait = waitForStart(channel, consumer);
+  try {
+    await servePlayable(res, channel);
+  } finally {
+    endWait();
+    if (!res.headersSent) releaseStart(channel, consumer);
+  }
 }
 
 /** Returns true while the channel streams or a failed start is about to be retried. */
@@ -95,12 +105,10 @@ async function isEncrypted({
   return true;
 }
 
-/**
- * Waits until the stream is playable and sends the playlist. It also waits when the caller has left, who may
- * return and then finds the stream running.
- */
+/** Waits until the stream is playable and sends the playlist. Stops waiting when the viewer has left. */
 async function servePlayable(res: ServerResponse, channel: string): Promise<void> {
   for (let polls = 0; polls <= READY_POLLS; polls += 1) {
+    if (res.destroyed) return;
     const playlist = resolveReadyPlaylist(getStreamOutputDir(channel), streamRungCount(channel));
     if (playlist !== null && servePlaylistOnce(res, playlist, forNewPlayer) === 'served')
       return touchStream(channel);

@@ -13,6 +13,8 @@ export interface RouteRequest {
   path: StreamPath;
   /** The viewer's id. Only peer-to-peer requests have one. */
   viewer: string | null;
+  /** The viewer's consumer key, which tells the viewers of one channel apart as far as possible. */
+  consumer: string;
 }
 
 export interface Route {

@@ -1,9 +1,10 @@
 /** Serves live channels: playlists, segments, and the messages that players send while watching. */
+import { getLiveBreaks } from '../../analysis/liveBreaks.js';
 import type { QualityName } from '../../live/streamer.js';
 import {
   clampQualityForPath,
-  consumerKey,
   getStartupStatus,
+  getStreamAudioInfo,
   getStreamOutputDir,
   HOME_SEGMENT_SEC,
   isPlayable,
@@ -14,6 +15,7 @@ import {
   releaseStream,
   remoteLiveWindow,
   streamSegmentSec,
+  streamWindowMaxSec,
   touchStream,
 } from '../../live/streamer.js';
 import { endRemoteSession, noteRemoteProgress } from '../../viewers/remoteSessions.js';
@@ -27,7 +29,8 @@ import { denyPlaylistSource, denyUnreadyNetwork } from './playlistSources.js';
 import type { RouteRequest } from './route.js';
 
 /** Starts or joins a channel. All checks that may refuse the request come before a tuner is used. */
-export async function livePlaylist({ res, params, query, path, viewer }: RouteRequest): Promise<void> {
+export async function livePlaylist(request: RouteRequest): Promise<void> {
+  const { res, params, query, path, viewer, consumer } = request;
   const [channel = ''] = params;
   const prewarm = isPrewarmQuery(query);
   if (prewarm && path !== 'lan') {
@@ -48,9 +51,12 @@ export async function livePlaylist({ res, params, query, path, viewer }: RouteRe
     if (!isStreamingOrRetrying(channel) && (await denyUnreadyNetwork(res, source))) return;
     // Only peer-to-peer viewers can be told apart, so only they can lower the quality alone.
     const isDownshift = query.get('reason') === 'downshift' && viewer !== null;
-    const downshiftFor = isDownshift ? consumerKey(path, viewer) : null;
+    const downshiftFor = isDownshift ? consumer : null;
     const surround = isSurroundQuery(query);
-    await serveLivePlaylist(res, { channel, quality, path, source, downshiftFor, prewarm, surround });
+    await serveLivePlaylist(res, {
+      ...{ channel, quality, path, consumer, source },
+      ...{ downshiftFor, prewarm, surround },
+    });
   } catch (error) {
     answerFailure(res, `live tune of ${channel} failed`, error, 'Stream failed to start');
   }
@@ -90,11 +96,11 @@ export function segment({ req, res, params }: RouteRequest): void | Promise<void
  * The viewer has left. The stream is kept for a while, because it may have other viewers or this one may
  * return.
  */
-export function stop({ res, params, query, path }: RouteRequest): void {
+export function stop({ res, params, query, path, consumer }: RouteRequest): void {
   const [channel = ''] = params;
   const reason = parseReleaseReason(query.get('reason'));
   endRemoteSession(path, 'live', channel);
-  releaseStream(channel, reason);
+  releaseStream(channel, reason, consumer);
   json(res, 200, { stopped: true, channel, reason });
 }
 
@@ -112,6 +118,20 @@ export function progress({ res, params, query, path }: RouteRequest): void {
 
 export function startupStatus({ res, params }: RouteRequest): void {
   json(res, 200, getStartupStatus(params[0] ?? ''));
+}
+
+/** Asking for the commercial breaks does not prove a viewer: players ask about channels that they do not show. */
+export function breakState({ res, params }: RouteRequest): void {
+  const [channel = ''] = params;
+  const breaks = getLiveBreaks(channel);
+  if (breaks === null) {
+    json(res, 404, { error: 'no live stream on this channel', code: 'no_stream' });
+    return;
+  }
+  const windowMaxSec = streamWindowMaxSec(channel);
+  const audio = getStreamAudioInfo(channel);
+  const body = { ...breaks, ...(windowMaxSec && { windowMaxSec }), ...(audio && { audio }) };
+  json(res, 200, body, { 'Cache-Control': 'no-store' });
 }
 
 /**
