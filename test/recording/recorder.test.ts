@@ -174,9 +174,16 @@ test('overtime extends a recording up to its cap, and a capture without a pictur
   await home.record();
   const [recording] = recorder.getActiveRecordings();
   if (!recording) throw new Error('nothing records');
-  const { scheduleId, recordingId, deadlineAt, scheduleEndMs, filePath } = recording;
-  const extendTo = (minutes: number) =>
-    recorder.updateRecordingDeadline(scheduleId, scheduleEndMs + minutes * 60_000);
+  const { scheduleId, recordingId, deadlineAt, filePath } = recording;
+  const extendTo = (minutes: number) => {
+    const effEndMs = deadlineAt + minutes * 60_000;
+    return recorder.updateRecordingDeadline(scheduleId, {
+      startMs: 0,
+      endMs: effEndMs,
+      effStartMs: 0,
+      effEndMs,
+    });
+  };
   const moved = [-10, Number.NaN, 30, 30, 180, 240].map((minutes) => [
     extendTo(minutes),
     (recording.deadlineAt - deadlineAt) / 60_000,

@@ -69,6 +69,35 @@ test('starts a programme on time when the computer wakes shortly before it', asy
   await vi.waitFor(() => expect(recorder.getActiveRecordings()).toHaveLength(1));
 });
 
+test('records a film to its end when the guide or the user changes its times before it or while it runs', async () => {
+  const film = home.backend.schedules.add(300, 6000, { channel_number: '2.1' });
+  const move = (minutes: number, more = {}) => {
+    const later = (time: string) => new Date(Date.parse(time) + minutes * MIN).toISOString();
+    Object.assign(film, { start_time: later(film.start_time), end_time: later(film.end_time), ...more });
+  };
+  const deadline = () => recorder.getActiveRecordings()[0]?.deadlineAt ?? 0;
+  const endsOnTime = (paddingMin: number) =>
+    expect(Math.abs(deadline() - Date.parse(film.end_time) - paddingMin * MIN)).toBeLessThan(1000);
+  await start();
+  move(60, { end_padding_min: 5 });
+  await nextPoll();
+  vi.advanceTimersByTime(30 * MIN);
+  expect(home.backend.received('POST /api/recordings/start')).toEqual([]);
+  home.backend.setFault('GET /api/recordings/pending', { body: '<h1>Back soon</h1>' });
+  vi.advanceTimersByTime(35 * MIN);
+  await vi.waitFor(() => expect(recorder.getActiveRecordings()).toHaveLength(1));
+  endsOnTime(5);
+
+  home.backend.setFault('GET /api/recordings/pending', null);
+  move(0, { end_padding_min: 45 });
+  await nextPoll();
+  endsOnTime(45);
+  move(60); // the new start lies ahead
+  await nextPoll();
+  endsOnTime(45);
+  expect(home.backend.schedules.begun.size).toBe(1);
+});
+
 test('reports a programme as missed because no tuner became free', async () => {
   home.backend.schedules.add(0, 50, { channel_number: '2.1' });
   await Promise.all([home.record(), home.record()]);

@@ -57,6 +57,8 @@ const MISSED_LOOKBACK_MS = 7 * 24 * 60 * 60 * 1000;
 
 const preFlightTimers: Timers = new Map();
 const recordingTimers: Timers = new Map();
+/** The schedules for which the timers were set, as JSON. */
+const armedAs = new Map<string, string>();
 /** The schedules that were recorded in this run, however that ended. They are not started again. */
 const completedScheduleIds = new Set<string>();
 const recordingToSchedule = new Map<string, string>();
@@ -101,7 +103,7 @@ export function pollScheduleNow(): void {
 export function stopScheduler(): void {
   if (pollTimer !== null) clearInterval(pollTimer);
   pollTimer = null;
-  for (const timers of [preFlightTimers, recordingTimers]) cancelTimers(timers, () => true);
+  disarm(() => true);
   completedScheduleIds.clear();
   recordingToSchedule.clear();
   refusals.clear();
@@ -142,32 +144,44 @@ export function getLastPollAt(): number | null {
 }
 
 async function poll(): Promise<void> {
-  let rows: unknown[];
+  const schedules = await fetchSchedules();
+  if (pollTimer === null) return; // the scheduler was stopped during the request
+  if (schedules !== null) {
+    lastPolledSchedules = schedules;
+    lastPollAt = Date.now();
+    console.log(`[scheduler] Poll: ${schedules.length} schedule(s)`);
+    const listed = new Set(schedules.map(({ id }) => id));
+    disarm((id) => !listed.has(id));
+  }
+  // Without an answer the last list counts, so that a recording that could not start is tried again.
+  for (const schedule of lastPolledSchedules) scheduleItem(schedule);
+}
+
+/** Returns null when the backend does not answer. */
+async function fetchSchedules(): Promise<Schedule[] | null> {
   try {
     const { data } = await getApiClient().get('/api/recordings/pending');
+    // A proxy's error page is not a list. Treated as an empty one, it would cancel all recordings.
+    if (typeof data !== 'object') throw new Error('something other than the backend answered');
     const { schedules, data: listed } = asRecord(data);
-    rows = [data, schedules, listed].find((value) => Array.isArray(value)) ?? [];
+    const rows = [data, schedules, listed].find((value) => Array.isArray(value)) ?? [];
+    return rows.map(normalizeSchedule);
   } catch (error) {
     console.error(`[scheduler] Poll failed — ${failureMessage(error)}`);
-    return;
+    return null;
   }
-  if (pollTimer === null) return; // the scheduler was stopped during the request
-  const schedules = rows.map(normalizeSchedule);
-  lastPolledSchedules = schedules;
-  lastPollAt = Date.now();
-  console.log(`[scheduler] Poll: ${schedules.length} schedule(s)`);
-  const listed = new Set(schedules.map(({ id }) => id));
-  for (const timers of [preFlightTimers, recordingTimers]) cancelTimers(timers, (id) => !listed.has(id));
-  for (const schedule of schedules) scheduleItem(schedule);
 }
 
 function scheduleItem(schedule: Schedule): void {
   const { id, title, startTime, endTime } = schedule;
   const window = effectiveWindow(schedule);
   const now = Date.now();
+  const hasChanged = armedAs.has(id) && armedAs.get(id) !== JSON.stringify(schedule);
+  if (hasChanged && !Number.isNaN(window.effStartMs + window.effEndMs)) disarm((armed) => armed === id);
   const step = nextStep(window, now, {
     isCompleted: completedScheduleIds.has(id),
     isActive: isStartingOrRecording(id),
+    hardCapAt: getActiveRecordings().find(({ scheduleId }) => scheduleId === id)?.hardCapAt ?? Infinity,
     hasUnreportedEnd: hasUnreportedEnd(id),
     isLeftToAnother: wasLeftToAnotherAgent(id),
     isArmed: recordingTimers.has(id),
@@ -184,10 +198,10 @@ function scheduleItem(schedule: Schedule): void {
       noteMissed(schedule, window);
       break;
     case 'extend':
-      updateRecordingDeadline(id, window.endMs);
+      updateRecordingDeadline(id, window);
       break;
     case 'catchUp': {
-      cancelTimers(recordingTimers, (armed) => armed === id); // the poll started it first
+      disarm((armed) => armed === id); // the poll started it first
       const leftSec = Math.round((window.effEndMs - now) / 1000);
       console.log(
         `[scheduler] Catch-up: "${title}" should be recording — starting now with ${leftSec}s remaining`,
@@ -218,6 +232,7 @@ function missCauseFor(schedule: Schedule): string | undefined {
 
 function arm(schedule: Schedule, effStartMs: number, now: number): void {
   const { id, title } = schedule;
+  armedAs.set(id, JSON.stringify(schedule));
   const untilStartMs = effStartMs - now;
   const untilPreFlightMs = untilStartMs - config.preFlightWindowMs;
   const preFlight = () => {
@@ -266,11 +281,14 @@ function setTimer(timers: Timers, id: string, atMs: number, action: () => void):
   timers.set(id, setClockTimer(atMs, fire));
 }
 
-function cancelTimers(timers: Timers, isMeant: (id: string) => boolean): void {
-  for (const [id, timer] of timers) {
-    if (!isMeant(id)) continue;
-    timer.cancel();
-    timers.delete(id);
+/** Cancels the timers of some schedules. */
+function disarm(isMeant: (id: string) => boolean): void {
+  for (const id of [...armedAs.keys()].filter(isMeant)) {
+    for (const timers of [preFlightTimers, recordingTimers]) {
+      timers.get(id)?.cancel();
+      timers.delete(id);
+    }
+    armedAs.delete(id);
   }
 }
 

@@ -207,6 +207,7 @@ function launch(
       tunerUse,
       startedAt: new Date(now),
       scheduleEndMs,
+      paddedEndMs: now + durationMs,
       deadlineAt: now + durationMs,
       hardCapAt: now + durationMs + OVERTIME_HARD_CAP_MS,
       deadlineTimer: null,

@@ -25,6 +25,8 @@ export interface ActiveRecording {
   startedAt: Date;
   /** The programme's end without padding. Overtime moves it. */
   scheduleEndMs: number;
+  /** The end with padding. A later one in the schedule extends the capture. */
+  paddedEndMs: number;
   /** The time at which the capture is stopped. Overtime moves it, but never past `hardCapAt`. */
   deadlineAt: number;
   hardCapAt: number;
