@@ -8,12 +8,12 @@ import { getApiClient } from '../../session/api.js';
 import { failureMessage } from '../../session/http.js';
 import { missReasonCodeFor } from '../core/sleepJournal.js';
 import { resolveStreamUrl } from '../live/streamSource.js';
-import { notifyMissed } from '../notifications/raisers.js';
+import { notifyDeviceUnreachable, notifyMissed } from '../notifications/raisers.js';
+import { onTunerFreed } from '../tuners/tunerUse.js';
 import type { ClockTimer } from '../util/clockTimer.js';
 import { setClockTimer } from '../util/clockTimer.js';
 import { asRecord } from '../util/records.js';
 import { hasUnreportedEnd } from './captureNotes.js';
-import type { OutcomeCode } from './outcome.js';
 import { willBeRetried } from './outcome.js';
 import {
   getActiveRecordings,
@@ -62,8 +62,8 @@ const armedAs = new Map<string, string>();
 /** The schedules that were recorded in this run, however that ended. They are not started again. */
 const completedScheduleIds = new Set<string>();
 const recordingToSchedule = new Map<string, string>();
-/** The reason for the recorder's last refusal of each schedule. */
-const refusals = new Map<string, OutcomeCode>();
+/** Why each schedule could not be recorded the last time. */
+const refusals = new Map<string, string>();
 const missedSchedules = new Map<string, { schedule: Schedule; endedAtMs: number }>();
 let lastPolledSchedules: Schedule[] = [];
 let lastPollAt: number | null = null;
@@ -81,10 +81,15 @@ on('stop', (recordingId) => {
   console.log(`[scheduler] Schedule ${scheduleId} marked completed — won't re-record`);
 });
 onOutcome((outcome) => {
-  if (!willBeRetried(outcome)) return;
-  const { scheduleId, code } = outcome;
-  completedScheduleIds.delete(scheduleId);
-  if (code !== undefined) refusals.set(scheduleId, code);
+  if (willBeRetried(outcome)) tryAgain(outcome.scheduleId, outcome.code);
+});
+on('refused', ({ scheduleId, code }) => {
+  tryAgain(scheduleId, code);
+  if (code === 'DEVICE_UNREACHABLE') notifyDeviceUnreachable(true);
+});
+onTunerFreed(() => {
+  for (const schedule of lastPolledSchedules)
+    if (refusals.get(schedule.id) === 'NO_TUNER_AVAILABLE') scheduleItem(schedule);
 });
 
 export function startScheduler(): void {
@@ -154,7 +159,13 @@ async function poll(): Promise<void> {
     disarm((id) => !listed.has(id));
   }
   // Without an answer the last list counts, so that a recording that could not start is tried again.
-  for (const schedule of lastPolledSchedules) scheduleItem(schedule);
+  for (const schedule of lastPolledSchedules) scheduleItem(schedule, { isPoll: true });
+}
+
+/** Lets the next poll start the schedule again. */
+function tryAgain(scheduleId: string, code: string | undefined): void {
+  completedScheduleIds.delete(scheduleId);
+  if (code !== undefined) refusals.set(scheduleId, code);
 }
 
 /** Returns null when the backend does not answer. */
@@ -172,7 +183,7 @@ async function fetchSchedules(): Promise<Schedule[] | null> {
   }
 }
 
-function scheduleItem(schedule: Schedule): void {
+function scheduleItem(schedule: Schedule, { isPoll = false } = {}): void {
   const { id, title, startTime, endTime } = schedule;
   const window = effectiveWindow(schedule);
   const now = Date.now();
@@ -206,7 +217,7 @@ function scheduleItem(schedule: Schedule): void {
       console.log(
         `[scheduler] Catch-up: "${title}" should be recording — starting now with ${leftSec}s remaining`,
       );
-      void record(schedule, { verb: 'catch up', label: 'Catch-up recording' });
+      void record(schedule, { verb: 'catch up', label: 'Catch-up recording', isPoll });
       break;
     }
     case 'arm':
@@ -226,7 +237,7 @@ function noteMissed(schedule: Schedule, { startMs, effEndMs }: ScheduleWindow): 
 
 function missCauseFor(schedule: Schedule): string | undefined {
   const { effStartMs, effEndMs } = effectiveWindow(schedule);
-  const cause = storedPreflightFailure(schedule.id)?.code ?? refusals.get(schedule.id);
+  const cause = refusals.get(schedule.id) ?? storedPreflightFailure(schedule.id)?.code;
   return cause ?? missReasonCodeFor(effStartMs, effEndMs) ?? undefined;
 }
 
@@ -250,24 +261,29 @@ function arm(schedule: Schedule, effStartMs: number, now: number): void {
     preFlight();
   }
   setTimer(recordingTimers, id, effStartMs, () => {
-    void record(schedule, { verb: 'record', label: 'Recording' });
+    void record(schedule, { verb: 'record', label: 'Recording', isPoll: false });
   });
   console.log(`[scheduler] Recording scheduled in ${minutes(untilStartMs)} min: "${title}"`);
 }
 
 /** Records a schedule. Never rejects, because the recorder reports failures itself. */
-async function record(schedule: Schedule, { verb, label }: { verb: string; label: string }): Promise<void> {
-  const { title } = schedule;
+async function record(
+  schedule: Schedule,
+  { verb, label, isPoll }: { verb: string; label: string; isPoll: boolean },
+): Promise<void> {
+  const { id, title } = schedule;
   try {
     const source = resolveStreamUrl(schedule);
     if (!source.ok) {
       console.error(`[scheduler] Cannot ${verb} "${title}" (${source.code}): ${source.message}`);
+      refusals.set(id, source.code);
+      if (source.code === 'DEVICE_UNREACHABLE') notifyDeviceUnreachable(true);
       return;
     }
     await warmTveForSchedule(schedule);
     // The computer may have slept, or the warm-up may have taken long.
     const leftMs = effectiveWindow(schedule).effEndMs - Date.now();
-    if (leftMs > 0) await startRecording(schedule, source.url, leftMs);
+    if (leftMs > 0) await startRecording(schedule, source.url, leftMs, { isPoll });
   } catch (error) {
     console.error(`[scheduler] ${label} error for "${title}"`, error);
   }
