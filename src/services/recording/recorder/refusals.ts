@@ -37,7 +37,8 @@ export async function refuse(
   remember(id, { begun: isTold ? null : known, isTold });
   emit('refused', { scheduleId: id, code: 'NO_TUNER_AVAILABLE' });
   if (!isTold) return;
-  if (!wasTold) announceNoStart(schedule, id, { result: 'prevented', code: 'NO_TUNER_AVAILABLE', reason });
+  const told = { result: 'prevented', code: 'NO_TUNER_AVAILABLE', reason } as const;
+  if (!wasTold) announceNoStart(schedule, known?.recordingId ?? id, told);
   if (known !== null) await endRefused(known, reason);
   else if (!wasTold) await reportFailure(id, reason);
 }
