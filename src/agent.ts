@@ -8,6 +8,7 @@ import {
   stopSkipDetectionBackfill,
 } from './services/analysis/commercialDetector.js';
 import { startLiveBreaks, stopLiveBreaks } from './services/analysis/liveBreaks.js';
+import { startSegmentDetection, stopSegmentDetection } from './services/analysis/segmentDetector.js';
 import {
   backendDns01Hook,
   setDirectChangeListener,
@@ -165,6 +166,7 @@ const READY: Step[] = [
   { why: 'everything that a recording needs has started', run: startScheduler },
   { why: 'it deletes the recordings that the user has removed', run: startPurgeWorker },
   { why: 'it reports the commercial breaks of recordings', run: startSkipDetectionBackfill },
+  { why: 'it compares episodes whose commercial breaks are known', run: startSegmentDetection },
   { why: 'players show when a live channel has commercials', run: startLiveBreaks },
   { why: 'the list of recent recordings shows posters', run: startArtworkRefresh },
   { why: 'the tray menu offers a new version', run: startUpdateCheck },
@@ -206,6 +208,7 @@ const QUIT_THEN: (() => void)[] = [
   stopSignalPoller,
   stopPurgeWorker,
   stopSkipDetectionBackfill,
+  stopSegmentDetection,
   stopArtworkRefresh,
   stopHdhrGuidePush,
   () => void stopTve(),
