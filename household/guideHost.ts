@@ -15,7 +15,7 @@ export interface GuideHost extends Router {
 
 const GUIDE_HOURS = 24;
 
-/** Programs reach it when they trust the household's authority, `AUTHORITY_FILE`. */
+/** Programs can only connect if they trust the certificate authority in `AUTHORITY_FILE`. */
 export async function startGuideHost(): Promise<GuideHost> {
   const router = await startSecureHost();
   const boxes: TunerBox[] = [];

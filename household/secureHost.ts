@@ -1,4 +1,4 @@
-/** An https host of the simulated internet. Programs reach it when they trust the household's authority, `AUTHORITY_FILE`. */
+/** Simulates an HTTPS host. Programs can only connect if they trust the certificate authority in `AUTHORITY_FILE`. */
 import type { Router } from './backend/router.js';
 import { startRouter } from './backend/router.js';
 import { prepareAuthority, siteCertificate } from './provider/authority.js';
@@ -6,5 +6,5 @@ import { prepareAuthority, siteCertificate } from './provider/authority.js';
 export async function startSecureHost(): Promise<Router> {
   prepareAuthority();
   const router = await startRouter(0, siteCertificate());
-  return { ...router, url: router.url.replace('127.0.0.1', 'localhost') }; // the certificate holds names alone
+  return { ...router, url: router.url.replace('127.0.0.1', 'localhost') }; // the certificate is valid for names, not for addresses
 }

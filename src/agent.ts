@@ -4,6 +4,10 @@ import { config } from './config.js';
 import type { QuitTask } from './quit.js';
 import { installQuit, isQuitting } from './quit.js';
 import {
+  startSkipDetectionBackfill,
+  stopSkipDetectionBackfill,
+} from './services/analysis/commercialDetector.js';
+import {
   backendDns01Hook,
   setDirectChangeListener,
   setDirectDns01Hook,
@@ -159,6 +163,7 @@ const READY: Step[] = [
   { why: 'a scheduled recording may come from a channel of the TV provider', run: startProviderChannels },
   { why: 'everything that a recording needs has started', run: startScheduler },
   { why: 'it deletes the recordings that the user has removed', run: startPurgeWorker },
+  { why: 'it reports the commercial breaks of recordings', run: startSkipDetectionBackfill },
   { why: 'the list of recent recordings shows posters', run: startArtworkRefresh },
   { why: 'it needs a tuner, and waits if none has been found yet', run: startHdhrGuidePush },
   {
@@ -197,6 +202,7 @@ const QUIT_THEN: (() => void)[] = [
   stopHeartbeat,
   stopSignalPoller,
   stopPurgeWorker,
+  stopSkipDetectionBackfill,
   stopArtworkRefresh,
   stopHdhrGuidePush,
   () => void stopTve(),
@@ -332,9 +338,9 @@ function showOnline(): void {
   setState('online');
 }
 
-function sweepOrphans(): void {
+async function sweepOrphans(): Promise<void> {
   try {
-    sweepOrphanFfmpeg();
+    await sweepOrphanFfmpeg();
   } catch (error) {
     console.warn('[main] orphan ffmpeg sweep failed', error);
   }

@@ -1,4 +1,4 @@
-/** A player's page that watches over a WebRTC data channel. `signal` hands the page's offer to the backend. */
+/** Connects a player's page to the recorder with WebRTC. `signal` sends the page's offer and returns the answer. */
 window.connectRecorder = async (signal, ticket) => {
   const connection = new RTCPeerConnection();
   const channel = connection.createDataChannel('korva', { protocol: 'p2p/1' });
@@ -36,7 +36,7 @@ window.connectRecorder = async (signal, ticket) => {
         .then((body) => entry.resolve({ status: entry.status, body }));
   };
 
-  /** Resolves with the status and the whole body. */
+  /** Sends a request, and resolves with the status and the whole body. */
   function ask(path, range) {
     return new Promise((resolve, reject) => {
       const id = nextId++;
@@ -45,7 +45,7 @@ window.connectRecorder = async (signal, ticket) => {
     });
   }
 
-  /** Lets hls.js read playlists and segments over the channel. */
+  /** Loads playlists and segments over the data channel, for hls.js. */
   class Loader {
     constructor() {
       const times = () => ({ start: 0, first: 0, end: 0 });

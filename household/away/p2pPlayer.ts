@@ -46,7 +46,7 @@ export interface P2pOffer {
   readonly channel: DataChannel;
 }
 
-/** A player that asks for a connection and has got no answer yet. */
+/** Creates a player's connection and its offer, for which there is no answer yet. */
 export async function offerP2p({
   label = P2P_CHANNEL_LABEL,
   protocol = P2P_PROTOCOL,

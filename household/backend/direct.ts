@@ -7,7 +7,7 @@ import type { Answer, BackendRequest, Router } from './router.js';
 export interface DirectState {
   readonly deviceKey: Buffer;
   readonly deviceId: string;
-  /** Who certifies the recorders' names; the records that prove them are published at its name server. */
+  /** The certificate authority for the recorders' names. The backend publishes TXT records at its name server. */
   authority: Authority | null;
   /** The `direct` member of every heartbeat reply. Undefined leaves it out. */
   reply: JsonRecord | null | undefined;

@@ -47,7 +47,7 @@ export function addLibraryItemRoutes(router: Router): LibraryItemsState {
       const source_path = String(item.source_path);
       const older = known.get(source_path);
       const row = older ?? { id: randomUUID(), source_path, agent_id: `device-of-${account}` };
-      Object.assign(row, item);
+      Object.assign(row, item, { is_recording: item.recording_id !== undefined });
       if (!older) state.items.push(row);
       return { id: row.id, source_path, created: !older };
     });
@@ -64,6 +64,21 @@ export function addLibraryItemRoutes(router: Router): LibraryItemsState {
     if (!item) return NOT_FOUND;
     state.items = state.items.filter((row) => row !== item);
     return { status: 204 };
+  });
+
+  router.route('POST /api/library/items/:id/skip-markers', ({ account, params, body }) => {
+    const item = find(account, params.id);
+    if (!item) return NOT_FOUND;
+    item.skip_markers = body.markers;
+    return { body: {} };
+  });
+
+  router.route('POST /api/library/items/:id/segment-markers', ({ account, params, body }) => {
+    const item = find(account, params.id);
+    if (!item) return NOT_FOUND;
+    item.segment_markers = body.markers;
+    item.segment_rule_version = body.rule_version;
+    return { body: {} };
   });
 
   router.route('POST /api/library/items/:id/subtitles', ({ account, params, body }) => {

@@ -1,6 +1,6 @@
 /**
- * Returns the milliseconds that each way of doing the same takes. The ways take turns, and the fastest round of each
- * counts: whatever else runs on the computer only adds.
+ * Runs several functions in turns, and returns the duration of the fastest run of each in milliseconds. The fastest run is
+ * the most accurate one, because other programs on the computer only make a run slower.
  */
 export async function fastest(rounds: number, ways: readonly (() => Promise<unknown>)[]): Promise<number[]> {
   const ms = ways.map(() => Infinity);

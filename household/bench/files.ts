@@ -4,7 +4,7 @@
  */
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
-import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -21,7 +21,6 @@ const RECORDING_MIB = 512;
 export async function benchFiles(): Promise<void> {
   if (nginxIsMissing()) return;
   const folder = mkdtempSync(join(tmpdir(), 'bench-'));
-  chmodSync(folder, 0o755); // nginx reads the files as another user
   const server = createServer((req, res) => {
     const path = join(folder, req.url ?? '');
     void (req.headers.range

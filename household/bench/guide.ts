@@ -1,4 +1,4 @@
-/** How fast the stations' tables are read, and how long the reading of a large guide holds the agent up. */
+/** Measures how fast the stations' tables are parsed, and how long parsing a large guide blocks the event loop. */
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { PsipCollector } from '../../src/services/guide/psipParser.js';
@@ -7,12 +7,13 @@ import { xmltv } from '../guideHost.js';
 import { CHANNELS } from '../tuner/channels.js';
 import { loadProgramme } from '../tuner/programmes.js';
 import { announce } from '../tuner/stationTables.js';
+import { fastest } from './fastest.js';
 
 const ROUNDS = 10;
-/** What one ATSC 1.0 transmission carries. */
+/** The bit rate of one ATSC 1.0 signal. */
 const BROADCAST_BYTES_PER_SEC = 19_390_000 / 8;
 const CHUNK_BYTES = 65_536;
-/** With a day of programmes for each of these channels, a guide has 5 MB. */
+/** With this many channels, the guide for one day has 5 MB. */
 const GUIDE_CHANNELS = 180;
 
 export async function benchGuide(): Promise<void> {
@@ -23,13 +24,15 @@ export async function benchGuide(): Promise<void> {
     tables(),
   ]);
   const stream = Buffer.concat(seconds.flat());
-  const readMs = fastest(() => {
-    const collector = new PsipCollector();
-    for (let at = 0; at < stream.length; at += CHUNK_BYTES)
-      collector.push(stream.subarray(at, at + CHUNK_BYTES));
-  });
+  const [readMs = 0] = await fastest(ROUNDS, [
+    async () => {
+      const collector = new PsipCollector();
+      for (let at = 0; at < stream.length; at += CHUNK_BYTES)
+        collector.push(stream.subarray(at, at + CHUNK_BYTES));
+    },
+  ]);
   const speed = Math.round(stream.length / (readMs / 1000) / BROADCAST_BYTES_PER_SEC);
-  console.log(`the stations' tables: ${speed} times as fast as they are broadcast (100 are wanted)`);
+  console.log(`the stations' tables: ${speed} times as fast as they are broadcast (100 required)`);
 
   const channels = Array.from({ length: GUIDE_CHANNELS }, (_, index) => ({
     number: `${index}.1`,
@@ -44,13 +47,11 @@ export async function benchGuide(): Promise<void> {
   };
   for (const [state, document] of Object.entries(documents)) {
     const ms = await longestTurn(() => parseXmltv(document));
-    console.log(
-      `a guide of ${megabytes} MB, ${state}: holds the agent up for ${ms} ms (300 at the most are wanted)`,
-    );
+    console.log(`a guide of ${megabytes} MB, ${state}: blocks the event loop for ${ms} ms (300 ms allowed)`);
   }
 }
 
-/** Returns for how long the work lets nothing else have its turn, in ms. */
+/** Returns the longest time for which the work blocks the event loop, in milliseconds. */
 async function longestTurn(work: () => Promise<unknown>): Promise<number> {
   const delay = monitorEventLoopDelay({ resolution: 1 });
   delay.enable();
@@ -60,14 +61,4 @@ async function longestTurn(work: () => Promise<unknown>): Promise<number> {
   await sleep(10);
   delay.disable();
   return Math.round(delay.max / 1e6);
-}
-
-/** The fastest round counts: whatever else runs on the computer only adds. */
-function fastest(work: () => unknown): number {
-  const times = Array.from({ length: ROUNDS }, () => {
-    const startedAt = performance.now();
-    work();
-    return performance.now() - startedAt;
-  });
-  return Math.min(...times);
 }

@@ -1,4 +1,4 @@
-/** Measures a large library. The agent is this file in a process of its own, so that only its work is measured. */
+/** Measures a large library. The agent runs in its own process, so that only its work is measured. */
 import { fork } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
@@ -18,7 +18,7 @@ const GUARD_CALLS = 2000;
 const IDLE_LIMIT_MS = 20_000;
 const THIS_FILE = fileURLToPath(import.meta.url);
 
-/** Prints a row for a scan in which nothing has changed, and one for the check of the agent's own recordings. */
+/** Prints the duration of a scan without changes, and of the check whether a file is one of the agent's recordings. */
 export async function benchLibrary(): Promise<void> {
   const home = mkdtempSync(join(tmpdir(), 'bench-'));
   const backend = await startBackend();
@@ -37,7 +37,7 @@ export async function benchLibrary(): Promise<void> {
   }
 }
 
-/** Makes files that take no room on the disk, and lets the library list them already. */
+/** Creates files that use no disk space, and adds them to the library. */
 function addFilms({ library, libraryItems }: Backend, films: string): void {
   const owner = { agent_id: 'device-of-ann' };
   library.folders.set('ann', [{ id: 'films', path: films, enabled: true, ...owner }]);
@@ -62,7 +62,7 @@ async function benchScan(print: typeof console.log): Promise<void> {
   const heldMs = (loop.max / 1e6).toFixed(0);
   if (scanned !== FILES || created + removed > 0) throw new Error(error ?? 'the scan found changes');
   loop.reset();
-  await sleep(Math.min(took, IDLE_LIMIT_MS)); // what the rest of the computer does to the figure
+  await sleep(Math.min(took, IDLE_LIMIT_MS)); // measures the delay that other programs cause
   const idleMs = (loop.max / 1e6).toFixed(0);
   loop.disable();
   print(
@@ -83,7 +83,7 @@ async function benchGuard(home: string, print: typeof console.log): Promise<void
       const record = { version: 1, schedule_id: `s-${n}`, source_path: real_path, real_path };
       writeFileSync(join(folder, `s-${n}.json`), JSON.stringify(record));
     }
-    await assertOwnRecording(path); // reads the records
+    await assertOwnRecording(path); // loads the records into memory
     let best = Infinity;
     for (let call = 0; call < GUARD_CALLS; call += 1) {
       const start = performance.now();

@@ -61,7 +61,7 @@ export async function benchLink(): Promise<void> {
   }
 }
 
-/** Returns the MB/s of each way. */
+/** Returns the speed of each function in MB/s. */
 async function speeds(farEnd: ChildProcess, ways: (() => unknown)[]): Promise<number[]> {
   const untilArrived = ways.map((send) => async () => {
     const arrived = once(farEnd, 'message');

@@ -1,4 +1,4 @@
-/** How fast a recording reaches one peer-to-peer player. The player is this same file as a process of its own. */
+/** Measures how fast a recording is sent to a peer-to-peer player. This file is also the program of the player. */
 import { fork } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
@@ -24,9 +24,9 @@ const LOW_WATER_BYTES = MIB / 4;
 const ROUNDS = 10;
 const THIS_FILE = fileURLToPath(import.meta.url);
 
-/** Prints one row: the whole way from the file to the player, beside what the library alone can send. */
+/** Prints the speed from the file to the player, and compares it with the speed of the WebRTC library alone. */
 export async function benchP2p(): Promise<void> {
-  const network = await startHomeNetwork(); // the library finds no way over loopback
+  const network = await startHomeNetwork(); // the library does not connect over the loopback interface
   const folder = mkdtempSync(join(tmpdir(), 'bench-'));
   const film = join(folder, 'film.ts');
   writeFileSync(film, randomBytes(FILM_BYTES));
@@ -61,7 +61,7 @@ export async function benchP2p(): Promise<void> {
   }
 }
 
-/** Lets the library send a film of one message over and over, with the agent's limits for its send buffer. */
+/** Answers each request with the size of a film, by repeating one message. The send buffer has the agent's limits. */
 async function answerBare(connection: PeerConnection, offer: string): Promise<string> {
   connection.onDataChannel((channel) => {
     channel.onClosed(() => {});
@@ -92,7 +92,10 @@ async function answerBare(connection: PeerConnection, offer: string): Promise<st
   return connection.localDescription()?.sdp ?? '';
 }
 
-/** Asks the one or the other for the film, as the bench says, and tells when it has come. */
+/**
+ * Requests the film from the agent or from the bare library, as the benchmark demands, and reports when it has
+ * arrived.
+ */
 async function runPlayer(ticket: string): Promise<void> {
   const connect = () =>
     connectP2pPlayer(async (offer) => {

@@ -1,4 +1,7 @@
-/** What it costs to relay a TV provider's networks. The provider is this same file as a process of its own. */
+/**
+ * Measures the cost of relaying a TV provider's networks. This file is also the program of the provider and the
+ * relay.
+ */
 import { fork, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
@@ -12,7 +15,7 @@ const NETWORKS = 6; // each sends 8 Mbit/s
 const MEASURED_SEC = 20;
 const THIS_FILE = fileURLToPath(import.meta.url);
 
-/** Prints the processor time and the event loop's delay while as many ffmpeg processes read the networks as they are sent. */
+/** Prints the relay's processor time and event loop delay while one ffmpeg process plays each network. */
 export async function benchProvider(): Promise<void> {
   const env = { ...process.env, NODE_EXTRA_CA_CERTS: AUTHORITY_FILE };
   const provider = fork(THIS_FILE, ['provider-process'], { execArgv: ['--import', 'tsx'] });
@@ -25,7 +28,7 @@ export async function benchProvider(): Promise<void> {
 
 async function relayNetworks(): Promise<string> {
   const print = console.log;
-  console.log = () => {}; // the relay tells of every step
+  console.log = () => {}; // hides the log lines of the relay
   const { createFakeShell } = await import('../../src/shell/fake.js');
   const { setShell } = await import('../../src/shell/index.js');
   const { startTveRelay } = await import('../../src/services/tve/relay.js');
@@ -55,7 +58,7 @@ async function relayNetworks(): Promise<string> {
       stdio: 'ignore',
     }),
   );
-  await sleep(10_000); // what a player reads at once to begin with
+  await sleep(10_000); // the first segments are read without waiting
   const delay = monitorEventLoopDelay({ resolution: 1 });
   delay.enable();
   const before = process.cpuUsage();

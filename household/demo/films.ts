@@ -1,4 +1,4 @@
-/** A folder of short films for the demo's library, and what its page asks of the library. */
+/** A folder of short films for the demo's library, and the library's routes for the demo's page. */
 import { execFile } from 'node:child_process';
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import type { DemoHome } from './page.js';
 
-/** By file name, the picture, the tone's frequency and the codecs. Browsers play the first as it is. */
+/** The picture, the tone's frequency and the codecs of each film. Browsers can play the first one without conversion. */
 const FILMS = {
   'Test Card.mp4': [
     'testsrc2=s=640x360:r=25',

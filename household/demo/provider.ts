@@ -1,4 +1,4 @@
-/** Two networks of a TV provider that signs the household in by itself: channels 900 and 901 of the demo. */
+/** Adds two networks of a TV provider as channels 900 and 901 of the demo. They need no sign-in. */
 import type { Backend } from '../backend/backend.js';
 import type { Provider } from '../provider/site.js';
 import { startProvider } from '../provider/site.js';

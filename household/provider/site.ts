@@ -20,7 +20,7 @@ export interface NetworkSwitches {
   wall: null | 'bot check' | 'slow down' | 'down';
   /** Whether the user's contract with the provider includes the network. */
   inContract: boolean;
-  /** Before it plays, its page shows a message, opens windows and asks to send notifications. */
+  /** If true, the network's page shows a message, opens windows and asks for notifications before it plays. */
   isIntrusive: boolean;
 }
 
@@ -30,7 +30,7 @@ export interface SiteRequest {
   method: string;
   cookie: string;
   atMs: number;
-  /** 0 until it is answered. */
+  /** The status of the response, or 0 before there is one. */
   status: number;
 }
 

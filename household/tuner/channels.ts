@@ -9,7 +9,7 @@ export interface BoxChannel {
   frequencyHz: number;
   /** True for an encrypted channel. It is in the lineup, but cannot be streamed. */
   drm?: boolean;
-  /** Good where it is left out. */
+  /** Undefined means good reception. */
   reception?: 'weak' | 'none';
 }
 

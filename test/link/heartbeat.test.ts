@@ -7,11 +7,12 @@ import { startHousehold, until } from '../household.js';
 import { recordingsDir } from '../recording/files.js';
 
 /** The free space that the recordings drive reports. With null it reports the actual one. */
-const drive = vi.hoisted((): { freeBytes: number | null } => ({ freeBytes: null }));
+const drive = vi.hoisted((): { freeBytes: number | null; reads: number } => ({ freeBytes: null, reads: 0 }));
 vi.mock('node:fs/promises', async (original) => {
   const real = await original<typeof import('node:fs/promises')>();
   const statfs = async (path: string) => {
     const stats = await real.statfs(path);
+    drive.reads += 1;
     return drive.freeBytes === null ? stats : { ...stats, bavail: drive.freeBytes / stats.bsize };
   };
   return { ...real, statfs };
@@ -158,6 +159,25 @@ test('stops all recordings when the drive is full, without waiting for the backe
   await until(() => ends.length === 4);
   expect(ends).toEqual(['stopped', 'stopped', 'DISK_FULL_RUNTIME', 'DISK_FULL_RUNTIME']);
   expect(heartbeat.getHeartbeatState().lastFailAt).toBeNull(); // the heartbeat has no reply yet
+});
+
+test('when the drive is almost full, ends live streams before it stops a recording', async () => {
+  const live = await import('../../src/services/live/streamer.js');
+  await home.record();
+  const watch = async () => {
+    live.startStream('7.1', home.box.ip, '480p', true, undefined, { deviceBusy: null });
+    drive.freeBytes = 2.14e9;
+    await beat();
+    await until(() => !live.isStreamActive('7.1'));
+  };
+  await watch();
+  drive.freeBytes = 2.2e9; // the segments have been deleted
+  const { reads } = drive;
+  await until(() => drive.reads > reads);
+  await roundTrip();
+  expect(recorder.getActiveRecordings()).toHaveLength(1);
+  await watch();
+  await until(() => recorder.getActiveRecordings().length === 0);
 });
 
 test('notifies of a lost connection after the second failed heartbeat, and when it works again', async () => {

@@ -63,11 +63,17 @@ async function join(channel: string): Promise<Viewer> {
   const request = get(urlOf(channel), { agent: false });
   const [answer] = (await once(request, 'response')) as [IncomingMessage];
   const parts: Buffer[] = [];
-  answer.on('data', (part: Buffer) => parts.push(part)).on('error', () => {});
+  let count = 0; // joining everything at each look would hold up the viewer who is being tested
+  answer
+    .on('error', () => {})
+    .on('data', (part: Buffer) => {
+      parts.push(part);
+      count += part.length;
+    });
   const received = () => Buffer.concat(parts);
   const watch = async (bytes: number) => {
-    const goal = received().length + bytes;
-    await vi.waitFor(() => expect(received().length).toBeGreaterThan(goal));
+    const goal = count + bytes;
+    await vi.waitFor(() => expect(count).toBeGreaterThan(goal));
   };
   return { answer, received, watch, leave: () => request.destroy() };
 }

@@ -3,7 +3,7 @@
  * each recording.
  */
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, statfsSync, statSync } from 'node:fs';
+import { existsSync, mkdirSync, statfsSync, statSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
 import { startHousehold } from '../household.js';
 import { probe } from './files.js';
@@ -31,19 +31,23 @@ async function begin(title: string, seconds?: number): Promise<void> {
 }
 function print(): void {
   for (const { title, result, code, filePath, recordingId } of home.outcomes.splice(0)) {
-    const plays = filePath !== '' && probe(filePath).seconds > 1;
+    const plays = existsSync(filePath) && probe(filePath).seconds > 1;
     const { status } = home.backend.recordings.rows.get(recordingId) ?? {};
     process.stdout.write(`${JSON.stringify([title, result, code ?? '', status, plays])}\n`);
   }
 }
 
-await begin('Pulled out', 8);
+await begin('Pulled out');
+const [pulledOut] = recorder.getActiveRecordings();
 run('umount', '-l', PLUGGED);
+pulledOut?.process.kill('SIGKILL'); // its next write would fail on a real drive
+await until(() => home.outcomes.length > 0 && home.box.openStreams() === 0);
 await home.record({ title: 'While it is away' });
-await until(() => recorder.getActiveRecordings().length === 0);
 print();
 plugIn();
-await until(() => home.outcomes.length > 0);
+const statusOfPulledOut = () => home.backend.recordings.rows.get(pulledOut?.recordingId ?? '')?.status;
+await until(() => statusOfPulledOut() !== 'recording');
+process.stdout.write(`${JSON.stringify(['Plugged in again', statusOfPulledOut()])}\n`);
 print();
 
 await begin('Filled');

@@ -8,8 +8,9 @@ test('reports recordings truthfully when their drive is disconnected, connected 
   const args = ['-rmn', 'sh', '-c', drives, process.execPath, '--import', 'tsx', program];
   const { stdout } = await promisify(execFile)('unshare', args);
   expect(stdout.match(/^\[".*/gm)?.map((line) => JSON.parse(line))).toEqual([
+    ['Pulled out', 'partial', 'RECORDINGS_VOLUME_ABSENT', 'recording', false],
     ['While it is away', 'prevented', 'RECORDINGS_VOLUME_ABSENT', 'failed', false],
-    ['Pulled out', 'completed', '', 'completed', true], // reported only when the drive is connected again
+    ['Plugged in again', 'partial'],
     ['Filled', 'partial', 'FFMPEG_EXIT', 'partial', true],
     ['No room', 'prevented', 'INSUFFICIENT_DISK_SPACE', 'failed', false],
   ]);

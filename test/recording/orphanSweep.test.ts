@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, test } from 'vitest';
 import { getRecordingsDir } from '../../src/services/core/paths.js';
 import {
   orphansAmong,
@@ -15,10 +15,10 @@ afterEach(() => {
   for (const pid of started.splice(0)) if (isAlive(pid)) process.kill(pid, 'SIGKILL');
 });
 
+/** Returns false for a process that has ended, even while its parent has not noticed that. */
 function isAlive(pid: number): boolean {
   try {
-    process.kill(pid, 0);
-    return true;
+    return readFileSync(`/proc/${pid}/cmdline`, 'utf8') !== '';
   } catch {
     return false;
   }
@@ -41,18 +41,21 @@ async function capture(path: string, orphaned: boolean): Promise<number> {
   return pid;
 }
 
-test('ends a capture that a crash left behind, but not one that another program started', async () => {
+test('waits until the captures that a crash left behind have ended, and leaves those of other programs alone', async () => {
   const folder = getRecordingsDir();
   mkdirSync(`${folder}2`);
-  const orphan = await capture(join(folder, 'left behind.ts'), true);
+  const orphans = [
+    await capture(join(folder, 'left behind.ts'), true),
+    await capture(join(folder, 'hanging.ts'), true),
+  ];
+  process.kill(Number(orphans[1]), 'SIGSTOP');
   const strangers = [
     await capture(join(folder, 'converted by the user.ts'), false),
     await capture(join(`${folder}2`, 'not ours.ts'), true),
   ];
-  expect(sweepOrphanFfmpeg()).toBe(1);
-  await vi.waitFor(() => expect(isAlive(orphan)).toBe(false));
-  expect(strangers.map(isAlive)).toEqual([true, true]);
-  expect(sweepOrphanFfmpeg()).toBe(0);
+  expect(await sweepOrphanFfmpeg()).toBe(2);
+  expect([...orphans, ...strangers].map(isAlive)).toEqual([false, false, true, true]);
+  expect(await sweepOrphanFfmpeg()).toBe(0);
 });
 
 const posix = `

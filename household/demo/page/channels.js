@@ -21,7 +21,7 @@ export async function addChannels(agent) {
   byId('stage').append(record);
 
   const lineup = await ask(`${agent}/channels`);
-  const others = await ask('/demo/channels'); // those that need no tuner, such as a TV provider's
+  const others = await ask('/demo/channels'); // channels that need no tuner, such as those of a TV provider
   const added = others.map((row) => ({ GuideNumber: row.guide_number, GuideName: row.guide_name }));
   addList('Channels').replaceChildren(
     ...[...lineup, ...added].map(({ GuideNumber, GuideName, DRM }) =>

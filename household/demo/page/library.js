@@ -1,4 +1,4 @@
-/** Lists the household's library, plays the film that is clicked, and has the folders scanned. */
+/** Lists the household's library, plays the film that is clicked, and can start a scan of the folders. */
 import { addList, ask, button } from './dom.js';
 import { play } from './player.js';
 

@@ -1,4 +1,4 @@
-/** Measures how every channel comes in, and shows the values as they arrive. */
+/** Measures the reception of all channels, and shows each result at once. */
 import { ask, button, byId, tell } from './dom.js';
 
 const PROBLEMS = {

@@ -1,6 +1,6 @@
 /** Checks whether the drive of a folder is connected, and how much space it has. */
 import { lstatSync, readFileSync, readlinkSync, realpathSync, statSync } from 'node:fs';
-import { statfs } from 'node:fs/promises';
+import { stat, statfs } from 'node:fs/promises';
 import { dirname, join, resolve, win32 } from 'node:path';
 import { isInside } from '../util/isInside.js';
 import { orNull } from '../util/orNull.js';
@@ -127,6 +127,16 @@ export async function readVolumeSpace(folder: string, fs: Partial<VolumeFs> = {}
     totalGb: gb(space.totalBytes),
     unverified: false,
   };
+}
+
+/** Returns false when one of the folders does not exist. */
+export async function areOnSameDrive(one: string, other: string): Promise<boolean> {
+  try {
+    const [{ dev }, { dev: otherDev }] = await Promise.all([stat(one), stat(other)]);
+    return dev === otherDev;
+  } catch {
+    return false;
+  }
 }
 
 function checkWindowsDrive(folder: string, fs: VolumeFs): VolumePresence {

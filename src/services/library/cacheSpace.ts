@@ -2,11 +2,10 @@
  * Keeps the media caches from costing a recording: while one runs or is about to, and their common drive is nearly
  * full, they give their space back, first what is needed least. At other times a full drive keeps nobody from watching.
  */
-import { stat } from 'node:fs/promises';
 import { config } from '../../config.js';
 import { setSpaceMaker } from '../core/diskCheck.js';
 import { getMediaCacheDir, getRecordingsDir } from '../core/paths.js';
-import { readVolumeSpace } from '../core/volumes.js';
+import { areOnSameDrive, readVolumeSpace } from '../core/volumes.js';
 import { getActiveRecordings } from '../recording/recorder.js';
 import { getUpcomingSchedules } from '../recording/scheduler.js';
 
@@ -71,13 +70,7 @@ async function isSpaceShort(): Promise<boolean> {
   const recordingsDir = getRecordingsDir();
   const { volumePresent, unverified, availGb } = await readVolumeSpace(recordingsDir);
   if (!volumePresent || unverified || availGb >= config.minDiskPreflightGb) return false;
-  const driveOf = (path: string) =>
-    stat(path).then(
-      ({ dev }) => dev,
-      () => null,
-    );
-  const [drive, cacheDrive] = await Promise.all([driveOf(recordingsDir), driveOf(getMediaCacheDir())]);
-  return drive !== null && drive === cacheDrive;
+  return areOnSameDrive(recordingsDir, getMediaCacheDir());
 }
 
 /** Never rejects. Callers at the same time share one pass. */

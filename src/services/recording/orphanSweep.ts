@@ -5,6 +5,7 @@
 import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { basename, join, resolve, win32 } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { platformEnv } from '../../config.js';
 import { getMediaCacheDir, getRecordingsDir, resolveLiveBufferDir } from '../core/paths.js';
 import { asRecord, isRecord } from '../util/records.js';
@@ -29,6 +30,10 @@ export interface SweepFacts {
 const MAX_LISTING_BYTES = 16 * 1024 * 1024;
 const LISTING_TIMEOUT_MS = 20_000;
 const KILL_TIMEOUT_MS = 10_000;
+const LOOK_INTERVAL_MS = 100;
+/** A process that has not ended by then is killed. Its file can be played all the same. */
+const FORCE_AFTER_MS = 3000;
+const GIVE_UP_AFTER_MS = 6000;
 const MAX_LOGGED_CHARS = 200;
 
 const POWERSHELL_LISTING = `
@@ -40,12 +45,12 @@ if ($found.Count -eq 0) { '[]' } else { ConvertTo-Json -InputObject $found -Comp
 
 /**
  * Called once at start, before the files of these processes are examined. Returns how many processes it
- * ended.
+ * ended. Resolves when they no longer write to their files.
  */
-export function sweepOrphanFfmpeg(): number {
+export async function sweepOrphanFfmpeg(): Promise<number> {
   let processes: ListedProcess[];
   try {
-    processes = process.platform === 'win32' ? listOnWindows() : listOnPosix();
+    processes = listProcesses();
   } catch (error) {
     console.warn('[orphanSweep] could not list processes — skipping sweep', error);
     return 0;
@@ -62,11 +67,12 @@ export function sweepOrphanFfmpeg(): number {
     );
     return 0;
   }
-  const ended = orphans.filter(endOrphan).length;
+  const ended = orphans.filter(endOrphan);
   console.log(
-    `[orphanSweep] reclaimed ${ended} of ${orphans.length} orphaned ffmpeg process(es) — each was holding a tuner`,
+    `[orphanSweep] reclaimed ${ended.length} of ${orphans.length} orphaned ffmpeg process(es) — each was holding a tuner`,
   );
-  return ended;
+  await waitUntilEnded(ended);
+  return ended.length;
 }
 
 export interface Orphan extends ListedProcess {
@@ -117,6 +123,10 @@ export function parseCimProcesses(output: string): ListedProcess[] {
     const { Name, ExecutablePath, CommandLine } = row;
     return [{ pid, ...parent, name: text(Name), exePath: text(ExecutablePath), cmdline: text(CommandLine) }];
   });
+}
+
+function listProcesses(): ListedProcess[] {
+  return process.platform === 'win32' ? listOnWindows() : listOnPosix();
 }
 
 function listOnPosix(): ListedProcess[] {
@@ -188,16 +198,41 @@ function findInstallRoot(): string | null {
 
 function endOrphan({ pid, reason, cmdline }: Orphan): boolean {
   try {
-    if (process.platform === 'win32') {
-      const options = { timeout: KILL_TIMEOUT_MS, windowsHide: true, stdio: 'ignore' } as const;
-      execFileSync('taskkill', ['/PID', String(pid), '/F'], options);
-    } else {
-      process.kill(pid, 'SIGTERM');
-    }
+    kill(pid, 'SIGTERM');
   } catch (error) {
     console.warn(`[orphanSweep] failed to kill pid=${pid} (${reason})`, error);
     return false;
   }
   console.log(`[orphanSweep] reclaimed pid=${pid} — ${reason} :: ${cmdline.slice(0, MAX_LOGGED_CHARS)}`);
   return true;
+}
+
+async function waitUntilEnded(orphans: Orphan[]): Promise<void> {
+  const startedAt = performance.now();
+  let left = orphans;
+  while (left.length > 0) {
+    await delay(LOOK_INTERVAL_MS);
+    const waitedMs = performance.now() - startedAt;
+    try {
+      // The command line is compared as well, because a process that has ended can still be listed without it.
+      const running = new Map(listProcesses().map(({ pid, cmdline }) => [pid, cmdline]));
+      left = left.filter(({ pid, cmdline }) => running.get(pid) === cmdline);
+      if (waitedMs > FORCE_AFTER_MS) for (const { pid } of left) kill(pid, 'SIGKILL');
+    } catch {
+      // A process ended just now, or the list could not be read. The next look decides.
+    }
+    if (waitedMs < GIVE_UP_AFTER_MS || left.length === 0) continue;
+    console.warn(`[orphanSweep] ${left.length} ffmpeg process(es) did not end — going on without waiting`);
+    return;
+  }
+}
+
+/** On Windows the process is always killed, because there is no signal that asks it to end. */
+function kill(pid: number, signal: 'SIGTERM' | 'SIGKILL'): void {
+  if (process.platform !== 'win32') {
+    process.kill(pid, signal);
+    return;
+  }
+  const options = { timeout: KILL_TIMEOUT_MS, windowsHide: true, stdio: 'ignore' } as const;
+  execFileSync('taskkill', ['/PID', String(pid), '/F'], options);
 }

@@ -118,7 +118,7 @@ export function createProviderBrowser(folder: string, idleLimitMs = IDLE_LIMIT_M
 async function startBrowser(profile: string): Promise<Browser> {
   const preferences = join(profile, 'Default', 'Preferences');
   if (!existsSync(preferences)) writeJsonAtomic(preferences, PREFERENCES, { secret: true });
-  // With its cookies the browser would bring back the pages that were open.
+  // The browser restores its session, which would also open the previous pages again.
   await rm(join(profile, 'Default', 'Sessions'), { recursive: true, force: true });
   const browser = await Browser.start(profile, FLAGS);
   await guardWindows(browser);

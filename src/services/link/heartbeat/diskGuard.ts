@@ -1,6 +1,13 @@
-/** Warns the user when the drive is almost full, and stops recordings before it is. */
+/**
+ * Warns the user when the drive is almost full. Before it is full, ends the live streams that buffer on it, and then
+ * the recordings.
+ */
+import { setTimeout as delay } from 'node:timers/promises';
 import { config } from '../../../config.js';
+import { getRecordingsDir } from '../../core/paths.js';
 import { GB_PER_RECORDED_HOUR } from '../../core/units.js';
+import { areOnSameDrive, readVolumeSpace } from '../../core/volumes.js';
+import { getActiveStreamsInfo, getStreamOutputDir, stopStream } from '../../live/streamer.js';
 import { notifyDiskCritical, notifyRecordingsPathProblem } from '../../notifications/raisers.js';
 import { abortForDiskSpace, getActiveRecordings } from '../../recording/recorder.js';
 import { getUpcomingSchedules } from '../../recording/scheduler.js';
@@ -8,6 +15,8 @@ import type { DiskInfo } from './diskInfo.js';
 
 const HOUR_MS = 3_600_000;
 const SHORTEST_HOURS = 0.5;
+/** How long it takes at most until the segments of an ended stream have been deleted. */
+const BUFFERS_DELETED_MS = 3000;
 
 export async function guardDisk({ volumePresent, volumeReason, diskFreeGb }: DiskInfo): Promise<void> {
   if (!volumePresent) {
@@ -20,14 +29,16 @@ export async function guardDisk({ volumePresent, volumeReason, diskFreeGb }: Dis
   const next = spaceNeededForNext();
   notifyDiskCritical(diskFreeGb < next.neededGb, { freeGb: diskFreeGb, ...next });
 
-  const active = getActiveRecordings();
   const floorGb = config.minDiskRuntimeGb;
-  if (diskFreeGb >= floorGb || active.length === 0) return;
+  if (diskFreeGb >= floorGb || getActiveRecordings().length === 0) return;
+  const freeGb = (await endLiveBuffers()) ? await readFreeGb() : diskFreeGb;
+  if (freeGb === null || freeGb >= floorGb) return;
+  const active = getActiveRecordings();
   console.warn(
-    `[heartbeat] disk below runtime floor (${diskFreeGb} GB < ${floorGb} GB), aborting ${active.length} active recording(s)`,
+    `[heartbeat] disk below runtime floor (${freeGb} GB < ${floorGb} GB), aborting ${active.length} active recording(s)`,
   );
   // Stop all at the same time: each call also waits for the backend, and the drive would fill up meanwhile.
-  await Promise.all(active.map(({ recordingId }) => abort(recordingId, diskFreeGb)));
+  await Promise.all(active.map(({ recordingId }) => abort(recordingId, freeGb)));
 }
 
 /** Returns the space for the next scheduled recording, or the minimum for any recording when none is scheduled. */
@@ -37,6 +48,26 @@ export function spaceNeededForNext(): { neededGb: number; forTitle?: string } {
   const hours = Math.max(SHORTEST_HOURS, (next.effEndMs - next.effStartMs) / HOUR_MS);
   const neededGb = Math.max(config.minDiskPreflightGb, Math.round(hours * GB_PER_RECORDED_HOUR));
   return { neededGb, forTitle: next.title };
+}
+
+/** Ends the live streams that buffer on the recordings drive. Returns false when there were none. */
+async function endLiveBuffers(): Promise<boolean> {
+  const recordingsDir = getRecordingsDir();
+  let hasEnded = false;
+  for (const { channel } of getActiveStreamsInfo()) {
+    if (!(await areOnSameDrive(getStreamOutputDir(channel), recordingsDir))) continue;
+    console.warn(`[heartbeat] ending the live stream of channel ${channel}: the recordings need its space`);
+    stopStream(channel);
+    hasEnded = true;
+  }
+  if (hasEnded) await delay(BUFFERS_DELETED_MS, undefined, { ref: false });
+  return hasEnded;
+}
+
+/** Returns null when the free space cannot be measured. */
+async function readFreeGb(): Promise<number | null> {
+  const { volumePresent, unverified, availGb } = await readVolumeSpace(getRecordingsDir());
+  return volumePresent && !unverified ? availGb : null;
 }
 
 async function abort(recordingId: string, freeGb: number): Promise<void> {

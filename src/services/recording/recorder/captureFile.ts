@@ -44,16 +44,28 @@ function claimOf(path: string): string {
 
 /**
  * Returns the size of a file; null when it does not exist. While its drive is disconnected, waits until the
- * drive is back.
+ * drive is back; `onDriveAbsent` is called when that wait begins.
  */
-export async function sizeOnDisk(path: string): Promise<number | null> {
-  for (;;) {
-    const stats = statSync(path, { throwIfNoEntry: false });
-    if (stats !== undefined) return stats.size;
-    const { present, reason } = checkVolumePresence(path);
-    if (present) return null;
-    console.warn(`[recorder] ${basename(path)} is out of reach, its report waits — ${reason}`);
-    while (!checkVolumePresence(path).present) await delay(DRIVE_CHECK_MS, undefined, { ref: false });
+export async function sizeOnDisk(
+  path: string,
+  onDriveAbsent: (reason: string) => void,
+): Promise<number | null> {
+  for (let isWaiting = false; ; isWaiting = true) {
+    let reason: string;
+    try {
+      const stats = statSync(path, { throwIfNoEntry: false });
+      if (stats !== undefined) return stats.size;
+      const volume = checkVolumePresence(path);
+      if (volume.present) return null;
+      reason = volume.reason ?? 'drive not mounted';
+    } catch (error) {
+      reason = errorText(error); // the system has not noticed yet that the drive is gone
+    }
+    if (!isWaiting) {
+      console.warn(`[recorder] ${basename(path)} is out of reach, its report waits — ${reason}`);
+      onDriveAbsent(reason);
+    }
+    await delay(DRIVE_CHECK_MS, undefined, { ref: false });
   }
 }
 

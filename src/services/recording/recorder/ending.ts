@@ -77,8 +77,13 @@ export async function judgeAndReport(recording: ActiveRecording, end: CaptureEnd
     requestedSec: Math.ceil((deadlineAt - startedMs) / 1000),
     programmeSec: Number.isNaN(programmeSec) ? undefined : programmeSec,
   };
+  const tellOfAbsentDrive = (reason: string) => {
+    const { programmeSec: expectedSec } = facts;
+    const verdict = { result: 'partial', code: 'RECORDINGS_VOLUME_ABSENT', reason, expectedSec } as const;
+    announce(recording, { ...facts, bytes: null }, verdict);
+  };
   try {
-    const bytes = end.by === 'spawnError' ? null : await sizeOnDisk(filePath);
+    const bytes = end.by === 'spawnError' ? null : await sizeOnDisk(filePath, tellOfAbsentDrive);
     const verdict = judgeCapture(end, { ...facts, bytes });
     if (isLost(verdict)) await discard(recording, { ...facts, bytes }, verdict);
     else await keep(recording, { ...facts, bytes }, verdict);
@@ -121,7 +126,17 @@ async function discard(recording: ActiveRecording, facts: CaptureFacts, verdict:
   removeFlatSymlink(flatLinkPath);
 }
 
-function announce(recording: ActiveRecording, facts: CaptureFacts, verdict: Verdict): void {
+/**
+ * Tells the listeners how the capture ended, once: after a recording whose drive was away they hear nothing more
+ * when the drive is back.
+ */
+function announce(
+  recording: ActiveRecording,
+  facts: CaptureFacts,
+  verdict: Pick<Verdict, 'result' | 'code' | 'reason' | 'expectedSec'>,
+): void {
+  if (recording.hasOutcome) return;
+  recording.hasOutcome = true;
   const { recordingId, scheduleId, title, channelNumber, startedAt, filePath } = recording;
   const { result, code, reason, expectedSec } = verdict;
   emit('outcome', {

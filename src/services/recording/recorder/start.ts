@@ -210,6 +210,7 @@ function launch(
       deadlineAt: now + durationMs,
       hardCapAt: now + durationMs + OVERTIME_HARD_CAP_MS,
       deadlineTimer: null,
+      hasOutcome: false,
     };
     runCapture(capture, plan);
   } catch (error) {

@@ -29,6 +29,8 @@ export interface ActiveRecording {
   deadlineAt: number;
   hardCapAt: number;
   deadlineTimer: ClockTimer | null;
+  /** True when the listeners have been told how the capture ended. */
+  hasOutcome: boolean;
 }
 
 /** A capture before its ffmpeg has been started. */

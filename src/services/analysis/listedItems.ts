@@ -1,0 +1,33 @@
+/** Lists the household's library items for the analyses, and finds the files of recordings. */
+import { access } from 'node:fs/promises';
+import type { LibraryItemRow } from '../library/libraryItems.js';
+import { fetchItemPages } from '../library/libraryItems.js';
+import { flatLinkPathOf } from '../recording/recorder/captureFile.js';
+
+const MAX_PAGES = 50;
+
+/** Yields up to 10,000 items. Rejects when the backend does not answer as it should. */
+export async function* listedItems(): AsyncGenerator<LibraryItemRow> {
+  let pages = 0;
+  for await (const page of fetchItemPages()) {
+    yield* page;
+    pages += 1;
+    if (pages === MAX_PAGES) return;
+  }
+}
+
+/** Returns the path under which a recording is played; null when its file is not on this computer. */
+export async function recordingFile(
+  recordingsDir: string,
+  { is_recording, recording_id }: LibraryItemRow,
+): Promise<string | null> {
+  const link = is_recording && recording_id ? flatLinkPathOf(recordingsDir, recording_id) : null;
+  return link !== null && (await exists(link)) ? link : null;
+}
+
+function exists(path: string): Promise<boolean> {
+  return access(path).then(
+    () => true,
+    () => false,
+  );
+}

@@ -1,0 +1,306 @@
+/** Sums the agent's state up for a person: the health rows, one overall mark and one headline sentence. */
+import { config } from '../../../config.js';
+import { ASSUMED_BYTES_PER_HOUR, BYTES_PER_GB, formatSpace } from '../../core/units.js';
+import { thisComputerLower } from '../../notifications/raisers.js';
+import type { DiscoveryStatus } from '../../tuners/discovery.js';
+import { describeDuration, getBuildIdentity } from '../../update/buildIdentity.js';
+
+/** `unknown` means that nothing has been measured yet. It counts as healthy. */
+export type HealthLevel = 'ok' | 'warn' | 'bad' | 'unknown';
+
+/** The pages find rows by these texts. */
+export type HealthLabel =
+  'Needs restart' | 'Agent' | 'Account' | typeof CONNECTION_LABEL | 'Tuners' | 'Guide data' | 'Free space';
+
+export interface HealthItem {
+  label: HealthLabel;
+  level: HealthLevel;
+  detail: string;
+  /** What the person can do. Missing when there is nothing to do. */
+  action?: string;
+}
+
+export type OverallMark = 'ok' | 'recording' | 'warn' | 'bad' | 'signedOut';
+
+export interface HealthInput {
+  signedIn: boolean;
+  /** Null while the watchdog has not probed the local server. */
+  localServerHealthy: boolean | null;
+  heartbeatRunning: boolean;
+  heartbeatLastOkAtMs: number | null;
+  tunnelPhase: string;
+  /** The time until the next attempt, in seconds; null while none is planned. */
+  tunnelRetryInSec: number | null;
+  deviceCount: number;
+  discoveryStatus: DiscoveryStatus;
+  noTunerSinceMs: number | null;
+  blockedSinceMs: number | null;
+  /** The name of the primary device. */
+  deviceName: string | null;
+  tuners: { total: number; inUse: number };
+  epgLastSyncAtMs: number | null;
+  /** The free space of the recordings drive; null when it was not measured. */
+  freeGb: number | null;
+  /** The size of a recorded hour; null when no recording could be measured. */
+  recordedBytesPerHour: number | null;
+  /** Set only while the recordings drive is not mounted. */
+  volumeAbsentReason: string | null;
+}
+
+/** What is planned, for the headline of an agent that has nothing else to say. */
+export interface IdlePlan {
+  next: { title: string; effStartMs: number } | null;
+  scheduledCount: number;
+}
+
+export const CONNECTION_LABEL = 'KORVA connection';
+const HEARTBEAT_STALE_MS = 5 * 60_000;
+const EPG_STALE_MS = 30 * 3_600_000;
+/** A search for tuners can fail for a moment, for example while the network comes up. */
+const TUNER_UNCERTAINTY_GRACE_MS = 150_000;
+const DAY_MS = 86_400_000;
+const NO_REMOTE_VIEWING = 'No remote viewing';
+const REMOTE_VIEWING_NEEDS_SIGN_IN = 'Sign in to enable remote viewing';
+const WAIT = 'Nothing to do — this usually clears on its own within a minute.';
+
+export function buildHealth(input: HealthInput, now = Date.now()): HealthItem[] {
+  const rows = [
+    restartRow(),
+    input.localServerHealthy === false && agentRow(),
+    !input.signedIn && accountRow(),
+    connectionRow(input, now),
+    tunersRow(input, now),
+    guideRow(input.epgLastSyncAtMs, now),
+    spaceRow(input),
+  ];
+  return rows.filter((row) => row !== null && row !== false);
+}
+
+export function overallMark(
+  signedIn: boolean,
+  health: readonly HealthItem[],
+  unreadAlerts: number,
+  recordingCount: number,
+): OverallMark {
+  if (!signedIn) return 'signedOut';
+  if (health.some(({ level }) => level === 'bad')) return 'bad';
+  if (unreadAlerts > 0 || health.some(({ level }) => level === 'warn')) return 'warn';
+  return recordingCount > 0 ? 'recording' : 'ok';
+}
+
+/** Returns the one sentence that says whether tonight is recorded. */
+export function buildHeadline(
+  overall: OverallMark,
+  recordingNow: readonly unknown[],
+  health: readonly HealthItem[],
+  unreadAlerts: number,
+  idle?: IdlePlan,
+): string {
+  if (overall === 'signedOut') return 'Sign in to start recording';
+  const news = newsOf(recordingNow.length, health);
+  if (news !== null) return [news, unseenClause(unreadAlerts)].filter(Boolean).join(' · ');
+  if (unreadAlerts === 1) return 'Something failed and you have not seen it';
+  if (unreadAlerts > 1) return `${unreadAlerts} things failed and you have not seen them`;
+  if (idle?.next) return `Ready — “${idle.next.title}” records ${formatWhen(idle.next.effStartMs)}`;
+  if (idle?.scheduledCount === 0) return 'Ready — nothing is scheduled to record yet';
+  return 'Everything is working';
+}
+
+/** Returns a time such as "at 7:30 PM" or "tomorrow at 7:30 PM", in the computer's locale. */
+export function formatWhen(ms: number, nowMs = Date.now()): string {
+  const time = new Date(ms).toLocaleTimeString([], { hour: 'numeric', minute: '2-digit' });
+  const days = daysUntil(ms, nowMs);
+  if (days <= 0) return `at ${time}`;
+  if (days === 1) return `tomorrow at ${time}`;
+  const name: Intl.DateTimeFormatOptions =
+    days < 7 ? { weekday: 'long' } : { month: 'short', day: 'numeric' };
+  return `${new Date(ms).toLocaleDateString([], name)} at ${time}`;
+}
+
+/** Counts local midnights, so that a day of 23 or 25 hours is one day. */
+function daysUntil(ms: number, nowMs: number): number {
+  const midnight = (at: number) => new Date(at).setHours(0, 0, 0, 0);
+  return Math.round((midnight(ms) - midnight(nowMs)) / DAY_MS);
+}
+
+/** Returns the sentence about the worst problem or the running recordings; null when there is neither. */
+function newsOf(recordingCount: number, health: readonly HealthItem[]): string | null {
+  const bad = health.filter(({ level }) => level === 'bad');
+  const worst = bad.find(({ label }) => label !== CONNECTION_LABEL);
+  if (worst) return headlineFor(worst);
+  if (bad.length > 0) {
+    return recordingCount > 0
+      ? 'Still recording — KORVA is unreachable'
+      : 'KORVA is unreachable — new recordings cannot start';
+  }
+  if (recordingCount > 0) return recordingCount === 1 ? 'Recording now' : `Recording ${recordingCount} shows`;
+  const warning = health.find(({ level }) => level === 'warn');
+  return warning ? headlineFor(warning) : null;
+}
+
+function unseenClause(unreadAlerts: number): string {
+  if (unreadAlerts === 0) return '';
+  if (unreadAlerts === 1) return '1 earlier failure you have not seen';
+  return `${unreadAlerts} earlier failures you have not seen`;
+}
+
+function headlineFor({ label, level, detail }: HealthItem): string {
+  switch (label) {
+    case 'Agent':
+      return 'The agent has stopped responding';
+    case 'Account':
+      return 'Sign in to start recording';
+    case 'Tuners':
+      return 'No tuner found on this network';
+    case 'Free space':
+      return level === 'bad' ? 'Out of space for new recordings' : 'Storage is filling up';
+    case CONNECTION_LABEL:
+      if (detail === NO_REMOTE_VIEWING) return 'Recording fine — no remote viewing';
+      if (detail === REMOTE_VIEWING_NEEDS_SIGN_IN) return 'Recording fine — sign in to watch from away';
+      return `KORVA is ${detail.toLowerCase()}`;
+    default:
+      return `${label}: ${detail}`;
+  }
+}
+
+function restartRow(): HealthItem | null {
+  const { stale, behindSec } = getBuildIdentity(config.agentVersion);
+  if (!stale) return null;
+  return {
+    label: 'Needs restart',
+    level: 'warn',
+    detail: `Running code ${describeDuration(behindSec)} out of date`,
+    action: 'Quit KORVA and open it again. Recordings in progress will finish first.',
+  };
+}
+
+function agentRow(): HealthItem {
+  return {
+    label: 'Agent',
+    level: 'bad',
+    detail: `Not responding on ${thisComputerLower()}`,
+    action: 'Quit KORVA and open it again. If it keeps happening, restart the computer.',
+  };
+}
+
+function accountRow(): HealthItem {
+  const action = 'Open the dashboard and sign in. Nothing will record until you do.';
+  return { label: 'Account', level: 'bad', detail: 'Sign in required', action };
+}
+
+/** The heartbeat is judged first: a connected tunnel says nothing while the heartbeat fails. */
+function connectionRow(input: HealthInput, now: number): HealthItem {
+  const { heartbeatRunning, heartbeatLastOkAtMs: lastOkAt, tunnelPhase, tunnelRetryInSec } = input;
+  const row = (level: HealthLevel, detail: string, action?: string): HealthItem => ({
+    ...{ label: CONNECTION_LABEL, level, detail },
+    ...(action && { action }),
+  });
+  if (!heartbeatRunning) return row('unknown', 'Not started');
+  if (lastOkAt === null) return row('warn', 'Connecting…', WAIT);
+  if (now - lastOkAt > HEARTBEAT_STALE_MS) {
+    return row(
+      'bad',
+      `Offline for ${formatAge(now - lastOkAt)}`,
+      'Recording still works. Check this computer’s internet connection — until it is back, you cannot watch or change anything from away.',
+    );
+  }
+  switch (tunnelPhase) {
+    case 'connected':
+      return row('ok', 'Connected');
+    case 'connecting':
+      return row('warn', 'Connecting…', WAIT);
+    case 'reconnecting':
+      return row('warn', tunnelRetryInSec ? `Reconnecting in ${tunnelRetryInSec}s` : 'Reconnecting…', WAIT);
+    case 'signedOut':
+      return row(
+        'warn',
+        REMOTE_VIEWING_NEEDS_SIGN_IN,
+        'Open the dashboard and sign in. Recordings already scheduled keep running.',
+      );
+    default:
+      return row(
+        'warn',
+        NO_REMOTE_VIEWING,
+        'Recording and watching at home are unaffected. If you need to watch from away, quit and reopen KORVA.',
+      );
+  }
+}
+
+function tunersRow(input: HealthInput, now: number): HealthItem {
+  const { deviceCount, discoveryStatus: status, tuners } = input;
+  const label = 'Tuners';
+  if (deviceCount > 0) {
+    const name = input.deviceName ?? `${deviceCount} device(s)`;
+    const use = tuners.inUse === 0 ? `${tuners.total} free` : `${tuners.inUse} of ${tuners.total} in use`;
+    return { label, level: 'ok', detail: `${use} · ${name}` };
+  }
+  const isRecent = (since: number | null) => since !== null && now - since < TUNER_UNCERTAINTY_GRACE_MS;
+  if (status === 'pending') return { label, level: 'unknown', detail: 'Looking for your tuner…' };
+  if (status === 'blocked') {
+    if (isRecent(input.blockedSinceMs))
+      return { label, level: 'unknown', detail: 'Still looking for your tuner…' };
+    return {
+      label,
+      level: 'bad',
+      detail: 'Can’t check for a tuner — no access to the local network',
+      action:
+        'This computer could not reach the local network, so KORVA cannot tell whether your tuner is there. On macOS open System Settings → Privacy & Security → Local Network and turn KORVA on. KORVA keeps re-checking, so it will pick the tuner up on its own once access is allowed.',
+    };
+  }
+  if (status === 'none' && isRecent(input.noTunerSinceMs))
+    return { label, level: 'unknown', detail: 'Still looking for your tuner — nothing has answered yet' };
+  return {
+    label,
+    level: 'bad',
+    detail: 'No HDHomeRun found on this network',
+    action:
+      'Check the tuner is powered on and its network cable is plugged in. It has to be on the same network as this computer — a guest or extender network will not find it. KORVA keeps re-checking, so once the tuner is reachable it will be picked up on its own.',
+  };
+}
+
+function guideRow(lastSyncAt: number | null, now: number): HealthItem {
+  const label = 'Guide data';
+  if (lastSyncAt === null) return { label, level: 'unknown', detail: 'Not synced yet' };
+  const age = formatAge(now - lastSyncAt);
+  if (now - lastSyncAt <= EPG_STALE_MS) return { label, level: 'ok', detail: `Synced ${age} ago` };
+  return {
+    label,
+    level: 'warn',
+    detail: `Last synced ${age} ago`,
+    action:
+      'Listings may be out of date, so a scheduled recording could catch the wrong programme. Check this computer’s internet connection; the guide refreshes itself once a day.',
+  };
+}
+
+function spaceRow({ volumeAbsentReason, freeGb, recordedBytesPerHour }: HealthInput): HealthItem | null {
+  const label = 'Free space';
+  if (volumeAbsentReason !== null) {
+    return {
+      label,
+      level: 'bad',
+      detail: 'Recording drive not mounted',
+      action: `${volumeAbsentReason}. Nothing can record until the drive is reconnected — or choose another folder from the Storage card. KORVA will not record onto the startup disk in its place.`,
+    };
+  }
+  if (freeGb === null) return null;
+  const detail = formatSpace(freeGb * BYTES_PER_GB, recordedBytesPerHour ?? ASSUMED_BYTES_PER_HOUR);
+  const purge =
+    'Because space is short, recordings you delete are removed within a few minutes instead of being held for a day.';
+  if (freeGb < config.minDiskRuntimeGb) {
+    const action = `Recording will stop when the disk fills. ${purge} Choosing a folder on a bigger drive makes room straight away.`;
+    return { label, level: 'bad', detail, action };
+  }
+  if (freeGb < config.minDiskPreflightGb) {
+    const action = `New recordings will not start until space is freed. ${purge}`;
+    return { label, level: 'warn', detail, action };
+  }
+  return { label, level: 'ok', detail };
+}
+
+/** Returns a duration such as "5 min", "2 hr" or "3 days". */
+function formatAge(ms: number): string {
+  const minutes = Math.round(ms / 60_000);
+  if (minutes < 60) return `${Math.max(1, minutes)} min`;
+  const hours = Math.round(minutes / 60);
+  return hours < 48 ? `${hours} hr` : `${Math.round(hours / 24)} days`;
+}

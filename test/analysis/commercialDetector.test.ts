@@ -1,0 +1,93 @@
+/** The commercial breaks of finished recordings, from the file to the backend. */
+import { existsSync, readdirSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { Household } from '../household.js';
+import { startHousehold, until } from '../household.js';
+import { addRecording, makeRecording } from './recordings.js';
+
+let home: Household;
+let withBreak: string;
+let withoutLogo: string;
+
+beforeAll(async () => {
+  [home, withBreak, withoutLogo] = await Promise.all([
+    startHousehold({ tuners: 1 }),
+    makeRecording([
+      ['programme', 60],
+      ['black', 0.5],
+      ['commercials', 70],
+      ['black', 0.5],
+      ['programme', 60],
+    ]),
+    makeRecording([
+      ['commercials', 20],
+      ['black', 2],
+      ['commercials', 50],
+      ['black', 0.5],
+      ['commercials', 60],
+    ]),
+  ]);
+});
+afterAll(() => home.close());
+
+const detector = () => import('../../src/services/analysis/commercialDetector.js');
+const markersOf = (id: string) =>
+  home.backend.libraryItems.items.find((item) => item.id === id)?.skip_markers;
+
+test('reports the breaks of every recording once, also after a restart', async () => {
+  const film = await addRecording(home, 'film', withBreak);
+  await addRecording(home, 'no-logo', withoutLogo, { channel_number: '7.1' });
+  await addRecording(home, 'off', withBreak, { save_as: { commercial_detection: false } });
+  await addRecording(home, 'elsewhere', null);
+  const { backfillSkipDetection } = await detector();
+  expect(await backfillSkipDetection()).toBe(2);
+  expect(await backfillSkipDetection()).toBe(0); // they are waiting already
+  await until(() => markersOf('no-logo'));
+  expect(markersOf('film')).toEqual([{ start_sec: 60, end_sec: 131, kind: 'commercial' }]);
+  expect(markersOf('no-logo')).toEqual([{ start_sec: 20, end_sec: 72.5, kind: 'commercial' }]);
+  expect(markersOf('off')).toBeNull();
+
+  const { learnedLufs } = await import('../../src/services/tuners/channelLoudness.js');
+  expect(Math.round(learnedLufs('2.1') ?? 0)).toBe(-25);
+  await home.restart();
+  expect(await (await detector()).backfillSkipDetection()).toBe(0);
+  expect(film.skip_markers).toHaveLength(1);
+});
+
+test('a live stream stops the analysis, which is repeated before all others when the stream has ended', async () => {
+  const { enqueueSkipDetection } = await detector();
+  await addRecording(home, 'first', withBreak);
+  await addRecording(home, 'second', withBreak);
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'setTimeout', 'clearTimeout'] });
+  const log = vi.spyOn(console, 'log');
+  const said = (text: string) => log.mock.calls.some(([line]) => String(line).includes(text));
+  for (const id of ['first', 'second']) enqueueSkipDetection(id, withBreak, 191, '2.1');
+  const edges = await until(() =>
+    readdirSync(tmpdir())
+      .filter((name) => name.startsWith('trevik-skip-'))
+      .map((name) => join(tmpdir(), name, 'edges.bin'))
+      .find(existsSync),
+  );
+
+  const live = await import('../../src/services/live/streamer.js');
+  live.startStream('2.1', home.box.ip, 'auto', true);
+  vi.advanceTimersByTime(10_000);
+  await until(() => said('item first: a capture started; analysis stopped and re-queued'));
+  await until(() => !existsSync(dirname(edges)));
+  live.stopAllStreams();
+  vi.advanceTimersByTime(60_000);
+  vi.useRealTimers();
+  await until(() => markersOf('second'));
+  const posted = home.backend.received('POST /api/library/items/:id/skip-markers');
+  expect(posted.slice(-2).map(({ params }) => params.id)).toEqual(['first', 'second']);
+});
+
+test('renews 25 older verdicts in a sweep, although the files of others are not here', async () => {
+  home.backend.libraryItems.items = [];
+  const older = { skip_markers: [] };
+  for (let n = 0; n < 100; n += 1) await addRecording(home, `gone-${n}`, null, older);
+  for (let n = 0; n < 26; n += 1) await addRecording(home, `here-${n}`, '/dev/null', older);
+  expect(await (await detector()).backfillSkipDetection()).toBe(25);
+});

@@ -1,0 +1,39 @@
+/** Puts finished recordings of a simulated station into a household's library. */
+import { copyFileSync, mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { ItemRow } from '../../household/backend/libraryItems.js';
+import type { Stretch } from '../../household/tuner/station.js';
+import { makeStation } from '../../household/tuner/station.js';
+import type { Household } from '../household.js';
+
+const CODECS = '-c:v libx264 -preset ultrafast -g 20 -c:a aac -f mpegts'.split(' ');
+
+/** Makes a recording and returns its path. The agent does not know it yet. */
+export async function makeRecording(plan: readonly Stretch[]): Promise<string> {
+  const path = join(mkdtempSync(join(tmpdir(), 'station-')), 'recording.ts');
+  await makeStation(path, plan, CODECS);
+  return path;
+}
+
+/** Adds a recording to the backend's list. With a file, it is on this computer, too. */
+export async function addRecording(
+  { backend }: Household,
+  id: string,
+  file: string | null,
+  fields: Partial<ItemRow> = {},
+): Promise<ItemRow> {
+  const { getRecordingsDir } = await import('../../src/services/core/paths.js');
+  const source_path = join(getRecordingsDir(), `recording-${id}.ts`);
+  if (file !== null) copyFileSync(file, source_path);
+  const item = {
+    id,
+    source_path,
+    is_recording: true,
+    recording_id: `recording-${id}`,
+    channel_number: '2.1',
+  };
+  const row = { ...item, skip_markers: null, ...fields };
+  backend.libraryItems.items.push(row);
+  return row;
+}

@@ -1,0 +1,142 @@
+/** Tests the sentences that tell a person how the recorder is. */
+import { expect, test } from 'vitest';
+import type { HealthInput } from '../../src/services/desktop/statusSnapshot/health.js';
+import {
+  buildHeadline,
+  buildHealth,
+  formatWhen,
+  overallMark,
+} from '../../src/services/desktop/statusSnapshot/health.js';
+
+const NOW = new Date('2026-03-03T12:00:00').getTime();
+const minutes = (count: number) => count * 60_000;
+const fine: HealthInput = {
+  signedIn: true,
+  localServerHealthy: null,
+  heartbeatRunning: true,
+  heartbeatLastOkAtMs: NOW,
+  tunnelPhase: 'connected',
+  tunnelRetryInSec: null,
+  deviceCount: 1,
+  discoveryStatus: 'ok',
+  noTunerSinceMs: null,
+  blockedSinceMs: null,
+  deviceName: 'Living room',
+  tuners: { total: 2, inUse: 0 },
+  epgLastSyncAtMs: NOW,
+  freeGb: 950.2,
+  recordedBytesPerHour: null,
+  volumeAbsentReason: null,
+};
+const noDevice = { deviceCount: 0, deviceName: null };
+
+test('a healthy agent has four rows, all fine', () => {
+  expect(buildHealth(fine, NOW)).toEqual([
+    { label: 'KORVA connection', level: 'ok', detail: 'Connected' },
+    { label: 'Tuners', level: 'ok', detail: '2 free · Living room' },
+    { label: 'Guide data', level: 'ok', detail: 'Synced 1 min ago' },
+    { label: 'Free space', level: 'ok', detail: '950.2 GB free · about 6 days of recording' },
+  ]);
+});
+
+test.each<[string, Partial<HealthInput>, string, string, string]>([
+  ['a heartbeat 5 min old', { heartbeatLastOkAtMs: NOW - minutes(5) }, 'KORVA connection', 'ok', 'Connected'],
+  [
+    'one 1 ms older',
+    { heartbeatLastOkAtMs: NOW - minutes(5) - 1 },
+    'KORVA connection',
+    'bad',
+    'Offline for 5 min',
+  ],
+  ['no heartbeat yet', { heartbeatLastOkAtMs: null }, 'KORVA connection', 'warn', 'Connecting…'],
+  [
+    'a tunnel that waits',
+    { tunnelPhase: 'reconnecting', tunnelRetryInSec: 8 },
+    'KORVA connection',
+    'warn',
+    'Reconnecting in 8s',
+  ],
+  ['two recordings', { tuners: { total: 2, inUse: 2 } }, 'Tuners', 'ok', '2 of 2 in use · Living room'],
+  [
+    'a network blocked for 149 s',
+    { ...noDevice, discoveryStatus: 'blocked', blockedSinceMs: NOW - 149_999 },
+    'Tuners',
+    'unknown',
+    'Still looking for your tuner…',
+  ],
+  [
+    'a network blocked for 150 s',
+    { ...noDevice, discoveryStatus: 'blocked', blockedSinceMs: NOW - 150_000 },
+    'Tuners',
+    'bad',
+    'Can’t check for a tuner — no access to the local network',
+  ],
+  [
+    'a search that found nothing',
+    { ...noDevice, discoveryStatus: 'none', noTunerSinceMs: NOW - 150_000 },
+    'Tuners',
+    'bad',
+    'No HDHomeRun found on this network',
+  ],
+  ['a guide 30 h old', { epgLastSyncAtMs: NOW - minutes(1800) }, 'Guide data', 'ok', 'Synced 30 hr ago'],
+  [
+    'a guide 2 days old',
+    { epgLastSyncAtMs: NOW - minutes(2851) },
+    'Guide data',
+    'warn',
+    'Last synced 2 days ago',
+  ],
+  ['2.15 GB', { freeGb: 2.15 }, 'Free space', 'warn', 'Under an hour of recording left (2.1 GB)'],
+  ['2.14 GB', { freeGb: 2.14 }, 'Free space', 'bad', 'Under an hour of recording left (2.1 GB)'],
+  ['5.37 GB', { freeGb: 5.37 }, 'Free space', 'ok', 'Under an hour of recording left (5.4 GB)'],
+  [
+    'an unplugged drive',
+    { volumeAbsentReason: 'drive not mounted' },
+    'Free space',
+    'bad',
+    'Recording drive not mounted',
+  ],
+  ['a server that hangs', { localServerHealthy: false }, 'Agent', 'bad', 'Not responding on this PC'],
+])('%s', (_, change, label, level, detail) => {
+  const row = buildHealth({ ...fine, ...change }, NOW).find((item) => item.label === label);
+  expect(row).toMatchObject({ level, detail });
+});
+
+test.each<[Partial<HealthInput>, { unread?: number; recording?: number }, string, string]>([
+  [{ signedIn: false }, { recording: 1 }, 'signedOut', 'Sign in to start recording'],
+  [{}, { recording: 1, unread: 1 }, 'warn', 'Recording now · 1 earlier failure you have not seen'],
+  [{}, { recording: 2 }, 'recording', 'Recording 2 shows'],
+  [{}, { unread: 2 }, 'warn', '2 things failed and you have not seen them'],
+  [
+    { heartbeatLastOkAtMs: 0 },
+    { unread: 3 },
+    'bad',
+    'KORVA is unreachable — new recordings cannot start · 3 earlier failures you have not seen',
+  ],
+  [{ heartbeatLastOkAtMs: 0 }, { recording: 1 }, 'bad', 'Still recording — KORVA is unreachable'],
+  [
+    { heartbeatLastOkAtMs: 0, ...noDevice, discoveryStatus: 'none' },
+    {},
+    'bad',
+    'No tuner found on this network',
+  ],
+  [{ freeGb: 3 }, { unread: 1 }, 'warn', 'Storage is filling up · 1 earlier failure you have not seen'],
+  [{ tunnelPhase: 'signedOut' }, {}, 'warn', 'Recording fine — sign in to watch from away'],
+  [{ tunnelPhase: 'stopped' }, {}, 'warn', 'Recording fine — no remote viewing'],
+  [{}, {}, 'ok', 'Ready — nothing is scheduled to record yet'],
+])('%o with %o is %s: %s', (change, { unread = 0, recording = 0 }, mark, headline) => {
+  const health = buildHealth({ ...fine, ...change }, NOW);
+  const overall = overallMark(change.signedIn ?? true, health, unread, recording);
+  const idle = { next: null, scheduledCount: 0 };
+  expect(overall).toBe(mark);
+  expect(buildHeadline(overall, Array(recording), health, unread, idle)).toBe(headline);
+});
+
+test.each([
+  ['2026-03-03T19:30:00', /^at 7:30\sPM$/],
+  ['2026-03-04T00:05:00', /^tomorrow at 12:05\sAM$/],
+  ['2026-03-08T19:30:00', /^Sunday at 7:30\sPM$/],
+  ['2026-03-10T19:30:00', /^Mar 10 at 7:30\sPM$/],
+])('%s is %s', (time, words) => {
+  expect(formatWhen(new Date(time).getTime(), NOW)).toMatch(words);
+});
