@@ -5,7 +5,7 @@
  * account of what it has given to the composite, and repeats or leaves out frames so that the time stays right. It never
  * pauses the feeder: a feeder whose output is not read stops completely, and keeps its tuner.
  */
-import type { ServerResponse } from 'node:http';
+import type { Writable } from 'node:stream';
 
 export interface RelayOptions {
   /** The bytes of a quantum, the smallest unit that is written or dropped: a video frame or an audio sample. */
@@ -38,7 +38,7 @@ export class Relay {
   repaidQuanta = 0;
 
   readonly #options: RelayOptions;
-  #consumer: ServerResponse | null = null;
+  #consumer: Writable | null = null;
   /** The beginning of a quantum of which the rest has not arrived yet. */
   #rest: Buffer[] = [];
   #restBytes = 0;
@@ -55,7 +55,7 @@ export class Relay {
   }
 
   /** Makes this response the consumer. Its time starts at 0, so nothing is owed to it. */
-  attach(response: ServerResponse): void {
+  attach(response: Writable): void {
     this.#consumer?.end();
     this.#consumer = response;
     this.#written = 0;
