@@ -51,6 +51,7 @@ import {
 import { cleanupStaleStreamDirs, stopAllStreams } from './services/live/streamer.js';
 import { detectBestEncoder } from './services/media/ffmpegCaps.js';
 import { detectHardwarePipeline } from './services/media/hwPipeline.js';
+import { stopComposite } from './services/multiview/compositor.js';
 import { flushNotifications, initNotifier } from './services/notifications/notifier.js';
 import { notifyRecordingsPathProblem, notifySignInRequired } from './services/notifications/raisers.js';
 import { startAlertResurfacing } from './services/notifications/resurfacing.js';
@@ -202,6 +203,7 @@ const QUIT_THEN: (() => void)[] = [
   stopRelayLink,
   stopLiveBreaks,
   () => stopAllStreams(),
+  () => stopComposite('agent shutdown'),
   stopLocalServer,
   stopScheduler,
   stopHeartbeat,
