@@ -1,6 +1,6 @@
 /** Starts every service of the agent in order, and stops them. */
 import { fileURLToPath } from 'node:url';
-import { config } from './config.js';
+import { config, isPackaged } from './config.js';
 import type { QuitTask } from './quit.js';
 import { installQuit, isQuitting } from './quit.js';
 import {
@@ -82,6 +82,7 @@ import {
 import { setTveChangeListener, startTve, stopTve } from './services/tve/tveControl.js';
 import { warmTveForSchedule } from './services/tve/warmSchedule.js';
 import { getBuildIdentity, warnIfStale } from './services/update/buildIdentity.js';
+import { ensureLaunchdSupervision } from './services/update/launchdAgent.js';
 import {
   describeAppEntry,
   describeAutostart,
@@ -90,6 +91,7 @@ import {
 } from './services/update/linuxAutostart.js';
 import { startUpdateCheck, stopUpdateCheck } from './services/update/updater.js';
 import { describeWakeCapability } from './services/update/wakeCapability.js';
+import { startWatchdog, stopWatchdog } from './services/update/watchdog.js';
 import { settledWithin } from './services/util/settledWithin.js';
 import type { AccountListeners } from './session/account.js';
 import { checkSession, setAccountListeners, signIn } from './session/account.js';
@@ -171,6 +173,7 @@ const READY: Step[] = [
   { why: 'players show when a live channel has commercials', run: startLiveBreaks },
   { why: 'the list of recent recordings shows posters', run: startArtworkRefresh },
   { why: 'the tray menu offers a new version', run: startUpdateCheck },
+  { why: 'it restarts the local server when that stops answering', run: watchLocalServer },
   { why: 'it needs a tuner, and waits if none has been found yet', run: startHdhrGuidePush },
   {
     why: 'it reads the station schedules at night, or in ten minutes after a missed night',
@@ -196,6 +199,7 @@ const QUIT_FIRST: QuitTask[] = [
 /** Called one after the other when the tasks above are done. Nothing is awaited. */
 const QUIT_THEN: (() => void)[] = [
   () => letComputerSleep(),
+  stopWatchdog,
   stopSleepJournal,
   stopDiscoveryRetry,
   cancelScan,
@@ -248,6 +252,7 @@ let tunersReported = Promise.resolve();
 export async function startAgent(mediaEnvNote: string | null): Promise<void> {
   const { lifecycle } = shell();
   if (process.platform === 'linux') registerWithDesktop(mediaEnvNote);
+  if (process.platform === 'darwin' && isPackaged()) void ensureLaunchdSupervision(process.execPath);
   installQuit(QUIT_FIRST, QUIT_THEN);
   lifecycle.onSecondLaunch(() => {
     console.log('[main] Second launch — this agent is already running');
@@ -385,6 +390,13 @@ function startNotifications(): void {
   });
   startNotificationWiring(onOutcome);
   startAlertResurfacing();
+}
+
+function watchLocalServer(): void {
+  startWatchdog(() => {
+    stopLocalServer();
+    startLocalServer();
+  });
 }
 
 function openDirectAccess(): void {
