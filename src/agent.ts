@@ -8,6 +8,7 @@ import {
   stopSkipDetectionBackfill,
 } from './services/analysis/commercialDetector.js';
 import { startLiveBreaks, stopLiveBreaks } from './services/analysis/liveBreaks.js';
+import { startSegmentDetection, stopSegmentDetection } from './services/analysis/segmentDetector.js';
 import {
   backendDns01Hook,
   setDirectChangeListener,
@@ -50,6 +51,7 @@ import {
 import { cleanupStaleStreamDirs, stopAllStreams } from './services/live/streamer.js';
 import { detectBestEncoder } from './services/media/ffmpegCaps.js';
 import { detectHardwarePipeline } from './services/media/hwPipeline.js';
+import { stopComposite } from './services/multiview/compositor.js';
 import { flushNotifications, initNotifier } from './services/notifications/notifier.js';
 import { notifyRecordingsPathProblem, notifySignInRequired } from './services/notifications/raisers.js';
 import { startAlertResurfacing } from './services/notifications/resurfacing.js';
@@ -169,6 +171,7 @@ const READY: Step[] = [
   { why: 'everything that a recording needs has started', run: startScheduler },
   { why: 'it deletes the recordings that the user has removed', run: startPurgeWorker },
   { why: 'it reports the commercial breaks of recordings', run: startSkipDetectionBackfill },
+  { why: 'it compares episodes whose commercial breaks are known', run: startSegmentDetection },
   { why: 'players show when a live channel has commercials', run: startLiveBreaks },
   { why: 'the list of recent recordings shows posters', run: startArtworkRefresh },
   { why: 'the tray menu offers a new version', run: startUpdateCheck },
@@ -208,12 +211,14 @@ const QUIT_THEN: (() => void)[] = [
   stopRelayLink,
   stopLiveBreaks,
   () => stopAllStreams(),
+  () => stopComposite('agent shutdown'),
   stopLocalServer,
   stopScheduler,
   stopHeartbeat,
   stopSignalPoller,
   stopPurgeWorker,
   stopSkipDetectionBackfill,
+  stopSegmentDetection,
   stopArtworkRefresh,
   stopHdhrGuidePush,
   () => void stopTve(),
