@@ -6,6 +6,7 @@
  */
 import { readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
+import { bundlePathFor } from './services/util/appBundle.js';
 
 // A `.env` file in the working folder fills in what the environment leaves unset.
 try {
@@ -130,6 +131,16 @@ export const config = Object.freeze({
     return env.HLS_CACHE_CAP_BYTES;
   },
 
+  // analysis
+  /** Whether the commercial breaks of live streams are followed. */
+  get followsLiveBreaks() {
+    return env.TREVIK_LIVE_BREAKS !== '0';
+  },
+  /** Whether pictures of recordings are made before somebody asks for them. */
+  get makesFramesInBackground() {
+    return !env.TREVIK_FRAMES_WARM_OFF;
+  },
+
   // guide
   /** The tuner maker's host for the guide, requested over HTTPS. Empty switches the guide off. */
   guideHost: env.TREVIK_GUIDE_HOST ?? '',
@@ -139,6 +150,19 @@ export const config = Object.freeze({
   psipSamplerEnabled: env.TREVIK_PSIP_SAMPLER !== '0',
 
   // update
+  /** Links of an offered release that lead anywhere else than to the backend or to these domains are replaced. */
+  ownDomains: (env.TREVIK_OWN_DOMAINS || 'trevik.invalid,korva.invalid').split(','),
+  /** Where the releases are built: its domains, its name and our account there. Release notes are shown without them. */
+  releaseHost: {
+    domains: (
+      env.TREVIK_RELEASE_HOST_DOMAINS ||
+      'code-forge.invalid,code-forge-content.invalid,code-forge-pages.invalid'
+    ).split(','),
+    name: env.TREVIK_RELEASE_HOST_NAME || 'Code Forge',
+    account: env.TREVIK_RELEASE_HOST_ACCOUNT || 'trevik-builds',
+  },
+  /** The team that signs the releases for macOS. */
+  appleTeamId: 'A1B2C3D4E5',
   /** Another exit journal to show than the agent's own. */
   get exitJournalPath() {
     return env.TREVIK_EXIT_JOURNAL_PATH || null;
@@ -188,6 +212,8 @@ interface PlatformEnv {
   /** The AppImage that the agent runs from, and the folder where it is mounted. Unset in a development checkout. */
   APPIMAGE?: string;
   APPDIR?: string;
+  /** "1" when launchd has started the agent, and starts it again when it fails. */
+  TREVIK_LAUNCHD?: string;
   PATH?: string;
   /** The folder of Windows. */
   SystemRoot?: string;
@@ -215,8 +241,9 @@ export function appHome(): string {
   return homedir();
 }
 
-/** True when the agent runs from an AppImage, false in a development checkout. */
+/** True when the agent runs from an AppImage or a macOS app, false in a development checkout. */
 export function isPackaged(): boolean {
+  if (process.platform === 'darwin') return bundlePathFor(process.execPath) !== null;
   return Boolean(platformEnv.APPIMAGE);
 }
 
