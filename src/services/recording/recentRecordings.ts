@@ -2,6 +2,7 @@
  * Lists the newest recordings for the details window: the files on disk, combined with the outcomes from the
  * recorder.
  */
+import { stat } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
 import { appHome } from '../../config.js';
 import { getRecordingsDir } from '../core/paths.js';
@@ -11,7 +12,7 @@ import { createStateFile } from '../util/stateFile.js';
 import type { OutcomeSource, RecordingOutcome } from './outcome.js';
 import { getPosterFor } from './posters.js';
 import type { RecordingFile } from './recordingsOnDisk.js';
-import { listRecordingFiles } from './recordingsOnDisk.js';
+import { sharedRecordings } from './recordingsOnDisk.js';
 
 /** An outcome from the recorder. */
 export interface RecentRecording {
@@ -31,11 +32,13 @@ export interface RecentRecording {
 export type ListedRecording = Pick<RecentRecording, 'title' | 'filePath' | 'atMs' | 'sizeBytes' | 'failed'> &
   Partial<RecentRecording> & {
     episodeTitle?: string;
+    /** False when the file has been deleted, or was never created. */
+    isOnDisk: boolean;
     sizeText: string;
     posterUrl?: string;
   };
 
-type FoundRecording = Omit<ListedRecording, 'sizeText' | 'posterUrl'>;
+type FoundRecording = Omit<ListedRecording, 'isOnDisk' | 'sizeText' | 'posterUrl'>;
 
 /** The maximum number of files in the list. All files are examined. */
 export const SCAN_MAX_ENTRIES = 10_000;
@@ -57,14 +60,19 @@ export function startRecentRecordings(onOutcome: OutcomeSource): void {
 }
 
 /** Newest first. */
-export function getRecentRecordings(limit = 5): ListedRecording[] {
-  const byPath = new Map<string, FoundRecording>();
-  for (const found of scan(getRecordingsDir())) byPath.set(found.filePath, found);
-  for (const entry of ledger.load()) {
-    const sizeBytes = byPath.get(entry.filePath)?.sizeBytes ?? entry.sizeBytes;
-    byPath.set(entry.filePath, { ...entry, sizeBytes });
-  }
-  return [...byPath.values()]
+export async function getRecentRecordings(limit = 5): Promise<ListedRecording[]> {
+  const found = await scan(getRecordingsDir());
+  const onDisk = new Map(found.map((recording) => [recording.filePath, recording]));
+  const noted = await Promise.all(
+    ledger.load().map(async (entry) => {
+      const file = onDisk.get(entry.filePath);
+      onDisk.delete(entry.filePath);
+      // The file may be in an earlier recordings folder.
+      const isOnDisk = file !== undefined || (await isFile(entry.filePath));
+      return { ...entry, sizeBytes: file?.sizeBytes ?? entry.sizeBytes, isOnDisk };
+    }),
+  );
+  return [...noted, ...[...onDisk.values()].map((recording) => ({ ...recording, isOnDisk: true }))]
     .sort((a, b) => b.atMs - a.atMs)
     .slice(0, limit)
     .map((recording) => ({
@@ -93,11 +101,18 @@ function noteOutcome(outcome: RecordingOutcome): void {
   ledger.save([entry, ...others].slice(0, LEDGER_MAX));
 }
 
-function scan(recordingsDir: string): FoundRecording[] {
-  return listRecordingFiles(recordingsDir, { includeSubFloor: true })
-    .files.sort((a, b) => b.mtimeMs - a.mtimeMs)
+async function scan(recordingsDir: string): Promise<FoundRecording[]> {
+  return (await sharedRecordings(recordingsDir))
+    .toSorted((a, b) => b.mtimeMs - a.mtimeMs)
     .slice(0, SCAN_MAX_ENTRIES)
     .map((file) => describeFile(file, recordingsDir));
+}
+
+function isFile(path: string): Promise<boolean> {
+  return stat(path).then(
+    (stats) => stats.isFile(),
+    () => false,
+  );
 }
 
 /**

@@ -102,11 +102,11 @@ export interface DetailsSnapshot extends GlanceSnapshot {
     localServerHealthy: boolean | null;
   };
   epg: GuidePushState;
-  update: UpdateAdvice;
-  updateDownload: DownloadStatus;
+  update?: UpdateAdvice;
+  updateDownload?: DownloadStatus;
   /** True when the agent can download and verify the offered release itself. */
-  updateDownloadable: boolean;
-  updateCheck: { lastCheckAtMs: number | null; lastError: string | null };
+  updateDownloadable?: boolean;
+  updateCheck?: { lastCheckAtMs: number | null; lastError: string | null };
   /** The latest five recordings. */
   recent: ListedRecording[];
   library: LibraryShape;
