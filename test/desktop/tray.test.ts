@@ -7,10 +7,10 @@ import type { TrayHost } from '../../household/desktop/trayHost.js';
 import { startTrayHost } from '../../household/desktop/trayHost.js';
 import { startAgent } from '../../household/harness.js';
 import { getLocalStreamToken } from '../../src/services/core/userConfig.js';
+import { signOutNow } from '../../src/services/desktop/actions.js';
 import { trayGlyphImage } from '../../src/services/desktop/trayIcons.js';
 import type { TrayStatusInput } from '../../src/services/desktop/trayLabels.js';
 import { trayStatusLabel, trayTooltip } from '../../src/services/desktop/trayLabels.js';
-import { signOutNow } from '../../src/services/desktop/trayMenu.js';
 import { createFakeShell } from '../../src/shell/fake.js';
 import { setShell } from '../../src/shell/index.js';
 
@@ -72,7 +72,7 @@ test('signing out changes the LAN token, even if the keyring cannot delete a cre
   fake.keychain.delete = () => Promise.reject(new Error('locked'));
   setShell(fake);
   const before = getLocalStreamToken();
-  await expect(signOutNow(() => {})).rejects.toThrow('locked');
+  await expect(signOutNow()).rejects.toThrow('locked');
   expect(getLocalStreamToken()).not.toBe(before);
 });
 

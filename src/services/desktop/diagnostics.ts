@@ -4,8 +4,9 @@ import { getLogFilePath, getLogTail } from '../core/log.js';
 import type { ListedRecording } from '../recording/recentRecordings.js';
 import type { BuildIdentity } from '../update/buildIdentity.js';
 import { getBuildIdentity } from '../update/buildIdentity.js';
+import type { UpdateAdvice } from '../update/updateAdvice.js';
 import { redact } from '../util/redact.js';
-import type { DetailsSnapshot, UpdateAdvice } from './statusSnapshot/snapshots.js';
+import type { DetailsSnapshot } from './statusSnapshot/snapshots.js';
 
 const LOG_LINES = 200;
 const BYTES_PER_MIB = 1_048_576;
@@ -45,7 +46,7 @@ export function buildDiagnosticsText(snapshot: DetailsSnapshot): string {
     `Scheduler last poll: ${time(snapshot.schedulerLastPollAtMs)}`,
     `Scheduled: ${snapshot.scheduledCount}, recording now: ${snapshot.recordingNow.length}`,
     `Missed: ${missed.count}${missedItems && ` (${missedItems})`}`,
-    ...(update ? updateLines(update) : []),
+    ...updateLines(update),
     '',
     'Recent recordings:',
     ...(snapshot.recent.length > 0 ? snapshot.recent.map(recordingLine) : ['  none']),

@@ -15,8 +15,8 @@ import {
 import { checkVolumePresence } from '../core/volumes.js';
 import type { ScanResult, ScanState, SkipReason } from '../library/libraryScanner.js';
 import { cancelScan, describeSkips, getScanState, startScan } from '../library/libraryScanner.js';
-import { ignoredFilesLabel } from './glanceControls.js';
 import { inBackground } from './actions.js';
+import { ignoredFilesLabel } from './glanceControls.js';
 import { shortenPath } from './shortPath.js';
 
 const IGNORED_PATHS_SHOWN = 40;
@@ -83,7 +83,14 @@ export function scanProgressLabel(state: Exclude<ScanState, { phase: 'idle' }>):
   }
 }
 
-export function scanResultLabel({ error, cancelled, created, updated, removed, skipped }: ScanResult): string {
+export function scanResultLabel({
+  error,
+  cancelled,
+  created,
+  updated,
+  removed,
+  skipped,
+}: ScanResult): string {
   if (error) return `Last scan failed: ${error}`;
   if (cancelled) return 'Last scan: cancelled';
   const ignored = skipped?.total ? `, ${skipped.total} ignored` : '';

@@ -40,6 +40,9 @@ import {
 } from '../tuners/deviceClient.js';
 import { getDiscoveryState } from '../tuners/discovery.js';
 import { getMaxConcurrentStreams, tunersInUse } from '../tuners/tunerUse.js';
+import { currentUpdateAdvice } from '../update/currentUpdateAdvice.js';
+import { canDownloadInApp } from '../update/updateDownload.js';
+import { getUpdateState } from '../update/updater.js';
 import { wakeSettingsLine } from '../update/wakeCapability.js';
 import { buildLibraryShape } from './libraryShape.js';
 import { buildHeadline, buildHealth, overallMark } from './statusSnapshot/health.js';
@@ -75,6 +78,7 @@ export async function getDetailsSnapshot({ signedIn }: { signedIn: boolean }): P
   const tunnel = getTunnelState();
   const heartbeat = getHeartbeatState();
   const localIp = getLocalIp();
+  const { latest, lastCheckAt, lastError } = getUpdateState();
   const { freeGb, volumePresent } = glance.disk;
   return {
     ...glance,
@@ -109,6 +113,9 @@ export async function getDetailsSnapshot({ signedIn }: { signedIn: boolean }): P
       localServerHealthy: null,
     },
     epg: getGuidePushState(),
+    update: currentUpdateAdvice(),
+    updateDownloadable: canDownloadInApp(latest),
+    updateCheck: { lastCheckAtMs: lastCheckAt, lastError },
     recent: recordings.slice(0, RECENT_SHOWN),
     // The recorder remembers deleted recordings for a while.
     library: buildLibraryShape(

@@ -10,6 +10,7 @@ import type { UpcomingSchedule } from '../../recording/scheduler.js';
 import type { TunerHold } from '../../server/tunerHolds.js';
 import type { TunerSignal } from '../../tuners/deviceClient.js';
 import type { DiscoveryStatus } from '../../tuners/discovery.js';
+import type { UpdateAdvice } from '../../update/updateAdvice.js';
 import type { WakeSettingsLine } from '../../update/wakeCapability.js';
 import type { LibraryShape } from '../libraryShape.js';
 import type { HealthItem, OverallMark } from './health.js';
@@ -102,11 +103,11 @@ export interface DetailsSnapshot extends GlanceSnapshot {
     localServerHealthy: boolean | null;
   };
   epg: GuidePushState;
-  update?: UpdateAdvice;
+  update: UpdateAdvice;
   updateDownload?: DownloadStatus;
   /** True when the agent can download and verify the offered release itself. */
-  updateDownloadable?: boolean;
-  updateCheck?: { lastCheckAtMs: number | null; lastError: string | null };
+  updateDownloadable: boolean;
+  updateCheck: { lastCheckAtMs: number | null; lastError: string | null };
   /** The latest five recordings. */
   recent: ListedRecording[];
   library: LibraryShape;
@@ -116,24 +117,6 @@ export interface DetailsSnapshot extends GlanceSnapshot {
   schedulerLastPollAtMs: number | null;
   wake: WakeSettingsLine;
   notifications: NotifierState;
-}
-
-/** Whether an update is offered, and whether now is a good moment for it. */
-export interface UpdateAdvice {
-  updateAvailable: boolean;
-  /** True when the running version has a known security problem. */
-  security: boolean;
-  latestVersion: string | null;
-  pageUrl: string | null;
-  notes: string | null;
-  notesSummary: string | null;
-  notesProvenance: string | null;
-  safeNow: boolean;
-  /** When the last running recording ends. */
-  safeAfterMs: number | null;
-  busyReason: string | null;
-  /** Empty when no update is offered. */
-  headline: string;
 }
 
 /** The download of an installer. */
