@@ -139,7 +139,7 @@ export function visibleMisses<Missed extends Pick<MissedSchedule, 'effEndMs'>>(
 }
 
 async function glanceOf(signedIn: boolean, diskInfo: DiskInfo | null): Promise<GlanceSnapshot> {
-  const recordedBytesPerHour = await measuredBytesPerHourForDir().catch(() => null);
+  const recordedBytesPerHour = await measuredBytesPerHourForDir(getRecordingsDir()).catch(() => null);
   const disk = diskSummary(diskInfo);
   const primary = getPrimaryDevice();
   const tunnel = getTunnelState();

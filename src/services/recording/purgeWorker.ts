@@ -10,7 +10,7 @@ import { getRecordingsDir, resolveRecordingsDir } from '../core/paths.js';
 import { getAgentId } from '../core/userConfig.js';
 import { checkVolumePresence } from '../core/volumes.js';
 import { asRecord } from '../util/records.js';
-import { forgetWalk } from './recordingsOnDisk.js';
+import { forgetSharedRecordings } from './recordingsOnDisk.js';
 
 interface QueuedItem {
   id: string | number;
@@ -138,7 +138,7 @@ async function purge(path: string, folders: LibraryFolder[]): Promise<Verdict> {
       return 'failed';
     }
   }
-  forgetWalk();
+  forgetSharedRecordings();
   const links = siblings.length > 0 ? ` (+${siblings.length} flat link(s): ${siblings.join(', ')})` : '';
   console.log(`[purgeWorker] deleted ${target}${links}`);
   return 'confirmed';

@@ -49,8 +49,8 @@ export const RECORDING_EXTENSION = '.ts';
 export const FLAT_LINK_NAME_RE = /^[0-9a-f-]{8,}\.ts$/i;
 const SHARED_FOR_MS = 30_000;
 
-/** The latest walk through the recordings. It counts until `endsAt`, in the time of `performance.now()`. */
-let sharedWalk: { root: string; files: Promise<readonly RecordingFile[]>; endsAt: number } | null = null;
+/** The latest walk through each folder. Its result is used until `endsAt`, in the time of `performance.now()`. */
+const sharedWalks = new Map<string, { files: Promise<readonly RecordingFile[]>; endsAt: number }>();
 
 export function isFlatLinkName(name: string): boolean {
   return FLAT_LINK_NAME_RE.test(name);
@@ -83,12 +83,13 @@ export function listRecordingFiles(
 
 /**
  * Returns all recordings below a folder, including files that are too small. The heartbeat and the windows ask often,
- * so the result is shared for 30 seconds, or until `forgetWalk` is called.
+ * so the result is shared for 30 seconds, or until `forgetSharedRecordings` is called.
  */
 export function sharedRecordings(root: string): Promise<readonly RecordingFile[]> {
-  if (sharedWalk?.root === root && performance.now() < sharedWalk.endsAt) return sharedWalk.files;
-  const walk = { root, files: readRecordings(root), endsAt: Infinity };
-  sharedWalk = walk;
+  const known = sharedWalks.get(root);
+  if (known && performance.now() < known.endsAt) return known.files;
+  const walk = { files: readRecordings(root), endsAt: Infinity };
+  sharedWalks.set(root, walk);
   void walk.files.then(() => {
     walk.endsAt = performance.now() + SHARED_FOR_MS;
   });
@@ -96,8 +97,8 @@ export function sharedRecordings(root: string): Promise<readonly RecordingFile[]
 }
 
 /** Call this after a recording has been started, finished or deleted. */
-export function forgetWalk(): void {
-  sharedWalk = null;
+export function forgetSharedRecordings(): void {
+  sharedWalks.clear();
 }
 
 /** Returns the number of recordings that are large enough to keep. */

@@ -1,7 +1,7 @@
 /** Reports where recordings and live buffers are stored, how much space is left and how long it will last. */
 import type { Dirent } from 'node:fs';
 import { lstat, readdir, stat } from 'node:fs/promises';
-import { basename, dirname, join, relative, resolve, sep } from 'node:path';
+import { basename, dirname, join, resolve, sep } from 'node:path';
 import type { RecordingsDirSource } from '../core/paths.js';
 import { getRecordingsDirSource, resolveLiveBufferDir, resolveRecordingsDir } from '../core/paths.js';
 import { ASSUMED_BYTES_PER_HOUR, hoursRemaining } from '../core/units.js';
@@ -104,9 +104,10 @@ async function measureFolders(
   maxFiles = MAX_FILES_PER_FOLDER,
 ): Promise<MeasuredFolder[]> {
   const byFolder = new Map<string, RecordingFile[]>(names.map((name) => [name, []]));
+  const nameStart = join(dir, sep).length;
   for (const file of await sharedRecordings(dir)) {
-    const [folder = ''] = relative(dir, file.path).split(sep, 1);
-    if (file.viable) byFolder.get(folder)?.push(file);
+    const nameEnd = file.path.indexOf(sep, nameStart); // -1 for a file that is in no folder
+    if (file.viable && nameEnd > 0) byFolder.get(file.path.slice(nameStart, nameEnd))?.push(file);
   }
   // The shared walk leaves hidden folders out, but a drive's waste bin may use much space.
   for (const name of names.filter((folder) => folder.startsWith('.')))

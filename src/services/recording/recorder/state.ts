@@ -3,7 +3,7 @@ import type { ChildProcess } from 'node:child_process';
 import type { TunerUse } from '../../tuners/tunerUse.js';
 import type { ClockTimer } from '../../util/clockTimer.js';
 import type { RecordingOutcome } from '../outcome.js';
-import { forgetWalk } from '../recordingsOnDisk.js';
+import { forgetSharedRecordings } from '../recordingsOnDisk.js';
 
 /** A running capture. */
 export interface ActiveRecording {
@@ -74,7 +74,7 @@ export function onOutcome(listener: (outcome: RecordingOutcome) => void): void {
 
 /** Calls the listeners. An error in a listener does not affect the capture. */
 export function emit<Event extends keyof RecorderEvents>(event: Event, value: RecorderEvents[Event]): void {
-  forgetWalk(); // every event comes with a new, a finished or a deleted file
+  forgetSharedRecordings(); // every event comes with a new, a finished or a deleted file
   for (const listener of listeners[event]) {
     try {
       listener(value);
