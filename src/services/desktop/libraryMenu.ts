@@ -204,7 +204,8 @@ function scanRows(state: ScanState): MenuItem[] {
 
 async function showChange(failure: string, result: FolderOpResult): Promise<void> {
   if (result.kind === 'error') return tell('error', failure, errorDetail(result));
-  if (result.kind === 'flag_off') await refreshLibraryFolders(); // the whole submenu disappears
+  // Another device has removed the folder, or the library was switched off for the account.
+  if (result.kind !== 'ok') await refreshLibraryFolders();
   updateTray();
 }
 
