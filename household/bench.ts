@@ -7,6 +7,7 @@ import { benchLibrary } from './bench/library.js';
 import { benchLink } from './bench/link.js';
 import { benchLive } from './bench/live.js';
 import { benchP2p } from './bench/p2p.js';
+import { benchPlayback } from './bench/playback.js';
 import { benchProvider } from './bench/provider.js';
 
 const subjects = {
@@ -17,6 +18,7 @@ const subjects = {
   p2p: benchP2p,
   guide: benchGuide,
   library: benchLibrary,
+  playback: benchPlayback,
   provider: benchProvider,
   desktop: benchDesktop,
 };

@@ -30,7 +30,7 @@ export function addTunnelRoute(router: Router, session: SessionState): TunnelSta
     sockets: [],
     refuseUpgrade: null,
     refuseSocket: null,
-    helloAck: {},
+    helloAck: { hlsCachedPlaylistEnabled: true },
   };
   const server = new WebSocketServer({ noServer: true });
   const current = new Map<string, FarEnd>();

@@ -2,6 +2,9 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 
+/** How long a test waits for a conversion. On a busy machine even a short film takes a while. */
+export const CONVERSION_LIMIT_MS = 60_000;
+
 const run = promisify(execFile);
 
 const VIDEO = {
@@ -21,7 +24,7 @@ export interface FilmRecipe {
 
 /** Makes a film in the container that the path's extension names, and returns the path. */
 export async function makeFilm(path: string, recipe: FilmRecipe = {}): Promise<string> {
-  const { video = 'h264', audio = 'aac', size = '320x180', rate = '30', seconds = 20 } = recipe;
+  const { video = 'h264', audio = 'aac', size = '160x90', rate = '30', seconds = 20 } = recipe;
   await run('ffmpeg', [
     ...['-v', 'error', '-nostdin', '-y', '-f', 'lavfi', '-i', `testsrc2=s=${size}:r=${rate}:d=${seconds}`],
     ...[

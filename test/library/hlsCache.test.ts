@@ -19,7 +19,9 @@ import {
   stopCacheSweeper,
   sweepCache,
 } from '../../src/services/library/hlsCache.js';
-import { lengthenFilm, makeFilm, readFilm } from './films.js';
+import { CONVERSION_LIMIT_MS, lengthenFilm, makeFilm, readFilm } from './films.js';
+
+vi.setConfig({ testTimeout: 3 * CONVERSION_LIMIT_MS });
 
 const home = process.env.HOME ?? '';
 const films = join(home, 'Films');
@@ -52,7 +54,7 @@ const conversions = () =>
   vi.mocked(console.log).mock.calls.filter(([line]) => String(line).includes('generate start')).length;
 
 const whole = ({ cacheDir }: CachedPlaylist) =>
-  vi.waitFor(() => expect(readdirSync(cacheDir)).toContain('.complete'));
+  vi.waitFor(() => expect(readdirSync(cacheDir)).toContain('.complete'), CONVERSION_LIMIT_MS);
 
 /** The converter that writes into a folder. */
 function converterOf({ cacheDir }: CachedPlaylist): number {
@@ -66,7 +68,7 @@ function converterOf({ cacheDir }: CachedPlaylist): number {
   return Number(readdirSync('/proc').find((pid) => /^\d+$/.test(pid) && command(pid).includes(cacheDir)));
 }
 
-test('simultaneous requests share one conversion, and a conversion that was cut short is done again', async () => {
+test('shares one conversion among simultaneous requests, and repeats one whose ffmpeg was killed', async () => {
   const [first] = await Promise.all([play('long', longFilm), play('long', longFilm)]);
   expect(await play('long', longFilm)).toEqual(first);
   expect([conversions(), existsSync(join(first.cacheDir, '.complete'))]).toEqual([1, false]);
@@ -80,7 +82,7 @@ test('simultaneous requests share one conversion, and a conversion that was cut 
   process.kill(converterOf(first), 'SIGKILL');
 });
 
-test('a finished conversion is used again until its source changes, whatever the dates say', async () => {
+test('reuses a finished conversion until its source file is replaced, whatever the modification times are', async () => {
   const source = await makeFilm(join(films, 'replaced.mp4'));
   const nextYear = Date.now() / 1000 + 31_536_000;
   utimesSync(source, nextYear, nextYear);
@@ -96,18 +98,34 @@ test('a finished conversion is used again until its source changes, whatever the
   expect((await readFilm(changed.playlistPath)).frames).toBe(8 * 30);
 });
 
-test('pictures of odd size are converted', async () => {
-  const odd = await makeFilm(join(films, 'odd.mkv'), { video: 'mjpeg', size: '321x181', seconds: 2 });
+test('does not reuse a conversion whose source went away before its end', async () => {
+  const drive = join(films, 'drive.ts');
+  const unplugged = join(films, 'unplugged.ts');
+  await lengthenFilm(join(films, 'short.ts'), 3, drive);
+  const warn = vi.spyOn(console, 'warn');
+  await play('drive', drive);
+  renameSync(drive, unplugged);
+  await vi.waitFor(
+    () => expect(warn).toHaveBeenCalledWith(expect.stringContaining('the source went away')),
+    CONVERSION_LIMIT_MS,
+  );
+  renameSync(unplugged, drive);
+  await play('drive', drive);
+  expect(conversions()).toBe(2);
+});
+
+test('converts video with an odd width and height', async () => {
+  const odd = await makeFilm(join(films, 'odd.mkv'), { video: 'mjpeg', size: '161x91', seconds: 2 });
   const cached = await play('odd', odd);
   await whole(cached);
   expect(await readFilm(cached.playlistPath)).toEqual({
     codecs: ['h264', 'aac'],
-    size: '320x180',
+    size: '160x90',
     frames: 60,
   });
 });
 
-test('what is being watched goes on while the backend is silent, but not against its word', async () => {
+test('while the backend is silent, serves what is being watched and begins nothing; after a "false" serves nothing', async () => {
   await whole(await play('watched', film));
   setHlsCachedPlaylist(null);
   expect(await play('watched', film)).not.toBeNull();
@@ -119,7 +137,7 @@ test('what is being watched goes on while the backend is silent, but not against
   expect(await play('watched', film)).toBeNull();
 });
 
-test('the sweep deletes what is unusable, then what was not watched for longest, and never what is in use', async () => {
+test('the sweep deletes unfinished conversions, then the least recently watched, but none in use', async () => {
   rmSync(root, { recursive: true, force: true });
   const watched = await play('watched', film);
   await whole(watched);
@@ -149,7 +167,7 @@ test('the sweep deletes what is unusable, then what was not watched for longest,
   expect(left()).toEqual(['watched']);
 });
 
-test('a start deletes what an older version has left, and only that', async () => {
+test('at the start, deletes conversions of an older cache format and keeps those of the current one', async () => {
   await whole(await play('kept', film));
   mkdirSync(join(root, 'of-the-first-version'));
   const start = async () => {

@@ -77,8 +77,8 @@ test('sends pending reports, and settles recordings that a crash left open', asy
 test('accepts only stream requests and transport settings from a relay', async () => {
   const cloud = await home.connectTunnel();
   const relay = await home.attachRelay();
-  await tell(relay, { serverChunkSize: 1000, hlsCachedPlaylistEnabled: true, remoteLimitsEnabled: true });
-  expect(await switches()).toEqual({ cached: false, limited: false });
+  await tell(relay, { serverChunkSize: 1000, hlsCachedPlaylistEnabled: false, remoteLimitsEnabled: true });
+  expect(await switches()).toEqual({ cached: true, limited: false }); // as the backend said
   const viaCloud = cloud.request('/');
   await viaCloud.answer;
   expect(Math.max(...viaCloud.frames)).toBeGreaterThan(1000);

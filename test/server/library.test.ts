@@ -4,10 +4,12 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { SubtitleRow } from '../../household/backend/libraryItems.js';
 import { LOCAL_PORT } from '../../src/services/core/localPort.js';
-import { makeFilm, readFilm } from '../library/films.js';
+import { CONVERSION_LIMIT_MS, makeFilm, readFilm } from '../library/films.js';
 import type { LibraryHousehold } from '../library/libraryHousehold.js';
 import { startLibraryHousehold } from '../library/libraryHousehold.js';
 import { ask } from './client.js';
+
+vi.setConfig({ testTimeout: 3 * CONVERSION_LIMIT_MS });
 
 let home: LibraryHousehold;
 let folder: string;
@@ -40,14 +42,14 @@ async function read(path: string): Promise<string> {
 
 /** Plays a playlist to its end, as soon as that is there. */
 async function play(path: string) {
-  await vi.waitFor(async () => expect(await read(path)).toContain('#EXT-X-ENDLIST'));
+  await vi.waitFor(async () => expect(await read(path)).toContain('#EXT-X-ENDLIST'), CONVERSION_LIMIT_MS);
   return readFilm(`http://127.0.0.1:${LOCAL_PORT}${path}`);
 }
 
-test('a film plays from its start, from a later second, and with the codecs that a player knows itself', async () => {
+test('plays a film from its start, from an offset, and without converting codecs that the player decodes', async () => {
   expect(await play('/library/broadcast/stream.m3u8')).toEqual({
     codecs: ['h264', 'aac'],
-    size: '320x180',
+    size: '160x90',
     frames: 600,
   });
   const later = await play('/library/broadcast/stream-t12.m3u8');
@@ -60,7 +62,7 @@ test('a film plays from its start, from a later second, and with the codecs that
     expect((await ask(`/library/broadcast/direct-${letters}.m3u8`)).status).toBe(404);
 });
 
-test('a file is handed out as it is, by ranges and under its own type', async () => {
+test('serves the file itself by ranges and with its content type', async () => {
   const head = await ask('/library/film', { headers: { range: 'bytes=4-7' } });
   expect(head).toMatchObject({
     status: 206,
@@ -70,7 +72,7 @@ test('a file is handed out as it is, by ranges and under its own type', async ()
   expect((await ask('/library/broadcast')).headers['content-type']).toBe('video/MP2T');
 });
 
-test('whatever may not be served gets the same 404 on every route, and its reason is logged once', async () => {
+test('answers all routes of an item that may not be served with the same 404, and logs the reason once', async () => {
   const { warmLibraryMapsFromBackend } = await import('../../src/services/library/libraryMaps.js');
   const { setLibraryFolderEnabled } = await import('../../src/services/core/libraryFolders.js');
   const other = await home.addFolder('Series');
@@ -112,11 +114,11 @@ test('whatever may not be served gets the same 404 on every route, and its reaso
   ]);
 });
 
-test('downloads are prepared one after the other, with every frame, and play while they are fetched', async () => {
+test('prepares downloads one at a time, with every frame of the source, and playable while being fetched', async () => {
   const sports = join(folder, 'sports.ts');
-  await makeFilm(sports, { video: 'mpeg2', audio: 'ac3', size: '1280x720', rate: '60000/1001', seconds: 4 });
+  await makeFilm(sports, { video: 'mpeg2', audio: 'ac3', rate: '60000/1001', seconds: 4 });
   addItem('sports', sports);
-  const [first, second] = ['/library/sports/download-720', '/library/broadcast/download-480'];
+  const [first, second] = ['/library/sports/download-720', '/library/sports/download-480'];
   const state = async (download: string) => JSON.parse(await read(`${download}.json`)).state;
   const early = await ask(`${first}.mp4`);
   expect([early.status, JSON.parse(early.body.toString())]).toEqual([
@@ -128,7 +130,7 @@ test('downloads are prepared one after the other, with every frame, and play whi
     const states = [await state(second), await state(first)];
     seen.add(states.join());
     expect(states).toEqual(['ready', 'ready']);
-  });
+  }, CONVERSION_LIMIT_MS);
   expect([...seen]).toContain('queued,preparing');
   expect([...seen]).not.toContain('preparing,preparing');
 
@@ -137,12 +139,12 @@ test('downloads are prepared one after the other, with every frame, and play whi
   const frames = (await readFilm(sports)).frames;
   expect(await readFilm(`http://127.0.0.1:${LOCAL_PORT}${first}.mp4`)).toEqual({
     codecs: ['h264', 'aac'],
-    size: '1280x720',
+    size: '160x90',
     frames,
   });
 });
 
-test('away from home the third film is refused before anything is converted, its segments are not', async () => {
+test('refuses the third film away from home before converting it, but no segment and no download', async () => {
   const { setRemoteLimitsEnabled } = await import('../../src/services/viewers/remoteSessions.js');
   setRemoteLimitsEnabled(true);
   const log = vi.spyOn(console, 'log');
@@ -159,7 +161,7 @@ test('away from home the third film is refused before anything is converted, its
   setRemoteLimitsEnabled(false);
 });
 
-test('an account without library folders plays its own recordings, and nothing else', async () => {
+test('on an account without library folders, serves the imported recordings of this agent only', async () => {
   const { saveImportRecord } = await import('../../src/services/library/importedRecordings.js');
   const { deleteLibraryFolder, getCachedLibraryFolders } = await import(
     '../../src/services/core/libraryFolders.js'

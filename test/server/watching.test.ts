@@ -10,7 +10,11 @@ import { LOCAL_PORT } from '../../src/services/core/localPort.js';
 import { findBrowser } from '../../src/shell/linux/browser.js';
 import type { Household } from '../household.js';
 import { startHousehold } from '../household.js';
+import { CONVERSION_LIMIT_MS } from '../library/films.js';
 import { ask } from './client.js';
+
+/** Three segments, the last one short. */
+const RECORDED_SEC = 14;
 
 let home: Household;
 let recorder: typeof import('../../src/services/recording/recorder.js');
@@ -60,29 +64,24 @@ test('the dashboard plays a channel, but the same page from another origin gets 
   await stranger.close();
 }, 120_000); // a browser is slow on a busy machine
 
-test('plays a finished recording in the browser, or the page explains why it cannot', async () => {
-  for (const [channel, title] of [
-    ['5.1', 'Lake Tales'],
-    ['2.1', 'Home Movie'],
-  ] as const) {
-    const id = await home.record({ channel_number: channel, title });
-    const size = async () =>
-      Number((await ask(`/recording/${id}/${id}.ts`, { method: 'HEAD' })).headers['content-length']);
-    await vi.waitFor(async () => expect(await size()).toBeGreaterThan(1_500_000), {
-      timeout: 20_000,
-      interval: 300,
-    });
-    await recorder.stopRecording(id);
-  }
+test('plays a finished MPEG-2 recording in the browser from its start, and jumps to a later second', async () => {
+  (await import('../../src/services/core/hlsCachedPlaylist.js')).setHlsCachedPlaylist(true);
+  const id = await home.record({ channel_number: '2.2', title: 'Home Movie' });
+  await delay(RECORDED_SEC * 1000);
+  await recorder.stopRecording(id);
   const page = await openPlayer(home.backend);
-  await page.getByRole('button', { name: 'Lake Tales' }).click();
-  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(1));
   await page.getByRole('button', { name: 'Home Movie' }).click();
-  await vi.waitFor(async () =>
-    expect(await page.getByRole('status').textContent()).toContain('browsers cannot'),
-  );
+  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(0), CONVERSION_LIMIT_MS);
+  expect(await timeOf(page)).toBeLessThan(RECORDED_SEC / 2);
+  const video = 'document.querySelector("video")';
+  const isSo = (what: string) =>
+    vi.waitFor(async () => expect(await page.evaluate(`${video}.${what}`)).toBe(true), CONVERSION_LIMIT_MS);
+  await isSo('webkitAudioDecodedByteCount > 0');
+  await isSo(`duration > ${RECORDED_SEC - 2}`); // all is converted
+  await page.evaluate(`${video}.currentTime = ${RECORDED_SEC - 4}`);
+  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(RECORDED_SEC - 3));
   await page.close();
-});
+}, 120_000);
 
 test('a hundred requests while the encoder starts, restarts and stops all get a playable playlist', async () => {
   const start = async (index: number) => {

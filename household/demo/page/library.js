@@ -1,6 +1,7 @@
 /** Lists the household's library, plays the film that is clicked, and can start a scan of the folders. */
 import { addList, ask, button } from './dom.js';
-import { play } from './player.js';
+import { offerDownload } from './downloads.js';
+import { playFromStart } from './player.js';
 
 export async function addLibrary(agent) {
   const list = addList('Library');
@@ -11,7 +12,10 @@ export async function addLibrary(agent) {
       ...items.map(({ id, title_raw: title, duration_seconds: seconds, subtitles = [] }) => {
         const languages = subtitles.map((subtitle) => subtitle.language_name).join(', ');
         const label = `${title} — ${seconds} s${languages && `, ${languages} subtitles`}`;
-        return button(label, () => play(title, `${agent}/library/${id}/stream.m3u8`, { startPosition: 0 }));
+        return button(label, () => {
+          playFromStart(title, `${agent}/library/${id}/stream.m3u8`);
+          offerDownload(agent, id, title);
+        });
       }),
     );
   };

@@ -12,16 +12,17 @@ export function play(title, playlist, options = {}) {
   player.on(Hls.Events.BUFFER_APPENDED, () => tell(''));
   player.on(Hls.Events.ERROR, (_event, { fatal, details, response }) => {
     if (fatal) tell(`It does not play: ${response?.code ?? ''} ${details}`);
-    else if (details === Hls.ErrorDetails.FRAG_PARSING_ERROR)
-      tell(
-        'This was recorded as it was broadcast, in MPEG-2, which browsers cannot show. A recording of 5.1 plays here.',
-      );
   });
   player.loadSource(playlist);
   const video = byId('video');
   player.attachMedia(video);
   video.play().catch(() => {});
   return player;
+}
+
+/** Plays a recording or film. Without `startPosition`, hls.js starts near the end of one that is still being converted. */
+export function playFromStart(title, playlist) {
+  return play(title, playlist, { startPosition: 0 });
 }
 
 /** Long time limits, because the agent answers only when a channel can be played, which takes some seconds. */

@@ -1,9 +1,9 @@
 /** Stores the account's library folders, and checks that a served file really is in an enabled one. */
-import { realpath } from 'node:fs/promises';
 import { sep } from 'node:path';
 import { getApiClient } from '../../session/api.js';
 import { onAccountChange } from '../../session/auth.js';
 import { failedStatus, failureMessage } from '../../session/http.js';
+import { realPathOrNull } from '../util/realPath.js';
 import { asRecord, textOrNull } from '../util/records.js';
 import { updateTray } from './agentState.js';
 
@@ -202,7 +202,9 @@ export async function assertPathUnderFolders(
   if (enabled.length === 0) return null;
   const candidate = await realPathOrNull(sourcePath);
   if (candidate === null) return null;
-  for (const folder of enabled) {
+  // Try the folder that the path names first: another one may be a network drive that does not answer.
+  const isNamed = ({ path }: LibraryFolder) => liesUnder(sourcePath, path);
+  for (const folder of [...enabled.filter(isNamed), ...enabled.filter((folder) => !isNamed(folder))]) {
     const root = await realPathOrNull(folder.path);
     if (root !== null && liesUnder(candidate, root)) return candidate;
   }
@@ -228,10 +230,6 @@ function liesUnder(candidate: string, root: string): boolean {
   return IGNORES_CASE
     ? candidate.toLowerCase().startsWith(prefix.toLowerCase())
     : candidate.startsWith(prefix);
-}
-
-function realPathOrNull(path: string): Promise<string | null> {
-  return realpath(path).catch(() => null);
 }
 
 function noteChange(known: Registry): void {

@@ -18,6 +18,8 @@ import {
 import { getNotifierState } from '../notifications/notifierState.js';
 import { describeReleaseOutcome, releaseTuner } from '../server/tunerRelease.js';
 import { currentUpdateAdvice } from '../update/currentUpdateAdvice.js';
+import { getDownloadStatus, resetUpdateDownload, startUpdateDownload } from '../update/updateDownload.js';
+import { getUpdateState } from '../update/updater.js';
 import { isInside } from '../util/isInside.js';
 import { changeRecordingsFolder, inBackground, openDashboard, openRecordingsFolder } from './actions.js';
 import { agentWindows } from './agentWindows.js';
@@ -58,6 +60,9 @@ const HANDLERS: BridgeHandlers = {
   openDetails: leavingGlance(() => agentWindows.showDetails?.()),
   openDashboard: leavingGlance(openDashboard),
   openReleasePage: leavingGlance(openReleasePage),
+  startUpdateDownload: () => void startUpdateDownload(getUpdateState().latest),
+  resetUpdateDownload,
+  openInstaller,
   signIn: leavingGlance(signIn),
   openRecordingsFolder: () => inBackground(openRecordingsFolder()),
   changeRecordingsFolder: () => inBackground(changeRecordingsFolder()),
@@ -100,6 +105,12 @@ async function stopTuner(
 function openReleasePage(): void {
   const { updateAvailable, pageUrl } = currentUpdateAdvice();
   if (updateAvailable && pageUrl) inBackground(shell().opener.openExternal(pageUrl));
+}
+
+/** Opens the downloaded installer, but only after it has passed the verification. */
+function openInstaller(): void {
+  const { phase, installerPath } = getDownloadStatus();
+  if (phase === 'ready' && installerPath) inBackground(shell().opener.openPath(installerPath));
 }
 
 /** Shows a recording in the file manager, or the recordings folder when the file has been deleted. */

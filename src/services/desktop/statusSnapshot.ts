@@ -41,9 +41,10 @@ import {
 import { getDiscoveryState } from '../tuners/discovery.js';
 import { getMaxConcurrentStreams, tunersInUse } from '../tuners/tunerUse.js';
 import { currentUpdateAdvice } from '../update/currentUpdateAdvice.js';
-import { canDownloadInApp } from '../update/updateDownload.js';
+import { canDownloadInApp, getDownloadStatus } from '../update/updateDownload.js';
 import { getUpdateState } from '../update/updater.js';
 import { wakeSettingsLine } from '../update/wakeCapability.js';
+import { getWatchdogState } from '../update/watchdog.js';
 import { buildLibraryShape } from './libraryShape.js';
 import { buildHeadline, buildHealth, overallMark } from './statusSnapshot/health.js';
 import type {
@@ -110,10 +111,11 @@ export async function getDetailsSnapshot({ signedIn }: { signedIn: boolean }): P
       heartbeatLastOkAtMs: heartbeat.lastOkAt,
       heartbeatLastFailReason: heartbeat.lastFailReason,
       lanAddress: localIp === undefined ? null : `${localIp}:${LOCAL_PORT}`,
-      localServerHealthy: null,
+      localServerHealthy: localServerHealthy(),
     },
     epg: getGuidePushState(),
     update: currentUpdateAdvice(),
+    updateDownload: getDownloadStatus(),
     updateDownloadable: canDownloadInApp(latest),
     updateCheck: { lastCheckAtMs: lastCheckAt, lastError },
     recent: recordings.slice(0, RECENT_SHOWN),
@@ -149,7 +151,7 @@ async function glanceOf(signedIn: boolean, diskInfo: DiskInfo | null): Promise<G
   const epgLastSyncAtMs = getGuidePushState().lastSuccessAt;
   const health = buildHealth({
     signedIn,
-    localServerHealthy: null,
+    localServerHealthy: localServerHealthy(),
     heartbeatRunning: heartbeat.running,
     heartbeatLastOkAtMs: heartbeat.lastOkAt,
     tunnelPhase: tunnel.phase,
@@ -202,6 +204,12 @@ async function glanceOf(signedIn: boolean, diskInfo: DiskInfo | null): Promise<G
     epgLastSyncAtMs,
     generatedAtMs: Date.now(),
   };
+}
+
+/** Returns null while nobody checks the local server. */
+function localServerHealthy(): boolean | null {
+  const watchdog = getWatchdogState();
+  return watchdog.running ? watchdog.localServerHealthy : null;
 }
 
 function readDisk(): Promise<DiskInfo | null> {

@@ -1,6 +1,6 @@
 /**
- * Keeps the media caches from costing a recording: while one runs or is about to, and their common drive is nearly
- * full, they give their space back, first what is needed least. At other times a full drive keeps nobody from watching.
+ * Deletes cached media when a recording needs the disk space: while one runs or is about to start, and the drive that
+ * holds both is nearly full. At other times a full drive does not limit the caches.
  */
 import { config } from '../../config.js';
 import { setSpaceMaker } from '../core/diskCheck.js';
@@ -9,37 +9,37 @@ import { areOnSameDrive, readVolumeSpace } from '../core/volumes.js';
 import { getActiveRecordings } from '../recording/recorder.js';
 import { getUpcomingSchedules } from '../recording/scheduler.js';
 
-/** In the order in which they are given up. */
-const STATES = ['idle', 'inWork', 'inUse'] as const;
+/** In the order in which their entries are deleted. */
+const STATES = ['idle', 'running', 'inUse'] as const;
 
-/** Something that a cache can give up. */
+/** Something that a cache can delete. */
 export interface CacheEntry {
   /** For the log. */
   name: string;
   state: (typeof STATES)[number];
   lastUsedMs: number;
-  /** Ends what is writing it, if anything is, and deletes it. */
+  /** Stops the conversion that writes it, if there is one, and deletes it. */
   discard(): Promise<void>;
 }
 
 type Cache = () => Promise<CacheEntry[]>;
 
-/** Short, because a conversion that only copies writes as fast as the drive can: gigabytes in a few seconds. */
+/** Short, because a conversion that only copies writes gigabytes in a few seconds. */
 const LOOK_INTERVAL_MS = 1000;
 
 const caches: Cache[] = [];
 let timer: NodeJS.Timeout | null = null;
-let isGivingWay = false;
+let isSpaceNeeded = false;
 let spaceBeingMade: Promise<void> | null = null;
 
-/** `list` returns all that the cache holds. */
+/** `list` returns everything that the cache holds. */
 export function registerCache(list: Cache): void {
   caches.push(list);
 }
 
-/** While this is true, no conversion may begin. */
-export function areCachesGivingWay(): boolean {
-  return isGivingWay;
+/** While this returns true, no conversion may start. */
+export function isSpaceNeededToRecord(): boolean {
+  return isSpaceNeeded;
 }
 
 export function startSpaceWatch(): void {
@@ -51,12 +51,12 @@ export function startSpaceWatch(): void {
 export function stopSpaceWatch(): void {
   if (timer !== null) clearInterval(timer);
   timer = null;
-  isGivingWay = false;
+  isSpaceNeeded = false;
 }
 
 async function look(): Promise<void> {
-  isGivingWay = isRecordingNear() && (await isSpaceShort());
-  if (isGivingWay) await makeSpace();
+  isSpaceNeeded = isRecordingNear() && (await isSpaceShort());
+  if (isSpaceNeeded) await makeSpace();
 }
 
 function isRecordingNear(): boolean {
@@ -65,7 +65,7 @@ function isRecordingNear(): boolean {
   return isDue || getActiveRecordings().length > 0;
 }
 
-/** True when recordings lack space on a drive that holds the caches as well. */
+/** Returns true when recordings lack space on a drive that holds the caches as well. */
 async function isSpaceShort(): Promise<boolean> {
   const recordingsDir = getRecordingsDir();
   const { volumePresent, unverified, availGb } = await readVolumeSpace(recordingsDir);
@@ -73,7 +73,7 @@ async function isSpaceShort(): Promise<boolean> {
   return areOnSameDrive(recordingsDir, getMediaCacheDir());
 }
 
-/** Never rejects. Callers at the same time share one pass. */
+/** Deletes entries until a recording has enough space. Never rejects; simultaneous calls share one run. */
 function makeSpace(): Promise<void> {
   spaceBeingMade ??= discardUntilEnough()
     .catch((error: unknown) => console.warn('[cacheSpace] space could not be made', error))
@@ -85,14 +85,15 @@ function makeSpace(): Promise<void> {
 
 async function discardUntilEnough(): Promise<void> {
   for (const state of STATES) {
+    if (!(await isSpaceShort())) return;
     const entries = (await Promise.all(caches.map((list) => list()))).flat();
     const oldestFirst = entries
       .filter((entry) => entry.state === state)
       .sort((a, b) => a.lastUsedMs - b.lastUsedMs);
     for (const { name, discard } of oldestFirst) {
-      if (!(await isSpaceShort())) return;
       await discard();
-      console.log(`[cacheSpace] gave up ${name}: a recording needs the space`);
+      console.log(`[cacheSpace] deleted ${name}: a recording needs the space`);
+      if (!(await isSpaceShort())) return;
     }
   }
 }

@@ -8,7 +8,7 @@ import { isSafeMediaId } from '../util/mediaId.js';
 import { errorText } from '../util/records.js';
 import { settledWithin } from '../util/settledWithin.js';
 import type { CacheEntry } from './cacheSpace.js';
-import { areCachesGivingWay, registerCache } from './cacheSpace.js';
+import { isSpaceNeededToRecord, registerCache } from './cacheSpace.js';
 import type { DownloadQuality } from './downloadCache/mp4.js';
 import { convertToMp4, DOWNLOAD_QUALITIES } from './downloadCache/mp4.js';
 
@@ -128,7 +128,7 @@ async function workThroughQueue(): Promise<void> {
   if (isWorking) return;
   isWorking = true;
   for (;;) {
-    while (areCachesGivingWay()) await delay(SPACE_POLL_MS, undefined, { ref: false });
+    while (isSpaceNeededToRecord()) await delay(SPACE_POLL_MS, undefined, { ref: false });
     const next = [...jobs].find(([, { hasFailed }]) => !hasFailed);
     if (next === undefined) break;
     const [path, job] = next;
@@ -190,7 +190,7 @@ async function listEntries(): Promise<CacheEntry[]> {
   };
   return [
     ...files,
-    { name: `download ${basename(partPath)}`, state: 'inWork', lastUsedMs: Date.now(), discard },
+    { name: `download ${basename(partPath)}`, state: 'running', lastUsedMs: Date.now(), discard },
   ];
 }
 

@@ -2,13 +2,13 @@
  * Turns recordings and videos of the library into HLS that any player can begin at once and seek in.
  * What a player cannot decode is converted, everything else copied; the result stays on disk for the next time.
  */
-import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { getHlsCachedPlaylistEnabled, isHlsCachedPlaylistRefused } from '../core/hlsCachedPlaylist.js';
 import { getRecordingsDir } from '../core/paths.js';
 import { flatLinkPathOf } from '../recording/recorder/captureFile.js';
+import { fileVersion } from '../util/fileVersion.js';
 import { isSafeMediaId } from '../util/mediaId.js';
-import { areCachesGivingWay } from './cacheSpace.js';
+import { isSpaceNeededToRecord } from './cacheSpace.js';
 import { isWhole, startGeneration, waitForPlaylistReady } from './hlsCache/generation.js';
 import type { CacheKind } from './hlsCache/renditions.js';
 import {
@@ -47,7 +47,7 @@ export async function ensurePlaylist(
     return null;
   }
   const path = kind === 'lib' ? sourcePath : flatLinkPathOf(getRecordingsDir(), id);
-  const version = path && (await versionOf(path));
+  const version = path && (await fileVersion(path));
   if (!path || !version) return null;
 
   // Nothing is awaited between this look and `trackJob`: two requests at once must not start two conversions.
@@ -57,21 +57,11 @@ export async function ensurePlaylist(
   // While the tunnel is down nobody says whether the cache is on: what is being watched goes on, nothing else begins.
   if (!getHlsCachedPlaylistEnabled() && !job && !(isReady && isInUse(rendition))) return null;
   if (!job && !isReady) {
-    if (areCachesGivingWay()) return null;
+    if (isSpaceNeededToRecord()) return null;
     job = startGeneration(rendition, { path, version, caps, offsetSec });
     trackJob(rendition, job);
   }
   if (job) await waitForPlaylistReady(rendition, job);
   notePlaylistServed(rendition);
   return { playlistPath: join(rendition.dir, PLAYLIST_FILENAME), cacheDir: rendition.dir };
-}
-
-/** Null for a file that is not there. */
-async function versionOf(path: string): Promise<string | null> {
-  try {
-    const { size, mtimeMs } = await stat(path);
-    return `${size} ${mtimeMs}`;
-  } catch {
-    return null;
-  }
 }

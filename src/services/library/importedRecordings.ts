@@ -1,11 +1,11 @@
 /** Remembers which recordings of this agent have joined the library. Their files may always be served. */
 import { readdirSync, statSync } from 'node:fs';
-import { realpath } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { appHome } from '../../config.js';
 import { readJsonFile, writeJsonAtomic } from '../util/atomicFile.js';
 import { orNull } from '../util/orNull.js';
+import { realPathOrNull } from '../util/realPath.js';
 import { asRecord, errorText, textOrNull } from '../util/records.js';
 
 /** One imported recording, as its file keeps it. */
@@ -60,7 +60,7 @@ export async function readImportedRecordings(): Promise<void> {
  * no library folder holds it. Whole paths are compared, so another file in the same folder is refused.
  */
 export async function assertOwnRecording(path: string): Promise<string | null> {
-  const realPath = await realpath(path).catch(() => null);
+  const realPath = await realPathOrNull(path);
   if (realPath === null) return null;
   await readImportedRecordings();
   ownFiles ??= new Set(loadImportedRecordings().map((record) => comparable(record.real_path)));

@@ -11,6 +11,7 @@ import type { TunerHold } from '../../server/tunerHolds.js';
 import type { TunerSignal } from '../../tuners/deviceClient.js';
 import type { DiscoveryStatus } from '../../tuners/discovery.js';
 import type { UpdateAdvice } from '../../update/updateAdvice.js';
+import type { DownloadStatus } from '../../update/updateDownload.js';
 import type { WakeSettingsLine } from '../../update/wakeCapability.js';
 import type { LibraryShape } from '../libraryShape.js';
 import type { HealthItem, OverallMark } from './health.js';
@@ -104,7 +105,7 @@ export interface DetailsSnapshot extends GlanceSnapshot {
   };
   epg: GuidePushState;
   update: UpdateAdvice;
-  updateDownload?: DownloadStatus;
+  updateDownload: DownloadStatus;
   /** True when the agent can download and verify the offered release itself. */
   updateDownloadable: boolean;
   updateCheck: { lastCheckAtMs: number | null; lastError: string | null };
@@ -117,19 +118,4 @@ export interface DetailsSnapshot extends GlanceSnapshot {
   schedulerLastPollAtMs: number | null;
   wake: WakeSettingsLine;
   notifications: NotifierState;
-}
-
-/** The download of an installer. */
-export interface DownloadStatus {
-  phase: 'idle' | 'downloading' | 'verifying' | 'ready' | 'failed';
-  version: string | null;
-  receivedBytes: number;
-  totalBytes: number | null;
-  percent: number | null;
-  progressText: string | null;
-  /** Set only in the phase `ready`. */
-  installerPath: string | null;
-  error: string | null;
-  /** The results of the verification. */
-  findings: { name: string; ok: boolean; detail: string }[];
 }

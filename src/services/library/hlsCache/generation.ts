@@ -1,13 +1,12 @@
 /** Converts a source into a rendition: ffmpeg writes segments and a growing playlist, which players follow from the start. */
-import { once } from 'node:events';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { buildAudioArgs, LOUDNORM_FILTER } from '../../media/audioArgs.js';
-import { startMediaProcess } from '../../media/mediaProcess.js';
 import { orNull } from '../../util/orNull.js';
 import { errorText } from '../../util/records.js';
 import { within } from '../../util/within.js';
+import { convertVideo, encodeVideoArgs } from '../conversion.js';
 import { codecOf, probeMedia } from '../mediaProbe.js';
 import { discardFolder } from './discardFolder.js';
 import type { GenerationJob, Rendition } from './renditions.js';
@@ -22,7 +21,7 @@ import {
 
 export interface GenerationSource {
   path: string;
-  /** Changes with the file's content. */
+  /** As `fileVersion` returned it. */
   version: string;
   caps: string;
   offsetSec: number;
@@ -56,6 +55,7 @@ export function startGeneration(rendition: Rendition, source: GenerationSource):
   const stopper = new AbortController();
   const done = generate(rendition, source, stopper.signal);
   done.catch((error: unknown) => {
+    if (stopper.signal.aborted) return;
     console.warn(`[hlsCache] generate failed ${rendition.kind}:${rendition.cacheId}: ${errorText(error)}`);
   });
   return { done, stop: () => stopper.abort() };
@@ -109,25 +109,21 @@ async function generate(
   writeFileSync(join(dir, PROFILE_FILENAME), JSON.stringify(profileOf(source, copy)));
 
   const name = `${kind}:${cacheId}`;
-  const seconds = Math.floor(offsetSec);
-  const args = [
-    ...['-nostdin', '-hide_banner', '-loglevel', 'error'],
-    ...(seconds > 0 ? ['-ss', String(seconds)] : []),
-    ...['-i', path, '-map', '0:v:0', '-map', '0:a?', '-dn', '-sn'],
-    ...buildCodecArgs(copy, source.audioChannels),
-    ...['-f', 'hls', '-hls_time', String(SEGMENT_SEC), '-hls_segment_type', 'mpegts'],
-    ...['-hls_playlist_type', 'event', '-hls_flags', 'independent_segments'],
-    ...['-hls_segment_filename', join(dir, 'seg_%05d.ts'), join(dir, PLAYLIST_FILENAME)],
-  ];
   const codecs = `video=${source.videoCodec} audio=${source.audioCodecs.join(',')}`;
-  const child = startMediaProcess('ffmpeg', args, {
-    stdio: ['ignore', 'ignore', 'pipe'],
-    onErrorLine: (line) => console.error(`[hlsCache:${name}] ${line}`),
+  const seconds = Math.floor(offsetSec);
+  await convertVideo({
+    source: path,
+    inputArgs: seconds > 0 ? ['-ss', String(seconds)] : [],
+    outputArgs: [
+      ...['-map', '0:a?', ...buildCodecArgs(copy, source.audioChannels)],
+      ...['-f', 'hls', '-hls_time', String(SEGMENT_SEC), '-hls_segment_type', 'mpegts'],
+      ...['-hls_playlist_type', 'event', '-hls_flags', 'independent_segments'],
+      ...['-hls_segment_filename', join(dir, 'seg_%05d.ts'), join(dir, PLAYLIST_FILENAME)],
+    ],
     signal,
     logTag: `[hlsCache] generate start ${name} (${codecs})`,
+    onErrorLine: (line) => console.error(`[hlsCache:${name}] ${line}`),
   });
-  const [code, killedBy] = await once(child, 'close');
-  if (code !== 0) throw new Error(`ffmpeg exit code=${code} signal=${killedBy}`);
   if (!readText(join(dir, PLAYLIST_FILENAME)).includes(ENDLIST_MARKER))
     throw new Error(`ffmpeg produced playlist without ENDLIST for ${name}`);
   writeFileSync(join(dir, COMPLETE_MARKER), `${new Date().toISOString()}\n${version}`);
@@ -158,12 +154,8 @@ function buildCodecArgs(copy: CopyDecision, audioChannels: number): string[] {
   const video = copy.video
     ? ['-c:v', 'copy']
     : [
-        // The encoder refuses an odd width or height.
-        ...['-vf', 'bwdif=deint=interlaced,scale=trunc(iw/2)*2:trunc(ih/2)*2', '-pix_fmt', 'yuv420p'],
-        // The deinterlacer announces twice the real rate for progressive video: every picture would be there twice.
-        ...['-fps_mode', 'passthrough', '-c:v', 'libx264', '-preset', 'veryfast', '-crf', '21'],
-        ...['-bsf:v', 'dump_extra', '-profile:v', 'high', '-level', '4.1'],
-        ...['-force_key_frames', `expr:gte(t,n_forced*${SEGMENT_SEC})`],
+        ...encodeVideoArgs('scale=trunc(iw/2)*2:trunc(ih/2)*2', 21),
+        ...['-bsf:v', 'dump_extra', '-force_key_frames', `expr:gte(t,n_forced*${SEGMENT_SEC})`],
       ];
   const audio = copy.audio
     ? ['-c:a', 'copy']

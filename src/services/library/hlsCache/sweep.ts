@@ -90,11 +90,12 @@ async function listRenditions(): Promise<StoredRendition[]> {
 async function measureFolder(dir: string): Promise<{ bytes: number; lastUsedMs: number }> {
   const sum = { bytes: 0, lastUsedMs: 0 };
   const names: string[] = await readdir(dir).catch(() => []);
+  const isComplete = names.includes(COMPLETE_MARKER);
   for (const name of names) {
     const stats = await stat(join(dir, name)).catch(() => null);
     if (stats === null) continue; // a finished playlist has replaced its temporary file
     sum.bytes += stats.size;
-    if (names.includes(COMPLETE_MARKER)) sum.lastUsedMs = Math.max(sum.lastUsedMs, stats.atimeMs);
+    if (isComplete) sum.lastUsedMs = Math.max(sum.lastUsedMs, stats.atimeMs);
   }
   return sum;
 }
@@ -103,7 +104,7 @@ function entryOf(rendition: StoredRendition): CacheEntry {
   const job = jobOf(rendition);
   return {
     name: nameOf(rendition),
-    state: job ? 'inWork' : isInUse(rendition) ? 'inUse' : 'idle',
+    state: job ? 'running' : isInUse(rendition) ? 'inUse' : 'idle',
     lastUsedMs: rendition.lastUsedMs,
     async discard() {
       job?.stop();
