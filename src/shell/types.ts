@@ -164,7 +164,7 @@ export interface ShellDialogs {
     defaultId?: number;
     cancelId?: number;
   }): Promise<number>;
-  /** Returns the chosen folder, or null. */
+  /** Returns the chosen folder, or null. When the desktop has no folder chooser, the user is told so. */
   pickFolder(options: { title: string; startIn: string }): Promise<string | null>;
 }
 
