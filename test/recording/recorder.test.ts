@@ -142,6 +142,25 @@ test('reports each capture once, however often it is ended, and its file plays',
   }
 });
 
+test('stops a recording that is still being started, even before its id is known here', async () => {
+  let answer = () => {};
+  home.backend.route('POST /api/recordings/start', async () => {
+    home.backend.recordings.begin('r-1', 'Evening News');
+    await new Promise<void>((resolve) => {
+      answer = resolve;
+    });
+    return { body: { recording_id: 'r-1' } };
+  });
+  const started = home.record();
+  await vi.waitFor(() => expect(row('r-1')).toBeDefined());
+  await recorder.stopRecording('r-1');
+  answer();
+  await started;
+  await vi.waitFor(() => expect(row('r-1')?.status).toBe('failed'));
+  expect(recorder.getActiveRecordings()).toEqual([]);
+  expect(await tunersOfRecordings()).toBe(0);
+});
+
 test('reports a recording as partial when the computer slept during it', async () => {
   const { noteResume, noteSuspend } = await import('../../src/services/core/sleepJournal.js');
   await home.record();

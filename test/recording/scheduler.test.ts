@@ -1,7 +1,9 @@
 /** Tests the scheduler with real captures on a clock that jumps, as it does when a computer sleeps. */
+import { readdirSync, statSync } from 'node:fs';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Household } from '../household.js';
 import { startHousehold } from '../household.js';
+import { recordingsDir } from './files.js';
 
 const MIN = 60_000;
 
@@ -28,6 +30,8 @@ async function nextPoll(): Promise<void> {
     expect(scheduler.getLastPollAt()).toBeGreaterThan(Date.now() - MIN / 2);
   });
 }
+
+const rows = () => [...home.backend.recordings.rows.values()].map(({ status }) => status);
 
 async function start(): Promise<void> {
   scheduler.startScheduler();
@@ -68,6 +72,48 @@ test('starts a programme on time when the computer wakes shortly before it', asy
   vi.advanceTimersByTime(10_000); // long before the next poll
   await vi.waitFor(() => expect(recorder.getActiveRecordings()).toHaveLength(1));
 });
+
+test.each(['while the film runs', 'after its end'])(
+  'records a film during an outage of the backend, and reports it once when the backend is back %s',
+  async (back) => {
+    const film = home.backend.schedules.add(60, 6000, { channel_number: '2.1' });
+    home.backend.schedules.startOptions.set(film.id, { commercial_detection: false });
+    await start();
+    home.backend.setFault('*', back === 'after its end' ? 'down' : { status: 502 });
+    vi.advanceTimersByTime(MIN);
+    const [recording] = await vi.waitUntil(
+      () => recorder.getActiveRecordings().length > 0 && recorder.getActiveRecordings(),
+    );
+    if (!recording) throw new Error('nothing records');
+    await vi.waitFor(() => expect(statSync(recording.filePath).size).toBeGreaterThan(2_000_000));
+    expect(recording.recordingId).toBe(film.id);
+    const endFilm = () => {
+      vi.setSystemTime(Date.parse(film.end_time));
+      vi.advanceTimersByTime(5000);
+      expect(recorder.getActiveRecordings()).toEqual([]);
+    };
+    if (back === 'after its end') endFilm();
+    home.backend.setFault('*', null);
+    await nextPoll();
+    const [row] = await vi.waitUntil(() => {
+      const rows = [...home.backend.recordings.rows.values()];
+      return rows.length > 0 && rows;
+    });
+    if (back !== 'after its end') {
+      await vi.waitFor(() => expect(recording.recordingId).toBe(row?.id));
+      endFilm();
+    }
+    await vi.waitFor(() => expect(row?.status).toBe('completed'));
+    await vi.waitFor(() =>
+      expect(home.outcomes).toMatchObject([{ result: 'completed', recordingId: row?.id }]),
+    );
+    expect(rows()).toEqual(['completed']);
+    const links = readdirSync(recordingsDir()).filter((name) => name.endsWith('.ts'));
+    expect(links).toEqual([`${row?.id}.ts`]);
+    const { isCommercialDetectionOff } = await import('../../src/services/recording/recordingOptions.js');
+    expect(isCommercialDetectionOff(row?.id)).toBe(true);
+  },
+);
 
 test('records a film to its end when the guide or the user changes its times before it or while it runs', async () => {
   const film = home.backend.schedules.add(300, 6000, { channel_number: '2.1' });
@@ -115,7 +161,6 @@ async function refuseRecording(): Promise<() => void> {
   await vi.waitFor(() => expect(recorder.getActiveRecordings()).toEqual([]));
   return giveBack ?? (() => {});
 }
-const rows = () => [...home.backend.recordings.rows.values()].map(({ status }) => status);
 
 test('a recording that finds a tuner at the next poll continues as if it had not been refused', async () => {
   const giveBack = await refuseRecording();
@@ -123,6 +168,16 @@ test('a recording that finds a tuner at the next poll continues as if it had not
   await nextPoll();
   await vi.waitFor(() => expect(home.box.openStreams()).toBe(1));
   expect([home.outcomes, rows()]).toEqual([[], ['recording']]);
+});
+
+test('a recording that was stopped while it waited for a tuner does not begin', async () => {
+  const giveBack = await refuseRecording();
+  const [id = ''] = home.backend.recordings.rows.keys();
+  await recorder.stopRecording(id);
+  giveBack();
+  await nextPoll();
+  await nextPoll();
+  expect([home.box.openStreams(), rows()]).toEqual([0, ['failed']]);
 });
 
 test('a refused recording is reported once when the next poll finds no tuner either, and still begins later', async () => {

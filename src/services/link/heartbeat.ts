@@ -9,7 +9,12 @@ import { noteLocalStreamTokenAccount } from '../core/userConfig.js';
 import { notifyDeviceUnreachable, notifyOffline } from '../notifications/raisers.js';
 import { standbyLabel } from '../recording/deviceClaim.js';
 import { getActiveRecordings } from '../recording/recorder.js';
-import { acceptsStreams, getPrimaryDevice, getTunerStatuses, isDeviceReachable } from '../tuners/deviceClient.js';
+import {
+  acceptsStreams,
+  getPrimaryDevice,
+  getTunerStatuses,
+  isDeviceReachable,
+} from '../tuners/deviceClient.js';
 import { followPrimaryDevice } from '../tuners/discovery.js';
 import { getBuildIdentity, warnIfStale } from '../update/buildIdentity.js';
 import { errorText, isRecord } from '../util/records.js';
