@@ -90,9 +90,18 @@ onTunerFreed(() => {
     if (refusals.get(schedule.id) === 'NO_TUNER_AVAILABLE') scheduleItem(schedule);
 });
 
+/**
+ * Reads the list for `startScheduler`. Called before the recordings that a crash cut off are reported: the backend may
+ * list them no longer then, and the rest of their programmes would be lost.
+ */
+export async function readSchedules(): Promise<void> {
+  lastPolledSchedules = (await fetchSchedules()) ?? lastPolledSchedules;
+}
+
 export function startScheduler(): void {
   if (pollTimer !== null) return;
   pollTimer = setInterval(() => void poll(), config.schedulerPollIntervalMs).unref();
+  for (const schedule of lastPolledSchedules) scheduleItem(schedule);
   void poll();
   console.log(`[scheduler] Started (polling every ${config.schedulerPollIntervalMs / 1000} s)`);
 }
