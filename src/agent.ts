@@ -1,6 +1,6 @@
 /** Starts every service of the agent in order, and stops them. */
 import { fileURLToPath } from 'node:url';
-import { config } from './config.js';
+import { config, isPackaged } from './config.js';
 import type { QuitTask } from './quit.js';
 import { installQuit, isQuitting } from './quit.js';
 import {
@@ -8,6 +8,7 @@ import {
   stopSkipDetectionBackfill,
 } from './services/analysis/commercialDetector.js';
 import { startLiveBreaks, stopLiveBreaks } from './services/analysis/liveBreaks.js';
+import { startSegmentDetection, stopSegmentDetection } from './services/analysis/segmentDetector.js';
 import {
   backendDns01Hook,
   setDirectChangeListener,
@@ -50,6 +51,7 @@ import {
 import { cleanupStaleStreamDirs, stopAllStreams } from './services/live/streamer.js';
 import { detectBestEncoder } from './services/media/ffmpegCaps.js';
 import { detectHardwarePipeline } from './services/media/hwPipeline.js';
+import { stopComposite } from './services/multiview/compositor.js';
 import { flushNotifications, initNotifier } from './services/notifications/notifier.js';
 import { notifyRecordingsPathProblem, notifySignInRequired } from './services/notifications/raisers.js';
 import { startAlertResurfacing } from './services/notifications/resurfacing.js';
@@ -80,15 +82,19 @@ import {
 } from './services/tuners/discovery.js';
 import { setTveChangeListener, startTve, stopTve } from './services/tve/tveControl.js';
 import { warmTveForSchedule } from './services/tve/warmSchedule.js';
+import { startAutoInstall, stopAutoInstall } from './services/update/autoInstall.js';
 import { getBuildIdentity, warnIfStale } from './services/update/buildIdentity.js';
+import { ensureLaunchdSupervision } from './services/update/launchdAgent.js';
 import {
   describeAppEntry,
   describeAutostart,
   ensureLinuxAppEntry,
   ensureLinuxAutostart,
 } from './services/update/linuxAutostart.js';
+import { startSecurityDownload } from './services/update/securityDownload.js';
 import { startUpdateCheck, stopUpdateCheck } from './services/update/updater.js';
 import { describeWakeCapability } from './services/update/wakeCapability.js';
+import { startWatchdog, stopWatchdog } from './services/update/watchdog.js';
 import { settledWithin } from './services/util/settledWithin.js';
 import type { AccountListeners } from './session/account.js';
 import { checkSession, setAccountListeners, signIn } from './session/account.js';
@@ -171,9 +177,13 @@ const READY: Step[] = [
   { why: 'everything that a recording needs has started', run: startScheduler },
   { why: 'it deletes the recordings that the user has removed', run: startPurgeWorker },
   { why: 'it reports the commercial breaks of recordings', run: startSkipDetectionBackfill },
+  { why: 'it compares episodes whose commercial breaks are known', run: startSegmentDetection },
   { why: 'players show when a live channel has commercials', run: startLiveBreaks },
   { why: 'the list of recent recordings shows posters', run: startArtworkRefresh },
   { why: 'the tray menu offers a new version', run: startUpdateCheck },
+  { why: 'it installs new versions on macOS', run: startAutoInstall },
+  { why: 'a security update for macOS is downloaded when nobody is busy', run: startSecurityDownload },
+  { why: 'it restarts the local server when that stops answering', run: watchLocalServer },
   { why: 'it needs a tuner, and waits if none has been found yet', run: startHdhrGuidePush },
   {
     why: 'it reads the station schedules at night, or in ten minutes after a missed night',
@@ -199,6 +209,7 @@ const QUIT_FIRST: QuitTask[] = [
 /** Called one after the other when the tasks above are done. Nothing is awaited. */
 const QUIT_THEN: (() => void)[] = [
   () => letComputerSleep(),
+  stopWatchdog,
   stopSleepJournal,
   stopDiscoveryRetry,
   cancelScan,
@@ -206,17 +217,20 @@ const QUIT_THEN: (() => void)[] = [
   stopRelayLink,
   stopLiveBreaks,
   () => stopAllStreams(),
+  () => stopComposite('agent shutdown'),
   stopLocalServer,
   stopScheduler,
   stopHeartbeat,
   stopSignalPoller,
   stopPurgeWorker,
   stopSkipDetectionBackfill,
+  stopSegmentDetection,
   stopArtworkRefresh,
   stopHdhrGuidePush,
   () => void stopTve(),
   stopPsipSampler,
   stopUpdateCheck,
+  stopAutoInstall,
   flushNotifications, // after the others: they may have raised notifications while stopping
   cleanUpWebRtc, // last, because it blocks the event loop
 ];
@@ -249,6 +263,7 @@ let tunersReported = Promise.resolve();
 export async function startAgent(mediaEnvNote: string | null): Promise<void> {
   const { lifecycle } = shell();
   if (process.platform === 'linux') registerWithDesktop(mediaEnvNote);
+  if (process.platform === 'darwin' && isPackaged()) void ensureLaunchdSupervision(process.execPath);
   installQuit(QUIT_FIRST, QUIT_THEN);
   lifecycle.onSecondLaunch(() => {
     console.log('[main] Second launch — this agent is already running');
@@ -386,6 +401,13 @@ function startNotifications(): void {
   });
   startNotificationWiring(onOutcome);
   startAlertResurfacing();
+}
+
+function watchLocalServer(): void {
+  startWatchdog(() => {
+    stopLocalServer();
+    startLocalServer();
+  });
 }
 
 function openDirectAccess(): void {

@@ -6,6 +6,7 @@
  */
 import { readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
+import { bundlePathFor } from './services/util/appBundle.js';
 
 // A `.env` file in the working folder fills in what the environment leaves unset.
 try {
@@ -153,6 +154,8 @@ export const config = Object.freeze({
     name: 'Code Forge',
     account: 'trevik-builds',
   },
+  /** The team that signs the releases for macOS. */
+  appleTeamId: 'A1B2C3D4E5',
   /** Another exit journal to show than the agent's own. */
   get exitJournalPath() {
     return env.TREVIK_EXIT_JOURNAL_PATH || null;
@@ -202,6 +205,8 @@ interface PlatformEnv {
   /** The AppImage that the agent runs from, and the folder where it is mounted. Unset in a development checkout. */
   APPIMAGE?: string;
   APPDIR?: string;
+  /** "1" when launchd has started the agent, and starts it again when it fails. */
+  TREVIK_LAUNCHD?: string;
   PATH?: string;
   /** The folder of Windows. */
   SystemRoot?: string;
@@ -229,8 +234,9 @@ export function appHome(): string {
   return homedir();
 }
 
-/** True when the agent runs from an AppImage, false in a development checkout. */
+/** True when the agent runs from an AppImage or a macOS app, false in a development checkout. */
 export function isPackaged(): boolean {
+  if (process.platform === 'darwin') return bundlePathFor(process.execPath) !== null;
   return Boolean(platformEnv.APPIMAGE);
 }
 

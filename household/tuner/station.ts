@@ -1,6 +1,7 @@
 /** Makes the broadcast of a station that shows its logo during programmes and hides it during commercials. */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { createRandom } from '../random.js';
 
 /** A part of the broadcast. `black` is also silent. */
 export type Stretch = [kind: 'programme' | 'commercials' | 'black', seconds: number];
@@ -54,7 +55,7 @@ export async function makeStation(path: string, plan: readonly Stretch[], output
 
 /** Shots of moving rectangles: long ones in programmes, short ones in commercials. */
 function* pictures(plan: readonly Stretch[]): Generator<Buffer> {
-  const random = createRandom();
+  const random = createRandom(1);
   for (const [kind, seconds] of plan) {
     let shapes: Shape[] = [];
     let background = 0;
@@ -124,13 +125,4 @@ function blackTimes(plan: readonly Stretch[]): string {
     return kind === 'black' ? `between(t,${at - seconds},${at})` : '0';
   });
   return spans.join('+');
-}
-
-/** Returns the same numbers in every run. */
-function createRandom(): () => number {
-  let state = 12_345;
-  return () => {
-    state = (Math.imul(state, 1_103_515_245) + 12_345) & 0x7fffffff;
-    return state / 0x7fffffff;
-  };
 }

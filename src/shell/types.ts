@@ -221,6 +221,7 @@ export interface PageWatcher {
 export interface WatchedRequest {
   url: string;
   method: string;
+  /** Some of them are added a moment later, because the browser reports them separately. */
   headers: Record<string, string>;
 }
 

@@ -13,6 +13,7 @@ import { createStateFile } from '../util/stateFile.js';
 import { whenHouseIsQuiet } from './houseBusy.js';
 import { listedItems, recordingFile } from './listedItems.js';
 import { AnalysisPreempted, analyzeFile } from './recordingAnalysis.js';
+import { nudgeSegmentDetection } from './segmentDetector.js';
 
 interface SkipJob {
   itemId: string;
@@ -152,4 +153,5 @@ async function analyzeAndReport({ itemId, filePath, durationSec, channel }: Skip
     return;
   }
   journal.save(journal.load().set(itemId, MARKER_RULE_VERSION));
+  nudgeSegmentDetection();
 }

@@ -2,6 +2,16 @@
 import type { Route } from './route.js';
 import { breakWatch } from './routesBreakWatch.js';
 import {
+  compositeAssign,
+  compositeLayout,
+  compositeMaster,
+  compositePlaylist,
+  compositeSegment,
+  compositeStart,
+  compositeStatus,
+  compositeStop,
+} from './routesComposite.js';
+import {
   directPlay,
   libraryDownload,
   libraryFile,
@@ -41,14 +51,14 @@ export const ROUTES: readonly Route[] = [
   { pattern: /^\/recording-folders\/?$/, readOnly: true, notOverRelay: true, handler: recordingFolders },
   { pattern: /^\/exit-journal$/, query: true, readOnly: true, notOverRelay: true, handler: exitJournal },
 
-  { pattern: /^\/composite\/status$/ },
-  { pattern: /^\/composite\/start$/, query: true },
-  { pattern: /^\/composite\/layout$/, query: true },
-  { pattern: /^\/composite\/assign$/, query: true },
-  { pattern: /^\/composite\/stop$/ },
-  { pattern: /^\/composite\/master\.m3u8$/ },
-  { pattern: /^\/composite\/(stream_[a-z\d]+\.m3u8)$/i },
-  { pattern: /^\/composite\/(seg_[a-z\d]+_\d+\.ts)$/i },
+  { pattern: /^\/composite\/status$/, handler: compositeStatus },
+  { pattern: /^\/composite\/start$/, query: true, handler: compositeStart },
+  { pattern: /^\/composite\/layout$/, query: true, handler: compositeLayout },
+  { pattern: /^\/composite\/assign$/, query: true, handler: compositeAssign },
+  { pattern: /^\/composite\/stop$/, handler: compositeStop },
+  { pattern: /^\/composite\/master\.m3u8$/, multiview: true, handler: compositeMaster },
+  { pattern: /^\/composite\/(stream_[a-z\d]+\.m3u8)$/i, multiview: true, handler: compositePlaylist },
+  { pattern: /^\/composite\/(seg_[a-z\d]+_\d+\.ts)$/i, multiview: true, handler: compositeSegment },
 
   // These must come before the media routes: `raw.ts`, for example, is not a segment.
   { pattern: /^\/stream\/([^/]+)\/stop$/, query: true, stream: 'live', handler: stop },
