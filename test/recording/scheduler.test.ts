@@ -1,9 +1,9 @@
 /** Tests the scheduler with real captures on a clock that jumps, as it does when a computer sleeps. */
-import { readdirSync, statSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Household } from '../household.js';
 import { startHousehold } from '../household.js';
-import { recordingsDir } from './files.js';
+import { recordingsDir, watchable } from './files.js';
 
 const MIN = 60_000;
 
@@ -81,11 +81,7 @@ test.each(['while the film runs', 'after its end'])(
     await start();
     home.backend.setFault('*', back === 'after its end' ? 'down' : { status: 502 });
     vi.advanceTimersByTime(MIN);
-    const [recording] = await vi.waitUntil(
-      () => recorder.getActiveRecordings().length > 0 && recorder.getActiveRecordings(),
-    );
-    if (!recording) throw new Error('nothing records');
-    await vi.waitFor(() => expect(statSync(recording.filePath).size).toBeGreaterThan(2_000_000));
+    const recording = await watchable(film.title);
     expect(recording.recordingId).toBe(film.id);
     const endFilm = () => {
       vi.setSystemTime(Date.parse(film.end_time));
@@ -143,6 +139,32 @@ test('records a film to its end when the guide or the user changes its times bef
   endsOnTime(45);
   expect(home.backend.schedules.begun.size).toBe(1);
 });
+
+test.each([0, 2])(
+  'two recordings that end give their tuners to the next two, with %i minutes of padding',
+  async (padding) => {
+    home.box.occupy(2, '7.1'); // leaves a box with two tuners
+    const row = { channel_number: '2.1', start_padding_min: padding, end_padding_min: padding };
+    for (const title of ['First', 'Second']) home.backend.schedules.add(0, 600, { ...row, title });
+    for (const title of ['Third', 'Fourth']) home.backend.schedules.add(600, 1200, { ...row, title });
+    const nine = Date.now() + 10 * MIN;
+    const wait = (minutes: number) => {
+      vi.setSystemTime(nine + minutes * MIN);
+      vi.advanceTimersByTime(5000);
+    };
+    await start();
+    await Promise.all([watchable('First'), watchable('Second')]);
+    if (padding > 0) {
+      wait(-padding);
+      await nextPoll(); // finds no tuner, but the earlier recordings are about to end
+    }
+    wait(padding);
+    await Promise.all([watchable('Third'), watchable('Fourth')]);
+    expect(home.outcomes.map(({ result }) => result)).toEqual(['completed', 'completed']);
+    expect(home.backend.received('POST /api/recordings/fail')).toEqual([]);
+    expect(rows()).toEqual(['completed', 'completed', 'recording', 'recording']);
+  },
+);
 
 test('reports a programme as missed because no tuner became free', async () => {
   home.backend.schedules.add(0, 50, { channel_number: '2.1' });
