@@ -7,6 +7,7 @@ import {
   startSkipDetectionBackfill,
   stopSkipDetectionBackfill,
 } from './services/analysis/commercialDetector.js';
+import { startFrameSweeps, stopFrameSweeps } from './services/analysis/episodeFrames.js';
 import { startLiveBreaks, stopLiveBreaks } from './services/analysis/liveBreaks.js';
 import { startSegmentDetection, stopSegmentDetection } from './services/analysis/segmentDetector.js';
 import {
@@ -178,6 +179,7 @@ const READY: Step[] = [
   { why: 'it deletes the recordings that the user has removed', run: startPurgeWorker },
   { why: 'it reports the commercial breaks of recordings', run: startSkipDetectionBackfill },
   { why: 'it compares episodes whose commercial breaks are known', run: startSegmentDetection },
+  { why: 'the pictures of recordings must not fill the drive', run: startFrameSweeps },
   { why: 'players show when a live channel has commercials', run: startLiveBreaks },
   { why: 'the list of recent recordings shows posters', run: startArtworkRefresh },
   { why: 'the tray menu offers a new version', run: startUpdateCheck },
@@ -225,6 +227,7 @@ const QUIT_THEN: (() => void)[] = [
   stopPurgeWorker,
   stopSkipDetectionBackfill,
   stopSegmentDetection,
+  stopFrameSweeps,
   stopArtworkRefresh,
   stopHdhrGuidePush,
   () => void stopTve(),
