@@ -7,6 +7,7 @@ import {
   startSkipDetectionBackfill,
   stopSkipDetectionBackfill,
 } from './services/analysis/commercialDetector.js';
+import { startFrameSweeps, stopFrameSweeps } from './services/analysis/episodeFrames.js';
 import { startLiveBreaks, stopLiveBreaks } from './services/analysis/liveBreaks.js';
 import { startSegmentDetection, stopSegmentDetection } from './services/analysis/segmentDetector.js';
 import {
@@ -34,6 +35,10 @@ import {
   stopSleepJournal,
 } from './services/core/sleepJournal.js';
 import { getAgentId } from './services/core/userConfig.js';
+import { agentWindows } from './services/desktop/agentWindows.js';
+import { showDetails } from './services/desktop/details.js';
+import { answerDirectPort, showDirectPort } from './services/desktop/directPort.js';
+import { answerGlance, hideGlance, toggleGlance } from './services/desktop/glance.js';
 import { startAnsweringPages } from './services/desktop/pageAnswers.js';
 import { installRecorderControlHost } from './services/desktop/recorderControlHost.js';
 import { createTray } from './services/desktop/tray.js';
@@ -126,6 +131,7 @@ const READY: Step[] = [
   { why: 'the log says whether this computer can wake for a recording', run: logWakeCapability },
   { why: 'the log says which code is running', run: logBuildIdentity },
   { why: 'recordings and live streams need their folder', run: settleRecordingsFolder },
+  { why: 'the menu of the tray icon has a row for each window', run: offerWindows },
   { why: 'the tray icon shows the state of the agent from here on', run: showTray },
   { why: 'a click on the icon opens a window, whose page asks for the state', run: startAnsweringPages },
   { why: 'testing the encoders takes seconds, and the first live stream needs the result', run: findEncoder },
@@ -180,6 +186,7 @@ const READY: Step[] = [
   { why: 'it deletes the recordings that the user has removed', run: startPurgeWorker },
   { why: 'it reports the commercial breaks of recordings', run: startSkipDetectionBackfill },
   { why: 'it compares episodes whose commercial breaks are known', run: startSegmentDetection },
+  { why: 'the pictures of recordings must not fill the drive', run: startFrameSweeps },
   { why: 'players show when a live channel has commercials', run: startLiveBreaks },
   { why: 'the list of recent recordings shows posters', run: startArtworkRefresh },
   { why: 'the tray menu offers a new version', run: startUpdateCheck },
@@ -228,6 +235,7 @@ const QUIT_THEN: (() => void)[] = [
   stopPurgeWorker,
   stopSkipDetectionBackfill,
   stopSegmentDetection,
+  stopFrameSweeps,
   stopArtworkRefresh,
   stopHdhrGuidePush,
   () => void stopTve(),
@@ -349,6 +357,15 @@ function settleRecordingsFolder(): void {
   decideRecordingsDirAtBoot(notifyRecordingsPathProblem);
 }
 
+function offerWindows(): void {
+  agentWindows.showDetails = showDetails;
+  agentWindows.showDirectPort = showDirectPort;
+  agentWindows.toggleGlance = toggleGlance;
+  agentWindows.hideGlance = hideGlance;
+  answerGlance();
+  answerDirectPort();
+}
+
 function showTray(): void {
   createTray();
 }
@@ -459,8 +476,4 @@ function showRecordingState(): void {
 
 function showScanState(): void {
   onScanStateChange(updateTray);
-}
-
-function showDetails(): void {
-  console.log('[main] The details window was asked for');
 }

@@ -61,7 +61,7 @@ function* pictures(plan: readonly Stretch[]): Generator<Buffer> {
     let background = 0;
     let left = 0;
     for (let frame = 0; frame < Math.round(seconds * FPS); frame += 1) {
-      const picture = Buffer.alloc(W * H, 16);
+      const picture = Buffer.alloc(W * H);
       if (kind !== 'black') {
         if (left <= 0) {
           left = FPS * (kind === 'programme' ? 12 + random() * 14 : 1.2 + random() * 2);

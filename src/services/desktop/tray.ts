@@ -23,6 +23,7 @@ export function createTray(): void {
   const showMenu = () => tray.setMenu(() => buildTrayMenu(trayStatus()));
   showMenu();
   tray.onClick((at) => agentWindows.toggleGlance?.(at));
+  tray.onMenuOpen(() => agentWindows.hideGlance?.());
   setTrayRepaint(() => {
     tray.setIcon(trayIcon());
     tray.setTooltip(trayTooltip(trayStatus()));

@@ -37,6 +37,8 @@ export class TrayMenu extends dbus.interface.Interface {
   /** True when the items have changed since the last update. */
   private hasChanged = false;
 
+  readonly openListeners: (() => void)[] = [];
+
   constructor() {
     super('com.canonical.dbusmenu');
   }
@@ -92,6 +94,7 @@ export class TrayMenu extends dbus.interface.Interface {
   /** Called just before the menu opens. Rebuilds the menu, so that it shows the current state. */
   AboutToShow(id: number): boolean {
     if (id !== ROOT_ID) return false;
+    runAll('menu open', this.openListeners);
     this.rebuild();
     return true;
   }
