@@ -1,12 +1,11 @@
 /** Tests the multiview through the local server, on a box with four tuners. */
-import { readdirSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { FLASHING_CHANNELS } from '../../household/tuner/channels.js';
 import type { CompositeStatus } from '../../src/services/multiview/compositor.js';
 import type { Household } from '../household.js';
 import { startHousehold, until } from '../household.js';
 import { ask, from, read } from '../server/client.js';
+import { endMultiview, sessionFolders } from './end.js';
 
 const CHANNELS = FLASHING_CHANNELS.map(({ number }) => number);
 const [RED = '', GREEN = '', BLUE = '', GREY = ''] = CHANNELS;
@@ -32,7 +31,7 @@ beforeAll(async () => {
   );
 });
 afterEach(async () => {
-  multiview.stopComposite('the test is over');
+  await endMultiview();
   await home.freeTuners();
 });
 afterAll(() => home?.close());
@@ -155,13 +154,14 @@ test('a full box still gives a tile its next channel, and says why a channel is 
 
 test('the end of the composite or of the session leaves no tuner, process or folder', async () => {
   const { currentSession } = await import('../../src/services/multiview/session.js');
-  const folders = () => readdirSync(tmpdir()).filter((name) => name.startsWith('trevik-composite-'));
   const ends = [() => currentSession()?.composite?.kill('SIGKILL'), () => command('stop')];
   for (const end of ends) {
     await start('2sym', RED, GREEN);
     await allPlay();
-    expect(folders()).toHaveLength(1);
+    expect(sessionFolders()).toHaveLength(1);
     await end();
-    await until(() => !status().active && folders().length === 0 && home.box.busyTuners().length === 0);
+    await until(
+      () => !status().active && sessionFolders().length === 0 && home.box.busyTuners().length === 0,
+    );
   }
 });
