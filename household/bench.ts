@@ -5,6 +5,7 @@ import { benchGuide } from './bench/guide.js';
 import { benchLibrary } from './bench/library.js';
 import { benchLink } from './bench/link.js';
 import { benchLive } from './bench/live.js';
+import { benchMultiview } from './bench/multiview.js';
 import { benchP2p } from './bench/p2p.js';
 import { benchPlayback } from './bench/playback.js';
 import { benchProvider } from './bench/provider.js';
@@ -19,6 +20,7 @@ const subjects = {
   library: benchLibrary,
   playback: benchPlayback,
   provider: benchProvider,
+  multiview: benchMultiview,
 };
 
 const asked = process.argv.slice(2);
