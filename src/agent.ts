@@ -1,13 +1,15 @@
 /** Starts every service of the agent in order, and stops them. */
 import { fileURLToPath } from 'node:url';
-import { config } from './config.js';
+import { config, isPackaged } from './config.js';
 import type { QuitTask } from './quit.js';
 import { installQuit, isQuitting } from './quit.js';
 import {
   startSkipDetectionBackfill,
   stopSkipDetectionBackfill,
 } from './services/analysis/commercialDetector.js';
+import { startFrameSweeps, stopFrameSweeps } from './services/analysis/episodeFrames.js';
 import { startLiveBreaks, stopLiveBreaks } from './services/analysis/liveBreaks.js';
+import { startSegmentDetection, stopSegmentDetection } from './services/analysis/segmentDetector.js';
 import {
   backendDns01Hook,
   setDirectChangeListener,
@@ -80,15 +82,19 @@ import {
 } from './services/tuners/discovery.js';
 import { setTveChangeListener, startTve, stopTve } from './services/tve/tveControl.js';
 import { warmTveForSchedule } from './services/tve/warmSchedule.js';
+import { startAutoInstall, stopAutoInstall } from './services/update/autoInstall.js';
 import { getBuildIdentity, warnIfStale } from './services/update/buildIdentity.js';
+import { ensureLaunchdSupervision } from './services/update/launchdAgent.js';
 import {
   describeAppEntry,
   describeAutostart,
   ensureLinuxAppEntry,
   ensureLinuxAutostart,
 } from './services/update/linuxAutostart.js';
+import { startSecurityDownload } from './services/update/securityDownload.js';
 import { startUpdateCheck, stopUpdateCheck } from './services/update/updater.js';
 import { describeWakeCapability } from './services/update/wakeCapability.js';
+import { startWatchdog, stopWatchdog } from './services/update/watchdog.js';
 import { settledWithin } from './services/util/settledWithin.js';
 import type { AccountListeners } from './session/account.js';
 import { checkSession, setAccountListeners, signIn } from './session/account.js';
@@ -166,9 +172,14 @@ const READY: Step[] = [
   { why: 'everything that a recording needs has started', run: startScheduler },
   { why: 'it deletes the recordings that the user has removed', run: startPurgeWorker },
   { why: 'it reports the commercial breaks of recordings', run: startSkipDetectionBackfill },
+  { why: 'it compares episodes whose commercial breaks are known', run: startSegmentDetection },
+  { why: 'the pictures of recordings must not fill the drive', run: startFrameSweeps },
   { why: 'players show when a live channel has commercials', run: startLiveBreaks },
   { why: 'the list of recent recordings shows posters', run: startArtworkRefresh },
   { why: 'the tray menu offers a new version', run: startUpdateCheck },
+  { why: 'it installs new versions on macOS', run: startAutoInstall },
+  { why: 'a security update for macOS is downloaded when nobody is busy', run: startSecurityDownload },
+  { why: 'it restarts the local server when that stops answering', run: watchLocalServer },
   { why: 'it needs a tuner, and waits if none has been found yet', run: startHdhrGuidePush },
   {
     why: 'it reads the station schedules at night, or in ten minutes after a missed night',
@@ -194,6 +205,7 @@ const QUIT_FIRST: QuitTask[] = [
 /** Called one after the other when the tasks above are done. Nothing is awaited. */
 const QUIT_THEN: (() => void)[] = [
   () => letComputerSleep(),
+  stopWatchdog,
   stopSleepJournal,
   stopDiscoveryRetry,
   cancelScan,
@@ -208,11 +220,14 @@ const QUIT_THEN: (() => void)[] = [
   stopSignalPoller,
   stopPurgeWorker,
   stopSkipDetectionBackfill,
+  stopSegmentDetection,
+  stopFrameSweeps,
   stopArtworkRefresh,
   stopHdhrGuidePush,
   () => void stopTve(),
   stopPsipSampler,
   stopUpdateCheck,
+  stopAutoInstall,
   flushNotifications, // after the others: they may have raised notifications while stopping
   cleanUpWebRtc, // last, because it blocks the event loop
 ];
@@ -245,6 +260,7 @@ let tunersReported = Promise.resolve();
 export async function startAgent(mediaEnvNote: string | null): Promise<void> {
   const { lifecycle } = shell();
   if (process.platform === 'linux') registerWithDesktop(mediaEnvNote);
+  if (process.platform === 'darwin' && isPackaged()) void ensureLaunchdSupervision(process.execPath);
   installQuit(QUIT_FIRST, QUIT_THEN);
   lifecycle.onSecondLaunch(() => {
     console.log('[main] Second launch — this agent is already running');
@@ -382,6 +398,13 @@ function startNotifications(): void {
   });
   startNotificationWiring(onOutcome);
   startAlertResurfacing();
+}
+
+function watchLocalServer(): void {
+  startWatchdog(() => {
+    stopLocalServer();
+    startLocalServer();
+  });
 }
 
 function openDirectAccess(): void {

@@ -88,6 +88,8 @@ export interface WindowOptions {
   width: number;
   height: number;
   resizable?: boolean;
+  /** The user cannot make the window smaller than this. */
+  minSize?: { width: number; height: number };
   /** Shows the window without a frame, above other windows and not in the task bar. */
   popover?: boolean;
   position?: { x: number; y: number };
@@ -98,8 +100,19 @@ export interface WindowOptions {
   content: { page: string; imagesFrom?: string } | { url: string };
 }
 
+/** A part of the screen, in pixels. */
+export interface Rect {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
 export interface ShellWindow {
-  show(): Promise<void>;
+  /** Shows the window and gives it the keyboard focus. */
+  show(place?: Rect): Promise<void>;
+  /** Returns the part of the window's screen that no taskbar covers. */
+  workArea(): Promise<Rect>;
   hide(): Promise<void>;
   isVisible(): boolean;
   focus(): Promise<void>;
@@ -221,6 +234,7 @@ export interface PageWatcher {
 export interface WatchedRequest {
   url: string;
   method: string;
+  /** Some of them are added a moment later, because the browser reports them separately. */
   headers: Record<string, string>;
 }
 

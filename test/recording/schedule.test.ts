@@ -63,6 +63,7 @@ const noon = Date.parse('2026-03-14T12:00:00Z');
 const idle: ScheduleFacts = {
   isCompleted: false,
   isActive: false,
+  hardCapAt: noon + 2 * MIN,
   hasUnreportedEnd: false,
   isLeftToAnother: false,
   isArmed: false,
@@ -75,6 +76,14 @@ const steps: [string, startMs: number, endMs: number, Partial<ScheduleFacts>, st
   ['begun', noon, noon + 1, {}, 'catchUp'],
   ['begun, its timer late', noon, noon + 1, { isArmed: true }, 'catchUp'],
   ['begun and recording', noon, noon + 1, { isActive: true }, 'extend'],
+  [
+    'moved to a later time while it is being recorded',
+    noon + MIN,
+    noon + 3 * MIN,
+    { isActive: true },
+    'extend',
+  ],
+  ['moved past the cap of its recording', noon + 2 * MIN, noon + 3 * MIN, { isActive: true }, 'arm'],
   [
     'begun, taken by another agent, which may give it back',
     noon,
@@ -92,7 +101,7 @@ const steps: [string, startMs: number, endMs: number, Partial<ScheduleFacts>, st
   ['over, recorded by another agent', noon - MIN, noon, { isLeftToAnother: true }, 'leave'],
 ];
 test.each(steps)(
-  'decides the next step for decides the next step for a programme that is %s',
+  'decides the next step for a programme that is %s',
   (_, effStartMs, effEndMs, facts, step) => {
     const window = { startMs: effStartMs, endMs: effEndMs, effStartMs, effEndMs };
     expect(nextStep(window, noon, { ...idle, ...facts })).toBe(step);

@@ -20,3 +20,4 @@ export {
   onOutcome,
   wasLeftToAnotherAgent,
 } from './recorder/state.js';
+export { isTunerExpected } from './recorder/tunerSlot.js';

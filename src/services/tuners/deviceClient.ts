@@ -1,5 +1,5 @@
 /** Asks the discovered tuner devices what each tuner is doing and whether the device can be reached. */
-
+import { connect } from 'node:net';
 import { HttpStatusError } from '../util/httpGet.js';
 import { errorText } from '../util/records.js';
 import { knownAtsc3Tuners } from './atsc3.js';
@@ -17,7 +17,7 @@ import { readDevice, readLineup, readStatus, readTunerPage } from './devicePages
 import { noteTunerOccupancy, setTunerLayoutProvider, setTunerOccupancyReader } from './tunerChoice.js';
 import type { TunerPageFacts } from './tunerPage.js';
 import { parseTunerPage } from './tunerPage.js';
-import { tunerStreamUrl } from './tunerUrl.js';
+import { STREAM_PORT, tunerStreamUrl } from './tunerUrl.js';
 import { tunerUses } from './tunerUse.js';
 
 export { getCachedDevices, getCachedLineup, getPrimaryDevice } from './deviceCache.js';
@@ -118,6 +118,20 @@ export async function isDeviceReachable(device: TunerDevice): Promise<boolean> {
     () => true,
     () => false,
   );
+}
+
+/** Returns true when the device accepts a connection at the port from which it streams. */
+export function acceptsStreams({ ip }: TunerDevice): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = connect({ host: ip, port: STREAM_PORT, timeout: REACHABLE_TIMEOUT_MS });
+    const settle = (answer: boolean) => {
+      socket.destroy();
+      resolve(answer);
+    };
+    socket.once('connect', () => settle(true));
+    socket.once('timeout', () => settle(false));
+    socket.on('error', () => settle(false));
+  });
 }
 
 /** Asks the device for its current lineup instead of using the cached one. */

@@ -6,6 +6,7 @@ import { stopTracking } from '../captureNotes.js';
 import { completeWithRetry, completionReport } from '../pendingCompletions.js';
 import { reportFailure } from './backendEvents.js';
 import { ensureFlatSymlink, releaseCapturePath, removeFlatSymlink, sizeOnDisk } from './captureFile.js';
+import { forgetRefusal } from './refusals.js';
 import type { ActiveRecording } from './state.js';
 import { activeRecordings, detach, emit } from './state.js';
 import type { CaptureEnd, CaptureFacts, Lost, Saved, Verdict } from './verdict.js';
@@ -69,6 +70,7 @@ async function stopCapture({ process, recordingId }: ActiveRecording, tag: strin
 /** Decides how a capture ended and reports it. The capture must have been detached. Never rejects. */
 export async function judgeAndReport(recording: ActiveRecording, end: CaptureEnd): Promise<void> {
   const { recordingId, title, filePath, isFileMade, startedAt, deadlineAt, scheduleEndMs } = recording;
+  forgetRefusal(recording.scheduleId);
   const startedMs = startedAt.getTime();
   const programmeSec = Math.round((scheduleEndMs - startedMs) / 1000);
   const facts = {

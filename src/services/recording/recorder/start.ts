@@ -4,22 +4,24 @@ import { isQuitting } from '../../../quit.js';
 import { checkSpaceToRecord } from '../../core/diskCheck.js';
 import { getRecordingsDir } from '../../core/paths.js';
 import { scheduleConsumesTuner } from '../../live/streamSource.js';
-import { getPrimaryDevice } from '../../tuners/deviceClient.js';
+import { acceptsStreams, getPrimaryDevice } from '../../tuners/deviceClient.js';
 import { readTunerOccupancy } from '../../tuners/tunerChoice.js';
 import { letsDeviceChoose } from '../../tuners/tunerUrl.js';
 import type { TunerUse } from '../../tuners/tunerUse.js';
+import { canFreeTunerForRecording } from '../../tuners/tunerUse.js';
 import { errorText, textOrNull } from '../../util/records.js';
 import { isWebSourceUrl, NonWebSourceError } from '../../util/webSource.js';
 import { noteCapture, stopTracking, trackCapture } from '../captureNotes.js';
 import { mayRecordFrom } from '../deviceClaim.js';
 import type { RecordingOutcome } from '../outcome.js';
 import { resolveCaptureDir } from '../recordingFolders.js';
-import type { StartOptions } from '../recordingOptions.js';
 import { fileEpisodeParts, markCommercialDetectionOff, readStartOptions } from '../recordingOptions.js';
 import type { Schedule } from '../schedule.js';
 import { postRecordingEvent, reportFailure } from './backendEvents.js';
 import { claimCapturePath, flatLinkPathOf, releaseCapturePath } from './captureFile.js';
+import { announceNoStart, isRefusalTold, refuse, takeRefused } from './refusals.js';
 import { runCapture } from './run.js';
+import type { Begun } from './state.js';
 import {
   emit,
   findBySchedule,
@@ -28,27 +30,30 @@ import {
   startingSchedules,
 } from './state.js';
 import type { TunePlan } from './tunerSlot.js';
-import { describeBusyTuners, planCaptureTune, reserveTuner } from './tunerSlot.js';
+import { describeBusyTuners, isDeviceFull, planCaptureTune, reserveTuner } from './tunerSlot.js';
 
-/** The backend's response to the start of a recording. */
-interface Begun {
-  recordingId: string;
-  saveFolder: string | null;
-  options: StartOptions;
+/** One attempt to record a schedule. */
+interface Attempt {
+  schedule: Schedule;
+  streamUrl: string;
+  durationMs: number;
+  /** True when a poll tries to start what should be running. */
+  isPoll: boolean;
 }
 
 /** How long a capture may continue after its first deadline: two hours of overtime and a margin. */
 const OVERTIME_HARD_CAP_MS = 7_800_000;
 
 /**
- * Records a schedule from `streamUrl` for `durationMs`. Resolves when the capture is running, or when its
- * failure has been reported; rejects only on unexpected errors. Does nothing when the schedule is already
- * starting or being recorded.
+ * Records a schedule from `streamUrl` for `durationMs`. Resolves when the capture is running, or when it is clear
+ * that it cannot start now; rejects only on unexpected errors. Does nothing when the schedule is already starting or
+ * being recorded. `isPoll` says that a poll tries to start what should be running.
  */
 export async function startRecording(
   schedule: Schedule,
   streamUrl: string,
   durationMs: number,
+  { isPoll = false } = {},
 ): Promise<void> {
   const { id, title } = schedule;
   if (isStartingOrRecording(id)) {
@@ -57,25 +62,27 @@ export async function startRecording(
   }
   if (isQuitting()) return;
   startingSchedules.add(id);
+  const attempt = { schedule, streamUrl, durationMs, isPoll };
   let tunerUse: TunerUse | null = null;
   try {
     if (scheduleConsumesTuner(schedule)) {
-      tunerUse = await claimTuner(schedule);
+      tunerUse = await claimTuner(attempt);
       if (tunerUse === null) return;
     } else if (!isWebSourceUrl(streamUrl)) {
       throw new NonWebSourceError(); // checked before the backend is told of the recording
     }
-    const begun = await tellBackend(schedule);
-    if (begun !== null) await beginCapture(schedule, streamUrl, durationMs, begun, tunerUse);
+    const begun = takeRefused(id) ?? (await tellBackend(schedule));
+    if (begun !== null) await beginCapture(attempt, begun, tunerUse);
   } finally {
     startingSchedules.delete(id);
     if (findBySchedule(id) === undefined) tunerUse?.leave();
   }
 }
 
-async function claimTuner(schedule: Schedule): Promise<TunerUse | null> {
-  const { id, title } = schedule;
-  const claim = mayRecordFrom(getPrimaryDevice()?.DeviceID);
+async function claimTuner({ schedule, isPoll }: Attempt): Promise<TunerUse | null> {
+  const { id, title, channelNumber } = schedule;
+  const device = getPrimaryDevice();
+  const claim = mayRecordFrom(device?.DeviceID);
   if (!claim.allowed) {
     leftToOtherAgents.add(id);
     console.warn(
@@ -84,13 +91,17 @@ async function claimTuner(schedule: Schedule): Promise<TunerUse | null> {
     return null;
   }
   leftToOtherAgents.delete(id);
-  const tunerUse = reserveTuner(schedule);
-  if (tunerUse !== null) return tunerUse;
-  const problem = describeBusyTuners();
-  console.error(`[recorder] ${problem}, failing recording for "${title}"`);
-  announceNoStart(schedule, id, { result: 'prevented', code: 'NO_TUNER_AVAILABLE', reason: problem });
-  await reportFailure(id, problem);
-  return null;
+  if (device === null || !(await acceptsStreams(device))) {
+    console.error(`[recorder] The tuner device does not answer — "${title}" is tried again at the next poll`);
+    emit('refused', { scheduleId: id, code: 'DEVICE_UNREACHABLE' });
+    return null;
+  }
+  // After a refusal that the household knows of, the backend hears of the recording only when it can begin.
+  const mustWait =
+    isRefusalTold(id) && !canFreeTunerForRecording() && (await isDeviceFull(device.ip, channelNumber));
+  const tunerUse = mustWait ? null : reserveTuner(schedule);
+  if (tunerUse === null) await refuse(schedule, { isPoll, reason: describeBusyTuners() });
+  return tunerUse;
 }
 
 /**
@@ -123,13 +134,8 @@ async function tellBackend({ id }: Schedule): Promise<Begun | null> {
   }
 }
 
-async function beginCapture(
-  schedule: Schedule,
-  streamUrl: string,
-  durationMs: number,
-  begun: Begun,
-  tunerUse: TunerUse | null,
-): Promise<void> {
+async function beginCapture(attempt: Attempt, begun: Begun, tunerUse: TunerUse | null): Promise<void> {
+  const { schedule, streamUrl, durationMs } = attempt;
   const { recordingId } = begun;
   let isRunning = false;
   try {
@@ -150,8 +156,8 @@ async function beginCapture(
     // taken.
     const plan = isTune
       ? planCaptureTune(schedule, streamUrl, ip, deviceBusy)
-      : { url: streamUrl, retries: [] };
-    launch(schedule, durationMs, begun, plan, tunerUse);
+      : { url: streamUrl, retry: null };
+    launch(attempt, begun, plan, tunerUse);
     isRunning = true;
   } catch (error) {
     const reason = errorText(error);
@@ -178,8 +184,7 @@ async function findDiskProblem(): Promise<{ code: RecordingOutcome['code']; reas
 }
 
 function launch(
-  schedule: Schedule,
-  durationMs: number,
+  { schedule, durationMs, isPoll }: Attempt,
   begun: Begun,
   plan: TunePlan,
   tunerUse: TunerUse | null,
@@ -207,12 +212,14 @@ function launch(
       tunerUse,
       startedAt: new Date(now),
       scheduleEndMs,
+      paddedEndMs: now + durationMs,
       deadlineAt: now + durationMs,
       hardCapAt: now + durationMs + OVERTIME_HARD_CAP_MS,
       deadlineTimer: null,
       hasOutcome: false,
     };
-    runCapture(capture, plan);
+    const reason = 'Every tuner of the device is in use';
+    runCapture(capture, plan, () => void refuse(schedule, { begun, isPoll, reason }));
   } catch (error) {
     releaseCapturePath(filePath);
     throw error;
@@ -229,20 +236,4 @@ function captureFolder(recordingsDir: string, requested: string | null, title: s
     console.log(`[recorder] Save-as folder "${folder}" for "${title}"`);
   }
   return dir;
-}
-
-function announceNoStart(
-  { id: scheduleId, title, channelNumber }: Schedule,
-  recordingId: string,
-  how: Pick<RecordingOutcome, 'result' | 'code' | 'reason'>,
-  durationMs?: number,
-): void {
-  emit('outcome', {
-    ...{ recordingId, scheduleId, title, channelNumber, ...how },
-    startedAtMs: Date.now(),
-    filePath: '',
-    durationSec: 0,
-    expectedSec: durationMs === undefined ? undefined : Math.ceil(durationMs / 1000),
-    sizeBytes: 0,
-  });
 }

@@ -2,7 +2,8 @@
 import type { ChildProcess } from 'node:child_process';
 import type { TunerUse } from '../../tuners/tunerUse.js';
 import type { ClockTimer } from '../../util/clockTimer.js';
-import type { RecordingOutcome } from '../outcome.js';
+import type { OutcomeCode, RecordingOutcome } from '../outcome.js';
+import type { StartOptions } from '../recordingOptions.js';
 
 /** A running capture. */
 export interface ActiveRecording {
@@ -25,6 +26,8 @@ export interface ActiveRecording {
   startedAt: Date;
   /** The programme's end without padding. Overtime moves it. */
   scheduleEndMs: number;
+  /** The end with padding. A later one in the schedule extends the capture. */
+  paddedEndMs: number;
   /** The time at which the capture is stopped. Overtime moves it, but never past `hardCapAt`. */
   deadlineAt: number;
   hardCapAt: number;
@@ -36,12 +39,21 @@ export interface ActiveRecording {
 /** A capture before its ffmpeg has been started. */
 export type PlannedRecording = Omit<ActiveRecording, 'process'>;
 
+/** A recording that the backend knows, before its capture has begun. */
+export interface Begun {
+  recordingId: string;
+  saveFolder: string | null;
+  options: StartOptions;
+}
+
 interface RecorderEvents {
   /** The id of a capture that has become active. */
   start: string;
   /** The id of a capture that is no longer active. Its outcome follows later. */
   stop: string;
   outcome: RecordingOutcome;
+  /** A schedule that could not be recorded yet, and why. Nobody needs to know as long as it may still begin. */
+  refused: { scheduleId: string; code: OutcomeCode | 'DEVICE_UNREACHABLE' };
 }
 
 /**
@@ -58,6 +70,7 @@ const listeners: { [Event in keyof RecorderEvents]: ((value: RecorderEvents[Even
   start: [],
   stop: [],
   outcome: [],
+  refused: [],
 };
 
 export function on<Event extends keyof RecorderEvents>(

@@ -18,6 +18,7 @@ import {
   libraryPlaylist,
   librarySegment,
   librarySubtitle,
+  thumbnail,
 } from './routesLibrary.js';
 import {
   breakState,
@@ -105,7 +106,14 @@ export const ROUTES: readonly Route[] = [
     handler: recordingFile,
   },
 
-  { pattern: /^\/library\/([^/]+)\/thumb\.jpg$/, query: true, stream: 'recording', media: true },
+  {
+    pattern: /^\/library\/([^/]+)\/thumb\.jpg$/,
+    query: true,
+    stream: 'recording',
+    media: true,
+    checksId: true,
+    handler: thumbnail,
+  },
   { pattern: /^\/library\/([^/]+)\/subtitles\/([^/]+)$/, handler: librarySubtitle },
   {
     pattern: /^\/library\/([^/]+)\/download-(source|720|480)\.(json|mp4)$/,
