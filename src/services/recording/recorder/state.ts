@@ -4,6 +4,7 @@ import type { TunerUse } from '../../tuners/tunerUse.js';
 import type { ClockTimer } from '../../util/clockTimer.js';
 import type { OutcomeCode, RecordingOutcome } from '../outcome.js';
 import type { StartOptions } from '../recordingOptions.js';
+import { forgetSharedRecordings } from '../recordingsOnDisk.js';
 
 /** A running capture. */
 export interface ActiveRecording {
@@ -91,6 +92,7 @@ export function onOutcome(listener: (outcome: RecordingOutcome) => void): void {
 
 /** Calls the listeners. An error in a listener does not affect the capture. */
 export function emit<Event extends keyof RecorderEvents>(event: Event, value: RecorderEvents[Event]): void {
+  forgetSharedRecordings(); // every event comes with a new, a finished or a deleted file
   for (const listener of listeners[event]) {
     try {
       listener(value);
