@@ -1,4 +1,5 @@
 /** `npm run bench`: measures how fast the agent is, and how much processor time it needs. */
+import { benchAnalysis } from './bench/analysis.js';
 import { benchDirect } from './bench/direct.js';
 import { benchFiles } from './bench/files.js';
 import { benchGuide } from './bench/guide.js';
@@ -17,6 +18,7 @@ const subjects = {
   p2p: benchP2p,
   guide: benchGuide,
   library: benchLibrary,
+  analysis: benchAnalysis,
   playback: benchPlayback,
   provider: benchProvider,
 };
