@@ -151,12 +151,15 @@ export const config = Object.freeze({
 
   // update
   /** Links of an offered release that lead anywhere else than to the backend or to these domains are replaced. */
-  ownDomains: ['trevik.invalid', 'korva.invalid'],
+  ownDomains: (env.TREVIK_OWN_DOMAINS || 'trevik.invalid,korva.invalid').split(','),
   /** Where the releases are built: its domains, its name and our account there. Release notes are shown without them. */
   releaseHost: {
-    domains: ['code-forge.invalid', 'code-forge-content.invalid', 'code-forge-pages.invalid'],
-    name: 'Code Forge',
-    account: 'trevik-builds',
+    domains: (
+      env.TREVIK_RELEASE_HOST_DOMAINS ||
+      'code-forge.invalid,code-forge-content.invalid,code-forge-pages.invalid'
+    ).split(','),
+    name: env.TREVIK_RELEASE_HOST_NAME || 'Code Forge',
+    account: env.TREVIK_RELEASE_HOST_ACCOUNT || 'trevik-builds',
   },
   /** The team that signs the releases for macOS. */
   appleTeamId: 'A1B2C3D4E5',

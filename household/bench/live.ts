@@ -71,7 +71,7 @@ export async function benchLive(): Promise<void> {
   }
 }
 
-/** Returns the processor time that a process has used. */
+/** Returns the processor time that a process has used so far. */
 export function processorSec(pid: number | undefined): number {
   const fields = readFileSync(`/proc/${pid}/stat`, 'utf8')
     .replace(/^.*\) /, '')

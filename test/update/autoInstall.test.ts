@@ -19,6 +19,7 @@ vi.mock('../../src/services/update/runTool.js', () => import('./macTools.js'));
 const APPS = join(homedir(), 'Applications');
 const BUNDLE = join(APPS, 'KORVA.app');
 const HOUR_MS = 3_600_000;
+const EXEC_PATH = process.execPath;
 
 beforeEach(() => {
   mac.reset();
@@ -26,7 +27,11 @@ beforeEach(() => {
   mkdirSync(join(BUNDLE, 'Contents/MacOS'), { recursive: true });
   writeFileSync(join(BUNDLE, 'old'), '');
 });
-afterEach(() => void vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllEnvs();
+  process.execPath = EXEC_PATH;
+});
 
 const NOW = Date.now();
 const READY: AutoInstallInput = {
@@ -152,42 +157,47 @@ test('moves the old app back when the new one cannot be moved into place, and wa
   expect(existsSync(join(BUNDLE, 'old'))).toBe(true);
 });
 
-test('downloads an offered release, installs it at night, and exits with code 75 to be started again', async () => {
+/** Makes this process the installed agent of a Mac at 2:50 in the morning, which the backend offers a release. */
+async function startMac() {
   const host = await startSecureHost();
   host.route('GET /a.dmg', () => ({ body: Buffer.from('image') }), { open: true });
   const desktop = createFakeShell();
   vi.stubEnv('BACKEND_URL', host.url);
+  vi.stubEnv('TREVIK_LAUNCHD', undefined);
   vi.resetModules();
   (await import('../../src/shell/index.js')).setShell(desktop);
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
+  process.execPath = join(BUNDLE, 'Contents/MacOS/KORVA');
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'], now: new Date(2026, 0, 5, 2, 50) });
+  const updater = await import('../../src/services/update/updater.js');
+  const download = await import('../../src/services/update/updateDownload.js');
+  const notes = `Commit: ${COMMIT}`;
+  updater.applyReleaseFromHeartbeat({
+    version: '2.0.1',
+    pageUrl: '',
+    notes,
+    downloadUrl: `${host.url}/a.dmg`,
+  });
+  return { host, desktop, updater, download };
+}
+
+test('downloads an offered release, installs it at night, and exits with code 75 to be started again', async () => {
+  const { host, desktop, download } = await startMac();
   const bin = join(homedir(), 'bin');
-  mkdirSync(bin);
   const log = join(bin, 'log');
+  mkdirSync(bin);
   for (const [name, script] of Object.entries({ sleep: '', launchctl: 'exit 113', open: '' })) {
     writeFileSync(join(bin, name), `#!/bin/sh\necho ${name} "$@" >> ${log}\n${script}\n`);
     chmodSync(join(bin, name), 0o755);
   }
   vi.stubEnv('PATH', `${bin}:${process.env.PATH}`);
-  vi.stubEnv('TREVIK_LAUNCHD', undefined);
-  vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
-  const { execPath } = process;
-  process.execPath = join(BUNDLE, 'Contents/MacOS/KORVA');
-  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'], now: new Date(2026, 0, 5, 2, 50) });
-
-  const { startAutoInstall, stopAutoInstall } = await import('../../src/services/update/autoInstall.js');
-  const { applyReleaseFromHeartbeat } = await import('../../src/services/update/updater.js');
-  const { getDownloadStatus } = await import('../../src/services/update/updateDownload.js');
   const journal = await import('../../src/services/update/exitJournal.js');
   journal.setExitJournalPath(join(desktop.lifecycle.userDataDir, 'exit-reasons.log'));
-  const offer = {
-    version: '2.0.1',
-    pageUrl: '',
-    notes: `Commit: ${COMMIT}`,
-    downloadUrl: `${host.url}/a.dmg`,
-  };
-  applyReleaseFromHeartbeat(offer);
+  const { startAutoInstall, stopAutoInstall } = await import('../../src/services/update/autoInstall.js');
+
   startAutoInstall();
   await vi.advanceTimersByTimeAsync(300_000);
-  await until(() => getDownloadStatus().phase === 'ready');
+  await until(() => download.getDownloadStatus().phase === 'ready');
   await vi.advanceTimersByTimeAsync(299_000);
   expect(desktop.exitCode).toBeNull();
   await vi.advanceTimersByTimeAsync(1000);
@@ -199,7 +209,39 @@ test('downloads an offered release, installs it at night, and exits with code 75
     `sleep 4\nlaunchctl kickstart gui/${process.getuid?.()}/com.trevik.agent\nopen ${BUNDLE}\n`,
   );
   stopAutoInstall();
-  process.execPath = execPath;
-  vi.unstubAllEnvs();
+  await host.close();
+});
+
+test('downloads a security update by itself, once for each version, and never installs it', async () => {
+  const { host, desktop, updater, download } = await startMac();
+  (await import('../../src/services/update/securityDownload.js')).startSecurityDownload();
+  const phase = () => download.getDownloadStatus().phase;
+  updater.applySecurityFromHeartbeat({ minVersion: '0.0.1' });
+  expect(phase()).toBe('idle');
+  updater.applySecurityFromHeartbeat({ minVersion: '2.0' });
+  await until(() => phase() === 'ready');
+  download.resetUpdateDownload();
+  updater.applySecurityFromHeartbeat({ minVersion: '2.0' });
+  expect(phase()).toBe('idle');
+  expect(desktop.opened).toEqual([]);
+  expect(existsSync(join(BUNDLE, 'old'))).toBe(true);
+  await host.close();
+});
+
+test('the tray menu of a Mac opens the details window for a download, and switches automatic installs', async () => {
+  const { host, desktop } = await startMac();
+  const { updateRows } = await import('../../src/services/desktop/updateMenu.js');
+  const { getAutoInstallUpdates } = await import('../../src/services/core/userConfig.js');
+  const { agentWindows } = await import('../../src/services/desktop/agentWindows.js');
+  const showDetails = vi.fn();
+  agentWindows.showDetails = showDetails;
+  const click = (label: string) => {
+    const row = updateRows().find((item) => 'label' in item && item.label === label);
+    if (row && 'click' in row) row.click?.(false);
+  };
+  click('Download Update…');
+  expect([showDetails.mock.calls.length, desktop.opened]).toEqual([1, []]);
+  click('Install Updates Automatically');
+  expect(getAutoInstallUpdates()).toBe(false);
   await host.close();
 });

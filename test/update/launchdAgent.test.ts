@@ -11,7 +11,7 @@ const FILE = join(homedir(), 'Library/LaunchAgents/com.trevik.agent.plist');
 /** Reads the file like macOS does. */
 const parsed = () =>
   JSON.parse(
-    execFileSync('python3', [
+    execFileSync('/usr/bin/python3', [
       '-c',
       'import json,plistlib,sys; print(json.dumps(plistlib.load(open(sys.argv[1],"rb"))))',
       FILE,

@@ -21,13 +21,8 @@ export async function ensureLaunchdSupervision(execPath: string): Promise<void> 
     const uid = process.getuid?.();
     if (uid === undefined) return;
     const domain = `gui/${uid}`;
-    // A loaded job stays as it is until the next login: loading it again would end this process.
-    const { status: isMissing } = await runTool(
-      'launchctl',
-      ['print', `${domain}/${LABEL}`],
-      LAUNCHCTL_LIMIT_MS,
-    );
-    if (isMissing === 0) return;
+    const job = await runTool('launchctl', ['print', `${domain}/${LABEL}`], LAUNCHCTL_LIMIT_MS);
+    if (job.status === 0) return; // launchd reads the file again at the next login; loading it now would end this process
     const { status } = await runTool('launchctl', ['bootstrap', domain, file], LAUNCHCTL_LIMIT_MS);
     console.log(`[launchd] bootstrap ${domain} → ${status === 0 ? 'ok' : `exit ${status}`}`);
   } catch (error) {
