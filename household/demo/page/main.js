@@ -8,15 +8,7 @@ import { addMultiview } from './multiview.js';
 import { addRecordings } from './recordings.js';
 import { addSignalScan } from './signalScan.js';
 
-const ADDITIONS = [
-  addChannels,
-  addBreaks,
-  addMultiview,
-  addAway,
-  addRecordings,
-  addLibrary,
-  addSignalScan,
-];
+const ADDITIONS = [addChannels, addBreaks, addMultiview, addAway, addRecordings, addLibrary, addSignalScan];
 
 async function start() {
   const { agentPort } = await ask('/demo/state');
