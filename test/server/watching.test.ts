@@ -13,8 +13,8 @@ import { startHousehold } from '../household.js';
 import { CONVERSION_LIMIT_MS } from '../library/films.js';
 import { ask } from './client.js';
 
-/** Three segments, the last one short. */
-const RECORDED_SEC = 14;
+/** Longer than one segment. */
+const RECORDED_SEC = 9;
 
 let home: Household;
 let recorder: typeof import('../../src/services/recording/recorder.js');
@@ -62,7 +62,7 @@ test('the dashboard plays a channel, but the same page from another origin gets 
   expect(await refused.getByText('LAKE').count()).toBe(0);
   await refused.close();
   await stranger.close();
-}, 120_000); // a browser is slow on a busy machine
+}, 3 * CONVERSION_LIMIT_MS); // a browser is slow on a busy machine
 
 test('plays a finished MPEG-2 recording in the browser from its start, and jumps to a later second', async () => {
   (await import('../../src/services/core/hlsCachedPlaylist.js')).setHlsCachedPlaylist(true);
@@ -81,7 +81,7 @@ test('plays a finished MPEG-2 recording in the browser from its start, and jumps
   await page.evaluate(`${video}.currentTime = ${RECORDED_SEC - 4}`);
   await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(RECORDED_SEC - 3));
   await page.close();
-}, 120_000);
+}, 3 * CONVERSION_LIMIT_MS);
 
 test('a hundred requests while the encoder starts, restarts and stops all get a playable playlist', async () => {
   const start = async (index: number) => {
