@@ -7,6 +7,7 @@ import {
   startSkipDetectionBackfill,
   stopSkipDetectionBackfill,
 } from './services/analysis/commercialDetector.js';
+import { startLiveBreaks, stopLiveBreaks } from './services/analysis/liveBreaks.js';
 import {
   backendDns01Hook,
   setDirectChangeListener,
@@ -85,6 +86,7 @@ import {
   ensureLinuxAppEntry,
   ensureLinuxAutostart,
 } from './services/update/linuxAutostart.js';
+import { startUpdateCheck, stopUpdateCheck } from './services/update/updater.js';
 import { describeWakeCapability } from './services/update/wakeCapability.js';
 import { settledWithin } from './services/util/settledWithin.js';
 import type { AccountListeners } from './session/account.js';
@@ -163,7 +165,9 @@ const READY: Step[] = [
   { why: 'everything that a recording needs has started', run: startScheduler },
   { why: 'it deletes the recordings that the user has removed', run: startPurgeWorker },
   { why: 'it reports the commercial breaks of recordings', run: startSkipDetectionBackfill },
+  { why: 'players show when a live channel has commercials', run: startLiveBreaks },
   { why: 'the list of recent recordings shows posters', run: startArtworkRefresh },
+  { why: 'the tray menu offers a new version', run: startUpdateCheck },
   { why: 'it needs a tuner, and waits if none has been found yet', run: startHdhrGuidePush },
   {
     why: 'it reads the station schedules at night, or in ten minutes after a missed night',
@@ -194,6 +198,7 @@ const QUIT_THEN: (() => void)[] = [
   cancelScan,
   stopTunnel,
   stopRelayLink,
+  stopLiveBreaks,
   () => stopAllStreams(),
   stopLocalServer,
   stopScheduler,
@@ -205,8 +210,9 @@ const QUIT_THEN: (() => void)[] = [
   stopHdhrGuidePush,
   () => void stopTve(),
   stopPsipSampler,
+  stopUpdateCheck,
   flushNotifications, // after the others: they may have raised notifications while stopping
-  cleanUpWebRtc, // last, because it can block the event loop for seconds
+  cleanUpWebRtc, // last, because it blocks the event loop
 ];
 
 /** What the services do when an account signs in, is signed out, or can use its session again. */

@@ -130,6 +130,12 @@ export const config = Object.freeze({
     return env.HLS_CACHE_CAP_BYTES;
   },
 
+  // analysis
+  /** Whether the commercial breaks of live streams are followed. */
+  get followsLiveBreaks() {
+    return env.TREVIK_LIVE_BREAKS !== '0';
+  },
+
   // guide
   /** The tuner maker's host for the guide, requested over HTTPS. Empty switches the guide off. */
   guideHost: env.TREVIK_GUIDE_HOST ?? '',
@@ -139,6 +145,14 @@ export const config = Object.freeze({
   psipSamplerEnabled: env.TREVIK_PSIP_SAMPLER !== '0',
 
   // update
+  /** Links of an offered release that lead anywhere else than to the backend or to these domains are replaced. */
+  ownDomains: ['trevik.invalid', 'korva.invalid'],
+  /** Where the releases are built: its domains, its name and our account there. Release notes are shown without them. */
+  releaseHost: {
+    domains: ['code-forge.invalid', 'code-forge-content.invalid', 'code-forge-pages.invalid'],
+    name: 'Code Forge',
+    account: 'trevik-builds',
+  },
   /** Another exit journal to show than the agent's own. */
   get exitJournalPath() {
     return env.TREVIK_EXIT_JOURNAL_PATH || null;

@@ -77,5 +77,5 @@ window.connectRecorder = async (signal, ticket) => {
       this.abort();
     }
   }
-  return { ask, Loader };
+  return { ask, Loader, close: () => connection.close() };
 };

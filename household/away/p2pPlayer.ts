@@ -51,7 +51,11 @@ export async function offerP2p({
   label = P2P_CHANNEL_LABEL,
   protocol = P2P_PROTOCOL,
 }: P2pPlayerOptions = {}): Promise<P2pOffer> {
-  const connection = new PeerConnection('player', { iceServers: [] });
+  const connection = new PeerConnection('player', {
+    iceServers: [],
+    // As the offering side, the library sometimes checks the agent's certificate before it has stored the answer.
+    disableFingerprintVerification: true,
+  });
   const gathered = new Promise<void>((resolve) =>
     connection.onGatheringStateChange((state) => state === 'complete' && resolve()),
   );
@@ -60,7 +64,7 @@ export async function offerP2p({
   return { sdp: connection.localDescription()?.sdp ?? '', connection, channel };
 }
 
-/** Connects to an agent. `signal` hands over the offer as the backend does and returns the agent's answer. */
+/** Connects to an agent. `signal` sends the offer to the agent, as the backend does, and returns its answer. */
 export async function connectP2pPlayer(
   signal: (offer: string) => Promise<string>,
   options?: P2pPlayerOptions,

@@ -16,6 +16,8 @@ import type { LibraryItemsState } from './libraryItems.js';
 import { addLibraryItemRoutes } from './libraryItems.js';
 import type { RecordingsState } from './recordings.js';
 import { addRecordingRoutes } from './recordings.js';
+import type { ReleasesState } from './releases.js';
+import { addReleaseRoute } from './releases.js';
 import type { Router } from './router.js';
 import { startRouter } from './router.js';
 import type { SchedulesState } from './schedules.js';
@@ -39,6 +41,7 @@ export interface Backend extends Router {
   direct: DirectState;
   heartbeat: HeartbeatState;
   guide: GuideState;
+  releases: ReleasesState;
 }
 
 /** Starts the backend. Set `BACKEND_URL` and `DASHBOARD_URL` of the agent to its `url`. */
@@ -48,6 +51,7 @@ export async function startBackend(port = 0): Promise<Backend> {
   const recordings = addRecordingRoutes(router);
   const direct = createDirect();
   addAcmeRoutes(router, direct);
+  const releases = addReleaseRoute(router);
   return Object.assign(router, {
     session,
     library: addLibraryRoutes(router),
@@ -58,7 +62,8 @@ export async function startBackend(port = 0): Promise<Backend> {
     tunnel: addTunnelRoute(router, session),
     tve: addTveRoutes(router),
     direct,
-    heartbeat: addHeartbeatRoute(router, direct),
+    heartbeat: addHeartbeatRoute(router, direct, releases),
     guide: addGuideRoutes(router),
+    releases,
   });
 }

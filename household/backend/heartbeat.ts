@@ -2,6 +2,7 @@
 import type { JsonRecord } from '../../src/services/util/records.js';
 import type { Relay } from '../relay/relay.js';
 import type { DirectState } from './direct.js';
+import type { ReleasesState } from './releases.js';
 import type { Router } from './router.js';
 
 export interface HeartbeatState {
@@ -12,7 +13,11 @@ export interface HeartbeatState {
   reply: JsonRecord | null;
 }
 
-export function addHeartbeatRoute(router: Router, direct: DirectState): HeartbeatState {
+export function addHeartbeatRoute(
+  router: Router,
+  direct: DirectState,
+  releases: ReleasesState,
+): HeartbeatState {
   const state: HeartbeatState = { recorders: new Map(), relay: null, reply: null };
 
   const claim = (id: string, agentId: string, label: string) => {
@@ -44,6 +49,7 @@ export function addHeartbeatRoute(router: Router, direct: DirectState): Heartbea
         relayAttach: relay ? { token: relay.issueTicket(String(account), String(agentId)) } : undefined,
         seriesRuleAlerts: [],
         direct: direct.reply,
+        ...releases,
       },
     };
   });

@@ -37,12 +37,12 @@ test.each([
   ['macOS', parseIfconfigFlags(IFCONFIG), '2a00:1:2:3::c'],
   ['Linux', parseLinuxFlags(IF_INET6), '2a00:1:2:3::c'],
   ['a system that tells nothing', new Map(), '2a00:1:2:3::a'],
-])('of several global addresses the stable one is chosen on %s', (_system, flags, expected) => {
+])('chooses the stable one of several global IPv6 addresses on %s', (_system, flags, expected) => {
   const interfaces = { en0: at('fe80::1', '2a00:1:2:3::b', '2a00:1:2:3::a', '2a00:1:2:3::c') };
   expect(pickStableGlobalIpv6(interfaces, flags, null)).toBe(expected);
 });
 
-test("the address is one of the home router's network, whatever that is called; else no tunnel's", () => {
+test('chooses the IPv6 address of the interface that leads to the home router, else none of a tunnel', () => {
   const interfaces = {
     bridge0: at('192.168.1.20', '2a00:b::1'),
     en0: at('10.0.0.5', '2a00:c::1'),
@@ -52,7 +52,7 @@ test("the address is one of the home router's network, whatever that is called; 
   expect(['192.168.1.20', '172.16.0.1', null].map(pick)).toEqual(['2a00:b::1', '2a00:c::1', '2a00:c::1']);
 });
 
-test('only addresses that the internet can reach without a tunnel are candidates', () => {
+test('isStableCandidateIpv6 refuses private, documentation and tunnel addresses', () => {
   const bad = [
     'fe80::1',
     'fd00::1',
@@ -67,7 +67,7 @@ test('only addresses that the internet can reach without a tunnel are candidates
   expect(['2001:470::1', '2a00::1%en0', '3fff::1'].filter(isStableCandidateIpv6)).toHaveLength(3);
 });
 
-test('IPv6 is on unless TREVIK_DIRECT_V6 says no', () => {
+test('directV6Enabled is true unless TREVIK_DIRECT_V6 turns IPv6 off', () => {
   const isOn = (value: string | undefined) => {
     vi.stubEnv('TREVIK_DIRECT_V6', value);
     return directV6Enabled();
@@ -99,4 +99,4 @@ test.each([
   ['Windows, link-local', parseWindowsV6Route('fe80::1%12\r\n'), 'fe80::1%12'],
   ['Windows, global', parseWindowsV6Route('2a00::1%12'), '2a00::1'],
   ['Windows, none', parseWindowsV6Route('::%5'), null],
-])('the default gateway on %s', (_system, found, expected) => expect(found).toBe(expected));
+])('finds the default gateway on %s', (_system, found, expected) => expect(found).toBe(expected));

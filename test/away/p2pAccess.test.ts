@@ -1,7 +1,9 @@
 /** When the agent takes offers, and what the backend, the tray and the user's switch have to do with it. */
 import { Module } from 'node:module';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { connectP2pPlayer } from '../../household/away/p2pPlayer.js';
 import type { FarEnd } from '../../household/backend/farEnd.js';
+import { startHomeNetwork } from '../../household/router/homeNetwork.js';
 import type { Household } from '../household.js';
 import { startHousehold, until } from '../household.js';
 
@@ -37,7 +39,7 @@ async function offer(requestId: unknown = 'offer-1'): Promise<unknown> {
   return answer;
 }
 
-test('the backend hears of every change: armed by a heartbeat, lapsed by the clock, a new tunnel', async () => {
+test('sends p2p_status when a heartbeat arms it, when the confirmation expires, and on a new tunnel', async () => {
   farEnd = await home.connectTunnel();
   vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] });
   p2p.startP2pAccess();
@@ -58,26 +60,38 @@ test('the backend hears of every change: armed by a heartbeat, lapsed by the clo
   await until(() => told().length === 1);
 });
 
-test('the switch ends the server and brings it back, and every offer gets an answer that says how it is', async () => {
+test('answers every offer that has a valid requestId, with the reason when it is refused', async () => {
   farEnd = await home.connectTunnel();
   p2p.startP2pAccess();
   expect(await offer()).toEqual({ type: 'p2p_answer', requestId: 'offer-1', error: 'not_armed' });
   arm();
-  expect([await offer(), p2p.p2pTrayWords()]).toMatchObject([{ error: 'bad_offer' }, 'Peer-to-peer: ready']);
+  expect(await offer()).toMatchObject({ error: 'bad_offer' });
   p2p.setP2pEnabledFromControls(false);
-  expect([await offer(), p2p.p2pTrayWords()]).toMatchObject([
-    { error: 'disabled' },
-    'Peer-to-peer: turned off',
-  ]);
-  p2p.setP2pEnabledFromControls(true);
-  expect([await offer(), p2p.p2pTrayWords()]).toMatchObject([{ error: 'bad_offer' }, 'Peer-to-peer: ready']);
+  expect(await offer()).toMatchObject({ error: 'disabled' });
   for (const requestId of ['', 'x'.repeat(65), 5]) expect(await p2p.handleP2pOffer({ requestId })).toBeNull();
+});
+
+test('ends a running play when the switch is turned off, and connects again when it is turned on', async () => {
+  const network = await startHomeNetwork();
+  const connect = () =>
+    connectP2pPlayer(async (sdp) => String((await p2p.handleP2pOffer({ requestId: 'a', sdp }))?.sdp));
+  arm();
+  p2p.startP2pAccess();
+  const player = await connect();
+  await until(() => p2p.p2pTrayWords() === 'Peer-to-peer: on (1 viewer)');
+  p2p.setP2pEnabledFromControls(false);
+  await player.closed;
+  expect(p2p.p2pTrayWords()).toBe('Peer-to-peer: turned off');
+  p2p.setP2pEnabledFromControls(true);
+  expect(p2p.p2pTrayWords()).toBe('Peer-to-peer: ready');
+  (await connect()).close();
+  await network.close();
 });
 
 test.each([
   ['TREVIK_P2P=0', 'env', 'disabled', 'Peer-to-peer: off'],
   ['no library', 'native', 'unavailable', 'Peer-to-peer: not available on this computer'],
-])('with %s there is no peer-to-peer for the rest of the run', async (_what, reason, error, words) => {
+])('stays unavailable for the rest of the run with %s', async (_what, reason, error, words) => {
   if (reason === 'env') vi.stubEnv('TREVIK_P2P', '0');
   else
     vi.spyOn(Module.prototype, 'require').mockImplementation(() => {
@@ -96,8 +110,11 @@ test.each([
   ['40', '8', 12, 8],
   ['7.5', '1', 12, 1],
   ['2', '', 2, 2],
-])('limits of "%s" and "%s" mean %i connections, %i of one viewer', (all, own, maxPeers, peersPerViewer) => {
-  vi.stubEnv('TREVIK_P2P_MAX_PEERS', all);
-  vi.stubEnv('TREVIK_P2P_PEERS_PER_VIEWER', own);
-  expect(p2p.p2pStatusMessage()).toMatchObject({ maxPeers, peersPerViewer });
-});
+])(
+  'reads the limits "%s" and "%s" as %i connections, %i of one viewer',
+  (all, own, maxPeers, peersPerViewer) => {
+    vi.stubEnv('TREVIK_P2P_MAX_PEERS', all);
+    vi.stubEnv('TREVIK_P2P_PEERS_PER_VIEWER', own);
+    expect(p2p.p2pStatusMessage()).toMatchObject({ maxPeers, peersPerViewer });
+  },
+);

@@ -11,7 +11,7 @@ import {
 const REQUEST = { t: 'req', id: 1, p: '/stream/5.1/playlist.m3u8', tk: 'ticket' };
 const read = (changes: object) => parseClientFrame(JSON.stringify({ ...REQUEST, ...changes }));
 
-test('a request takes GET and no headers for granted, and ignores headers that it does not know', () => {
+test('reads a request frame without method or headers, and ignores unknown headers', () => {
   expect(read({})).toEqual({ ...REQUEST, m: 'GET', h: {} });
   expect(read({ m: 'HEAD', h: null, id: 2 ** 31 - 1 })).toMatchObject({ m: 'HEAD', h: {} });
   const h = { Range: 'bytes=5-', 'If-Range': 'x', cookie: 1 };
@@ -33,20 +33,20 @@ test.each([
     { tk: 'x'.repeat(4097) },
     { x: 'x'.repeat(6400) },
   ],
-])('a request with %o is none', (changes) => expect(read(changes)).toBeNull());
+])('refuses a request frame with %o', (changes) => expect(read(changes)).toBeNull());
 
-test('text that is no JSON object is no frame', () => {
+test('refuses a frame that is not a JSON object', () => {
   expect(['', '[]', '5', 'null', '{"t":'].map(parseClientFrame)).toEqual([null, null, null, null, null]);
 });
 
-test('a chunk carries its request in four bytes', () => {
+test('writes the request id in front of a chunk as four bytes', () => {
   expect(encodeChunk(256, Buffer.from('ab'))).toEqual(Buffer.from([0, 0, 1, 0, 97, 98]));
   expect(decodeChunk(encodeChunk(1, Buffer.alloc(0)))).toEqual({ id: 1, payload: Buffer.alloc(0) });
   for (const bad of ['000001', '00000000', '80000001'])
     expect(decodeChunk(Buffer.from(bad, 'hex'))).toBeNull();
 });
 
-test('an offer is for one data channel alone, over UDP', () => {
+test('accepts only offers of one data channel, and removes their TCP candidates', () => {
   const data = 'm=application 9 UDP/DTLS/SCTP webrtc-datachannel';
   const [udp, tcp] = ['udp 1', 'TCP 2'].map((via) => `a=candidate:1 1 ${via} 192.0.2.1 9 typ host`);
   const offer = ['v=0', data, udp, tcp, ''].join('\n');
@@ -61,7 +61,7 @@ test('an offer is for one data channel alone, over UDP', () => {
   );
 });
 
-test('of an offer, four plain STUN servers at most are used, and a group of the right form', () => {
+test('takes at most four plain STUN servers and a well-formed group from an offer', () => {
   const stun = Array.from('12345', (n) => `stun:${n}.example:3478`);
   const others = ['turn:a.example', 'stun:user@a.example', 'stun:a.example?x', 5];
   expect(sanitizeIceServers([...others, ...stun])).toEqual(stun.slice(0, 4));

@@ -60,7 +60,7 @@ async function offerOnly(group: string): Promise<void> {
   await server.answer((await offerP2p()).sdp, STUN, group);
 }
 
-test('a request reaches the local server labelled, without its ticket, and comes back in order', async () => {
+test('forwards a request with its labels and without its ticket, and returns head, body and end in order', async () => {
   start();
   const player = await connect('group-of-one');
   let seen: IncomingMessage | undefined;
@@ -94,7 +94,7 @@ test('a request reaches the local server labelled, without its ticket, and comes
   expect(server.stats()).toMatchObject({ served: 2, peersNow: 1, viewersNow: 1, bytesSent: 10 });
 });
 
-test('what is not listed is not found before any ticket is looked at, and every bad ticket is answered alike', async () => {
+test('answers 404 before it checks a ticket, 401 for every refused ticket, and 429 above the rate', async () => {
   start({ rateBurst: 8, ratePerSec: 0 });
   const player = await connect();
   const paths = [
@@ -123,7 +123,7 @@ test('what is not listed is not found before any ticket is looked at, and every 
   });
 });
 
-test('after a cancel nothing of the old body follows, even when its id is in use again', async () => {
+test('sends nothing more of a cancelled request, even when its id is used again at once', async () => {
   start();
   const player = await connect();
   serve = (_, res) => void res.write(Buffer.alloc(500_000));
@@ -145,7 +145,7 @@ test.each<[string, Serve, object]>([
   ['does not begin an answer', () => {}, { status: 504, error: 'timeout' }],
   ['closes at once', (req) => req.socket.destroy(), { status: 502, error: 'upstream error' }],
   ['breaks off', (_, res) => res.write('half', () => res.destroy()), { status: 502, error: 'aborted' }],
-])('a local server that %s costs one request, not the connection', async (_what, failing, failure) => {
+])('keeps the connection when the local server %s', async (_what, failing, failure) => {
   start({ upstreamTimeoutMs: 500 });
   const player = await connect();
   serve = failing;
@@ -161,7 +161,7 @@ test.each<[string, (player: P2pPlayer) => void]>([
     'five forged tickets',
     (player) => Array.from('12345', () => player.request(PLAYLIST, { ticket: forged }).catch(() => {})),
   ],
-])('%s ends that connection, and another viewer goes on', async (_what, misbehave) => {
+])('%s: closes that connection and keeps the others', async (_what, misbehave) => {
   start();
   const [good, bad] = await Promise.all([connect(), connect()]);
   misbehave(bad);
@@ -170,14 +170,14 @@ test.each<[string, (player: P2pPlayer) => void]>([
   expect(server.stats()).toMatchObject({ peersNow: 1, connected: 2 });
 });
 
-test('a player that opens another channel than ours is closed', async () => {
+test('closes a connection whose channel has another label or protocol', async () => {
   start();
   for (const options of [{ label: 'other' }, { protocol: 'p2p/2' }])
     await (await connect('', options)).closed;
   expect(server.stats()).toMatchObject({ peersNow: 0, protocolViolations: 2 });
 });
 
-test('one viewer replaces connections of its own, a new one only those of viewers who are gone', async () => {
+test('replaces idle connections when the server or the viewer has too many, and never one in use', async () => {
   start({ maxPeers: 4, maxPeersPerViewer: 2, evictQuietMs: 0 });
   const endless: Serve = (_, res) => void res.write('x');
   const watch = async (player: P2pPlayer) => {
@@ -195,7 +195,7 @@ test('one viewer replaces connections of its own, a new one only those of viewer
   await offerOnly('viewer-b');
   const quiet = await connect('viewer-c');
   const fourth = await connect('viewer-d');
-  expect(server.stats()).toMatchObject({ peersNow: 4, peersConnectedNow: 4 }); // the one that never connected has gone
+  await vi.waitFor(() => expect(server.stats()).toMatchObject({ peersNow: 4, peersConnectedNow: 4 }));
   await watch(fourth);
   const fifth = await connect('viewer-e');
   await quiet.closed;
@@ -204,14 +204,14 @@ test('one viewer replaces connections of its own, a new one only those of viewer
   expect(server.stats()).toMatchObject({ peersNow: 4, viewersNow: 3, refused: { busy: 2 } });
 });
 
-test('a connection whose player never opens its channel is closed', async () => {
+test('closes a connection whose player does not open a channel in time', async () => {
   start({ connectTimeoutMs: 100 });
   await offerOnly('viewer-a');
   await vi.waitFor(() => expect(server.stats().peersNow).toBe(0));
   expect(server.stats()).toMatchObject({ connectTimeouts: 1, viewersFailed: 1 });
 });
 
-test('a connection is closed when it falls silent, but not while a response is under way', async () => {
+test('closes an idle connection, but not while a response is in progress', async () => {
   start({ idleMs: 1500 });
   const [silent, watching] = [await connect(), await connect()];
   serve = (_, res) => void res.write('x');
@@ -220,7 +220,7 @@ test('a connection is closed when it falls silent, but not while a response is u
   expect(server.stats().peersNow).toBe(1);
 });
 
-test('offers are refused without a key, with video in them, and after the end', async () => {
+test('refuses offers while no key is armed, with a video section, and after close()', async () => {
   const credentials = { deviceKey: null as Buffer | null, deviceId: null as string | null };
   start({ getCredentials: () => credentials });
   const refusal = async (offer: string) => (await server.answer(offer, STUN, null)) as object;
@@ -235,7 +235,7 @@ test('offers are refused without a key, with video in them, and after the end', 
   expect(await refusal('')).toEqual({ ok: false, error: 'closed' });
 });
 
-test('a player on the internet needs no open port, and one that stops reading holds up only itself', async () => {
+test('reaches a player on the internet without an open port, and buffers little when it stops reading', async () => {
   start();
   const size = 20_000_000;
   serve = (req, res) => void res.end(req.url === SEGMENT ? Buffer.alloc(size) : 'short');
@@ -264,7 +264,7 @@ test('a player on the internet needs no open port, and one that stops reading ho
   expect(await home.openPorts()).toEqual([]);
 });
 
-test('a process that has refused a channel still ends cleanly', async () => {
+test('the process exits cleanly after refusing a data channel', async () => {
   const program = fileURLToPath(new URL('./p2pQuitProgram.ts', import.meta.url));
   await promisify(execFile)(process.execPath, ['--expose-gc', '--import', 'tsx', program]);
 });

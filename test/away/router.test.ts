@@ -80,7 +80,7 @@ function reached(ip: string, port = PORT): Promise<string> {
 }
 
 test.each(['pcp', 'natpmp', 'upnp'] as const)(
-  'a port that %s opens is reached from the internet until it is closed, also by a later run',
+  'forwards a port by %s, so that the internet reaches it until a stored mapping is removed',
   async (only) => {
     expect(await defaultGateway()).toBe(ROUTER_IP);
     const mapping = await mapped({ only });
@@ -108,7 +108,7 @@ test.each(['pcp', 'natpmp', 'upnp'] as const)(
   },
 );
 
-test('a port that another computer at home holds stays with it, and UPnP takes the next one', async () => {
+test('UPnP takes the next public port when another computer at home holds the first', async () => {
   await run('ip', ['address', 'add', `${NEIGHBOUR_IP}/24`, 'dev', 'eth0']);
   const neighbour = { clientIp: NEIGHBOUR_IP, bindClient: true, nonce: randomBytes(12), lifetimeSec: 1800 };
   await pcpMap(gateway, { ...neighbour, internalPort: PORT, externalPort: PORT });
@@ -127,7 +127,7 @@ test('a port that another computer at home holds stays with it, and UPnP takes t
   }
 });
 
-test('a device that poses as the router in the UPnP search is never sent a request', async () => {
+test('sends no HTTP request to another device that answers the UPnP search', async () => {
   await home.restartRouter({ upnp: false });
   const ended = home.onRouter(process.execPath, '-e', POSING_DEVICE);
   const seen = async () => (await fetch(`${POSER_URL}/seen`)).json();
@@ -139,7 +139,7 @@ test('a device that poses as the router in the UPnP search is never sent a reque
   await home.restartRouter();
 });
 
-test('a pinhole lets the internet reach the stable IPv6 address until it is closed, also by a later run', async () => {
+test('opens a pinhole to the stable IPv6 address, until a stored pinhole is removed', async () => {
   // The kernel marks an address without a preferred lifetime as deprecated. As text it would come first.
   await run('ip', ['address', 'add', '2a00:1:2:3::1:1/64', 'dev', 'eth0', 'preferred_lft', '0', 'nodad']);
   const address = await readStableGlobalIpv6(HOME_IP);
@@ -164,7 +164,7 @@ test('a pinhole lets the internet reach the stable IPv6 address until it is clos
   expect(await home.openPorts()).toEqual([]);
 });
 
-test('a pinhole that the router refuses to close after its renewal closes a moment later', async () => {
+test('shortens a pinhole that the router refuses to delete after its renewal', async () => {
   const request = { address: HOME_IPV6, port: PORT, leaseSec: 1800, gatewayV4: null };
   const attempt = await attemptPinhole({ ...request, gatewayV6: { host: ROUTER_IPV6 }, only: 'pcp' });
   if (!attempt.ok) throw new Error(attempt.error);

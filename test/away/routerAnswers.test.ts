@@ -57,13 +57,13 @@ function natPmpAnswer(request: Buffer, result: number): Buffer {
   return answer;
 }
 
-test('without a gateway nothing is sent', async () => {
+test('attemptMapping sends nothing without a gateway', async () => {
   const error = 'pcp: no gateway; natpmp: no gateway; upnp: no gateway';
   const attempt = await attemptMapping({ gateway: null, internalPort: PORT, lifetimeSec: 1800 });
   expect(attempt).toEqual({ ok: false, error, gatewayExternalIp: null, lanIp: null });
 });
 
-test('when every port is taken by PCP, six are asked for with one nonce, then NAT-PMP is tried', async () => {
+test('asks PCP for six ports with one nonce when all are taken, then tries NAT-PMP', async () => {
   router.onMessage = (message) => (message[0] === 2 ? pcpAnswer(message, 11) : natPmpAnswer(message, 0));
   const attempt = await map();
   expect(attempt).toMatchObject({ ok: true, mapping: { method: 'natpmp', externalPort: PORT } });
@@ -96,29 +96,32 @@ test.each([
     /NAT-PMP external address: Network Failure$/,
     null,
   ],
-] as const)('%s fails on %s', async (only, _what, onMessage, error, gatewayExternalIp) => {
-  router.onMessage = onMessage;
-  const attempt = await map(only, 0);
-  expect(attempt).toEqual({
-    ok: false,
-    error: expect.stringMatching(error),
-    gatewayExternalIp,
-    lanIp: '127.0.0.1',
-  });
-});
+] as const)(
+  '%s fails when the router answers with %s',
+  async (only, _what, onMessage, error, gatewayExternalIp) => {
+    router.onMessage = onMessage;
+    const attempt = await map(only, 0);
+    expect(attempt).toEqual({
+      ok: false,
+      error: expect.stringMatching(error),
+      gatewayExternalIp,
+      lanIp: '127.0.0.1',
+    });
+  },
+);
 
 test.each([
   ['only permanent leases', 725, 'UPnP router offers only permanent mappings (refused)'],
   ['a conflict', 729, `UPnP 729 for port ${PORT}; ports ${PORT}–${PORT} all taken`],
   ['any other error', 501, 'UPnP AddPortMapping error 501'],
-])('UPnP fails on %s, in our own words', async (_what, code, error) => {
+])('reports %s from UPnP without the text that the router sent', async (_what, code, error) => {
   router.onAction = (action) => (action === 'AddPortMapping' ? code : EXTERNAL_IP);
   const expected = { ok: false, error: `upnp: ${error}`, gatewayExternalIp: '5.5.5.5', lanIp: '127.0.0.1' };
   expect(await map('upnp', 0)).toEqual(expected);
   expect(router.actions).toEqual(['GetExternalIPAddress', 'AddPortMapping']);
 });
 
-test('an external address that is none is not passed on', async () => {
+test('ignores an external address from UPnP that is no IP address', async () => {
   router.onAction = () => '<NewExternalIPAddress>ask http://evil.example</NewExternalIPAddress>';
   expect(await map('upnp')).toMatchObject({ ok: true, mapping: { externalIp: null } });
 });
@@ -129,11 +132,11 @@ test.each([
   ['192.168.1.1', '192.168.1.66', false], // another device sends us to the gateway
   ['192.168.1.66', '192.168.1.1', false], // the gateway sends us to another device
   ['router.example', 'router.example', false],
-])('an answer that names %s and comes from %s counts: %s', (host, sender, trusted) => {
+])('a search answer that names %s and comes from %s is trusted: %s', (host, sender, trusted) => {
   expect(isTrustedIgdHost(host, sender, '192.168.1.1')).toBe(trusted);
 });
 
-test('of a description, only services at the host that sent it count', () => {
+test('leaves out services of a description whose commands would go to another host', () => {
   const service = (type: string, url: string) =>
     `<service><serviceType>${type}</serviceType><SCPDURL>/x</SCPDURL><controlURL>${url}</controlURL></service>`;
   const services = [
@@ -187,12 +190,12 @@ test.each([
     'absent',
     'UPnP AddPinhole answered without a UniqueID; pcp: no IPv6 router',
   ],
-])('no pinhole through a firewall that %s', async (_what, onAction, state, error) => {
+])('attemptPinhole fails when the firewall %s', async (_what, onAction, state, error) => {
   router.onAction = onAction;
   expect(await open({})).toMatchObject({ ok: false, state, error: `upnp: ${error}` });
 });
 
-test('a UPnP pinhole is asked for a day at most, and one that the router has lost counts as closed', async () => {
+test('limits a UPnP pinhole to a day, and resolves its removal when the router has lost it', async () => {
   const leases: unknown[] = [];
   router.onAction = (action, body) => {
     if (action === 'DeletePinhole') return 704;
@@ -208,7 +211,7 @@ test('a UPnP pinhole is asked for a day at most, and one that the router has los
   expect(router.actions.at(-1)).toBe('DeletePinhole');
 });
 
-test('a pinhole behind another port than ours is closed at once', async () => {
+test('deletes a PCP pinhole at once when the router grants another port', async () => {
   router.onMessage = (message) => {
     const answer = pcpAnswer(message, 0);
     answer.writeUInt16BE(9000, 42);
@@ -221,7 +224,7 @@ test('a pinhole behind another port than ours is closed at once', async () => {
   expect(router.messages.map((message) => message.readUInt32BE(4))).toEqual([1800, 0]);
 });
 
-test('stored text that is no pinhole is none', () => {
+test('deserialisePinhole returns null for a text that is not a pinhole', () => {
   const good = { method: 'pcp', address: '2a00::1', port: 8443 };
   expect(deserialisePinhole(JSON.stringify(good))).toMatchObject({ ...good, pcpNonce: null });
   for (const bad of [{ method: 'natpmp' }, { address: null }, { port: 8443.5 }])

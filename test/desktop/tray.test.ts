@@ -21,6 +21,7 @@ let host: TrayHost;
 beforeAll(async () => {
   backend = await startBackend();
   backend.session.signsInByItself = true;
+  backend.releases.latestRelease = { version: '9.9.9', pageUrl: 'https://elsewhere.org/' };
   desktop = await startDesktop(['display', 'keyring']);
   host = await startTrayHost(desktop.bus);
 });
@@ -43,6 +44,9 @@ test('shows the tray icon of the running agent, and runs its menu actions', {
   const row = async (label: string) => (await host.openMenu()).find((item) => item.label === label);
   expect(await row('● Online')).toMatchObject({ enabled: false });
   expect(await row('Sign In…')).toBeUndefined();
+  await vi.waitFor(async () =>
+    expect(await row('Version 9.9.9 is available')).toMatchObject({ enabled: false }),
+  );
   await host.clickRow(await row('Surround sound (5.1)'));
   await agent.line('[tray] surround sound on');
   expect(await row('Surround sound (5.1)')).toMatchObject({ checked: true });

@@ -113,10 +113,11 @@ test('a browser on the internet plays a channel and reads a recording through th
   })()`);
   const time = () => page.evaluate<number>('document.querySelector("video").currentTime');
   await vi.waitFor(async () => expect(await time()).toBeGreaterThan(3), 30_000);
+  await page.evaluate('recorder.close()');
   await page.close();
 });
 
-test('two players with four connections each are two viewers, and a third stream is refused to its viewer', async () => {
+test('counts two players with four connections each as two viewers, and refuses a third stream with 503', async () => {
   const groups = ['viewer-one', 'viewer-two'];
   const players = await Promise.all(groups.flatMap((group) => [group, group, group, group].map(connect)));
   const words = async () => {
@@ -139,7 +140,12 @@ test('two players with four connections each are two viewers, and a third stream
   await vi.waitFor(async () => expect(await words()).toContain('Peer-to-peer: ready'));
 });
 
-test('a quit right after an offer reports the recording once and ends cleanly', async () => {
+test('a quit right after an offer reports the recording once and exits with code 0', async () => {
+  await (await connectP2pPlayer(signal, { label: 'other' })).closed;
+  const bad = await connectP2pPlayer(signal);
+  bad.channel.sendMessageBinary(Buffer.from('x'));
+  await bad.closed;
+
   // Packets to the rest of the internet vanish, and with them the lookups of the STUN servers' names.
   await network.onRouter('ip', 'route', 'add', 'blackhole', 'default');
   await signal((await offerP2p()).sdp);

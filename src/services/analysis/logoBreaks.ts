@@ -32,7 +32,7 @@ export const MAX_BREAK_S = 480;
 const EDGE_BREAK_MIN_S = 15;
 const EDGE_TOUCH_S = 10;
 /** How far the start or end of a break may be from the black or silent moment that marks it. */
-export const SNAP_S = 4;
+const SNAP_S = 4;
 
 const QUIET_MIN_S = 15;
 const QUIET_MAX_CUTS = 1;

@@ -8,7 +8,7 @@ import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { startMediaProcess } from '../media/mediaProcess.js';
 import { computeMarkers } from './blackSilenceBreaks.js';
-import { grayFrames, SAME_COLOURS } from './grayFrames.js';
+import { grayFrames, SAME_COLOURS, SAMPLED_PICTURES } from './grayFrames.js';
 import { BACKGROUND_NICENESS, isHouseBusy } from './houseBusy.js';
 import { logoBreaks, logoTimeline, partPresence } from './logoBreaks.js';
 import { readCachedLogoMask, rememberLogoMask } from './logoCache.js';
@@ -78,8 +78,7 @@ export function analysisArgs(path: string): string[] {
   const graph = [
     `[0:v:0]${SAME_COLOURS},split=2[a][b]`,
     '[a]blackdetect=d=0.3:pix_th=0.1,scale=w=160:h=90:flags=fast_bilinear,scdet=t=8,nullsink',
-    // The pictures are chosen by time: a frame rate filter would fill a gap in the time stamps with copies.
-    String.raw`[b]select='isnan(prev_selected_t)+gte(t-prev_selected_t\,0.49)',scale=w=320:h=180:flags=area,signalstats,metadata=mode=print:key=lavfi.signalstats.YAVG,format=gray[logo]`,
+    `[b]${SAMPLED_PICTURES}[logo]`,
     '[0:a:0]silencedetect=n=-35dB:d=0.3,ebur128=framelog=verbose,anullsink',
   ];
   return [

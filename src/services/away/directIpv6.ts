@@ -11,7 +11,7 @@ import { promisify } from 'node:util';
 import { config } from '../../config.js';
 import { networks } from '../viewers/directAddressBinding.js';
 
-/** What the system says about each address, in the words of macOS. */
+/** The flags that the system gives each address, by the names that macOS has for them. */
 export type AddressFlags = ReadonlyMap<string, ReadonlySet<string>>;
 
 const GLOBAL = networks(['2000::/3']);
@@ -19,7 +19,7 @@ const GLOBAL = networks(['2000::/3']);
 const NOT_REACHABLE = networks(['2001:db8::/32', '2001::/32', '2002::/16']);
 const TUNNEL_NAME = /^(utun|ipsec|ppp|tun|tap|gif|stf|awdl|llw|bridge|lo)/;
 const UNSTABLE_FLAGS = ['temporary', 'deprecated', 'detached', 'tentative', 'duplicated'];
-/** The bits of `/proc/net/if_inet6` that matter here. */
+/** The bits of the flags in `/proc/net/if_inet6`. */
 const LINUX_FLAGS = [
   [0x01, 'temporary'],
   [0x08, 'duplicated'],
@@ -33,7 +33,7 @@ export function directV6Enabled(): boolean {
   return !['0', 'off', 'false'].includes(value);
 }
 
-/** Returns the address as of now, or null. `lanIpv4` tells which of several networks leads to the home router. */
+/** Returns the address, or null. Of several networks, the one with the address `lanIpv4` leads to the home router. */
 export async function readStableGlobalIpv6(lanIpv4: string | null): Promise<string | null> {
   const flags = await readAddressFlags();
   return pickStableGlobalIpv6(networkInterfaces(), flags, lanIpv4);
@@ -69,7 +69,7 @@ function stabilityRank(flags: ReadonlySet<string> | undefined): number | null {
   return flags.has('autoconf') ? 2 : 1;
 }
 
-/** Empty where the system does not tell. */
+/** Returns an empty map where the system does not tell. */
 async function readAddressFlags(): Promise<AddressFlags> {
   try {
     if (process.platform === 'linux') return parseLinuxFlags(await readFile('/proc/net/if_inet6', 'utf8'));
@@ -98,7 +98,7 @@ export function parseLinuxFlags(text: string): AddressFlags {
   );
 }
 
-/** Writes the 32 digits of a Linux table as addresses are usually written. */
+/** Returns an address in its usual form, from the 32 digits of a Linux table. */
 export function ipv6Text(digits: string): string {
   const { hostname } = new URL(`http://[${digits.match(/.{4}/g)?.join(':')}]`);
   return hostname.slice(1, -1);

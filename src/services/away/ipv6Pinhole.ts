@@ -1,6 +1,6 @@
 /**
- * Asks the home router to let connections from the internet through to this computer's IPv6 address: a pinhole in the
- * router's firewall. Like port mappings, pinholes are asked for, renewed and removed without any state in here.
+ * Asks the home router for a pinhole in its IPv6 firewall, through which the internet can reach one port of this
+ * computer. Keeps no state between calls.
  */
 import { randomBytes } from 'node:crypto';
 import { numberOrNull } from '../util/records.js';
@@ -31,13 +31,13 @@ export interface PinholeRequest {
   gatewayV6: Gateway | null;
   /** Tries this protocol alone. */
   only?: PinholeMethod;
-  /** The router's firewall service, when it is known already: saves the search for it. */
+  /** The router's firewall service, when it is already known: saves the search for it. */
   service?: IgdService | null;
 }
 
 export type PinholeMethod = 'upnp' | 'pcp';
 
-/** An opening that the router has granted, and what it takes to renew or remove it. */
+/** A pinhole that the router has granted, with all that is needed to renew or remove it. */
 export interface Pinhole {
   method: PinholeMethod;
   address: string;
@@ -57,7 +57,7 @@ export type PinholeAttempt =
   | { ok: true; attempts: PinholeOutcomes; pinhole: Pinhole }
   | { ok: false; attempts: PinholeOutcomes; state: PinholeFailureState; error: string };
 
-/** How each protocol ended that was tried. */
+/** The outcome of each protocol that was tried. */
 export type PinholeOutcomes = Partial<Record<PinholeMethod, 'ok' | PinholeFailureState | 'error'>>;
 
 /** `not_needed`: the router's firewall is off. `absent`: nothing at home can open a pinhole. */
@@ -71,10 +71,10 @@ const MAX_UNIQUE_ID = 65_535;
 const FIREWALL_OFF = 'the router says its IPv6 firewall is off';
 const FIREWALL_DISABLED = 702;
 const NO_SUCH_ENTRY = 704;
-/** What the firewall service answers when it will not open this pinhole, whoever asks again. */
+/** Error codes with which the firewall refuses a pinhole for good. */
 const REFUSAL_CODES = [606, 701, 703, 705, 706, 708];
 
-/** The firewall says beforehand that it lets nothing through. */
+/** The firewall says that it opens no pinholes at all. */
 class PinholesForbidden extends RouterFailure {}
 
 /** Tries UPnP, then PCP. Never rejects. */
@@ -123,7 +123,7 @@ export async function renewPinhole(pinhole: Pinhole, leaseSec: number): Promise<
   throw new Error('pinhole cannot be renewed');
 }
 
-/** Resolves when the router has closed the pinhole. A record that lacks what this takes is passed over. */
+/** Resolves when the router has closed the pinhole. Sends nothing for a record that is not complete. */
 export async function removePinhole(pinhole: Pinhole): Promise<void> {
   const { method, address, port, uniqueId, service, gateway, pcpNonce } = pinhole;
   if (method === 'upnp' && service && uniqueId !== null) {
@@ -134,8 +134,9 @@ export async function removePinhole(pinhole: Pinhole): Promise<void> {
   if (method === 'pcp' && gateway && pcpNonce) {
     const mapping = pcpMapping(address, port, pcpNonce);
     await pcpUnmap(gateway, mapping).catch(async (error) => {
-      // Some routers forget whose pinhole it is when it is renewed. They still let us shorten its life.
-      await pcpMap(gateway, { ...mapping, externalPort: port, lifetimeSec: 1 }).catch(() => {});
+      // Some routers forget the nonce when a pinhole is renewed, and refuse to delete it. They still shorten its lifetime.
+      if (error instanceof RouterRefusal)
+        await pcpMap(gateway, { ...mapping, externalPort: port, lifetimeSec: 1 }).catch(() => {});
       throw error;
     });
   }
@@ -171,7 +172,7 @@ async function openByPcp({ gatewayV6, port, leaseSec }: PinholeRequest, address:
   const mapping = pcpMapping(address, port, pcpNonce);
   const granted = await pcpMap(gatewayV6, { ...mapping, externalPort: port, lifetimeSec: leaseSec });
   if (granted.externalPort !== port) {
-    // Players are told the port on this computer; they would not find it behind another one.
+    // Players are told this computer's own port, and would not reach it through another one.
     await pcpUnmap(gatewayV6, mapping).catch(() => {});
     throw new RouterFailure('PCP the router offered a different port (IPv6 translation)');
   }
@@ -184,7 +185,7 @@ export function serialisePinhole(pinhole: Pinhole): string {
   return serialiseGrant(pinhole);
 }
 
-/** Returns null for a text that is not a whole pinhole. */
+/** Reads such a text. Returns null when it is not a whole pinhole. */
 export function deserialisePinhole(text: string): Pinhole | null {
   const { method, address, port, lifetimeSec, uniqueId, service, gateway, pcpNonce } = readGrant(text);
   if (method !== 'upnp' && method !== 'pcp') return null;

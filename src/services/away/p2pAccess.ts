@@ -1,8 +1,7 @@
 /**
- * Runs the peer-to-peer way in for players away from home: the agent's one server, the user's switch, and what the
- * backend and the tray are told. Tickets are those of direct access, so both are armed together.
+ * Runs the agent's peer-to-peer server, follows the user's switch, and tells the backend and the tray how things stand.
+ * Players come with the tickets of direct access, so a heartbeat arms both together.
  */
-
 import { config } from '../../config.js';
 import { getP2pEnabled, setP2pEnabled } from '../core/userConfig.js';
 import type { JsonRecord } from '../util/records.js';
@@ -11,23 +10,20 @@ import { getDirectCredentials } from './directAccess.js';
 import { P2P_PROTOCOL } from './p2pProtocol.js';
 import { loadWebRtcModule } from './p2pServer/webRtc.js';
 import type { P2pServer, P2pStats } from './p2pServer.js';
-import { createP2pServer } from './p2pServer.js';
+import { createP2pServer, DEFAULT_MAX_PEERS, P2P_PEERS_PER_VIEWER } from './p2pServer.js';
 
-/** Why this computer cannot offer peer-to-peer for the rest of the run: its environment says so, or the library does not load. */
+/** Why there is no peer-to-peer for the rest of the run: the environment turns it off, or the library does not load. */
 export type P2pUnavailable = 'env' | 'native';
 
-/** Two viewers with four connections each, and room for a player that reloads. */
-const DEFAULT_MAX_PEERS = 12;
-const P2P_PEERS_PER_VIEWER = 4;
 const READINESS_POLL_MS = 15_000;
 
 let server: P2pServer | null = null;
 let disabled: P2pUnavailable | null = null;
-/** What the backend was last told. */
+/** The readiness that the backend was last told. */
 let toldReady = false;
 let readinessPoll: NodeJS.Timeout | undefined;
 let sendStatus: (message: JsonRecord) => void = () => {};
-let showChange = () => {};
+let trayListener = () => {};
 
 export function startP2pAccess(): void {
   if (server || disabled) return;
@@ -48,12 +44,12 @@ export function startP2pAccess(): void {
     getCredentials: getDirectCredentials,
     maxPeers: maxPeers(),
     maxPeersPerViewer: peersPerViewer(),
-    onChange: () => showChange(),
+    onChange: tellTray,
   });
   console.log(
     `[p2p] ready to answer (${P2P_PROTOCOL}, up to ${maxPeers()} peers, ${peersPerViewer()} per viewer)`,
   );
-  // Direct access also lapses by the clock, which no event reports.
+  // No event reports that the last confirmation of direct access has become too old.
   readinessPoll = setInterval(() => notifyP2pReadiness(), READINESS_POLL_MS).unref();
   notifyP2pReadiness();
 }
@@ -65,7 +61,7 @@ export function stopP2pAccess(): void {
   server = null;
 }
 
-/** Returns the answer for the backend; null for an offer that could not be answered under its own id. */
+/** Returns the answer for the backend, or null when the offer has no usable id to answer it by. */
 export async function handleP2pOffer(message: JsonRecord): Promise<JsonRecord | null> {
   const { requestId, sdp, iceServers, group } = message;
   if (typeof requestId !== 'string' || requestId === '' || requestId.length > 64) return null;
@@ -91,7 +87,7 @@ export function p2pStatusMessage(): JsonRecord {
   };
 }
 
-/** The tunnel hands in the way to the backend. */
+/** Sets the function that sends a message to the backend. The tunnel has a new one for every connection. */
 export function setP2pStatusSink(send: (message: JsonRecord) => void): void {
   sendStatus = send;
 }
@@ -104,14 +100,14 @@ export function notifyP2pReadiness(force = false): void {
   try {
     sendStatus(p2pStatusMessage());
   } catch {
-    // every new tunnel brings the status again
+    // the backend gets the status again on every new tunnel
   }
-  showChange();
+  tellTray();
 }
 
-/** The listener is called when readiness or the connected viewers may have changed. */
+/** Sets the function that is called when the readiness or the viewers may have changed. */
 export function setP2pTrayListener(listener: () => void): void {
-  showChange = listener;
+  trayListener = listener;
 }
 
 export function p2pTrayWords(): string {
@@ -123,7 +119,7 @@ export function p2pTrayWords(): string {
   return `Peer-to-peer: on (${viewers} ${viewers === 1 ? 'viewer' : 'viewers'})`;
 }
 
-/** The user's switch, from the glance or the dashboard. Turned off, it ends what is being watched. */
+/** Sets the user's switch. Turning it off ends what is being watched over peer-to-peer. */
 export function setP2pEnabledFromControls(enabled: boolean): void {
   setP2pEnabled(enabled);
   console.log(`[p2p] switch → ${enabled ? 'on' : 'off'}`);
@@ -150,11 +146,19 @@ export function isP2pReady(): boolean {
   return server !== null && getP2pEnabled() && deviceKey !== null && deviceId !== null;
 }
 
+function tellTray(): void {
+  try {
+    trayListener();
+  } catch (error) {
+    console.warn('[p2p] the change could not be shown', error);
+  }
+}
+
 function maxPeers(): number {
   return wholeNumber(config.p2pMaxPeers, 32) ?? DEFAULT_MAX_PEERS;
 }
 
-/** How many connections one viewer may hold. */
+/** Returns how many connections one viewer may hold. */
 export function peersPerViewer(): number {
   const wanted = wholeNumber(config.p2pPeersPerViewer, 8) ?? P2P_PEERS_PER_VIEWER;
   return Math.min(wanted, maxPeers());

@@ -35,13 +35,16 @@ export type P2pRefusal = 'closed' | 'not_armed' | 'bad_offer' | 'busy' | 'unavai
 export type P2pAnswer = { ok: true; sdp: string } | { ok: false; error: P2pRefusal };
 
 export interface P2pServer {
-  /** Takes the three as they came from the backend. */
+  /** The arguments may be whatever came from the backend. */
   answer(offer: unknown, iceServers: unknown, group: unknown): Promise<P2pAnswer>;
   stats(): P2pStats;
   /** Ends every connection and refuses all later offers. */
   close(): void;
 }
 
+/** Two viewers with four connections each, and room for a player that reloads. */
+export const DEFAULT_MAX_PEERS = 12;
+export const P2P_PEERS_PER_VIEWER = 4;
 const DEFAULT_LIMITS: P2pLimits = {
   maxConcurrent: 8,
   ratePerSec: 20,
@@ -58,7 +61,7 @@ const DEFAULT_LIMITS: P2pLimits = {
 };
 const IDLE_CHECK_MS = 5000;
 const EVICT_QUIET_MS = 15_000;
-/** Begins the group of a connection whose offer named none: it is a viewer of its own. */
+/** Begins the group of a connection whose offer named none. It counts as a viewer of its own. */
 const UNGROUPED = 'peer-';
 const MAX_REMEMBERED_VIEWERS = 1000;
 
@@ -84,8 +87,8 @@ class Server implements P2pServer, PeerContext {
     this.options = options;
     this.limits = { ...DEFAULT_LIMITS, ...options };
     this.getCredentials = options.getCredentials;
-    this.maxPeers = options.maxPeers ?? 12;
-    this.maxPerViewer = Math.min(Math.max(options.maxPeersPerViewer ?? 4, 1), this.maxPeers);
+    this.maxPeers = options.maxPeers ?? DEFAULT_MAX_PEERS;
+    this.maxPerViewer = Math.min(options.maxPeersPerViewer ?? P2P_PEERS_PER_VIEWER, this.maxPeers);
     const checkMs = Math.min(IDLE_CHECK_MS, this.limits.idleMs / 4);
     this.idleSweep = setInterval(() => this.closeIdlePeers(), checkMs).unref();
   }
@@ -168,7 +171,7 @@ class Server implements P2pServer, PeerContext {
     }
   }
 
-  /** Ends a connection where that is needed and fair. False when everybody is busy. */
+  /** Makes room for a connection of this viewer, if need be by closing another one. Returns false when all are in use. */
   private makeRoom(group: string): boolean {
     const own = [...this.peers].filter((peer) => peer.group === group);
     if (own.length >= this.maxPerViewer) {
@@ -217,7 +220,7 @@ class Server implements P2pServer, PeerContext {
         peer.teardown('idle');
   }
 
-  /** The name of a connection in the log, with its place among those of its viewer. */
+  /** Returns the name of a connection for the log. It tells how many connections its viewer has. */
   private peerName({ id, group }: Peer): string {
     if (group.startsWith(UNGROUPED)) return id;
     const held = [...this.peers].filter((peer) => peer.group === group).length;
@@ -225,7 +228,7 @@ class Server implements P2pServer, PeerContext {
   }
 }
 
-/** Returns the reason instead when there can be no connection. */
+/** Returns the error word for the backend when there can be no connection. */
 function openConnection(id: string, iceServers: string[]): PeerConnection | 'unavailable' | 'internal' {
   const library = loadWebRtcModule();
   if (library === null) return 'unavailable';

@@ -1,7 +1,4 @@
-/**
- * Asks the home router to forward a port to this computer, and to stop forwarding it. Knows nothing about when: each
- * call gets all that it needs.
- */
+/** Asks the home router to forward a port to this computer, and to stop forwarding it. Keeps no state between calls. */
 import { randomBytes } from 'node:crypto';
 import { errorText, numberOrNull, textOrNull } from '../util/records.js';
 import { describeFailure, MappingConflict, ProtocolAbsent, RouterFailure } from './portMapping/failures.js';
@@ -29,7 +26,7 @@ export interface MappingRequest {
   lifetimeSec: number;
   /** Tries this protocol alone. */
   only?: MappingMethod;
-  /** The router's service, when it is known already: saves the search for it. */
+  /** The router's UPnP service, when it is already known: saves the search for it. */
   igd?: IgdService | null;
   /** The nonce of the mapping that is to be renewed; a new one is drawn when left out. */
   pcpNonce?: Uint8Array | null;
@@ -37,7 +34,7 @@ export interface MappingRequest {
   conflictRetries?: number;
 }
 
-/** A forward that the router has granted, and what it takes to renew or remove it. */
+/** A port forward that the router has granted, with all that is needed to renew or remove it. */
 export interface PortMapping {
   method: MappingMethod;
   internalPort: number;
@@ -91,7 +88,7 @@ export async function attemptMapping(request: MappingRequest): Promise<MappingAt
   return { ok: false, error: errors.join('; '), gatewayExternalIp, lanIp };
 }
 
-/** Resolves when the router has removed the forward. A record that lacks what this takes is passed over. */
+/** Resolves when the router has removed the forward. Sends nothing for a record that is not complete. */
 export async function removeMapping(mapping: PortMapping): Promise<void> {
   const { method, gateway, igd, pcpNonce, internalPort, externalPort, lanIp } = mapping;
   if (method === 'upnp' && igd) await upnpUnmap(igd, externalPort);
@@ -105,7 +102,7 @@ export function serialiseMapping(mapping: PortMapping): string {
   return serialiseGrant(mapping);
 }
 
-/** Returns null for a text that is not a whole mapping. */
+/** Reads such a text. Returns null when it is not a whole mapping. */
 export function deserialiseMapping(text: string): PortMapping | null {
   const record = readGrant(text);
   const { internalPort, externalPort } = record;
@@ -143,7 +140,7 @@ async function mapBy(
   return { method, internalPort, ...granted, gateway, lanIp, igd, pcpNonce };
 }
 
-/** Asks for one port after the other while the router says that they are taken. */
+/** Asks for one port after the other, until the router gives one that is not taken. */
 async function firstFreePort(
   first: number,
   retries: number,

@@ -28,6 +28,7 @@ import { directAccessMenu } from './directAccessMenu.js';
 import { providerSubmenu } from './providerMenu.js';
 import type { TrayStatusInput } from './trayLabels.js';
 import { trayStatusLabel, unreadMenuLabel } from './trayLabels.js';
+import { updateRows } from './updateMenu.js';
 
 /** The actions that `agent.ts` provides. */
 export interface TrayMenuActions {
@@ -49,6 +50,7 @@ export function buildTrayMenu(status: TrayStatusInput, actions: TrayMenuActions)
     ...(status.authDead ? [{ label: 'Sign In…', click: actions.signIn }] : []),
     LINE,
     ...(unread === null ? [] : [{ label: unread, click: actions.showDetails }]),
+    ...updateRows(actions.showDetails),
     { label: 'Open Dashboard', click: () => inBackground(shell().opener.openExternal(config.dashboardUrl)) },
     { label: 'Rescan for Tuners', click: () => void rescanTuners('tray').catch(() => {}) },
     ...providerSubmenu(),

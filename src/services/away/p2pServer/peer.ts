@@ -14,11 +14,11 @@ import type { P2pCounters } from './stats.js';
 import { describeSelectedPair, guard, selectedRemoteAddress } from './webRtc.js';
 
 export interface P2pLimits {
-  /** Requests at the same time on one connection. */
+  /** The most requests in progress on one connection. */
   maxConcurrent: number;
   ratePerSec: number;
   rateBurst: number;
-  /** How long to look for this computer's own addresses before the answer is given without the rest. */
+  /** How long an offer waits while this computer's addresses are being collected for the answer. */
   gatherTimeoutMs: number;
   connectTimeoutMs: number;
   idleMs: number;
@@ -28,9 +28,9 @@ export interface P2pLimits {
   badTicketLimit: number;
   /** Unreadable frames that end a connection. */
   strikeLimit: number;
-  /** Above this many bytes in the channel's send buffer, responses are paused … */
+  /** Responses are paused when the channel's send buffer holds more bytes than this. */
   highWaterBytes: number;
-  /** … until only this many are left. */
+  /** Paused responses continue when the send buffer has shrunk to this many bytes. */
   lowWaterBytes: number;
   upstreamTimeoutMs: number;
 }
@@ -42,7 +42,7 @@ export interface PeerContext {
   getCredentials(): DirectCredentials;
   logBinding(kind: BindingKind, ticket: string, peerAddress: string | undefined): void;
   onConnected(peer: Peer, pair: string): void;
-  /** Called once a connection, after it has been closed. */
+  /** Called once for each connection, after it has been closed. */
   onClosed(peer: Peer, reason: string): void;
 }
 
@@ -50,11 +50,11 @@ const MIN_CHUNK_BYTES = 1024;
 
 export class Peer {
   readonly id: string;
-  /** The viewer: all connections of one play have the same group. */
+  /** Names the viewer. All connections of one play have the same group. */
   readonly group: string;
   readonly createdAt = Date.now();
   lastActivity = this.createdAt;
-  /** True once the connection has come about, also after it was lost. */
+  /** Stays true when an established connection is lost. */
   connected = false;
   closed = false;
   /** Null until the player has opened it. */
@@ -99,7 +99,7 @@ export class Peer {
     this.connectTimer = setTimeout(onTimeout, this.context.limits.connectTimeoutMs).unref();
   }
 
-  /** Read for every request: a connection may change its way after it has come about. */
+  /** Returns the address that the player's packets come from. It can change while the connection lasts. */
   currentAddress(): string | undefined {
     this.remoteAddress = selectedRemoteAddress(this.connection) ?? this.remoteAddress;
     return this.remoteAddress ?? undefined;
@@ -141,8 +141,8 @@ export class Peer {
   }
 
   private attach(channel: DataChannel): void {
-    const [label, protocol] = [channel.getLabel(), channel.getProtocol()]; // a closed one does not tell
-    // Without this callback, a channel that has been closed lets the process crash when the library is cleaned up.
+    const [label, protocol] = [channel.getLabel(), channel.getProtocol()]; // a closed channel does not answer
+    // Every channel needs this callback: without it, the process can crash when the library is cleaned up.
     channel.onClosed(guard('closed', () => channel === this.channel && this.teardown('channel closed')));
     const isExpected = label === P2P_CHANNEL_LABEL && protocol === P2P_PROTOCOL;
     if (this.closed || this.channel || !isExpected) {

@@ -22,7 +22,7 @@ interface InflightRequest {
   sent: number;
 }
 
-/** What a guesser produces. Tickets that are merely expired, or used from elsewhere, were genuine once. */
+/** Refusals that only forged tickets get. An expired ticket, or one used from another network, is genuine. */
 const FORGED: readonly string[] = ['malformed', 'bad_signature'];
 
 export class PeerRequests {
@@ -30,12 +30,12 @@ export class PeerRequests {
   private bytesSent = 0;
   private readonly peer: Peer;
   private readonly context: PeerContext;
-  /** By the id that the player chose; an id can be used again when its request is over. */
+  /** The requests in progress, by the ids that the player chose. It may use an id again when its request is over. */
   private readonly inflight = new Map<number, InflightRequest>();
   private readonly bucket: TokenBucket;
   private strikes = 0;
   private badTickets = 0;
-  /** The player takes less than we send: responses are held back. */
+  /** True while responses are held back because the player reads too slowly. */
   private paused = false;
   private pauses = 0;
   private maxBuffered = 0;
@@ -63,7 +63,7 @@ export class PeerRequests {
     else void this.handleRequest(frame);
   }
 
-  /** The player has caught up. */
+  /** Called when the player has caught up. */
   resume(): void {
     if (!this.paused) return;
     this.paused = false;
@@ -74,7 +74,7 @@ export class PeerRequests {
     for (const id of [...this.inflight.keys()]) this.cancel(id);
   }
 
-  /** What the connection has served and how well the player kept up, for the log. */
+  /** Returns for the log what the connection has served, and how well the player kept up. */
   summary(): string {
     const peakKiB = Math.round(this.maxBuffered / 1024);
     const waited = this.pauses > 0 || this.maxBuffered > 0;
@@ -116,7 +116,7 @@ export class PeerRequests {
     await this.forward(frame, query === '' ? target.path : `${target.path}?${query}`);
   }
 
-  /** Refuses the request by itself. The player learns nothing of the reason. */
+  /** Sends the refusal itself. The player does not learn the reason. */
   private hasValidTicket({ id, tk }: RequestFrame): boolean {
     const { peer } = this;
     const { counters, limits } = this.context;

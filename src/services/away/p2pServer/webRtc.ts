@@ -49,7 +49,7 @@ export function selectedRemoteAddress(connection: WebRtc.PeerConnection): string
   }
 }
 
-/** Says in a few words how two sides have found each other, without their addresses. */
+/** Returns how the two sides are connected, for the log. Their addresses are left out. */
 export function describeSelectedPair(connection: WebRtc.PeerConnection): string {
   const describe = ({ type, transportType, address }: WebRtc.SelectedCandidateInfo) =>
     `${type}/${transportType}/${address === '' ? '?' : address.includes(':') ? 'v6' : 'v4'}`;

@@ -18,7 +18,7 @@ export async function defaultGateway(): Promise<string | null> {
     }
     case 'win32': {
       const nextHop = IPV4.exec(await firstWindowsRoute('0.0.0.0/0', '$_.NextHop'))?.[0];
-      return nextHop === undefined || nextHop === '0.0.0.0' ? null : nextHop; // 0.0.0.0: nothing between here and there
+      return nextHop === undefined || nextHop === '0.0.0.0' ? null : nextHop; // 0.0.0.0: a route without a gateway
     }
     default:
       return null;

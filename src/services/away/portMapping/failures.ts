@@ -34,7 +34,7 @@ export class UpnpError extends RouterFailure {
   }
 }
 
-/** Returns a text that may be shown: errors of the system or of a parser can quote what a device sent. */
+/** Returns a text that may be shown. Errors of the system or of a parser could quote what a device sent. */
 export function describeFailure(error: unknown): string {
   return error instanceof RouterFailure ? error.message : 'request failed';
 }

@@ -8,10 +8,10 @@ import { askRouter } from './udp.js';
 export interface PcpMapRequest {
   /** This computer's address, for which the port is opened. */
   clientIp: string;
-  /** 12 random bytes; only who knows them can renew or delete the mapping. */
+  /** 12 random bytes, which are needed to renew or delete the mapping. */
   nonce: Uint8Array;
   internalPort: number;
-  /** The port that we would like; 0 when deleting. */
+  /** The public port to ask for; 0 when deleting. */
   externalPort: number;
   /** 0 deletes the mapping. */
   lifetimeSec: number;
@@ -52,7 +52,9 @@ const RESULTS = [
   'EXCESSIVE_REMOTE_PEERS',
 ];
 
+/** Results that mean that the router does not speak the protocol. */
 const ABSENT = ['UNSUPP_VERSION', 'UNSUPP_OPCODE'];
+/** Results that mean that asking again would not help. */
 const REFUSED = ['NOT_AUTHORIZED', 'NO_RESOURCES', 'UNSUPP_PROTOCOL', 'USER_EX_QUOTA', 'ADDRESS_MISMATCH'];
 
 export async function pcpMap(gateway: Gateway, request: PcpMapRequest): Promise<GrantedPort> {
@@ -73,7 +75,7 @@ export async function pcpMap(gateway: Gateway, request: PcpMapRequest): Promise<
   };
 }
 
-/** Deletes a mapping; one that the router does not have counts as deleted. */
+/** Deletes a mapping. Also resolves when the router does not have it. */
 export async function pcpUnmap(
   gateway: Gateway,
   mapping: Omit<PcpMapRequest, 'externalPort' | 'lifetimeSec'>,

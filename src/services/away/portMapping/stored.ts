@@ -1,4 +1,4 @@
-/** What a router has granted, as kept on disk: after a crash the next start can then close what was left open. */
+/** Keeps port mappings and pinholes as text on disk, so that the next start can close what a crash left open. */
 import { orNull } from '../../util/orNull.js';
 import type { JsonRecord } from '../../util/records.js';
 import { asRecord, numberOrNull, textOrNull } from '../../util/records.js';
@@ -11,7 +11,7 @@ export function serialiseGrant(grant: { pcpNonce: Uint8Array | null }): string {
   return JSON.stringify({ ...grant, pcpNonce: pcpNonce && Buffer.from(pcpNonce).toString('hex') });
 }
 
-/** Returns what a grant of either kind holds; an empty record for a text that is no JSON. */
+/** Returns the fields of such a text; none when it is not JSON. */
 export function readGrant(text: string): JsonRecord {
   return asRecord(orNull(() => JSON.parse(text)));
 }

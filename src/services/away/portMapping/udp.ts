@@ -13,7 +13,7 @@ export interface Gateway {
 }
 
 const PCP_PORT = 5351;
-/** The protocols ask for nine tries, over a minute; a router at home answers the first or none. */
+/** How long to wait after each try. The RFCs ask for nine tries over a minute, but a router at home answers soon or never. */
 const WAITS_MS = [250, 500, 1000];
 
 /** Returns the first answer from the router that `isAnswer` recognises. */
@@ -30,7 +30,7 @@ export async function askRouter(
       if (isSameHost(sender.address, host) && isAnswer(data)) resolve(data);
     });
   });
-  answer.catch(() => {}); // it may fail while nobody waits for it yet
+  answer.catch(() => {}); // it can reject before it is awaited
   try {
     socket.bind(0, bindAddress);
     await once(socket, 'listening');

@@ -37,7 +37,7 @@ const MAPPING_DESCRIPTION = 'KORVA direct';
 const CONFLICT_CODES = [718, 729];
 const ONLY_PERMANENT_LEASES = 725;
 
-/** Returns the router's service for port forwards. Devices other than the gateway are not believed. */
+/** Returns the router's best service for port forwards. */
 export async function discoverIgd(gatewayHost: string): Promise<IgdService> {
   const services = (await fetchIgdDescriptions(gatewayHost)).flatMap(readServices);
   const rank = ({ serviceType }: IgdService) => WAN_SERVICES.indexOf(serviceType);
@@ -94,7 +94,7 @@ async function readExternalAddress(service: IgdService): Promise<string | null> 
   return isIP(address) ? address : null; // it goes into logs, files and every heartbeat
 }
 
-/** Returns what the gateway says about itself, in the order in which its answers to the search arrived. */
+/** Returns the gateway's descriptions of itself, in the order in which it answered the search. */
 export async function fetchIgdDescriptions(gatewayHost: string): Promise<IgdDescription[]> {
   const descriptions: IgdDescription[] = [];
   for (const location of await searchLocations(gatewayHost)) {
@@ -106,7 +106,7 @@ export async function fetchIgdDescriptions(gatewayHost: string): Promise<IgdDesc
   return descriptions;
 }
 
-/** Any device at home can answer the search, and would be sent our requests. Only the gateway's own answers count. */
+/** Searches the home network. Any device can answer, and would then get our requests: only the gateway's answers count. */
 async function searchLocations(gatewayHost: string): Promise<Set<string>> {
   const locations = new Set<string>();
   let hasUntrusted = false;
@@ -194,7 +194,7 @@ export function soapValue(xml: string, name: string): string | null {
   return elementText(xml, name);
 }
 
-/** Needs time in proportion to the text only, whatever a device puts into it. */
+/** Takes linear time, whatever text a device sends. */
 function elementText(xml: string, name: string, flags = ''): string | null {
   const tag = `(?:[^\\s<>/:]+:)?${name}>`;
   return new RegExp(`<${tag}([^<]*)</${tag}`, flags).exec(xml)?.[1]?.trim() ?? null;

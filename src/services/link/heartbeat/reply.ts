@@ -6,6 +6,7 @@ import { applyDirectFromHeartbeat } from '../../away/directAccess.js';
 import type { SeriesProblem } from '../../notifications/seriesAlerts.js';
 import { syncSeriesProblems } from '../../notifications/seriesAlerts.js';
 import { applyClaimResponse } from '../../recording/deviceClaim.js';
+import { applyReleaseFromHeartbeat, applySecurityFromHeartbeat } from '../../update/updater.js';
 import type { JsonRecord } from '../../util/records.js';
 import { asRecord, textOrNull } from '../../util/records.js';
 import { applyServerRelayHosts, setRelayTicket } from '../relayLink.js';
@@ -15,9 +16,12 @@ export function applyReply(reply: JsonRecord, { isSameSession }: { isSameSession
   applyClaimResponse(reply.deviceClaims, reply.standby); // first, so that this agent stops using a tuner that now belongs to another agent
   reportSeriesRuleAlerts(reply.seriesRuleAlerts);
   applyServerRelayHosts(reply.relayHosts); // before the ticket, which starts the connection
-  if (!isSameSession) return;
-  setRelayTicket(asRecord(reply.relayAttach).token);
-  void applyDirectFromHeartbeat(reply.direct); // not awaited, because the router may take seconds
+  if (isSameSession) {
+    setRelayTicket(asRecord(reply.relayAttach).token);
+    void applyDirectFromHeartbeat(reply.direct); // not awaited, because the router may take seconds
+  }
+  applyReleaseFromHeartbeat(reply.latestRelease);
+  applySecurityFromHeartbeat(reply); // after the release, because it may start the download
 }
 
 /** Reports the current series problems. The list is always complete, so a rule that is not in it works again. */

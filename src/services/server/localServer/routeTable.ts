@@ -9,7 +9,15 @@ import {
   librarySegment,
   librarySubtitle,
 } from './routesLibrary.js';
-import { livePlaylist, progress, segment, startupStatus, stop, variantPlaylist } from './routesLive.js';
+import {
+  breakState,
+  livePlaylist,
+  progress,
+  segment,
+  startupStatus,
+  stop,
+  variantPlaylist,
+} from './routesLive.js';
 import { rawStream } from './routesRaw.js';
 import { cachedSegment, recordingFile, recordingPlaylist } from './routesRecording.js';
 import { signalScan } from './routesSignalScan.js';
@@ -46,7 +54,7 @@ export const ROUTES: readonly Route[] = [
   { pattern: /^\/stream\/([^/]+)\/stop$/, query: true, stream: 'live', handler: stop },
   { pattern: /^\/stream\/([^/]+)\/progress$/, query: true, stream: 'live', handler: progress },
   { pattern: /^\/stream\/([^/]+)\/status$/, query: true, stream: 'live', handler: startupStatus },
-  { pattern: /^\/stream\/([^/]+)\/breaks$/, query: true, readOnly: true },
+  { pattern: /^\/stream\/([^/]+)\/breaks$/, query: true, readOnly: true, handler: breakState },
   { pattern: /^\/stream\/([^/]+)\/breaks\/(watch|unwatch)$/, query: true, handler: breakWatch },
   { pattern: /^\/stream\/([^/]+)\/raw\.ts$/, query: true, stream: 'live', media: true, handler: rawStream },
   {

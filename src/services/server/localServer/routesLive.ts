@@ -1,8 +1,10 @@
 /** Serves live channels: playlists, segments, and the messages that players send while watching. */
+import { getLiveBreaks } from '../../analysis/liveBreaks.js';
 import type { QualityName } from '../../live/streamer.js';
 import {
   clampQualityForPath,
   getStartupStatus,
+  getStreamAudioInfo,
   getStreamOutputDir,
   HOME_SEGMENT_SEC,
   isPlayable,
@@ -13,6 +15,7 @@ import {
   releaseStream,
   remoteLiveWindow,
   streamSegmentSec,
+  streamWindowMaxSec,
   touchStream,
 } from '../../live/streamer.js';
 import { endRemoteSession, noteRemoteProgress } from '../../viewers/remoteSessions.js';
@@ -115,6 +118,20 @@ export function progress({ res, params, query, path }: RouteRequest): void {
 
 export function startupStatus({ res, params }: RouteRequest): void {
   json(res, 200, getStartupStatus(params[0] ?? ''));
+}
+
+/** Asking for the commercial breaks does not prove a viewer: players ask about channels that they do not show. */
+export function breakState({ res, params }: RouteRequest): void {
+  const [channel = ''] = params;
+  const breaks = getLiveBreaks(channel);
+  if (breaks === null) {
+    json(res, 404, { error: 'no live stream on this channel', code: 'no_stream' });
+    return;
+  }
+  const windowMaxSec = streamWindowMaxSec(channel);
+  const audio = getStreamAudioInfo(channel);
+  const body = { ...breaks, ...(windowMaxSec && { windowMaxSec }), ...(audio && { audio }) };
+  json(res, 200, body, { 'Cache-Control': 'no-store' });
 }
 
 /**

@@ -1,0 +1,66 @@
+/** Follows the commercial breaks of every running live stream. */
+import { config } from '../../config.js';
+import { getStreamOutputDir, liveBreaksChannels } from '../live/streamer.js';
+import type { LiveBreaksBody } from './liveBreakSignals.js';
+import { ChannelAnalyser } from './liveBreaks/channelAnalyser.js';
+import { readCachedLogoMask } from './logoCache.js';
+import type { LogoMask } from './stationLogo.js';
+
+const SUPERVISE_MS = 2000;
+/** A stream that is started again, for example in another quality, keeps its analyser. */
+const MISSING_GRACE_MS = 8000;
+
+interface Followed {
+  analyser: ChannelAnalyser;
+  /** The time since which the stream is gone; null while it runs. */
+  missingSince: number | null;
+}
+
+const analysers = new Map<string, Followed>();
+/** The last logo that was seen on each live channel. */
+const liveMasks = new Map<string, LogoMask>();
+let supervisor: NodeJS.Timeout | null = null;
+
+export function startLiveBreaks(): void {
+  if (supervisor === null && config.followsLiveBreaks)
+    supervisor = setInterval(superviseLiveBreaks, SUPERVISE_MS).unref();
+}
+
+export function stopLiveBreaks(): void {
+  if (supervisor) clearInterval(supervisor);
+  supervisor = null;
+  for (const { analyser } of analysers.values()) analyser.stop();
+  analysers.clear();
+}
+
+/** Returns null when the channel has no stream, or when its stream is too new. */
+export function getLiveBreaks(channel: string): LiveBreaksBody | null {
+  const followed = analysers.get(channel);
+  return followed?.missingSince === null ? followed.analyser.body() : null;
+}
+
+function superviseLiveBreaks(): void {
+  const now = Date.now();
+  const running = liveBreaksChannels();
+  for (const channel of running) {
+    const followed = analysers.get(channel);
+    if (followed) followed.missingSince = null;
+    else follow(channel);
+  }
+  for (const [channel, followed] of analysers) {
+    if (running.includes(channel)) continue;
+    followed.missingSince ??= now;
+    if (now - followed.missingSince < MISSING_GRACE_MS) continue;
+    followed.analyser.stop();
+    analysers.delete(channel);
+  }
+}
+
+function follow(channel: string): void {
+  const analyser = new ChannelAnalyser(channel, getStreamOutputDir(channel), {
+    cachedMask: liveMasks.get(channel) ?? readCachedLogoMask(channel),
+    onMaskAdopted: (mask) => liveMasks.set(channel, mask),
+  });
+  analysers.set(channel, { analyser, missingSince: null });
+  analyser.start();
+}

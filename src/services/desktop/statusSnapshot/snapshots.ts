@@ -1,0 +1,152 @@
+/** The two records that the windows draw. They are read-only, and built anew for every request. */
+import type { LogEntry } from '../../core/log.js';
+import type { RecordingsDirSource } from '../../core/paths.js';
+import type { GuidePushState } from '../../guide/hdhrGuidePush.js';
+import type { EncoderVerdict } from '../../media/ffmpegCaps.js';
+import type { NotifierState } from '../../notifications/notifierState.js';
+import type { InboxEntry } from '../../notifications/notifyStore.js';
+import type { ListedRecording } from '../../recording/recentRecordings.js';
+import type { UpcomingSchedule } from '../../recording/scheduler.js';
+import type { TunerHold } from '../../server/tunerHolds.js';
+import type { TunerSignal } from '../../tuners/deviceClient.js';
+import type { DiscoveryStatus } from '../../tuners/discovery.js';
+import type { WakeSettingsLine } from '../../update/wakeCapability.js';
+import type { LibraryShape } from '../libraryShape.js';
+import type { HealthItem, OverallMark } from './health.js';
+
+/** The agent's state in short, for the glance. Times are in ms since 1970, sizes in GB of 10⁹ bytes. */
+export interface GlanceSnapshot {
+  overall: OverallMark;
+  headline: string;
+  version: string;
+  signedIn: boolean;
+  /** "This Mac" or "This PC". */
+  computerLabel: string;
+  recordingNow: { title: string; channelNumber: string; startedAtMs: number; endsAtMs: number }[];
+  next: UpcomingSchedule | null;
+  /** How many recordings have a timer. */
+  scheduledCount: number;
+  tuners: { total: number; inUse: number };
+  discoveryStatus: DiscoveryStatus;
+  deviceConfirm: DeviceConfirm;
+  health: HealthItem[];
+  disk: DiskSummary;
+  /** The missed recordings that the user has not acknowledged. `items` are the latest three. */
+  missed: { count: number; items: MissedItem[] };
+  alerts: AlertSummary;
+  epgLastSyncAtMs: number | null;
+  generatedAtMs: number;
+}
+
+/** The tuner devices, each with whether the user has said "this is mine". */
+export interface DeviceConfirm {
+  devices: { id: string; name: string; tuners: number; ip: string; confirmed: boolean }[];
+  anyUnconfirmed: boolean;
+}
+
+/** The drive of the recordings. The sizes are null when they could not be measured. */
+export interface DiskSummary {
+  freeGb: number | null;
+  totalGb: number | null;
+  dir: string;
+  volumePresent: boolean;
+  volumeReason: string | null;
+}
+
+export interface MissedItem {
+  title: string;
+  channelNumber: string;
+  /** The start of the programme. */
+  atMs: number;
+  reason: string;
+}
+
+export interface AlertSummary {
+  unread: number;
+  /** The latest five unread alerts. */
+  items: InboxEntry[];
+  /** True when `items` contains a missed recording. */
+  missedShown: boolean;
+  /** True when the inbox contains an unread, or a read, alert about a missed recording. */
+  missedUnread: boolean;
+  missedAcknowledged: boolean;
+}
+
+/** The whole state of the agent, for the details window and the copied diagnostics. */
+export interface DetailsSnapshot extends GlanceSnapshot {
+  /** The primary device. */
+  device: { id: string; name: string; ip: string; tunerCount: number; deviceCount: number } | null;
+  /** One for each busy tuner. */
+  tunerSignals: TunerSignal[];
+  /** Who uses each of these tuners, in the same order. */
+  tunerHolds: { hdhomerunId: string; tunerIndex: number; hold: TunerHold }[];
+  storage: DiskSummary & { source: RecordingsDirSource; recordingCount: number };
+  encoder: {
+    ffmpegPath: string;
+    verdict: EncoderVerdict;
+    name: string;
+    label: string;
+    summary: string;
+    probed: boolean;
+  };
+  connection: {
+    /** The tunnel's phase, and the time until its next attempt. */
+    tunnel: string;
+    tunnelRetryInSec: number | null;
+    backendUrl: string;
+    heartbeatLastOkAtMs: number | null;
+    heartbeatLastFailReason: string | null;
+    /** For example "192.168.1.20:8089". */
+    lanAddress: string | null;
+    /** Null while the local server has not been probed. */
+    localServerHealthy: boolean | null;
+  };
+  epg: GuidePushState;
+  update: UpdateAdvice;
+  updateDownload: DownloadStatus;
+  /** True when the agent can download and verify the offered release itself. */
+  updateDownloadable: boolean;
+  updateCheck: { lastCheckAtMs: number | null; lastError: string | null };
+  /** The latest five recordings. */
+  recent: ListedRecording[];
+  library: LibraryShape;
+  /** Oldest first. */
+  logTail: LogEntry[];
+  hasLogFile: boolean;
+  schedulerLastPollAtMs: number | null;
+  wake: WakeSettingsLine;
+  notifications: NotifierState;
+}
+
+/** Whether an update is offered, and whether now is a good moment for it. */
+export interface UpdateAdvice {
+  updateAvailable: boolean;
+  /** True when the running version has a known security problem. */
+  security: boolean;
+  latestVersion: string | null;
+  pageUrl: string | null;
+  notes: string | null;
+  notesSummary: string | null;
+  notesProvenance: string | null;
+  safeNow: boolean;
+  /** When the last running recording ends. */
+  safeAfterMs: number | null;
+  busyReason: string | null;
+  /** Empty when no update is offered. */
+  headline: string;
+}
+
+/** The download of an installer. */
+export interface DownloadStatus {
+  phase: 'idle' | 'downloading' | 'verifying' | 'ready' | 'failed';
+  version: string | null;
+  receivedBytes: number;
+  totalBytes: number | null;
+  percent: number | null;
+  progressText: string | null;
+  /** Set only in the phase `ready`. */
+  installerPath: string | null;
+  error: string | null;
+  /** The results of the verification. */
+  findings: { name: string; ok: boolean; detail: string }[];
+}

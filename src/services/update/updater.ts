@@ -1,0 +1,128 @@
+/** Knows which release the backend offers, and below which version this agent has a known security problem. */
+import { config, isPackaged } from '../../config.js';
+import { getApiClient } from '../../session/api.js';
+import { failureMessage } from '../../session/http.js';
+import { updateTray } from '../core/agentState.js';
+import { notifySecurityUpdate } from '../notifications/raisers.js';
+import { asRecord, isRecord, textOrNull } from '../util/records.js';
+import type { SecurityFields } from './updateAdvice.js';
+import { ownReleaseUrls, readSecurityFields, securityUpdateRequired, webOrigin } from './updateAdvice.js';
+
+/** An offered release. Other fields of the backend's record are kept as they are. */
+export interface ReleaseOffer {
+  version: string;
+  pageUrl: string;
+  /** The disk image for macOS. */
+  downloadUrl?: string | null;
+  /** The release notes as published. */
+  notes?: string | null;
+}
+
+export interface UpdateState extends SecurityFields {
+  currentVersion: string;
+  latest: ReleaseOffer | null;
+  /** When the backend last said what it offers, in ms. */
+  lastCheckAt: number | null;
+  /** The message of the last poll, if it failed. */
+  lastError: string | null;
+  /** Where to get a secure version when no release is offered. */
+  securityPageUrl: string | null;
+}
+
+const FIRST_CHECK_DELAY_MS = 60_000; // the start has more urgent requests
+const CHECK_INTERVAL_MS = 6 * 3_600_000;
+
+let latest: ReleaseOffer | null = null;
+let lastCheckAt: number | null = null;
+let lastError: string | null = null;
+let security: SecurityFields = { minVersion: null, securityUpdate: false };
+let onSecurityState: (required: boolean) => void = () => {};
+let firstCheck: NodeJS.Timeout | undefined;
+let checks: NodeJS.Timeout | undefined;
+
+/** Polls the backend, for backends whose heartbeat does not contain the offer. */
+export function startUpdateCheck(): void {
+  if (!isPackaged()) return; // the version of a development checkout cannot be compared with releases
+  firstCheck = setTimeout(() => void checkForUpdate(), FIRST_CHECK_DELAY_MS).unref();
+  checks = setInterval(() => void checkForUpdate(), CHECK_INTERVAL_MS).unref();
+}
+
+export function stopUpdateCheck(): void {
+  clearTimeout(firstCheck);
+  clearInterval(checks);
+}
+
+/** Never rejects. After a failure the last offer stays. */
+export async function checkForUpdate(): Promise<void> {
+  try {
+    const { data } = await getApiClient().get('/api/agent/info');
+    applyRelease(asRecord(data).latestRelease);
+  } catch (error) {
+    lastError = failureMessage(error);
+  }
+}
+
+/** `release` is the reply's `latestRelease`, which backends may omit. */
+export function applyReleaseFromHeartbeat(release: unknown): void {
+  if (release !== undefined) applyRelease(release);
+}
+
+/** Notifies the user when this version has a known security problem. */
+export function applySecurityFromHeartbeat(reply: unknown): void {
+  const fields = readSecurityFields(reply);
+  if (fields === null) return;
+  const wasRequired = securityUpdateRequired(getUpdateState());
+  security = fields;
+  const required = securityUpdateRequired(getUpdateState());
+  attempt('security notice', () => notifySecurityUpdate(required));
+  if (required) {
+    const floor = fields.minVersion ?? '(backend flag)';
+    console.warn(`[updater] ${config.agentVersion} is below the security floor ${floor}`);
+  }
+  if (required !== wasRequired) updateTray();
+  attempt('security listener', () => onSecurityState(required));
+}
+
+/** Sets the function that is called with each heartbeat that says whether a security update is required. */
+export function onSecurityUpdateState(listener: (required: boolean) => void): void {
+  onSecurityState = listener;
+}
+
+export function getUpdateState(): UpdateState {
+  const origin = webOrigin(config.backendUrl);
+  return {
+    ...{ currentVersion: config.agentVersion, latest, lastCheckAt, lastError, ...security },
+    securityPageUrl: origin === null ? null : `${origin}/download`,
+  };
+}
+
+function applyRelease(release: unknown): void {
+  const before = latest?.version;
+  latest = parseOffer(release);
+  lastCheckAt = Date.now();
+  lastError = null;
+  if (latest?.version !== before) updateTray();
+}
+
+/** Returns null for a release without a version or a page, since the user could not install it. */
+function parseOffer(release: unknown): ReleaseOffer | null {
+  if (!isRecord(release)) return null;
+  const { version, pageUrl, downloadUrl, notes } = release;
+  if (typeof version !== 'string' || typeof pageUrl !== 'string') return null;
+  const offer = {
+    ...release,
+    version,
+    pageUrl,
+    downloadUrl: textOrNull(downloadUrl),
+    notes: textOrNull(notes),
+  };
+  return ownReleaseUrls(offer, config.backendUrl);
+}
+
+function attempt(name: string, action: () => void): void {
+  try {
+    action();
+  } catch (error) {
+    console.error(`[updater] ${name} failed`, error);
+  }
+}
