@@ -62,7 +62,7 @@ test('the dashboard plays a channel, but the same page from another origin gets 
   expect(await refused.getByText('LAKE').count()).toBe(0);
   await refused.close();
   await stranger.close();
-}, 3 * CONVERSION_LIMIT_MS); // a browser is slow on a busy machine
+}, 120_000); // a browser is slow on a busy machine
 
 test('plays a finished MPEG-2 recording in the browser from its start, and jumps to a later second', async () => {
   (await import('../../src/services/core/hlsCachedPlaylist.js')).setHlsCachedPlaylist(true);
@@ -81,7 +81,7 @@ test('plays a finished MPEG-2 recording in the browser from its start, and jumps
   await page.evaluate(`${video}.currentTime = ${RECORDED_SEC - 4}`);
   await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(RECORDED_SEC - 3));
   await page.close();
-}, 3 * CONVERSION_LIMIT_MS);
+}, 180_000);
 
 test('a hundred requests while the encoder starts, restarts and stops all get a playable playlist', async () => {
   const start = async (index: number) => {
