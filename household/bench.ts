@@ -1,10 +1,12 @@
 /** `npm run bench`: measures how fast the agent is, and how much processor time it needs. */
+import { benchDesktop } from './bench/desktop.js';
 import { benchDirect } from './bench/direct.js';
 import { benchFiles } from './bench/files.js';
 import { benchGuide } from './bench/guide.js';
 import { benchLibrary } from './bench/library.js';
 import { benchLink } from './bench/link.js';
 import { benchLive } from './bench/live.js';
+import { benchMultiview } from './bench/multiview.js';
 import { benchP2p } from './bench/p2p.js';
 import { benchPlayback } from './bench/playback.js';
 import { benchProvider } from './bench/provider.js';
@@ -19,6 +21,8 @@ const subjects = {
   library: benchLibrary,
   playback: benchPlayback,
   provider: benchProvider,
+  desktop: benchDesktop,
+  multiview: benchMultiview,
 };
 
 const asked = process.argv.slice(2);

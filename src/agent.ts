@@ -1,13 +1,15 @@
 /** Starts every service of the agent in order, and stops them. */
 import { fileURLToPath } from 'node:url';
-import { config } from './config.js';
+import { config, isPackaged } from './config.js';
 import type { QuitTask } from './quit.js';
 import { installQuit, isQuitting } from './quit.js';
 import {
   startSkipDetectionBackfill,
   stopSkipDetectionBackfill,
 } from './services/analysis/commercialDetector.js';
+import { startFrameSweeps, stopFrameSweeps } from './services/analysis/episodeFrames.js';
 import { startLiveBreaks, stopLiveBreaks } from './services/analysis/liveBreaks.js';
+import { startSegmentDetection, stopSegmentDetection } from './services/analysis/segmentDetector.js';
 import {
   backendDns01Hook,
   setDirectChangeListener,
@@ -33,7 +35,14 @@ import {
   stopSleepJournal,
 } from './services/core/sleepJournal.js';
 import { getAgentId } from './services/core/userConfig.js';
+import { agentWindows } from './services/desktop/agentWindows.js';
+import { showDetails } from './services/desktop/details.js';
+import { answerDirectPort, showDirectPort } from './services/desktop/directPort.js';
+import { answerGlance, hideGlance, toggleGlance } from './services/desktop/glance.js';
+import { startAnsweringPages } from './services/desktop/pageAnswers.js';
+import { installRecorderControlHost } from './services/desktop/recorderControlHost.js';
 import { createTray } from './services/desktop/tray.js';
+import { maybeShowTrayPinPrompt } from './services/desktop/trayPinPrompt.js';
 import { guidePushSignedIn, startHdhrGuidePush, stopHdhrGuidePush } from './services/guide/hdhrGuidePush.js';
 import { startPsipSampler, stopPsipSampler } from './services/guide/psipSampler.js';
 import { startSignalPoller, stopSignalPoller } from './services/guide/signalPoller.js';
@@ -50,6 +59,7 @@ import {
 import { cleanupStaleStreamDirs, stopAllStreams } from './services/live/streamer.js';
 import { detectBestEncoder } from './services/media/ffmpegCaps.js';
 import { detectHardwarePipeline } from './services/media/hwPipeline.js';
+import { stopComposite } from './services/multiview/compositor.js';
 import { flushNotifications, initNotifier } from './services/notifications/notifier.js';
 import { notifyRecordingsPathProblem, notifySignInRequired } from './services/notifications/raisers.js';
 import { startAlertResurfacing } from './services/notifications/resurfacing.js';
@@ -62,6 +72,7 @@ import { getActiveRecordings, on, onOutcome, salvageForShutdown } from './servic
 import { cleanupStaleRecordings } from './services/recording/recordingReconciliation.js';
 import {
   pollScheduleNow,
+  readSchedules,
   setTveWarmUp,
   startScheduler,
   stopScheduler,
@@ -79,15 +90,19 @@ import {
 } from './services/tuners/discovery.js';
 import { setTveChangeListener, startTve, stopTve } from './services/tve/tveControl.js';
 import { warmTveForSchedule } from './services/tve/warmSchedule.js';
+import { startAutoInstall, stopAutoInstall } from './services/update/autoInstall.js';
 import { getBuildIdentity, warnIfStale } from './services/update/buildIdentity.js';
+import { ensureLaunchdSupervision } from './services/update/launchdAgent.js';
 import {
   describeAppEntry,
   describeAutostart,
   ensureLinuxAppEntry,
   ensureLinuxAutostart,
 } from './services/update/linuxAutostart.js';
+import { startSecurityDownload } from './services/update/securityDownload.js';
 import { startUpdateCheck, stopUpdateCheck } from './services/update/updater.js';
 import { describeWakeCapability } from './services/update/wakeCapability.js';
+import { startWatchdog, stopWatchdog } from './services/update/watchdog.js';
 import { settledWithin } from './services/util/settledWithin.js';
 import type { AccountListeners } from './session/account.js';
 import { checkSession, setAccountListeners, signIn } from './session/account.js';
@@ -117,7 +132,9 @@ const READY: Step[] = [
   { why: 'the log says whether this computer can wake for a recording', run: logWakeCapability },
   { why: 'the log says which code is running', run: logBuildIdentity },
   { why: 'recordings and live streams need their folder', run: settleRecordingsFolder },
+  { why: 'the menu of the tray icon has a row for each window', run: offerWindows },
   { why: 'the tray icon shows the state of the agent from here on', run: showTray },
+  { why: 'a click on the icon opens a window, whose page asks for the state', run: startAnsweringPages },
   { why: 'testing the encoders takes seconds, and the first live stream needs the result', run: findEncoder },
   { why: 'the services must be told about the session that the next step finds', run: watchAccount },
   { why: 'the later steps send requests to the backend', run: checkSession, asksBackend: true },
@@ -130,6 +147,11 @@ const READY: Step[] = [
     run: sweepOrphans,
   },
   { why: 'finished recordings are added to the library from here on', run: startRecordingImport },
+  {
+    why: 'the next step may take recordings off the list whose programmes are still on',
+    run: readSchedules,
+    asksBackend: true,
+  },
   {
     why: 'recordings that a crash cut off are reported before new ones start',
     run: cleanupStaleRecordings,
@@ -146,6 +168,10 @@ const READY: Step[] = [
   {
     why: 'it answers the players at home, and the requests that the tunnel and the relay forward',
     run: startLocalServer,
+  },
+  {
+    why: 'the first message through the tunnel may be a command of the dashboard',
+    run: installRecorderControlHost,
   },
   { why: 'the backend and viewers away from home reach the agent through the tunnel', run: startTunnel },
   { why: 'it connects when the first heartbeat brings a ticket', run: startRelayLink },
@@ -165,15 +191,21 @@ const READY: Step[] = [
   { why: 'everything that a recording needs has started', run: startScheduler },
   { why: 'it deletes the recordings that the user has removed', run: startPurgeWorker },
   { why: 'it reports the commercial breaks of recordings', run: startSkipDetectionBackfill },
+  { why: 'it compares episodes whose commercial breaks are known', run: startSegmentDetection },
+  { why: 'the pictures of recordings must not fill the drive', run: startFrameSweeps },
   { why: 'players show when a live channel has commercials', run: startLiveBreaks },
   { why: 'the list of recent recordings shows posters', run: startArtworkRefresh },
   { why: 'the tray menu offers a new version', run: startUpdateCheck },
+  { why: 'it installs new versions on macOS', run: startAutoInstall },
+  { why: 'a security update for macOS is downloaded when nobody is busy', run: startSecurityDownload },
+  { why: 'it restarts the local server when that stops answering', run: watchLocalServer },
   { why: 'it needs a tuner, and waits if none has been found yet', run: startHdhrGuidePush },
   {
     why: 'it reads the station schedules at night, or in ten minutes after a missed night',
     run: startPsipSampler,
   },
   { why: 'the list of recent recordings is updated by the recorder', run: followRecordings },
+  { why: 'it only gives advice, so everything else goes first', run: showPinPrompt },
 ];
 
 /** How long a quit waits for the router. If the router does not answer, it closes the port when the lease ends. */
@@ -193,6 +225,7 @@ const QUIT_FIRST: QuitTask[] = [
 /** Called one after the other when the tasks above are done. Nothing is awaited. */
 const QUIT_THEN: (() => void)[] = [
   () => letComputerSleep(),
+  stopWatchdog,
   stopSleepJournal,
   stopDiscoveryRetry,
   cancelScan,
@@ -200,17 +233,21 @@ const QUIT_THEN: (() => void)[] = [
   stopRelayLink,
   stopLiveBreaks,
   () => stopAllStreams(),
+  () => stopComposite('agent shutdown'),
   stopLocalServer,
   stopScheduler,
   stopHeartbeat,
   stopSignalPoller,
   stopPurgeWorker,
   stopSkipDetectionBackfill,
+  stopSegmentDetection,
+  stopFrameSweeps,
   stopArtworkRefresh,
   stopHdhrGuidePush,
   () => void stopTve(),
   stopPsipSampler,
   stopUpdateCheck,
+  stopAutoInstall,
   flushNotifications, // after the others: they may have raised notifications while stopping
   cleanUpWebRtc, // last, because it blocks the event loop
 ];
@@ -243,6 +280,7 @@ let tunersReported = Promise.resolve();
 export async function startAgent(mediaEnvNote: string | null): Promise<void> {
   const { lifecycle } = shell();
   if (process.platform === 'linux') registerWithDesktop(mediaEnvNote);
+  if (process.platform === 'darwin' && isPackaged()) void ensureLaunchdSupervision(process.execPath);
   installQuit(QUIT_FIRST, QUIT_THEN);
   lifecycle.onSecondLaunch(() => {
     console.log('[main] Second launch — this agent is already running');
@@ -325,8 +363,17 @@ function settleRecordingsFolder(): void {
   decideRecordingsDirAtBoot(notifyRecordingsPathProblem);
 }
 
+function offerWindows(): void {
+  agentWindows.showDetails = showDetails;
+  agentWindows.showDirectPort = showDirectPort;
+  agentWindows.toggleGlance = toggleGlance;
+  agentWindows.hideGlance = hideGlance;
+  answerGlance();
+  answerDirectPort();
+}
+
 function showTray(): void {
-  createTray({ showDetails, signIn: () => signIn() });
+  createTray();
 }
 
 function findEncoder(): void {
@@ -382,6 +429,13 @@ function startNotifications(): void {
   startAlertResurfacing();
 }
 
+function watchLocalServer(): void {
+  startWatchdog(() => {
+    stopLocalServer();
+    startLocalServer();
+  });
+}
+
 function openDirectAccess(): void {
   setDirectChangeListener(() => {
     updateTray();
@@ -408,6 +462,14 @@ function startProviderChannels(): void {
   void startTve().then(pollScheduleNow); // starts the recordings that had to wait for the provider's channels
 }
 
+function showPinPrompt(): void {
+  if (process.platform !== 'win32') return;
+  maybeShowTrayPinPrompt().then(
+    (outcome) => console.log(`[trayPin] ${outcome}`),
+    (error: unknown) => console.warn('[trayPin] prompt failed', error),
+  );
+}
+
 function followRecordings(): void {
   startRecentRecordings(onOutcome);
 }
@@ -420,8 +482,4 @@ function showRecordingState(): void {
 
 function showScanState(): void {
   onScanStateChange(updateTray);
-}
-
-function showDetails(): void {
-  console.log('[main] The details window was asked for');
 }

@@ -151,12 +151,15 @@ export async function startHousehold(options: HouseholdOptions = {}): Promise<Ho
 }
 
 /** Waits until the function returns something true, and returns that. It works on a fake clock, too. */
-export async function until<T>(look: () => T | null | undefined | false): Promise<T> {
+export async function until<T>(
+  look: () => T | null | undefined | false,
+  limitMs = WAIT_LIMIT_MS,
+): Promise<T> {
   const startedAt = performance.now();
   for (;;) {
     const seen = look();
     if (seen) return seen;
-    if (performance.now() - startedAt > WAIT_LIMIT_MS) throw new Error(`never came true: ${look}`);
+    if (performance.now() - startedAt > limitMs) throw new Error(`never came true: ${look}`);
     await new Promise((resolve) => realSetTimeout(resolve, 1));
   }
 }

@@ -1,32 +1,32 @@
-/**
- * Measures the cost of relaying a TV provider's networks. This file is also the program of the provider and the
- * relay.
- */
+/** Measures the cost of relaying a TV provider's networks. This file is also the program of the relay. */
 import { fork, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { AUTHORITY_FILE } from '../provider/authority.js';
-import { EDGE, LOGIN } from '../provider/pages.js';
 import { startProvider } from '../provider/site.js';
 
 const NETWORKS = 6; // each sends 8 Mbit/s
 const MEASURED_SEC = 20;
+const RELAY_PROCESS = 'relay-process';
 const THIS_FILE = fileURLToPath(import.meta.url);
 
 /** Prints the relay's processor time and event loop delay while one ffmpeg process plays each network. */
 export async function benchProvider(): Promise<void> {
-  const env = { ...process.env, NODE_EXTRA_CA_CERTS: AUTHORITY_FILE };
-  const provider = fork(THIS_FILE, ['provider-process'], { execArgv: ['--import', 'tsx'] });
-  await once(provider, 'message');
-  const relay = fork(THIS_FILE, ['relay-process'], { execArgv: ['--import', 'tsx'], env });
+  const provider = await startProvider();
+  provider.signsInByItself = true;
+  const relay = fork(THIS_FILE, [RELAY_PROCESS, provider.login, provider.edge], {
+    execArgv: ['--import', 'tsx'],
+    env: { ...process.env, NODE_EXTRA_CA_CERTS: AUTHORITY_FILE },
+  });
   const [row] = await once(relay, 'message');
   console.log(row);
-  for (const child of [relay, provider]) child.kill();
+  relay.kill();
+  await provider.close();
 }
 
-async function relayNetworks(): Promise<string> {
+async function relayNetworks(login: string, edge: string): Promise<string> {
   const print = console.log;
   console.log = () => {}; // hides the log lines of the relay
   const { createFakeShell } = await import('../../src/shell/fake.js');
@@ -36,8 +36,8 @@ async function relayNetworks(): Promise<string> {
   setShell(createFakeShell());
   const base = await startTveRelay({
     async harvest({ id }) {
-      const { text } = await readText(sessionUpstreamFetch, `${LOGIN}/authorize?network=${id}`, {});
-      const masterUrl = `${EDGE}/${id}/master.m3u8?token=${JSON.parse(text).token}`;
+      const { text } = await readText(sessionUpstreamFetch, `${login}/authorize?network=${id}`, {});
+      const masterUrl = `${edge}/${id}/master.m3u8?token=${JSON.parse(text).token}`;
       const master = await readText(sessionUpstreamFetch, masterUrl, {});
       return {
         ok: true,
@@ -73,9 +73,5 @@ async function relayNetworks(): Promise<string> {
   return `${reading} networks of 8 Mbit/s: ${processors} of a processor (0.2 allowed), event loop delay p99 ${p99} ms (10 allowed)`;
 }
 
-if (process.argv[2] === 'provider-process') {
-  (await startProvider()).signsInByItself = true;
-  process.send?.('ready');
-} else if (process.argv[2] === 'relay-process') {
-  process.send?.(await relayNetworks());
-}
+const [, , role, login = '', edge = ''] = process.argv;
+if (role === RELAY_PROCESS) process.send?.(await relayNetworks(login, edge));

@@ -4,7 +4,7 @@ import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeF
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
-const FOLDER = fileURLToPath(new URL('../../node_modules/.cache/provider-1', import.meta.url));
+const FOLDER = fileURLToPath(new URL('../../node_modules/.cache/provider-2', import.meta.url));
 const HOSTS = fileURLToPath(new URL('./hosts', import.meta.url));
 
 /** The certificate of the authority. Set `NODE_EXTRA_CA_CERTS` of a Node.js program to it. */

@@ -1,8 +1,5 @@
 /** The pages of the simulated provider's sites. */
-import type { NetworkSwitches } from './site.js';
-
-export const LOGIN = 'https://login.sampleprovider.com';
-export const EDGE = 'https://edge.lakecdn.test';
+import type { NetworkSwitches, Provider } from './site.js';
 
 const STYLE = `<style>
   body { margin: 0; padding: 2rem; font: 1.1rem/1.5 system-ui, sans-serif; background: #123; color: #eef; }
@@ -12,7 +9,11 @@ const STYLE = `<style>
 </style>`;
 
 /** Returns a network's live page. It plays as soon as the viewer has signed in at the TV provider. */
-export function livePage(id: string, { asks, offers, isIntrusive }: NetworkSwitches): string {
+export function livePage(
+  id: string,
+  { asks, offers, isIntrusive }: NetworkSwitches,
+  { login, edge }: Pick<Provider, 'login' | 'edge'>,
+): string {
   return page(
     `${id} live`,
     `<h1>${id}</h1><div id="stage">Loading…</div><script src="/hls.js"></script><script>
@@ -25,11 +26,11 @@ if (${isIntrusive}) {
   Notification.requestPermission().then((answer) => fetch('/notifications-' + answer));
 }
 async function start() {
-  const answer = await fetch('${LOGIN}/authorize?network=${id}', { credentials: 'include' });
+  const answer = await fetch('${login}/authorize?network=${id}', { credentials: 'include' });
   if (answer.status === 401) return choose();
   if (!answer.ok) return void (stage.textContent = 'Your package does not include this channel.');
   const { token } = await answer.json();
-  const stream = (name) => '${EDGE}/${id}/' + name + '?token=' + token;
+  const stream = (name) => '${edge}/${id}/' + name + '?token=' + token;
   if ('${offers}' === 'dash') return void fetch(stream('manifest.mpd'));
   if ('${offers}' === 'advert first') {
     await fetch(stream('advert.m3u8'), { credentials: 'include' });
@@ -42,10 +43,10 @@ async function start() {
   await stage.firstChild.play();
 }
 function choose() {
-  if ('${asks}' === 'in a frame') stage.innerHTML = '<iframe src="${LOGIN}/frame"></iframe>';
-  else stage.innerHTML = '<p>Choose your TV provider</p><a href="${LOGIN}/signin?back=' + encodeURIComponent(location) + '">Sample Provider</a>';
+  if ('${asks}' === 'in a frame') stage.innerHTML = '<iframe src="${login}/frame"></iframe>';
+  else stage.innerHTML = '<p>Choose your TV provider</p><a href="${login}/signin?back=' + encodeURIComponent(location) + '">Sample Provider</a>';
 }
-addEventListener('message', ({ origin }) => void (origin === '${LOGIN}' && start()));
+addEventListener('message', ({ origin }) => void (origin === '${login}' && start()));
 if ('${asks}' === 'in a frame') choose();
 else start();
 </script>`,

@@ -5,7 +5,6 @@ import { readFileSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { createServer } from 'node:https';
 import type { Socket } from 'node:net';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { prepareAuthority, siteCertificate } from './authority.js';
 import { currentSegments, isRendition, prepareBroadcasts, SEGMENT_SEC, segment } from './broadcasts.js';
@@ -35,6 +34,10 @@ export interface SiteRequest {
 }
 
 export interface Provider {
+  /** The address of the provider's sign-in. */
+  readonly login: string;
+  /** The address of the servers that send the streams. */
+  readonly edge: string;
   /** All requests, oldest first. */
   readonly requests: SiteRequest[];
   /** If true, every viewer counts as signed in. */
@@ -52,9 +55,7 @@ export interface Provider {
   close(): Promise<void>;
 }
 
-const ADDRESS = '127.0.5.1';
 const PORT = 443;
-const LISTEN_LIMIT_MS = 300_000;
 const HLS_LIBRARY = fileURLToPath(new URL('../../node_modules/hls.js/dist/hls.min.js', import.meta.url));
 const PLAIN: NetworkSwitches = {
   asks: 'on a page of the provider',
@@ -66,8 +67,11 @@ const PLAIN: NetworkSwitches = {
 
 type Handler = (request: IncomingMessage, response: ServerResponse, url: URL) => void | Promise<void>;
 
-/** Starts the sites. Programs find their names only in a network that was created by `ownNetwork.sh`. */
-export async function startProvider(): Promise<Provider> {
+/**
+ * Starts the sites. Programs find their names only in a network that was created by `ownNetwork.sh`. Two providers can
+ * run at the same time if they have different numbers.
+ */
+export async function startProvider(number: 1 | 2 = 1): Promise<Provider> {
   prepareAuthority();
   await prepareBroadcasts();
   const networks = new Map<string, NetworkSwitches>();
@@ -76,13 +80,17 @@ export async function startProvider(): Promise<Provider> {
   const requests: SiteRequest[] = [];
   const networkOf = (id: string) => networks.get(id) ?? PLAIN;
 
+  const suffix = number === 1 ? '' : number;
   const provider: Provider = {
+    login: `https://login.sampleprovider${suffix}.com`,
+    edge: `https://edge.lakecdn${suffix}.test`,
     requests,
     signsInByItself: false,
     tokenLifeMs: 3_600_000,
     set: (id, switches) => void networks.set(id, { ...networkOf(id), ...switches }),
     // The networks are on two different sites.
-    pageOf: (id) => `https://${id.startsWith('harbour') ? 'www.harbour' : 'live.lakeside'}.test/${id}`,
+    pageOf: (id) =>
+      `https://${id.startsWith('harbour') ? 'www.harbour' : 'live.lakeside'}${suffix}.test/${id}`,
     pageLoads: (id) =>
       requests.filter(({ host, path }) => !host.startsWith('edge') && path === `/${id}`).length,
     signIn() {
@@ -110,7 +118,7 @@ export async function startProvider(): Promise<Provider> {
       response.setHeader('set-cookie', 'datadome=1; Path=/; Secure');
       return send(response, 403, botCheckPage());
     }
-    send(response, 200, livePage(id, networkOf(id)));
+    send(response, 200, livePage(id, networkOf(id), provider));
   };
 
   const login: Handler = async (request, response, { pathname, searchParams }) => {
@@ -176,15 +184,8 @@ export async function startProvider(): Promise<Provider> {
   server.on('connection', (connection: Socket) => {
     connections.add(connection.once('close', () => connections.delete(connection)));
   });
-  // All names have the same address, so wait until the provider of another test file has ended.
-  for (const end = Date.now() + LISTEN_LIMIT_MS; ; await sleep(200)) {
-    try {
-      await once(server.listen(PORT, ADDRESS), 'listening');
-      return provider;
-    } catch (error) {
-      if (Date.now() > end) throw error;
-    }
-  }
+  await once(server.listen(PORT, `127.0.5.${number}`), 'listening');
+  return provider;
 }
 
 function masterPlaylist(token: string): string {

@@ -45,6 +45,8 @@ export interface BoxFaults {
   lineupFailures: number;
   /** Streams are answered with status 200, but contain no data. */
   silent: boolean;
+  /** The numbers of channels that are not received at the moment. Their streams stay open without data. */
+  lostChannels: string[];
   /** How long streams wait before they send data. */
   startDelayMs: number;
   /** How long the pages on port 80 wait before they answer. */
@@ -75,6 +77,7 @@ export class TunerBox {
   readonly faults: BoxFaults = {
     lineupFailures: 0,
     silent: false,
+    lostChannels: [],
     startDelayMs: 0,
     answerDelayMs: 0,
     releaseMs: 300,
@@ -263,7 +266,8 @@ export class TunerBox {
     // For a request by frequency, the whole signal is sent, including the tables of the stations.
     const neighbours = this.channels.filter(({ frequencyHz }) => frequencyHz === channel.frequencyHz);
     const tables = path.includes('/ch') ? announce(neighbours) : null;
-    stopSending = send(broadcast, response, this.faults.startDelayMs, tables);
+    const isReceived = () => !this.faults.lostChannels.includes(channel.number);
+    stopSending = send(broadcast, response, this.faults.startDelayMs, tables, isReceived);
   }
 
   /** Returns the tuner for a stream request, or why there is none. */
@@ -317,13 +321,15 @@ function send(
   response: ServerResponse,
   delayMs: number,
   tables: (() => Buffer) | null,
+  isReceived: () => boolean,
 ): () => void {
   let sentUntil = monotonicMs() / 1000 + delayMs / 1000;
   let tablesDueAt = sentUntil;
   const timer = setInterval(() => {
     const now = monotonicMs() / 1000;
     if (now <= sentUntil) return;
-    if (response.writableLength < MAX_UNREAD_BYTES) response.write(broadcast.between(sentUntil, now));
+    if (isReceived() && response.writableLength < MAX_UNREAD_BYTES)
+      response.write(broadcast.between(sentUntil, now));
     sentUntil = now;
     if (tables === null || now < tablesDueAt) return;
     response.write(tables());

@@ -22,16 +22,26 @@ export const CHANNELS: readonly BoxChannel[] = [
   { number: '105.1', name: 'LAKE-NEXT', programme: 'hevc', frequencyHz: 581_000_000 },
 ];
 
-const VIDEO_CODECS = { hd: 'MPEG2', sd: 'MPEG2', h264: 'H264', hevc: 'HEVC' } as const;
+/** Four channels whose pictures and sounds can be told apart and compared. Tests give them to their own boxes. */
+export const FLASHING_CHANNELS: readonly BoxChannel[] = (['red', 'green', 'blue', 'grey'] as const).map(
+  (programme, index) => ({
+    number: `2${index + 1}.1`,
+    name: programme.toUpperCase(),
+    programme,
+    frequencyHz: 605_000_000 + index * 6_000_000,
+  }),
+);
+
+const HD_CODECS: Partial<Record<Programme, string>> = { hd: 'MPEG2', h264: 'H264', hevc: 'HEVC' };
 
 /** Returns a channel's row in the lineup. Flags that do not apply are left out, as by the real device. */
 export function lineupRow(channel: BoxChannel, ip: string): Record<string, string | number> {
   return {
     GuideNumber: channel.number,
     GuideName: channel.name,
-    VideoCodec: VIDEO_CODECS[channel.programme],
+    VideoCodec: HD_CODECS[channel.programme] ?? 'MPEG2',
     AudioCodec: 'AC3',
-    ...(channel.programme === 'sd' ? {} : { HD: 1 }),
+    ...(channel.programme in HD_CODECS ? { HD: 1 } : {}),
     ...(channel.programme === 'hevc' ? { ATSC3: 1 } : {}),
     ...(channel.drm ? { DRM: 1 } : {}),
     SignalStrength: 92,

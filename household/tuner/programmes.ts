@@ -15,22 +15,39 @@ const LOOP_SECONDS = 32.032;
 /** Interlaced video, as broadcasters send it. */
 const INTERLACED = '-vf interlace=lowpass=off,setfield=tff -c:v mpeg2video -g 15 -bf 2 -flags +ildct+ilme';
 
+/** The coloured programmes flash for 8 of 240 fields. */
+const FLASH_EVERY_SEC = 4.004;
+const FLASH_SEC = 0.1334;
+
+interface Recipe {
+  picture: string;
+  video: string;
+  tone?: string;
+}
+
 /** A test picture with a running clock, and a tone that beeps once a second. */
 const RECIPES = {
-  hd: { picture: 's=1920x1080:r=60000/1001', video: `${INTERLACED} -b:v 6M -maxrate 8M -bufsize 2M` },
+  hd: {
+    picture: 'testsrc2=s=1920x1080:r=60000/1001',
+    video: `${INTERLACED} -b:v 6M -maxrate 8M -bufsize 2M`,
+  },
   sd: {
-    picture: 's=704x480:r=60000/1001',
+    picture: 'testsrc2=s=704x480:r=60000/1001',
     video: `${INTERLACED} -aspect 4:3 -b:v 1500k -maxrate 2M -bufsize 1M`,
   },
   h264: {
-    picture: 's=1280x720:r=30000/1001',
+    picture: 'testsrc2=s=1280x720:r=30000/1001',
     video: '-c:v libx264 -preset veryfast -g 30 -b:v 2M -maxrate 3M -bufsize 2M',
   },
   hevc: {
-    picture: 's=1280x720:r=30000/1001',
+    picture: 'testsrc2=s=1280x720:r=30000/1001',
     video: '-c:v libx265 -preset ultrafast -b:v 2M -x265-params log-level=error:open-gop=0:keyint=30',
   },
-} as const;
+  red: flashing('red'),
+  green: flashing('green'),
+  blue: flashing('blue'),
+  grey: flashing('gray'),
+} satisfies Record<string, Recipe>;
 
 export type Programme = keyof typeof RECIPES;
 
@@ -51,15 +68,29 @@ export async function prepareProgrammes(): Promise<void> {
 }
 
 function programmeFile(name: Programme): Promise<string> {
-  const { picture, video } = RECIPES[name];
-  const source = `testsrc2=${picture}:d=${LOOP_SECONDS}`;
-  const tone = `sine=f=330:b=4:r=48000:d=${LOOP_SECONDS}`;
+  const { picture, video, tone = 'sine=f=330:b=4:r=48000' }: Recipe = RECIPES[name];
+  const sources = [picture, tone].flatMap((source) => [
+    '-f',
+    'lavfi',
+    '-t',
+    String(LOOP_SECONDS),
+    '-i',
+    source,
+  ]);
   // Increase the number in the file name after every change of the ffmpeg arguments.
   return makeOnce(`${name}-1.ts`, [
-    ...['-f', 'lavfi', '-i', source, '-f', 'lavfi', '-i', tone],
-    ...[...video.split(' '), '-c:a', 'ac3', '-ac', '2', '-b:a', '192k'],
+    ...[...sources, ...video.split(' '), '-c:a', 'ac3', '-ac', '2', '-b:a', '192k'],
     ...['-metadata', `service_name=${name.toUpperCase()}`],
   ]);
+}
+
+/** A colour that flashes white while a beep sounds, which shows whether picture and sound are in step. */
+function flashing(colour: string): Recipe {
+  return {
+    picture: `color=${colour}:s=704x480:r=60000/1001,drawbox=c=white:t=fill:enable='lt(mod(n\\,240)\\,8)'`,
+    tone: `aevalsrc='0.5*sin(2*PI*1000*t)*lt(mod(t\\,${FLASH_EVERY_SEC})\\,${FLASH_SEC})':s=48000`,
+    video: `${INTERLACED} -b:v 1500k -maxrate 2M -bufsize 1M`,
+  };
 }
 
 /** Creates a transport stream with these ffmpeg arguments, unless the file exists. Returns its path. */

@@ -1,6 +1,7 @@
 /** Makes the broadcast of a station that shows its logo during programmes and hides it during commercials. */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { createRandom } from '../random.js';
 
 /** A part of the broadcast. `black` is also silent. */
 export type Stretch = [kind: 'programme' | 'commercials' | 'black', seconds: number];
@@ -54,13 +55,13 @@ export async function makeStation(path: string, plan: readonly Stretch[], output
 
 /** Shots of moving rectangles: long ones in programmes, short ones in commercials. */
 function* pictures(plan: readonly Stretch[]): Generator<Buffer> {
-  const random = createRandom();
+  const random = createRandom(1);
   for (const [kind, seconds] of plan) {
     let shapes: Shape[] = [];
     let background = 0;
     let left = 0;
     for (let frame = 0; frame < Math.round(seconds * FPS); frame += 1) {
-      const picture = Buffer.alloc(W * H, 16);
+      const picture = Buffer.alloc(W * H);
       if (kind !== 'black') {
         if (left <= 0) {
           left = FPS * (kind === 'programme' ? 12 + random() * 14 : 1.2 + random() * 2);
@@ -124,13 +125,4 @@ function blackTimes(plan: readonly Stretch[]): string {
     return kind === 'black' ? `between(t,${at - seconds},${at})` : '0';
   });
   return spans.join('+');
-}
-
-/** Returns the same numbers in every run. */
-function createRandom(): () => number {
-  let state = 12_345;
-  return () => {
-    state = (Math.imul(state, 1_103_515_245) + 12_345) & 0x7fffffff;
-    return state / 0x7fffffff;
-  };
 }

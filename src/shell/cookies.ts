@@ -33,11 +33,14 @@ export class SharedCookies implements SessionCookies {
   async takeOver(ask: () => Promise<Cookie[]>): Promise<void> {
     const meanwhile: { url: string; lines: string[] }[] = [];
     this.meanwhile = meanwhile;
-    const jar = new CookieJar();
-    for (const cookie of await ask()) await jar.store.putCookie(cookie);
-    if (this.forgotten) return;
-    this.meanwhile = null;
-    this.jar = jar;
+    try {
+      const jar = new CookieJar();
+      for (const cookie of await ask()) await jar.store.putCookie(cookie);
+      if (this.forgotten) return;
+      this.jar = jar;
+    } finally {
+      this.meanwhile = null;
+    }
     for (const { url, lines } of meanwhile) this.keep(url, lines);
   }
 

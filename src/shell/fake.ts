@@ -141,6 +141,7 @@ export function createFakeShell(userDataDir = mkdtempSync(join(tmpdir(), 'shell-
       setMenu: (build) => {
         fake.trayLook.menu = build;
       },
+      onMenuOpen() {},
       onClick: (listener) => void trayClicks.push(listener),
     },
     windows: {
@@ -248,6 +249,7 @@ function fakeWindow(options: WindowOptions, gone: () => void): FakeWindow {
     },
     isVisible: () => visible,
     async focus() {},
+    workArea: async () => ({ x: 0, y: 0, width: 1280, height: 800 }),
     async setSize() {},
     async close() {
       close();

@@ -79,6 +79,8 @@ export interface ShellTray {
   setTooltip(text: string): void;
   /** `build` is called each time the desktop is about to show the menu. */
   setMenu(build: () => MenuItem[]): void;
+  /** The listener is called when the menu is about to open. */
+  onMenuOpen(listener: () => void): void;
   /** The listener gets the position of the click on the screen, or null when the desktop does not report it. */
   onClick(listener: (at: { x: number; y: number } | null) => void): void;
 }
@@ -88,6 +90,8 @@ export interface WindowOptions {
   width: number;
   height: number;
   resizable?: boolean;
+  /** The user cannot make the window smaller than this. */
+  minSize?: { width: number; height: number };
   /** Shows the window without a frame, above other windows and not in the task bar. */
   popover?: boolean;
   position?: { x: number; y: number };
@@ -98,8 +102,19 @@ export interface WindowOptions {
   content: { page: string; imagesFrom?: string } | { url: string };
 }
 
+/** A part of the screen, in pixels. */
+export interface Rect {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
 export interface ShellWindow {
-  show(): Promise<void>;
+  /** Shows the window and gives it the keyboard focus. */
+  show(place?: Rect): Promise<void>;
+  /** Returns the part of the window's screen that no taskbar covers. */
+  workArea(): Promise<Rect>;
   hide(): Promise<void>;
   isVisible(): boolean;
   focus(): Promise<void>;
@@ -151,7 +166,7 @@ export interface ShellDialogs {
     defaultId?: number;
     cancelId?: number;
   }): Promise<number>;
-  /** Returns the chosen folder, or null. */
+  /** Returns the chosen folder, or null. When the desktop has no folder chooser, the user is told so. */
   pickFolder(options: { title: string; startIn: string }): Promise<string | null>;
 }
 
@@ -221,6 +236,7 @@ export interface PageWatcher {
 export interface WatchedRequest {
   url: string;
   method: string;
+  /** Some of them are added a moment later, because the browser reports them separately. */
   headers: Record<string, string>;
 }
 

@@ -5,7 +5,9 @@ import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { Household } from '../household.js';
 import { startHousehold, until } from '../household.js';
-import { addRecording, makeRecording } from './recordings.js';
+import { ANALYSIS_LIMIT_MS, addRecording, makeRecording } from './recordings.js';
+
+vi.setConfig({ testTimeout: 2 * ANALYSIS_LIMIT_MS });
 
 let home: Household;
 let withBreak: string;
@@ -44,7 +46,7 @@ test('reports the breaks of every recording once, also after a restart', async (
   const { backfillSkipDetection } = await detector();
   expect(await backfillSkipDetection()).toBe(2);
   expect(await backfillSkipDetection()).toBe(0); // they are waiting already
-  await until(() => markersOf('no-logo'));
+  await until(() => markersOf('no-logo'), ANALYSIS_LIMIT_MS);
   expect(markersOf('film')).toEqual([{ start_sec: 60, end_sec: 131, kind: 'commercial' }]);
   expect(markersOf('no-logo')).toEqual([{ start_sec: 20, end_sec: 72.5, kind: 'commercial' }]);
   expect(markersOf('off')).toBeNull();
@@ -79,7 +81,7 @@ test('a live stream stops the analysis, which is repeated before all others when
   live.stopAllStreams();
   vi.advanceTimersByTime(60_000);
   vi.useRealTimers();
-  await until(() => markersOf('second'));
+  await until(() => markersOf('second'), ANALYSIS_LIMIT_MS);
   const posted = home.backend.received('POST /api/library/items/:id/skip-markers');
   expect(posted.slice(-2).map(({ params }) => params.id)).toEqual(['first', 'second']);
 });

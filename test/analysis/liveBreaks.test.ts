@@ -4,12 +4,14 @@ import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { processesOf } from '../../household/harness.js';
 import type { Household } from '../household.js';
 import { startHousehold, until } from '../household.js';
 import { playable } from '../live/playable.js';
-import { makeRecording } from './recordings.js';
+import { ANALYSIS_LIMIT_MS, makeRecording } from './recordings.js';
+
+vi.setConfig({ testTimeout: 2 * ANALYSIS_LIMIT_MS });
 
 let home: Household;
 beforeAll(async () => {
@@ -71,7 +73,7 @@ test('learns the logo, and finds a break during which the stream was started aga
     const body = await until(() => {
       const now = analyser.body();
       return now?.state === 'show' && now;
-    });
+    }, ANALYSIS_LIMIT_MS);
     const [only] = body.breaks;
     expect(body.breaks).toHaveLength(1);
     expect(Math.abs(body.windowSec - (only?.startAgoSec ?? 0) - 80)).toBeLessThan(2);

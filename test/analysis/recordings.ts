@@ -7,12 +7,15 @@ import type { Stretch } from '../../household/tuner/station.js';
 import { makeStation } from '../../household/tuner/station.js';
 import type { Household } from '../household.js';
 
+/** Analyses run at a low priority, so they take long while other tests run. */
+export const ANALYSIS_LIMIT_MS = 100_000;
+
 const CODECS = '-c:v libx264 -preset ultrafast -g 20 -c:a aac -f mpegts'.split(' ');
 
 /** Makes a recording and returns its path. The agent does not know it yet. */
-export async function makeRecording(plan: readonly Stretch[]): Promise<string> {
+export async function makeRecording(plan: readonly Stretch[], options: string[] = []): Promise<string> {
   const path = join(mkdtempSync(join(tmpdir(), 'station-')), 'recording.ts');
-  await makeStation(path, plan, CODECS);
+  await makeStation(path, plan, [...options, ...CODECS]);
   return path;
 }
 

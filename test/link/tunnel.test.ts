@@ -126,10 +126,9 @@ test('closes the connection at a sign-out, and reconnects after the next sign-in
   const { socket } = await home.connectTunnel();
   await auth.clearToken();
   tunnel.disconnectAccount();
-  await until(() => socket.readyState === socket.CLOSED);
-  await waits(10);
+  await until(() => socket.readyState === socket.CLOSED && phase() === 'signedOut');
   await backend.session.signIn(desktop.keychain);
-  vi.advanceTimersByTime(10_000);
+  tunnel.resumeTunnelAfterAuth();
   await until(() => phase() === 'connected');
   expect(dials()).toHaveLength(2);
 });

@@ -71,3 +71,16 @@ test('counts a tuner that this agent uses for live TV as free', async () => {
   streamer.stopAllStreams();
   expect(warned()).toEqual(['NO_TUNER_AVAILABLE']);
 });
+
+test('warns of busy tuners only if the recordings that use them do not end in time', async () => {
+  const { isTunerAvailable } = await import('../../src/services/tuners/deviceClient.js');
+  for (const title of ['One', 'Two', 'Three']) await home.record({ title }, 3000);
+  await vi.waitFor(async () => expect(await isTunerAvailable()).toBe(false));
+  await check({});
+  expect(warned()).toEqual(['NO_TUNER_AVAILABLE']);
+  await home.freeTuners();
+  for (const title of ['One', 'Two', 'Three']) await home.record({ title }, 320);
+  await vi.waitFor(async () => expect(await isTunerAvailable()).toBe(false));
+  await check({});
+  expect(warned()).toHaveLength(1);
+});

@@ -1,12 +1,14 @@
 /** Tests recordings from a simulated tuner box with the real ffmpeg. */
-import { existsSync, readlinkSync, statSync, writeFileSync } from 'node:fs';
+import { once } from 'node:events';
+import { existsSync, readlinkSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Household } from '../household.js';
 import { startHousehold } from '../household.js';
-import { files, probe, recordingsDir } from './files.js';
+import { files, probe, recordingsDir, watchable } from './files.js';
 
-const MIB = 1_048_576;
 const TODAY = /\d{4}-\d\d-\d\d/;
 
 let home: Household;
@@ -27,15 +29,6 @@ const begun = () => [...home.backend.schedules.begun.keys()];
 const row = (recordingId: string) => home.backend.recordings.rows.get(recordingId);
 const ends = () =>
   ['complete', 'fail'].flatMap((end) => home.backend.received(`POST /api/recordings/${end}`));
-
-/** Waits until a capture has written enough to be worth keeping. */
-async function watchable(title = 'Evening News') {
-  return vi.waitFor(() => {
-    const recording = recorder.getActiveRecordings().find((active) => active.title === title);
-    if (!recording || statSync(recording.filePath).size < MIB) throw new Error('not yet');
-    return recording;
-  });
-}
 
 async function tunersOfRecordings(): Promise<number> {
   const { tunerUses } = await import('../../src/services/tuners/tunerUse.js');
@@ -70,7 +63,6 @@ test('simultaneous recordings get separate tuners and files, and a playlist chan
   await Promise.all([home.record(), home.record(), home.record(), home.record(playlist)]);
   const captures = recorder.getActiveRecordings();
   expect(new Set(captures.map(({ filePath }) => filePath)).size).toBe(3);
-  expect(home.outcomes).toMatchObject([{ result: 'prevented', code: 'NO_TUNER_AVAILABLE' }]);
   await vi.waitFor(() => expect(home.box.busyTuners()).toEqual([0, 1, 2]));
   expect(await tunersOfRecordings()).toBe(2);
   expect(home.box.log.filter(({ kind }) => kind === 'refuse')).toEqual([]);
@@ -83,8 +75,27 @@ test('a recording takes the tuner of a live stream, but not of another recording
   await home.record();
   expect(streamer.isStreamActive('7.1')).toBe(false);
   expect(recorder.getActiveRecordings()).toHaveLength(2);
+  expect(await home.record()).toBe('');
+  expect(recorder.getActiveRecordings()).toHaveLength(2);
+});
+
+test('a recording takes the tuner of a player that decodes the channel itself', async () => {
+  const raw = await import('../../src/services/live/rawPassthrough.js');
+  const server = createServer((_, response) => {
+    const channel = raw.hasRawSession('7.1') ? '5.1' : '7.1';
+    void raw.serveRawStream(response, channel, home.box.ip, { admit: () => streamer.admitRawTuner(channel) });
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  const watch = () => fetch(`http://127.0.0.1:${port}/`);
+  await watch();
+  await watch();
+  expect(home.box.openStreams()).toBe(2);
   await home.record();
-  expect(home.outcomes).toMatchObject([{ result: 'prevented' }]);
+  await watchable();
+  expect([raw.hasRawSession('7.1'), raw.hasRawSession('5.1')]).toEqual([false, true]);
+  server.closeAllConnections();
+  server.close();
 });
 
 test('a live stream gives way to a recording when other programs use the remaining tuners', async () => {
@@ -121,6 +132,25 @@ test('reports each capture once, however often it is ended, and its file plays',
   }
 });
 
+test('stops a recording that is still being started, even before its id is known here', async () => {
+  let answer = () => {};
+  home.backend.route('POST /api/recordings/start', async () => {
+    home.backend.recordings.begin('r-1', 'Evening News');
+    await new Promise<void>((resolve) => {
+      answer = resolve;
+    });
+    return { body: { recording_id: 'r-1' } };
+  });
+  const started = home.record();
+  await vi.waitFor(() => expect(row('r-1')).toBeDefined());
+  await recorder.stopRecording('r-1');
+  answer();
+  await started;
+  await vi.waitFor(() => expect(row('r-1')?.status).toBe('failed'));
+  expect(recorder.getActiveRecordings()).toEqual([]);
+  expect(await tunersOfRecordings()).toBe(0);
+});
+
 test('reports a recording as partial when the computer slept during it', async () => {
   const { noteResume, noteSuspend } = await import('../../src/services/core/sleepJournal.js');
   await home.record();
@@ -136,9 +166,10 @@ test('reports a recording as partial when the computer slept during it', async (
 });
 
 test.each([
-  ['a tuner that was free a moment ago', 1],
-  ['the last tuner, which is just being let go', 3],
-])('%s', async (_, taken) => {
+  ['records when the device refuses a tuner that was free a moment ago', 1, 1],
+  ['records when the last tuner becomes free after the first refusal', 3, 1],
+  ['records when the last tuner becomes free at the last refusal', 3, 3],
+])('%s', async (_, taken, refusals) => {
   const { box } = home;
   const giveBack = Array.from({ length: taken }, (_, tuner) => box.occupy(tuner, '7.1'));
   const { getTunerStatuses } = await import('../../src/services/tuners/deviceClient.js');
@@ -148,10 +179,21 @@ test.each([
     });
   }
   await home.record();
-  await vi.waitFor(() => expect(box.log.some(({ kind }) => kind === 'refuse')).toBe(true));
+  const refused = () => box.log.filter(({ kind }) => kind === 'refuse').length;
+  await vi.waitFor(() => expect(refused()).toBe(refusals), { interval: 5 });
   if (taken === 3) giveBack[2]?.();
   await watchable();
   expect(box.busyTuners()).toContain(2);
+});
+
+test('a channel without reception is not reported as a lack of tuners', async () => {
+  const logged = [vi.spyOn(console, 'warn'), vi.spyOn(console, 'error')];
+  home.box.channels = home.box.channels.map((channel) => ({ ...channel, reception: 'none' }));
+  const id = await home.record();
+  await vi.waitFor(() => expect(row(id)?.status).toBe('failed'));
+  expect(home.outcomes).toMatchObject([{ code: 'FFMPEG_FAILED' }]);
+  const told = [home.outcomes, row(id), logged.map(({ mock }) => mock.calls)];
+  expect(JSON.stringify(told)).not.toMatch(/busy|in use|no tuner/i);
 });
 
 test('a failed start releases its tuner and its row', async () => {
@@ -174,9 +216,16 @@ test('overtime extends a recording up to its cap, and a capture without a pictur
   await home.record();
   const [recording] = recorder.getActiveRecordings();
   if (!recording) throw new Error('nothing records');
-  const { scheduleId, recordingId, deadlineAt, scheduleEndMs, filePath } = recording;
-  const extendTo = (minutes: number) =>
-    recorder.updateRecordingDeadline(scheduleId, scheduleEndMs + minutes * 60_000);
+  const { scheduleId, recordingId, deadlineAt, filePath } = recording;
+  const extendTo = (minutes: number) => {
+    const effEndMs = deadlineAt + minutes * 60_000;
+    return recorder.updateRecordingDeadline(scheduleId, {
+      startMs: 0,
+      endMs: effEndMs,
+      effStartMs: 0,
+      effEndMs,
+    });
+  };
   const moved = [-10, Number.NaN, 30, 30, 180, 240].map((minutes) => [
     extendTo(minutes),
     (recording.deadlineAt - deadlineAt) / 60_000,

@@ -63,7 +63,8 @@ const noon = Date.parse('2026-03-14T12:00:00Z');
 const idle: ScheduleFacts = {
   isCompleted: false,
   isActive: false,
-  hasUnreportedEnd: false,
+  hardCapAt: noon + 2 * MIN,
+  wasRecordedHere: false,
   isLeftToAnother: false,
   isArmed: false,
 };
@@ -76,6 +77,14 @@ const steps: [string, startMs: number, endMs: number, Partial<ScheduleFacts>, st
   ['begun, its timer late', noon, noon + 1, { isArmed: true }, 'catchUp'],
   ['begun and recording', noon, noon + 1, { isActive: true }, 'extend'],
   [
+    'moved to a later time while it is being recorded',
+    noon + MIN,
+    noon + 3 * MIN,
+    { isActive: true },
+    'extend',
+  ],
+  ['moved past the cap of its recording', noon + 2 * MIN, noon + 3 * MIN, { isActive: true }, 'arm'],
+  [
     'begun, taken by another agent, which may give it back',
     noon,
     noon + 1,
@@ -87,12 +96,12 @@ const steps: [string, startMs: number, endMs: number, Partial<ScheduleFacts>, st
   ['over, its timer late', noon - MIN, noon, { isArmed: true }, 'miss'],
   ['over and recorded', noon - MIN, noon, { isCompleted: true }, 'leave'],
   ['over and still recording', noon - MIN, noon, { isActive: true }, 'leave'],
-  ['over, its report still to be heard', noon - MIN, noon, { hasUnreportedEnd: true }, 'leave'],
-  ['on, cut off by a crash that is still to be told', noon, noon + 1, { hasUnreportedEnd: true }, 'catchUp'],
+  ['over, its report still to be heard', noon - MIN, noon, { wasRecordedHere: true }, 'leave'],
+  ['on, cut off by a crash that is still to be told', noon, noon + 1, { wasRecordedHere: true }, 'catchUp'],
   ['over, recorded by another agent', noon - MIN, noon, { isLeftToAnother: true }, 'leave'],
 ];
 test.each(steps)(
-  'decides the next step for decides the next step for a programme that is %s',
+  'decides the next step for a programme that is %s',
   (_, effStartMs, effEndMs, facts, step) => {
     const window = { startMs: effStartMs, endMs: effEndMs, effStartMs, effEndMs };
     expect(nextStep(window, noon, { ...idle, ...facts })).toBe(step);

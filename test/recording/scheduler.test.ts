@@ -1,7 +1,9 @@
 /** Tests the scheduler with real captures on a clock that jumps, as it does when a computer sleeps. */
+import { readdirSync } from 'node:fs';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Household } from '../household.js';
 import { startHousehold } from '../household.js';
+import { recordingsDir, watchable } from './files.js';
 
 const MIN = 60_000;
 
@@ -28,6 +30,8 @@ async function nextPoll(): Promise<void> {
     expect(scheduler.getLastPollAt()).toBeGreaterThan(Date.now() - MIN / 2);
   });
 }
+
+const rows = () => [...home.backend.recordings.rows.values()].map(({ status }) => status);
 
 async function start(): Promise<void> {
   scheduler.startScheduler();
@@ -69,36 +73,167 @@ test('starts a programme on time when the computer wakes shortly before it', asy
   await vi.waitFor(() => expect(recorder.getActiveRecordings()).toHaveLength(1));
 });
 
+test.each(['while the film runs', 'after its end'])(
+  'records a film during an outage of the backend, and reports it once when the backend is back %s',
+  async (back) => {
+    const film = home.backend.schedules.add(60, 6000, { channel_number: '2.1' });
+    home.backend.schedules.startOptions.set(film.id, { commercial_detection: false });
+    await start();
+    home.backend.setFault('*', back === 'after its end' ? 'down' : { status: 502 });
+    vi.advanceTimersByTime(MIN);
+    const recording = await watchable(film.title);
+    expect(recording.recordingId).toBe(film.id);
+    const endFilm = () => {
+      vi.setSystemTime(Date.parse(film.end_time));
+      vi.advanceTimersByTime(5000);
+      expect(recorder.getActiveRecordings()).toEqual([]);
+    };
+    if (back === 'after its end') endFilm();
+    home.backend.setFault('*', null);
+    await nextPoll();
+    const [row] = await vi.waitUntil(() => {
+      const rows = [...home.backend.recordings.rows.values()];
+      return rows.length > 0 && rows;
+    });
+    if (back !== 'after its end') {
+      await vi.waitFor(() => expect(recording.recordingId).toBe(row?.id));
+      endFilm();
+    }
+    await vi.waitFor(() => expect(row?.status).toBe('completed'));
+    await vi.waitFor(() =>
+      expect(home.outcomes).toMatchObject([{ result: 'completed', recordingId: row?.id }]),
+    );
+    expect(rows()).toEqual(['completed']);
+    const links = readdirSync(recordingsDir()).filter((name) => name.endsWith('.ts'));
+    expect(links).toEqual([`${row?.id}.ts`]);
+    const { isCommercialDetectionOff } = await import('../../src/services/recording/recordingOptions.js');
+    expect(isCommercialDetectionOff(row?.id)).toBe(true);
+  },
+);
+
+test('records a film to its end when the guide or the user changes its times before it or while it runs', async () => {
+  const film = home.backend.schedules.add(300, 6000, { channel_number: '2.1' });
+  const move = (minutes: number, more = {}) => {
+    const later = (time: string) => new Date(Date.parse(time) + minutes * MIN).toISOString();
+    Object.assign(film, { start_time: later(film.start_time), end_time: later(film.end_time), ...more });
+  };
+  const deadline = () => recorder.getActiveRecordings()[0]?.deadlineAt ?? 0;
+  const endsOnTime = (paddingMin: number) =>
+    expect(Math.abs(deadline() - Date.parse(film.end_time) - paddingMin * MIN)).toBeLessThan(1000);
+  await start();
+  move(60, { end_padding_min: 5 });
+  await nextPoll();
+  vi.advanceTimersByTime(30 * MIN);
+  expect(home.backend.received('POST /api/recordings/start')).toEqual([]);
+  home.backend.setFault('GET /api/recordings/pending', { body: '<h1>Back soon</h1>' });
+  vi.advanceTimersByTime(35 * MIN);
+  await vi.waitFor(() => expect(recorder.getActiveRecordings()).toHaveLength(1));
+  endsOnTime(5);
+
+  home.backend.setFault('GET /api/recordings/pending', null);
+  move(0, { end_padding_min: 45 });
+  await nextPoll();
+  endsOnTime(45);
+  move(60); // the new start lies ahead
+  await nextPoll();
+  endsOnTime(45);
+  expect(home.backend.schedules.begun.size).toBe(1);
+});
+
+test.each([0, 2])(
+  'two recordings that end give their tuners to the next two, with %i minutes of padding',
+  async (padding) => {
+    home.box.occupy(2, '7.1'); // leaves a box with two tuners
+    const row = { channel_number: '2.1', start_padding_min: padding, end_padding_min: padding };
+    for (const title of ['First', 'Second']) home.backend.schedules.add(0, 600, { ...row, title });
+    for (const title of ['Third', 'Fourth']) home.backend.schedules.add(600, 1200, { ...row, title });
+    const nine = Date.now() + 10 * MIN;
+    const wait = (minutes: number) => {
+      vi.setSystemTime(nine + minutes * MIN);
+      vi.advanceTimersByTime(5000);
+    };
+    await start();
+    await Promise.all([watchable('First'), watchable('Second')]);
+    if (padding > 0) {
+      wait(-padding);
+      await nextPoll(); // finds no tuner, but the earlier recordings are about to end
+    }
+    wait(padding);
+    await Promise.all([watchable('Third'), watchable('Fourth')]);
+    expect(home.outcomes.map(({ result }) => result)).toEqual(['completed', 'completed']);
+    expect(home.backend.received('POST /api/recordings/fail')).toEqual([]);
+    expect(rows()).toEqual(['completed', 'completed', 'recording', 'recording']);
+  },
+);
+
 test('reports a programme as missed because no tuner became free', async () => {
   home.backend.schedules.add(0, 50, { channel_number: '2.1' });
   await Promise.all([home.record(), home.record()]);
   await start();
-  await vi.waitFor(() => expect(home.outcomes).toMatchObject([{ result: 'prevented' }]));
   await nextPoll();
   expect(scheduler.getMissedSchedules()).toMatchObject([{ reasonCode: 'NO_TUNER_AVAILABLE' }]);
 });
 
-test('starts a programme as soon as another program frees a tuner', async () => {
-  const giveBack = [0, 1, 2].map((tuner) => home.box.occupy(tuner, '5.1'));
+/** Keeps all tuners busy with other programs, and waits until a recording has been refused. */
+async function refuseRecording(): Promise<() => void> {
+  const [giveBack] = [0, 1, 2].map((tuner) => home.box.occupy(tuner, '5.1'));
   home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
   await start();
-  await vi.waitFor(() => expect(home.outcomes).toMatchObject([{ code: 'NO_TUNER_AVAILABLE' }]));
-  await vi.waitFor(() => expect(home.backend.received('POST /api/recordings/fail')).toHaveLength(1));
-  giveBack[0]?.();
+  await vi.waitFor(() => expect(recorder.getActiveRecordings()).toHaveLength(1));
+  await vi.waitFor(() => expect(recorder.getActiveRecordings()).toEqual([]));
+  return giveBack ?? (() => {});
+}
+
+test('a recording that finds a tuner at the next poll continues as if it had not been refused', async () => {
+  const giveBack = await refuseRecording();
+  giveBack();
   await nextPoll();
   await vi.waitFor(() => expect(home.box.openStreams()).toBe(1));
-  expect(home.outcomes).toHaveLength(1);
+  expect([home.outcomes, rows()]).toEqual([[], ['recording']]);
 });
 
-test('starts a programme when its unreachable tuner device is back', async () => {
+test('a recording that was stopped while it waited for a tuner does not begin', async () => {
+  const giveBack = await refuseRecording();
+  const [id = ''] = home.backend.recordings.rows.keys();
+  await recorder.stopRecording(id);
+  giveBack();
+  await nextPoll();
+  await nextPoll();
+  expect([home.box.openStreams(), rows()]).toEqual([0, ['failed']]);
+});
+
+test('a refused recording is reported once when the next poll finds no tuner either, and still begins later', async () => {
+  const giveBack = await refuseRecording();
+  await nextPoll();
+  await vi.waitFor(() => expect(rows()).toEqual(['failed']));
+  await nextPoll();
+  await nextPoll();
+  giveBack();
+  await vi.waitFor(async () => {
+    await nextPoll();
+    expect(home.box.openStreams()).toBe(1);
+  });
+  expect(home.outcomes).toMatchObject([{ result: 'prevented', code: 'NO_TUNER_AVAILABLE' }]);
+  expect(rows()).toEqual(['failed', 'recording']);
+});
+
+test('waits for an unreachable tuner device without reporting a failure, and reports a miss at the end', async () => {
   await home.box.powerOff();
   home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
+  home.backend.schedules.add(0, 90, { title: 'Over too soon', channel_number: '2.2' });
   await start();
-  await vi.waitFor(() => expect(home.outcomes).toMatchObject([{ code: 'FFMPEG_FAILED' }]));
-  await vi.waitFor(() => expect(home.backend.received('POST /api/recordings/fail')).toHaveLength(1));
+  await nextPoll();
+  await nextPoll();
+  expect(scheduler.getMissedSchedules()).toMatchObject([{ reasonCode: 'DEVICE_UNREACHABLE' }]);
   await home.box.powerOn();
   await nextPoll();
   await vi.waitFor(() => expect(home.box.openStreams()).toBe(1));
+  expect([home.outcomes, rows()]).toEqual([[], ['recording']]);
+  const { getInbox } = await import('../../src/services/notifications/inbox.js');
+  expect(getInbox().map(({ title }) => title)).toEqual([
+    'KORVA missed “Over too soon”',
+    'KORVA can’t find your HDHomeRun tuner',
+  ]);
 });
 
 test('sets and cancels timers with the list, keeps them during an outage, and does not start a recording weeks early', async () => {

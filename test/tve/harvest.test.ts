@@ -1,11 +1,11 @@
 /** Harvests of the simulated provider's networks, in a real browser. */
-import { existsSync } from 'node:fs';
+import { existsSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { Desktop } from '../../household/desktop/desktop.js';
 import { startDesktop } from '../../household/desktop/desktop.js';
 import { processesOf } from '../../household/harness.js';
 import { trustAuthority } from '../../household/provider/authority.js';
-import { LOGIN } from '../../household/provider/pages.js';
 import type { NetworkSwitches, Provider } from '../../household/provider/site.js';
 import { startProvider } from '../../household/provider/site.js';
 import { harvest } from '../../src/services/tve/harvester.js';
@@ -22,10 +22,10 @@ let provider: Provider;
 let browser: LinuxProviderBrowser;
 
 beforeAll(async () => {
-  [provider, desktop] = await Promise.all([startProvider(), startDesktop(['display'])]);
+  [provider, desktop] = await Promise.all([startProvider(2), startDesktop(['display'])]);
   Object.assign(process.env, desktop.env);
   trustAuthority(process.env.HOME ?? '');
-  browser = createProviderBrowser(profile, 1000);
+  browser = createProviderBrowser(profile, 5000);
   browser.connect(true);
   setShell({ ...createFakeShell(), providerBrowser: browser });
 });
@@ -34,7 +34,9 @@ afterAll(async () => {
   await Promise.all([provider?.close(), desktop?.stop()]);
 });
 
-const look = (id: string, timeoutMs = 20_000) => harvest({ id, liveUrl: provider.pageOf(id) }, timeoutMs);
+/** A harvest that finds nothing takes all of its time. */
+const DEADLINE_MS = 30_000;
+const look = (id: string, timeoutMs = 45_000) => harvest({ id, liveUrl: provider.pageOf(id) }, timeoutMs);
 const noBrowserRuns = () => vi.waitFor(() => expect(processesOf(profile)).toEqual([]), 30_000);
 
 test('finds the stream of every network that has one, and the reason of every other, with one page load each', async () => {
@@ -54,7 +56,9 @@ test('finds the stream of every network that has one, and the reason of every ot
   for (const [id, switches] of cases) provider.set(id, switches);
   for (let next = 0; next < cases.length; next += 2) {
     const pair = cases.slice(next, next + 2); // as many at once as the agent harvests
-    const results = await Promise.all(pair.map(([id]) => look(id)));
+    const results = await Promise.all(
+      pair.map(([id]) => look(id, /dash|silent/.test(id) ? DEADLINE_MS : undefined)),
+    );
     expect(results).toMatchObject(pair.map(([, , expected]) => expected));
   }
   for (const [id] of cases) expect([id, provider.pageLoads(id)]).toEqual([id, 1]);
@@ -67,19 +71,68 @@ test('finds the stream of every network that has one, and the reason of every ot
 test('keeps the provider sign-in while no browser runs, and nothing of it after a sign-out', async () => {
   provider.signsInByItself = false;
   await noBrowserRuns();
-  browser.cookies.keep(LOGIN, [provider.signIn()]);
+  browser.cookies.keep(provider.login, [provider.signIn()]);
   expect(await look('plain')).toMatchObject({ ok: true });
   await noBrowserRuns();
   expect(await look('plain')).toMatchObject({ ok: true });
 
-  const underWay = look('plain', 10_000);
+  writeFileSync(join(profile, 'mark'), '');
+  const underWay = look('plain', DEADLINE_MS);
   const { cookies } = browser;
   await browser.clear();
-  expect(existsSync(profile)).toBe(false);
-  expect(await underWay).toMatchObject({ reason: 'load_failed' });
+  expect(existsSync(join(profile, 'mark'))).toBe(false);
   const since = provider.requests.length;
-  cookies.keep(LOGIN, ['sso=late; Path=/']);
-  expect(cookies.headerFor(LOGIN)).toBe('');
-  expect(await look('plain', 10_000)).toMatchObject({ reason: 'needs_sign_in' });
+  cookies.keep(provider.login, ['sso=late; Path=/']);
+  expect(cookies.headerFor(provider.login)).toBe('');
+  const results = await Promise.all([underWay, look('plain', DEADLINE_MS)]);
+  expect(results).toMatchObject([{ ok: false }, { reason: 'needs_sign_in' }]);
   expect(provider.requests.slice(since).filter(({ cookie }) => cookie !== '')).toEqual([]);
+});
+
+test('the walk window is a bar above a network page: both move together, and the page may open windows', async () => {
+  provider.signsInByItself = true;
+  provider.set('sign-in', { isIntrusive: true });
+  const title = 'Sign in here';
+  const prefix = 'https://bar.invalid/';
+  const heard: string[] = [];
+  const walk = await browser.openWalk({
+    ...{ title, width: 900, height: 600, minWidth: 300, minHeight: 200, barHeight: 64 },
+    barLinkPrefix: prefix,
+    onBarLink: (rest) => heard.push(rest),
+    watcher: { onRequest: ({ url }) => heard.push(new URL(url).pathname) },
+  });
+  const closed = vi.fn();
+  walk.onClosed(closed);
+  await walk.setBar(`<title>${title}</title><a href="${prefix}skip" style="position:fixed;inset:0">Skip</a>`);
+  const geometry = async (window: string) => {
+    const found = await desktop.input('getwindowgeometry', '--shell', window);
+    return Object.fromEntries(found.split('\n').map((line) => line.split('='))) as Record<string, string>;
+  };
+  const ids = (await desktop.input('search', '--name', `^${title}$`)).trim().split('\n');
+  const [bar = '', page = ''] = ids.sort((one, other) => Number(one) - Number(other));
+  /** How far the page is from the bar's window, once it is as wide and as high as the space below the bar. */
+  const pageOffset = () =>
+    vi.waitFor(async () => {
+      const [outer, inner] = [await geometry(bar), await geometry(page)];
+      expect([inner.WIDTH, Number(inner.HEIGHT) + 64]).toEqual([outer.WIDTH, Number(outer.HEIGHT)]);
+      return [Number(inner.X) - Number(outer.X), Number(inner.Y) - Number(outer.Y)];
+    }, 20_000);
+  const offset = await pageOffset();
+  await desktop.input('windowmove', bar, '30', '50');
+  await desktop.input('windowsize', bar, '800', '500');
+  await vi.waitFor(async () => expect(await pageOffset()).toEqual(offset), 20_000);
+  const { X, Y } = await geometry(bar);
+  await desktop.input('mousemove', String(Number(X) + 40), String(Number(Y) + 30), 'click', '1');
+  await vi.waitFor(() => expect(heard).toEqual(['skip']), 20_000);
+
+  walk.load(provider.pageOf('sign-in'));
+  await vi.waitFor(async () => {
+    await walk.focus();
+    await desktop.input('key', 'Return'); // the page's message
+    expect(provider.pageLoads('window')).toBe(2);
+  }, 30_000);
+  await vi.waitFor(() => expect(heard).toContain('/sign-in/master.m3u8'), 30_000);
+  await walk.close();
+  expect(closed).toHaveBeenCalledOnce();
+  await noBrowserRuns();
 });

@@ -5,6 +5,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { normalizeSchedule } from '../../src/services/recording/schedule.js';
 import type { HarvestFailureReason, HarvestResult } from '../../src/services/tve/harvestResult.js';
 import type { RelayDeps } from '../../src/services/tve/relay.js';
 import {
@@ -15,6 +16,7 @@ import {
   stopTveRelay,
 } from '../../src/services/tve/relay.js';
 import { sessionUpstreamFetch } from '../../src/services/tve/tveSession.js';
+import { warmTveForSchedule } from '../../src/services/tve/warmSchedule.js';
 import { redact } from '../../src/services/util/redact.js';
 import { createFakeShell } from '../../src/shell/fake.js';
 import { setShell } from '../../src/shell/index.js';
@@ -163,6 +165,24 @@ test('proves a harvest in hand before it calls a network ready', async () => {
   now += HOUR_MS;
   expect(await prepareNetwork('lake')).toEqual({ ok: true });
   expect(harvests).toHaveLength(2);
+});
+
+test('tells minutes before a recording that its network needs a sign-in', async () => {
+  const schedule = normalizeSchedule({ channel_number: '900', source_type: 'tve', stream_url: 'tve:lake' });
+  expect(await warmTveForSchedule({ ...schedule, sourceType: 'ota' })).toBeNull();
+  harvest = async () => failed('needs_sign_in');
+  const message =
+    'Channel 900 needs your TV provider sign-in again. Open TV provider (Beta) on the recorder.';
+  expect(await warmTveForSchedule(schedule)).toEqual({ code: 'TVE_SIGN_IN_REQUIRED', message });
+  harvest = async () => failed('dash_only');
+  now += HOUR_MS;
+  expect(await warmTveForSchedule(schedule)).toEqual({
+    code: 'TVE_UNAVAILABLE',
+    message: "Channel 900 from your TV provider isn't playing: It is dash_only.",
+  });
+  harvest = async () => found();
+  now += 6 * HOUR_MS;
+  expect(await warmTveForSchedule(schedule)).toBeNull();
 });
 
 test('callers share one harvest a network, and no more than two run at once', async () => {

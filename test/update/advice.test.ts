@@ -187,17 +187,17 @@ const SECURITY: AutoDownloadInput = {
   state: { ...STATE, latest: OFFER, minVersion: '2.0' },
   ...{ safeNow: true, canDownloadInApp: true, downloadPhase: 'failed', alreadyStartedFor: '9.9.8' },
 };
-test.each<[string, Partial<AutoDownloadInput>, boolean]>([
-  ['a secure offer', {}, true],
-  ['only the backend flag', { state: { ...SECURITY.state, minVersion: null, securityUpdate: true } }, true],
-  ['no security problem', { state: { ...SECURITY.state, minVersion: '1.2' } }, false],
-  ['no offer', { state: { ...SECURITY.state, latest: null } }, false],
-  ['an offer that is not secure itself', { state: { ...SECURITY.state, minVersion: '10' } }, false],
-  ['a busy household', { safeNow: false }, false],
-  ['no installer', { canDownloadInApp: false }, false],
-  ['a finished download', { downloadPhase: 'ready' }, false],
-  ['a second try for the same version', { alreadyStartedFor: '9.9.9' }, false],
-])('with %s, a security update is downloaded by itself: %3$s', (_case, change, expected) => {
+test.each<[string, boolean, Partial<AutoDownloadInput>]>([
+  ['a secure offer', true, {}],
+  ['only the backend flag', true, { state: { ...SECURITY.state, minVersion: null, securityUpdate: true } }],
+  ['no security problem', false, { state: { ...SECURITY.state, minVersion: '1.2' } }],
+  ['no offer', false, { state: { ...SECURITY.state, latest: null } }],
+  ['an offer that is not secure itself', false, { state: { ...SECURITY.state, minVersion: '10' } }],
+  ['a busy household', false, { safeNow: false }],
+  ['no installer', false, { canDownloadInApp: false }],
+  ['a finished download', false, { downloadPhase: 'ready' }],
+  ['a second try for the same version', false, { alreadyStartedFor: '9.9.9' }],
+])('with %s, a security update is downloaded by itself: %s', (_case, expected, change) => {
   expect(shouldAutoDownloadSecurityUpdate({ ...SECURITY, ...change })).toBe(expected);
 });
 

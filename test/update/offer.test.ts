@@ -31,7 +31,7 @@ async function beat(): Promise<void> {
 /** Returns the rows of the tray's menu about the offer. */
 async function rows() {
   const { updateRows } = await import('../../src/services/desktop/updateMenu.js');
-  return updateRows(() => {}).flatMap((item) => ('label' in item ? [item] : []));
+  return updateRows().flatMap((item) => ('label' in item ? [item] : []));
 }
 const labels = async () => (await rows()).map(({ label }) => label);
 
@@ -69,6 +69,11 @@ test('advises against an update while somebody watches or a recording runs', asy
     await home.freeTuners();
     expect(await labels()).toHaveLength(2);
   }
+  const { startComposite, stopComposite } = await import('../../src/services/multiview/compositor.js');
+  startComposite('2sym', ['5.1', '7.1']);
+  expect(await labels()).toEqual(watched);
+  stopComposite('seen');
+  await home.freeTuners();
   await home.record({ title: 'News' });
   const [headline, reason, action] = await labels();
   expect(headline).toMatch(/^Version 9.9.9 is available — safe to install after \d+:\d\d/);

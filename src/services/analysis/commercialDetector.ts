@@ -10,9 +10,12 @@ import { isCommercialDetectionOff } from '../recording/recordingOptions.js';
 import { recordChannelLoudness } from '../tuners/channelLoudness.js';
 import { asRecord, errorText } from '../util/records.js';
 import { createStateFile } from '../util/stateFile.js';
+import { warmFrame } from './episodeFrames.js';
 import { whenHouseIsQuiet } from './houseBusy.js';
+import { noteItemMarkers } from './itemFacts.js';
 import { listedItems, recordingFile } from './listedItems.js';
 import { AnalysisPreempted, analyzeFile } from './recordingAnalysis.js';
+import { nudgeSegmentDetection } from './segmentDetector.js';
 
 interface SkipJob {
   itemId: string;
@@ -96,6 +99,8 @@ export async function backfillSkipDetection(): Promise<number> {
 
   async function takeUp(item: LibraryItemRow): Promise<void> {
     const file = await recordingFile(recordingsDir, item);
+    noteItemMarkers(item.id, item);
+    if (file !== null) warmFrame(item.id, file);
     if (isCommercialDetectionOff(item.recording_id) || item.save_as?.commercial_detection === false) {
       counts.off += 1;
       return;
@@ -152,4 +157,7 @@ async function analyzeAndReport({ itemId, filePath, durationSec, channel }: Skip
     return;
   }
   journal.save(journal.load().set(itemId, MARKER_RULE_VERSION));
+  noteItemMarkers(itemId, { skip_markers: markers, channel_number: channel ?? undefined });
+  warmFrame(itemId, filePath);
+  nudgeSegmentDetection();
 }

@@ -9,7 +9,12 @@ import { noteLocalStreamTokenAccount } from '../core/userConfig.js';
 import { notifyDeviceUnreachable, notifyOffline } from '../notifications/raisers.js';
 import { standbyLabel } from '../recording/deviceClaim.js';
 import { getActiveRecordings } from '../recording/recorder.js';
-import { getPrimaryDevice, getTunerStatuses, isDeviceReachable } from '../tuners/deviceClient.js';
+import {
+  acceptsStreams,
+  getPrimaryDevice,
+  getTunerStatuses,
+  isDeviceReachable,
+} from '../tuners/deviceClient.js';
 import { followPrimaryDevice } from '../tuners/discovery.js';
 import { getBuildIdentity, warnIfStale } from '../update/buildIdentity.js';
 import { errorText, isRecord } from '../util/records.js';
@@ -113,11 +118,17 @@ async function report(disk: DiskInfo): Promise<boolean> {
   return true;
 }
 
-/** Ends the alarm about an unreachable tuner only if the primary device answers, because recordings use that one. */
+/**
+ * Ends the alarm about an unreachable tuner only if the primary device can stream again, because recordings use that
+ * one.
+ */
 async function checkPrimaryDevice(): Promise<void> {
   const device = getPrimaryDevice();
   if (device === null) return;
-  if (await isDeviceReachable(device)) return notifyDeviceUnreachable(false);
+  if (await isDeviceReachable(device)) {
+    if (await acceptsStreams(device)) notifyDeviceUnreachable(false);
+    return;
+  }
   followPrimaryDevice().catch((error: unknown) =>
     console.error('[heartbeat] the lost tuner could not be looked for', error),
   );

@@ -30,7 +30,7 @@ const WHICH_TIMEOUT_MS = 5000;
  * The packaged application's code is in this archive. Programs cannot run from it; they are in the folder
  * beside it.
  */
-const APP_ARCHIVE = 'app.archive';
+export const APP_ARCHIVE = 'app.archive';
 const IN_ARCHIVE = /(?<=^|[\\/])app\.archive(?![.\w])/;
 
 let ffmpegBin: string | null = null;

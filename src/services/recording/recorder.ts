@@ -3,6 +3,7 @@
  * exports what the modules in `recorder/` do.
  */
 
+export { repeatUnansweredStarts } from './recorder/backendEvents.js';
 export { updateRecordingDeadline } from './recorder/deadline.js';
 export type { ImportContext } from './recorder/ending.js';
 export {
@@ -20,3 +21,4 @@ export {
   onOutcome,
   wasLeftToAnotherAgent,
 } from './recorder/state.js';
+export { isTunerExpected } from './recorder/tunerSlot.js';

@@ -8,18 +8,20 @@ import { getApiClient } from '../../session/api.js';
 import { failureMessage } from '../../session/http.js';
 import { missReasonCodeFor } from '../core/sleepJournal.js';
 import { resolveStreamUrl } from '../live/streamSource.js';
-import { notifyMissed } from '../notifications/raisers.js';
+import { notifyDeviceUnreachable, notifyMissed } from '../notifications/raisers.js';
+import { onTunerFreed } from '../tuners/tunerUse.js';
 import type { ClockTimer } from '../util/clockTimer.js';
 import { setClockTimer } from '../util/clockTimer.js';
 import { asRecord } from '../util/records.js';
-import { hasUnreportedEnd } from './captureNotes.js';
-import type { OutcomeCode } from './outcome.js';
+import { notedCaptures, wasRecordedHere } from './captureNotes.js';
 import { willBeRetried } from './outcome.js';
+import { drainPendingCompletions } from './pendingCompletions.js';
 import {
   getActiveRecordings,
   isStartingOrRecording,
   on,
   onOutcome,
+  repeatUnansweredStarts,
   startRecording,
   updateRecordingDeadline,
   wasLeftToAnotherAgent,
@@ -57,37 +59,49 @@ const MISSED_LOOKBACK_MS = 7 * 24 * 60 * 60 * 1000;
 
 const preFlightTimers: Timers = new Map();
 const recordingTimers: Timers = new Map();
+/** The schedules for which the timers were set, as JSON. */
+const armedAs = new Map<string, string>();
 /** The schedules that were recorded in this run, however that ended. They are not started again. */
 const completedScheduleIds = new Set<string>();
-const recordingToSchedule = new Map<string, string>();
-/** The reason for the recorder's last refusal of each schedule. */
-const refusals = new Map<string, OutcomeCode>();
+/** Why each schedule could not be recorded the last time. */
+const refusals = new Map<string, string>();
 const missedSchedules = new Map<string, { schedule: Schedule; endedAtMs: number }>();
 let lastPolledSchedules: Schedule[] = [];
 let lastPollAt: number | null = null;
 let pollTimer: NodeJS.Timeout | null = null;
+/** True when the last poll got no answer. The reports of that time may still be in the journal. */
+let isBackendAway = false;
 
-on('start', (recordingId) => {
-  const recording = getActiveRecordings().find((active) => active.recordingId === recordingId);
-  if (recording) recordingToSchedule.set(recordingId, recording.scheduleId);
-});
 on('stop', (recordingId) => {
-  const scheduleId = recordingToSchedule.get(recordingId);
+  const scheduleId = notedCaptures().get(recordingId)?.scheduleId;
   if (scheduleId === undefined) return;
   completedScheduleIds.add(scheduleId);
-  recordingToSchedule.delete(recordingId);
   console.log(`[scheduler] Schedule ${scheduleId} marked completed — won't re-record`);
 });
 onOutcome((outcome) => {
-  if (!willBeRetried(outcome)) return;
-  const { scheduleId, code } = outcome;
-  completedScheduleIds.delete(scheduleId);
-  if (code !== undefined) refusals.set(scheduleId, code);
+  if (willBeRetried(outcome)) tryAgain(outcome.scheduleId, outcome.code);
 });
+on('refused', ({ scheduleId, code }) => {
+  tryAgain(scheduleId, code);
+  if (code === 'DEVICE_UNREACHABLE') notifyDeviceUnreachable(true);
+});
+onTunerFreed(() => {
+  for (const schedule of lastPolledSchedules)
+    if (refusals.get(schedule.id) === 'NO_TUNER_AVAILABLE') scheduleItem(schedule);
+});
+
+/**
+ * Reads the list for `startScheduler`. Called before the recordings that a crash cut off are reported: the backend may
+ * list them no longer then, and the rest of their programmes would be lost.
+ */
+export async function readSchedules(): Promise<void> {
+  lastPolledSchedules = (await fetchSchedules()) ?? lastPolledSchedules;
+}
 
 export function startScheduler(): void {
   if (pollTimer !== null) return;
   pollTimer = setInterval(() => void poll(), config.schedulerPollIntervalMs).unref();
+  for (const schedule of lastPolledSchedules) scheduleItem(schedule);
   void poll();
   console.log(`[scheduler] Started (polling every ${config.schedulerPollIntervalMs / 1000} s)`);
 }
@@ -101,9 +115,8 @@ export function pollScheduleNow(): void {
 export function stopScheduler(): void {
   if (pollTimer !== null) clearInterval(pollTimer);
   pollTimer = null;
-  for (const timers of [preFlightTimers, recordingTimers]) cancelTimers(timers, () => true);
+  disarm(() => true);
   completedScheduleIds.clear();
-  recordingToSchedule.clear();
   refusals.clear();
   missedSchedules.clear();
   forgetPreflightFailures();
@@ -142,33 +155,54 @@ export function getLastPollAt(): number | null {
 }
 
 async function poll(): Promise<void> {
-  let rows: unknown[];
-  try {
-    const { data } = await getApiClient().get('/api/recordings/pending');
-    const { schedules, data: listed } = asRecord(data);
-    rows = [data, schedules, listed].find((value) => Array.isArray(value)) ?? [];
-  } catch (error) {
-    console.error(`[scheduler] Poll failed — ${failureMessage(error)}`);
-    return;
-  }
+  const schedules = await fetchSchedules();
   if (pollTimer === null) return; // the scheduler was stopped during the request
-  const schedules = rows.map(normalizeSchedule);
-  lastPolledSchedules = schedules;
-  lastPollAt = Date.now();
-  console.log(`[scheduler] Poll: ${schedules.length} schedule(s)`);
-  const listed = new Set(schedules.map(({ id }) => id));
-  for (const timers of [preFlightTimers, recordingTimers]) cancelTimers(timers, (id) => !listed.has(id));
-  for (const schedule of schedules) scheduleItem(schedule);
+  if (schedules !== null && isBackendAway) void drainPendingCompletions();
+  isBackendAway = schedules === null;
+  if (schedules !== null) {
+    lastPolledSchedules = schedules;
+    lastPollAt = Date.now();
+    console.log(`[scheduler] Poll: ${schedules.length} schedule(s)`);
+    const listed = new Set(schedules.map(({ id }) => id));
+    disarm((id) => !listed.has(id));
+  }
+  repeatUnansweredStarts();
+  // Without an answer the last list counts, so that a recording that could not start is tried again.
+  for (const schedule of lastPolledSchedules) scheduleItem(schedule, { isPoll: true });
 }
 
-function scheduleItem(schedule: Schedule): void {
+/** Lets the next poll start the schedule again. */
+function tryAgain(scheduleId: string, code: string | undefined): void {
+  completedScheduleIds.delete(scheduleId);
+  if (code !== undefined) refusals.set(scheduleId, code);
+}
+
+/** Returns null when the backend does not answer. */
+async function fetchSchedules(): Promise<Schedule[] | null> {
+  try {
+    const { data } = await getApiClient().get('/api/recordings/pending');
+    // A proxy's error page is not a list. Treated as an empty one, it would cancel all recordings.
+    if (typeof data !== 'object') throw new Error('something other than the backend answered');
+    const { schedules, data: listed } = asRecord(data);
+    const rows = [data, schedules, listed].find((value) => Array.isArray(value)) ?? [];
+    return rows.map(normalizeSchedule);
+  } catch (error) {
+    console.error(`[scheduler] Poll failed — ${failureMessage(error)}`);
+    return null;
+  }
+}
+
+function scheduleItem(schedule: Schedule, { isPoll = false } = {}): void {
   const { id, title, startTime, endTime } = schedule;
   const window = effectiveWindow(schedule);
   const now = Date.now();
+  const hasChanged = armedAs.has(id) && armedAs.get(id) !== JSON.stringify(schedule);
+  if (hasChanged && !Number.isNaN(window.effStartMs + window.effEndMs)) disarm((armed) => armed === id);
   const step = nextStep(window, now, {
     isCompleted: completedScheduleIds.has(id),
     isActive: isStartingOrRecording(id),
-    hasUnreportedEnd: hasUnreportedEnd(id),
+    hardCapAt: getActiveRecordings().find(({ scheduleId }) => scheduleId === id)?.hardCapAt ?? Infinity,
+    wasRecordedHere: wasRecordedHere(id),
     isLeftToAnother: wasLeftToAnotherAgent(id),
     isArmed: recordingTimers.has(id),
   });
@@ -184,15 +218,15 @@ function scheduleItem(schedule: Schedule): void {
       noteMissed(schedule, window);
       break;
     case 'extend':
-      updateRecordingDeadline(id, window.endMs);
+      updateRecordingDeadline(id, window);
       break;
     case 'catchUp': {
-      cancelTimers(recordingTimers, (armed) => armed === id); // the poll started it first
+      disarm((armed) => armed === id); // the poll started it first
       const leftSec = Math.round((window.effEndMs - now) / 1000);
       console.log(
         `[scheduler] Catch-up: "${title}" should be recording — starting now with ${leftSec}s remaining`,
       );
-      void record(schedule, { verb: 'catch up', label: 'Catch-up recording' });
+      void record(schedule, { verb: 'catch up', label: 'Catch-up recording', isPoll });
       break;
     }
     case 'arm':
@@ -212,12 +246,13 @@ function noteMissed(schedule: Schedule, { startMs, effEndMs }: ScheduleWindow): 
 
 function missCauseFor(schedule: Schedule): string | undefined {
   const { effStartMs, effEndMs } = effectiveWindow(schedule);
-  const cause = storedPreflightFailure(schedule.id)?.code ?? refusals.get(schedule.id);
+  const cause = refusals.get(schedule.id) ?? storedPreflightFailure(schedule.id)?.code;
   return cause ?? missReasonCodeFor(effStartMs, effEndMs) ?? undefined;
 }
 
 function arm(schedule: Schedule, effStartMs: number, now: number): void {
   const { id, title } = schedule;
+  armedAs.set(id, JSON.stringify(schedule));
   const untilStartMs = effStartMs - now;
   const untilPreFlightMs = untilStartMs - config.preFlightWindowMs;
   const preFlight = () => {
@@ -235,24 +270,29 @@ function arm(schedule: Schedule, effStartMs: number, now: number): void {
     preFlight();
   }
   setTimer(recordingTimers, id, effStartMs, () => {
-    void record(schedule, { verb: 'record', label: 'Recording' });
+    void record(schedule, { verb: 'record', label: 'Recording', isPoll: false });
   });
   console.log(`[scheduler] Recording scheduled in ${minutes(untilStartMs)} min: "${title}"`);
 }
 
 /** Records a schedule. Never rejects, because the recorder reports failures itself. */
-async function record(schedule: Schedule, { verb, label }: { verb: string; label: string }): Promise<void> {
-  const { title } = schedule;
+async function record(
+  schedule: Schedule,
+  { verb, label, isPoll }: { verb: string; label: string; isPoll: boolean },
+): Promise<void> {
+  const { id, title } = schedule;
   try {
     const source = resolveStreamUrl(schedule);
     if (!source.ok) {
       console.error(`[scheduler] Cannot ${verb} "${title}" (${source.code}): ${source.message}`);
+      refusals.set(id, source.code);
+      if (source.code === 'DEVICE_UNREACHABLE') notifyDeviceUnreachable(true);
       return;
     }
     await warmTveForSchedule(schedule);
     // The computer may have slept, or the warm-up may have taken long.
     const leftMs = effectiveWindow(schedule).effEndMs - Date.now();
-    if (leftMs > 0) await startRecording(schedule, source.url, leftMs);
+    if (leftMs > 0) await startRecording(schedule, source.url, leftMs, { isPoll });
   } catch (error) {
     console.error(`[scheduler] ${label} error for "${title}"`, error);
   }
@@ -266,11 +306,14 @@ function setTimer(timers: Timers, id: string, atMs: number, action: () => void):
   timers.set(id, setClockTimer(atMs, fire));
 }
 
-function cancelTimers(timers: Timers, isMeant: (id: string) => boolean): void {
-  for (const [id, timer] of timers) {
-    if (!isMeant(id)) continue;
-    timer.cancel();
-    timers.delete(id);
+/** Cancels the timers of some schedules. */
+function disarm(isMeant: (id: string) => boolean): void {
+  for (const id of [...armedAs.keys()].filter(isMeant)) {
+    for (const timers of [preFlightTimers, recordingTimers]) {
+      timers.get(id)?.cancel();
+      timers.delete(id);
+    }
+    armedAs.delete(id);
   }
 }
 

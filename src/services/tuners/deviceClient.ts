@@ -1,5 +1,5 @@
 /** Asks the discovered tuner devices what each tuner is doing and whether the device can be reached. */
-
+import { connect } from 'node:net';
 import { HttpStatusError } from '../util/httpGet.js';
 import { errorText } from '../util/records.js';
 import { knownAtsc3Tuners } from './atsc3.js';
@@ -17,7 +17,7 @@ import { readDevice, readLineup, readStatus, readTunerPage } from './devicePages
 import { noteTunerOccupancy, setTunerLayoutProvider, setTunerOccupancyReader } from './tunerChoice.js';
 import type { TunerPageFacts } from './tunerPage.js';
 import { parseTunerPage } from './tunerPage.js';
-import { tunerStreamUrl } from './tunerUrl.js';
+import { STREAM_PORT, tunerStreamUrl } from './tunerUrl.js';
 import { tunerUses } from './tunerUse.js';
 
 export { getCachedDevices, getCachedLineup, getPrimaryDevice } from './deviceCache.js';
@@ -120,6 +120,20 @@ export async function isDeviceReachable(device: TunerDevice): Promise<boolean> {
   );
 }
 
+/** Returns true when the device accepts a connection at the port from which it streams. */
+export function acceptsStreams({ ip }: TunerDevice): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = connect({ host: ip, port: STREAM_PORT, timeout: REACHABLE_TIMEOUT_MS });
+    const settle = (answer: boolean) => {
+      socket.destroy();
+      resolve(answer);
+    };
+    socket.once('connect', () => settle(true));
+    socket.once('timeout', () => settle(false));
+    socket.on('error', () => settle(false));
+  });
+}
+
 /** Asks the device for its current lineup instead of using the cached one. */
 export async function isChannelAvailable(device: TunerDevice, channelNumber: string): Promise<boolean> {
   const lineup = await readLineup(device.ip).catch(() => []);
@@ -140,31 +154,33 @@ export async function refreshPrimaryDeviceAuth(): Promise<string | null> {
 
 /** Returns the tuners that are tuned or streaming. Devices that do not answer are left out. */
 export async function getTunerSignals(): Promise<TunerSignal[]> {
+  return tunerSignalsOf(await fetchDeviceStatusFacts());
+}
+
+/** The same for devices that have been read already. */
+export function tunerSignalsOf(devices: readonly DeviceStatusFacts[]): TunerSignal[] {
   const sampledAt = new Date().toISOString();
   const recording = tunerUses('recording').map(({ user }) => user.channel);
-  const signals: TunerSignal[] = [];
-  for (const device of getCachedDevices()) {
-    const items = await readTuners(device.ip).catch(() => []);
-    for (const [tunerIndex, item] of items.entries()) {
-      const { channel, signalStrengthPct, signalQualityPct, symbolQualityPct } = item;
-      if ((channel ?? signalStrengthPct ?? signalQualityPct ?? symbolQualityPct) === null) continue;
-      signals.push({
-        hdhomerunId: device.DeviceID,
-        tunerIndex,
+  return devices.flatMap(({ hdhomerunId, tuners }) =>
+    tuners.flatMap((tuner) => {
+      const { channel, signalStrengthPct, signalQualityPct, symbolQualityPct } = tuner;
+      if ((channel ?? signalStrengthPct ?? signalQualityPct ?? symbolQualityPct) === null) return [];
+      return {
+        hdhomerunId,
+        tunerIndex: tuner.index,
         channelVct: channel,
         channelName: lineupName(channel),
         isRecording: channel !== null && recording.includes(channel),
         signalStrengthPct,
         signalQualityPct,
         symbolQualityPct,
-        frequencyHz: item.frequencyHz,
-        targetIp: item.targetIp,
-        networkRateBps: item.networkRateBps,
+        frequencyHz: tuner.frequencyHz,
+        targetIp: tuner.targetIp,
+        networkRateBps: tuner.networkRateBps,
         sampledAt,
-      });
-    }
-  }
-  return signals;
+      };
+    }),
+  );
 }
 
 /**

@@ -1,21 +1,22 @@
 /** Builds and reads the addresses at which a tuner device streams its channels. */
 
+export const STREAM_PORT = 5004;
 const AUTO_URL = /^(http:\/\/[^/]+:5004)\/auto\/((?:v|ch)[^/?#]*)$/;
 const TUNER_URL = /:5004\/tuner(\d+)\//;
 
 /** Returns the address of a channel on the tuner with this number; without a number the device chooses one. */
 export function tunerStreamUrl(deviceIp: string, channel: string, tuner: number | null = null): string {
-  return `http://${deviceIp}:5004/${tuner === null ? 'auto' : `tuner${tuner}`}/v${encodeURIComponent(channel)}`;
+  return `http://${deviceIp}:${STREAM_PORT}/${tuner === null ? 'auto' : `tuner${tuner}`}/v${encodeURIComponent(channel)}`;
 }
 
 /** Returns the address of everything that is sent on a frequency, on a tuner of the device's choice. */
 export function frequencyStreamUrl(deviceIp: string, frequencyHz: number): string {
-  return `http://${deviceIp}:5004/auto/ch${frequencyHz}`;
+  return `http://${deviceIp}:${STREAM_PORT}/auto/ch${frequencyHz}`;
 }
 
 /** True for an address at which this device chooses the tuner. */
 export function letsDeviceChoose(url: string, deviceIp: string): boolean {
-  return url.startsWith(`http://${deviceIp}:5004/auto/`);
+  return url.startsWith(`http://${deviceIp}:${STREAM_PORT}/auto/`);
 }
 
 /** Returns an `/auto/` address with a tuner named in it; null for every other address. */

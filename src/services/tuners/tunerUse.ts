@@ -52,6 +52,7 @@ const WATCHED_IN_ORDER: readonly TunerPurpose[] = ['live', 'raw', 'multiview'];
 const uses = new Set<TunerUse>();
 let tunerCount = DEFAULT_TUNER_COUNT;
 let lastFreedAt = Number.NEGATIVE_INFINITY;
+const freedListeners: (() => void)[] = [];
 
 /** One user's tuner, from the request until its last process has ended. */
 export class TunerUse {
@@ -90,10 +91,13 @@ export class TunerUse {
     };
   }
 
-  /** The user no longer needs the tuner, and has told whatever holds it to stop. */
-  leave(): void {
+  /**
+   * The user no longer needs the tuner, and has told whatever holds it to stop. `wasRefused`: the device had none
+   * for this user, so none becomes free.
+   */
+  leave({ wasRefused = false } = {}): void {
     this.#isWanted = false;
-    this.#forgetWhenOver();
+    this.#forgetWhenOver(wasRefused);
   }
 
   /** Returns the numbers of the device's tuners that this user holds. */
@@ -103,9 +107,17 @@ export class TunerUse {
     );
   }
 
-  #forgetWhenOver(): void {
-    if (!this.#isWanted && this.#held.size === 0) uses.delete(this);
+  #forgetWhenOver(wasRefused = false): void {
+    const isOver = !this.#isWanted && this.#held.size === 0 && uses.delete(this);
+    if (!isOver || wasRefused) return;
+    // Not at once, because whoever has made this user give way takes the tuner first.
+    for (const listener of freedListeners) queueMicrotask(listener);
   }
+}
+
+/** The listener is called whenever this agent has given a tuner back. */
+export function onTunerFreed(listener: () => void): void {
+  freedListeners.push(listener);
 }
 
 /** Returns the uses for these purposes in the order in which they began, without those that are leaving. */

@@ -1,8 +1,8 @@
 /** Knows what an update would interrupt at this moment, and advises accordingly. */
 import { getRawStreamsInfo } from '../live/rawPassthrough.js';
 import { liveViewerCount } from '../live/streamer.js';
+import { isCompositeActive } from '../multiview/compositor.js';
 import { getActiveRecordings } from '../recording/recorder.js';
-import { tunerUses } from '../tuners/tunerUse.js';
 import type { HouseholdActivity, UpdateAdvice } from './updateAdvice.js';
 import { adviseUpdate } from './updateAdvice.js';
 import { getUpdateState } from './updater.js';
@@ -14,7 +14,7 @@ export function currentUpdateAdvice(): UpdateAdvice {
 
 export function householdActivity(): HouseholdActivity {
   const rawViewers = getRawStreamsInfo().filter(({ clients, feeds }) => clients > feeds).length;
-  const multiviews = tunerUses('multiview').length > 0 ? 1 : 0;
+  const multiviews = isCompositeActive() ? 1 : 0;
   return {
     activeRecordings: getActiveRecordings().map(({ title, deadlineAt }) => ({ title, endsAtMs: deadlineAt })),
     viewerCount: liveViewerCount() + rawViewers + multiviews,

@@ -44,6 +44,17 @@ export interface SecurityFields {
   securityUpdate: boolean;
 }
 
+const SAFE = { safeNow: true, safeAfterMs: null, busyReason: null };
+const NO_NOTES = { notes: null, notesSummary: null, notesProvenance: null };
+const NO_UPDATE = {
+  updateAvailable: false,
+  security: false,
+  pageUrl: null,
+  headline: '',
+  ...NO_NOTES,
+  ...SAFE,
+};
+
 export function adviseUpdate({
   state,
   ...activity
@@ -53,30 +64,27 @@ export function adviseUpdate({
   const newer = latest !== null && isNewerVersion(latest.version, currentVersion);
   const latestVersion = security && !newer ? minVersion : (latest?.version ?? null);
   const pageUrl = newer ? latest.pageUrl : security ? securityPageUrl : null;
-  if (!pageUrl) {
-    return {
-      ...{ updateAvailable: false, security: false, latestVersion, pageUrl: null },
-      ...{ notes: null, notesSummary: null, notesProvenance: null },
-      ...{ safeNow: true, safeAfterMs: null, busyReason: null, headline: '' },
-    };
-  }
+  if (!pageUrl) return { ...NO_UPDATE, latestVersion };
+
   const notes = newer ? (latest.notes ?? null) : null;
   const { summary, provenance } = renderReleaseNotes(notes);
   const lead = security ? 'Security update available' : `Version ${latestVersion} is available`;
   return {
-    ...{ updateAvailable: true, security, latestVersion, pageUrl },
-    ...{ notes, notesSummary: summary, notesProvenance: provenance },
-    ...(adviseToWait(lead, activity) ?? {
-      safeNow: true,
-      safeAfterMs: null,
-      busyReason: null,
-      headline: security ? `${lead} — Install now` : lead,
-    }),
+    updateAvailable: true,
+    security,
+    latestVersion,
+    pageUrl,
+    notes,
+    notesSummary: summary,
+    notesProvenance: provenance,
+    headline: security ? `${lead} — Install now` : lead,
+    ...SAFE,
+    ...reasonToWait(lead, activity),
   };
 }
 
 /** Returns null when nobody records or watches. */
-function adviseToWait(lead: string, { activeRecordings, viewerCount }: HouseholdActivity) {
+function reasonToWait(lead: string, { activeRecordings, viewerCount }: HouseholdActivity) {
   const [recording, ...others] = activeRecordings;
   if (recording) {
     const safeAfterMs = Math.max(...activeRecordings.map(({ endsAtMs }) => endsAtMs));
@@ -92,7 +100,6 @@ function adviseToWait(lead: string, { activeRecordings, viewerCount }: Household
   if (viewerCount === 0) return null;
   return {
     safeNow: false,
-    safeAfterMs: null,
     busyReason:
       viewerCount === 1
         ? 'Someone is watching live TV — updating now would interrupt it'

@@ -5,6 +5,7 @@ import { failureMessage } from '../../session/http.js';
 import { updateTray } from '../core/agentState.js';
 import { notifySecurityUpdate } from '../notifications/raisers.js';
 import { asRecord, isRecord, textOrNull } from '../util/records.js';
+import { redact } from '../util/redact.js';
 import type { SecurityFields } from './updateAdvice.js';
 import { ownReleaseUrls, readSecurityFields, securityUpdateRequired, webOrigin } from './updateAdvice.js';
 
@@ -58,7 +59,7 @@ export async function checkForUpdate(): Promise<void> {
     const { data } = await getApiClient().get('/api/agent/info');
     applyRelease(asRecord(data).latestRelease);
   } catch (error) {
-    lastError = failureMessage(error);
+    lastError = redact(failureMessage(error));
   }
 }
 

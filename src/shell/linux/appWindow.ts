@@ -5,17 +5,19 @@ import { asRecord } from '../../services/util/records.js';
 import { settledWithin } from '../../services/util/settledWithin.js';
 import { within } from '../../services/util/within.js';
 import { runAll } from '../listeners.js';
-import type { ShellWindow, WindowOptions } from '../types.js';
+import type { Rect, ShellWindow, WindowOptions } from '../types.js';
 import type { Bridge } from './bridge.js';
 import { BINDING, BLUR } from './bridge.js';
 import type { Browser } from './browser.js';
 import { escapeMarkup } from './markup.js';
 import { Page } from './page.js';
 import { PAGE_ORIGIN, readPageFile } from './pageFiles.js';
-import { findWindow, fixSize, makePopover } from './windowManager.js';
+import { findWindow, fixSize, makePopover, setMinSize } from './windowManager.js';
 
 const APPEAR_LIMIT_MS = 15_000;
 const LOAD_LIMIT_MS = 10_000;
+/** A window that the user can resize leaves at least this much of a small screen free. */
+const SCREEN_MARGIN = { x: 80, y: 60 };
 
 /** Opens a window, and resolves when its page is visible. */
 export async function openAppWindow(
@@ -56,10 +58,16 @@ class AppWindow implements ShellWindow {
     void page.ended.then(() => this.end());
   }
 
-  async show(): Promise<void> {
+  async show(place?: Rect): Promise<void> {
+    const bounds = place && { left: place.x, top: place.y, width: place.width, height: place.height };
     if (!this.visible) await this.setBounds({ windowState: 'normal' });
+    if (bounds) await this.setBounds(bounds);
     this.visible = this.open;
     await this.focus();
+  }
+
+  workArea(): Promise<Rect> {
+    return freeScreen(this.page);
   }
 
   async hide(): Promise<void> {
@@ -137,11 +145,13 @@ async function prepare(
   pages: string,
   options: WindowOptions,
 ): Promise<void> {
-  const { title, width, height, content, popover = false, resizable = true } = options;
+  const { title, content, popover = false, resizable = true } = options;
   const { page } = window;
   const frame = await findWindow(pid, title); // before the page loads and changes the title
   if (popover && frame !== null) await makePopover(frame);
   const free = await freeScreen(page);
+  const width = resizable ? Math.min(options.width, free.width - SCREEN_MARGIN.x) : options.width;
+  const height = resizable ? Math.min(options.height, free.height - SCREEN_MARGIN.y) : options.height;
   const { x, y } = options.position ?? {
     x: Math.round(free.x + (free.width - width) / 2),
     y: Math.round(free.y + (free.height - height) / 2),
@@ -163,6 +173,8 @@ async function prepare(
   await window.setBounds({ left: x, top: y, width, height });
   // A popover has no border that the user could drag, and its page may change its size.
   if (!resizable && !popover && frame !== null) await fixSize(frame, width, height);
+  if (options.minSize && frame !== null)
+    await setMinSize(frame, options.minSize.width, options.minSize.height);
   await window.focus();
 }
 
@@ -185,9 +197,7 @@ export async function openEmptyWindow(
 }
 
 /** Returns the part of the screen that no taskbar covers. */
-export async function freeScreen(
-  page: Page,
-): Promise<{ x: number; y: number; width: number; height: number }> {
+export async function freeScreen(page: Page): Promise<Rect> {
   const { x, y, width, height } = asRecord(
     await page.run(
       '({ x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight })',

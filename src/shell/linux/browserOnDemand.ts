@@ -1,6 +1,5 @@
 /** Runs a browser only while something needs it. */
 import { platformEnv } from '../../config.js';
-import type { JsonRecord } from '../../services/util/records.js';
 import { asRecord } from '../../services/util/records.js';
 import { NoDisplayError } from '../types.js';
 import type { Browser } from './browser.js';
@@ -19,11 +18,18 @@ interface Options {
   start(): Promise<Browser>;
   /** How long the browser keeps running after its last page has closed. */
   idleLimitMs: number;
+  /** The beginning of the address of a page that is always open, and does not keep the browser running. */
+  ownPage?: string;
   /** Called before an idle browser is ended. */
   beforeIdleEnd?(browser: Browser): Promise<void>;
 }
 
-export function createBrowserOnDemand({ start, idleLimitMs, beforeIdleEnd }: Options): BrowserOnDemand {
+export function createBrowserOnDemand({
+  start,
+  idleLimitMs,
+  ownPage,
+  beforeIdleEnd,
+}: Options): BrowserOnDemand {
   let running: Promise<Browser> | null = null;
   let leaving: Promise<void> | null = null;
   let idle: NodeJS.Timeout | undefined;
@@ -32,6 +38,7 @@ export function createBrowserOnDemand({ start, idleLimitMs, beforeIdleEnd }: Opt
   async function end(afterwards = async () => {}): Promise<void> {
     clearTimeout(idle);
     const ending = running?.then((browser) => browser.close()).catch(() => {});
+    running = null; // so that `current` does not return it any more
     const left = Promise.all([ending, leaving?.catch(() => {})]).then(afterwards);
     leaving = left;
     try {
@@ -53,7 +60,10 @@ export function createBrowserOnDemand({ start, idleLimitMs, beforeIdleEnd }: Opt
     };
     browser.listen(({ method, params, sessionId }) => {
       if (sessionId !== undefined) return; // the event is about a frame or worker of a page
-      if (method === 'Target.attachedToTarget' && isWebPage(params)) pages.add(params.sessionId);
+      const url = String(asRecord(params.targetInfo).url);
+      // The browser's own pages are never closed.
+      const isCounted = !url.startsWith('chrome') && !(ownPage && url.startsWith(ownPage));
+      if (method === 'Target.attachedToTarget' && isCounted) pages.add(params.sessionId);
       else if (method !== 'Target.detachedFromTarget' || !pages.delete(params.sessionId)) return;
       wait();
     });
@@ -86,9 +96,4 @@ export function createBrowserOnDemand({ start, idleLimitMs, beforeIdleEnd }: Opt
 
 export function hasDisplay(): boolean {
   return Boolean(platformEnv.DISPLAY || platformEnv.WAYLAND_DISPLAY);
-}
-
-/** Returns false for the browser's own pages, which are never closed. */
-function isWebPage({ targetInfo }: JsonRecord): boolean {
-  return !String(asRecord(targetInfo).url).startsWith('chrome');
 }

@@ -10,6 +10,16 @@ export const PAGE_ORIGIN = 'https://app.korva.invalid';
 
 /** The folder of the agent's pages. */
 export const PAGES = fileURLToPath(new URL('../../../assets/ui', import.meta.url));
+
+/** Files from outside that folder, which the pages load from `lib/`. */
+const LIBRARY: Record<string, string> = {
+  'icon.png': 'assets/icon.png',
+  'morphdom.js': 'node_modules/morphdom/dist/morphdom-esm.js',
+  'inter-400.woff2': 'node_modules/@fontsource/inter/files/inter-latin-400-normal.woff2',
+  'inter-600.woff2': 'node_modules/@fontsource/inter/files/inter-latin-600-normal.woff2',
+  'plex-mono.woff2': 'node_modules/@fontsource/ibm-plex-mono/files/ibm-plex-mono-latin-400-normal.woff2',
+};
+const ROOT = fileURLToPath(new URL('../../..', import.meta.url));
 const TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
   '.css': 'text/css; charset=utf-8',
@@ -25,9 +35,12 @@ export async function readPageFile(
   url: string,
   imagesFrom: string | undefined,
 ): Promise<PageAnswer> {
-  const path = resolve(join(dir, decodeURIComponent(new URL(url).pathname)));
+  const { pathname } = new URL(url);
+  const library = pathname.startsWith('/lib/') ? LIBRARY[pathname.slice('/lib/'.length)] : undefined;
+  const path = resolve(library ? join(ROOT, library) : join(dir, decodeURIComponent(pathname)));
   const type = TYPES[extname(path)];
-  const body = type !== undefined && isInside(dir, path) ? await readFile(path).catch(() => null) : null;
+  const isAllowed = type !== undefined && (library !== undefined || isInside(dir, path));
+  const body = isAllowed ? await readFile(path).catch(() => null) : null;
   if (type === undefined || body === null) return { status: 404, headers: [], body: Buffer.alloc(0) };
   const policy = [
     "default-src 'none'; script-src 'self'; style-src 'self'; font-src 'self'",

@@ -1,25 +1,82 @@
-/** Decides which windows the pages of networks may open. */
+/** The windows of the provider browser: one for the hidden pages, and those that the pages open. */
+import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { JsonRecord } from '../../services/util/records.js';
 import { asRecord } from '../../services/util/records.js';
 import type { Browser } from './browser.js';
+import { Page } from './page.js';
+import { findWindow, hideFromTaskbar } from './windowManager.js';
 
 const CLOSE_TRIES = 50;
 const CLOSE_RETRY_MS = 100;
+const TAB_WINDOW = { left: 60, top: 60, width: 1000, height: 700 };
+
+/** The beginning of the address of the page that keeps the window for the hidden pages open. */
+export const KEEPER_ADDRESS = 'data:text/html,<title>KORVA</title>';
+const KEEPER_TITLE = 'KORVA - Chromium';
 
 /** The target ids of the pages that may open windows, each with the windows that it has opened. */
 const openers = new Map<unknown, Set<string>>();
 
-/** Closes every window that a page opens, before it loads anything. `allowWindows` makes exceptions. */
-export async function guardWindows(browser: Browser): Promise<void> {
+/**
+ * Opens a minimised window, because hidden pages are background tabs and need one. From then on, closes every window that
+ * a page opens, before it loads anything. `allowWindows` makes exceptions.
+ */
+export async function prepareWindows(browser: Browser): Promise<void> {
+  let keeperWindow: unknown;
+  let keeperAddress = '';
+  const tabs = new Set<string>();
+
+  async function openKeeperWindow(): Promise<void> {
+    keeperAddress = `${KEEPER_ADDRESS}<!--${randomUUID()}-->`;
+    const { targetId } = await browser.send('Target.createTarget', {
+      ...{ url: keeperAddress, newWindow: true, windowState: 'minimized', focus: false },
+    });
+    keeperWindow = (await browser.send('Browser.getWindowForTarget', { targetId })).windowId;
+    await browser.send('Browser.setWindowBounds', {
+      windowId: keeperWindow,
+      bounds: { windowState: 'minimized' },
+    });
+    const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
+    new Page(browser, String(sessionId)).ended
+      .then(async () => {
+        if (!browser.isOver) await openKeeperWindow(); // the user has closed it together with a tab
+      })
+      .catch(() => {});
+    const frame = await findWindow(browser.pid, KEEPER_TITLE);
+    if (frame !== null) await hideFromTaskbar(frame);
+  }
+
+  /** A window that a page opens without a size becomes a tab beside the hidden pages. Shows them while it is open. */
+  async function showTab(targetId: string, sessionId: string): Promise<void> {
+    const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId });
+    if (windowId !== keeperWindow) return;
+    const setBounds = (bounds: JsonRecord) => browser.send('Browser.setWindowBounds', { windowId, bounds });
+    tabs.add(targetId);
+    await setBounds({ windowState: 'normal' });
+    await setBounds(TAB_WINDOW);
+    await new Page(browser, sessionId).ended;
+    tabs.delete(targetId);
+    if (tabs.size === 0) await setBounds({ windowState: 'minimized' });
+  }
+
+  await openKeeperWindow();
   browser.listen(({ method, params, sessionId: parent }) => {
     if (method !== 'Target.attachedToTarget' || parent !== undefined || params.waitingForDebugger !== true)
       return;
-    const { targetId, openerId } = asRecord(params.targetInfo);
+    const { targetId, openerId, url } = asRecord(params.targetInfo);
+    const [target, session] = [String(targetId), String(params.sessionId)];
+    const run = () => browser.send('Runtime.runIfWaitingForDebugger', {}, session);
     const opened = openers.get(openerId);
-    opened?.add(String(targetId));
-    const run = () => browser.send('Runtime.runIfWaitingForDebugger', {}, String(params.sessionId));
-    if (openerId === undefined || opened) run().catch(() => {});
-    else void refuse(browser, String(targetId), String(params.sessionId), run);
+    // With the first window after the last was closed, the browser restores the pages that were open there.
+    const isOldPage = /^http/.test(String(url)) || String(url).startsWith(KEEPER_ADDRESS);
+    if (openerId === undefined && isOldPage && url !== keeperAddress)
+      return void closeTarget(browser, target);
+    if (openerId !== undefined && !opened) return void refuse(browser, target, session, run);
+    run().catch(() => {});
+    if (!opened) return;
+    opened.add(target);
+    showTab(target, session).catch(() => {}); // it may have closed already
   });
   await browser.send('Target.setAutoAttach', {
     autoAttach: true,

@@ -16,9 +16,8 @@ import { readCookies, writeCookies } from './browserCookies.js';
 import { createBrowserOnDemand } from './browserOnDemand.js';
 import { Page } from './page.js';
 import { watchTraffic } from './pageTraffic.js';
-import { closeTarget, guardWindows } from './pageWindows.js';
+import { closeTarget, KEEPER_ADDRESS, prepareWindows } from './pageWindows.js';
 import { openWalkWindow } from './walkWindow.js';
-import { findWindow, hideFromTaskbar } from './windowManager.js';
 
 const IDLE_LIMIT_MS = 40_000;
 /** The size that a hidden page is told it has. Players choose their video quality by it. */
@@ -49,18 +48,17 @@ export interface LinuxProviderBrowser extends ShellProviderBrowser {
 export function createProviderBrowser(folder: string, idleLimitMs = IDLE_LIMIT_MS): LinuxProviderBrowser {
   const enqueue = createTaskQueue();
   let keepsProfile = false;
-  /** The folder of a temporary profile in memory. It is used when there is no keyring, and deleted with the browser. */
+  /** The folder of a temporary profile in memory. It is used when there is no keyring, and deleted when the agent ends. */
   let memoryProfile: string | null = null;
   let cookies = createCookies();
 
   const onDemand = createBrowserOnDemand({
     idleLimitMs,
+    ownPage: KEEPER_ADDRESS,
     async start() {
       if (!keepsProfile)
         memoryProfile ??= mkdtempSync(join(platformEnv.XDG_RUNTIME_DIR ?? '/dev/shm', 'provider-browser-'));
-      const browser = await startBrowser(memoryProfile ?? folder);
-      await writeCookies(browser, await cookies.all());
-      return browser;
+      return startBrowser(memoryProfile ?? folder, cookies);
     },
     beforeIdleEnd: syncCookies,
   });
@@ -74,8 +72,9 @@ export function createProviderBrowser(folder: string, idleLimitMs = IDLE_LIMIT_M
   }
 
   async function syncCookies(): Promise<void> {
+    const store = cookies; // `clear` replaces it, and the new one must not get the cookies of the old browser
     const browser = await onDemand.current()?.catch(() => null);
-    if (browser) await cookies.takeOver(() => readCookies(browser));
+    if (browser) await store.takeOver(() => readCookies(browser));
   }
 
   async function dropMemoryProfile(): Promise<void> {
@@ -115,28 +114,22 @@ export function createProviderBrowser(folder: string, idleLimitMs = IDLE_LIMIT_M
   };
 }
 
-async function startBrowser(profile: string): Promise<Browser> {
+async function startBrowser(profile: string, cookies: SharedCookies): Promise<Browser> {
   const preferences = join(profile, 'Default', 'Preferences');
   if (!existsSync(preferences)) writeJsonAtomic(preferences, PREFERENCES, { secret: true });
   // The browser restores its session, which would also open the previous pages again.
   await rm(join(profile, 'Default', 'Sessions'), { recursive: true, force: true });
   const browser = await Browser.start(profile, FLAGS);
-  await guardWindows(browser);
-  await browser.send('Browser.grantPermissions', { permissions: [] }); // refuses every permission without asking the user
-  await browser.send('Browser.setDownloadBehavior', { behavior: 'deny' });
-  await openKeeperWindow(browser);
-  return browser;
-}
-
-/** Opens the window for the hidden pages, which are background tabs. It is minimised and not in the task bar. */
-async function openKeeperWindow(browser: Browser): Promise<void> {
-  const title = 'KORVA TV provider';
-  await browser.send('Target.createTarget', {
-    ...{ url: `data:text/html,<title>${title}</title>`, newWindow: true },
-    ...{ windowState: 'minimized', focus: false },
-  });
-  const window = await findWindow(browser.pid, `${title} - Chromium`);
-  if (window !== null) await hideFromTaskbar(window);
+  try {
+    await prepareWindows(browser);
+    await browser.send('Browser.grantPermissions', { permissions: [] }); // refuses every permission without asking the user
+    await browser.send('Browser.setDownloadBehavior', { behavior: 'deny' });
+    await writeCookies(browser, await cookies.all());
+    return browser;
+  } catch (error) {
+    await browser.close();
+    throw error;
+  }
 }
 
 async function openHiddenPage(browser: Browser, url: string, watcher: PageWatcher): Promise<HiddenPage> {

@@ -2,6 +2,7 @@
  * Shows a network's page below a bar of the agent. These are two windows that look and act like one, because a
  * network's page can refuse to be shown inside another page.
  */
+import { asRecord } from '../../services/util/records.js';
 import { settledWithin } from '../../services/util/settledWithin.js';
 import type { WalkOptions, WalkWindow } from '../types.js';
 import { freeScreen, openEmptyWindow } from './appWindow.js';
@@ -22,7 +23,6 @@ export async function openWalkWindow(browser: Browser, options: WalkOptions): Pr
   const networkWindow = await findWindow(browser.pid, title);
   const undo: (() => void)[] = [];
   const closed = Promise.race([bar.page.ended, network.page.ended]).then(async () => {
-    for (const end of undo.splice(0)) end();
     await Promise.all([bar, network].map(({ targetId }) => closeTarget(browser, targetId)));
   });
   try {
@@ -54,9 +54,16 @@ export async function openWalkWindow(browser: Browser, options: WalkOptions): Pr
   } catch (error) {
     await closeTarget(browser, bar.targetId);
     throw error;
+  } finally {
+    void closed.then(() => {
+      for (const end of undo) end();
+    });
   }
 
   const focus = async () => {
+    const { windowId, bounds } = await browser.send('Browser.getWindowForTarget', { targetId: bar.targetId });
+    if (asRecord(bounds).windowState === 'minimized')
+      await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
     for (const { targetId } of [bar, network])
       await browser.send('Target.activateTarget', { targetId }).catch(() => {});
   };

@@ -2,6 +2,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { getRawStreamsInfo } from '../../live/rawPassthrough.js';
 import { getActiveStreamsInfo } from '../../live/streamer.js';
+import { isCompositeActive } from '../../multiview/compositor.js';
 import { getActiveRecordings } from '../../recording/recorder.js';
 import { getUpcomingSchedules } from '../../recording/scheduler.js';
 import { backgroundTunerCount } from '../../tuners/backgroundTuners.js';
@@ -23,7 +24,7 @@ export function agentSideRefusal(now = Date.now()): string | null {
   const streams = getActiveStreamsInfo().length + getRawStreamsInfo().length;
   if (streams > 0) return `${streams} live stream(s) running`;
   if (getActiveRecordings().length + tunerUses('recording').length > 0) return 'a recording is running';
-  if (tunerUses('multiview').length > 0) return 'a multiview is running';
+  if (isCompositeActive()) return 'a multiview is running';
   const [next] = getUpcomingSchedules(1);
   const isDue = next !== undefined && next.effStartMs < now + RECORDING_GUARD_MS;
   return isDue ? 'a recording is scheduled to start within 20 min' : null;

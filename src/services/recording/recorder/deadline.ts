@@ -1,35 +1,40 @@
 /** Stops each capture at its deadline. The deadline moves when the programme runs longer. */
 import { setClockTimer } from '../../util/clockTimer.js';
 import { noteOvertime } from '../captureNotes.js';
+import type { ScheduleWindow } from '../schedule.js';
 import { stopRecording } from './ending.js';
 import type { ActiveRecording } from './state.js';
 import { findBySchedule } from './state.js';
 
 export function armDeadline(recording: ActiveRecording): void {
-  const { title, recordingId, deadlineAt } = recording;
   recording.deadlineTimer?.cancel();
-  recording.deadlineTimer = setClockTimer(deadlineAt, () => {
+  recording.deadlineTimer = setClockTimer(recording.deadlineAt, () => {
+    const { title, recordingId } = recording;
     console.log(`[recorder] Scheduled end reached for "${title}" — stopping ${recordingId}`);
     void stopRecording(recordingId);
   });
 }
 
-/** Sets a programme's new end. Returns true when the capture is extended. An earlier end changes nothing. */
-export function updateRecordingDeadline(scheduleId: string, newEndMs: number): boolean {
+/**
+ * Extends a capture by as much as its programme's padded end has moved later. Returns false when it has not, or
+ * when the capture cannot be extended further.
+ */
+export function updateRecordingDeadline(scheduleId: string, { endMs, effEndMs }: ScheduleWindow): boolean {
   const recording = findBySchedule(scheduleId);
   if (recording === undefined) return false;
   const { title, deadlineAt, hardCapAt } = recording;
-  const shiftMs = newEndMs - recording.scheduleEndMs;
+  const shiftMs = effEndMs - recording.paddedEndMs;
   if (!Number.isFinite(shiftMs) || shiftMs <= 0) return false;
   const proposed = Math.min(deadlineAt + shiftMs, hardCapAt);
+  recording.paddedEndMs = effEndMs;
+  if (endMs > recording.scheduleEndMs) recording.scheduleEndMs = endMs;
+  noteOvertime(recording.recordingId, recording.scheduleEndMs);
   if (proposed <= deadlineAt) {
     console.warn(`[recorder] Overtime extension for "${title}" ignored — hard cap reached`);
     return false;
   }
-  recording.scheduleEndMs = newEndMs;
   recording.deadlineAt = proposed;
   armDeadline(recording);
-  noteOvertime(recording.recordingId, newEndMs);
   const until = new Date(proposed).toISOString();
   console.log(
     `[recorder] Overtime: deadline for "${title}" extended by ${Math.round(shiftMs / 60_000)} min → ${until}`,

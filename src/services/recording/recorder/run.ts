@@ -1,28 +1,32 @@
 /** Runs a capture. When the device refuses because all tuners are busy, another ffmpeg is started. */
 import { existsSync, rmSync, statSync } from 'node:fs';
-import { setTimeout as delay } from 'node:timers/promises';
 import { config } from '../../../config.js';
 import { errorText } from '../../util/records.js';
 import type { CaptureExit } from './capture.js';
 import { spawnCapture } from './capture.js';
-import { ensureFlatSymlink } from './captureFile.js';
+import { ensureFlatSymlink, releaseCapturePath } from './captureFile.js';
 import { armDeadline } from './deadline.js';
 import { judgeAndReport } from './ending.js';
 import type { ActiveRecording, PlannedRecording } from './state.js';
-import { activeRecordings, detach, emit, isActive } from './state.js';
+import { activeRecordings, detach, emit, isActive, unreported } from './state.js';
 import type { TunePlan } from './tunerSlot.js';
 import type { CaptureEnd } from './verdict.js';
 
 const FLAT_LINK_DELAY_MS = 1500;
 
-/** Starts the capture. Throws when ffmpeg cannot be started; the recording does not become active then. */
-export function runCapture(capture: PlannedRecording, { url, retries }: TunePlan): void {
-  const { process, exit } = spawnCapture(capture, url);
+/**
+ * Starts the capture. Throws when ffmpeg cannot be started; the recording does not become active then.
+ * `onRefused` is called when the device has no free tuner: the recording is then no longer active, and nobody has
+ * been told of it.
+ */
+export function runCapture(capture: PlannedRecording, plan: TunePlan, onRefused: () => void): void {
+  const { process, exit } = spawnCapture(capture, plan.url);
   const recording = { ...capture, process };
   const { recordingId, title, filePath, startedAt, deadlineAt } = recording;
   activeRecordings.set(recordingId, recording);
+  unreported.add(recording);
   armDeadline(recording);
-  void followCapture(recording, exit, retries);
+  void followCapture(recording, exit, plan.retry, onRefused);
   emit('start', recordingId);
   linkWhenThere(recording);
   const seconds = Math.ceil((deadlineAt - startedAt.getTime()) / 1000);
@@ -33,33 +37,38 @@ export function runCapture(capture: PlannedRecording, { url, retries }: TunePlan
 async function followCapture(
   recording: ActiveRecording,
   firstExit: Promise<CaptureExit>,
-  retries: TunePlan['retries'],
+  retry: TunePlan['retry'],
+  onRefused: () => void,
 ): Promise<void> {
   try {
     let exit = await firstExit;
-    for (const { url, waitMs, why, makeRoom } of retries) {
-      if (!isActive(recording) || !wasRefused(exit, recording.filePath)) break;
-      console.warn(`[recorder] ${why}`);
+    while (retry !== null && isActive(recording) && wasRefused(exit, recording.filePath)) {
+      const attempt = await retry.attempts.next();
+      if (!isActive(recording)) return;
+      if (attempt.done) {
+        if (!attempt.value.isFull) break;
+        recording.tunerUse?.leave({ wasRefused: true });
+        detach(recording);
+        unreported.delete(recording);
+        releaseCapturePath(recording.filePath);
+        onRefused();
+        return;
+      }
+      console.warn(`[recorder] ${attempt.value}`);
       rmSync(recording.filePath, { force: true }); // ffmpeg does not overwrite files
-      if (waitMs > 0) await delay(waitMs, undefined, { ref: false });
-      if (!isActive(recording)) return;
-      if (makeRoom && !(await makeRoom())) break;
-      if (!isActive(recording)) return;
-      const next = spawnCapture(recording, url);
+      const next = spawnCapture(recording, retry.url);
       recording.process = next.process;
       exit = await next.exit;
     }
     if (!detach(recording)) return;
-    await judgeAndReport(recording, endOf(exit, recording.filePath));
+    await judgeAndReport(recording, endOf(exit));
   } catch (error) {
     if (detach(recording)) await judgeAndReport(recording, { by: 'spawnError', message: errorText(error) });
   }
 }
 
-function endOf(exit: CaptureExit, filePath: string): CaptureEnd {
-  const { code, signal, error } = exit;
-  if (error) return { by: 'spawnError', message: error.message };
-  return wasRefused(exit, filePath) ? { by: 'refusal' } : { by: 'exit', code, signal };
+function endOf({ code, signal, error }: CaptureExit): CaptureEnd {
+  return error ? { by: 'spawnError', message: error.message } : { by: 'exit', code, signal };
 }
 
 /** Returns true when the device refused the capture and nothing worth keeping has been written. */
@@ -69,8 +78,8 @@ function wasRefused({ refused, code }: CaptureExit, filePath: string): boolean {
 }
 
 function linkWhenThere(recording: ActiveRecording): void {
-  const { filePath, flatLinkPath } = recording;
   const look = () => {
+    const { filePath, flatLinkPath } = recording;
     if (!isActive(recording)) return;
     recording.isFileMade = existsSync(filePath);
     if (recording.isFileMade) ensureFlatSymlink(filePath, flatLinkPath);

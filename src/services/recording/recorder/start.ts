@@ -4,22 +4,25 @@ import { isQuitting } from '../../../quit.js';
 import { checkSpaceToRecord } from '../../core/diskCheck.js';
 import { getRecordingsDir } from '../../core/paths.js';
 import { scheduleConsumesTuner } from '../../live/streamSource.js';
-import { getPrimaryDevice } from '../../tuners/deviceClient.js';
+import { acceptsStreams, getPrimaryDevice } from '../../tuners/deviceClient.js';
 import { readTunerOccupancy } from '../../tuners/tunerChoice.js';
 import { letsDeviceChoose } from '../../tuners/tunerUrl.js';
 import type { TunerUse } from '../../tuners/tunerUse.js';
-import { errorText, textOrNull } from '../../util/records.js';
+import { canFreeTunerForRecording } from '../../tuners/tunerUse.js';
+import { errorText } from '../../util/records.js';
 import { isWebSourceUrl, NonWebSourceError } from '../../util/webSource.js';
-import { noteCapture, stopTracking, trackCapture } from '../captureNotes.js';
+import { noteCapture, presentId, stopTracking } from '../captureNotes.js';
 import { mayRecordFrom } from '../deviceClaim.js';
 import type { RecordingOutcome } from '../outcome.js';
 import { resolveCaptureDir } from '../recordingFolders.js';
-import type { StartOptions } from '../recordingOptions.js';
-import { fileEpisodeParts, markCommercialDetectionOff, readStartOptions } from '../recordingOptions.js';
+import { fileEpisodeParts, markCommercialDetectionOff } from '../recordingOptions.js';
 import type { Schedule } from '../schedule.js';
-import { postRecordingEvent, reportFailure } from './backendEvents.js';
+import { reportFailure, reportStart } from './backendEvents.js';
 import { claimCapturePath, flatLinkPathOf, releaseCapturePath } from './captureFile.js';
+import { stopIfAsked } from './ending.js';
+import { announceNoStart, isRefusalTold, refuse, takeRefused } from './refusals.js';
 import { runCapture } from './run.js';
+import type { Begun } from './state.js';
 import {
   emit,
   findBySchedule,
@@ -28,27 +31,32 @@ import {
   startingSchedules,
 } from './state.js';
 import type { TunePlan } from './tunerSlot.js';
-import { describeBusyTuners, planCaptureTune, reserveTuner } from './tunerSlot.js';
+import { describeBusyTuners, isDeviceFull, planCaptureTune, reserveTuner } from './tunerSlot.js';
 
-/** The backend's response to the start of a recording. */
-interface Begun {
-  recordingId: string;
-  saveFolder: string | null;
-  options: StartOptions;
+/** One attempt to record a schedule. */
+interface Attempt {
+  schedule: Schedule;
+  streamUrl: string;
+  durationMs: number;
+  /** The capture stops at this time, however long its start takes. */
+  deadlineAt: number;
+  /** True when a poll tries to start what should be running. */
+  isPoll: boolean;
 }
 
 /** How long a capture may continue after its first deadline: two hours of overtime and a margin. */
 const OVERTIME_HARD_CAP_MS = 7_800_000;
 
 /**
- * Records a schedule from `streamUrl` for `durationMs`. Resolves when the capture is running, or when its
- * failure has been reported; rejects only on unexpected errors. Does nothing when the schedule is already
- * starting or being recorded.
+ * Records a schedule from `streamUrl` for `durationMs`. Resolves when the capture is running, or when it is clear
+ * that it cannot start now; rejects only on unexpected errors. Does nothing when the schedule is already starting or
+ * being recorded. `isPoll` says that a poll tries to start what should be running.
  */
 export async function startRecording(
   schedule: Schedule,
   streamUrl: string,
   durationMs: number,
+  { isPoll = false } = {},
 ): Promise<void> {
   const { id, title } = schedule;
   if (isStartingOrRecording(id)) {
@@ -57,25 +65,27 @@ export async function startRecording(
   }
   if (isQuitting()) return;
   startingSchedules.add(id);
+  const attempt = { schedule, streamUrl, durationMs, deadlineAt: Date.now() + durationMs, isPoll };
   let tunerUse: TunerUse | null = null;
   try {
     if (scheduleConsumesTuner(schedule)) {
-      tunerUse = await claimTuner(schedule);
+      tunerUse = await claimTuner(attempt);
       if (tunerUse === null) return;
     } else if (!isWebSourceUrl(streamUrl)) {
       throw new NonWebSourceError(); // checked before the backend is told of the recording
     }
-    const begun = await tellBackend(schedule);
-    if (begun !== null) await beginCapture(schedule, streamUrl, durationMs, begun, tunerUse);
+    const begun = takeRefused(id) ?? (await reportStart(schedule));
+    if (begun !== null) await beginCapture(attempt, begun, tunerUse);
   } finally {
     startingSchedules.delete(id);
     if (findBySchedule(id) === undefined) tunerUse?.leave();
   }
 }
 
-async function claimTuner(schedule: Schedule): Promise<TunerUse | null> {
-  const { id, title } = schedule;
-  const claim = mayRecordFrom(getPrimaryDevice()?.DeviceID);
+async function claimTuner({ schedule, isPoll }: Attempt): Promise<TunerUse | null> {
+  const { id, title, channelNumber } = schedule;
+  const device = getPrimaryDevice();
+  const claim = mayRecordFrom(device?.DeviceID);
   if (!claim.allowed) {
     leftToOtherAgents.add(id);
     console.warn(
@@ -84,52 +94,21 @@ async function claimTuner(schedule: Schedule): Promise<TunerUse | null> {
     return null;
   }
   leftToOtherAgents.delete(id);
-  const tunerUse = reserveTuner(schedule);
-  if (tunerUse !== null) return tunerUse;
-  const problem = describeBusyTuners();
-  console.error(`[recorder] ${problem}, failing recording for "${title}"`);
-  announceNoStart(schedule, id, { result: 'prevented', code: 'NO_TUNER_AVAILABLE', reason: problem });
-  await reportFailure(id, problem);
-  return null;
-}
-
-/**
- * Tells the backend of the start. Returns null when it did not accept it; the next poll tries again while
- * there is time.
- */
-async function tellBackend({ id }: Schedule): Promise<Begun | null> {
-  const begin = async (): Promise<Begun> => {
-    const answer = await postRecordingEvent('/api/recordings/start', { schedule_id: id });
-    const recordingId = textOrNull(answer.recording_id) ?? textOrNull(answer.recordingId);
-    if (recordingId === null) {
-      console.warn(
-        '[recorder] /start did not return a recording_id — falling back to scheduleId. Backend complete/fail callbacks will likely 404.',
-      );
-    }
-    return {
-      recordingId: recordingId ?? id,
-      saveFolder: textOrNull(answer.save_folder ?? answer.saveFolder),
-      options: readStartOptions(answer),
-    };
-  };
-  try {
-    const begun = await trackCapture(id, begin);
-    console.log(
-      `[recorder] Using recording_id="${begun.recordingId}" (scheduleId="${id}", folder=${JSON.stringify(begun.saveFolder)})`,
-    );
-    return begun;
-  } catch {
-    return null; // `postRecordingEvent` has logged it
+  if (device === null || !(await acceptsStreams(device))) {
+    console.error(`[recorder] The tuner device does not answer — "${title}" is tried again at the next poll`);
+    emit('refused', { scheduleId: id, code: 'DEVICE_UNREACHABLE' });
+    return null;
   }
+  // After a refusal that the household knows of, the backend hears of the recording only when it can begin.
+  const mustWait =
+    isRefusalTold(id) && !canFreeTunerForRecording() && (await isDeviceFull(device.ip, channelNumber));
+  const tunerUse = mustWait ? null : reserveTuner(schedule);
+  if (tunerUse === null) await refuse(schedule, { isPoll, reason: describeBusyTuners() });
+  return tunerUse;
 }
 
-async function beginCapture(
-  schedule: Schedule,
-  streamUrl: string,
-  durationMs: number,
-  begun: Begun,
-  tunerUse: TunerUse | null,
-): Promise<void> {
+async function beginCapture(attempt: Attempt, begun: Begun, tunerUse: TunerUse | null): Promise<void> {
+  const { schedule, streamUrl, durationMs } = attempt;
   const { recordingId } = begun;
   let isRunning = false;
   try {
@@ -150,8 +129,8 @@ async function beginCapture(
     // taken.
     const plan = isTune
       ? planCaptureTune(schedule, streamUrl, ip, deviceBusy)
-      : { url: streamUrl, retries: [] };
-    launch(schedule, durationMs, begun, plan, tunerUse);
+      : { url: streamUrl, retry: null };
+    launch(attempt, begun, plan, tunerUse);
     isRunning = true;
   } catch (error) {
     const reason = errorText(error);
@@ -178,14 +157,14 @@ async function findDiskProblem(): Promise<{ code: RecordingOutcome['code']; reas
 }
 
 function launch(
-  schedule: Schedule,
-  durationMs: number,
+  { schedule, deadlineAt, isPoll }: Attempt,
   begun: Begun,
   plan: TunePlan,
   tunerUse: TunerUse | null,
 ): void {
   const { id: scheduleId, title, channelNumber } = schedule;
-  const { recordingId, options } = begun;
+  const { options } = begun;
+  const recordingId = presentId(begun.recordingId);
   if (!options.commercialDetection) {
     markCommercialDetectionOff(recordingId);
     console.log(`[recorder] "Find commercials" is off for "${title}" (${recordingId})`);
@@ -207,16 +186,19 @@ function launch(
       tunerUse,
       startedAt: new Date(now),
       scheduleEndMs,
-      deadlineAt: now + durationMs,
-      hardCapAt: now + durationMs + OVERTIME_HARD_CAP_MS,
+      paddedEndMs: deadlineAt,
+      deadlineAt,
+      hardCapAt: deadlineAt + OVERTIME_HARD_CAP_MS,
       deadlineTimer: null,
       hasOutcome: false,
     };
-    runCapture(capture, plan);
+    const reason = 'Every tuner of the device is in use';
+    runCapture(capture, plan, () => void refuse(schedule, { begun, isPoll, reason }));
   } catch (error) {
     releaseCapturePath(filePath);
     throw error;
   }
+  stopIfAsked(recordingId);
 }
 
 function captureFolder(recordingsDir: string, requested: string | null, title: string): string {
@@ -229,20 +211,4 @@ function captureFolder(recordingsDir: string, requested: string | null, title: s
     console.log(`[recorder] Save-as folder "${folder}" for "${title}"`);
   }
   return dir;
-}
-
-function announceNoStart(
-  { id: scheduleId, title, channelNumber }: Schedule,
-  recordingId: string,
-  how: Pick<RecordingOutcome, 'result' | 'code' | 'reason'>,
-  durationMs?: number,
-): void {
-  emit('outcome', {
-    ...{ recordingId, scheduleId, title, channelNumber, ...how },
-    startedAtMs: Date.now(),
-    filePath: '',
-    durationSec: 0,
-    expectedSec: durationMs === undefined ? undefined : Math.ceil(durationMs / 1000),
-    sizeBytes: 0,
-  });
 }

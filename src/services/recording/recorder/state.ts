@@ -2,7 +2,9 @@
 import type { ChildProcess } from 'node:child_process';
 import type { TunerUse } from '../../tuners/tunerUse.js';
 import type { ClockTimer } from '../../util/clockTimer.js';
-import type { RecordingOutcome } from '../outcome.js';
+import type { OutcomeCode, RecordingOutcome } from '../outcome.js';
+import type { StartOptions } from '../recordingOptions.js';
+import { forgetSharedRecordings } from '../recordingsOnDisk.js';
 
 /** A running capture. */
 export interface ActiveRecording {
@@ -25,6 +27,8 @@ export interface ActiveRecording {
   startedAt: Date;
   /** The programme's end without padding. Overtime moves it. */
   scheduleEndMs: number;
+  /** The end with padding. A later one in the schedule extends the capture. */
+  paddedEndMs: number;
   /** The time at which the capture is stopped. Overtime moves it, but never past `hardCapAt`. */
   deadlineAt: number;
   hardCapAt: number;
@@ -36,12 +40,23 @@ export interface ActiveRecording {
 /** A capture before its ffmpeg has been started. */
 export type PlannedRecording = Omit<ActiveRecording, 'process'>;
 
+/** A recording that the backend knows, before its capture has begun. */
+export interface Begun {
+  recordingId: string;
+  saveFolder: string | null;
+  options: StartOptions;
+}
+
 interface RecorderEvents {
   /** The id of a capture that has become active. */
   start: string;
   /** The id of a capture that is no longer active. Its outcome follows later. */
   stop: string;
   outcome: RecordingOutcome;
+  /** The backend's id replaces the id under which a recording began. */
+  renamed: { from: string; to: string };
+  /** A schedule that could not be recorded yet, and why. Nobody needs to know as long as it may still begin. */
+  refused: { scheduleId: string; code: OutcomeCode | 'DEVICE_UNREACHABLE' };
 }
 
 /**
@@ -49,6 +64,8 @@ interface RecorderEvents {
  * only once.
  */
 export const activeRecordings = new Map<string, ActiveRecording>();
+/** The captures that have not been reported yet: the active ones, and those that are ending. */
+export const unreported = new Set<ActiveRecording>();
 /** The schedules whose recording is being started. */
 export const startingSchedules = new Set<string>();
 /** The schedules that another agent of the household records. */
@@ -58,6 +75,8 @@ const listeners: { [Event in keyof RecorderEvents]: ((value: RecorderEvents[Even
   start: [],
   stop: [],
   outcome: [],
+  renamed: [],
+  refused: [],
 };
 
 export function on<Event extends keyof RecorderEvents>(
@@ -73,6 +92,7 @@ export function onOutcome(listener: (outcome: RecordingOutcome) => void): void {
 
 /** Calls the listeners. An error in a listener does not affect the capture. */
 export function emit<Event extends keyof RecorderEvents>(event: Event, value: RecorderEvents[Event]): void {
+  forgetSharedRecordings(); // every event comes with a new, a finished or a deleted file
   for (const listener of listeners[event]) {
     try {
       listener(value);
@@ -116,4 +136,15 @@ export function detach(recording: ActiveRecording): boolean {
   recording.tunerUse?.leave();
   emit('stop', recordingId);
   return true;
+}
+
+/** Gives a capture another id. It may be ending at this moment. */
+export function renameRecording(from: string, to: string, flatLinkPath: string | null): void {
+  for (const recording of unreported) {
+    if (recording.recordingId !== from) continue;
+    const wasActive = activeRecordings.delete(from);
+    recording.recordingId = to;
+    recording.flatLinkPath = flatLinkPath;
+    if (wasActive) activeRecordings.set(to, recording);
+  }
 }

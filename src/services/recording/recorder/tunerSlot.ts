@@ -1,4 +1,5 @@
 /** Reserves a tuner for each capture. Recordings have priority over live viewers. */
+import { setTimeout as delay } from 'node:timers/promises';
 import { yieldBackgroundTuners } from '../../tuners/backgroundTuners.js';
 import { isAtsc3Channel } from '../../tuners/deviceClient.js';
 import type { Occupancy } from '../../tuners/tunerChoice.js';
@@ -13,33 +14,47 @@ import {
   tunerUses,
 } from '../../tuners/tunerUse.js';
 import type { Schedule } from '../schedule.js';
+import { findBySchedule, getActiveRecordings } from './state.js';
 
-/** The address for a capture, and what to try next while the device refuses because all tuners are busy. */
 export interface TunePlan {
   url: string;
-  retries: TuneRetry[];
+  /** What to do when the device refuses; null when the source is not a tuner. */
+  retry: { url: string; attempts: Attempts } | null;
 }
 
-interface TuneRetry {
-  url: string;
-  waitMs: number;
-  why: string;
-  /** Called after the wait. When it returns false, there are no more attempts. */
-  makeRoom?: () => Promise<boolean>;
-}
+/**
+ * Yields when it is time for another attempt, with its reason for the log. After the last one, returns whether the
+ * device has no free tuner.
+ */
+type Attempts = AsyncGenerator<string, { isFull: boolean }>;
 
-/** A device's status page is about a second late. Viewers are not interrupted because of an older status. */
-const STATUS_LAG_MS = 1000;
+/** A device's status page is about a second late. It is believed only when the last refusal is older than that. */
+const STATUS_LAG_MS = 1200;
 /**
  * The player of a stopped stream asks for it again immediately. For this time new streams are refused, so
  * that the recording gets the tuner.
  */
 const GIVE_WAY_MS = 5000;
+/** A viewer keeps the tuner when a recording ends within this time. */
+const ENDING_SOON_MS = 2000;
+/** How long the padding of the previous programme may delay the next recording before that counts as a failure. */
+const PADDING_OVERLAP_MS = 600_000;
 
 /** Reserves a tuner for the recording. Returns null when none is free and nobody gives way. */
 export function reserveTuner(schedule: Schedule): TunerUse | null {
   yieldBackgroundTuners(`recording "${schedule.title}"`);
-  return reserveFreeTuner(schedule) ?? (makeViewerGiveWay(schedule) ? reserveFreeTuner(schedule) : null);
+  const free = reserveFreeTuner(schedule);
+  if (free !== null || isRecordingOverBy(Date.now() + ENDING_SOON_MS)) return free;
+  return makeViewerGiveWay(schedule) ? reserveFreeTuner(schedule) : null;
+}
+
+/** Returns true when a running recording gives its tuner back by the time the programme begins, or soon after. */
+export function isTunerExpected({ startTime }: Pick<Schedule, 'startTime'>): boolean {
+  return isRecordingOverBy(Date.parse(startTime) + PADDING_OVERLAP_MS);
+}
+
+function isRecordingOverBy(timeMs: number): boolean {
+  return getActiveRecordings().some(({ tunerUse, deadlineAt }) => tunerUse !== null && deadlineAt <= timeMs);
 }
 
 export function describeBusyTuners(): string {
@@ -93,31 +108,42 @@ export function planCaptureTune(
   deviceBusy: Occupancy,
 ): TunePlan {
   const { title, channelNumber } = schedule;
-  const needsAtsc3 = isAtsc3Channel(channelNumber);
-  const choice = planTune({ ip, needsAtsc3, deviceBusy });
+  const choice = planTune({ ip, needsAtsc3: isAtsc3Channel(channelNumber), deviceBusy });
   if (choice.kind === 'none') freeTuner();
   const index = choice.kind === 'tuner' ? choice.index : null;
   console.log(`[recorder] "${title}" tuning ${describeTune(index)} — ${choice.reason}`);
-  const handover = HANDOVER_WAITS_MS.map((waitMs) => ({
-    url: autoUrl,
-    waitMs,
-    why: `no tuner was free yet for "${title}" — trying again`,
-  }));
-  const preempt = {
-    url: autoUrl,
-    waitMs: STATUS_LAG_MS,
-    why: `the device still refuses "${title}" — looking for a live stream that can give way`,
-    // Other programs at home may use tuners that the agent does not count.
-    async makeRoom() {
-      const nowBusy = await readTunerOccupancy(ip);
-      if (planTune({ ip, needsAtsc3, deviceBusy: nowBusy }).kind !== 'none') return false;
-      if (!makeViewerGiveWay(schedule)) return false;
-      closeToViewers(schedule);
-      return true;
-    },
-  };
   const named = index === null ? null : withTuner(autoUrl, index);
-  if (named === null) return { url: autoUrl, retries: [...handover, preempt, ...handover] };
-  const why = `tuner${index} refused "${title}" (busy) — retrying on /auto so the device can place it`;
-  return { url: named, retries: [{ url: autoUrl, waitMs: 0, why }, preempt, ...handover] };
+  const attempts = tuneAgain(schedule, ip, named === null ? null : index);
+  return { url: named ?? autoUrl, retry: { url: autoUrl, attempts } };
+}
+
+/** Returns true when no tuner of the device is free for the channel, whichever programs use them. */
+export async function isDeviceFull(ip: string, channel: string): Promise<boolean> {
+  const deviceBusy = await readTunerOccupancy(ip);
+  return planTune({ ip, needsAtsc3: isAtsc3Channel(channel), deviceBusy }).kind === 'none';
+}
+
+async function* tuneAgain(schedule: Schedule, ip: string, named: number | null): Attempts {
+  const { id, title, channelNumber } = schedule;
+  if (named !== null) yield `tuner${named} refused "${title}" — retrying on /auto so the device can place it`;
+  yield* waitForHandover(title);
+  await delay(STATUS_LAG_MS, undefined, { ref: false });
+  if (await isDeviceFull(ip, channelNumber)) {
+    // Other programs at home may use tuners that the agent does not count.
+    if (findBySchedule(id) === undefined || !makeViewerGiveWay(schedule)) return { isFull: true };
+    closeToViewers(schedule);
+    yield `a live stream gives its tuner to "${title}"`;
+    yield* waitForHandover(title);
+    await delay(STATUS_LAG_MS, undefined, { ref: false });
+    if (await isDeviceFull(ip, channelNumber)) return { isFull: true };
+  }
+  yield `the device reports a free tuner for "${title}" — trying once more`;
+  return { isFull: false };
+}
+
+async function* waitForHandover(title: string): AsyncGenerator<string, void> {
+  for (const waitMs of HANDOVER_WAITS_MS) {
+    await delay(waitMs, undefined, { ref: false });
+    yield `the device refused "${title}" — trying again`;
+  }
 }

@@ -6,8 +6,6 @@ import { sizeInMib } from '../pendingCompletions.js';
 export type CaptureEnd =
   /** ffmpeg ended by itself. `code` is null when a signal ended it. */
   | { by: 'exit'; code: number | null; signal: NodeJS.Signals | null }
-  /** The device refused every attempt because all tuners were busy, so nothing was captured. */
-  | { by: 'refusal' }
   /** ffmpeg could not be started. */
   | { by: 'spawnError'; message: string }
   /** Stopped at the deadline, by the backend or by the user. */
@@ -45,8 +43,7 @@ export interface Saved {
 }
 
 export interface Lost {
-  /** "prevented" keeps the schedule open, because a tuner may become free later. */
-  result: 'failed' | 'prevented';
+  result: 'failed';
   code: OutcomeCode;
   reason: string;
   expectedSec?: number;
@@ -63,24 +60,13 @@ export interface Lost {
 const EARLY_EOF_SLACK_SEC = 60;
 
 export function isLost(verdict: Verdict): verdict is Lost {
-  return verdict.result === 'failed' || verdict.result === 'prevented';
+  return verdict.result === 'failed';
 }
 
 export function judgeCapture(end: CaptureEnd, facts: CaptureFacts): Verdict {
   switch (end.by) {
     case 'exit':
       return end.code === 0 ? judgeEndOfInput(facts) : judgeCrash(end.code, end.signal, facts);
-    case 'refusal': {
-      const reason = 'Every tuner of the device is in use';
-      const problem = `No tuner for "${facts.title}" — the next poll tries again`;
-      return {
-        result: 'prevented',
-        code: 'NO_TUNER_AVAILABLE',
-        reason,
-        expectedSec: facts.requestedSec,
-        problem,
-      };
-    }
     case 'spawnError':
       return {
         result: 'failed',

@@ -15,6 +15,7 @@ import {
   isTunerAvailable,
 } from '../../tuners/deviceClient.js';
 import { canFreeTunerForRecording } from '../../tuners/tunerUse.js';
+import { isTunerExpected } from '../recorder.js';
 import type { Schedule } from '../schedule.js';
 
 export interface PreflightFailure {
@@ -90,7 +91,8 @@ export async function checkPreFlight(schedule: Schedule): Promise<PreflightFailu
   return (await source) ?? (await checkDisk());
 }
 
-async function checkTuner({ channelNumber }: Schedule): Promise<PreflightFailure | null> {
+async function checkTuner(schedule: Schedule): Promise<PreflightFailure | null> {
+  const { channelNumber } = schedule;
   const device = getPrimaryDevice();
   if (device === null || !(await isDeviceReachable(device))) {
     const message = 'HDHomeRun device is not reachable on the local network.';
@@ -100,7 +102,7 @@ async function checkTuner({ channelNumber }: Schedule): Promise<PreflightFailure
     const message = `Channel ${channelNumber} is not in the device lineup.`;
     return { code: 'CHANNEL_UNAVAILABLE', message };
   }
-  if ((await isTunerAvailable()) || canFreeTunerForRecording()) return null;
+  if ((await isTunerAvailable()) || canFreeTunerForRecording() || isTunerExpected(schedule)) return null;
   return { code: 'NO_TUNER_AVAILABLE', message: 'All tuners are currently in use.' };
 }
 

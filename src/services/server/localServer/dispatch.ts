@@ -7,6 +7,7 @@ import {
   liveMediaChannel,
   noteStreamConsumer,
 } from '../../live/streamer.js';
+import { compositeHasM3uSlot } from '../../multiview/compositor.js';
 import { noteLanRequest } from '../../viewers/remoteSessions.js';
 import type { StreamPath } from '../../viewers/streamPath.js';
 import { resolveStreamPath, resolveViewer } from '../../viewers/streamPath.js';
@@ -44,6 +45,7 @@ async function dispatch(req: IncomingMessage, res: ServerResponse): Promise<void
   if (!route || !params || (route.notOverRelay && path === 'relay')) return notFound(res);
   const liveChannel = liveMediaChannel(url);
   if (liveChannel !== null && denyPlaylistSource(res, path, isM3uStreamActive(liveChannel))) return;
+  if (route.multiview && denyPlaylistSource(res, path, compositeHasM3uSlot())) return;
   // A pre-warm request is not a viewer yet.
   if (!isPrewarmUrl(url)) {
     if (liveChannel !== null)

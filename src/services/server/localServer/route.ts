@@ -30,6 +30,8 @@ export interface Route {
   stream?: SessionKind;
   /** The response is part of that stream, so its bytes are counted for viewers away from home. */
   media?: true;
+  /** The response is the multiview's picture or sound, which may contain a playlist channel. */
+  multiview?: true;
   /**
    * The handler checks the id itself. An id that cannot be decoded arrives as an empty text instead of
    * causing a 404.

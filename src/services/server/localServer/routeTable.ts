@@ -2,12 +2,23 @@
 import type { Route } from './route.js';
 import { breakWatch } from './routesBreakWatch.js';
 import {
+  compositeAssign,
+  compositeLayout,
+  compositeMaster,
+  compositePlaylist,
+  compositeSegment,
+  compositeStart,
+  compositeStatus,
+  compositeStop,
+} from './routesComposite.js';
+import {
   directPlay,
   libraryDownload,
   libraryFile,
   libraryPlaylist,
   librarySegment,
   librarySubtitle,
+  thumbnail,
 } from './routesLibrary.js';
 import {
   breakState,
@@ -41,14 +52,14 @@ export const ROUTES: readonly Route[] = [
   { pattern: /^\/recording-folders\/?$/, readOnly: true, notOverRelay: true, handler: recordingFolders },
   { pattern: /^\/exit-journal$/, query: true, readOnly: true, notOverRelay: true, handler: exitJournal },
 
-  { pattern: /^\/composite\/status$/ },
-  { pattern: /^\/composite\/start$/, query: true },
-  { pattern: /^\/composite\/layout$/, query: true },
-  { pattern: /^\/composite\/assign$/, query: true },
-  { pattern: /^\/composite\/stop$/ },
-  { pattern: /^\/composite\/master\.m3u8$/ },
-  { pattern: /^\/composite\/(stream_[a-z\d]+\.m3u8)$/i },
-  { pattern: /^\/composite\/(seg_[a-z\d]+_\d+\.ts)$/i },
+  { pattern: /^\/composite\/status$/, handler: compositeStatus },
+  { pattern: /^\/composite\/start$/, query: true, handler: compositeStart },
+  { pattern: /^\/composite\/layout$/, query: true, handler: compositeLayout },
+  { pattern: /^\/composite\/assign$/, query: true, handler: compositeAssign },
+  { pattern: /^\/composite\/stop$/, handler: compositeStop },
+  { pattern: /^\/composite\/master\.m3u8$/, multiview: true, handler: compositeMaster },
+  { pattern: /^\/composite\/(stream_[a-z\d]+\.m3u8)$/i, multiview: true, handler: compositePlaylist },
+  { pattern: /^\/composite\/(seg_[a-z\d]+_\d+\.ts)$/i, multiview: true, handler: compositeSegment },
 
   // These must come before the media routes: `raw.ts`, for example, is not a segment.
   { pattern: /^\/stream\/([^/]+)\/stop$/, query: true, stream: 'live', handler: stop },
@@ -95,7 +106,14 @@ export const ROUTES: readonly Route[] = [
     handler: recordingFile,
   },
 
-  { pattern: /^\/library\/([^/]+)\/thumb\.jpg$/, query: true, stream: 'recording', media: true },
+  {
+    pattern: /^\/library\/([^/]+)\/thumb\.jpg$/,
+    query: true,
+    stream: 'recording',
+    media: true,
+    checksId: true,
+    handler: thumbnail,
+  },
   { pattern: /^\/library\/([^/]+)\/subtitles\/([^/]+)$/, handler: librarySubtitle },
   {
     pattern: /^\/library\/([^/]+)\/download-(source|720|480)\.(json|mp4)$/,

@@ -1,6 +1,8 @@
 /** Serves the household's library: films, series and imported recordings. */
 import { readFile } from 'node:fs/promises';
+import type { ServerResponse } from 'node:http';
 import { join } from 'node:path';
+import { frameFor } from '../../analysis/episodeFrames.js';
 import { downloadPath, isDownloadQuality, requestDownload } from '../../library/downloadCache.js';
 import type { CachedPlaylist } from '../../library/hlsCache.js';
 import {
@@ -11,9 +13,11 @@ import {
   PROFILE_FILENAME,
 } from '../../library/hlsCache.js';
 import { contentTypeForPath } from '../../util/contentTypeForPath.js';
-import { json, notFound } from './answers.js';
+import { isSafeMediaId } from '../../util/mediaId.js';
+import { firstHeader } from '../../viewers/streamPath.js';
+import { CORS, internalError, json, notFound } from './answers.js';
 import { denyIfOverRemoteLimit } from './awayViewers.js';
-import { SEGMENT_TYPE, sendPlaylist, serveFile, serveFileWithRange } from './files.js';
+import { SEGMENT_TYPE, sendPlaylist, serveFile, serveFileWithHeaders, serveFileWithRange } from './files.js';
 import { resolveLibraryItemPath, resolveLibrarySubtitlePath } from './libraryFiles.js';
 import type { RouteRequest } from './route.js';
 
@@ -68,6 +72,32 @@ export const libraryDownload = orNotFound('download route', async ({ req, res, p
   else if (download.state !== 'ready') json(res, 409, { error: 'not_ready', ...download });
   else await serveFileWithRange(req, res, downloadPath(itemId, quality), 'video/mp4');
 });
+
+/** The picture that stands for the item. */
+export async function thumbnail({ req, res, params, query }: RouteRequest): Promise<void> {
+  const [itemId = ''] = params;
+  if (!isSafeMediaId(itemId)) return notFound(res);
+  try {
+    const frame = await frameFor(itemId, query.get('w'), resolveLibraryItemPath);
+    if (frame.kind !== 'file') return answerWithoutFrame(res, frame.kind);
+    const headers = { ETag: frame.etag, 'Cache-Control': 'private, max-age=86400' };
+    if (firstHeader(req, 'if-none-match') === frame.etag) res.writeHead(304, { ...CORS, ...headers }).end();
+    else await serveFileWithHeaders(res, frame.path, 'image/jpeg', headers);
+  } catch (error) {
+    console.error(`[localServer] thumb failed for ${itemId}`, error);
+    if (!res.headersSent) internalError(res);
+    else if (!res.writableEnded) res.destroy();
+  }
+}
+
+function answerWithoutFrame(res: ServerResponse, reason: 'busy' | 'none' | 'recording'): void {
+  if (reason === 'busy') {
+    res.writeHead(503, { ...CORS, 'Retry-After': '60', 'Cache-Control': 'no-store' }).end('Busy');
+    return;
+  }
+  const caching = reason === 'recording' ? 'no-store' : 'private, max-age=3600';
+  res.writeHead(404, { ...CORS, 'Cache-Control': caching }).end('No frame');
+}
 
 /** Returns a handler that answers a failure like a missing item. Only the log names the cause. */
 function orNotFound(what: string, handler: Handler): Handler {

@@ -1,0 +1,72 @@
+/** Draws the pages. A repaint changes in place what has changed: focus, selection and scroll position stay. */
+import morphdom from './lib/morphdom.js';
+
+const SVG = 'http://www.w3.org/2000/svg';
+const MARKS = {
+  ok: ['fine', 'M3 8.5l3.5 3.5L13 4.5'],
+  recording: ['recording', 'M8 3a5 5 0 100 10A5 5 0 008 3z'],
+  warn: ['needs attention', 'M8 2.5L14.5 13.5h-13zM8 6.5v3.5M8 11.8v.1'],
+  bad: ['problem', 'M3 3h10v10H3zM6 6l4 4M10 6l-4 4'],
+  unknown: ['not known yet', 'M8 3a5 5 0 100 10A5 5 0 008 3z'],
+};
+
+/** The functions of the elements that are being built. */
+let building = [];
+
+/**
+ * Builds an element. A property that holds a function, such as `click`, is called for that event. Children that are
+ * null or false are left out. All texts are shown as they are, never as markup.
+ */
+export function h(tag, properties = {}, ...children) {
+  const element = document.createElement(tag);
+  for (const [name, value] of Object.entries(properties)) {
+    if (typeof value === 'function')
+      element.setAttribute(`data-on-${name}`, String(building.push(value) - 1));
+    else if (value !== null && value !== undefined && value !== false)
+      element.setAttribute(name, value === true ? '' : String(value));
+  }
+  element.append(
+    ...children.flat(Infinity).filter((child) => child !== null && child !== undefined && child !== false),
+  );
+  return element;
+}
+
+/** Builds the mark of a level. Its shape tells the level as well as its colour. */
+export function mark(level) {
+  const [name, path] = MARKS[level] ?? MARKS.unknown;
+  const svg = document.createElementNS(SVG, 'svg');
+  const attributes = {
+    class: `mark ${level in MARKS ? level : 'unknown'}`,
+    viewBox: '0 0 16 16',
+    role: 'img',
+    'aria-label': name,
+  };
+  for (const [key, value] of Object.entries(attributes)) svg.setAttribute(key, value);
+  const line = document.createElementNS(SVG, 'path');
+  line.setAttribute('d', path);
+  svg.append(line);
+  return svg;
+}
+
+/**
+ * Returns the function that repaints the container with what `build` returns. Elements with the same `id` stay the
+ * same element. A click always calls the function of the newest paint.
+ */
+export function createPainter(container) {
+  let functions = [];
+  for (const event of ['click', 'change', 'toggle', 'submit', 'error']) {
+    const listen = (happened) => {
+      const element = happened.target.closest?.(`[data-on-${event}]`);
+      if (element && container.contains(element))
+        functions[Number(element.getAttribute(`data-on-${event}`))]?.(happened);
+    };
+    container.addEventListener(event, listen, { capture: true }); // `toggle` and `error` do not bubble
+  }
+  return (build) => {
+    building = [];
+    const next = container.cloneNode(false);
+    next.append(...[build()].flat(Infinity).filter(Boolean));
+    functions = building;
+    morphdom(container, next, { childrenOnly: true });
+  };
+}

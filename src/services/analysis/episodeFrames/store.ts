@@ -1,0 +1,180 @@
+/** Keeps the pictures on disk: for each item a folder with the picture in several widths, and a note about it. */
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { readdir, rm, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { getMediaCacheDir } from '../../core/paths.js';
+import { readJsonFile, writeFileAtomic } from '../../util/atomicFile.js';
+import { isSafeMediaId } from '../../util/mediaId.js';
+import { asRecord, errorCode } from '../../util/records.js';
+import type { CropRect, LumaStats } from '../frameChoice/pictures.js';
+import { MASTER_W, runQuietly } from '../frameChoice/pictures.js';
+import { chooseFrame } from '../frameChoice.js';
+import type { ItemFacts } from '../itemFacts.js';
+
+/** The state of a video file when its picture was made. */
+export interface SourceStats {
+  size: number;
+  mtimeMs: number;
+}
+
+/** What decides whether a picture is still good. */
+export interface FrameState {
+  sourceSize: number;
+  sourceMtimeMs: number;
+  /** Whether the commercial breaks were known. */
+  markersKnown: boolean;
+  /** ISO 8601. */
+  madeAt: string;
+  /** "none": no good picture was found. */
+  result: 'ok' | 'none';
+  bug: string;
+  rule: number;
+}
+
+interface FrameMeta extends FrameState {
+  atSec: number | null;
+  stats: LumaStats | null;
+  crop: CropRect | null;
+  cpuSec: number;
+  refusedAsBreak: number;
+}
+
+/** Increase it when pictures are chosen differently. */
+export const FRAME_RULE = 2;
+const CACHE_CAP_BYTES = 512 * 1024 * 1024;
+const DERIVED_QUALITY = '4'; // from 2, the best, to 31
+
+/** The widths that are being made, by path. */
+const deriving = new Map<string, Promise<boolean>>();
+
+const root = () => join(getMediaCacheDir(), 'thumbs');
+
+function folderOf(itemId: string): string {
+  if (!isSafeMediaId(itemId)) throw new Error('the id of the library item is no folder name');
+  return join(root(), itemId);
+}
+
+export function readFrameState(itemId: string): FrameState | null {
+  const meta = asRecord(readJsonFile(join(folderOf(itemId), 'meta.json')));
+  if (typeof meta.madeAt !== 'string') return null;
+  return {
+    sourceSize: Number(meta.sourceSize),
+    sourceMtimeMs: Number(meta.sourceMtimeMs),
+    markersKnown: meta.markersKnown === true,
+    madeAt: meta.madeAt,
+    result: meta.result === 'ok' ? 'ok' : 'none',
+    bug: String(meta.bug),
+    rule: Number(meta.rule ?? 1),
+  };
+}
+
+/** Chooses the picture of an item and stores it in place of an older one. */
+export async function makeMaster(
+  itemId: string,
+  file: string,
+  { size, mtimeMs }: SourceStats,
+  facts: ItemFacts,
+): Promise<FrameState> {
+  const startedAt = performance.now();
+  const folder = folderOf(itemId);
+  mkdirSync(folder, { recursive: true });
+  const { chosen, bug, refusedAsBreak, cpuSec } = await chooseFrame(file, folder, facts);
+  const meta: FrameMeta = {
+    sourceSize: size,
+    sourceMtimeMs: mtimeMs,
+    markersKnown: facts.markersKnown,
+    madeAt: new Date().toISOString(),
+    result: chosen ? 'ok' : 'none',
+    atSec: chosen?.at ?? null,
+    stats: chosen?.stats ?? null,
+    crop: chosen?.crop ?? null,
+    ...{ cpuSec, bug, refusedAsBreak, rule: FRAME_RULE },
+  };
+  // No `await` from here on: nobody may see the new picture with the smaller ones of the old picture.
+  for (const name of readdirSync(folder)) if (/^w\d+\.jpg$/.test(name)) rmSync(join(folder, name));
+  const master = join(folder, 'master.jpg');
+  if (chosen) renameSync(chosen.path, master);
+  else rmSync(master, { force: true });
+  writeFileAtomic(join(folder, 'meta.json'), JSON.stringify(meta));
+  logMade(itemId, meta, facts, Math.round(performance.now() - startedAt));
+  return meta;
+}
+
+/** Returns the path of the picture in this width; null when it cannot be made. */
+export async function deriveWidth(itemId: string, width: number): Promise<string | null> {
+  const folder = folderOf(itemId);
+  const master = join(folder, 'master.jpg');
+  const path = width === MASTER_W ? master : join(folder, `w${width}.jpg`);
+  if (existsSync(path)) return path;
+  if (width === MASTER_W) return null;
+  const work =
+    deriving.get(path) ??
+    scaleDown(itemId, master, width, path).finally(() => {
+      deriving.delete(path);
+    });
+  deriving.set(path, work);
+  return (await work) ? path : null;
+}
+
+async function scaleDown(itemId: string, master: string, width: number, path: string): Promise<boolean> {
+  const madeAt = readFrameState(itemId)?.madeAt;
+  const temporary = join(folderOf(itemId), `.w${width}.tmp.jpg`);
+  const height = 2 * Math.round((width * 9) / 16 / 2);
+  const { code } = await runQuietly('ffmpeg', [
+    ...['-nostdin', '-hide_banner', '-v', 'error', '-threads', '1', '-i', master],
+    ...['-vf', `scale=${width}:${height}:flags=lanczos`, '-q:v', DERIVED_QUALITY, '-y', temporary],
+  ]);
+  const isCurrent = readFrameState(itemId)?.madeAt === madeAt; // else another picture has been chosen in the meantime
+  const isMade = code === 0 && isCurrent && existsSync(temporary);
+  if (isMade) renameSync(temporary, path);
+  else rmSync(temporary, { force: true });
+  return isMade;
+}
+
+/** Deletes the oldest pictures when all together are too large. Those for which `isInUse` is true are kept. */
+export async function trimFrames(
+  isInUse: (itemId: string) => boolean,
+): Promise<{ removed: number; bytes: number }> {
+  const names = await readdir(root()).catch((error: unknown) => {
+    if (errorCode(error) === 'ENOENT') return [];
+    throw error;
+  });
+  const folders = await Promise.all(names.filter(isSafeMediaId).map(measure));
+  const known = folders.filter((folder) => folder !== null).sort((a, b) => a.newestMs - b.newestMs);
+  let bytes = known.reduce((sum, folder) => sum + folder.bytes, 0);
+  let removed = 0;
+  for (const folder of known) {
+    if (bytes <= CACHE_CAP_BYTES) break;
+    if (isInUse(folder.itemId)) continue;
+    await rm(folderOf(folder.itemId), { recursive: true });
+    bytes -= folder.bytes;
+    removed += 1;
+  }
+  return { removed, bytes };
+}
+
+/** Returns null for a folder that cannot be read. */
+async function measure(itemId: string): Promise<{ itemId: string; bytes: number; newestMs: number } | null> {
+  const folder = folderOf(itemId);
+  try {
+    const files = await Promise.all((await readdir(folder)).map((name) => stat(join(folder, name))));
+    const bytes = files.reduce((sum, file) => sum + file.size, 0);
+    return { itemId, bytes, newestMs: Math.max(0, ...files.map((file) => file.mtimeMs)) };
+  } catch {
+    return null;
+  }
+}
+
+function logMade(itemId: string, meta: FrameMeta, facts: ItemFacts, tookMs: number): void {
+  const { result, atSec, stats, crop, bug, refusedAsBreak, cpuSec } = meta;
+  const details = [
+    `yavg ${stats?.yavg.toFixed(1) ?? '-'}`,
+    `crop ${crop ? `${crop.w}x${crop.h}` : 'none'}`,
+    `markers ${facts.markersKnown ? facts.markers.length : 'unknown'}`,
+    `bug ${bug}`,
+    ...(refusedAsBreak > 0 ? [`${refusedAsBreak} refused as a break`] : []),
+  ];
+  console.log(
+    `[episodeFrames] ${itemId}: ${result} at ${atSec ?? '-'}s (${details.join(', ')}) cpu ${cpuSec}s wall ${tookMs}ms`,
+  );
+}

@@ -1,0 +1,106 @@
+/** Shows the glance: a small window that opens beside the tray icon and closes when the user clicks elsewhere. */
+
+import { shell } from '../../shell/index.js';
+import type { Rect, ShellWindow } from '../../shell/types.js';
+import { errorText } from '../util/records.js';
+import { answerPages } from './bridge.js';
+
+export interface Point {
+  x: number;
+  y: number;
+}
+
+const GLANCE_WIDTH = 340;
+/** The height until the page has told how much it needs. */
+const GLANCE_FALLBACK_HEIGHT = 320;
+const MIN_HEIGHT = 120;
+const MAX_HEIGHT = 720;
+const GLANCE_MARGIN = 6;
+const SCREEN_EDGE_MARGIN = 8;
+/** A click on the tray icon first takes the focus from the glance, which hides it. That click must not open it again. */
+const REOPEN_GUARD_MS = 250;
+
+/** The one window, from the first request on. It is hidden between openings. */
+let opening: Promise<ShellWindow | null> | null = null;
+let window: ShellWindow | null = null;
+let hiddenAt = Number.NEGATIVE_INFINITY;
+let height = GLANCE_FALLBACK_HEIGHT;
+/** Where the tray icon was clicked; null when the desktop does not tell. */
+let icon: Point | null = null;
+
+export function answerGlance(): void {
+  answerPages({ closeGlance: hideGlance, setGlanceHeight: (asked) => void setHeight(asked) });
+}
+
+/** For a click on the tray icon. */
+export function toggleGlance(at: Point | null): void {
+  if (window?.isVisible()) hideGlance();
+  else if (Date.now() - hiddenAt >= REOPEN_GUARD_MS) void showGlance(at);
+}
+
+export async function showGlance(at: Point | null): Promise<void> {
+  icon = at;
+  opening ??= openGlance();
+  const glance = await opening;
+  if (glance === null) return;
+  await glance.show(placeGlance(icon, height, await glance.workArea()));
+  glance.send('glance:shown');
+}
+
+export function hideGlance(): void {
+  if (!window?.isVisible()) return;
+  hiddenAt = Date.now();
+  void window.hide();
+}
+
+/** Returns the place of a glance of this height beside the tray icon, within the part of the screen without panels. */
+export function placeGlance(at: Point | null, wantedHeight: number, area: Rect): Rect {
+  const height = Math.min(wantedHeight, area.height - 2 * SCREEN_EDGE_MARGIN);
+  const size = { width: GLANCE_WIDTH, height };
+  const left = area.x + SCREEN_EDGE_MARGIN;
+  const right = area.x + area.width - SCREEN_EDGE_MARGIN - GLANCE_WIDTH;
+  const top = area.y + SCREEN_EDGE_MARGIN;
+  const bottom = area.y + area.height - SCREEN_EDGE_MARGIN - height;
+  if (at === null) return { x: Math.round((left + right) / 2), y: Math.round((top + bottom) / 2), ...size };
+  const isAtBottom = at.y > area.y + area.height / 2;
+  const y = isAtBottom ? at.y - GLANCE_MARGIN - height : at.y + GLANCE_MARGIN;
+  return {
+    x: Math.min(right, Math.max(left, Math.round(at.x - GLANCE_WIDTH / 2))),
+    y: Math.max(top, Math.min(bottom, Math.round(y))),
+    ...size,
+  };
+}
+
+async function openGlance(): Promise<ShellWindow | null> {
+  try {
+    const opened = await shell().windows.open({
+      title: 'KORVA',
+      width: GLANCE_WIDTH,
+      height: GLANCE_FALLBACK_HEIGHT,
+      resizable: false,
+      popover: true,
+      position: icon ?? undefined,
+      content: { page: 'glance.html' },
+    });
+    window = opened;
+    opened.onBlur(hideGlance);
+    opened.onClosed(() => {
+      window = null;
+      opening = null;
+    });
+    return opened;
+  } catch (error) {
+    console.warn(`[glance] cannot be shown: ${errorText(error)}`);
+    opening = null;
+    return null;
+  }
+}
+
+/** The page tells how high it is. While the glance is hidden, the new height waits, because a resize would show it. */
+async function setHeight(asked: unknown): Promise<void> {
+  if (typeof asked !== 'number' || !Number.isFinite(asked)) return;
+  height = Math.min(MAX_HEIGHT, Math.max(MIN_HEIGHT, Math.round(asked)));
+  if (!window?.isVisible()) return;
+  const place = placeGlance(icon, height, await window.workArea());
+  if (window?.isVisible()) await window.show(place);
+}

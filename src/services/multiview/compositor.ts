@@ -1,0 +1,320 @@
+/**
+ * Shows up to four channels in one picture, as one HLS stream with the sound of each. There is at most one session at a
+ * time. Each tile has a feeder of its own, and one ffmpeg, the composite, draws them all.
+ */
+import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { appHome } from '../../config.js';
+import { startMediaProcess } from '../media/mediaProcess.js';
+import { stopProcess } from '../media/platform.js';
+import { tunerUses } from '../tuners/tunerUse.js';
+import { assertChannelsAdmissible, requireDeviceIp } from './admission.js';
+import { buildCompositeArgs } from './compositeArgs.js';
+import { CompositeBadRequestError } from './errors.js';
+import { HealthTick } from './healthTick.js';
+import type { SlotRect } from './layouts.js';
+import { LAYOUTS } from './layouts.js';
+import type { CompositeSession } from './session.js';
+import { currentSession, rectsOf, setSession } from './session.js';
+import { Slot, STOP_LIMITS } from './slot.js';
+import type { CompositeSlotSource, CompositeSources } from './sources.js';
+import { sourceOf } from './sources.js';
+import { progressParser, SpeedMeter } from './speedMeter.js';
+import { StartGate } from './startGate.js';
+import type { CompositeStatus } from './status.js';
+import { getCompositeStatus } from './status.js';
+import { TileServer } from './tileServer.js';
+
+export {
+  CompositeBadRequestError,
+  CompositeDrmError,
+  CompositeTunersBusyError,
+  CompositeTveError,
+} from './errors.js';
+export { rewriteCompositeMaster } from './masterPlaylist.js';
+export {
+  compositeHasM3uSlot,
+  getCompositeDir,
+  isCompositeActive,
+  isCompositePlaylistReady,
+  touchComposite,
+} from './session.js';
+export type { CompositeSources } from './sources.js';
+export {
+  lookupCompositeSources,
+  refuseEncryptedSources,
+  sourcesIncludeM3u,
+  warmTveSources,
+} from './sources.js';
+export type { CompositeStatus } from './status.js';
+export { getCompositeStatus } from './status.js';
+
+const HEALTH_TICK_MS = 2000;
+const SWEEP_INTERVAL_MS = 10_000;
+const IDLE_TIMEOUT_MS = 20_000;
+const ERROR_TAIL_CHARS = 2000;
+
+let timers: NodeJS.Timeout[] = [];
+
+/**
+ * Starts a session in place of the running one. The same layout with the same channels continues the running session.
+ * Channels that `sources` does not name come from the antenna.
+ */
+export function startComposite(
+  layout: string,
+  channels: readonly string[],
+  sources?: CompositeSources,
+): CompositeStatus {
+  const rects = rectsNamed(layout);
+  if (channels.length !== rects.length)
+    throw new CompositeBadRequestError(
+      `Layout '${layout}' has ${rects.length} slots but ${channels.length} channels given`,
+    );
+  const tiles = channels.map((channel) => sourceOf(channel, sources));
+  const tunersNeeded = tiles.filter(({ consumesTuner }) => consumesTuner).length;
+  const deviceIp = tunersNeeded > 0 ? requireDeviceIp(null) : '';
+  const running = currentSession();
+  if (running?.layout === layout && running.slots.every(({ channel }, i) => channel === channels[i])) {
+    running.lastAccess = Date.now();
+    return getCompositeStatus();
+  }
+  stopComposite('replaced');
+  assertChannelsAdmissible(tiles, tunersNeeded);
+  const session = createSession(layout, deviceIp);
+  setSession(session);
+  const health = new HealthTick(session);
+  timers = [
+    setInterval(() => health.run(), HEALTH_TICK_MS).unref(),
+    setInterval(sweepIdle, SWEEP_INTERVAL_MS).unref(),
+  ];
+  void runSession(session, tiles);
+  return getCompositeStatus();
+}
+
+/** Changes the channel of one tile. The others continue. */
+export function assignSlot(slotIndex: number, channel: string, sources?: CompositeSources): CompositeStatus {
+  const session = requireSession();
+  const slot = session.slots[slotIndex];
+  if (slot === undefined)
+    throw new CompositeBadRequestError(`Layout '${session.layout}' has no slot ${slotIndex}`);
+  session.lastAccess = Date.now();
+  if (slot.channel === channel && !slot.failed) return getCompositeStatus();
+  const source = sourceOf(channel, sources);
+  admitTiles(session, [source], tunersOf(source) - tunersOf(slot));
+  slot.assign(source, session.deviceIp);
+  console.log(`[compositor] slot ${slotIndex} → channel ${channel}`);
+  return getCompositeStatus();
+}
+
+/**
+ * Changes the layout. Tiles that stay keep their feeders; only the composite is restarted. `channels` must name the
+ * channel of each new tile, and may name other channels for the present ones.
+ */
+export async function changeLayout(
+  layout: string,
+  channels: readonly string[] = [],
+  sources?: CompositeSources,
+): Promise<CompositeStatus> {
+  const session = requireSession();
+  const rects = rectsNamed(layout);
+  if (session.changingLayout) throw new CompositeBadRequestError('A layout change is already in progress');
+  session.lastAccess = Date.now();
+  const { slots } = session;
+  /** What each tile shows next; null when it keeps its channel. */
+  const next = rects.map((_, index) => {
+    const channel = channels[index];
+    if (!channel && index >= slots.length)
+      throw new CompositeBadRequestError(
+        `Layout '${layout}' needs ${rects.length} channels; provide channels[${index}]`,
+      );
+    return channel && channel !== slots[index]?.channel ? sourceOf(channel, sources) : null;
+  });
+  const tunersAfter = sum(next.map((source, index) => tunersOf(source ?? slots[index])));
+  const changed = next.filter((source) => source !== null);
+  if (changed.length > 0) admitTiles(session, changed, tunersAfter - tunerUses('multiview').length);
+
+  session.changingLayout = true;
+  try {
+    for (const slot of slots.splice(rects.length)) slot.close();
+    for (const [index, source] of next.entries()) {
+      slots[index] ??= createSlot(index);
+      if (source !== null) slots[index].assign(source, session.deviceIp);
+    }
+    session.layout = layout;
+    await killComposite(session);
+    if (currentSession() !== session)
+      throw new CompositeBadRequestError('Session stopped during layout change');
+    startCompositeProcess(session);
+    console.log(`[compositor] layout → ${layout} (epoch ${session.epoch})`);
+  } finally {
+    if (currentSession() === session) session.changingLayout = false;
+  }
+  return getCompositeStatus();
+}
+
+/** Ends the session, if there is one. */
+export function stopComposite(reason: string): void {
+  const session = currentSession();
+  if (session === null) return;
+  setSession(null);
+  session.changingLayout = true;
+  console.log(`[compositor] stopping session (${reason})`);
+  for (const timer of timers) clearInterval(timer);
+  session.gate.close();
+  void discardFolder(session.baseDir, killComposite(session));
+  for (const slot of session.slots) slot.close();
+  session.tileServer.close();
+}
+
+function requireSession(): CompositeSession {
+  const session = currentSession();
+  if (session === null) throw new CompositeBadRequestError('No composite session is running');
+  return session;
+}
+
+function rectsNamed(layout: string): readonly SlotRect[] {
+  const rects = LAYOUTS.get(layout);
+  if (rects === undefined) throw new CompositeBadRequestError(`Unknown layout '${layout}'`);
+  return rects;
+}
+
+function createSession(layout: string, deviceIp: string): CompositeSession {
+  const now = Date.now();
+  const slots = rectsNamed(layout).map((_, index) => createSlot(index));
+  const gate = new StartGate(slots);
+  const baseDir = mkdtempSync(join(tmpdir(), 'trevik-composite-'));
+  return {
+    ...{ layout, slots, gate, baseDir, deviceIp },
+    tileServer: new TileServer(slots, (endpoint) => gate.note(endpoint)),
+    port: 0,
+    epoch: 0,
+    epochDir: baseDir,
+    epochStartedAt: now,
+    composite: null,
+    lastAccess: now,
+    startedAt: now,
+    changingLayout: false,
+    speed: new SpeedMeter(now),
+  };
+}
+
+function createSlot(index: number): Slot {
+  return new Slot(index, () => stopComposite('a recording needs its tuner'));
+}
+
+async function runSession(session: CompositeSession, tiles: readonly CompositeSlotSource[]): Promise<void> {
+  try {
+    session.port = await session.tileServer.listen();
+    if (currentSession() !== session) return;
+    for (const [index, source] of tiles.entries()) session.slots[index]?.assign(source, session.deviceIp);
+    startCompositeProcess(session);
+    const channels = tiles.map(({ channel }) => channel).join(', ');
+    console.log(
+      `[compositor] session started: ${session.layout} [${channels}] transport 127.0.0.1:${session.port} → ${session.epochDir}`,
+    );
+  } catch (error) {
+    console.error('[compositor] the session could not be started', error);
+    if (currentSession() === session) stopComposite('composite_died');
+  }
+}
+
+function admitTiles(
+  session: CompositeSession,
+  sources: readonly CompositeSlotSource[],
+  additionalTuners: number,
+): void {
+  if (sources.some(({ consumesTuner }) => consumesTuner)) requireDeviceIp(session);
+  assertChannelsAdmissible(sources, additionalTuners);
+}
+
+/** Returns how many tuners a tile or its next source uses. */
+function tunersOf(tile: Pick<Slot, 'channel' | 'consumesTuner'> | undefined): number {
+  return tile !== undefined && tile.channel !== null && tile.consumesTuner ? 1 : 0;
+}
+
+function sum(values: readonly number[]): number {
+  return values.reduce((total, value) => total + value, 0);
+}
+
+/** Starts the ffmpeg that draws all tiles. Its output goes into a new folder. */
+function startCompositeProcess(session: CompositeSession): void {
+  session.gate.arm();
+  session.epoch += 1;
+  const epoch = session.epoch;
+  session.epochDir = join(session.baseDir, `epoch${epoch}`);
+  session.epochStartedAt = Date.now();
+  mkdirSync(session.epochDir, { recursive: true });
+  session.speed.reset(session.epochStartedAt);
+  let errors = '';
+  const options = { rects: rectsOf(session), port: session.port, outDir: session.epochDir };
+  const child = startMediaProcess(
+    'ffmpeg',
+    buildCompositeArgs({ ...options, muxAudioSlot: muxedAudioExperiment() }),
+    {
+      onErrorLine: (line) => {
+        errors = `${errors}${line}\n`.slice(-ERROR_TAIL_CHARS);
+      },
+    },
+  );
+  session.composite = child;
+  child.stdout?.on(
+    'data',
+    progressParser((outTimeUs) => session.speed.record(Date.now(), outTimeUs)),
+  );
+  const onEnd = (how: string) => {
+    console.log(`[compositor] composite epoch ${epoch} ${how}`);
+    if (currentSession() !== session || session.composite !== child || session.changingLayout) return;
+    console.error(`[compositor] composite died unexpectedly — tearing down session\n${errors}`);
+    stopComposite('composite_died');
+  };
+  child.on('error', (error) => child.pid === undefined && onEnd(`could not be started: ${error.message}`));
+  child.on(
+    'close',
+    (code, signal) => child.pid !== undefined && onEnd(`exited code=${code} signal=${signal}`),
+  );
+}
+
+async function killComposite(session: CompositeSession): Promise<void> {
+  const { composite } = session;
+  session.composite = null;
+  if (composite !== null) await stopProcess(composite, STOP_LIMITS);
+}
+
+/** Deletes the session's folder when nothing is written into it any more, or when the agent ends. */
+async function discardFolder(folder: string, stopped: Promise<void>): Promise<void> {
+  const remove = () => {
+    try {
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    } catch (error) {
+      console.error(`[compositor] failed to clean ${folder}`, error);
+    }
+  };
+  process.once('exit', remove);
+  await stopped;
+  process.off('exit', remove);
+  remove();
+}
+
+function sweepIdle(): void {
+  const idleMs = Date.now() - (currentSession()?.lastAccess ?? Infinity);
+  if (idleMs <= IDLE_TIMEOUT_MS) return;
+  console.log(`[compositor] idle for ${Math.round(idleMs / 1000)}s — reaping`);
+  stopComposite('idle');
+}
+
+/**
+ * Returns the tile whose sound is put into the video, for an experiment with players that cannot switch renditions. A file
+ * in the home folder turns it on, and names the tile.
+ */
+function muxedAudioExperiment(): number | null {
+  const path = join(appHome(), '.trevik', 'composite-audio-muxed');
+  try {
+    const named = readFileSync(path, 'utf8').trim();
+    const slot = /^\d+$/.test(named) ? Number(named) : 0;
+    console.log(`[compositor] EXPERIMENT: slot ${slot} sound muxed into the video (${path})`);
+    return slot;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,44 @@
+/** Builds the command line of a feeder, the ffmpeg that turns a tile's channel into raw video and audio. */
+import { tunerStreamUrl } from '../tuners/tunerUrl.js';
+import { webSourceInputArgs } from '../util/webSource.js';
+import { ACH, AR, FPS_RATIONAL, TILE_H, TILE_W } from './tileFormat.js';
+
+export type FeederInput =
+  | { channel: string; deviceIp: string; tuner: number | null }
+  /** A playlist or the relay of the TV provider's channels. */
+  | { url: string; noAudio: boolean };
+
+const QUIET = ['-nostdin', '-hide_banner', '-loglevel', 'fatal'];
+/** The file descriptor for audio. Video is written to standard output. */
+const AUDIO_PIPE = 'pipe:3';
+
+export function buildFeederArgs(input: FeederInput): string[] {
+  if (!('url' in input)) {
+    const probe = '-analyzeduration 500000 -probesize 2000000 -rw_timeout 10000000'.split(' ');
+    const url = tunerStreamUrl(input.deviceIp, input.channel, input.tuner);
+    // Deinterlaced before scaling, which would mix the two fields of a frame.
+    const filter = `bwdif=0:-1:0,scale=${TILE_W}:${TILE_H}`;
+    return [...QUIET, ...probe, '-i', url, ...videoOutput(filter), ...audioOutput()];
+  }
+  // `-re`: ffmpeg would read the playlist's segments at once, and the composite can only take real time.
+  const probe = '-re -analyzeduration 2000000 -probesize 5000000 -rw_timeout 15000000'.split(' ');
+  const decoder = process.platform === 'darwin' ? ['-hwaccel', 'videotoolbox'] : [];
+  const fit = `scale=${TILE_W}:${TILE_H}:force_original_aspect_ratio=decrease:force_divisible_by=2`;
+  const letterbox = `pad=${TILE_W}:${TILE_H}:(ow-iw)/2:(oh-ih)/2:color=black`;
+  return [
+    ...[...QUIET, ...decoder, ...probe, ...webSourceInputArgs(input.url)],
+    ...videoOutput(`bwdif=0:-1:1,${fit},${letterbox}`),
+    ...(input.noAudio ? [] : audioOutput()),
+  ];
+}
+
+function videoOutput(filter: string): string[] {
+  const frames = ['-vf', `${filter},setsar=1,fps=${FPS_RATIONAL}`, '-pix_fmt', 'yuv420p'];
+  return ['-map', '0:v:0', ...frames, '-f', 'rawvideo', 'pipe:1'];
+}
+
+/** Raw audio has no time stamps: without `async`, every loss of reception would move it ahead of the picture. */
+function audioOutput(): string[] {
+  const samples = ['-af', 'aresample=async=1:first_pts=0', '-ac', String(ACH), '-ar', String(AR)];
+  return ['-map', '0:a:0', ...samples, '-f', 's16le', AUDIO_PIPE];
+}

@@ -1,0 +1,157 @@
+/** The pictures of recordings: the rules, and what players get. */
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, readFileSync, truncateSync, utimesSync, writeFileSync } from 'node:fs';
+import { homedir, loadavg } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { parseCropdetect } from '../../src/services/analysis/frameChoice/pictures.js';
+import { candidateTimes, logoScanTimes } from '../../src/services/analysis/frameChoice/times.js';
+import type { Candidate } from '../../src/services/analysis/frameChoice.js';
+import { isBetter } from '../../src/services/analysis/frameChoice.js';
+import type { Household } from '../household.js';
+import { startHousehold, until } from '../household.js';
+import { ANALYSIS_LIMIT_MS, addRecording, makeRecording } from './recordings.js';
+
+vi.mock('node:os', async (original) => ({
+  ...(await original<typeof import('node:os')>()),
+  loadavg: vi.fn(() => [0]),
+}));
+
+vi.setConfig({ testTimeout: ANALYSIS_LIMIT_MS });
+
+describe('the rules', () => {
+  const span = (start_sec: number, end_sec: number) => ({ start_sec, end_sec });
+
+  test.each([
+    [3600, [], [1327.8, 1949.4, 861.6, 2415.6, 1638.6]],
+    [3600, [span(1000, 1200)], [1476, 2052, 816, 2484, 1764]],
+    [180, [], [63.1, 91, 42.2, 111.8, 77]],
+    [1800, [span(0, 1800)], [894]],
+  ])('in %i s with the markers %j, pictures are taken at %j', (duration, markers, times) => {
+    expect(candidateTimes(duration, markers)).toEqual(times);
+  });
+
+  test('more windows are searched for the logo without touching the first ones', () => {
+    const tried = candidateTimes(3600, []);
+    const times = logoScanTimes(3600, [], tried);
+    expect(times).toHaveLength(12);
+    for (const time of times)
+      for (const other of tried) expect(Math.abs(time - other)).toBeGreaterThanOrEqual(12);
+    expect(logoScanTimes(12, [], [])).toEqual([]);
+  });
+
+  test.each([
+    ['crop=704:480:8:0', 720, 480, { w: 704, h: 480, x: 8, y: 0 }],
+    ['crop=100:80:0:0\ncrop=1920:800:0:140', 1920, 1080, { w: 1920, h: 800, x: 0, y: 140 }],
+    ['crop=712:480:4:0', 720, 480, null],
+    ['crop=900:1080:510:0', 1920, 1080, null],
+    ['', 1920, 1080, null],
+  ])('%s in a picture of %i x %i', (errors, width, height, crop) => {
+    expect(parseCropdetect(errors, width, height)).toEqual(crop);
+  });
+
+  test('a picture of the programme is better than a bright card, and a card is better than a commercial', () => {
+    const picture = (yavg: number, spread: number, logo = true): Candidate => ({
+      ...{ at: 0, path: '', crop: null, logo },
+      stats: { yavg, ylow: 100, yhigh: 100 + spread },
+    });
+    const ranked = [picture(90, 50), picture(60, 50), picture(200, 19), picture(120, 50, false)];
+    for (const [i, better] of ranked.entries())
+      for (const worse of ranked.slice(i + 1))
+        expect([isBetter(better, worse), isBetter(worse, better)]).toEqual([true, false]);
+  });
+});
+
+describe('players', () => {
+  let home: Household;
+  let recording: string;
+  beforeAll(async () => {
+    const letterbox = ['-vf', 'format=yuv420p,pad=320:240:0:30'];
+    [home, recording] = await Promise.all([
+      startHousehold({ tuners: 1, localServer: true }),
+      makeRecording(
+        [
+          ['programme', 60],
+          ['commercials', 71],
+          ['programme', 60],
+        ],
+        letterbox,
+      ),
+    ]);
+    await (await import('../../src/services/core/libraryFolders.js')).addLibraryFolder(
+      join(homedir(), 'Trevik'),
+    );
+  });
+  afterAll(() => home.close());
+
+  const ask = async (id: string, query = '', headers = {}) => {
+    const url = `http://127.0.0.1:${process.env.TREVIK_LOCAL_PORT}/library/${id}/thumb.jpg${query}`;
+    const answer = await fetch(url, { headers });
+    return { status: answer.status, headers: answer.headers, body: Buffer.from(await answer.arrayBuffer()) };
+  };
+
+  test('get a picture of the programme without bars, although the breaks are not marked', async () => {
+    const { analyzeFile } = await import('../../src/services/analysis/recordingAnalysis.js');
+    await analyzeFile(recording, 191, '2.1'); // learns the logo
+    await addRecording(home, 'film', recording, { skip_markers: [] });
+    const first = await Promise.all(Array.from({ length: 10 }, () => ask('film', '?w=500')));
+    const [answer] = first;
+    expect(answer?.status).toBe(200);
+    for (const { body } of first) expect(body.equals(answer?.body ?? Buffer.alloc(0))).toBe(true);
+    const size = ['-v', 'error', '-show_entries', 'stream=width,height', '-of', 'csv=p=0', '-'];
+    expect(execFileSync('ffprobe', size, { input: answer?.body }).toString().trim()).toBe('640,360');
+    const meta = JSON.parse(readFileSync(join(homedir(), 'Trevik/.cache/thumbs/film/meta.json'), 'utf8'));
+    expect(meta).toMatchObject({
+      atSec: 45,
+      bug: 'on',
+      refusedAsBreak: 2,
+      crop: { w: 320, h: 180, x: 0, y: 30 },
+    });
+
+    const etag = answer?.headers.get('etag') ?? '';
+    expect((await ask('film', '?w=640', { 'If-None-Match': etag })).status).toBe(304);
+    expect((await ask('film', '', { 'If-None-Match': etag })).status).toBe(200);
+    const made = () =>
+      JSON.parse(readFileSync(join(homedir(), 'Trevik/.cache/thumbs/film/meta.json'), 'utf8')).madeAt;
+    expect(made()).toBe(meta.madeAt);
+  });
+
+  test('hear "Busy" at once when 40 others are waiting', async () => {
+    const short = await makeRecording([['programme', 5]]);
+    const ids = Array.from({ length: 50 }, (_, n) => `short-${n}`);
+    for (const id of ids) await addRecording(home, id, short);
+    const answers = await Promise.all(ids.map((id) => ask(id)));
+    const busy = answers.filter(({ status }) => status === 503);
+    expect(busy).toHaveLength(10);
+    expect(busy[0]?.headers.get('retry-after')).toBe('60');
+    expect(answers.filter(({ status }) => status === 404)).toHaveLength(40);
+  });
+
+  test('get no picture of a file that is being recorded, nor a new one while the computer is overloaded', async () => {
+    await home.record();
+    const { getActiveRecordings } = await import('../../src/services/recording/recorder.js');
+    const capture = await until(() => getActiveRecordings().find(({ isFileMade }) => isFileMade));
+    await addRecording(home, 'capture', null, { source_path: capture.filePath });
+    const answer = await ask('capture');
+    expect([answer.status, answer.headers.get('cache-control')]).toEqual([404, 'no-store']);
+    vi.mocked(loadavg).mockReturnValue([1000, 0, 0]);
+    await addRecording(home, 'new', recording);
+    expect((await ask('new')).status).toBe(503);
+    expect((await ask('film')).status).toBe(200);
+    await home.freeTuners();
+  });
+
+  test('lose the oldest pictures when all take more than 512 MiB', async () => {
+    const { sweepFrames } = await import('../../src/services/analysis/episodeFrames.js');
+    for (const [n, id] of ['old-1', 'old-2', 'old-3'].entries()) {
+      const folder = join(homedir(), 'Trevik/.cache/thumbs', id);
+      mkdirSync(folder, { recursive: true });
+      writeFileSync(join(folder, 'master.jpg'), '');
+      truncateSync(join(folder, 'master.jpg'), 200 * 1024 * 1024);
+      utimesSync(join(folder, 'master.jpg'), n + 1, n + 1);
+    }
+    const { removed, bytes } = await sweepFrames();
+    expect(removed).toBe(1);
+    expect(Math.floor(bytes / 1024 / 1024)).toBe(400);
+  });
+});

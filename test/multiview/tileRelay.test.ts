@@ -1,0 +1,104 @@
+/** Tests the account that a relay keeps, with frames of two letters. */
+import { Writable } from 'node:stream';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { Relay } from '../../src/services/multiview/tileRelay.js';
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ['Date'] }));
+afterEach(() => void vi.useRealTimers());
+
+/** A composite that can be stopped. */
+class Composite extends Writable {
+  text = '';
+  #isStopped = false;
+  #goOn = () => {};
+
+  override _write(chunk: Buffer, _: BufferEncoding, done: () => void): void {
+    this.text += chunk.toString().replaceAll('\0', '.');
+    if (this.#isStopped) this.#goOn = done;
+    else done();
+  }
+
+  stop(): void {
+    this.#isStopped = true;
+  }
+
+  async continue(): Promise<void> {
+    this.#isStopped = false;
+    this.#goOn();
+    await vi.waitFor(() => expect(this.writableLength).toBe(0));
+  }
+}
+
+/** Ten frames a second. "--" is black, and silence is shown as "..". */
+function connect(repeats = true): { relay: Relay; composite: Composite; push(frames: string): void } {
+  const blank = Buffer.from('--');
+  const relay = new Relay({ quantum: 2, quantaPerSec: 10, backlogLimit: 1, blank, repeats });
+  const composite = new Composite();
+  relay.attach(composite);
+  return { relay, composite, push: (frames) => relay.push(Buffer.from(frames)) };
+}
+
+test('passes on whole frames only, and never mixes the frames of two feeders', () => {
+  const { relay, composite, push } = connect();
+  push('a');
+  push('abbc');
+  relay.startFeeder();
+  push('dde');
+  expect(composite.text).toBe('aabbdd');
+});
+
+test.each([
+  { repeats: true, text: 'aabb' + 'eeee' + 'ffffgghh' },
+  { repeats: false, text: 'aabb' + '..ee' + '..ffgghh' },
+])(
+  'replaces dropped frames when the composite reads again (repeats: $repeats)',
+  async ({ repeats, text }) => {
+    const { relay, composite, push } = connect(repeats);
+    composite.stop();
+    for (const frame of ['aa', 'bb', 'cc', 'dd']) push(frame); // "bb" waits, and only one frame may
+    expect(relay.droppedQuanta).toBe(2);
+    await composite.continue();
+    for (const frames of ['ee', 'ff', 'gghh']) push(frames);
+    expect(composite.text).toBe(text);
+    expect(relay.givenSec()).toBeCloseTo(0.8);
+  },
+);
+
+test('a new composite is owed nothing from the time before', () => {
+  const { relay, push } = connect();
+  relay.detach();
+  push('aabbcc');
+  const composite = new Composite();
+  relay.attach(composite);
+  push('dd');
+  expect(composite.text).toBe('dd');
+  // The feeder's picture began 0.3 s before the composite.
+  expect(relay.originSec()).toBeCloseTo(-0.3);
+});
+
+test('fills with black while the feeder is silent, from its last frame on, and for 5 s at most', async () => {
+  const { relay, composite, push } = connect();
+  const wait = (ms: number) => {
+    vi.setSystemTime(Date.now() + ms);
+    relay.fill(Date.now());
+  };
+  push('aa');
+  wait(400);
+  expect(composite.text).toBe('aa');
+  wait(200);
+  expect(composite.text).toBe(`aa${'--'.repeat(6)}`);
+  push('bb');
+  wait(100);
+  expect(composite.text).toBe(`aa${'--'.repeat(6)}bb`);
+  wait(60_000);
+  expect(relay.givenSec()).toBeCloseTo(0.8 + 5);
+});
+
+test('leaves a surplus out: first what is owed, then the next frames', () => {
+  const { relay, composite, push } = connect();
+  relay.owe(0.2);
+  relay.leaveOut(0.4);
+  push('aabb');
+  push('ccdd');
+  expect(composite.text).toBe('ccdd');
+});
