@@ -107,6 +107,22 @@ test('opens only what belongs to the agent', async () => {
   expect(await call('wake:open-power-settings')).toEqual({ opened: false, reason: 'unsupported-platform' });
 });
 
+test('a window that looks again and again at a drive that is away writes nothing to the log', async () => {
+  await details();
+  const log = ['log', 'warn', 'error'].map((name) => vi.spyOn(console, name as 'log'));
+  process.env.TREVIK_RECORDINGS_DIR = '/mnt/no such drive/Recordings';
+  const { overall, headline, storage, health } = await details();
+  await details();
+  delete process.env.TREVIK_RECORDINGS_DIR;
+  expect([overall, headline]).toEqual(['bad', 'Recording drive not mounted']);
+  expect(storage).toMatchObject({ volumePresent: false, freeGb: null, source: 'env' });
+  expect(health.at(-1)?.action).toMatch(/^\/mnt\/no such drive is not mounted\. Nothing can record/);
+  for (const lines of log) {
+    expect(lines).not.toHaveBeenCalled();
+    lines.mockRestore();
+  }
+});
+
 test('the copied diagnostics name every fact, known or not, and contain no secret', async () => {
   const { getLocalStreamToken } = await import('../../src/services/core/userConfig.js');
   const { installLogCapture } = await import('../../src/services/core/log.js');
