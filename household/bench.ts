@@ -6,6 +6,7 @@ import { benchGuide } from './bench/guide.js';
 import { benchLibrary } from './bench/library.js';
 import { benchLink } from './bench/link.js';
 import { benchLive } from './bench/live.js';
+import { benchMultiview } from './bench/multiview.js';
 import { benchP2p } from './bench/p2p.js';
 import { benchPlayback } from './bench/playback.js';
 import { benchProvider } from './bench/provider.js';
@@ -21,6 +22,7 @@ const subjects = {
   playback: benchPlayback,
   provider: benchProvider,
   desktop: benchDesktop,
+  multiview: benchMultiview,
 };
 
 const asked = process.argv.slice(2);

@@ -69,6 +69,7 @@ import { getActiveRecordings, on, onOutcome, salvageForShutdown } from './servic
 import { cleanupStaleRecordings } from './services/recording/recordingReconciliation.js';
 import {
   pollScheduleNow,
+  readSchedules,
   setTveWarmUp,
   startScheduler,
   stopScheduler,
@@ -142,6 +143,11 @@ const READY: Step[] = [
     run: sweepOrphans,
   },
   { why: 'finished recordings are added to the library from here on', run: startRecordingImport },
+  {
+    why: 'the next step may take recordings off the list whose programmes are still on',
+    run: readSchedules,
+    asksBackend: true,
+  },
   {
     why: 'recordings that a crash cut off are reported before new ones start',
     run: cleanupStaleRecordings,

@@ -22,7 +22,7 @@ const channels: BoxChannel[] = [
 ];
 const boxes = await Promise.all(
   ['127.1.0.1', '127.1.0.2'].map((ip) =>
-    startTunerBox({ ip, tunerCount: 2, channels, answersBroadcasts: true }),
+    startTunerBox({ ip, tunerCount: 4, channels, answersBroadcasts: true }),
   ),
 );
 const guideHost = await startGuideHost();

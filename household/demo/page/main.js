@@ -3,10 +3,11 @@ import { addAway } from './away.js';
 import { addChannels } from './channels.js';
 import { ask, tell } from './dom.js';
 import { addLibrary } from './library.js';
+import { addMultiview } from './multiview.js';
 import { addRecordings } from './recordings.js';
 import { addSignalScan } from './signalScan.js';
 
-const ADDITIONS = [addChannels, addAway, addRecordings, addLibrary, addSignalScan];
+const ADDITIONS = [addChannels, addMultiview, addAway, addRecordings, addLibrary, addSignalScan];
 
 async function start() {
   const { agentPort } = await ask('/demo/state');
