@@ -17,7 +17,7 @@ export interface SignInCallbacks {
 }
 
 const BAR_HEIGHT = 64;
-const ADVANCE_DELAY_MS = 4000; // the person sees the video play
+const ADVANCE_DELAY_MS = 4000; // long enough to see the video play
 const BAR_COMMAND = 'https://bar.korva.invalid/';
 const PLAYLIST_URL = /\.m3u8(?:$|[?#])/i;
 
