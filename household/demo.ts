@@ -1,6 +1,6 @@
 /**
  * `npm run demo`: a simulated home with the agent in it, and a page to watch and record on.
- * The home runs in a network of its own. This process passes the browser's connections on to it.
+ * The home runs in its own network namespace. This process forwards the browser's connections to it.
  */
 import type { ChildProcess } from 'node:child_process';
 import { spawn } from 'node:child_process';

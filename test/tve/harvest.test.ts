@@ -14,7 +14,7 @@ import { setShell } from '../../src/shell/index.js';
 import type { LinuxProviderBrowser } from '../../src/shell/linux/providerBrowser.js';
 import { createProviderBrowser } from '../../src/shell/linux/providerBrowser.js';
 
-vi.setConfig({ testTimeout: 240_000, hookTimeout: 400_000 }); // waits for other runs: only one at a time can use the provider's host names
+vi.setConfig({ testTimeout: 240_000, hookTimeout: 400_000 }); // the first run on a computer also encodes the provider's videos
 const profile = `${process.env.HOME}/profile`;
 
 let desktop: Desktop;
