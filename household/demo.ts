@@ -38,10 +38,10 @@ home.on('exit', (code) => {
 });
 
 await once(home, 'message');
-for (const port of [pagePort, agentPort]) openDoor(port, home);
+for (const port of [pagePort, agentPort]) forwardPort(port, home);
 console.log(`\nOpen http://127.0.0.1:${pagePort}/ and pick a channel. Ctrl+C ends the home and removes it.`);
 
-function openDoor(port: number, inside: ChildProcess): void {
+function forwardPort(port: number, inside: ChildProcess): void {
   createServer({ pauseOnConnect: true }, (socket) => {
     inside.send({ port }, socket);
   }).listen(port, '127.0.0.1');

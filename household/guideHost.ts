@@ -1,4 +1,4 @@
-/** Simulates the tuner maker's guide service, which returns the guide for the tuner device with the given `DeviceAuth`. */
+/** Simulates the tuner maker's guide service, which returns the guide for the tuner device with a given `DeviceAuth`. */
 import { gzipSync } from 'node:zlib';
 import { airings } from './airings.js';
 import type { Router } from './backend/router.js';

@@ -1,4 +1,4 @@
-/** Measures the processor time of a multiview with four channels. The agent runs this same file in a separate process. */
+/** Measures the processor time of a multiview with four channels. The agent runs this file in a separate process. */
 import type { ChildProcess } from 'node:child_process';
 import { fork, spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -18,7 +18,7 @@ const WARM_UP_MS = 10_000;
 const CHANNELS = FLASHING_CHANNELS.map(({ number }) => number);
 const THIS_FILE = fileURLToPath(import.meta.url);
 
-/** Prints the agent's processor time, compared with a single ffmpeg that composes the same channels at the same time. */
+/** Prints the agent's processor time, compared with one ffmpeg that composes the same channels at the same time. */
 export async function benchMultiview(): Promise<void> {
   const box = await startTunerBox({ ip: IP, tunerCount: 8, channels: FLASHING_CHANNELS });
   const folder = mkdtempSync(join(tmpdir(), 'bench-'));

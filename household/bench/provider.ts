@@ -1,4 +1,4 @@
-/** Measures the processor time for relaying a TV provider's networks. The relay runs this same file in a separate process. */
+/** Measures the processor time for relaying a TV provider's networks. The relay runs this file in a separate process. */
 import { fork, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { monitorEventLoopDelay } from 'node:perf_hooks';

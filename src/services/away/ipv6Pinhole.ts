@@ -105,7 +105,7 @@ export async function attemptPinhole(request: PinholeRequest): Promise<PinholeAt
   return { ok: false, attempts, state: state ?? 'absent', error: errors.join('; ') };
 }
 
-/** Renews a pinhole and returns it with its new lifetime. Rejects when the router no longer has it or does not answer. */
+/** Renews a pinhole and returns it with its new lifetime. Rejects if the router no longer has it or does not answer. */
 export async function renewPinhole(pinhole: Pinhole, leaseSec: number): Promise<Pinhole> {
   const { method, address, port, uniqueId, service, gateway, pcpNonce } = pinhole;
   if (method === 'upnp' && service && uniqueId !== null) {

@@ -70,7 +70,7 @@ export class PsipCollector {
   readonly #now: () => number;
   /** The first bytes of a packet that has not fully arrived. */
   #carry = Buffer.alloc(0);
-  /** The first bytes of an incomplete section, by PID. Without an entry, the PID waits for a packet that starts a section. */
+  /** The first bytes of an incomplete section, by PID. A PID without an entry waits for the start of a section. */
   readonly #unfinished = new Map<number, Buffer>();
   readonly #psipPids = new Set([PSIP_BASE_PID]);
   readonly #eitNumbers = new Map<number, number>();

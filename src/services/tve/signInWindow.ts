@@ -36,8 +36,8 @@ export function isSignInWindowOpen(): boolean {
 }
 
 /**
- * Opens the window, or brings the open one to the front. Resolves when it is open, to false if there is no network
- * to show or no window can be opened.
+ * Opens the window, or brings the open one to the front. Returns false if there is no network to show or the window
+ * cannot be opened.
  */
 export async function openSignInWindow(
   networks: readonly WalkNetwork[],

@@ -32,7 +32,7 @@ export class ScanBook {
     return this.#rows.size;
   }
 
-  /** Returns the next channel that must be tuned, or null. Records the channels before it whose frequency is already measured. */
+  /** Returns the next channel to tune, or null. Channels on frequencies that were already measured get their results here. */
   next(): LineupChannel | null {
     for (let channel = this.#queue.shift(); channel; channel = this.#queue.shift()) {
       if (this.#rows.has(channel.GuideNumber)) continue;
