@@ -1,4 +1,4 @@
-/** Shows four channels in one picture. A click on a channel switches to its sound. */
+/** Shows four channels in one picture. A click on one of them brings its sound. */
 import { pickedChannel } from './channels.js';
 import { ask, button, byId } from './dom.js';
 import { play } from './player.js';
@@ -12,12 +12,12 @@ export async function addMultiview(agent) {
   byId('stage').append(button('Four channels at once', start));
 
   async function start() {
-    // Stop the channel that was being watched, because it no longer needs a tuner.
+    // The channel that is being watched needs no tuner of its own any more.
     if (pickedChannel() !== null) await fetch(`${agent}/stream/${encodeURIComponent(pickedChannel())}/stop`);
     const query = new URLSearchParams({ layout: '4sym', channels: channels.slice(0, TILES).join(',') });
     const { canvas, slots } = await ask(`${agent}/composite/start?${query}`);
     const player = play('Four channels at once', `${agent}/composite/master.m3u8`);
-    video.controls = false; // otherwise a click would also pause the video
+    video.controls = false; // a click would pause
     video.onclick = ({ offsetX, offsetY }) => {
       const x = (offsetX / video.clientWidth) * canvas.w;
       const y = (offsetY / video.clientHeight) * canvas.h;
