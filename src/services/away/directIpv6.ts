@@ -64,7 +64,7 @@ export function isStableCandidateIpv6(address: string): boolean {
   return isIPv6(address) && GLOBAL.check(address, 'ipv6') && !NOT_REACHABLE.check(address, 'ipv6');
 }
 
-/** Returns how long an address is likely to stay the same: lower is better, null means that it will change soon. */
+/** Returns a rank: the lower, the more likely the address is to stay the same. Null if it will change soon. */
 function stabilityRank(flags: ReadonlySet<string> | undefined): number | null {
   if (flags === undefined) return 3;
   if (UNSTABLE_FLAGS.some((flag) => flags.has(flag))) return null;

@@ -1,4 +1,4 @@
-/** Reads the HLS playlists of TV networks: which rendition to record, how it is encrypted, and where its addresses lead. */
+/** Parses the HLS playlists of TV networks, chooses the renditions to record, and replaces the addresses in playlists. */
 
 export type EncryptionClass = 'none' | 'aes128' | 'drm';
 

@@ -34,7 +34,7 @@ export class UpnpError extends RouterFailure {
   }
 }
 
-/** Returns a message that may be shown. Other errors than `RouterFailure` could quote text from a device. */
+/** Returns a message that may be shown. Errors other than `RouterFailure` could quote text from a device. */
 export function describeFailure(error: unknown): string {
   return error instanceof RouterFailure ? error.message : 'request failed';
 }

@@ -32,7 +32,7 @@ export class ScanBook {
     return this.#rows.size;
   }
 
-  /** Returns the next channel to tune, or null. Channels on frequencies that were already measured get their results here. */
+  /** Returns the next channel to tune, or null. Copies the results for channels whose frequency was already measured. */
   next(): LineupChannel | null {
     for (let channel = this.#queue.shift(); channel; channel = this.#queue.shift()) {
       if (this.#rows.has(channel.GuideNumber)) continue;
