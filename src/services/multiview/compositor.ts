@@ -102,7 +102,7 @@ export function assignSlot(slotIndex: number, channel: string, sources?: Composi
   session.lastAccess = Date.now();
   if (slot.channel === channel && !slot.failed) return getCompositeStatus();
   const source = sourceOf(channel, sources);
-  admitTiles(session, [source], tunersOf(source) - tunersOf(slot));
+  admitTiles(session, [source], Number(usesTuner(source)) - Number(usesTuner(slot)));
   slot.assign(source, session.deviceIp);
   console.log(`[compositor] slot ${slotIndex} → channel ${channel}`);
   return getCompositeStatus();
@@ -131,7 +131,7 @@ export async function changeLayout(
       );
     return channel && channel !== slots[index]?.channel ? sourceOf(channel, sources) : null;
   });
-  const tunersAfter = sum(next.map((source, index) => tunersOf(source ?? slots[index])));
+  const tunersAfter = next.filter((source, index) => usesTuner(source ?? slots[index])).length;
   const changed = next.filter((source) => source !== null);
   if (changed.length > 0) admitTiles(session, changed, tunersAfter - tunerUses('multiview').length);
 
@@ -212,6 +212,7 @@ async function runSession(session: CompositeSession, tiles: readonly CompositeSl
   if (currentSession() !== session) return;
   for (const [index, source] of tiles.entries()) session.slots[index]?.assign(source, session.deviceIp);
   startCompositeProcess(session);
+  if (currentSession() !== session) return;
   const channels = tiles.map(({ channel }) => channel).join(', ');
   console.log(
     `[compositor] session started: ${session.layout} [${channels}] transport 127.0.0.1:${session.port} → ${session.epochDir}`,
@@ -233,13 +234,8 @@ function admitTiles(
   assertChannelsAdmissible(sources, additionalTuners);
 }
 
-/** Returns how many tuners a tile or its next source uses. */
-function tunersOf(tile: Pick<Slot, 'channel' | 'consumesTuner'> | undefined): number {
-  return tile !== undefined && tile.channel !== null && tile.consumesTuner ? 1 : 0;
-}
-
-function sum(values: readonly number[]): number {
-  return values.reduce((total, value) => total + value, 0);
+function usesTuner(tile: Pick<Slot, 'channel' | 'consumesTuner'> | undefined): boolean {
+  return tile !== undefined && tile.channel !== null && tile.consumesTuner;
 }
 
 /** Starts the ffmpeg that draws all tiles. Its output goes into a new folder. If it fails, the session ends. */
