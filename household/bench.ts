@@ -1,4 +1,5 @@
 /** `npm run bench`: measures how fast the agent is, and how much processor time it needs. */
+import { benchDesktop } from './bench/desktop.js';
 import { benchDirect } from './bench/direct.js';
 import { benchFiles } from './bench/files.js';
 import { benchGuide } from './bench/guide.js';
@@ -20,6 +21,7 @@ const subjects = {
   library: benchLibrary,
   playback: benchPlayback,
   provider: benchProvider,
+  desktop: benchDesktop,
   multiview: benchMultiview,
 };
 

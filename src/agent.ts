@@ -35,7 +35,14 @@ import {
   stopSleepJournal,
 } from './services/core/sleepJournal.js';
 import { getAgentId } from './services/core/userConfig.js';
+import { agentWindows } from './services/desktop/agentWindows.js';
+import { showDetails } from './services/desktop/details.js';
+import { answerDirectPort, showDirectPort } from './services/desktop/directPort.js';
+import { answerGlance, hideGlance, toggleGlance } from './services/desktop/glance.js';
+import { startAnsweringPages } from './services/desktop/pageAnswers.js';
+import { installRecorderControlHost } from './services/desktop/recorderControlHost.js';
 import { createTray } from './services/desktop/tray.js';
+import { maybeShowTrayPinPrompt } from './services/desktop/trayPinPrompt.js';
 import { guidePushSignedIn, startHdhrGuidePush, stopHdhrGuidePush } from './services/guide/hdhrGuidePush.js';
 import { startPsipSampler, stopPsipSampler } from './services/guide/psipSampler.js';
 import { startSignalPoller, stopSignalPoller } from './services/guide/signalPoller.js';
@@ -65,6 +72,7 @@ import { getActiveRecordings, on, onOutcome, salvageForShutdown } from './servic
 import { cleanupStaleRecordings } from './services/recording/recordingReconciliation.js';
 import {
   pollScheduleNow,
+  readSchedules,
   setTveWarmUp,
   startScheduler,
   stopScheduler,
@@ -124,7 +132,9 @@ const READY: Step[] = [
   { why: 'the log says whether this computer can wake for a recording', run: logWakeCapability },
   { why: 'the log says which code is running', run: logBuildIdentity },
   { why: 'recordings and live streams need their folder', run: settleRecordingsFolder },
+  { why: 'the menu of the tray icon has a row for each window', run: offerWindows },
   { why: 'the tray icon shows the state of the agent from here on', run: showTray },
+  { why: 'a click on the icon opens a window, whose page asks for the state', run: startAnsweringPages },
   { why: 'testing the encoders takes seconds, and the first live stream needs the result', run: findEncoder },
   { why: 'the services must be told about the session that the next step finds', run: watchAccount },
   { why: 'the later steps send requests to the backend', run: checkSession, asksBackend: true },
@@ -137,6 +147,11 @@ const READY: Step[] = [
     run: sweepOrphans,
   },
   { why: 'finished recordings are added to the library from here on', run: startRecordingImport },
+  {
+    why: 'the next step may take recordings off the list whose programmes are still on',
+    run: readSchedules,
+    asksBackend: true,
+  },
   {
     why: 'recordings that a crash cut off are reported before new ones start',
     run: cleanupStaleRecordings,
@@ -153,6 +168,10 @@ const READY: Step[] = [
   {
     why: 'it answers the players at home, and the requests that the tunnel and the relay forward',
     run: startLocalServer,
+  },
+  {
+    why: 'the first message through the tunnel may be a command of the dashboard',
+    run: installRecorderControlHost,
   },
   { why: 'the backend and viewers away from home reach the agent through the tunnel', run: startTunnel },
   { why: 'it connects when the first heartbeat brings a ticket', run: startRelayLink },
@@ -186,6 +205,7 @@ const READY: Step[] = [
     run: startPsipSampler,
   },
   { why: 'the list of recent recordings is updated by the recorder', run: followRecordings },
+  { why: 'it only gives advice, so everything else goes first', run: showPinPrompt },
 ];
 
 /** How long a quit waits for the router. If the router does not answer, it closes the port when the lease ends. */
@@ -343,8 +363,17 @@ function settleRecordingsFolder(): void {
   decideRecordingsDirAtBoot(notifyRecordingsPathProblem);
 }
 
+function offerWindows(): void {
+  agentWindows.showDetails = showDetails;
+  agentWindows.showDirectPort = showDirectPort;
+  agentWindows.toggleGlance = toggleGlance;
+  agentWindows.hideGlance = hideGlance;
+  answerGlance();
+  answerDirectPort();
+}
+
 function showTray(): void {
-  createTray({ showDetails, signIn: () => signIn() });
+  createTray();
 }
 
 function findEncoder(): void {
@@ -433,6 +462,14 @@ function startProviderChannels(): void {
   void startTve().then(pollScheduleNow); // starts the recordings that had to wait for the provider's channels
 }
 
+function showPinPrompt(): void {
+  if (process.platform !== 'win32') return;
+  maybeShowTrayPinPrompt().then(
+    (outcome) => console.log(`[trayPin] ${outcome}`),
+    (error: unknown) => console.warn('[trayPin] prompt failed', error),
+  );
+}
+
 function followRecordings(): void {
   startRecentRecordings(onOutcome);
 }
@@ -445,8 +482,4 @@ function showRecordingState(): void {
 
 function showScanState(): void {
   onScanStateChange(updateTray);
-}
-
-function showDetails(): void {
-  console.log('[main] The details window was asked for');
 }

@@ -26,7 +26,7 @@ export function h(tag, properties = {}, ...children) {
       element.setAttribute(name, value === true ? '' : String(value));
   }
   element.append(
-    ...children.flat().filter((child) => child !== null && child !== undefined && child !== false),
+    ...children.flat(Infinity).filter((child) => child !== null && child !== undefined && child !== false),
   );
   return element;
 }
@@ -54,18 +54,18 @@ export function mark(level) {
  */
 export function createPainter(container) {
   let functions = [];
-  for (const event of ['click', 'change', 'toggle', 'submit']) {
+  for (const event of ['click', 'change', 'toggle', 'submit', 'error']) {
     const listen = (happened) => {
       const element = happened.target.closest?.(`[data-on-${event}]`);
       if (element && container.contains(element))
         functions[Number(element.getAttribute(`data-on-${event}`))]?.(happened);
     };
-    container.addEventListener(event, listen, { capture: true }); // `toggle` does not bubble
+    container.addEventListener(event, listen, { capture: true }); // `toggle` and `error` do not bubble
   }
   return (build) => {
     building = [];
     const next = container.cloneNode(false);
-    next.append(...[build()].flat(2).filter(Boolean));
+    next.append(...[build()].flat(Infinity).filter(Boolean));
     functions = building;
     morphdom(container, next, { childrenOnly: true });
   };

@@ -63,7 +63,7 @@ function draw() {
 }
 
 function drawHeadline(level, text) {
-  paintHeadline(() => [mark(level), h('h1', { role: 'status' }, text)]);
+  paintHeadline(() => [mark(level), h('h1', { 'aria-live': 'polite' }, text)]);
 }
 
 /** Tells the agent how high the window must be to show everything. */

@@ -220,6 +220,8 @@ export function clearToken(): Promise<void> {
     onTokenChange();
     await revoked;
     for (const deletion of deletions) if (deletion.status === 'rejected') throw deletion.reason;
+    refreshFailures = AUTH_DEAD_THRESHOLD; // nothing is left to refresh with
+    onAuthDead(true);
   });
 }
 

@@ -36,6 +36,14 @@ export function failedStatus(error: unknown): number | null {
   return (isAxiosError(error) && error.response?.status) || null;
 }
 
+/**
+ * Returns true when another attempt may succeed: there was no answer, the session was invalid, or the backend
+ * had a problem.
+ */
+export function isWorthRepeating(status: number | null): boolean {
+  return status === null || [401, 402, 429].includes(status) || (status >= 500 && status <= 599);
+}
+
 /** Returns the JSON of the answer to a failed request, or an empty record. */
 export function failedBody(error: unknown): JsonRecord {
   return asRecord(isAxiosError(error) ? error.response?.data : null);

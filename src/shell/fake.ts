@@ -141,6 +141,7 @@ export function createFakeShell(userDataDir = mkdtempSync(join(tmpdir(), 'shell-
       setMenu: (build) => {
         fake.trayLook.menu = build;
       },
+      onMenuOpen() {},
       onClick: (listener) => void trayClicks.push(listener),
     },
     windows: {

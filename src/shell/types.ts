@@ -79,6 +79,8 @@ export interface ShellTray {
   setTooltip(text: string): void;
   /** `build` is called each time the desktop is about to show the menu. */
   setMenu(build: () => MenuItem[]): void;
+  /** The listener is called when the menu is about to open. */
+  onMenuOpen(listener: () => void): void;
   /** The listener gets the position of the click on the screen, or null when the desktop does not report it. */
   onClick(listener: (at: { x: number; y: number } | null) => void): void;
 }
@@ -164,7 +166,7 @@ export interface ShellDialogs {
     defaultId?: number;
     cancelId?: number;
   }): Promise<number>;
-  /** Returns the chosen folder, or null. */
+  /** Returns the chosen folder, or null. When the desktop has no folder chooser, the user is told so. */
   pickFolder(options: { title: string; startIn: string }): Promise<string | null>;
 }
 

@@ -3,14 +3,14 @@ import type { Backend } from '../../household/backend/backend.js';
 import { startBackend } from '../../household/backend/backend.js';
 import type { Desktop } from '../../household/desktop/desktop.js';
 import { startDesktop } from '../../household/desktop/desktop.js';
-import type { TrayHost } from '../../household/desktop/trayHost.js';
+import type { MenuRow, TrayHost } from '../../household/desktop/trayHost.js';
 import { startTrayHost } from '../../household/desktop/trayHost.js';
 import { startAgent } from '../../household/harness.js';
 import { getLocalStreamToken } from '../../src/services/core/userConfig.js';
+import { signOutNow } from '../../src/services/desktop/actions.js';
 import { trayGlyphImage } from '../../src/services/desktop/trayIcons.js';
 import type { TrayStatusInput } from '../../src/services/desktop/trayLabels.js';
 import { trayStatusLabel, trayTooltip } from '../../src/services/desktop/trayLabels.js';
-import { signOutNow } from '../../src/services/desktop/trayMenu.js';
 import { createFakeShell } from '../../src/shell/fake.js';
 import { setShell } from '../../src/shell/index.js';
 
@@ -22,6 +22,7 @@ beforeAll(async () => {
   backend = await startBackend();
   backend.session.signsInByItself = true;
   backend.releases.latestRelease = { version: '9.9.9', pageUrl: 'https://elsewhere.org/' };
+  backend.tve.catalog = [];
   desktop = await startDesktop(['display', 'keyring']);
   host = await startTrayHost(desktop.bus);
 });
@@ -41,12 +42,29 @@ test('shows the tray icon of the running agent, and runs its menu actions', {
   const tooltip = async () => JSON.stringify(await host.read('ToolTip'));
   await vi.waitFor(async () => expect(await tooltip()).toContain('KORVA — Online'));
 
+  await agent.line('[main] Trevik Agent running.');
+  const text = ({ separator, label }: MenuRow) => (separator ? '---' : label);
+  const recordings = `Recordings: ${agent.home}/Trevik/Recordings`;
+  const rows = [
+    ...['KORVA Agent', '---', '● Online', '---'],
+    ...['Version 9.9.9 is available', 'Download Update…', '---'],
+    ...[
+      'Open Dashboard',
+      'Agent Status…',
+      'Rescan for Tuners',
+      'TV Provider (Beta) — 0 of 0 channels',
+      '---',
+    ],
+    ...['Hardware encoding: none found on this computer', '---', 'Surround sound (5.1)', '---'],
+    ...['Direct Access', '---', recordings, 'Change Recording Folder…', 'Open Recording Folder', '---'],
+    ...['Library Folders', '---', 'Sign Out', 'Quit KORVA Agent'],
+  ];
+  await vi.waitFor(async () => expect((await host.openMenu()).map(text)).toEqual(rows), 10_000);
+
   const row = async (label: string) => (await host.openMenu()).find((item) => item.label === label);
   expect(await row('● Online')).toMatchObject({ enabled: false });
   expect(await row('Sign In…')).toBeUndefined();
-  await vi.waitFor(async () =>
-    expect(await row('Version 9.9.9 is available')).toMatchObject({ enabled: false }),
-  );
+  expect(await row('Version 9.9.9 is available')).toMatchObject({ enabled: false });
   await host.clickRow(await row('Surround sound (5.1)'));
   await agent.line('[tray] surround sound on');
   expect(await row('Surround sound (5.1)')).toMatchObject({ checked: true });
@@ -60,9 +78,6 @@ test('shows the tray icon of the running agent, and runs its menu actions', {
     await direct('Your forward keeps the port open all the time. Automatic opens it only while you watch.'),
   ).toBeDefined();
 
-  await host.click(10, 10);
-  await agent.line('[main] The details window was asked for');
-
   await host.clickRow(await row('Quit KORVA Agent'));
   expect(await agent.ended).toBe(0);
 });
@@ -72,7 +87,7 @@ test('signing out changes the LAN token, even if the keyring cannot delete a cre
   fake.keychain.delete = () => Promise.reject(new Error('locked'));
   setShell(fake);
   const before = getLocalStreamToken();
-  await expect(signOutNow(() => {})).rejects.toThrow('locked');
+  await expect(signOutNow()).rejects.toThrow('locked');
   expect(getLocalStreamToken()).not.toBe(before);
 });
 

@@ -85,3 +85,56 @@ test('reports a recording that a quit or a crash interrupted exactly once, and i
   // One report was lost in the outage and sent again.
   expect(backend.received('POST /api/recordings/complete')).toHaveLength(2 + 1);
 }, 120_000);
+
+/** Waits until the agent records all these programmes, and enough of each has been written to be kept. */
+async function recorded(agent: RunningAgent, titles: string[]): Promise<void> {
+  for (const title of titles) {
+    const line = await agent.line(`Started: "${title}"`);
+    const file = /→ (.+\.ts) \(/.exec(line)?.[1] ?? '';
+    await vi.waitFor(() => expect(statSync(file).size).toBeGreaterThan(MIB));
+  }
+}
+
+/** Returns what the user was notified of. The last notifications come when the agent quits. */
+const alerts = (agent: RunningAgent) => agent.lines.filter((line) => /^\[notifier\] \w+: /.test(line));
+
+test('after a crash, both tuners record again long before the next poll, and nobody is told of a problem', async () => {
+  backend.schedules.rows = [];
+  const titles = ['First tuner', 'Second tuner'];
+  for (const title of titles) backend.schedules.add(0, 600, { title, channel_number: '2.1' });
+  const killed = await start();
+  await recorded(killed, titles);
+  await killed.stop('SIGKILL');
+  const agent = await start();
+  await recorded(agent, titles);
+  const statuses = [...backend.recordings.rows.values()].filter(({ title }) => titles.includes(title));
+  expect(statuses.map(({ status }) => status)).toEqual(['partial', 'partial', 'recording', 'recording']);
+  await agent.stop();
+  expect(alerts(agent)).toEqual([expect.stringContaining('2 recordings were cut short')]); // by this quit
+}, 120_000);
+
+test.each(['SIGTERM', 'SIGKILL'] as const)(
+  'a film that ran during an outage is reported once after %s and a restart',
+  async (signal) => {
+    backend.schedules.rows = [];
+    const film = backend.schedules.add(0, 600, { title: signal, channel_number: '2.1' });
+    backend.setFault('POST /api/recordings/start', 'down');
+    const agent = await start();
+    await recorded(agent, [signal]);
+    backend.setFault('*', 'down');
+    await agent.stop(signal);
+    film.end_time = new Date().toISOString();
+    backend.setFault('POST /api/recordings/start', null);
+    backend.setFault('*', null);
+
+    const next = await start();
+    await next.line('imported "');
+    await next.stop();
+    const rows = [...backend.recordings.rows.values()].filter(({ title }) => title === signal);
+    expect(rows).toMatchObject([{ status: 'partial' }]);
+    const item = backend.libraryItems.items.find(({ title_raw }) => title_raw === signal);
+    expect(item).toMatchObject({ recording_id: rows[0]?.id });
+    expect(alerts(next)).toEqual([]);
+  },
+  120_000,
+);

@@ -1,8 +1,9 @@
 /** Looks at the recordings that the agent has made. */
 import { execFileSync } from 'node:child_process';
-import { readdirSync } from 'node:fs';
+import { readdirSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { vi } from 'vitest';
 import { resolveFfprobeBin } from '../../src/services/media/platform.js';
 
 export function recordingsDir(): string {
@@ -13,6 +14,16 @@ export function recordingsDir(): string {
 export function files(): string[] {
   const names = readdirSync(recordingsDir(), { recursive: true, encoding: 'utf8' });
   return names.filter((name) => name.includes('/')).sort();
+}
+
+/** Waits until a running capture has written enough to be worth keeping. */
+export async function watchable(title = 'Evening News') {
+  const { getActiveRecordings } = await import('../../src/services/recording/recorder.js');
+  return vi.waitFor(() => {
+    const recording = getActiveRecordings().find((active) => active.title === title);
+    if (!recording || statSync(recording.filePath).size < 1_048_576) throw new Error('not yet');
+    return recording;
+  });
 }
 
 /** Returns what a player finds in a recording. */

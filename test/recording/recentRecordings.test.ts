@@ -68,14 +68,14 @@ test('lists the files on disk, corrected by the outcomes from the recorder', asy
   });
   report({ result: 'prevented', startedAtMs: 6000 });
   const expected = [
-    { title: 'Dud', failed: true, sizeText: '0 MB' },
-    { title: 'The Show', partial: true, failed: false, sizeText: '2.0 GB' },
+    { title: 'Dud', failed: true, sizeText: '0 MB', isOnDisk: false },
+    { title: 'The Show', partial: true, failed: false, sizeText: '2.0 GB', isOnDisk: true },
     { title: '2030-01-02 - Film', failed: true, sizeText: '1 KB' },
     { title: 'Show', episodeTitle: 'Pilot', failed: false, sizeText: '3.0 GB' },
   ];
-  expect(recent.getRecentRecordings()).toMatchObject(expected);
+  expect(await recent.getRecentRecordings()).toMatchObject(expected);
   await restart();
-  expect(recent.getRecentRecordings(2)).toMatchObject(expected.slice(0, 2));
+  expect(await recent.getRecentRecordings(2)).toMatchObject(expected.slice(0, 2));
 
   for (let i = 0; i < 21; i += 1) report({ filePath: `/tv/${i}.ts`, recordingId: String(i) });
   const ledger = JSON.parse(readFileSync(join(homedir(), '.trevik', 'recent-recordings.json'), 'utf8'));
@@ -110,7 +110,8 @@ test('takes posters from the library, only from the image service, and keeps the
     undefined,
   ];
   expect(known()).toEqual(expected);
-  expect(recent.getRecentRecordings(100).find((entry) => entry.filePath === real)?.posterUrl).toBe(small);
+  const listed = await recent.getRecentRecordings(100);
+  expect(listed.find((entry) => entry.filePath === real)?.posterUrl).toBe(small);
 
   backend.setFault('*', 'down');
   await posters.refreshArtwork();

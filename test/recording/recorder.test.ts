@@ -1,15 +1,14 @@
 /** Tests recordings from a simulated tuner box with the real ffmpeg. */
 import { once } from 'node:events';
-import { existsSync, readlinkSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, readlinkSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Household } from '../household.js';
 import { startHousehold } from '../household.js';
-import { files, probe, recordingsDir } from './files.js';
+import { files, probe, recordingsDir, watchable } from './files.js';
 
-const MIB = 1_048_576;
 const TODAY = /\d{4}-\d\d-\d\d/;
 
 let home: Household;
@@ -30,15 +29,6 @@ const begun = () => [...home.backend.schedules.begun.keys()];
 const row = (recordingId: string) => home.backend.recordings.rows.get(recordingId);
 const ends = () =>
   ['complete', 'fail'].flatMap((end) => home.backend.received(`POST /api/recordings/${end}`));
-
-/** Waits until a capture has written enough to be worth keeping. */
-async function watchable(title = 'Evening News') {
-  return vi.waitFor(() => {
-    const recording = recorder.getActiveRecordings().find((active) => active.title === title);
-    if (!recording || statSync(recording.filePath).size < MIB) throw new Error('not yet');
-    return recording;
-  });
-}
 
 async function tunersOfRecordings(): Promise<number> {
   const { tunerUses } = await import('../../src/services/tuners/tunerUse.js');
@@ -142,6 +132,25 @@ test('reports each capture once, however often it is ended, and its file plays',
   }
 });
 
+test('stops a recording that is still being started, even before its id is known here', async () => {
+  let answer = () => {};
+  home.backend.route('POST /api/recordings/start', async () => {
+    home.backend.recordings.begin('r-1', 'Evening News');
+    await new Promise<void>((resolve) => {
+      answer = resolve;
+    });
+    return { body: { recording_id: 'r-1' } };
+  });
+  const started = home.record();
+  await vi.waitFor(() => expect(row('r-1')).toBeDefined());
+  await recorder.stopRecording('r-1');
+  answer();
+  await started;
+  await vi.waitFor(() => expect(row('r-1')?.status).toBe('failed'));
+  expect(recorder.getActiveRecordings()).toEqual([]);
+  expect(await tunersOfRecordings()).toBe(0);
+});
+
 test('reports a recording as partial when the computer slept during it', async () => {
   const { noteResume, noteSuspend } = await import('../../src/services/core/sleepJournal.js');
   await home.record();
@@ -176,24 +185,6 @@ test.each([
   await watchable();
   expect(box.busyTuners()).toContain(2);
 });
-
-test.each([0, 3])(
-  'two recordings that end give their tuners to two that begin at the same time, with %i s of padding',
-  async (padding) => {
-    home.box.occupy(2, '7.1'); // leaves a box with two tuners
-    const paddings = { start_padding_min: padding / 60, end_padding_min: padding / 60 };
-    for (const title of ['First', 'Second'])
-      home.backend.schedules.add(0, 8, { title, channel_number: '2.1', ...paddings });
-    for (const title of ['Third', 'Fourth'])
-      home.backend.schedules.add(8, 300, { title, channel_number: '2.2', ...paddings });
-    (await import('../../src/services/recording/scheduler.js')).startScheduler();
-    await watchable('First');
-    await Promise.all([watchable('Third'), watchable('Fourth')]); // long before the next poll
-    expect(home.outcomes.map(({ result }) => result)).toEqual(['completed', 'completed']);
-    expect(home.backend.received('POST /api/recordings/fail')).toEqual([]);
-    expect(begun()).toHaveLength(4);
-  },
-);
 
 test('a channel without reception is not reported as a lack of tuners', async () => {
   const logged = [vi.spyOn(console, 'warn'), vi.spyOn(console, 'error')];

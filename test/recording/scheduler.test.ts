@@ -1,7 +1,9 @@
 /** Tests the scheduler with real captures on a clock that jumps, as it does when a computer sleeps. */
+import { readdirSync } from 'node:fs';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Household } from '../household.js';
 import { startHousehold } from '../household.js';
+import { recordingsDir, watchable } from './files.js';
 
 const MIN = 60_000;
 
@@ -28,6 +30,8 @@ async function nextPoll(): Promise<void> {
     expect(scheduler.getLastPollAt()).toBeGreaterThan(Date.now() - MIN / 2);
   });
 }
+
+const rows = () => [...home.backend.recordings.rows.values()].map(({ status }) => status);
 
 async function start(): Promise<void> {
   scheduler.startScheduler();
@@ -69,6 +73,44 @@ test('starts a programme on time when the computer wakes shortly before it', asy
   await vi.waitFor(() => expect(recorder.getActiveRecordings()).toHaveLength(1));
 });
 
+test.each(['while the film runs', 'after its end'])(
+  'records a film during an outage of the backend, and reports it once when the backend is back %s',
+  async (back) => {
+    const film = home.backend.schedules.add(60, 6000, { channel_number: '2.1' });
+    home.backend.schedules.startOptions.set(film.id, { commercial_detection: false });
+    await start();
+    home.backend.setFault('*', back === 'after its end' ? 'down' : { status: 502 });
+    vi.advanceTimersByTime(MIN);
+    const recording = await watchable(film.title);
+    expect(recording.recordingId).toBe(film.id);
+    const endFilm = () => {
+      vi.setSystemTime(Date.parse(film.end_time));
+      vi.advanceTimersByTime(5000);
+      expect(recorder.getActiveRecordings()).toEqual([]);
+    };
+    if (back === 'after its end') endFilm();
+    home.backend.setFault('*', null);
+    await nextPoll();
+    const [row] = await vi.waitUntil(() => {
+      const rows = [...home.backend.recordings.rows.values()];
+      return rows.length > 0 && rows;
+    });
+    if (back !== 'after its end') {
+      await vi.waitFor(() => expect(recording.recordingId).toBe(row?.id));
+      endFilm();
+    }
+    await vi.waitFor(() => expect(row?.status).toBe('completed'));
+    await vi.waitFor(() =>
+      expect(home.outcomes).toMatchObject([{ result: 'completed', recordingId: row?.id }]),
+    );
+    expect(rows()).toEqual(['completed']);
+    const links = readdirSync(recordingsDir()).filter((name) => name.endsWith('.ts'));
+    expect(links).toEqual([`${row?.id}.ts`]);
+    const { isCommercialDetectionOff } = await import('../../src/services/recording/recordingOptions.js');
+    expect(isCommercialDetectionOff(row?.id)).toBe(true);
+  },
+);
+
 test('records a film to its end when the guide or the user changes its times before it or while it runs', async () => {
   const film = home.backend.schedules.add(300, 6000, { channel_number: '2.1' });
   const move = (minutes: number, more = {}) => {
@@ -98,6 +140,32 @@ test('records a film to its end when the guide or the user changes its times bef
   expect(home.backend.schedules.begun.size).toBe(1);
 });
 
+test.each([0, 2])(
+  'two recordings that end give their tuners to the next two, with %i minutes of padding',
+  async (padding) => {
+    home.box.occupy(2, '7.1'); // leaves a box with two tuners
+    const row = { channel_number: '2.1', start_padding_min: padding, end_padding_min: padding };
+    for (const title of ['First', 'Second']) home.backend.schedules.add(0, 600, { ...row, title });
+    for (const title of ['Third', 'Fourth']) home.backend.schedules.add(600, 1200, { ...row, title });
+    const nine = Date.now() + 10 * MIN;
+    const wait = (minutes: number) => {
+      vi.setSystemTime(nine + minutes * MIN);
+      vi.advanceTimersByTime(5000);
+    };
+    await start();
+    await Promise.all([watchable('First'), watchable('Second')]);
+    if (padding > 0) {
+      wait(-padding);
+      await nextPoll(); // finds no tuner, but the earlier recordings are about to end
+    }
+    wait(padding);
+    await Promise.all([watchable('Third'), watchable('Fourth')]);
+    expect(home.outcomes.map(({ result }) => result)).toEqual(['completed', 'completed']);
+    expect(home.backend.received('POST /api/recordings/fail')).toEqual([]);
+    expect(rows()).toEqual(['completed', 'completed', 'recording', 'recording']);
+  },
+);
+
 test('reports a programme as missed because no tuner became free', async () => {
   home.backend.schedules.add(0, 50, { channel_number: '2.1' });
   await Promise.all([home.record(), home.record()]);
@@ -115,7 +183,6 @@ async function refuseRecording(): Promise<() => void> {
   await vi.waitFor(() => expect(recorder.getActiveRecordings()).toEqual([]));
   return giveBack ?? (() => {});
 }
-const rows = () => [...home.backend.recordings.rows.values()].map(({ status }) => status);
 
 test('a recording that finds a tuner at the next poll continues as if it had not been refused', async () => {
   const giveBack = await refuseRecording();
@@ -123,6 +190,16 @@ test('a recording that finds a tuner at the next poll continues as if it had not
   await nextPoll();
   await vi.waitFor(() => expect(home.box.openStreams()).toBe(1));
   expect([home.outcomes, rows()]).toEqual([[], ['recording']]);
+});
+
+test('a recording that was stopped while it waited for a tuner does not begin', async () => {
+  const giveBack = await refuseRecording();
+  const [id = ''] = home.backend.recordings.rows.keys();
+  await recorder.stopRecording(id);
+  giveBack();
+  await nextPoll();
+  await nextPoll();
+  expect([home.box.openStreams(), rows()]).toEqual([0, ['failed']]);
 });
 
 test('a refused recording is reported once when the next poll finds no tuner either, and still begins later', async () => {

@@ -84,6 +84,37 @@ test('shows the tray icon after every start of the tray, builds the menu when it
   bus.connection.disconnect();
 });
 
+test('the rows of an open menu keep working while the menu changes hundreds of times', async () => {
+  const bus = await agentBus();
+  const tray = createTray('KORVA');
+  await tray.connect(bus);
+  tray.create({ icon: 'icon.png', tooltip: '' });
+  const clicked: string[] = [];
+  let discovered = 0;
+  const menu = (): MenuItem[] => [
+    { label: `Scanning… ${discovered} discovered`, click: () => clicked.push(`scan ${discovered}`) },
+    ...Array.from({ length: 40 }, (_, n) => ({ label: `Row ${n}`, click: () => clicked.push(`row ${n}`) })),
+    { type: 'checkbox', label: 'Surround', checked: false, click: (on) => clicked.push(`surround ${on}`) },
+  ];
+  tray.setMenu(menu);
+  const host = await startTrayHost(desktop.bus);
+  await vi.waitFor(() => expect(host.registrations()).toBe(1));
+  const open = await host.openMenu();
+  for (discovered = 1; discovered <= 300; discovered += 1) await host.openMenu();
+  for (const row of [open[0], open[40], open[41]]) await host.clickRow(row);
+  expect(clicked).toEqual(['scan 301', 'row 39', 'surround true']);
+
+  const path = { name: bus.connection.name, path: '/MenuBar', interface: 'com.canonical.dbusmenu' };
+  const updates: unknown[] = [];
+  await desktop.bus.onSignal(path, 'LayoutUpdated', (revision) => updates.push(revision));
+  for (let n = 0; n < 50; n += 1) tray.setMenu(() => [{ label: `Change ${n}` }]);
+  await vi.waitFor(() => expect(updates).toHaveLength(2), 5000);
+  expect(await host.openMenu()).toMatchObject([{ label: 'Change 49' }]);
+  expect(updates).toHaveLength(2);
+  await host.stop();
+  bus.connection.disconnect();
+});
+
 test('shows the exact text of a notification, and reports a click on it', async () => {
   const bus = await agentBus();
   const notifications = createNotifications('KORVA');

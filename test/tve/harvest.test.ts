@@ -81,11 +81,11 @@ test('keeps the provider sign-in while no browser runs, and nothing of it after 
   const { cookies } = browser;
   await browser.clear();
   expect(existsSync(join(profile, 'mark'))).toBe(false);
-  expect(await underWay).toMatchObject({ ok: false });
   const since = provider.requests.length;
   cookies.keep(provider.login, ['sso=late; Path=/']);
   expect(cookies.headerFor(provider.login)).toBe('');
-  expect(await look('plain', DEADLINE_MS)).toMatchObject({ reason: 'needs_sign_in' });
+  const results = await Promise.all([underWay, look('plain', DEADLINE_MS)]);
+  expect(results).toMatchObject([{ ok: false }, { reason: 'needs_sign_in' }]);
   expect(provider.requests.slice(since).filter(({ cookie }) => cookie !== '')).toEqual([]);
 });
 

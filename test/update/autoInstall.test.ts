@@ -232,9 +232,11 @@ test('the tray menu of a Mac opens the details window for a download, and switch
   const { host, desktop } = await startMac();
   const { updateRows } = await import('../../src/services/desktop/updateMenu.js');
   const { getAutoInstallUpdates } = await import('../../src/services/core/userConfig.js');
+  const { agentWindows } = await import('../../src/services/desktop/agentWindows.js');
   const showDetails = vi.fn();
+  agentWindows.showDetails = showDetails;
   const click = (label: string) => {
-    const row = updateRows(showDetails).find((item) => 'label' in item && item.label === label);
+    const row = updateRows().find((item) => 'label' in item && item.label === label);
     if (row && 'click' in row) row.click?.(false);
   };
   click('Download Update…');

@@ -31,7 +31,7 @@ async function beat(): Promise<void> {
 /** Returns the rows of the tray's menu about the offer. */
 async function rows() {
   const { updateRows } = await import('../../src/services/desktop/updateMenu.js');
-  return updateRows(() => {}).flatMap((item) => ('label' in item ? [item] : []));
+  return updateRows().flatMap((item) => ('label' in item ? [item] : []));
 }
 const labels = async () => (await rows()).map(({ label }) => label);
 

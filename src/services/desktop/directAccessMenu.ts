@@ -3,24 +3,20 @@ import type { MenuItem } from '../../shell/types.js';
 import { getDirectTrayState, setDirectModeFromTray } from '../away/directAccess.js';
 import { p2pTrayWords } from '../away/p2pAccess.js';
 import { updateTray } from '../core/agentState.js';
-import type { DirectMode } from '../core/userConfig.js';
-
-const MODES: readonly [DirectMode, string][] = [
-  ['auto', 'Open the port automatically (only while you watch)'],
-  ['manual', 'I forwarded the port myself'],
-  ['off', 'Off'],
-];
+import { agentWindows } from './agentWindows.js';
+import { DIRECT_MODE_OPTIONS } from './glanceControls.js';
 
 export function directAccessMenu(): MenuItem {
   const { mode, port, words, notes } = getDirectTrayState();
-  const choices = MODES.map(
-    ([choice, label]): MenuItem => ({
+  const choices = DIRECT_MODE_OPTIONS.map(
+    ({ value, label }): MenuItem => ({
       type: 'radio',
       label,
-      checked: mode === choice,
-      click: () => void setDirectModeFromTray(choice).then(updateTray),
+      checked: mode === value,
+      click: () => void setDirectModeFromTray(value).then(updateTray),
     }),
   );
+  const { showDirectPort } = agentWindows;
   return {
     type: 'submenu',
     label: 'Direct Access',
@@ -30,6 +26,7 @@ export function directAccessMenu(): MenuItem {
       ...choices,
       { type: 'separator' },
       { label: `Port: ${port}`, enabled: false },
+      ...(showDirectPort ? [{ label: 'Change Port…', click: showDirectPort }] : []),
     ],
   };
 }

@@ -7,22 +7,23 @@ import { getState, setTrayRepaint } from '../core/agentState.js';
 import { unreadAlertCount } from '../notifications/inbox.js';
 import { standbyLabel } from '../recording/deviceClaim.js';
 import { getActiveRecordings } from '../recording/recorder.js';
+import { agentWindows } from './agentWindows.js';
 import type { TrayGlyph } from './trayIcons.js';
 import { trayGlyphImage } from './trayIcons.js';
 import type { TrayStatusInput } from './trayLabels.js';
 import { trayTooltip } from './trayLabels.js';
-import type { TrayMenuActions } from './trayMenu.js';
 import { buildTrayMenu } from './trayMenu.js';
 
 const APP_ICON = fileURLToPath(new URL('../../../assets/trevik_icon.png', import.meta.url));
 
 /** Shows the icon together with its menu, because some desktops read the menu only when the icon appears. */
-export function createTray(actions: TrayMenuActions): void {
+export function createTray(): void {
   const { tray } = shell();
   tray.create({ icon: APP_ICON, tooltip: 'KORVA — Starting…' });
-  const showMenu = () => tray.setMenu(() => buildTrayMenu(trayStatus(), actions));
+  const showMenu = () => tray.setMenu(() => buildTrayMenu(trayStatus()));
   showMenu();
-  tray.onClick(actions.showDetails);
+  tray.onClick((at) => agentWindows.toggleGlance?.(at));
+  tray.onMenuOpen(() => agentWindows.hideGlance?.());
   setTrayRepaint(() => {
     tray.setIcon(trayIcon());
     tray.setTooltip(trayTooltip(trayStatus()));
@@ -30,7 +31,8 @@ export function createTray(actions: TrayMenuActions): void {
   });
 }
 
-function trayStatus(): TrayStatusInput {
+/** Returns what the tray says about the agent. */
+export function trayStatus(): TrayStatusInput {
   return {
     unread: unreadAlertCount(),
     authDead: !isSignedIn(),

@@ -6,28 +6,40 @@ import { getAutoInstallUpdates, setAutoInstallUpdates } from '../core/userConfig
 import { currentUpdateAdvice } from '../update/currentUpdateAdvice.js';
 import { canDownloadInApp } from '../update/updateDownload.js';
 import { getUpdateState } from '../update/updater.js';
+import { agentWindows } from './agentWindows.js';
+import { updateActionLabel } from './glanceControls.js';
 
 const LINE: MenuItem = { type: 'separator' };
 
-export function updateRows(showDetails: () => void): MenuItem[] {
-  return [...offerRows(showDetails), ...(process.platform === 'darwin' ? [autoInstallRow(), LINE] : [])];
+export function updateRows(): MenuItem[] {
+  return [...offerRows(), ...(process.platform === 'darwin' ? [autoInstallRow(), LINE] : [])];
 }
 
 /** Opens the details window, which downloads the installer, or the release page where that is not possible. */
-export function openUpdateDownload(inApp: boolean, url: string, showDetails: () => void): void {
-  if (inApp) showDetails();
+export function openUpdateDownload(inApp: boolean, url: string): void {
+  if (inApp) agentWindows.showDetails?.();
   else void shell().opener.openExternal(url);
 }
 
-function offerRows(showDetails: () => void): MenuItem[] {
+/** Does the same from the glance, if an update is still offered. */
+export function openOfferedUpdate(): void {
+  const { updateAvailable, pageUrl } = currentUpdateAdvice();
+  if (!updateAvailable || !pageUrl) return;
+  agentWindows.hideGlance?.();
+  openUpdateDownload(canDownloadInApp(getUpdateState().latest), pageUrl);
+}
+
+function offerRows(): MenuItem[] {
   const { updateAvailable, pageUrl, headline, busyReason, safeNow, security } = currentUpdateAdvice();
   if (!updateAvailable || !pageUrl) return [];
   const inApp = canDownloadInApp(getUpdateState().latest);
-  const action = !safeNow ? 'Download Update Anyway…' : security ? 'Install Now…' : 'Download Update…';
   return [
     { label: headline, enabled: false },
     ...(busyReason === null ? [] : [{ label: `  ${busyReason}`, enabled: false }]),
-    { label: action, click: () => openUpdateDownload(inApp, pageUrl, showDetails) },
+    {
+      label: updateActionLabel({ safeNow, security }),
+      click: () => openUpdateDownload(inApp, pageUrl),
+    },
     LINE,
   ];
 }

@@ -3,10 +3,10 @@ import { realpath, stat } from 'node:fs/promises';
 import { config } from '../../config.js';
 import { getApiClient } from '../../session/api.js';
 import { getAccount } from '../../session/auth.js';
-import { failedStatus, failureMessage } from '../../session/http.js';
+import { failedStatus, failureMessage, isWorthRepeating } from '../../session/http.js';
 import { resolveAgentId } from '../core/libraryFolders.js';
 import { checkVolumePresence } from '../core/volumes.js';
-import { isWorthRepeating } from '../recording/pendingCompletions.js';
+import { isStartUnanswered } from '../recording/captureNotes.js';
 import type { ImportContext } from '../recording/recorder.js';
 import { getActiveRecordings, on, onOutcome, setRecordingImporter } from '../recording/recorder.js';
 import {
@@ -19,10 +19,22 @@ import type { JsonRecord } from '../util/records.js';
 import { asRecord, errorText, textOrNull } from '../util/records.js';
 import { loadImportedRecordings, readImportedRecordings, saveImportRecord } from './importedRecordings.js';
 import { registerLocalItem } from './libraryMaps.js';
-import { forgetImport, noteRecordingEnd, noteRecordingStart, pendingImports } from './pendingImports.js';
+import {
+  forgetImport,
+  noteRecordingEnd,
+  noteRecordingStart,
+  pendingImports,
+  renameImport,
+} from './pendingImports.js';
 import { itemPayload, plausibleDurationSec, probeVideoFile, titleFromPath } from './videoProbe.js';
 
-type Refusal = 'already-imported' | 'file-missing' | 'no-agent-id' | 'library-disabled' | 'post-failed';
+type Refusal =
+  | 'already-imported'
+  | 'file-missing'
+  | 'no-agent-id'
+  | 'library-disabled'
+  | 'post-failed'
+  | 'unknown-recording';
 
 export type ImportResult =
   /** `created` is false when the backend knew the file already. */
@@ -48,6 +60,10 @@ export function setSkipDetection(enqueue: SkipDetection): void {
 export function startRecordingImport(): void {
   setRecordingImporter(importRecording);
   on('start', (recordingId) => void noteStart(recordingId));
+  on('renamed', ({ from, to }) => {
+    const waiting = renameImport(from, to);
+    if (waiting !== undefined) void importRecording(waiting);
+  });
   onOutcome(({ recordingId, result }) => {
     if (result === 'failed' || result === 'prevented') forgetImport(recordingId);
   });
@@ -98,6 +114,11 @@ async function runImport(context: ImportContext): Promise<ImportResult> {
     console.warn(`[libraryImporter] ${problem}`);
     return { ok: false, reason };
   };
+  if (isStartUnanswered(recordingId))
+    return refuse(
+      'unknown-recording',
+      `the backend does not know "${context.programTitle}" yet — it is imported later`,
+    );
   await readImportedRecordings();
   const isImported = loadImportedRecordings().some(
     (record) => record.schedule_id === scheduleId && record.recording_id === recordingId,

@@ -40,6 +40,18 @@ export function noteRecordingEnd(context: ImportContext): PendingImport | undefi
   return finished;
 }
 
+/** Gives a recording its new id. Returns its note when it has ended and waits for its import. */
+export function renameImport(from: string, to: string): PendingImport | undefined {
+  const note = notes.load().get(from);
+  if (note === undefined) return undefined;
+  notes.load().delete(from);
+  const renamed = { ...note, recordingId: to };
+  notes.save(notes.load().set(to, renamed));
+  if (!unfinished.delete(from)) return renamed;
+  unfinished.add(to);
+  return undefined;
+}
+
 /** The backend has answered the import, or there is nothing to import. */
 export function forgetImport(recordingId: string): void {
   unfinished.delete(recordingId);

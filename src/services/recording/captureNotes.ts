@@ -19,6 +19,8 @@ export interface CaptureNote {
    * earlier file was then deleted.
    */
   file: string | null;
+  /** True while the backend has not answered the start. It does not know the recording's id then. */
+  isStartUnanswered: boolean;
 }
 
 interface Notes {
@@ -47,22 +49,71 @@ const tracked = new Set<string>();
  * show them as recording.
  */
 const ended = new Set<string>();
+/** The schedules with a recording that the backend accepted as saved during this run. */
+const saved = new Set<string>();
+/** The ids that were replaced by the backend's ids during this run. */
+const renamed = new Map<string, string>();
 
-/** Asks the backend to start a recording. Until `stopTracking` nothing else changes its row. */
-export async function trackCapture<T extends { recordingId: string }>(
+/**
+ * Asks the backend to start a recording. Until `stopTracking` nothing else changes its row. The answer may have no
+ * id.
+ */
+export async function trackCapture<T extends { recordingId: string | null }>(
   scheduleId: string,
   begin: () => Promise<T>,
 ): Promise<T> {
   unnamedStarts += 1;
   try {
-    const begun = await begin();
-    ended.delete(begun.recordingId);
-    tracked.add(begun.recordingId);
-    noteCapture(begun.recordingId, scheduleId, null);
-    return begun;
+    const answer = await begin();
+    const { recordingId } = answer;
+    if (recordingId !== null) {
+      ended.delete(recordingId);
+      tracked.add(recordingId);
+      noteCapture(recordingId, scheduleId, null);
+    }
+    return answer;
   } finally {
     unnamedStarts -= 1;
   }
+}
+
+/**
+ * Tracks a recording that begins although the backend has not answered. Returns the id that it has until then: the
+ * schedule's id, or one made from it when an earlier recording still has that.
+ */
+export function trackUnanswered(scheduleId: string): string {
+  let id = scheduleId;
+  for (let copy = 2; captures().has(id) || renamed.has(id); copy += 1) id = `${scheduleId}-${copy}`;
+  ended.delete(id);
+  tracked.add(id);
+  const note = { scheduleId, begunAtMs: Date.now(), endMs: null, file: null, isStartUnanswered: true };
+  captures().set(id, note);
+  save();
+  return id;
+}
+
+/** Returns true while the backend does not know the recording. */
+export function isStartUnanswered(recordingId: string): boolean {
+  return captures().get(recordingId)?.isStartUnanswered ?? false;
+}
+
+/** Called when the backend has answered the start. The recording keeps its id when the answer has none. */
+export function noteStartAnswer(recordingId: string, newId: string | null): void {
+  const note = captures().get(recordingId);
+  if (note === undefined) return;
+  note.isStartUnanswered = false;
+  if (newId !== null) {
+    renamed.set(recordingId, newId);
+    captures().delete(recordingId);
+    captures().set(newId, note);
+    if (!tracked.delete(recordingId)) tracked.delete(newId); // it has ended already
+  }
+  save();
+}
+
+/** Returns a recording's present id. Code that waits for something must ask again, because the id may change. */
+export function presentId(recordingId: string): string {
+  return renamed.get(recordingId) ?? recordingId;
 }
 
 /**
@@ -76,7 +127,9 @@ export function noteCapture(
   endMs: number | null = null,
 ): void {
   for (const note of captures().values()) if (note.file === file) note.file = null;
-  captures().set(recordingId, { scheduleId, begunAtMs: Date.now(), endMs, file });
+  const isUnanswered = isStartUnanswered(recordingId);
+  const note = { scheduleId, begunAtMs: Date.now(), endMs, file, isStartUnanswered: isUnanswered };
+  captures().set(recordingId, note);
   save();
 }
 
@@ -90,13 +143,20 @@ export function noteOvertime(recordingId: string, endMs: number): void {
 
 /** Called when the recorder has reported the capture or given it up. */
 export function stopTracking(recordingId: string): void {
-  tracked.delete(recordingId);
+  tracked.delete(presentId(recordingId));
 }
 
 /** Called when the backend has accepted the end of a recording, or refuses to hear more of it. */
 export function noteEnd(recordingId: string): void {
   ended.add(recordingId);
   if (captures().delete(recordingId)) save();
+}
+
+/** Like `noteEnd`, for a recording whose file is kept. */
+export function noteSaved(recordingId: string): void {
+  const note = captures().get(recordingId);
+  if (note !== undefined) saved.add(note.scheduleId);
+  noteEnd(recordingId);
 }
 
 /**
@@ -113,11 +173,11 @@ export function notedCaptures(): ReadonlyMap<string, CaptureNote> {
 }
 
 /**
- * Returns true when this computer has recorded the schedule, even in an earlier run, and the backend does not
- * know the end yet.
+ * Returns true when this computer has recorded the schedule, even in an earlier run, and the backend may not know
+ * that yet. It may also have sent its list before it heard of the recording.
  */
-export function hasUnreportedEnd(scheduleId: string): boolean {
-  return [...captures().values()].some((note) => note.scheduleId === scheduleId);
+export function wasRecordedHere(scheduleId: string): boolean {
+  return saved.has(scheduleId) || [...captures().values()].some((note) => note.scheduleId === scheduleId);
 }
 
 /**
@@ -147,11 +207,12 @@ function parseCaptures(content: unknown): Notes['captures'] {
 }
 
 function parseNote(value: unknown): CaptureNote {
-  const { scheduleId, begunAtMs, endMs, file } = asRecord(value);
+  const { scheduleId, begunAtMs, endMs, file, isStartUnanswered } = asRecord(value);
   return {
     scheduleId: textOrNull(scheduleId) ?? '',
     begunAtMs: typeof begunAtMs === 'number' ? begunAtMs : 0,
     endMs: typeof endMs === 'number' ? endMs : null,
     file: textOrNull(file),
+    isStartUnanswered: isStartUnanswered === true,
   };
 }

@@ -1,16 +1,17 @@
 /**
  * Reports every capture worth keeping to the backend. A journal on disk keeps the reports across crashes and
- * outages.
+ * outages. If the backend has not answered the start of a recording either, it is told of that first.
  */
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { appHome } from '../../config.js';
 import { getApiClient } from '../../session/api.js';
-import { failedBody, failedStatus, failureMessage } from '../../session/http.js';
+import { failedBody, failedStatus, failureMessage, isWorthRepeating } from '../../session/http.js';
 import { writeJsonAtomic } from '../util/atomicFile.js';
 import { asRecord, errorText } from '../util/records.js';
-import { noteEnd } from './captureNotes.js';
+import { noteSaved } from './captureNotes.js';
+import { settleStart } from './recorder/backendEvents.js';
 
 export interface CompletionReport {
   recording_id: string;
@@ -73,15 +74,7 @@ export function completionReport(
 
 /** Writes the report to the journal and sends it. Never rejects. */
 export async function completeWithRetry(report: CompletionReport): Promise<CompletionResult> {
-  const pending: PendingCompletion = { version: 1, ...report, firstAttemptAt: new Date().toISOString() };
-  try {
-    writeJsonAtomic(journalPath(report.recording_id), pending);
-  } catch (error) {
-    console.warn(
-      `[pendingCompletions] could not write pending file for ${report.recording_id} — falling back to in-memory retry`,
-      errorText(error),
-    );
-  }
+  addToJournal(report);
   return deliver(report);
 }
 
@@ -104,17 +97,19 @@ export function isCompletionPending(recordingId: string): boolean {
   return sending.has(recordingId) || existsSync(journalPath(recordingId));
 }
 
-async function deliver(report: CompletionReport): Promise<CompletionResult> {
-  const id = report.recording_id;
-  sending.add(id);
+async function deliver(journalled: CompletionReport): Promise<CompletionResult> {
+  let report = journalled;
+  sending.add(report.recording_id);
   try {
     for (const [index, waitMs] of WAITS_BEFORE_ATTEMPTS_MS.entries()) {
       if (waitMs > 0) await delay(waitMs, undefined, { ref: false });
       try {
+        report = await reportStartFirst(report);
         const response = await getApiClient().post('/api/recordings/complete', report);
-        settle(id);
+        settle(report.recording_id);
         return { ok: true, response };
       } catch (error) {
+        const id = report.recording_id;
         const status = failedStatus(error);
         const said = `${status ?? 'ERR'} ${failureMessage(error)}`;
         if (!isWorthRepeating(status)) {
@@ -132,8 +127,21 @@ async function deliver(report: CompletionReport): Promise<CompletionResult> {
     }
     return { ok: false, response: null };
   } finally {
-    sending.delete(id);
+    for (const { recording_id: id } of [journalled, report]) sending.delete(id);
   }
+}
+
+/** Returns the report with the backend's id. Rejects when the backend still does not answer the start. */
+async function reportStartFirst(report: CompletionReport): Promise<CompletionReport> {
+  const before = report.recording_id;
+  const id = await settleStart(before);
+  if (id === null) throw new Error('the start of the recording has not been answered yet');
+  if (id === before) return report;
+  const renamed = { ...report, recording_id: id };
+  sending.add(id);
+  addToJournal(renamed);
+  removeFromJournal(journalName(before), before);
+  return renamed;
 }
 
 async function waitAsAsked(id: string, said: string, error: unknown, attempt: number): Promise<void> {
@@ -152,17 +160,21 @@ async function waitAsAsked(id: string, said: string, error: unknown, attempt: nu
   }
 }
 
-/**
- * Returns true when another attempt may succeed: there was no answer, the session was invalid, or the backend
- * had a problem.
- */
-export function isWorthRepeating(status: number | null): boolean {
-  return status === null || [401, 402, 429].includes(status) || (status >= 500 && status <= 599);
-}
-
 function settle(recordingId: string): void {
   removeFromJournal(journalName(recordingId), recordingId);
-  noteEnd(recordingId);
+  noteSaved(recordingId);
+}
+
+function addToJournal(report: CompletionReport): void {
+  const pending: PendingCompletion = { version: 1, ...report, firstAttemptAt: new Date().toISOString() };
+  try {
+    writeJsonAtomic(journalPath(report.recording_id), pending);
+  } catch (error) {
+    console.warn(
+      `[pendingCompletions] could not write pending file for ${report.recording_id} — falling back to in-memory retry`,
+      errorText(error),
+    );
+  }
 }
 
 /** Reads a report from the journal. Deletes the file when it is malformed or too old. */

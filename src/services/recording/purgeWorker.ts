@@ -10,6 +10,7 @@ import { getRecordingsDir, resolveRecordingsDir } from '../core/paths.js';
 import { getAgentId } from '../core/userConfig.js';
 import { checkVolumePresence } from '../core/volumes.js';
 import { asRecord } from '../util/records.js';
+import { forgetSharedRecordings } from './recordingsOnDisk.js';
 
 interface QueuedItem {
   id: string | number;
@@ -137,6 +138,7 @@ async function purge(path: string, folders: LibraryFolder[]): Promise<Verdict> {
       return 'failed';
     }
   }
+  forgetSharedRecordings();
   const links = siblings.length > 0 ? ` (+${siblings.length} flat link(s): ${siblings.join(', ')})` : '';
   console.log(`[purgeWorker] deleted ${target}${links}`);
   return 'confirmed';

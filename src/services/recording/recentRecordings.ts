@@ -2,16 +2,18 @@
  * Lists the newest recordings for the details window: the files on disk, combined with the outcomes from the
  * recorder.
  */
+import { stat } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
 import { appHome } from '../../config.js';
 import { getRecordingsDir } from '../core/paths.js';
 import { formatFileSize } from '../core/units.js';
+import { mapInTurns } from '../util/mapInTurns.js';
 import { isRecord } from '../util/records.js';
 import { createStateFile } from '../util/stateFile.js';
 import type { OutcomeSource, RecordingOutcome } from './outcome.js';
 import { getPosterFor } from './posters.js';
 import type { RecordingFile } from './recordingsOnDisk.js';
-import { listRecordingFiles } from './recordingsOnDisk.js';
+import { sharedRecordings } from './recordingsOnDisk.js';
 
 /** An outcome from the recorder. */
 export interface RecentRecording {
@@ -31,11 +33,11 @@ export interface RecentRecording {
 export type ListedRecording = Pick<RecentRecording, 'title' | 'filePath' | 'atMs' | 'sizeBytes' | 'failed'> &
   Partial<RecentRecording> & {
     episodeTitle?: string;
+    /** False when the file has been deleted, or was never created. */
+    isOnDisk: boolean;
     sizeText: string;
     posterUrl?: string;
   };
-
-type FoundRecording = Omit<ListedRecording, 'sizeText' | 'posterUrl'>;
 
 /** The maximum number of files in the list. All files are examined. */
 export const SCAN_MAX_ENTRIES = 10_000;
@@ -49,6 +51,8 @@ const ledger = createStateFile({
   onWriteError: (error) => console.warn('[recentRecordings] could not persist ledger', error),
 });
 let listening = false;
+/** The recordings of the latest walk through the folder, newest first. */
+let listed: { files: readonly RecordingFile[]; recordings: Promise<ListedRecording[]> } | null = null;
 
 export function startRecentRecordings(onOutcome: OutcomeSource): void {
   if (listening) return;
@@ -57,21 +61,13 @@ export function startRecentRecordings(onOutcome: OutcomeSource): void {
 }
 
 /** Newest first. */
-export function getRecentRecordings(limit = 5): ListedRecording[] {
-  const byPath = new Map<string, FoundRecording>();
-  for (const found of scan(getRecordingsDir())) byPath.set(found.filePath, found);
-  for (const entry of ledger.load()) {
-    const sizeBytes = byPath.get(entry.filePath)?.sizeBytes ?? entry.sizeBytes;
-    byPath.set(entry.filePath, { ...entry, sizeBytes });
-  }
-  return [...byPath.values()]
+export async function getRecentRecordings(limit = 5): Promise<ListedRecording[]> {
+  const found = await listFiles(getRecordingsDir());
+  const noted = await Promise.all(ledger.load().map((entry) => listEntry(entry, found)));
+  const notedPaths = new Set(noted.map(({ filePath }) => filePath));
+  return [...noted, ...found.filter(({ filePath }) => !notedPaths.has(filePath))]
     .sort((a, b) => b.atMs - a.atMs)
-    .slice(0, limit)
-    .map((recording) => ({
-      ...recording,
-      sizeText: formatFileSize(recording.sizeBytes, { zero: '0 MB' }),
-      posterUrl: getPosterFor(recording.filePath),
-    }));
+    .slice(0, limit);
 }
 
 function noteOutcome(outcome: RecordingOutcome): void {
@@ -93,11 +89,33 @@ function noteOutcome(outcome: RecordingOutcome): void {
   ledger.save([entry, ...others].slice(0, LEDGER_MAX));
 }
 
-function scan(recordingsDir: string): FoundRecording[] {
-  return listRecordingFiles(recordingsDir, { includeSubFloor: true })
-    .files.sort((a, b) => b.mtimeMs - a.mtimeMs)
-    .slice(0, SCAN_MAX_ENTRIES)
-    .map((file) => describeFile(file, recordingsDir));
+/** The same walk gives the same list, because windows ask for it every second. */
+async function listFiles(recordingsDir: string): Promise<readonly ListedRecording[]> {
+  const files = await sharedRecordings(recordingsDir);
+  if (listed?.files !== files) {
+    const newest = files.toSorted((a, b) => b.mtimeMs - a.mtimeMs).slice(0, SCAN_MAX_ENTRIES);
+    listed = { files, recordings: mapInTurns(newest, (file) => describeFile(file, recordingsDir)) };
+  }
+  return listed.recordings;
+}
+
+/** The recorder knows more about a recording than its file shows, except for the current size. */
+async function listEntry(
+  entry: RecentRecording,
+  found: readonly ListedRecording[],
+): Promise<ListedRecording> {
+  const file = found.find(({ filePath }) => filePath === entry.filePath);
+  const sizeBytes = file?.sizeBytes ?? entry.sizeBytes;
+  // The file may be in an earlier recordings folder.
+  const isOnDisk = file !== undefined || (await isFile(entry.filePath));
+  return { ...entry, ...looksOf(entry.filePath, sizeBytes), isOnDisk };
+}
+
+function isFile(path: string): Promise<boolean> {
+  return stat(path).then(
+    (stats) => stats.isFile(),
+    () => false,
+  );
 }
 
 /**
@@ -107,7 +125,7 @@ function scan(recordingsDir: string): FoundRecording[] {
 function describeFile(
   { path, mtimeMs, sizeBytes, viable }: RecordingFile,
   recordingsDir: string,
-): FoundRecording {
+): ListedRecording {
   const name = basename(path, extname(path));
   const folder = dirname(path);
   return {
@@ -115,9 +133,18 @@ function describeFile(
     episodeTitle: / - S\d+E\d+ - (.+)$/.exec(name)?.[1],
     filePath: path,
     atMs: mtimeMs,
-    sizeBytes,
     failed: !viable,
+    isOnDisk: true,
+    ...looksOf(path, sizeBytes),
   };
+}
+
+function looksOf(
+  path: string,
+  sizeBytes: number,
+): Pick<ListedRecording, 'sizeBytes' | 'sizeText' | 'posterUrl'> {
+  const sizeText = formatFileSize(sizeBytes, { zero: '0 MB' });
+  return { sizeBytes, sizeText, posterUrl: getPosterFor(path) };
 }
 
 function parseEntry(raw: unknown): RecentRecording[] {

@@ -3,6 +3,7 @@
  * exports what the modules in `recorder/` do.
  */
 
+export { repeatUnansweredStarts } from './recorder/backendEvents.js';
 export { updateRecordingDeadline } from './recorder/deadline.js';
 export type { ImportContext } from './recorder/ending.js';
 export {

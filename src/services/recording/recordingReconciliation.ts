@@ -11,7 +11,14 @@ import { checkVolumePresence } from '../core/volumes.js';
 import type { JsonRecord } from '../util/records.js';
 import { asRecord, errorText, textOrNull } from '../util/records.js';
 import type { CaptureNote } from './captureNotes.js';
-import { areNotesComplete, isTrackedOrEnded, notedCaptures, noteEnd, startNotes } from './captureNotes.js';
+import {
+  areNotesComplete,
+  isTrackedOrEnded,
+  notedCaptures,
+  noteEnd,
+  noteSaved,
+  startNotes,
+} from './captureNotes.js';
 import { completeWithRetry, completionReport, isCompletionPending, sizeInMib } from './pendingCompletions.js';
 import { ensureFlatSymlink, flatLinkPathOf } from './recorder/captureFile.js';
 import { isShort } from './recorder/verdict.js';
@@ -33,6 +40,7 @@ interface Report {
 }
 
 const DEBOUNCE_MS = 60_000;
+const LEAVE: Verdict = { kind: 'leave' };
 
 let lastRunAt = 0;
 let listImportedFiles: () => Iterable<[recordingId: string, path: string]> = () => [];
@@ -46,6 +54,7 @@ export function setImportedFiles(list: typeof listImportedFiles): void {
 export async function cleanupStaleRecordings(): Promise<void> {
   try {
     const rows = await fetchStuckRows();
+    await reportUnknownCaptures();
     if (rows.length === 0) return;
     const { recovered, failed } = await settleStuckRows(rows, {
       async recovered({ id, title }, { path, bytes, partialReason }) {
@@ -54,7 +63,7 @@ export async function cleanupStaleRecordings(): Promise<void> {
           `[cleanup] Recovered "${title}" (${report.file_size_mb} MB) at ${path} — marking complete`,
         );
         await getApiClient().post('/api/recordings/complete', report);
-        noteEnd(id);
+        noteSaved(id);
       },
       async lost({ id, title }, loss) {
         if (loss.kind === 'tooSmall') {
@@ -93,6 +102,7 @@ export async function reconcileActiveRecordings(): Promise<void> {
     console.warn(`[reconciliation] GET failed — ${failureMessage(error)}`);
     return;
   }
+  await reportUnknownCaptures();
   if (rows.length === 0) {
     console.log('[reconciliation] no stuck recordings');
     return;
@@ -112,6 +122,25 @@ export async function reconcileActiveRecordings(): Promise<void> {
   console.log(
     `[reconciliation] processed ${rows.length} row(s): ${recovered} recovered, ${failed} failed, ${skipped} skipped`,
   );
+}
+
+/**
+ * Reports the recordings that an earlier run began while the backend did not answer, and did not report itself. The
+ * backend has no rows for them.
+ */
+async function reportUnknownCaptures(): Promise<void> {
+  const recordingsDir = getRecordingsDir();
+  for (const [id, { isStartUnanswered, scheduleId }] of [...notedCaptures()]) {
+    const verdict = isStartUnanswered ? judge({ id, title: '' }, recordingsDir, () => []) : LEAVE;
+    if (verdict.kind === 'leave') continue;
+    if (verdict.kind === 'found') {
+      console.log(`[reconciliation] reporting ${verdict.path}, which the backend does not know yet`);
+      await completeWithRetry(completionReport(id, verdict.path, verdict.bytes, 0, verdict.partialReason));
+    } else {
+      console.log(`[reconciliation] nothing was saved of schedule ${scheduleId} during an outage`);
+      noteEnd(id);
+    }
+  }
 }
 
 /** Handles the rows one after another, each by the facts at that moment. */
@@ -149,16 +178,15 @@ async function settleStuckRows(
 }
 
 function judge(row: StuckRow, recordingsDir: string, listFiles: () => string[]): Verdict {
-  const leave: Verdict = { kind: 'leave' };
-  if (isTrackedOrEnded(row.id) || isCompletionPending(row.id)) return leave;
+  if (isTrackedOrEnded(row.id) || isCompletionPending(row.id)) return LEAVE;
   const note = notedCaptures().get(row.id);
   const path = findFile(row, note, listFiles, recordingsDir);
   const isBegunElsewhere = path === null && note === undefined && areNotesComplete();
-  if (isBegunElsewhere) return leave; // another agent of the household may be recording this
+  if (isBegunElsewhere) return LEAVE; // another agent of the household may be recording this
   const verdict: Verdict = path === null ? { kind: 'missing' } : measure(path, note);
   // Checked last, because a drive may be disconnected during the search, and its recordings are not lost.
   const drives = [recordingsDir, note?.file ?? recordingsDir];
-  return drives.every((drive) => checkVolumePresence(drive).present) ? verdict : leave;
+  return drives.every((drive) => checkVolumePresence(drive).present) ? verdict : LEAVE;
 }
 
 function measure(path: string, note: CaptureNote | undefined): Verdict {

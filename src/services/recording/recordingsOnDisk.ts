@@ -1,8 +1,8 @@
 /** Defines which files count as recordings, and finds them. */
-import type { Dirent } from 'node:fs';
+import type { Dirent, Stats } from 'node:fs';
 import { lstatSync, readdirSync, readlinkSync, realpathSync, rmdirSync, statSync, unlinkSync } from 'node:fs';
+import { readdir, stat } from 'node:fs/promises';
 import { join, sep } from 'node:path';
-import { setImmediate } from 'node:timers/promises';
 import { config } from '../../config.js';
 import { orNull } from '../util/orNull.js';
 import { errorText } from '../util/records.js';
@@ -47,7 +47,10 @@ export interface OrphanSweepResult {
 
 export const RECORDING_EXTENSION = '.ts';
 export const FLAT_LINK_NAME_RE = /^[0-9a-f-]{8,}\.ts$/i;
-const COUNT_TURN_MS = 20;
+const SHARED_FOR_MS = 30_000;
+
+/** The latest walk through each folder. Its result is used until `endsAt`, in the time of `performance.now()`. */
+const sharedWalks = new Map<string, { files: Promise<readonly RecordingFile[]>; endsAt: number }>();
 
 export function isFlatLinkName(name: string): boolean {
   return FLAT_LINK_NAME_RE.test(name);
@@ -79,18 +82,48 @@ export function listRecordingFiles(
 }
 
 /**
- * Returns the number of recordings. It runs with every heartbeat, so it regularly lets other work continue.
+ * Returns all recordings below a folder, including files that are too small. The heartbeat and the windows ask often,
+ * so the result is shared for 30 seconds, or until `forgetSharedRecordings` is called.
  */
+export function sharedRecordings(root: string): Promise<readonly RecordingFile[]> {
+  const known = sharedWalks.get(root);
+  if (known && performance.now() < known.endsAt) return known.files;
+  const walk = { files: readRecordings(root), endsAt: Infinity };
+  sharedWalks.set(root, walk);
+  void walk.files.then(() => {
+    walk.endsAt = performance.now() + SHARED_FOR_MS;
+  });
+  return walk.files;
+}
+
+/** Call this after a recording has been started, finished or deleted. */
+export function forgetSharedRecordings(): void {
+  sharedWalks.clear();
+}
+
+/** Returns the number of recordings that are large enough to keep. */
 export async function countRecordingFiles(root: string): Promise<number> {
-  let count = 0;
-  let turnEnds = performance.now() + COUNT_TURN_MS;
-  for (const path of transportStreams(root, isRecordingPart)) {
-    if (readFacts(path)?.viable) count += 1;
-    if (performance.now() < turnEnds) continue;
-    await setImmediate();
-    turnEnds = performance.now() + COUNT_TURN_MS;
-  }
-  return count;
+  return (await sharedRecordings(root)).filter(({ viable }) => viable).length;
+}
+
+/**
+ * Like `listRecordingFiles`, without blocking. It reads one file after the other: on a slow network drive, several
+ * reads at a time would occupy all threads that live streams need for their files.
+ */
+export async function readRecordings(root: string): Promise<RecordingFile[]> {
+  const files: RecordingFile[] = [];
+  const read = async (folder: string): Promise<void> => {
+    const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+    for (const entry of entries.filter(isRecordingPart)) {
+      const path = join(folder, entry.name);
+      if (entry.isDirectory()) await read(path);
+      if (!isTransportStream(entry)) continue;
+      const stats = await stat(path).catch(() => null);
+      if (stats !== null) files.push(factsOf(path, stats));
+    }
+  };
+  await read(root);
+  return files;
 }
 
 /**
@@ -105,7 +138,7 @@ export function* transportStreams(
     if (!accept(entry)) continue;
     const path = join(folder, entry.name);
     if (entry.isDirectory()) yield* transportStreams(path, accept);
-    else if (entry.isFile() && entry.name.toLowerCase().endsWith(RECORDING_EXTENSION)) yield path;
+    else if (isTransportStream(entry)) yield path;
   }
 }
 
@@ -168,10 +201,16 @@ function isRecordingPart(entry: Dirent): boolean {
   return !entry.name.startsWith('.') && (entry.isDirectory() || !isFlatLinkName(entry.name));
 }
 
+function isTransportStream(entry: Dirent): boolean {
+  return entry.isFile() && entry.name.toLowerCase().endsWith(RECORDING_EXTENSION);
+}
+
 function readFacts(path: string): RecordingFile | null {
   const stats = orNull(() => statSync(path, { throwIfNoEntry: false }));
-  if (!stats) return null;
-  const { size, mtimeMs, birthtimeMs } = stats;
+  return stats ? factsOf(path, stats) : null;
+}
+
+function factsOf(path: string, { size, mtimeMs, birthtimeMs }: Stats): RecordingFile {
   return {
     path,
     sizeBytes: size,

@@ -13,13 +13,15 @@ import { onTunerFreed } from '../tuners/tunerUse.js';
 import type { ClockTimer } from '../util/clockTimer.js';
 import { setClockTimer } from '../util/clockTimer.js';
 import { asRecord } from '../util/records.js';
-import { hasUnreportedEnd } from './captureNotes.js';
+import { notedCaptures, wasRecordedHere } from './captureNotes.js';
 import { willBeRetried } from './outcome.js';
+import { drainPendingCompletions } from './pendingCompletions.js';
 import {
   getActiveRecordings,
   isStartingOrRecording,
   on,
   onOutcome,
+  repeatUnansweredStarts,
   startRecording,
   updateRecordingDeadline,
   wasLeftToAnotherAgent,
@@ -61,23 +63,19 @@ const recordingTimers: Timers = new Map();
 const armedAs = new Map<string, string>();
 /** The schedules that were recorded in this run, however that ended. They are not started again. */
 const completedScheduleIds = new Set<string>();
-const recordingToSchedule = new Map<string, string>();
 /** Why each schedule could not be recorded the last time. */
 const refusals = new Map<string, string>();
 const missedSchedules = new Map<string, { schedule: Schedule; endedAtMs: number }>();
 let lastPolledSchedules: Schedule[] = [];
 let lastPollAt: number | null = null;
 let pollTimer: NodeJS.Timeout | null = null;
+/** True when the last poll got no answer. The reports of that time may still be in the journal. */
+let isBackendAway = false;
 
-on('start', (recordingId) => {
-  const recording = getActiveRecordings().find((active) => active.recordingId === recordingId);
-  if (recording) recordingToSchedule.set(recordingId, recording.scheduleId);
-});
 on('stop', (recordingId) => {
-  const scheduleId = recordingToSchedule.get(recordingId);
+  const scheduleId = notedCaptures().get(recordingId)?.scheduleId;
   if (scheduleId === undefined) return;
   completedScheduleIds.add(scheduleId);
-  recordingToSchedule.delete(recordingId);
   console.log(`[scheduler] Schedule ${scheduleId} marked completed — won't re-record`);
 });
 onOutcome((outcome) => {
@@ -92,9 +90,18 @@ onTunerFreed(() => {
     if (refusals.get(schedule.id) === 'NO_TUNER_AVAILABLE') scheduleItem(schedule);
 });
 
+/**
+ * Reads the list for `startScheduler`. Called before the recordings that a crash cut off are reported: the backend may
+ * list them no longer then, and the rest of their programmes would be lost.
+ */
+export async function readSchedules(): Promise<void> {
+  lastPolledSchedules = (await fetchSchedules()) ?? lastPolledSchedules;
+}
+
 export function startScheduler(): void {
   if (pollTimer !== null) return;
   pollTimer = setInterval(() => void poll(), config.schedulerPollIntervalMs).unref();
+  for (const schedule of lastPolledSchedules) scheduleItem(schedule);
   void poll();
   console.log(`[scheduler] Started (polling every ${config.schedulerPollIntervalMs / 1000} s)`);
 }
@@ -110,7 +117,6 @@ export function stopScheduler(): void {
   pollTimer = null;
   disarm(() => true);
   completedScheduleIds.clear();
-  recordingToSchedule.clear();
   refusals.clear();
   missedSchedules.clear();
   forgetPreflightFailures();
@@ -151,6 +157,8 @@ export function getLastPollAt(): number | null {
 async function poll(): Promise<void> {
   const schedules = await fetchSchedules();
   if (pollTimer === null) return; // the scheduler was stopped during the request
+  if (schedules !== null && isBackendAway) void drainPendingCompletions();
+  isBackendAway = schedules === null;
   if (schedules !== null) {
     lastPolledSchedules = schedules;
     lastPollAt = Date.now();
@@ -158,6 +166,7 @@ async function poll(): Promise<void> {
     const listed = new Set(schedules.map(({ id }) => id));
     disarm((id) => !listed.has(id));
   }
+  repeatUnansweredStarts();
   // Without an answer the last list counts, so that a recording that could not start is tried again.
   for (const schedule of lastPolledSchedules) scheduleItem(schedule, { isPoll: true });
 }
@@ -193,7 +202,7 @@ function scheduleItem(schedule: Schedule, { isPoll = false } = {}): void {
     isCompleted: completedScheduleIds.has(id),
     isActive: isStartingOrRecording(id),
     hardCapAt: getActiveRecordings().find(({ scheduleId }) => scheduleId === id)?.hardCapAt ?? Infinity,
-    hasUnreportedEnd: hasUnreportedEnd(id),
+    wasRecordedHere: wasRecordedHere(id),
     isLeftToAnother: wasLeftToAnotherAgent(id),
     isArmed: recordingTimers.has(id),
   });

@@ -1,13 +1,13 @@
 /** Reports where recordings and live buffers are stored, how much space is left and how long it will last. */
 import type { Dirent } from 'node:fs';
 import { lstat, readdir, stat } from 'node:fs/promises';
-import { basename, dirname, join, resolve } from 'node:path';
-import { setImmediate } from 'node:timers/promises';
+import { basename, dirname, join, resolve, sep } from 'node:path';
 import type { RecordingsDirSource } from '../core/paths.js';
 import { getRecordingsDirSource, resolveLiveBufferDir, resolveRecordingsDir } from '../core/paths.js';
 import { ASSUMED_BYTES_PER_HOUR, hoursRemaining } from '../core/units.js';
 import { readVolumeSpace } from '../core/volumes.js';
-import { listRecordingFiles } from './recordingsOnDisk.js';
+import type { RecordingFile } from './recordingsOnDisk.js';
+import { readRecordings, sharedRecordings } from './recordingsOnDisk.js';
 
 export { ASSUMED_BYTES_PER_HOUR };
 
@@ -98,29 +98,32 @@ interface MeasuredFolder extends FolderUsage {
   samples: RateSample[];
 }
 
-/**
- * Measures the folders one after another and lets other work continue in between, because thousands of
- * recordings take a second.
- */
 async function measureFolders(
   dir: string,
   names: string[],
   maxFiles = MAX_FILES_PER_FOLDER,
 ): Promise<MeasuredFolder[]> {
-  const measured: MeasuredFolder[] = [];
-  for (const name of names) {
-    measured.push({ name, ...measureFolder(join(dir, name), maxFiles) });
-    await setImmediate();
+  const byFolder = new Map<string, RecordingFile[]>(names.map((name) => [name, []]));
+  const nameStart = join(dir, sep).length;
+  for (const file of await sharedRecordings(dir)) {
+    const nameEnd = file.path.indexOf(sep, nameStart); // -1 for a file that is in no folder
+    if (file.viable && nameEnd > 0) byFolder.get(file.path.slice(nameStart, nameEnd))?.push(file);
   }
-  return measured;
+  // The shared walk leaves hidden folders out, but a drive's waste bin may use much space.
+  for (const name of names.filter((folder) => folder.startsWith('.')))
+    byFolder.set(
+      name,
+      (await readRecordings(join(dir, name))).filter(({ viable }) => viable),
+    );
+  return [...byFolder].map(([name, files]) => ({ name, ...measureFolder(files, maxFiles) }));
 }
 
-function measureFolder(folder: string, maxFiles: number): Omit<MeasuredFolder, 'name'> {
-  const { files, truncated } = listRecordingFiles(folder, { max: maxFiles });
+function measureFolder(found: RecordingFile[], maxFiles: number): Omit<MeasuredFolder, 'name'> {
+  const files = found.slice(0, maxFiles);
   return {
     bytes: files.reduce((sum, file) => sum + file.sizeBytes, 0),
     fileCount: files.length,
-    ...(truncated && { truncated }),
+    ...(found.length > maxFiles && { truncated: true }),
     // A capture is written continuously, so the file's age at its last write is its duration.
     samples: files
       .filter((file) => file.birthtimeMs > 0 && file.mtimeMs > file.birthtimeMs)

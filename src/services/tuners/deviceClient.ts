@@ -154,31 +154,33 @@ export async function refreshPrimaryDeviceAuth(): Promise<string | null> {
 
 /** Returns the tuners that are tuned or streaming. Devices that do not answer are left out. */
 export async function getTunerSignals(): Promise<TunerSignal[]> {
+  return tunerSignalsOf(await fetchDeviceStatusFacts());
+}
+
+/** The same for devices that have been read already. */
+export function tunerSignalsOf(devices: readonly DeviceStatusFacts[]): TunerSignal[] {
   const sampledAt = new Date().toISOString();
   const recording = tunerUses('recording').map(({ user }) => user.channel);
-  const signals: TunerSignal[] = [];
-  for (const device of getCachedDevices()) {
-    const items = await readTuners(device.ip).catch(() => []);
-    for (const [tunerIndex, item] of items.entries()) {
-      const { channel, signalStrengthPct, signalQualityPct, symbolQualityPct } = item;
-      if ((channel ?? signalStrengthPct ?? signalQualityPct ?? symbolQualityPct) === null) continue;
-      signals.push({
-        hdhomerunId: device.DeviceID,
-        tunerIndex,
+  return devices.flatMap(({ hdhomerunId, tuners }) =>
+    tuners.flatMap((tuner) => {
+      const { channel, signalStrengthPct, signalQualityPct, symbolQualityPct } = tuner;
+      if ((channel ?? signalStrengthPct ?? signalQualityPct ?? symbolQualityPct) === null) return [];
+      return {
+        hdhomerunId,
+        tunerIndex: tuner.index,
         channelVct: channel,
         channelName: lineupName(channel),
         isRecording: channel !== null && recording.includes(channel),
         signalStrengthPct,
         signalQualityPct,
         symbolQualityPct,
-        frequencyHz: item.frequencyHz,
-        targetIp: item.targetIp,
-        networkRateBps: item.networkRateBps,
+        frequencyHz: tuner.frequencyHz,
+        targetIp: tuner.targetIp,
+        networkRateBps: tuner.networkRateBps,
         sampledAt,
-      });
-    }
-  }
-  return signals;
+      };
+    }),
+  );
 }
 
 /**

@@ -1,6 +1,6 @@
 /**
- * Recognises a bot check in what a network has sent anyway. The agent never gets past one: the network is left alone
- * for a day.
+ * Detects bot checks in the requests and responses of a network's page. The agent does not try to pass a bot check. It
+ * leaves the network alone for a day.
  */
 import { CHALLENGE_DOMAINS, CHALLENGE_PATHS, isHostOf } from './knownServices.js';
 
@@ -13,7 +13,7 @@ const CHALLENGE_COOKIE = /(?:^|[;,]\s*)(?:cf_chl_\w*|datadome|_px3|_pxhd|reese84
 const CHALLENGE_PATH = new RegExp(CHALLENGE_PATHS.map(({ source }) => source).join('|'), 'i');
 const BLOCKED_STATUS = [403, 429, 503];
 
-/** Judges the answer to a page's own address. */
+/** Judges the response to the request for a page's own document. */
 export function classifyPageResponse(response: {
   url: string;
   status: number;
@@ -29,7 +29,7 @@ export function classifyPageResponse(response: {
   return status === 429 ? 'rate_limited' : 'ok';
 }
 
-/** True when the address belongs to a bot check that is being loaded. */
+/** Returns true if this is the address of a bot check. */
 export function isChallengeRequest(url: string): boolean {
   if (CHALLENGE_PATH.test(url)) return true;
   return URL.canParse(url) && isHostOf(new URL(url).hostname, CHALLENGE_DOMAINS);

@@ -6,7 +6,7 @@ import { asRecord } from '../util/records.js';
 import type { HarvestFailure, HarvestFailureReason } from './harvestResult.js';
 import type { RelayEntry } from './relay/entries.js';
 import { clearHarvest } from './relay/entries.js';
-import { readStateFile, writeStateFile } from './stateFile.js';
+import { readStateFile, writeStateFile } from './tveFiles.js';
 
 const MINUTE_MS = 60_000;
 const HOUR_MS = 60 * MINUTE_MS;
@@ -22,7 +22,7 @@ const FREEZE_MS: Record<HarvestFailureReason, number> = {
   load_failed: MINUTE_MS,
 };
 
-/** The details of the freezes that outlive a restart and a new sign-in. */
+/** The details of the freezes that stay after a restart and after a new sign-in. */
 const FROZEN_DETAIL = {
   bot_defense: 'The network showed a bot challenge. KORVA leaves it alone for a day.',
   rate_limited: 'The network asked us to slow down.',
@@ -44,7 +44,7 @@ export function freeze(entry: RelayEntry, failure: HarvestFailure, now: number):
   if (isPersisted(reason)) persistFreeze(entry.id, { reason, until: entry.frozenUntil }, now);
 }
 
-/** Takes a freeze of an earlier run back into the entry. */
+/** Applies a freeze that an earlier run of the relay has stored. */
 export function adoptPersistedFreeze(entry: RelayEntry, now: number): void {
   const stored = storedFreezes().get(entry.id);
   if (stored === undefined || stored.until <= now || stored.until <= entry.frozenUntil) return;
@@ -54,7 +54,7 @@ export function adoptPersistedFreeze(entry: RelayEntry, now: number): void {
   clearHarvest(entry);
 }
 
-/** True for a freeze that no sign-in lifts: a bot check, or a request to slow down. */
+/** Returns true for the reasons whose freeze also stays after a new sign-in. */
 export function isPersisted(reason: HarvestFailureReason): reason is PersistedReason {
   return reason in FROZEN_DETAIL;
 }
@@ -64,7 +64,7 @@ function persistFreeze(id: string, freeze: StoredFreeze, now: number): void {
   writeStateFile('freezes.json', { networks: { ...Object.fromEntries(running), [id]: freeze } });
 }
 
-/** Read anew each time: the file is small, and holds what an earlier run has written. */
+/** Reads the stored freezes. The file is small, so it is read every time. */
 function storedFreezes(): Map<string, StoredFreeze> {
   const freezes = new Map<string, StoredFreeze>();
   for (const [id, value] of Object.entries(asRecord(readStateFile('freezes.json').networks))) {

@@ -1,4 +1,4 @@
-/** What looking for a network's live stream came to. */
+/** The result of a harvest: the live stream of a network, or why none was found. */
 
 export interface HarvestTarget {
   /** The network's id in the catalog. */
@@ -39,7 +39,7 @@ export interface HarvestFailure {
 export type HarvestResult = HarvestSuccess | HarvestFailure;
 
 export const CHECK_FAILED = failure('load_failed', 'Could not check this network.');
-/** Says nothing about the network, which can be harvested again at once. */
+/** The browser ended during the harvest. This says nothing about the network, so the harvest can be repeated at once. */
 export const BROWSER_GONE = failure('load_failed', 'Could not check this network.');
 export const DRM = failure('drm', 'The network encrypts this channel with DRM.');
 

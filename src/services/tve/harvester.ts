@@ -1,6 +1,7 @@
 /**
  * Finds a network's live stream as a viewer's browser does: loads the network's own player page, unseen and silent, and
- * watches for the playlist that the page asks for. It never clicks or types there; what wants a person ends the harvest.
+ * watches for the playlist that the page asks for. It never clicks or types there. If the page needs a
+ * person, the harvest ends.
  */
 import { shell } from '../../shell/index.js';
 import type { PageWatcher, WatchedRequest, WatchedResponse } from '../../shell/types.js';
@@ -33,13 +34,13 @@ const DASH_URL = /\.mpd(?:$|[?#])/i;
 /** Beside the known services, each provider has a host such as `login.provider.com`. */
 const PROVIDER_LOGIN_HOST = /(?:^|\.)login\.[a-z0-9-]+\.(?:com|net)$/i;
 const AUTHORIZE_PATH = /\/(?:authorize|authz|tokens\/authz)(?!\w)/i;
-const ABORTED = -3; // what a player causes whenever it navigates on
+const ABORTED = -3; // happens whenever a player navigates to another page
 
-/** A stream was there, but not its renditions. */
+/** The master playlist of a stream could be read, but not the playlists of its renditions. */
 const UNREADABLE = failure('load_failed', "The network's stream could not be read.");
 const BOT_DEFENSE = failure('bot_defense', 'The network showed a bot challenge.');
 
-/** Every outcome is a result; never rejects. */
+/** Loads the network's page and returns its live stream, or the reason why there is none. Never rejects. */
 export function harvest(target: HarvestTarget, timeoutMs = HARVEST_TIMEOUT_MS): Promise<HarvestResult> {
   return new Promise((resolve) => new Harvest(target, resolve).start(timeoutMs));
 }
@@ -130,14 +131,14 @@ class Harvest {
     }
   }
 
-  /** Judges what has been seen so far. Playlists that arrive meanwhile are left for the next time. */
+  /** Judges the playlists that the page has requested so far. Later ones are judged next time. */
   private async judgeCandidates(): Promise<void> {
     const isLikelyMaster = ({ url }: HarvestCandidate) => /master|index/i.test(url);
     const candidates = this.candidates.splice(0);
     candidates.sort((one, other) => Number(isLikelyMaster(other)) - Number(isLikelyMaster(one)));
     await shell()
       .providerBrowser.syncCookies()
-      .catch(() => {}); // those of the last time may do
+      .catch(() => {}); // the known cookies may be sufficient
     let refusal: HarvestFailure | null = null;
     for (const { url, headers } of candidates) {
       if (this.finished) return;
@@ -155,9 +156,9 @@ class Harvest {
 }
 
 /**
- * Returns the stream behind a playlist's address, `DRM` or `UNREADABLE`; null for anything that is no live playlist, such
- * as an advert. Of a master playlist the chosen renditions are read as well: only they tell how the segments are
- * encrypted.
+ * Returns the stream at a playlist's address, `DRM` or `UNREADABLE`, or null if there is no live playlist, for example
+ * because it is an advert. Also reads the chosen renditions of a master playlist, because only they tell how the segments
+ * are encrypted.
  */
 export async function judgeCandidate(
   url: string,
@@ -179,7 +180,7 @@ export async function judgeCandidate(
   return { ok: true, masterUrl: url, masterBase: finalUrl, masterText: text, headers, encryption };
 }
 
-/** Null when none can be recorded. */
+/** Returns the addresses of the chosen renditions, or null if none can be recorded. */
 function chosenRenditions(masterText: string, baseUrl: string): string[] | null {
   try {
     const master = parseMasterPlaylist(masterText, baseUrl);

@@ -37,7 +37,7 @@ const STREAM_TAG = '#EXT-X-STREAM-INF:';
 const MEDIA_TAG = '#EXT-X-MEDIA:';
 const KEY_TAGS = ['#EXT-X-KEY:', '#EXT-X-SESSION-KEY:'];
 const TAGS_WITH_ADDRESS = ['#EXT-X-KEY:', '#EXT-X-MAP:'];
-/** ffmpeg reads whole segments. The address of a partial one would lead it past the relay. */
+/** These tags are removed: ffmpeg reads whole segments, and the addresses of partial ones would bypass the relay. */
 const LOW_LATENCY_TAGS = [
   '#EXT-X-PART:',
   '#EXT-X-PRELOAD-HINT:',
@@ -54,12 +54,12 @@ export function isMasterPlaylist(text: string): boolean {
   return isPlaylist(text) && text.split(/\r\n?|\n/).some((line) => line.startsWith(STREAM_TAG));
 }
 
-/** True for a playlist that is complete. A live stream never ends its playlist, an advert does. */
+/** Returns true for a complete playlist. Adverts have one, live streams do not. */
 export function isFinished(text: string): boolean {
   return linesOf(text).includes('#EXT-X-ENDLIST');
 }
 
-/** The attributes of a tag, names in capitals, values without their quotes. */
+/** Returns the attributes of a tag, with names in capitals and values without quotes. */
 export function parseAttributes(list: string): Map<string, string> {
   const found = list.matchAll(/([A-Za-z0-9-]+)=(?:"([^"]*)"|([^,]*))/g);
   return new Map(
@@ -79,7 +79,7 @@ export function strongerEncryption(one: EncryptionClass, other: EncryptionClass)
   return STRENGTH.indexOf(one) > STRENGTH.indexOf(other) ? one : other;
 }
 
-/** The strongest encryption that any key tag of the playlist declares. */
+/** Returns the strongest encryption in the key tags of the playlist. */
 export function classifyEncryption(text: string): EncryptionClass {
   return linesOf(text)
     .filter((line) => KEY_TAGS.some((tag) => line.startsWith(tag)))
@@ -105,7 +105,7 @@ export function parseMasterPlaylist(text: string, baseUrl: string): MasterPlayli
 }
 
 /**
- * The variant to record: the one of the highest bandwidth that is not taller than `maxHeight`. A variant without a size
+ * Returns the variant to record: the one with the highest bandwidth that is not taller than `maxHeight`. A variant without a size
  * may hold sound or stills only, so it counts only when none has a usable size.
  */
 export function pickVariant(variants: HlsVariant[], maxHeight = MAX_RECORD_HEIGHT): HlsVariant | null {
@@ -117,7 +117,7 @@ export function pickVariant(variants: HlsVariant[], maxHeight = MAX_RECORD_HEIGH
   );
 }
 
-/** The variant's separate sound; null when the sound is part of its video segments. */
+/** Returns the variant's separate sound, or null if the sound is part of the video segments. */
 export function pickAudio({ renditions }: MasterPlaylist, { audioGroup }: HlsVariant): HlsRendition | null {
   const group = renditions.filter(
     ({ type, groupId, uri }) => type === 'AUDIO' && groupId === audioGroup && uri !== null,
@@ -127,7 +127,7 @@ export function pickAudio({ renditions }: MasterPlaylist, { audioGroup }: HlsVar
 }
 
 /**
- * The media playlist with every address replaced by what `mapUrl` returns for it. Throws when an address cannot be
+ * Replaces every address in a media playlist by the result of `mapUrl`. Throws when an address cannot be
  * resolved or mapped.
  */
 export function rewriteMediaPlaylist(text: string, baseUrl: string, mapUrl: (url: string) => string): string {
@@ -143,7 +143,7 @@ export function rewriteMediaPlaylist(text: string, baseUrl: string, mapUrl: (url
   return `${lines.join('\n')}\n`;
 }
 
-/** A master playlist with one variant and, where the sound travels apart, one audio rendition. */
+/** Returns a master playlist with one variant, and with one audio rendition if the sound is separate. */
 export function buildLocalMaster(
   variant: HlsVariant,
   videoPath: string,

@@ -1,9 +1,9 @@
 /** The outside services that the pages of TV networks call, recognised by their addresses. */
 
-/** Each serves nothing but bot checks. */
+/** Hosts that serve only bot checks. */
 export const CHALLENGE_DOMAINS = ['challenges.cloudflare.com', 'hcaptcha.com', 'captcha-delivery.com'];
 
-/** Pieces of an address that only a bot check has. */
+/** Parts of addresses that occur only in bot checks. */
 export const CHALLENGE_PATHS = [
   /\/cdn-cgi\/challenge-platform\//,
   /\/_Incapsula_Resource/,
@@ -12,10 +12,10 @@ export const CHALLENGE_PATHS = [
   /(?:perimeterx|px-cdn|px-cloud)\.net\/.*captcha/,
 ];
 
-/** They ask a TV provider whether a viewer is its customer. */
+/** Services that ask a TV provider whether a viewer is its customer. */
 export const AUTH_DOMAINS = ['auth.adobe.com', 'auth.tntdrama.com', 'auth.tbs.com'];
 
-/** True for the domain itself and everything below it. */
+/** Returns true if the host is one of the domains or below one of them. */
 export function isHostOf(host: string, domains: readonly string[]): boolean {
   return domains.some((domain) => host === domain || host.endsWith(`.${domain}`));
 }

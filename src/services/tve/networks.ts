@@ -1,11 +1,11 @@
-/** Keeps the account's list of networks, one verdict for each, and the backend informed of both. */
+/** Keeps the account's list of networks with a verdict for each, and reports the verdicts to the backend. */
 import { getApiClient } from '../../session/api.js';
 import { failedStatus } from '../../session/http.js';
 import { tveNetworkIdOf } from '../tuners/channelSourceMap.js';
 import type { JsonRecord } from '../util/records.js';
 import { asRecord, errorText, isRecord, textOrNull } from '../util/records.js';
 import type { HarvestFailureReason, HarvestResult, HarvestTarget } from './harvestResult.js';
-import { readStateFile, removeStateFile, writeStateFile } from './stateFile.js';
+import { readStateFile, removeStateFile, writeStateFile } from './tveFiles.js';
 
 export interface TveNetwork {
   id: string;
@@ -85,7 +85,7 @@ export async function refreshCatalog(): Promise<boolean> {
   return enabled;
 }
 
-/** True while the backend supplies a list of networks for the account. */
+/** Returns true if the backend has a list of networks for the account. */
 export function isTveEnabled(): boolean {
   return enabled;
 }
@@ -94,7 +94,7 @@ export function tveCatalog(): readonly TveNetwork[] {
   return catalog;
 }
 
-/** One verdict for each network of the catalog, in its order. */
+/** Returns one verdict for each network, in the order of the catalog. */
 export function tveVerdicts(): TveVerdict[] {
   return catalog.map(
     ({ id }) => verdicts.get(id) ?? { id, status: 'unknown', encryption: null, detail: null, checkedAt: '' },
@@ -114,7 +114,7 @@ export function initTveState(): void {
   for (const verdict of networks.filter(isVerdict)) verdicts.set(verdict.id, verdict);
 }
 
-/** The account that the stored verdicts belong to. */
+/** Returns the account that the stored verdicts belong to. */
 export function tveStoredAccount(): string | null {
   return textOrNull(readStateFile('status.json').account);
 }
@@ -132,12 +132,12 @@ export function bindTveAccount(id: string): void {
   });
 }
 
-/** Hides the networks and reports nothing more, until the next catalog. */
+/** Turns the feature off until the next catalog is read. */
 export function turnTveOff(): void {
   setCatalog([], false);
 }
 
-/** Another account has signed in. */
+/** Forgets the networks and verdicts of the account, because another account has signed in. */
 export function forgetTveAccountState(): void {
   verdicts.clear();
   turnTveOff();
@@ -171,7 +171,7 @@ export function noteVerdict(
   schedulePush();
 }
 
-/** After a provider sign-out. What a sign-in would not change stays as it is. */
+/** Called after a provider sign-out. Verdicts that do not depend on the sign-in stay as they are. */
 export function markAllSignedOut(): void {
   for (const { id, status } of tveVerdicts()) {
     if (!['unknown', 'available', 'not_entitled'].includes(status)) continue;
@@ -195,8 +195,8 @@ export async function pushStatus(): Promise<boolean> {
 }
 
 /**
- * Checks one network after the other, since each check loads a page on the household's provider account. Callers join a
- * check that is under way.
+ * Checks one network after the other, since each check loads a page on the household's provider account. If a
+ * check is already running, returns that one.
  */
 export function probeNetworks(harvest: (id: string) => Promise<unknown>): Promise<void> {
   probing ??= probe(harvest).finally(() => {
@@ -209,7 +209,7 @@ export function isProbing(): boolean {
   return probing !== null;
 }
 
-/** True for a verdict that another check would not change. */
+/** Returns true for a verdict that another check would not change. */
 export function isSettledRefusal(verdict: TveVerdict | undefined, now: number): boolean {
   if (verdict === undefined) return false;
   const { status, checkedAt } = verdict;
@@ -221,7 +221,7 @@ export function statusOfHarvest(result: HarvestResult): TveStatus {
   return result.ok ? 'available' : STATUS_OF_FAILURE[result.reason];
 }
 
-/** Null for a row that cannot be used. Only https pages are ever handed to a browser. */
+/** Returns null for a row that cannot be used. Only https pages are accepted, because the browser opens them. */
 export function parseCatalogRow(row: JsonRecord): TveNetwork | null {
   const name = typeof row.name === 'string' ? row.name.trim() : '';
   const address = [row.live_url, row.liveUrl].find((value) => typeof value === 'string') ?? '';
@@ -240,7 +240,7 @@ export function parseCatalogRow(row: JsonRecord): TveNetwork | null {
   };
 }
 
-/** No address of any kind reaches the backend in a detail. */
+/** Removes all addresses from a detail before it is sent to the backend. */
 export function scrubDetail(detail: string | null): string | null {
   return detail?.replace(/\b[a-z][a-z0-9+.-]*:\/\/\S*/gi, '[address]').slice(0, MAX_DETAIL_LENGTH) ?? null;
 }
@@ -273,7 +273,7 @@ function byPriority(one: TveNetwork, other: TveNetwork): number {
   return one.priority - other.priority || one.name.localeCompare(other.name);
 }
 
-/** The file holds every verdict at once; the backend gets those of a few seconds together. */
+/** Writes all verdicts to the file at once, and sends them to the backend a few seconds later, together with later ones. */
 function schedulePush(): void {
   writeStateFile('status.json', { ...(account !== null && { account }), networks: [...verdicts.values()] });
   pendingPush ??= setTimeout(() => {

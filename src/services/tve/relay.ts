@@ -23,7 +23,7 @@ const SWEEP_MS = 60_000;
 const PLAYING_MS = 60_000;
 
 let server: Server | null = null;
-/** The relay's base address, once it listens. */
+/** Resolves to the relay's base address when it listens. Null while the relay is stopped. */
 let listening: Promise<string> | null = null;
 let sweep: NodeJS.Timeout | undefined;
 
@@ -34,9 +34,9 @@ export function startTveRelay(deps: RelayDeps): Promise<string> {
   return listening;
 }
 
-/** Resolves when nothing listens any more. */
+/** Resolves when the server has closed. */
 export async function stopTveRelay(): Promise<void> {
-  setTveRelayBase(null); // first: no new ffmpeg shall be given a dead address
+  setTveRelayBase(null); // first, so that no new ffmpeg gets the old address
   clearInterval(sweep);
   for (const entry of allEntries()) dropEntry(entry);
   relay.epoch += 1;
@@ -52,9 +52,9 @@ export async function stopTveRelay(): Promise<void> {
 }
 
 /**
- * Forgets what was found in the old session after a change of the provider sign-in. Bot checks and requests to slow
- * down hold whoever is signed in. With `keepPlaying` a network that plays keeps its stream: ffmpeg would take the loss
- * for the end.
+ * Called after the provider sign-in has changed. Forgets all streams and freezes, except freezes after a bot check or a
+ * request to slow down. With `keepPlaying`, a network that is playing keeps its stream, because ffmpeg would stop without
+ * it.
  */
 export function resetRelayState({ keepPlaying }: { keepPlaying: boolean }): void {
   relay.epoch += 1;
@@ -70,7 +70,7 @@ export function resetRelayState({ keepPlaying }: { keepPlaying: boolean }): void
     }
     entry.lastResult = null;
     entry.lastHarvestStart = 0;
-    // A harvest under way is kept, so that callers go on sharing it; it sees the new epoch and begins again.
+    // Keep an entry whose harvest is running, so that callers still share it. The harvest sees the new epoch and repeats.
     if (!isFrozen && entry.inflight === null && !hasGoodHarvest(entry)) dropEntry(entry);
   }
 }
@@ -104,7 +104,7 @@ async function listen(): Promise<string> {
   return base;
 }
 
-/** Drops networks that nobody has used for a while. A freeze that still runs stays. */
+/** Drops networks that have not been used for a while. Running freezes stay. */
 function sweepIdle(): void {
   const now = relay.deps?.now() ?? Date.now();
   for (const entry of allEntries()) {

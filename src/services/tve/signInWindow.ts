@@ -28,7 +28,7 @@ const CHOOSE_AGAIN =
 const BOT_CHECK =
   'This network is showing a bot check. KORVA does not work around those, so it will skip this network.';
 
-/** From the call that opens it until the window has closed. */
+/** The open window, or the one that is opening. */
 let openWalk: Promise<WalkWindow> | null = null;
 
 export function isSignInWindowOpen(): boolean {
@@ -36,8 +36,8 @@ export function isSignInWindowOpen(): boolean {
 }
 
 /**
- * Opens the window, or brings the open one to the front. Resolves when it stands; false when there is nothing to walk
- * or no window can be opened here.
+ * Opens the window, or brings the open one to the front. Resolves when it is open, to false if there is no network
+ * to show or no window can be opened.
  */
 export async function openSignInWindow(
   networks: readonly WalkNetwork[],
@@ -62,7 +62,7 @@ export async function openSignInWindow(
 async function walk(networks: readonly WalkNetwork[], callbacks: SignInCallbacks): Promise<WalkWindow> {
   const played: string[] = [];
   let index = -1;
-  /** The current network's own page has answered. Until then the one before it may still play. */
+  /** True when the current network's page has loaded. Until then, requests may come from the previous page. */
   let isPageThere = false;
   let advance: NodeJS.Timeout | undefined;
   let isClosed = false;

@@ -31,7 +31,7 @@ import { harvestNetwork, resetRelayState, startTveRelay, stopTveRelay } from './
 import { isSignInWindowOpen, openSignInWindow } from './signInWindow.js';
 import { sessionUpstreamFetch } from './tveSession.js';
 
-/** What the desktop shows, and what comes with every answer to a command. */
+/** The state that the desktop shows, and that is part of every command result. */
 export interface TveState {
   enabled: boolean;
   signInOpen: boolean;
@@ -70,7 +70,7 @@ export async function startTve(): Promise<void> {
   }
 }
 
-/** Resolves when nothing runs any more, unless it was started again meanwhile. */
+/** Resolves when everything has stopped, or after `startTve` was called again. */
 export async function stopTve(): Promise<void> {
   isStarted = false;
   if (catalogTimer !== null) clearInterval(catalogTimer);
@@ -88,14 +88,14 @@ export function tveState(): TveState {
   };
 }
 
-/** Called whenever what the tray shows of the networks may have changed. */
+/** The listener is called when the state that the tray shows may have changed. */
 export function setTveChangeListener(listener: () => void): void {
   onChange = listener;
 }
 
 /**
- * Opens the sign-in window for the networks that do not play yet, or for all of them. Resolves when it stands; false
- * when there is none to open.
+ * Opens the sign-in window for the networks that do not play yet, or for all of them. Resolves when it is open, to
+ * false if it cannot be opened.
  */
 export async function openTveSignIn(): Promise<boolean> {
   if (!isTveEnabled()) return false;
@@ -116,22 +116,22 @@ export async function openTveSignIn(): Promise<boolean> {
   return opened;
 }
 
-/** False, and nothing is done, while the feature is off or the sign-in window is open. */
+/** Starts a check. Returns false if the feature is off or the sign-in window is open. */
 export function checkTveNetworks(): boolean {
   if (!isTveEnabled() || isSignInWindowOpen()) return false;
   void checkAll();
   return true;
 }
 
-/** Forgets the TV provider's sign-in. Rejects when something of it is left. */
+/** Signs out of the TV provider. Rejects if the browser's data could not be deleted. */
 export async function signOutTve(): Promise<void> {
-  resetRelayState({ keepPlaying: false }); // first: a harvest under way then repeats in the new session
+  resetRelayState({ keepPlaying: false }); // first, so that a running harvest is repeated without the old sign-in
   await shell().providerBrowser.clear();
   markAllSignedOut();
   onChange();
 }
 
-/** Answers a command of the backend; null for one that names no request. */
+/** Runs a command of the backend and returns the result, or null if the command has no request id. */
 export async function answerTveCommand(message: JsonRecord): Promise<TveCommandResult | null> {
   const requestId = textOrNull(message.requestId);
   if (requestId === null) return null;
@@ -158,7 +158,7 @@ async function runCommand(command: unknown): Promise<TveError | null> {
   return COMMANDS[command]?.() ?? 'bad_command';
 }
 
-/** Callers share a sync under way, which then makes one more pass: what it has seen may have changed since. */
+/** If a sync is already running, it makes one more pass, because the account may have changed since it began. */
 function syncEnrolment(): Promise<void> {
   if (syncing === null) syncing = syncInPasses();
   else syncAgain = true;
@@ -183,7 +183,7 @@ async function syncOnce(): Promise<void> {
   if (!(await followTveAccount())) return;
   const wasEnabled = isTveEnabled();
   const enabled = await refreshCatalog();
-  if (!isStarted) return; // the pass for the stop follows
+  if (!isStarted) return; // the stop has requested another pass, which stops the relay
   if (enabled && !isRelayUp) {
     initTveState();
     await startTveRelay({
@@ -206,8 +206,8 @@ async function syncOnce(): Promise<void> {
 }
 
 /**
- * A provider sign-in belongs to the account under which it was made. Returns false when another account's sign-in could
- * not be removed: then nobody may play on it, and the next sync tries again.
+ * Deletes the provider sign-in if it was made under another account. Returns false if that fails. The feature then stays
+ * off, and the next sync tries again.
  */
 async function followTveAccount(): Promise<boolean> {
   const account = jwtSub(await getToken());
@@ -239,7 +239,7 @@ async function bringRelayDown(): Promise<void> {
   await stopTveRelay();
 }
 
-/** Starts a check of the networks, or joins the one under way. */
+/** Checks all networks, or waits for the check that is already running. */
 async function checkAll(): Promise<void> {
   const check = probeNetworks((id) => harvestNetwork(id, 'check'));
   onChange();
@@ -251,7 +251,7 @@ async function checkAll(): Promise<void> {
   onChange();
 }
 
-/** A check that began before the sign-in has judged some networks without it, so another one follows. */
+/** A running check has judged some networks before the sign-in, so run another one afterwards. */
 async function checkAfterSignIn(): Promise<void> {
   if (isProbing()) await checkAll();
   await checkAll();

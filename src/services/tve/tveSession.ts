@@ -1,5 +1,5 @@
 /**
- * Reads from the TV networks in the provider's browser session: with the cookies of the sign-in, but without the browser.
+ * Sends requests to the TV networks with the cookies of the provider browser, but without the browser.
  */
 import type { IncomingMessage } from 'node:http';
 import * as http from 'node:http';
@@ -14,7 +14,7 @@ export interface UpstreamResponse {
   status: number;
   url: string;
   headers: http.IncomingHttpHeaders;
-  /** Must be read or destroyed. */
+  /** The caller must read or destroy it. */
   body: IncomingMessage;
 }
 
@@ -40,14 +40,14 @@ const REPLAYED_HEADERS = ['referer', 'origin', 'user-agent', 'accept-language'];
 const keepAlive = { keepAlive: true }; // a new connection for each segment would cost half as much again
 const agents = { http: new http.Agent(keepAlive), https: new https.Agent(keepAlive) };
 
-/** Those headers of a page's request that later requests for the same stream repeat. Cookies come from the session. */
+/** Returns the headers of a page's request that later requests for the same stream repeat. Cookies are added separately. */
 export function replayHeaders(headers: Record<string, string>): Record<string, string> {
   return Object.fromEntries(
     Object.entries(headers).filter(([name]) => REPLAYED_HEADERS.includes(name.toLowerCase())),
   );
 }
 
-/** Follows redirects; every host on the way gets its own cookies, and sets them. */
+/** Follows redirects. Every host gets its own cookies, and may set new ones. */
 export async function sessionUpstreamFetch(
   url: string,
   headers: Record<string, string>,
@@ -69,7 +69,7 @@ export async function sessionUpstreamFetch(
   throw new Error('too many redirects');
 }
 
-/** Reads a playlist whole. Rejects when it does not arrive in time or is too large. */
+/** Reads a playlist. Rejects if it does not arrive in time or is too large. */
 export async function readText(
   fetch: UpstreamFetch,
   url: string,
@@ -83,7 +83,7 @@ export async function readText(
   });
 }
 
-/** Aborts the request, and rejects, when the work takes longer than an upstream answer may. */
+/** Aborts the request and rejects if it takes too long. */
 export async function timed<T>(work: (signal: AbortSignal) => Promise<T>): Promise<T> {
   const abort = new AbortController();
   try {
@@ -103,7 +103,7 @@ function request(
   const options = { headers, signal, agent: isSecure ? agents.https : agents.http };
   return new Promise((resolve, reject) => {
     const call = (isSecure ? https : http).get(url, options, resolve).on('error', (error) => {
-      // A server may close a kept connection in the very moment in which the next request leaves.
+      // The server may close a kept connection just when the next request is sent.
       const isStale = call.reusedSocket && errorCode(error) === 'ECONNRESET';
       if (isStale) request(url, headers, signal).then(resolve, reject);
       else reject(error);

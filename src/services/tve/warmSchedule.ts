@@ -1,10 +1,10 @@
-/** Prepares a network before a recording opens it, so that a lapsed sign-in is told while somebody can still act on it. */
+/** Prepares a network before a recording opens it, so that the user hears in time that a sign-in is needed. */
 import type { Schedule } from '../recording/schedule.js';
 import type { PreflightFailure } from '../recording/scheduler/preFlight.js';
 import { isTveSourceType, tveNetworkIdOf } from '../tuners/channelSourceMap.js';
 import { prepareNetwork } from './relay.js';
 
-/** Null when the network is ready, or when the schedule is not of the TV provider. Never rejects. */
+/** Returns null if the network is ready, and for schedules of other sources. Never rejects. */
 export async function warmTveForSchedule(schedule: Schedule): Promise<PreflightFailure | null> {
   const { title, channelNumber, sourceType, streamUrl } = schedule;
   const id = isTveSourceType(sourceType) ? tveNetworkIdOf(streamUrl) : null;

@@ -16,6 +16,8 @@ import { findWindow, fixSize, makePopover, setMinSize } from './windowManager.js
 
 const APPEAR_LIMIT_MS = 15_000;
 const LOAD_LIMIT_MS = 10_000;
+/** A window that the user can resize leaves at least this much of a small screen free. */
+const SCREEN_MARGIN = { x: 80, y: 60 };
 
 /** Opens a window, and resolves when its page is visible. */
 export async function openAppWindow(
@@ -143,11 +145,13 @@ async function prepare(
   pages: string,
   options: WindowOptions,
 ): Promise<void> {
-  const { title, width, height, content, popover = false, resizable = true } = options;
+  const { title, content, popover = false, resizable = true } = options;
   const { page } = window;
   const frame = await findWindow(pid, title); // before the page loads and changes the title
   if (popover && frame !== null) await makePopover(frame);
   const free = await freeScreen(page);
+  const width = resizable ? Math.min(options.width, free.width - SCREEN_MARGIN.x) : options.width;
+  const height = resizable ? Math.min(options.height, free.height - SCREEN_MARGIN.y) : options.height;
   const { x, y } = options.position ?? {
     x: Math.round(free.x + (free.width - width) / 2),
     y: Math.round(free.y + (free.height - height) / 2),

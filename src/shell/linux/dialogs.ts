@@ -20,7 +20,7 @@ export interface LinuxDialogs extends ShellDialogs {
 
 export function createDialogs(appName: string, windows: LinuxWindows): LinuxDialogs {
   let session: Bus | null = null;
-  return {
+  const dialogs: LinuxDialogs = {
     async connect(bus) {
       session = bus;
       return bus?.offers(PORTAL) ?? false;
@@ -59,10 +59,18 @@ export function createDialogs(appName: string, windows: LinuxWindows): LinuxDial
         return await askPortal(session, title, startIn);
       } catch (error) {
         console.warn(`[shell] this desktop offers no folder chooser: ${errorText(error)}`);
+        await dialogs.showMessage({
+          type: 'error',
+          message: 'This desktop offers no folder chooser',
+          detail:
+            'Install xdg-desktop-portal with the part for your desktop, sign in to the desktop again, and try once more.',
+          buttons: ['OK'],
+        });
         return null;
       }
     },
   };
+  return dialogs;
 }
 
 async function askPortal(bus: Bus, title: string, startIn: string): Promise<string | null> {

@@ -11,6 +11,7 @@ type MenuEvent = [id: number, event: string, data: Variant, time: number];
 
 const ROOT_ID = 0;
 const REMEMBERED_CLICKS = 1000;
+const MIN_UPDATE_INTERVAL_MS = 500;
 
 export class TrayMenu extends dbus.interface.Interface {
   readonly Version = 3;
@@ -23,20 +24,39 @@ export class TrayMenu extends dbus.interface.Interface {
   private lastId = ROOT_ID;
   private root: Layout = [ROOT_ID, {}, []];
   private items = new Map<number, Layout>();
+  /** The ids by the items' keys. An item that looks the same after a change keeps its id. */
+  private ids = new Map<string, number>();
+  private earlierIds = new Map<string, number>();
   /**
-   * The action of each item, by id. Ids are not reused, so a click in a menu that was open during a change still
-   * works.
+   * The action of each item, by id. The actions of earlier items are kept, so that a click in a menu that was open
+   * during a change still works.
    */
   private readonly clicks = new Map<number, () => void>();
+  /** Runs for a while after each update. */
+  private updateTimer: NodeJS.Timeout | null = null;
+  /** True when the items have changed since the last update. */
+  private hasChanged = false;
+
+  readonly openListeners: (() => void)[] = [];
 
   constructor() {
     super('com.canonical.dbusmenu');
   }
 
+  /** Tells the desktop about the change at once, or soon when there are many changes. */
   setItems(build: () => MenuItem[]): void {
     this.build = build;
+    if (this.updateTimer !== null) {
+      this.hasChanged = true;
+      return;
+    }
+    this.hasChanged = false;
     this.rebuild();
     this.LayoutUpdated();
+    this.updateTimer = setTimeout(() => {
+      this.updateTimer = null;
+      if (this.hasChanged) this.setItems(this.build);
+    }, MIN_UPDATE_INTERVAL_MS).unref();
   }
 
   GetLayout(parent: number, depth: number, _names: string[]): [number, Layout] {
@@ -74,6 +94,7 @@ export class TrayMenu extends dbus.interface.Interface {
   /** Called just before the menu opens. Rebuilds the menu, so that it shows the current state. */
   AboutToShow(id: number): boolean {
     if (id !== ROOT_ID) return false;
+    runAll('menu open', this.openListeners);
     this.rebuild();
     return true;
   }
@@ -96,7 +117,10 @@ export class TrayMenu extends dbus.interface.Interface {
     }
     this.revision += 1;
     this.items = new Map();
-    this.root = [ROOT_ID, { 'children-display': text('submenu') }, built.map((item) => this.layoutOf(item))];
+    this.earlierIds = this.ids;
+    this.ids = new Map();
+    const rows = built.map((item) => this.layoutOf(item, ''));
+    this.root = [ROOT_ID, { 'children-display': text('submenu') }, rows];
     this.items.set(ROOT_ID, this.root);
     for (const id of this.clicks.keys()) {
       if (this.clicks.size <= REMEMBERED_CLICKS) break;
@@ -104,9 +128,11 @@ export class TrayMenu extends dbus.interface.Interface {
     }
   }
 
-  private layoutOf(item: MenuItem): Variant<Layout> {
-    this.lastId += 1;
-    const id = this.lastId;
+  /** `parent` is the key of the submenu that contains the item. */
+  private layoutOf(item: MenuItem, parent: string): Variant<Layout> {
+    const key = this.keyOf(item, parent);
+    const id = this.earlierIds.get(key) ?? ++this.lastId;
+    this.ids.set(key, id);
     const properties: Properties = {};
     let children: Variant[] = [];
     if (item.type === 'separator') {
@@ -117,18 +143,32 @@ export class TrayMenu extends dbus.interface.Interface {
     }
     if ('items' in item) {
       properties['children-display'] = text('submenu');
-      children = item.items.map((child) => this.layoutOf(child));
+      children = item.items.map((child) => this.layoutOf(child, key));
     } else if ('checked' in item) {
       const { type, checked, click } = item;
       properties['toggle-type'] = text(type === 'radio' ? 'radio' : 'checkmark');
       properties['toggle-state'] = new dbus.Variant('i', checked ? 1 : 0);
-      if (click) this.clicks.set(id, () => click(type === 'radio' || !checked));
+      if (click) this.setClick(id, () => click(type === 'radio' || !checked));
     } else if ('click' in item && item.click) {
-      this.clicks.set(id, item.click);
+      this.setClick(id, item.click);
     }
     const layout: Layout = [id, properties, children];
     this.items.set(id, layout);
     return new dbus.Variant('(ia{sv}av)', layout);
+  }
+
+  /** Returns a key that is the same as long as the item looks the same. */
+  private keyOf(item: MenuItem, parent: string): string {
+    const look = item.type === 'separator' ? '' : item.label;
+    let key = `${parent}/${item.type} ${look} ${'checked' in item && item.checked}`;
+    while (this.ids.has(key)) key += '+';
+    return key;
+  }
+
+  /** The latest actions are at the end of the map, because the first ones are forgotten first. */
+  private setClick(id: number, click: () => void): void {
+    this.clicks.delete(id);
+    this.clicks.set(id, click);
   }
 }
 

@@ -61,6 +61,7 @@ export function createTray(appName: string): LinuxTray {
     setIcon: (icon) => item.setIcon(icon),
     setTooltip: (text) => item.setTooltip(text),
     setMenu: (build) => menu.setItems(build),
+    onMenuOpen: (listener) => void menu.openListeners.push(listener),
     onClick: (listener) => void clicks.push(listener),
   };
 }

@@ -10,6 +10,8 @@ import type { UpcomingSchedule } from '../../recording/scheduler.js';
 import type { TunerHold } from '../../server/tunerHolds.js';
 import type { TunerSignal } from '../../tuners/deviceClient.js';
 import type { DiscoveryStatus } from '../../tuners/discovery.js';
+import type { UpdateAdvice } from '../../update/updateAdvice.js';
+import type { DownloadStatus } from '../../update/updateDownload.js';
 import type { WakeSettingsLine } from '../../update/wakeCapability.js';
 import type { LibraryShape } from '../libraryShape.js';
 import type { HealthItem, OverallMark } from './health.js';
@@ -116,37 +118,4 @@ export interface DetailsSnapshot extends GlanceSnapshot {
   schedulerLastPollAtMs: number | null;
   wake: WakeSettingsLine;
   notifications: NotifierState;
-}
-
-/** Whether an update is offered, and whether now is a good moment for it. */
-export interface UpdateAdvice {
-  updateAvailable: boolean;
-  /** True when the running version has a known security problem. */
-  security: boolean;
-  latestVersion: string | null;
-  pageUrl: string | null;
-  notes: string | null;
-  notesSummary: string | null;
-  notesProvenance: string | null;
-  safeNow: boolean;
-  /** When the last running recording ends. */
-  safeAfterMs: number | null;
-  busyReason: string | null;
-  /** Empty when no update is offered. */
-  headline: string;
-}
-
-/** The download of an installer. */
-export interface DownloadStatus {
-  phase: 'idle' | 'downloading' | 'verifying' | 'ready' | 'failed';
-  version: string | null;
-  receivedBytes: number;
-  totalBytes: number | null;
-  percent: number | null;
-  progressText: string | null;
-  /** Set only in the phase `ready`. */
-  installerPath: string | null;
-  error: string | null;
-  /** The results of the verification. */
-  findings: { name: string; ok: boolean; detail: string }[];
 }

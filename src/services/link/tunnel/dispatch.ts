@@ -6,6 +6,7 @@ import { answerSubtitleFetch } from '../../library/subtitleFetch.js';
 import { answerTveCommand } from '../../tve/tveControl.js';
 import type { JsonRecord } from '../../util/records.js';
 import { asRecord } from '../../util/records.js';
+import { answerRecorderCommand } from '../recorderControls.js';
 import { handleDirectOpen } from './directOpen.js';
 import { applyHelloAck } from './helloAck.js';
 import type { TunnelLink } from './links.js';
@@ -29,6 +30,7 @@ const HANDLERS = new Map<unknown, Handler>([
   ['direct:open', handleDirectOpen],
   ['p2p_offer', answerWith(handleP2pOffer)],
   ['tve:command', answerWith(answerTveCommand)],
+  ['recorder:command', answerWith(answerRecorderCommand)],
 ]);
 
 /** The messages that a relay may send. It may forward the requests of viewers, but not send commands. */

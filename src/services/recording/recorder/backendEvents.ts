@@ -1,19 +1,164 @@
 /**
- * Tells the backend when recordings start or fail. Finished captures are reported through
- * `pendingCompletions`.
+ * Tells the backend when recordings start or fail. Finished captures are reported through `pendingCompletions`.
+ *
+ * A recording does not wait long for the backend: without an answer it begins under an id made from its schedule's id,
+ * and the backend is asked again until it answers. Its id then replaces the first one.
  */
+import { existsSync } from 'node:fs';
 import { getApiClient } from '../../../session/api.js';
-import { failedBody, failedStatus, failureMessage } from '../../../session/http.js';
+import { failedBody, failedStatus, failureMessage, isWorthRepeating } from '../../../session/http.js';
+import { getRecordingsDir } from '../../core/paths.js';
 import type { JsonRecord } from '../../util/records.js';
-import { asRecord } from '../../util/records.js';
-import { noteEnd } from '../captureNotes.js';
+import { asRecord, textOrNull } from '../../util/records.js';
+import { within } from '../../util/within.js';
+import {
+  isStartUnanswered,
+  notedCaptures,
+  noteEnd,
+  noteStartAnswer,
+  presentId,
+  trackCapture,
+  trackUnanswered,
+} from '../captureNotes.js';
+import { markCommercialDetectionOff, readStartOptions } from '../recordingOptions.js';
+import type { Schedule } from '../schedule.js';
+import { ensureFlatSymlink, flatLinkPathOf, removeFlatSymlink } from './captureFile.js';
+import type { Begun } from './state.js';
+import { emit, getActiveRecordings, renameRecording } from './state.js';
+
+type StartAnswer = Omit<Begun, 'recordingId'> & { recordingId: string | null };
+
+/** How much of a programme a silent backend may cost. */
+const PATIENCE_MS = 10_000;
+/** Longer than for other requests, because a slow backend would add a recording with every repetition. */
+const START_TIMEOUT_MS = 30_000;
+
+/** The start calls that are not answered yet, of recordings that run without the answer. */
+const calls = new Map<string, Promise<void>>();
+
+/** Starts a recording at the backend. Returns null when the backend refuses it; the next poll tries again. */
+export async function reportStart({ id, title }: Schedule): Promise<Begun | null> {
+  const call = callStart(id);
+  let answer: StartAnswer | null = null;
+  try {
+    answer = await within(PATIENCE_MS, call, 'the backend takes too long');
+  } catch (error) {
+    const status = failedStatus(error);
+    if (status !== null && status < 500) return null; // `postRecordingEvent` has logged it
+    console.warn(`[recorder] The backend does not answer — recording "${title}" all the same`);
+  }
+  const recordingId = answer?.recordingId ?? trackUnanswered(id);
+  if (answer === null) void settle(recordingId, call);
+  else if (answer.recordingId === null) noteAnswerWithoutId(recordingId);
+  const { saveFolder = null, options = readStartOptions() } = answer ?? {};
+  console.log(
+    `[recorder] Using recording_id="${recordingId}" (scheduleId="${id}", folder=${JSON.stringify(saveFolder)})`,
+  );
+  return { recordingId, saveFolder, options };
+}
+
+/** Asks the backend again for the ids of the running recordings that have none. Called at every poll. */
+export function repeatUnansweredStarts(): void {
+  for (const { recordingId } of getActiveRecordings()) void settleStart(recordingId);
+}
+
+/**
+ * Returns the id by which the backend knows a recording, and asks for it if necessary. Returns null when there is
+ * still no answer. With `onlyWait` a running call is awaited, but none is made.
+ */
+export async function settleStart(recordingId: string, { onlyWait = false } = {}): Promise<string | null> {
+  const id = presentId(recordingId);
+  if (!isStartUnanswered(id)) return id;
+  const scheduleId = notedCaptures().get(id)?.scheduleId ?? id;
+  await (calls.get(id) ?? (onlyWait ? null : settle(id, callStart(scheduleId))));
+  return isStartUnanswered(id) ? null : presentId(id);
+}
+
+/**
+ * Reports a failure. Never rejects: if the backend does not hear of it, the next reconciliation settles the
+ * row.
+ */
+export async function reportFailure(recordingId: string, error: string, errorCode?: string): Promise<void> {
+  const id = await settleStart(recordingId, { onlyWait: true });
+  if (id === null) {
+    noteEnd(recordingId); // the backend has never heard of the recording
+    return;
+  }
+  try {
+    await postRecordingEvent('/api/recordings/fail', {
+      recording_id: id,
+      error,
+      ...(errorCode !== undefined && { errorCode }),
+    });
+    noteEnd(id);
+  } catch (failure) {
+    const isOver = [404, 409].includes(failedStatus(failure) ?? 0);
+    if (isOver) noteEnd(id);
+  }
+}
+
+/** Rejects when the backend refuses, fails or does not answer. */
+function callStart(scheduleId: string): Promise<StartAnswer> {
+  return trackCapture(scheduleId, async () => {
+    const body = { schedule_id: scheduleId };
+    const answer = await postRecordingEvent('/api/recordings/start', body, { timeout: START_TIMEOUT_MS });
+    return {
+      recordingId: textOrNull(answer.recording_id) ?? textOrNull(answer.recordingId),
+      saveFolder: textOrNull(answer.save_folder ?? answer.saveFolder),
+      options: readStartOptions(answer),
+    };
+  });
+}
+
+/** Applies the answer to a recording that runs without it. Never rejects. */
+function settle(recordingId: string, call: Promise<StartAnswer>): Promise<void> {
+  const settled = (async () => {
+    try {
+      adopt(recordingId, await call);
+    } catch (error) {
+      // After a final refusal the recording keeps its id, and the backend is not asked again.
+      if (!isWorthRepeating(failedStatus(error))) noteStartAnswer(recordingId, null);
+    }
+    calls.delete(recordingId);
+  })();
+  calls.set(recordingId, settled);
+  return settled;
+}
+
+function adopt(firstId: string, { recordingId, options }: StartAnswer): void {
+  if (recordingId === null) {
+    noteAnswerWithoutId(firstId);
+    return;
+  }
+  noteStartAnswer(firstId, recordingId);
+  console.log(`[recorder] The backend has answered: recording ${firstId} is ${recordingId} from now on`);
+  if (!options.commercialDetection) markCommercialDetectionOff(recordingId);
+  const recordingsDir = getRecordingsDir();
+  const link = flatLinkPathOf(recordingsDir, recordingId);
+  const file = notedCaptures().get(recordingId)?.file;
+  if (file && existsSync(file)) ensureFlatSymlink(file, link);
+  removeFlatSymlink(flatLinkPathOf(recordingsDir, firstId));
+  renameRecording(firstId, recordingId, link);
+  emit('renamed', { from: firstId, to: recordingId });
+}
+
+function noteAnswerWithoutId(recordingId: string): void {
+  noteStartAnswer(recordingId, null);
+  console.warn(
+    '[recorder] /start did not return a recording_id — falling back to scheduleId. Backend complete/fail callbacks will likely 404.',
+  );
+}
 
 /** Returns the response's body. Rejects when there was no response or an error status. */
-export async function postRecordingEvent(endpoint: string, body: JsonRecord): Promise<JsonRecord> {
+async function postRecordingEvent(
+  endpoint: string,
+  body: JsonRecord,
+  options?: { timeout: number },
+): Promise<JsonRecord> {
   const sent = JSON.stringify(body);
   console.log(`[recorder] → POST ${endpoint}: ${sent}`);
   try {
-    const { status, data } = await getApiClient().post(endpoint, body);
+    const { status, data } = await getApiClient().post(endpoint, body, options);
     console.log(`[recorder] ← ${endpoint} OK status=${status} data=${JSON.stringify(data)}`);
     return asRecord(data);
   } catch (error) {
@@ -22,23 +167,5 @@ export async function postRecordingEvent(endpoint: string, body: JsonRecord): Pr
       `[recorder] ← ${endpoint} FAILED status=${failedStatus(error)} data=${answer} message=${failureMessage(error)} sent=${sent}`,
     );
     throw error;
-  }
-}
-
-/**
- * Reports a failure. Never rejects: if the backend does not hear of it, the next reconciliation settles the
- * row.
- */
-export async function reportFailure(recordingId: string, error: string, errorCode?: string): Promise<void> {
-  try {
-    await postRecordingEvent('/api/recordings/fail', {
-      recording_id: recordingId,
-      error,
-      ...(errorCode !== undefined && { errorCode }),
-    });
-    noteEnd(recordingId);
-  } catch (failure) {
-    const isOver = [404, 409].includes(failedStatus(failure) ?? 0);
-    if (isOver) noteEnd(recordingId);
   }
 }

@@ -7,9 +7,9 @@ import type { ActiveRecording } from './state.js';
 import { findBySchedule } from './state.js';
 
 export function armDeadline(recording: ActiveRecording): void {
-  const { title, recordingId, deadlineAt } = recording;
   recording.deadlineTimer?.cancel();
-  recording.deadlineTimer = setClockTimer(deadlineAt, () => {
+  recording.deadlineTimer = setClockTimer(recording.deadlineAt, () => {
+    const { title, recordingId } = recording;
     console.log(`[recorder] Scheduled end reached for "${title}" — stopping ${recordingId}`);
     void stopRecording(recordingId);
   });

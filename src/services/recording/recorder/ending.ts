@@ -2,13 +2,21 @@
 import { rm } from 'node:fs/promises';
 import { getBlindIntervals } from '../../core/sleepJournal.js';
 import { stopProcess } from '../../media/platform.js';
-import { stopTracking } from '../captureNotes.js';
+import { isStartUnanswered, presentId, stopTracking } from '../captureNotes.js';
 import { completeWithRetry, completionReport } from '../pendingCompletions.js';
 import { reportFailure } from './backendEvents.js';
 import { ensureFlatSymlink, releaseCapturePath, removeFlatSymlink, sizeOnDisk } from './captureFile.js';
-import { forgetRefusal } from './refusals.js';
+import { cancelRefused, forgetRefusal } from './refusals.js';
 import type { ActiveRecording } from './state.js';
-import { activeRecordings, detach, emit } from './state.js';
+import {
+  activeRecordings,
+  detach,
+  emit,
+  getActiveRecordings,
+  on,
+  startingSchedules,
+  unreported,
+} from './state.js';
 import type { CaptureEnd, CaptureFacts, Lost, Saved, Verdict } from './verdict.js';
 import { isLost, judgeCapture } from './verdict.js';
 
@@ -29,14 +37,30 @@ export function setRecordingImporter(importer: (context: ImportContext) => Promi
   importRecording = importer;
 }
 
-/** Stops a recording. Resolves when it has been reported. */
+/** The recordings that are to be stopped as soon as they run. Their ids may not be known here yet. */
+const stopsAhead = new Set<string>();
+on('renamed', ({ to }) => stopIfAsked(to));
+
+/** Stops a recording. Resolves when it has been reported. One that is still being started is stopped when it runs. */
 export async function stopRecording(recordingId: string): Promise<void> {
-  const recording = activeRecordings.get(recordingId);
-  if (recording === undefined) return;
+  const recording = activeRecordings.get(presentId(recordingId));
+  if (recording === undefined) {
+    if (cancelRefused(recordingId)) return;
+    const isStarting =
+      startingSchedules.size > 0 ||
+      getActiveRecordings().some(({ recordingId: id }) => isStartUnanswered(id));
+    if (isStarting) stopsAhead.add(recordingId);
+    return;
+  }
   console.log(`[recorder] Manual stop for ${recordingId}`);
   detach(recording);
   await stopCapture(recording, 'recorder');
   await judgeAndReport(recording, { by: 'stop' });
+}
+
+/** Stops a recording that has just got its id, if that was asked for before. */
+export function stopIfAsked(recordingId: string): void {
+  if (stopsAhead.delete(recordingId)) void stopRecording(recordingId);
 }
 
 /** Stops a recording because its drive is almost full. */
@@ -92,8 +116,9 @@ export async function judgeAndReport(recording: ActiveRecording, end: CaptureEnd
   } catch (error) {
     console.error(`[recorder] ${describeFailure(end)} ${recordingId}`, error);
   } finally {
+    unreported.delete(recording);
     releaseCapturePath(filePath);
-    stopTracking(recordingId);
+    stopTracking(recording.recordingId);
   }
 }
 
@@ -118,14 +143,13 @@ async function keep(recording: ActiveRecording, facts: CaptureFacts, verdict: Sa
 }
 
 async function discard(recording: ActiveRecording, facts: CaptureFacts, verdict: Lost): Promise<void> {
-  const { recordingId, filePath, flatLinkPath } = recording;
   if (verdict.problem) console.error(`[recorder] ${verdict.problem}`);
   announce(recording, facts, verdict);
   if (verdict.isFileSought) return;
-  await reportFailure(recordingId, verdict.reason, verdict.errorCode);
+  await reportFailure(recording.recordingId, verdict.reason, verdict.errorCode);
   if (facts.bytes === null) return;
-  await rm(filePath, { force: true }).catch(() => {});
-  removeFlatSymlink(flatLinkPath);
+  await rm(recording.filePath, { force: true }).catch(() => {});
+  removeFlatSymlink(recording.flatLinkPath); // read only now: the backend may have named the recording meanwhile
 }
 
 /**

@@ -3,7 +3,7 @@
  * gives a tuner back. Only when the next poll finds no tuner either, the household is told.
  */
 import { config } from '../../../config.js';
-import { stopTracking } from '../captureNotes.js';
+import { presentId, stopTracking } from '../captureNotes.js';
 import type { RecordingOutcome } from '../outcome.js';
 import type { Schedule } from '../schedule.js';
 import { reportFailure } from './backendEvents.js';
@@ -54,6 +54,18 @@ export function takeRefused(scheduleId: string): Begun | null {
   const begun = refusal?.begun ?? null;
   if (refusal) refusal.begun = null;
   return begun;
+}
+
+/** Stops a recording that waits for a tuner. Returns false when it does not. */
+export function cancelRefused(recordingId: string): boolean {
+  for (const [scheduleId, { begun }] of refusals) {
+    if (begun === null || presentId(begun.recordingId) !== presentId(recordingId)) continue;
+    forgetRefusal(scheduleId);
+    emit('stop', presentId(recordingId));
+    void endRefused(begun, 'Stopped before a tuner was free');
+    return true;
+  }
+  return false;
 }
 
 /** Called when the device has accepted a recording. */

@@ -8,7 +8,7 @@ import { ensureFlatSymlink, releaseCapturePath } from './captureFile.js';
 import { armDeadline } from './deadline.js';
 import { judgeAndReport } from './ending.js';
 import type { ActiveRecording, PlannedRecording } from './state.js';
-import { activeRecordings, detach, emit, isActive } from './state.js';
+import { activeRecordings, detach, emit, isActive, unreported } from './state.js';
 import type { TunePlan } from './tunerSlot.js';
 import type { CaptureEnd } from './verdict.js';
 
@@ -24,6 +24,7 @@ export function runCapture(capture: PlannedRecording, plan: TunePlan, onRefused:
   const recording = { ...capture, process };
   const { recordingId, title, filePath, startedAt, deadlineAt } = recording;
   activeRecordings.set(recordingId, recording);
+  unreported.add(recording);
   armDeadline(recording);
   void followCapture(recording, exit, plan.retry, onRefused);
   emit('start', recordingId);
@@ -48,6 +49,7 @@ async function followCapture(
         if (!attempt.value.isFull) break;
         recording.tunerUse?.leave({ wasRefused: true });
         detach(recording);
+        unreported.delete(recording);
         releaseCapturePath(recording.filePath);
         onRefused();
         return;
@@ -76,8 +78,8 @@ function wasRefused({ refused, code }: CaptureExit, filePath: string): boolean {
 }
 
 function linkWhenThere(recording: ActiveRecording): void {
-  const { filePath, flatLinkPath } = recording;
   const look = () => {
+    const { filePath, flatLinkPath } = recording;
     if (!isActive(recording)) return;
     recording.isFileMade = existsSync(filePath);
     if (recording.isFileMade) ensureFlatSymlink(filePath, flatLinkPath);

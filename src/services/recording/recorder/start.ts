@@ -9,16 +9,17 @@ import { readTunerOccupancy } from '../../tuners/tunerChoice.js';
 import { letsDeviceChoose } from '../../tuners/tunerUrl.js';
 import type { TunerUse } from '../../tuners/tunerUse.js';
 import { canFreeTunerForRecording } from '../../tuners/tunerUse.js';
-import { errorText, textOrNull } from '../../util/records.js';
+import { errorText } from '../../util/records.js';
 import { isWebSourceUrl, NonWebSourceError } from '../../util/webSource.js';
-import { noteCapture, stopTracking, trackCapture } from '../captureNotes.js';
+import { noteCapture, presentId, stopTracking } from '../captureNotes.js';
 import { mayRecordFrom } from '../deviceClaim.js';
 import type { RecordingOutcome } from '../outcome.js';
 import { resolveCaptureDir } from '../recordingFolders.js';
-import { fileEpisodeParts, markCommercialDetectionOff, readStartOptions } from '../recordingOptions.js';
+import { fileEpisodeParts, markCommercialDetectionOff } from '../recordingOptions.js';
 import type { Schedule } from '../schedule.js';
-import { postRecordingEvent, reportFailure } from './backendEvents.js';
+import { reportFailure, reportStart } from './backendEvents.js';
 import { claimCapturePath, flatLinkPathOf, releaseCapturePath } from './captureFile.js';
+import { stopIfAsked } from './ending.js';
 import { announceNoStart, isRefusalTold, refuse, takeRefused } from './refusals.js';
 import { runCapture } from './run.js';
 import type { Begun } from './state.js';
@@ -37,6 +38,8 @@ interface Attempt {
   schedule: Schedule;
   streamUrl: string;
   durationMs: number;
+  /** The capture stops at this time, however long its start takes. */
+  deadlineAt: number;
   /** True when a poll tries to start what should be running. */
   isPoll: boolean;
 }
@@ -62,7 +65,7 @@ export async function startRecording(
   }
   if (isQuitting()) return;
   startingSchedules.add(id);
-  const attempt = { schedule, streamUrl, durationMs, isPoll };
+  const attempt = { schedule, streamUrl, durationMs, deadlineAt: Date.now() + durationMs, isPoll };
   let tunerUse: TunerUse | null = null;
   try {
     if (scheduleConsumesTuner(schedule)) {
@@ -71,7 +74,7 @@ export async function startRecording(
     } else if (!isWebSourceUrl(streamUrl)) {
       throw new NonWebSourceError(); // checked before the backend is told of the recording
     }
-    const begun = takeRefused(id) ?? (await tellBackend(schedule));
+    const begun = takeRefused(id) ?? (await reportStart(schedule));
     if (begun !== null) await beginCapture(attempt, begun, tunerUse);
   } finally {
     startingSchedules.delete(id);
@@ -102,36 +105,6 @@ async function claimTuner({ schedule, isPoll }: Attempt): Promise<TunerUse | nul
   const tunerUse = mustWait ? null : reserveTuner(schedule);
   if (tunerUse === null) await refuse(schedule, { isPoll, reason: describeBusyTuners() });
   return tunerUse;
-}
-
-/**
- * Tells the backend of the start. Returns null when it did not accept it; the next poll tries again while
- * there is time.
- */
-async function tellBackend({ id }: Schedule): Promise<Begun | null> {
-  const begin = async (): Promise<Begun> => {
-    const answer = await postRecordingEvent('/api/recordings/start', { schedule_id: id });
-    const recordingId = textOrNull(answer.recording_id) ?? textOrNull(answer.recordingId);
-    if (recordingId === null) {
-      console.warn(
-        '[recorder] /start did not return a recording_id — falling back to scheduleId. Backend complete/fail callbacks will likely 404.',
-      );
-    }
-    return {
-      recordingId: recordingId ?? id,
-      saveFolder: textOrNull(answer.save_folder ?? answer.saveFolder),
-      options: readStartOptions(answer),
-    };
-  };
-  try {
-    const begun = await trackCapture(id, begin);
-    console.log(
-      `[recorder] Using recording_id="${begun.recordingId}" (scheduleId="${id}", folder=${JSON.stringify(begun.saveFolder)})`,
-    );
-    return begun;
-  } catch {
-    return null; // `postRecordingEvent` has logged it
-  }
 }
 
 async function beginCapture(attempt: Attempt, begun: Begun, tunerUse: TunerUse | null): Promise<void> {
@@ -184,13 +157,14 @@ async function findDiskProblem(): Promise<{ code: RecordingOutcome['code']; reas
 }
 
 function launch(
-  { schedule, durationMs, isPoll }: Attempt,
+  { schedule, deadlineAt, isPoll }: Attempt,
   begun: Begun,
   plan: TunePlan,
   tunerUse: TunerUse | null,
 ): void {
   const { id: scheduleId, title, channelNumber } = schedule;
-  const { recordingId, options } = begun;
+  const { options } = begun;
+  const recordingId = presentId(begun.recordingId);
   if (!options.commercialDetection) {
     markCommercialDetectionOff(recordingId);
     console.log(`[recorder] "Find commercials" is off for "${title}" (${recordingId})`);
@@ -212,9 +186,9 @@ function launch(
       tunerUse,
       startedAt: new Date(now),
       scheduleEndMs,
-      paddedEndMs: now + durationMs,
-      deadlineAt: now + durationMs,
-      hardCapAt: now + durationMs + OVERTIME_HARD_CAP_MS,
+      paddedEndMs: deadlineAt,
+      deadlineAt,
+      hardCapAt: deadlineAt + OVERTIME_HARD_CAP_MS,
       deadlineTimer: null,
       hasOutcome: false,
     };
@@ -224,6 +198,7 @@ function launch(
     releaseCapturePath(filePath);
     throw error;
   }
+  stopIfAsked(recordingId);
 }
 
 function captureFolder(recordingsDir: string, requested: string | null, title: string): string {

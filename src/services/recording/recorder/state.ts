@@ -4,6 +4,7 @@ import type { TunerUse } from '../../tuners/tunerUse.js';
 import type { ClockTimer } from '../../util/clockTimer.js';
 import type { OutcomeCode, RecordingOutcome } from '../outcome.js';
 import type { StartOptions } from '../recordingOptions.js';
+import { forgetSharedRecordings } from '../recordingsOnDisk.js';
 
 /** A running capture. */
 export interface ActiveRecording {
@@ -52,6 +53,8 @@ interface RecorderEvents {
   /** The id of a capture that is no longer active. Its outcome follows later. */
   stop: string;
   outcome: RecordingOutcome;
+  /** The backend's id replaces the id under which a recording began. */
+  renamed: { from: string; to: string };
   /** A schedule that could not be recorded yet, and why. Nobody needs to know as long as it may still begin. */
   refused: { scheduleId: string; code: OutcomeCode | 'DEVICE_UNREACHABLE' };
 }
@@ -61,6 +64,8 @@ interface RecorderEvents {
  * only once.
  */
 export const activeRecordings = new Map<string, ActiveRecording>();
+/** The captures that have not been reported yet: the active ones, and those that are ending. */
+export const unreported = new Set<ActiveRecording>();
 /** The schedules whose recording is being started. */
 export const startingSchedules = new Set<string>();
 /** The schedules that another agent of the household records. */
@@ -70,6 +75,7 @@ const listeners: { [Event in keyof RecorderEvents]: ((value: RecorderEvents[Even
   start: [],
   stop: [],
   outcome: [],
+  renamed: [],
   refused: [],
 };
 
@@ -86,6 +92,7 @@ export function onOutcome(listener: (outcome: RecordingOutcome) => void): void {
 
 /** Calls the listeners. An error in a listener does not affect the capture. */
 export function emit<Event extends keyof RecorderEvents>(event: Event, value: RecorderEvents[Event]): void {
+  forgetSharedRecordings(); // every event comes with a new, a finished or a deleted file
   for (const listener of listeners[event]) {
     try {
       listener(value);
@@ -129,4 +136,15 @@ export function detach(recording: ActiveRecording): boolean {
   recording.tunerUse?.leave();
   emit('stop', recordingId);
   return true;
+}
+
+/** Gives a capture another id. It may be ending at this moment. */
+export function renameRecording(from: string, to: string, flatLinkPath: string | null): void {
+  for (const recording of unreported) {
+    if (recording.recordingId !== from) continue;
+    const wasActive = activeRecordings.delete(from);
+    recording.recordingId = to;
+    recording.flatLinkPath = flatLinkPath;
+    if (wasActive) activeRecordings.set(to, recording);
+  }
 }

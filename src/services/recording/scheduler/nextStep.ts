@@ -8,8 +8,8 @@ export interface ScheduleFacts {
   isActive: boolean;
   /** The time past which the running recording cannot be extended. Only used with `isActive`. */
   hardCapAt: number;
-  /** True when it was recorded here, at least partly, and the backend does not know the end yet. */
-  hasUnreportedEnd: boolean;
+  /** True when it was recorded here, at least partly, also in an earlier run. */
+  wasRecordedHere: boolean;
   /** True when another agent of the household records it. */
   isLeftToAnother: boolean;
   /** True when a timer will start it as it is listed now. */
@@ -23,10 +23,10 @@ const ARMED_AHEAD_MS = 24 * 24 * 60 * 60 * 1000;
 
 export function nextStep(window: ScheduleWindow, now: number, facts: ScheduleFacts): ScheduleStep {
   const { effStartMs, effEndMs } = window;
-  const { isCompleted, isActive, hardCapAt, hasUnreportedEnd, isLeftToAnother, isArmed } = facts;
+  const { isCompleted, isActive, hardCapAt, wasRecordedHere, isLeftToAnother, isArmed } = facts;
   if (Number.isNaN(effStartMs) || Number.isNaN(effEndMs)) return 'reject';
   if (effEndMs <= now) {
-    return isCompleted || isActive || hasUnreportedEnd || isLeftToAnother ? 'leave' : 'miss';
+    return isCompleted || isActive || wasRecordedHere || isLeftToAnother ? 'leave' : 'miss';
   }
   if (isCompleted) return 'leave';
   // The guide may have moved the programme to a later time while it is being recorded.

@@ -1,20 +1,20 @@
 /**
- * Signs the addresses that a network's playlists name, so that the relay fetches those and no others. The same secret
- * stands in every path of the relay.
+ * Signs the addresses in a network's playlists, so that the relay fetches no other addresses. The same secret is part of
+ * every path of the relay.
  */
 import { createHmac, timingSafeEqual } from 'node:crypto';
 import { isFetchableUrl } from '../../tuners/channelSourceMap.js';
 import { relay } from './state.js';
 
 const SIGNATURE_LENGTH = 22;
-/** ffmpeg plays only segments whose address ends in a known extension. This one it accepts for every format. */
+/** ffmpeg only plays segments whose address ends in a known extension. It accepts this one for every format. */
 const EXTENSION = '?.ts';
 
 export function relayPath(id: string, file: string): string {
   return `/tve/${relay.secret}/${id}/${file}`;
 }
 
-/** The relay's path for an address of a network's playlist. Throws for one that is not of the web. */
+/** Returns the relay's path for an address in a network's playlist. Throws if it is not an http or https address. */
 export function resourcePath(id: string, url: string): string {
   if (!isFetchableUrl(url)) {
     const [scheme] = url.split(':', 1);
@@ -23,7 +23,7 @@ export function resourcePath(id: string, url: string): string {
   return `${relayPath(id, `r/${Buffer.from(url).toString('base64url')}.${sign(id, url)}`)}${EXTENSION}`;
 }
 
-/** The address that a token stands for; null when the token was not made for this network. */
+/** Returns the address in a token, or null if the token was not signed for this network. */
 export function verifyResource(id: string, token: string): string | null {
   const dot = token.lastIndexOf('.');
   const url = Buffer.from(token.slice(0, Math.max(dot, 0)), 'base64url').toString('utf8');

@@ -1,4 +1,4 @@
-/** What the relay knows of each network. */
+/** The state of each network in the relay. */
 import type { HarvestFailure, HarvestResult } from '../harvestResult.js';
 import type { HlsRendition, HlsVariant } from '../hlsPlaylist.js';
 
@@ -26,7 +26,7 @@ export interface RelayEntry {
 
 const entries = new Map<string, RelayEntry>();
 
-/** The network's entry, made at the first mention of its id. */
+/** Returns the network's entry, which is created if necessary. */
 export function entryOf(id: string): RelayEntry {
   const entry = entries.get(id) ?? {
     id,
@@ -50,11 +50,11 @@ export function allEntries(): RelayEntry[] {
 }
 
 export function dropEntry(entry: RelayEntry): void {
-  clearHarvest(entry); // a request under way may still hold it
+  clearHarvest(entry); // a running request may still use the entry
   entries.delete(entry.id);
 }
 
-/** Forgets the network's stream, so that nothing more is fetched with its old tokens. */
+/** Forgets the network's stream, so that its old tokens are no longer used. */
 export function clearHarvest(entry: RelayEntry): void {
   entry.renditions = { video: null, audio: null };
   entry.lastPlaylists = { video: null, audio: null };
@@ -64,7 +64,7 @@ export function hasGoodHarvest(entry: RelayEntry): boolean {
   return entry.renditions.video !== null && entry.lastFailure === null;
 }
 
-/** The failure that keeps the network from being harvested at the moment, or null. */
+/** Returns the failure because of which the network is frozen at the moment, or null. */
 export function runningFreeze(entry: RelayEntry, now: number): HarvestFailure | null {
   return now < entry.frozenUntil ? entry.lastFailure : null;
 }

@@ -1,5 +1,5 @@
-/** Decides when a network is harvested, and keeps what was found. */
-
+/** Decides when a network is harvested, and keeps the result. */
+import { createLimit } from '../../util/limit.js';
 import { adoptPersistedFreeze, freeze, isPersisted } from '../freezes.js';
 import type { HarvestResult, HarvestSuccess, HarvestTarget } from '../harvestResult.js';
 import { BROWSER_GONE, CHECK_FAILED, failure } from '../harvestResult.js';
@@ -11,18 +11,17 @@ import type { RelayDeps } from './state.js';
 import { relay } from './state.js';
 
 const MIN_REHARVEST_SPACING_MS = 20_000;
-const MAX_CONCURRENT_HARVESTS = 2; // each one is a page of the browser
 const MAX_HARVESTS_PER_FLIGHT = 3;
 
 const NOT_RUNNING = failure('load_failed', 'TV provider channels are not running on this recorder.');
 const NOT_LISTED = failure('no_stream', 'This network is not in the TV provider channel list.');
 
-let harvesting = 0;
-const waiting: (() => void)[] = [];
+/** Each harvest is a page of the browser. */
+const inSlot = createLimit(2);
 
 /**
- * Harvests the network, or returns why not. Callers share a harvest under way; a frozen network, and one harvested a
- * moment ago, answers with its last result. `why` is for the log. Never rejects.
+ * Harvests the network. Callers share a running harvest. For a frozen network, and for one that was harvested a moment
+ * ago, returns the last result. `why` is for the log. Never rejects.
  */
 export async function harvestNetwork(id: string, why: string): Promise<HarvestResult> {
   const { deps } = relay;
@@ -37,7 +36,7 @@ export async function harvestNetwork(id: string, why: string): Promise<HarvestRe
     return entry.lastResult;
   const target = deps.target(id);
   if (target === null) return NOT_LISTED;
-  // Nothing is awaited up to here: a second caller finds this harvest under way.
+  // There must be no `await` before this line, so that a second caller finds the running harvest.
   entry.lastHarvestStart = now;
   entry.inflight = inSlot(() => harvestAndAdopt(deps, entry, target, why)).finally(() => {
     entry.inflight = null;
@@ -60,7 +59,7 @@ async function harvestAndAdopt(
   return adopted;
 }
 
-/** Harvests again when the sign-in changed while the page loaded, and when the browser ended under it. */
+/** Repeats the harvest if the sign-in has changed or the browser has ended in the meantime. */
 async function harvestInOneSession(
   deps: RelayDeps,
   target: HarvestTarget,
@@ -77,7 +76,7 @@ async function harvestInOneSession(
       console.warn(`[tve] ${target.id}: the harvest failed`, error);
       result = CHECK_FAILED;
     }
-    if (!result.ok && isPersisted(result.reason)) break; // a bot check stands whoever is signed in
+    if (!result.ok && isPersisted(result.reason)) break; // a bot check does not depend on the sign-in
     if (epoch !== relay.epoch) reason = 'again, the TV provider sign-in changed';
     else if (result === BROWSER_GONE) reason = 'again, the browser ended';
     else break;
@@ -85,7 +84,7 @@ async function harvestInOneSession(
   return result;
 }
 
-/** Takes the stream over. Returns the failure when there is none, or when it cannot be read. */
+/** Stores the stream in the entry. Returns the failure if there is no stream, or if its playlist cannot be used. */
 function adopt(entry: RelayEntry, result: HarvestResult): HarvestResult {
   const { id } = entry;
   if (!result.ok) {
@@ -115,7 +114,7 @@ function install(entry: RelayEntry, { masterUrl, masterBase, masterText, headers
   entry.lastFailure = null;
 }
 
-/** A recording stays on the rendition that it began on, as near as the new playlist allows. */
+/** Returns the variant that is most similar to the previous one, so that a recording does not change its picture size. */
 function matchVariant({ variants }: MasterPlaylist, previous: HlsVariant | null): HlsVariant | null {
   if (previous === null) return pickVariant(variants);
   const distance = ({ bandwidth }: HlsVariant) => Math.abs(bandwidth - previous.bandwidth);
@@ -123,16 +122,4 @@ function matchVariant({ variants }: MasterPlaylist, previous: HlsVariant | null)
     .filter(({ height }) => height === previous.height)
     .sort((one, other) => distance(one) - distance(other));
   return nearest ?? pickVariant(variants);
-}
-
-async function inSlot<T>(work: () => Promise<T>): Promise<T> {
-  if (harvesting < MAX_CONCURRENT_HARVESTS) harvesting += 1;
-  else await new Promise<void>((resolve) => waiting.push(resolve)); // it takes over the slot of the one that ends
-  try {
-    return await work();
-  } finally {
-    const next = waiting.shift();
-    if (next) next();
-    else harvesting -= 1;
-  }
 }

@@ -11,11 +11,11 @@ import type { MediaKind, RelayEntry } from './entries.js';
 import type { RelayDeps } from './state.js';
 
 export type MediaState =
-  /** The entry holds the playlist of this moment. */
+  /** The entry has the current playlist. */
   | 'good'
-  /** It turned out to be encrypted; the network is refused. */
+  /** The stream is encrypted, so the network was refused. */
   | 'drm'
-  /** The stream's tokens have died, or nothing answers. */
+  /** The stream's tokens have expired, or the server does not respond. */
   | 'expired'
   | 'unusable';
 
@@ -25,7 +25,7 @@ export function isExpired(status: number): boolean {
   return EXPIRED_STATUS.includes(status);
 }
 
-/** `why` names what went wrong, without any address. */
+/** Reads the current playlist into the entry. `why` describes the response, without any address. */
 export async function readMedia(
   deps: RelayDeps,
   entry: RelayEntry,
@@ -43,7 +43,7 @@ export async function readMedia(
   const { status, text, finalUrl } = answer;
   const why = `${kind} playlist ${status}`;
   if (isExpired(status)) return { state: 'expired', why };
-  // A sign-out in the meantime has dropped the harvest; nothing of it may come back.
+  // After a sign-out in the meantime, the playlist must not be stored.
   if (status !== 200 || !isPlaylist(text) || entry.renditions[kind] === null)
     return { state: 'unusable', why };
   if (classifyEncryption(text) === 'drm') {

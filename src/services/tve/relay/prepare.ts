@@ -1,4 +1,4 @@
-/** Makes a network ready before an ffmpeg is pointed at it: its input gives up sooner than a page takes to load. */
+/** Finds a network's stream before ffmpeg starts, because ffmpeg does not wait as long as a page takes to load. */
 import { tveNetworkIdOf } from '../../tuners/channelSourceMap.js';
 import { adoptPersistedFreeze } from '../freezes.js';
 import type { HarvestFailure } from '../harvestResult.js';
@@ -11,8 +11,8 @@ import { relay } from './state.js';
 export type PrepareResult = { ok: true } | HarvestFailure;
 
 /**
- * Takes a network's id or its `tve:<id>` reference. Once it answers `ok`, the first request of an ffmpeg is answered at
- * once; else `reason` and `detail` say why the network does not play. Never rejects.
+ * Takes a network's id or its `tve:<id>` reference. If the result is `ok`, ffmpeg can start at once. Otherwise `reason` and
+ * `detail` say why the network does not play. Never rejects.
  */
 export async function prepareNetwork(reference: string): Promise<PrepareResult> {
   const id = tveNetworkIdOf(reference);
@@ -23,7 +23,7 @@ export async function prepareNetwork(reference: string): Promise<PrepareResult> 
     entry.lastUse = deps.now();
     adoptPersistedFreeze(entry, entry.lastUse);
     if (hasGoodHarvest(entry)) {
-      // The harvest may be hours old: an ffmpeg that begins on dead tokens fails.
+      // The harvest may be hours old, and ffmpeg fails if the first playlist has expired.
       const { state } = await readMedia(deps, entry, 'video');
       if (state === 'drm') return DRM;
       if (state !== 'expired') return { ok: true };

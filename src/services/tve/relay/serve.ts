@@ -18,7 +18,7 @@ import { relay } from './state.js';
 const WHOLE_FILE = 'bytes=0-';
 const PASSED_HEADERS = ['content-type', 'content-length', 'content-range'] as const;
 
-/** Only who knows the secret gets past the 404. */
+/** Answers 404 to every request without the secret. */
 export async function answer(req: IncomingMessage, res: ServerResponse): Promise<void> {
   if (req.method !== 'GET') return end(res, 405);
   const { pathname } = new URL(req.url ?? '/', 'http://relay');
@@ -47,7 +47,7 @@ async function serveMaster(res: ServerResponse, { id, renditions }: RelayEntry):
   sendPlaylist(res, buildLocalMaster(video, relayPath(id, 'video.m3u8'), sound));
 }
 
-/** While the stream is being found again, ffmpeg gets the last good playlist and goes on asking. */
+/** While the network is harvested again, ffmpeg gets the last good playlist, so that it continues to ask. */
 async function serveMedia(
   deps: RelayDeps,
   res: ServerResponse,
@@ -92,7 +92,7 @@ async function serveResource(
     return value === undefined ? [] : [[name, value] as const];
   });
   res.writeHead(status, { 'cache-control': 'no-store', ...Object.fromEntries(passed) });
-  // Whichever side ends first ends the other: a stalled segment must not hold a connection.
+  // If one side closes its connection, the other one is closed too.
   await pipeline(body, res).catch(() => {});
 }
 

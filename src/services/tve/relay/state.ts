@@ -1,4 +1,4 @@
-/** What the parts of the relay share while it runs. */
+/** The state that the modules of the relay share. */
 import type { HarvestResult, HarvestTarget } from '../harvestResult.js';
 import type { UpstreamFetch } from '../tveSession.js';
 
@@ -8,7 +8,7 @@ export interface RelayDeps {
   fetch: UpstreamFetch;
   /** Null for a network that is not in the catalog. */
   target(id: string): HarvestTarget | null;
-  /** Hears every result that the relay takes over. */
+  /** Called with every result that the relay stores. */
   onVerdict(id: string, result: HarvestResult): void;
   /** Milliseconds since the epoch. */
   now(): number;
@@ -17,8 +17,8 @@ export interface RelayDeps {
 export const relay: {
   /** Null while the relay is stopped. */
   deps: RelayDeps | null;
-  /** The part of every relay path that keeps other programs of this computer out. */
+  /** Part of every path of the relay, so that other programs on this computer cannot use it. */
   secret: string;
-  /** Rises with every change of the provider sign-in. A harvest that sees it move used the old session. */
+  /** Rises with every change of the provider sign-in. A harvest during which it changes is repeated. */
   epoch: number;
 } = { deps: null, secret: '', epoch: 0 };

@@ -1,4 +1,4 @@
-/** The small files that carry what is known of the networks across restarts, below `~/.trevik/tve/`. */
+/** Reads and writes the state files of the TV networks, below `~/.trevik/tve/`. */
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { appHome } from '../../config.js';
@@ -8,12 +8,12 @@ import { asRecord } from '../util/records.js';
 
 type Name = 'catalog.json' | 'status.json' | 'freezes.json';
 
-/** An empty record when the file is missing or unreadable. */
+/** Returns an empty record if the file is missing or unreadable. */
 export function readStateFile(name: Name): JsonRecord {
   return asRecord(readJsonFile(pathOf(name)));
 }
 
-/** A failure is logged: the state in memory still holds for this run. */
+/** Only logs a failure, because the state in memory is still valid. */
 export function writeStateFile(name: Name, content: JsonRecord): void {
   try {
     writeFileAtomic(pathOf(name), JSON.stringify(content, null, 2));

@@ -1,0 +1,110 @@
+/** The details window: everything that the agent knows about itself, as cards. */
+import { alertsCard, libraryCard, notificationsCard, recentCard, updateCard } from './detailsLists.js';
+import {
+  accountCard,
+  connectionCard,
+  guideCard,
+  missedCard,
+  problemsCard,
+  recordingNowCard,
+  storageCard,
+  systemCard,
+} from './detailsStatus.js';
+import { tunerCard } from './detailsTuners.js';
+import { createPainter, h, mark } from './dom.js';
+
+const REFRESH_MS = 5000;
+/** While an update is being downloaded, its bar moves. */
+const DOWNLOAD_REFRESH_MS = 800;
+const COPIED_NOTE_MS = 2600;
+const MARK_FOR_OVERALL = { ok: 'ok', recording: 'recording', warn: 'warn', bad: 'bad', signedOut: 'bad' };
+const CARDS = [
+  problemsCard,
+  alertsCard,
+  accountCard,
+  recordingNowCard,
+  missedCard,
+  tunerCard,
+  storageCard,
+  connectionCard,
+  guideCard,
+  updateCard,
+  systemCard,
+  notificationsCard,
+  (snapshot, page) => (snapshot.library ? libraryCard : recentCard)(snapshot, page),
+];
+
+const agent = window.trevik;
+const byId = (id) => document.getElementById(id);
+const paintHeadline = createPainter(byId('headline'));
+const paintCards = createPainter(byId('cards'));
+const paintFooter = createPainter(byId('footer'));
+let snapshot = null;
+let copied = false;
+let hasLogFile = false;
+
+/** What the cards may do with the page. */
+const page = { draw, refresh };
+
+document.body.classList.toggle('darwin', agent.platform === 'darwin');
+drawHeadline('unknown', 'Checking…');
+drawFooter();
+void keepFresh();
+
+async function keepFresh() {
+  await refresh();
+  const phase = snapshot?.updateDownload?.phase;
+  const isMoving = phase === 'downloading' || phase === 'verifying';
+  setTimeout(keepFresh, isMoving ? DOWNLOAD_REFRESH_MS : REFRESH_MS);
+}
+
+async function refresh() {
+  try {
+    snapshot = await agent.getDetails();
+    hasLogFile = snapshot.hasLogFile;
+    draw();
+  } catch (error) {
+    console.error('the details could not be read', error);
+    drawHeadline('bad', 'Could not read agent status');
+  }
+}
+
+function draw() {
+  drawHeadline(MARK_FOR_OVERALL[snapshot.overall] ?? 'unknown', snapshot.headline);
+  paintCards(() => CARDS.map((card) => card(snapshot, page)));
+  drawFooter();
+}
+
+function drawHeadline(level, text) {
+  paintHeadline(() => [
+    h('span', { class: 'wordmark' }, 'KORVA'),
+    mark(level),
+    h('h1', { 'aria-live': 'polite' }, text),
+  ]);
+}
+
+function drawFooter() {
+  paintFooter(() => [
+    h('button', { click: copyDiagnostics }, 'Copy Diagnostics'),
+    hasLogFile && h('button', { click: revealLogFile }, 'Show Log File'),
+    h('span', { class: 'quiet' }, 'Status and recent log, to send with a support request'),
+    h('span', { class: 'good grow', role: 'status' }, copied ? 'Copied to clipboard' : ''),
+    snapshot && h('span', { class: 'quiet' }, `v${snapshot.version}`),
+    h('button', { click: agent.openDashboard }, 'Open Dashboard'),
+  ]);
+}
+
+async function copyDiagnostics() {
+  await agent.copyDiagnostics();
+  copied = true;
+  drawFooter();
+  setTimeout(() => {
+    copied = false;
+    drawFooter();
+  }, COPIED_NOTE_MS);
+}
+
+async function revealLogFile() {
+  hasLogFile = await agent.revealLogFile();
+  drawFooter();
+}

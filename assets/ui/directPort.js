@@ -1,0 +1,18 @@
+/** Asks for the port of direct access. */
+const port = document.getElementById('port');
+const error = document.getElementById('error');
+
+document.getElementById('cancel').addEventListener('click', () => window.close());
+document.querySelector('form').addEventListener('submit', async (event) => {
+  event.preventDefault();
+  const reply = await window.trevik.setDirectPort(Number(port.value)).catch(() => null);
+  if (reply?.ok) {
+    window.close();
+    return;
+  }
+  error.textContent = reply?.error ?? 'That port cannot be used.';
+  error.hidden = false;
+  port.select();
+});
+port.value = String(await window.trevik.getDirectPort());
+port.select();

@@ -1,0 +1,268 @@
+/** Collects the agent's state for the windows and the diagnostics. Asking for a snapshot changes nothing. */
+import { config } from '../../config.js';
+import { LOCAL_PORT } from '../core/localPort.js';
+import { getLogFilePath, getLogTail } from '../core/log.js';
+import { getRecordingsDir, getRecordingsDirSource } from '../core/paths.js';
+import { formatGb } from '../core/units.js';
+import { getConfirmedDevices } from '../core/userConfig.js';
+import { getGuidePushState } from '../guide/hdhrGuidePush.js';
+import type { DiskInfo } from '../link/heartbeat.js';
+import { collectDiskInfo, getHeartbeatState, getLocalIp } from '../link/heartbeat.js';
+import { getTunnelState } from '../link/tunnel.js';
+import {
+  encoderLabel,
+  encoderProbed,
+  encoderSummary,
+  encoderVerdict,
+  selectedEncoder,
+} from '../media/ffmpegCaps.js';
+import { resolveFfmpegBin } from '../media/platform.js';
+import { getInbox, getMissedRecordingsAckMs, unreadAlertCount } from '../notifications/inbox.js';
+import { getNotifierState } from '../notifications/notifierState.js';
+import { missReason, thisComputer } from '../notifications/raisers.js';
+import { getRecentRecordings, SCAN_MAX_ENTRIES } from '../recording/recentRecordings.js';
+import { getActiveRecordings } from '../recording/recorder.js';
+import type { MissedSchedule } from '../recording/scheduler.js';
+import {
+  getLastPollAt,
+  getMissedSchedules,
+  getScheduledCount,
+  getUpcomingSchedules,
+} from '../recording/scheduler.js';
+import { measuredBytesPerHourForDir } from '../recording/storageSummary.js';
+import { currentTunerHoldSources, holdOfTuner } from '../server/tunerHolds.js';
+import type { DeviceStatusFacts } from '../tuners/deviceClient.js';
+import {
+  fetchDeviceStatusFacts,
+  getCachedDevices,
+  getPrimaryDevice,
+  tunerSignalsOf,
+} from '../tuners/deviceClient.js';
+import { getDiscoveryState } from '../tuners/discovery.js';
+import { getMaxConcurrentStreams, tunersInUse } from '../tuners/tunerUse.js';
+import { currentUpdateAdvice } from '../update/currentUpdateAdvice.js';
+import { canDownloadInApp, getDownloadStatus } from '../update/updateDownload.js';
+import { getUpdateState } from '../update/updater.js';
+import { wakeSettingsLine } from '../update/wakeCapability.js';
+import { getWatchdogState } from '../update/watchdog.js';
+import { buildLibraryShape } from './libraryShape.js';
+import { buildHeadline, buildHealth, overallMark } from './statusSnapshot/health.js';
+import type {
+  AlertSummary,
+  DetailsSnapshot,
+  DeviceConfirm,
+  DiskSummary,
+  GlanceSnapshot,
+} from './statusSnapshot/snapshots.js';
+
+export type { DetailsSnapshot, GlanceSnapshot } from './statusSnapshot/snapshots.js';
+
+const MISSED_SHOWN = 3;
+const ALERTS_SHOWN = 5;
+const RECENT_SHOWN = 5;
+const LOG_LINES = 60;
+
+/** Never waits for the network, because the glance opens with it. */
+export async function getGlanceSnapshot({ signedIn }: { signedIn: boolean }): Promise<GlanceSnapshot> {
+  return glanceOf(signedIn, await readDisk());
+}
+
+/** Also asks the tuner devices over the network. */
+export async function getDetailsSnapshot({ signedIn }: { signedIn: boolean }): Promise<DetailsSnapshot> {
+  const [disk, devices, recordings] = await Promise.all([
+    readDisk(),
+    fetchDeviceStatusFacts().catch(() => []),
+    getRecentRecordings(SCAN_MAX_ENTRIES),
+  ]);
+  const glance = await glanceOf(signedIn, disk);
+  const primary = getPrimaryDevice();
+  const tunnel = getTunnelState();
+  const heartbeat = getHeartbeatState();
+  const localIp = getLocalIp();
+  const { latest, lastCheckAt, lastError } = getUpdateState();
+  const { freeGb, volumePresent } = glance.disk;
+  return {
+    ...glance,
+    device: primary && {
+      id: primary.DeviceID,
+      name: primary.FriendlyName ?? '',
+      ip: primary.ip,
+      tunerCount: primary.TunerCount ?? 0,
+      deviceCount: getCachedDevices().length,
+    },
+    ...tunerFacts(devices),
+    storage: {
+      ...glance.disk,
+      source: getRecordingsDirSource(),
+      recordingCount: disk?.recordingCount ?? 0,
+    },
+    encoder: {
+      ffmpegPath: resolveFfmpegBin(),
+      verdict: encoderVerdict(),
+      name: selectedEncoder(),
+      label: encoderLabel(),
+      summary: encoderSummary(),
+      probed: encoderProbed(),
+    },
+    connection: {
+      tunnel: tunnel.phase,
+      tunnelRetryInSec: tunnel.retryInSec,
+      backendUrl: config.backendUrl,
+      heartbeatLastOkAtMs: heartbeat.lastOkAt,
+      heartbeatLastFailReason: heartbeat.lastFailReason,
+      lanAddress: localIp === undefined ? null : `${localIp}:${LOCAL_PORT}`,
+      localServerHealthy: localServerHealthy(),
+    },
+    epg: getGuidePushState(),
+    update: currentUpdateAdvice(),
+    updateDownload: getDownloadStatus(),
+    updateDownloadable: canDownloadInApp(latest),
+    updateCheck: { lastCheckAtMs: lastCheckAt, lastError },
+    recent: recordings.slice(0, RECENT_SHOWN),
+    // The recorder remembers deleted recordings for a while.
+    library: buildLibraryShape(
+      recordings.filter(({ isOnDisk }) => isOnDisk),
+      { freeText: volumePresent && freeGb !== null ? formatGb(freeGb) : null },
+    ),
+    logTail: getLogTail(LOG_LINES),
+    hasLogFile: getLogFilePath() !== null,
+    schedulerLastPollAtMs: getLastPollAt(),
+    wake: wakeSettingsLine(),
+    notifications: getNotifierState(),
+  };
+}
+
+/** Returns the missed recordings that ended after the user acknowledged the list. */
+export function visibleMisses<Missed extends Pick<MissedSchedule, 'effEndMs'>>(
+  missed: readonly Missed[],
+  acknowledgedMs: number,
+): Missed[] {
+  return missed.filter(({ effEndMs }) => effEndMs > acknowledgedMs);
+}
+
+async function glanceOf(signedIn: boolean, diskInfo: DiskInfo | null): Promise<GlanceSnapshot> {
+  const recordedBytesPerHour = await measuredBytesPerHourForDir(getRecordingsDir()).catch(() => null);
+  const disk = diskSummary(diskInfo);
+  const primary = getPrimaryDevice();
+  const tunnel = getTunnelState();
+  const heartbeat = getHeartbeatState();
+  const discovery = getDiscoveryState();
+  const tuners = { total: getMaxConcurrentStreams(), inUse: tunersInUse() };
+  const epgLastSyncAtMs = getGuidePushState().lastSuccessAt;
+  const health = buildHealth({
+    signedIn,
+    localServerHealthy: localServerHealthy(),
+    heartbeatRunning: heartbeat.running,
+    heartbeatLastOkAtMs: heartbeat.lastOkAt,
+    tunnelPhase: tunnel.phase,
+    tunnelRetryInSec: tunnel.retryInSec,
+    deviceCount: getCachedDevices().length,
+    discoveryStatus: discovery.status,
+    noTunerSinceMs: discovery.noTunerSinceMs,
+    blockedSinceMs: discovery.blockedSinceMs,
+    deviceName: primary?.FriendlyName ?? null,
+    tuners,
+    epgLastSyncAtMs,
+    freeGb: disk.freeGb,
+    recordedBytesPerHour,
+    volumeAbsentReason: disk.volumePresent ? null : (disk.volumeReason ?? 'drive not mounted'),
+  });
+  const recordingNow = getActiveRecordings().map(({ title, channelNumber, startedAt, deadlineAt }) => ({
+    title,
+    channelNumber,
+    startedAtMs: startedAt.getTime(),
+    endsAtMs: deadlineAt,
+  }));
+  const alerts = alertSummary();
+  const overall = overallMark(signedIn, health, alerts.unread, recordingNow.length);
+  const next = getUpcomingSchedules(1)[0] ?? null;
+  const scheduledCount = getScheduledCount();
+  const misses = visibleMisses(getMissedSchedules(), getMissedRecordingsAckMs());
+  return {
+    overall,
+    headline: buildHeadline(overall, recordingNow, health, alerts.unread, { next, scheduledCount }),
+    version: config.agentVersion,
+    signedIn,
+    computerLabel: thisComputer(),
+    recordingNow,
+    next,
+    scheduledCount,
+    tuners,
+    discoveryStatus: discovery.status,
+    deviceConfirm: deviceConfirm(),
+    health,
+    disk,
+    missed: {
+      count: misses.length,
+      items: misses.slice(0, MISSED_SHOWN).map(({ title, channelNumber, startMs, reasonCode }) => ({
+        ...{ title, channelNumber },
+        atMs: startMs,
+        reason: missReason(reasonCode, channelNumber),
+      })),
+    },
+    alerts,
+    epgLastSyncAtMs,
+    generatedAtMs: Date.now(),
+  };
+}
+
+/** Returns null while nobody checks the local server. */
+function localServerHealthy(): boolean | null {
+  const watchdog = getWatchdogState();
+  return watchdog.running ? watchdog.localServerHealthy : null;
+}
+
+function readDisk(): Promise<DiskInfo | null> {
+  return collectDiskInfo({ silent: true }).catch(() => null);
+}
+
+/** Without an answer of the drive, the summary does not claim that it is absent. */
+function diskSummary(disk: DiskInfo | null): DiskSummary {
+  return {
+    freeGb: disk?.diskFreeGb ?? null,
+    totalGb: disk?.diskTotalGb ?? null,
+    dir: disk?.recordingsDir ?? getRecordingsDir(),
+    volumePresent: disk?.volumePresent ?? true,
+    volumeReason: disk?.volumeReason ?? null,
+  };
+}
+
+function deviceConfirm(): DeviceConfirm {
+  const confirmed = getConfirmedDevices();
+  const devices = getCachedDevices().map((device) => ({
+    id: device.DeviceID,
+    name: device.ModelNumber || device.FriendlyName || 'HDHomeRun',
+    tuners: device.TunerCount ?? 0,
+    ip: device.ip,
+    confirmed: confirmed.includes(device.DeviceID),
+  }));
+  return { devices, anyUnconfirmed: devices.some((device) => !device.confirmed) };
+}
+
+function alertSummary(): AlertSummary {
+  const inbox = getInbox();
+  const items = inbox.filter(({ readAtMs }) => readAtMs === null).slice(0, ALERTS_SHOWN);
+  const missed = inbox.filter(({ category }) => category === 'missed');
+  return {
+    unread: unreadAlertCount(),
+    items,
+    missedShown: items.some(({ category }) => category === 'missed'),
+    missedUnread: missed.some(({ readAtMs }) => readAtMs === null),
+    missedAcknowledged: missed.some(({ readAtMs }) => readAtMs !== null),
+  };
+}
+
+function tunerFacts(
+  devices: readonly DeviceStatusFacts[],
+): Pick<DetailsSnapshot, 'tunerSignals' | 'tunerHolds'> {
+  const sources = currentTunerHoldSources();
+  const allTuners = devices.flatMap(({ tuners }) => tuners);
+  const tunerSignals = tunerSignalsOf(devices);
+  const tunerHolds = tunerSignals.map(({ hdhomerunId, tunerIndex, targetIp }) => {
+    const device = devices.find((one) => one.hdhomerunId === hdhomerunId);
+    const tuner = device?.tuners.find(({ index }) => index === tunerIndex);
+    const hold = device && tuner ? holdOfTuner(tuner, device.ip, allTuners, sources) : null;
+    return { hdhomerunId, tunerIndex, hold: hold ?? ({ kind: 'unknown', targetIp } as const) };
+  });
+  return { tunerSignals, tunerHolds };
+}

@@ -1,0 +1,149 @@
+/** Tests what the agent's pages are told, and what they can do. */
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { DetailsSnapshot, GlanceSnapshot } from '../../src/services/desktop/statusSnapshot.js';
+import type { Household } from '../household.js';
+import { startHousehold, until } from '../household.js';
+
+let home: Household;
+
+beforeAll(async () => {
+  home = await startHousehold({ tuners: 3 });
+  const { startAnsweringPages } = await import('../../src/services/desktop/pageAnswers.js');
+  startAnsweringPages();
+});
+beforeEach(() => {
+  home.desktop.opened = [];
+});
+afterAll(() => home.close());
+
+const call = (channel: string, ...args: unknown[]) => home.desktop.callChannel(channel, ...args);
+const glance = () => call('status:glance') as Promise<GlanceSnapshot>;
+const details = () => call('status:details') as Promise<DetailsSnapshot>;
+
+test('names who uses each tuner, and stops only the chosen recording', async () => {
+  const news = await home.record({ title: 'News' });
+  const film = await home.record({ title: 'Film', channel_number: '2.2' });
+  await until(() => home.box.busyTuners().length === 2);
+  const free = [0, 1, 2].find((index) => !home.box.busyTuners().includes(index)) ?? 0;
+  const leave = home.box.occupy(free, '2.1');
+
+  const { tuners, tunerHolds, recordingNow, overall, headline } = await vi.waitFor(async () => {
+    const snapshot = await details();
+    expect(snapshot.tunerSignals).toHaveLength(3); // the device reports a new channel late
+    return snapshot;
+  }, 5000);
+  expect(tuners).toEqual({ total: 3, inUse: 2 });
+  const holds = new Map(tunerHolds.map(({ tunerIndex, hold }) => [tunerIndex, hold]));
+  expect(holds.get(free)).toEqual({ kind: 'external', targetIp: '192.168.1.77' });
+  const recorded = tunerHolds.flatMap(({ hold }) => (hold.kind === 'recording' ? hold.recordingId : []));
+  expect(recorded.sort()).toEqual([news, film].sort());
+  expect(recordingNow.map(({ title }) => title)).toEqual(['News', 'Film']);
+  expect([overall, headline]).toEqual(['recording', 'Recording 2 shows']);
+
+  const device = tunerHolds[0]?.hdhomerunId;
+  const nameless = { ok: false, message: 'KORVA could not tell which tuner that was.' };
+  expect(await call('tuner:stop', device, 1.5)).toEqual(nameless);
+  expect(await call('tuner:stop', 7, 0)).toEqual(nameless);
+  expect(await call('tuner:stop', device, free)).toMatchObject({ ok: false });
+  const filmTuner = tunerHolds.find(({ hold }) => hold.kind === 'recording' && hold.recordingId === film);
+  expect(await call('tuner:stop', device, filmTuner?.tunerIndex)).toEqual({
+    ok: true,
+    message: 'Stopped “Film”. The tuner is free.',
+  });
+  expect((await glance()).recordingNow.map(({ title }) => title)).toEqual(['News']);
+  leave();
+  await home.freeTuners();
+});
+
+test('shows the alerts and the missed recordings until the user has seen them', async () => {
+  const { fire } = await import('../../src/services/notifications/notifier.js');
+  const { visibleMisses } = await import('../../src/services/desktop/statusSnapshot.js');
+  fire('missed', { title: 'Missed', body: 'The tuner was busy.' });
+  for (let n = 1; n <= 5; n += 1) fire('recordingProblem', { title: `Failure ${n}`, body: 'No signal.' });
+  const { alerts, overall, headline } = await glance();
+  expect(alerts.items.map(({ title }) => title)).toEqual([5, 4, 3, 2, 1].map((n) => `Failure ${n}`));
+  expect(alerts).toMatchObject({
+    unread: 6,
+    missedShown: false,
+    missedUnread: true,
+    missedAcknowledged: false,
+  });
+  expect([overall, headline]).toEqual(['warn', '6 things failed and you have not seen them']);
+
+  await call('notify:mark-read', []);
+  await call('notify:mark-read', [alerts.items[0]?.id, 7]);
+  expect((await glance()).alerts.unread).toBe(5);
+  expect(await call('notify:mark-read')).toMatchObject({ unreadCount: 0 });
+  expect((await glance()).alerts.missedAcknowledged).toBe(true);
+  expect(await call('notify:dismiss')).toMatchObject({ inbox: [] });
+  expect(visibleMisses([{ effEndMs: 5 }, { effEndMs: 6 }], 5)).toEqual([{ effEndMs: 6 }]);
+});
+
+test('a notification category changes only with its id and a boolean', async () => {
+  const enabled = (state: unknown) =>
+    (state as DetailsSnapshot['notifications']).categories.filter((category) => category.enabled).length;
+  const before = enabled(await call('notify:set-category', 'missed', 'false'));
+  expect(enabled(await call('notify:set-category', 'toString', false))).toBe(before);
+  expect(enabled(await call('notify:set-category', 'missed', false))).toBe(before - 1);
+  expect(enabled(await call('notify:set-category', 'missed', true))).toBe(before);
+});
+
+test('opens only what belongs to the agent', async () => {
+  const { getRecordingsDir } = await import('../../src/services/core/paths.js');
+  const folder = getRecordingsDir();
+  const recording = join(folder, 'Show', 'a.ts');
+  mkdirSync(dirname(recording), { recursive: true });
+  writeFileSync(recording, '');
+  for (const path of [7, `${folder}-other/a.ts`, join(folder, '..', 'x'), `${folder}/Show/../../x`])
+    call('ui:reveal-recording', path);
+  call('ui:open-release-page');
+  expect(home.desktop.opened).toEqual([]);
+  for (const path of [recording, join(folder, 'deleted.ts'), folder]) call('ui:reveal-recording', path);
+  expect(home.desktop.opened).toEqual([recording, folder, folder]);
+  expect(await call('ui:reveal-log-file')).toBe(false);
+  expect(await call('wake:open-power-settings')).toEqual({ opened: false, reason: 'unsupported-platform' });
+});
+
+test('the copied diagnostics name every fact, known or not, and contain no secret', async () => {
+  const { getLocalStreamToken } = await import('../../src/services/core/userConfig.js');
+  const { installLogCapture } = await import('../../src/services/core/log.js');
+  installLogCapture();
+  console.warn(`the token is ${getLocalStreamToken()}`);
+  await call('ui:copy-diagnostics');
+  const text = home.desktop.clipboardText;
+  for (const line of [
+    'Build: unstamped built unknown',
+    'Log file: unavailable (memory-only this run)',
+    '  [unknown] KORVA connection: Not started',
+    `Tuner device: Household tuner @ ${home.box.ip} (3 tuners)`,
+    'Tunnel: stopped',
+    'Heartbeat last ok: never',
+    'Local server healthy: not probed yet',
+    'EPG push: last ok never, channels=-',
+    'Scheduled: 0, recording now: 0',
+    'Missed: 0',
+    'Update: up to date',
+    'Recent recordings:',
+  ])
+    expect(text.split('\n')).toContain(line);
+  expect(text).toMatch(/\n {2}\S+Z WARN the token is …$/m);
+  for (const secret of [getLocalStreamToken(), ...home.desktop.secrets.values()])
+    expect(text).not.toContain(secret);
+});
+
+test('after "Sign Out" the tray, the headline and the dashboard say so at once', async () => {
+  const { createTray } = await import('../../src/services/desktop/tray.js');
+  const { setAccountListeners } = await import('../../src/session/account.js');
+  const { updateTray } = await import('../../src/services/core/agentState.js');
+  const { recorderControlState } = await import('../../src/services/desktop/recorderControlHost.js');
+  createTray();
+  setAccountListeners({ signedIn: [], sessionRestored: [], sessionChanged: updateTray });
+  updateTray();
+  expect(home.desktop.trayLook.tooltip).toBe('KORVA — Online');
+  expect(await call('glance:action', 'sign-out')).toEqual({ ok: true });
+  expect(home.desktop.trayLook.tooltip).toBe('KORVA — Sign in required');
+  expect(recorderControlState().status).toBe('Sign in required');
+  expect(await glance()).toMatchObject({ overall: 'signedOut', headline: 'Sign in to start recording' });
+});
