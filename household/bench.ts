@@ -1,4 +1,5 @@
 /** `npm run bench`: measures how fast the agent is, and how much processor time it needs. */
+import { benchAnalysis } from './bench/analysis.js';
 import { benchDesktop } from './bench/desktop.js';
 import { benchDirect } from './bench/direct.js';
 import { benchFiles } from './bench/files.js';
@@ -6,6 +7,7 @@ import { benchGuide } from './bench/guide.js';
 import { benchLibrary } from './bench/library.js';
 import { benchLink } from './bench/link.js';
 import { benchLive } from './bench/live.js';
+import { benchMultiview } from './bench/multiview.js';
 import { benchP2p } from './bench/p2p.js';
 import { benchPlayback } from './bench/playback.js';
 import { benchProvider } from './bench/provider.js';
@@ -18,9 +20,11 @@ const subjects = {
   p2p: benchP2p,
   guide: benchGuide,
   library: benchLibrary,
+  analysis: benchAnalysis,
   playback: benchPlayback,
   provider: benchProvider,
   desktop: benchDesktop,
+  multiview: benchMultiview,
 };
 
 const asked = process.argv.slice(2);

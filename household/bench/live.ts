@@ -71,7 +71,8 @@ export async function benchLive(): Promise<void> {
   }
 }
 
-function processorSec(pid: number | undefined): number {
+/** Returns the processor time that a process has used so far. */
+export function processorSec(pid: number | undefined): number {
   const fields = readFileSync(`/proc/${pid}/stat`, 'utf8')
     .replace(/^.*\) /, '')
     .split(' ');

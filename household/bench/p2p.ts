@@ -18,10 +18,10 @@ import { startHomeNetwork } from '../router/homeNetwork.js';
 import { fastest } from './fastest.js';
 
 const MIB = 1024 * 1024;
-const FILM_BYTES = 64 * MIB;
+const FILM_BYTES = 16 * MIB;
 const HIGH_WATER_BYTES = MIB;
 const LOW_WATER_BYTES = MIB / 4;
-const ROUNDS = 10;
+const ROUNDS = 40;
 const THIS_FILE = fileURLToPath(import.meta.url);
 
 /** Prints the speed from the file to the player, and compares it with the speed of the WebRTC library alone. */

@@ -12,6 +12,7 @@ import { connectP2pPlayer, offerP2p } from '../../household/away/p2pPlayer.js';
 import { createDirect, mintTicket } from '../../household/backend/direct.js';
 import type { HomeNetwork } from '../../household/router/homeNetwork.js';
 import { startHomeNetwork } from '../../household/router/homeNetwork.js';
+import { resolveStunServers } from '../../src/services/away/p2pServer/stunServers.js';
 import type { P2pServer, P2pServerOptions } from '../../src/services/away/p2pServer.js';
 import { createP2pServer } from '../../src/services/away/p2pServer.js';
 
@@ -262,6 +263,11 @@ test('reaches a player on the internet without an open port, and buffers little 
   player.kill('SIGCONT');
   expect((await once(player, 'message'))[0]).toBe(size);
   expect(await home.openPorts()).toEqual([]);
+});
+
+test('gives the library STUN servers by their address, and leaves out names that nobody resolves', async () => {
+  const servers = ['stun:192.0.2.1:3478', 'stun:stun.invalid:3478', 'stun:192.0.2.2'];
+  expect(await resolveStunServers(servers)).toEqual(['stun:192.0.2.1:3478', 'stun:192.0.2.2']);
 });
 
 test('the process exits cleanly after refusing a data channel', async () => {

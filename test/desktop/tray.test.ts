@@ -48,7 +48,13 @@ test('shows the tray icon of the running agent, and runs its menu actions', {
   const rows = [
     ...['KORVA Agent', '---', '● Online', '---'],
     ...['Version 9.9.9 is available', 'Download Update…', '---'],
-    ...['Open Dashboard', 'Rescan for Tuners', 'TV Provider (Beta) — 0 of 0 channels', '---'],
+    ...[
+      'Open Dashboard',
+      'Agent Status…',
+      'Rescan for Tuners',
+      'TV Provider (Beta) — 0 of 0 channels',
+      '---',
+    ],
     ...['Hardware encoding: none found on this computer', '---', 'Surround sound (5.1)', '---'],
     ...['Direct Access', '---', recordings, 'Change Recording Folder…', 'Open Recording Folder', '---'],
     ...['Library Folders', '---', 'Sign Out', 'Quit KORVA Agent'],

@@ -114,7 +114,8 @@ test('makes no connection attempts while signed out, until the next sign-in', as
   while (!auth.isAuthDead()) await auth.refreshToken();
   vi.advanceTimersByTime(10_000);
   await until(() => phase() === 'signedOut');
-  expect(vi.getTimerCount()).toBe(0);
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  expect(dials()).toEqual([]);
   await backend.session.signIn(desktop.keychain);
   tunnel.resumeTunnelAfterAuth();
   await until(() => phase() === 'connected');
@@ -126,10 +127,9 @@ test('closes the connection at a sign-out, and reconnects after the next sign-in
   const { socket } = await home.connectTunnel();
   await auth.clearToken();
   tunnel.disconnectAccount();
-  await until(() => socket.readyState === socket.CLOSED);
-  await waits(10);
+  await until(() => socket.readyState === socket.CLOSED && phase() === 'signedOut');
   await backend.session.signIn(desktop.keychain);
-  vi.advanceTimersByTime(10_000);
+  tunnel.resumeTunnelAfterAuth();
   await until(() => phase() === 'connected');
   expect(dials()).toHaveLength(2);
 });

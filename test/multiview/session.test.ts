@@ -1,12 +1,11 @@
 /** Tests the multiview through the local server, on a box with four tuners. */
-import { readdirSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { FLASHING_CHANNELS } from '../../household/tuner/channels.js';
 import type { CompositeStatus } from '../../src/services/multiview/compositor.js';
 import type { Household } from '../household.js';
 import { startHousehold, until } from '../household.js';
 import { ask, from, read } from '../server/client.js';
+import { endMultiview, sessionFolders } from './end.js';
 
 const CHANNELS = FLASHING_CHANNELS.map(({ number }) => number);
 const [RED = '', GREEN = '', BLUE = '', GREY = ''] = CHANNELS;
@@ -32,7 +31,7 @@ beforeAll(async () => {
   );
 });
 afterEach(async () => {
-  multiview.stopComposite('the test is over');
+  await endMultiview();
   await home.freeTuners();
 });
 afterAll(() => home?.close());
@@ -40,7 +39,10 @@ afterAll(() => home?.close());
 const command = (verb: string, query = {}) => read(`/composite/${verb}?${new URLSearchParams(query)}`);
 const start = (layout: string, ...channels: string[]) =>
   command('start', { layout, channels: channels.join(',') });
-const status = () => multiview.getCompositeStatus() as CompositeStatus;
+const status = (): CompositeStatus => {
+  multiview.touchComposite(); // as every player does that asks for it
+  return multiview.getCompositeStatus();
+};
 const health = () => status().slots.map((slot) => slot.health);
 const tunes = () => home.box.log.filter(({ kind }) => kind === 'connect').length;
 const allPlay = () => until(() => health().length > 0 && health().every((state) => state === 'ok'));
@@ -82,9 +84,6 @@ test('grows from one tile to four and shrinks to two; tiles that stay keep their
   await until(() => home.box.busyTuners().length === 2);
   expect(health()).toEqual(['ok', 'ok']);
   expect(tunes()).toBe(before + 3);
-  const master = await ask('/composite/master.m3u8');
-  expect(master.status).toBe(200);
-  expect(master.body.toString().match(/NAME="\w+"/g)).toEqual(['NAME="slot0"', 'NAME="slot1"']);
 });
 
 test('playlist tiles use no tuner, and with them nothing is sent over the backend or the relay', async () => {
@@ -153,15 +152,36 @@ test('a full box still gives a tile its next channel, and says why a channel is 
   expect(health().filter((state) => state === 'ok')).toHaveLength(3);
 });
 
-test('the end of the composite or of the session leaves no tuner, process or folder', async () => {
+test('a tile whose tuner falls silent says so, gets another feeder on a full box, and plays again', async () => {
+  await start('4sym', ...CHANNELS);
+  await allPlay();
+  const before = tunes();
+  home.box.faults.lostChannels = [GREY];
+  await vi.waitFor(() => expect(health().join()).toBe('ok,ok,ok,stalled'), 50_000);
+  expect(status().error).toMatch(/^slot 3 \(24\.1\): .+/);
+  await until(() => tunes() > before);
+  home.box.faults.lostChannels = [];
+  await allPlay();
+}, 120_000);
+
+test('the end of the composite, of the session or of all requests leaves no tuner, process or folder', async () => {
   const { currentSession } = await import('../../src/services/multiview/session.js');
-  const folders = () => readdirSync(tmpdir()).filter((name) => name.startsWith('trevik-composite-'));
-  const ends = [() => currentSession()?.composite?.kill('SIGKILL'), () => command('stop')];
+  const ends = [
+    () => currentSession()?.composite?.kill('SIGKILL'),
+    () => command('stop'),
+    () => {
+      const session = currentSession();
+      if (session) session.lastAccess -= 20_000;
+    },
+  ];
   for (const end of ends) {
     await start('2sym', RED, GREEN);
     await allPlay();
-    expect(folders()).toHaveLength(1);
+    expect(sessionFolders()).toHaveLength(1);
     await end();
-    await until(() => !status().active && folders().length === 0 && home.box.busyTuners().length === 0);
+    await until(
+      () =>
+        !multiview.isCompositeActive() && sessionFolders().length === 0 && home.box.busyTuners().length === 0,
+    );
   }
 });

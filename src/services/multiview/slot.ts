@@ -85,6 +85,8 @@ export class Slot {
   #tunerUse: TunerUse | null = null;
   #feeder: Feeder | null = null;
   #feederDownAt = 0;
+  /** Since when the tile has been waiting for its first video, whichever feeder it comes from. */
+  #waitingSince = 0;
   #retryTimer: NodeJS.Timeout | undefined;
   #rapidFailures = 0;
   #handoverRetries = 0;
@@ -121,6 +123,7 @@ export class Slot {
     this.#deviceIp = deviceIp;
     this.#noAudio = false;
     this.failReason = null;
+    this.#waitingSince = Date.now();
     this.#rapidFailures = 0;
     this.#handoverRetries = 0;
     this.#stallRestarts = 0;
@@ -149,15 +152,16 @@ export class Slot {
   }
 
   health(now: number): SlotHealth {
-    const { lastAtMs } = this.video;
+    const { bytes, lastAtMs } = this.video;
+    const since = bytes === 0 ? this.#waitingSince : (this.#feeder?.startedAt ?? now);
     return deriveSlotHealth({
       assigned: this.channel !== null,
       failed: this.failed,
       failReason: this.failReason,
       feederAlive: this.feederAlive,
       feederDownMs: now - this.#feederDownAt,
-      ageMs: now - (this.#feeder?.startedAt ?? now),
-      videoBytes: this.video.bytes,
+      ageMs: now - since,
+      videoBytes: bytes,
       audioBytes: this.audio.bytes,
       sinceVideoMs: lastAtMs === 0 ? Infinity : now - lastAtMs,
       noAudio: this.#noAudio,
@@ -342,6 +346,7 @@ export class Slot {
     if (this.#feeder !== feeder) return false;
     this.#feeder = null;
     this.#feederDownAt = Date.now();
+    if (this.video.bytes > 0) this.#waitingSince = this.#feederDownAt;
     return true;
   }
 }

@@ -23,7 +23,7 @@ export interface SlotHealthFacts extends Partial<HealthThresholds> {
   feederAlive: boolean;
   /** The time since the slot has lost its last feeder. */
   feederDownMs: number;
-  /** The time since the present feeder was started. */
+  /** How long the slot has been waiting for video, or the time since its feeder was started. */
   ageMs: number;
   /** What the present feeder has delivered. */
   videoBytes: number;

@@ -93,14 +93,14 @@ export function compositeStop({ res }: RouteRequest): void {
 /** Waits until the session can be played, and answers at once when it cannot. */
 export async function compositeMaster({ res }: RouteRequest): Promise<void> {
   if (!isCompositeActive()) return json(res, 404, NO_SESSION);
-  touchComposite();
   for (let polls = 0; polls <= READY_POLLS; polls += 1) {
     if (res.destroyed) return;
+    touchComposite(); // the wait can take longer than a session lives without a viewer
     const dir = getCompositeDir();
     if (dir === null) return json(res, 502, { error: 'Composite session ended before producing output' });
     const master = join(dir, 'master.m3u8');
     if (isCompositePlaylistReady() && servePlaylistOnce(res, master, rewriteCompositeMaster) === 'served')
-      return touchComposite();
+      return;
     const status = getCompositeStatus();
     if (!status.healthy) return json(res, 503, { error: status.error, status });
     await delay(READY_POLL_MS);

@@ -1,0 +1,90 @@
+/** What it costs to show four channels in one picture. The agent is this same file as a process of its own. */
+import type { ChildProcess } from 'node:child_process';
+import { fork, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
+import { startTunerBox } from '../tuner/box.js';
+import { FLASHING_CHANNELS } from '../tuner/channels.js';
+import { processorSec } from './live.js';
+
+const IP = '127.1.0.1';
+const MEASURED_SEC = 30; // long enough for the agent to know its speed
+const WARM_UP_MS = 10_000;
+const CHANNELS = FLASHING_CHANNELS.map(({ number }) => number);
+const THIS_FILE = fileURLToPath(import.meta.url);
+
+/** Prints the processor time beside that of one ffmpeg which composes the same channels by itself, at the same time. */
+export async function benchMultiview(): Promise<void> {
+  const box = await startTunerBox({ ip: IP, tunerCount: 8, channels: FLASHING_CHANNELS });
+  const folder = mkdtempSync(join(tmpdir(), 'bench-'));
+  const agent = fork(THIS_FILE, ['agent-process'], { execArgv: ['--import', 'tsx'] });
+  const alone = composeAlone(folder);
+  await sleep(WARM_UP_MS);
+  const before = [familySec(agent), familySec(alone)] as const;
+  await sleep(MEASURED_SEC * 1000);
+  const [together, single] = [familySec(agent) - before[0], familySec(alone) - before[1]];
+  agent.send('stop');
+  const [{ speed, delayMs }] = await once(agent, 'message');
+  console.log(
+    `four tiles: ${(together / MEASURED_SEC).toFixed(2)} processors, ${(together / single).toFixed(2)} of one ffmpeg (1.4 allowed) at ${speed}x speed, event loop delay p99 ${delayMs} ms (10 allowed)`,
+  );
+  alone.kill('SIGKILL');
+  await Promise.all([once(agent, 'exit'), once(alone, 'exit')]);
+  await box.close();
+  rmSync(folder, { recursive: true });
+}
+
+/** Starts an ffmpeg that receives, draws and encodes everything itself, with the filters and encoders of the agent. */
+function composeAlone(folder: string): ChildProcess {
+  const tiles = CHANNELS.map((_, i) => `[${i}:v]bwdif=0:-1:0,scale=960:540,setsar=1,fps=30000/1001[s${i}]`);
+  const places = ['0:0', '960:0', '0:540', '960:540'];
+  const draw = places.map((place, i) => `[o${i}][s${i}]overlay=${place}[o${i + 1}]`);
+  const graph = ['color=black:s=1920x1080:r=30000/1001[o0]', ...tiles, ...draw].join(';');
+  return spawn(
+    'ffmpeg',
+    [
+      ...['-nostdin', '-v', 'fatal'],
+      ...CHANNELS.flatMap((channel) => ['-i', `http://${IP}:5004/auto/v${channel}`]),
+      ...['-filter_complex', graph, '-map', '[o4]', ...CHANNELS.flatMap((_, i) => ['-map', `${i}:a`])],
+      ...'-c:v libx264 -preset ultrafast -tune zerolatency -crf 26 -g 60 -c:a aac -b:a 128k -ac 2'.split(' '),
+      ...['-f', 'hls', '-hls_flags', 'delete_segments', join(folder, 'alone.m3u8')],
+    ],
+    { stdio: 'ignore' },
+  );
+}
+
+/** Returns the processor time of a process and its children. */
+function familySec({ pid }: ChildProcess): number {
+  const children = readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').split(' ').filter(Boolean);
+  return [pid, ...children.map(Number)].reduce<number>((sum, one) => sum + processorSec(one), 0);
+}
+
+async function showTiles(): Promise<void> {
+  console.log = () => {};
+  const { setShell } = await import('../../src/shell/index.js');
+  setShell((await import('../../src/shell/fake.js')).createFakeShell());
+  const { setCachedDevices } = await import('../../src/services/tuners/deviceCache.js');
+  const { setTunerCount } = await import('../../src/services/tuners/tunerUse.js');
+  const multiview = await import('../../src/services/multiview/compositor.js');
+  const { currentSession } = await import('../../src/services/multiview/session.js');
+  setCachedDevices([{ ip: IP, DeviceID: '7F010001' }]);
+  setTunerCount(CHANNELS.length);
+  multiview.startComposite('4sym', CHANNELS);
+  const touch = setInterval(multiview.touchComposite, 1000);
+  await sleep(WARM_UP_MS);
+  const delay = monitorEventLoopDelay({ resolution: 1 });
+  delay.enable();
+  await once(process, 'message');
+  clearInterval(touch);
+  const { speed } = currentSession()?.speed.read(Date.now()) ?? {};
+  process.send?.({ speed: speed?.toFixed(2), delayMs: (delay.percentile(99) / 1e6).toFixed(1) });
+  multiview.stopComposite('measured');
+  process.disconnect();
+}
+
+if (process.argv[2] === 'agent-process') await showTiles();

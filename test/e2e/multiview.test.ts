@@ -1,0 +1,36 @@
+/** Tests that a quit ends the multiview of the whole agent. */
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { processesOf, startAgent } from '../../household/harness.js';
+import type { TunerBox } from '../../household/tuner/box.js';
+import { startTunerBox } from '../../household/tuner/box.js';
+
+let box: TunerBox;
+let home: string;
+beforeAll(async () => {
+  home = mkdtempSync(join(tmpdir(), 'mv-'));
+  box = await startTunerBox({ ip: '127.9.0.2' });
+});
+afterAll(async () => {
+  await box.close();
+  rmSync(home, { recursive: true, force: true });
+});
+
+test('a quit leaves no ffmpeg, tuner or folder of the multiview, and the next agent starts it again', async () => {
+  const folders = () => readdirSync(home).filter((name) => name.startsWith('trevik-composite-'));
+  for (const signal of ['SIGTERM', 'SIGINT'] as const) {
+    const agent = await startAgent({ home, env: { HDHOMERUN_IP: box.ip, TMPDIR: home } });
+    const url = `http://127.0.0.1:${agent.port}/composite`;
+    const started = await fetch(`${url}/start?layout=2sym&channels=2.2,7.1`);
+    expect(started.status).toBe(200);
+    await agent.line('slot0:2.2] healthy', 60_000);
+    await agent.line('slot1:7.1] healthy', 60_000);
+    expect(folders()).toHaveLength(1);
+    expect(box.busyTuners()).toHaveLength(2);
+    expect(await agent.stop(signal)).toBe(0);
+    expect(folders()).toEqual([]);
+    await vi.waitFor(() => expect([processesOf(home), box.busyTuners()]).toEqual([[], []]));
+  }
+});
