@@ -69,7 +69,8 @@ export async function postInBatches(
     sentBatches += 1;
     setScanState({ phase: 'posting', sentBatches, totalBatches });
   }
-  if (skippedFiles > 0) notify(`Scan throttled. ${skippedFiles} files skipped. Re-run scan to retry.`);
+  const files = `${skippedFiles} file${skippedFiles === 1 ? '' : 's'}`;
+  if (skippedFiles > 0) notify(`Scan throttled. ${files} skipped. Re-run scan to retry.`);
   return counts;
 }
 
