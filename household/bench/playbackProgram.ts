@@ -5,6 +5,7 @@ import { mkdirSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { config } from '../../src/config.js';
 import { setHlsCachedPlaylist } from '../../src/services/core/hlsCachedPlaylist.js';
 import { addLibraryFolder } from '../../src/services/core/libraryFolders.js';
@@ -45,21 +46,12 @@ startLocalServer();
 
 const broadcast = await saveProgramme('hd');
 const film = join(films, 'film.mp4');
-execFileSync('ffmpeg', [
-  '-v',
-  'error',
-  '-i',
-  await saveProgramme('h264'),
-  '-c:v',
-  'copy',
-  '-c:a',
-  'aac',
-  film,
-]);
+const output = ['-c:v', 'copy', '-c:a', 'aac', film];
+execFileSync('ffmpeg', ['-v', 'error', '-i', await saveProgramme('h264'), ...output]);
 await timeFirstPlay('a film that needs no conversion', 'film', film);
-await timeFirstPlay('a broadcast in MPEG-2, 1080i', 'broadcast', broadcast);
 if (!nginxIsMissing()) await compareSegments();
 await timeSweep();
+await timeFirstPlay('a broadcast in MPEG-2, 1080i', 'broadcast', broadcast); // last: its conversion goes on
 process.exit(0);
 
 async function saveProgramme(name: Programme): Promise<string> {
@@ -100,14 +92,20 @@ async function timeSweep(): Promise<void> {
     if (n < SWEPT_FILMS) mkdirSync(dir);
     writeFileSync(join(dir, `seg_${n}.ts`), 'segment');
   }
+  const idleMs = await longestDelay(() => sleep(5000));
+  const from = performance.now();
+  const busyMs = await longestDelay(sweepCache); // deletes them all, because none is complete
+  const seconds = ((performance.now() - from) / 1000).toFixed(1);
+  console.log(
+    `sweeping ${SWEPT_SEGMENTS} segments: ${seconds} s; delays the event loop by at most ${busyMs} ms (100 allowed), ${idleMs} ms while idle`,
+  );
+}
+
+/** Returns by how many milliseconds the event loop was late at most while the work was done. */
+async function longestDelay(work: () => Promise<void>): Promise<string> {
   const loop = monitorEventLoopDelay({ resolution: 1 });
   loop.enable();
-  const from = performance.now();
-  await sweepCache(); // deletes them all: none is whole
+  await work();
   loop.disable();
-  const took = ((performance.now() - from) / 1000).toFixed(1);
-  const held = (loop.max / 1e6).toFixed(0);
-  console.log(
-    `sweeping ${SWEPT_SEGMENTS} segments: ${took} s, holds the event loop for ${held} ms at most (100 allowed)`,
-  );
+  return (loop.max / 1e6).toFixed(0);
 }

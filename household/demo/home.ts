@@ -60,13 +60,13 @@ process.on('message', ({ port }: { port: number }, socket: Socket) => {
 });
 process.send?.('open');
 
-let leaving = false;
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void leave());
-process.on('disconnect', () => void leave()); // the demo's main process has ended
+let isShuttingDown = false;
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void shutDown());
+process.on('disconnect', () => void shutDown()); // the demo's main process has ended
 
-async function leave(): Promise<void> {
-  if (leaving) return;
-  leaving = true;
+async function shutDown(): Promise<void> {
+  if (isShuttingDown) return;
+  isShuttingDown = true;
   await agent.stop();
   const services = [desktop.stop(), backend.close(), guideHost.close(), provider.close()];
   await Promise.all([...services, ...boxes.map((box) => box.close())]);

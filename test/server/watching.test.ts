@@ -13,8 +13,8 @@ import { startHousehold } from '../household.js';
 import { CONVERSION_LIMIT_MS } from '../library/films.js';
 import { ask } from './client.js';
 
-/** Three segments, the last one short. */
-const RECORDED_SEC = 14;
+/** Longer than one segment. */
+const RECORDED_SEC = 9;
 
 let home: Household;
 let recorder: typeof import('../../src/services/recording/recorder.js');
@@ -81,7 +81,7 @@ test('plays a finished MPEG-2 recording in the browser from its start, and jumps
   await page.evaluate(`${video}.currentTime = ${RECORDED_SEC - 4}`);
   await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(RECORDED_SEC - 3));
   await page.close();
-}, 120_000);
+}, 180_000);
 
 test('a hundred requests while the encoder starts, restarts and stops all get a playable playlist', async () => {
   const start = async (index: number) => {

@@ -1,6 +1,6 @@
 /**
- * Deletes cached media when a recording needs the disk space: while one runs or is about to start, and the drive that
- * holds both is nearly full. At other times a full drive does not limit the caches.
+ * Deletes cached media when a recording needs the disk space: while a recording runs or is about to start, on a nearly
+ * full drive that also holds the caches. At other times a full drive does not limit the caches.
  */
 import { config } from '../../config.js';
 import { setSpaceMaker } from '../core/diskCheck.js';

@@ -1,12 +1,13 @@
-/** Converts videos with ffmpeg, for the caches of this folder. */
+/** Converts videos with ffmpeg for the HLS cache and the download cache. */
 import { once } from 'node:events';
 import { startMediaProcess } from '../media/mediaProcess.js';
 import { fileVersion } from '../util/fileVersion.js';
 
 export interface Conversion {
   source: string;
-  /** ffmpeg's arguments before and after the source and its first video stream. */
+  /** ffmpeg's arguments before the source. */
   inputArgs: readonly string[];
+  /** ffmpeg's arguments after the source, of which only the first video stream has been selected. */
   outputArgs: readonly string[];
   signal: AbortSignal;
   logTag?: string;
@@ -17,7 +18,7 @@ export interface Conversion {
 }
 
 const MAX_ERROR_CHARS = 300;
-/** What ffmpeg says when a drive goes away or a network share stops answering. It then ends as if the film were over. */
+/** ffmpeg's messages when a drive is unplugged or a network share stops answering. It then still exits with status 0. */
 const READ_FAILURE = /(?:Input\/output error|Host is down|timed out)$/;
 
 /** Rejects when ffmpeg fails, when it is stopped, or when it has not read the whole source. */
@@ -39,7 +40,7 @@ export async function convertVideo(conversion: Conversion): Promise<void> {
   });
   if (onOutput) child.stdout?.setEncoding('utf8').on('data', onOutput);
   const [code, killedBy] = await once(child, 'close').catch((error: unknown) => {
-    signal.throwIfAborted(); // its reason says more
+    signal.throwIfAborted(); // throws the reason of the abort, which says more
     throw error;
   });
   if (code !== 0) {
@@ -50,11 +51,11 @@ export async function convertVideo(conversion: Conversion): Promise<void> {
     throw new Error('the source went away or changed while it was read');
 }
 
-/** Arguments for H.264 that every player decodes. `scale` must lead to an even width and height: the encoder needs that. */
+/** Returns arguments for H.264 that every player decodes. The encoder needs a `scale` to an even width and height. */
 export function encodeVideoArgs(scale: string, crf: number): string[] {
   return [
     ...['-vf', `bwdif=deint=interlaced,${scale}`, '-pix_fmt', 'yuv420p'],
-    // For progressive video the deinterlacer announces twice the real frame rate. Without this, each frame is doubled.
+    // The deinterlacer reports twice the frame rate of progressive video. Without this, ffmpeg would double each frame.
     ...['-fps_mode', 'passthrough'],
     ...['-c:v', 'libx264', '-preset', 'veryfast', '-crf', String(crf), '-profile:v', 'high', '-level', '4.1'],
   ];

@@ -1,4 +1,4 @@
-/** Prepares videos of the library as MP4 files to take along: one after the other, in the order of the requests. */
+/** Prepares library videos as MP4 files for download, one at a time in the order of the requests. */
 import { mkdirSync, renameSync } from 'node:fs';
 import { readdir, rm, stat, utimes } from 'node:fs/promises';
 import { basename, join } from 'node:path';
@@ -12,7 +12,7 @@ import { isSpaceNeededToRecord, registerCache } from './cacheSpace.js';
 import type { DownloadQuality } from './downloadCache/mp4.js';
 import { convertToMp4, DOWNLOAD_QUALITIES } from './downloadCache/mp4.js';
 
-/** What a player is told about a download. */
+/** The state of a download, as players receive it. */
 export type DownloadState =
   | { state: 'ready'; bytes: number }
   | { state: 'queued' }
@@ -41,7 +41,7 @@ const SWEEP_INTERVAL_MS = 3_600_000;
 const SPACE_POLL_MS = 1000;
 const STOP_LIMIT_MS = 5000;
 
-/** By the path of the finished file, in the order of the requests. A failed job stays until a player has heard of it. */
+/** By the path of the finished file, in the order of the requests. A failed job stays until its failure was reported. */
 const jobs = new Map<string, DownloadJob>();
 let current: { partPath: string; stopper: AbortController; work: Promise<void> } | null = null;
 let isWorking = false;
@@ -60,7 +60,7 @@ export function downloadPath(itemId: string, quality: DownloadQuality): string {
   return join(downloadsDir(), `${itemId}.${quality}.mp4`);
 }
 
-/** Says how far a download is, and queues one that there is not. The source's path must have been checked. */
+/** Returns the state of a download, and queues it when it does not exist. The caller has checked the source's path. */
 export async function requestDownload(
   itemId: string,
   quality: DownloadQuality,
@@ -68,13 +68,13 @@ export async function requestDownload(
 ): Promise<DownloadState> {
   const path = downloadPath(itemId, quality);
   const job = jobs.get(path);
-  if (job?.hasFailed) {
-    jobs.delete(path);
-    return { state: 'failed', error: 'prepare_failed' };
+  if (job) {
+    const { hasFailed, progress } = job;
+    if (hasFailed) jobs.delete(path);
+    if (hasFailed) return { state: 'failed', error: 'prepare_failed' };
+    if (progress === null) return { state: 'queued' };
+    return { state: 'preparing', progress: Math.round(progress * 100) / 100 };
   }
-  if (job?.progress != null) return { state: 'preparing', progress: Math.round(job.progress * 100) / 100 };
-  if (job) return { state: 'queued' };
-
   const bytes = await useFinishedFile(path, source);
   if (bytes !== null) return { state: 'ready', bytes };
   if (!jobs.has(path)) {
@@ -95,7 +95,7 @@ export function stopDownloadSweeper(): void {
   timer = null;
 }
 
-/** Deletes what a crash has left, what nobody fetched for a week and, while the cap is passed, the oldest. */
+/** Deletes partial files of a crash, downloads unused for a week, and the least recently used ones beyond the cap. */
 export async function sweepDownloads(now = Date.now()): Promise<void> {
   const names = await readdir(downloadsDir()).catch(() => []);
   for (const path of names.map((name) => join(downloadsDir(), name)))
@@ -105,22 +105,24 @@ export async function sweepDownloads(now = Date.now()): Promise<void> {
   let total = files.reduce((sum, { bytes }) => sum + bytes, 0);
   for (const { path, bytes, lastUsedMs } of files.sort((a, b) => a.lastUsedMs - b.lastUsedMs)) {
     if (total <= CAP_BYTES && now - lastUsedMs <= MAX_IDLE_MS) continue;
-    const isGone = await rm(path).then(
-      () => true,
-      () => false,
-    ); // on Windows not while somebody fetches it
-    if (isGone) total -= bytes;
+    try {
+      await rm(path);
+      total -= bytes;
+    } catch {
+      // Windows does not delete a file that is being served. The next sweep tries again.
+    }
   }
 }
 
-/** Returns the size of the finished file and notes that it is wanted; null when there is none, or its source is newer. */
+/** Returns the size of the finished file and marks it as used; null when it is missing or older than its source. */
 async function useFinishedFile(path: string, source: string): Promise<number | null> {
   const [file, original] = await Promise.all([path, source].map((file) => stat(file).catch(() => null)));
   if (!file) return null;
   const now = Date.now();
-  // A date in the future says nothing.
+  // Ignore a modification time in the future: no download would ever be newer.
   if (original && original.mtimeMs > file.mtimeMs && original.mtimeMs <= now) return null;
-  await utimes(path, now / 1000, file.mtimeMs / 1000).catch(() => {}); // most drives don't note every reading
+  // Many drives do not update the access time when a file is read.
+  await utimes(path, now / 1000, file.mtimeMs / 1000).catch(() => {});
   return file.size;
 }
 

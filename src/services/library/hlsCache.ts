@@ -1,6 +1,6 @@
 /**
- * Turns recordings and videos of the library into HLS that any player can begin at once and seek in.
- * What a player cannot decode is converted, everything else copied; the result stays on disk for the next time.
+ * Converts recordings and library videos to HLS, so that every player can start them within seconds and seek in them.
+ * Streams that the player decodes are copied unchanged. The result stays on disk for the next time.
  */
 import { join } from 'node:path';
 import { getHlsCachedPlaylistEnabled, isHlsCachedPlaylistRefused } from '../core/hlsCachedPlaylist.js';
@@ -31,8 +31,8 @@ export interface CachedPlaylist {
 }
 
 /**
- * Resolves when a player can begin, while the rest may still be written; null when the cache must not be used.
- * Rejects when the source cannot be converted. A library file's path must have been checked; a recording has none.
+ * Resolves when a player can start, while the conversion may still be running. Resolves to null when the cache must not
+ * be used, and rejects when the conversion fails. `sourcePath` is for library videos; the caller has checked it.
  */
 export async function ensurePlaylist(
   id: string,
@@ -50,11 +50,11 @@ export async function ensurePlaylist(
   const version = path && (await fileVersion(path));
   if (!path || !version) return null;
 
-  // Nothing is awaited between this look and `trackJob`: two requests at once must not start two conversions.
+  // No `await` from here to `trackJob`, or two simultaneous requests would start two conversions.
   const rendition = renditionOf(kind, cacheIdFor(id, caps, offsetSec));
   let job = jobOf(rendition);
   const isReady = job === undefined && isWhole(rendition, version);
-  // While the tunnel is down nobody says whether the cache is on: what is being watched goes on, nothing else begins.
+  // While the tunnel is down, the switch is unknown. Then only videos that are being watched continue.
   if (!getHlsCachedPlaylistEnabled() && !job && !(isReady && isInUse(rendition))) return null;
   if (!job && !isReady) {
     if (isSpaceNeededToRecord()) return null;

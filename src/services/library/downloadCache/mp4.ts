@@ -1,4 +1,4 @@
-/** Converts a video into one MP4 file that every player understands and that plays while it is still being fetched. */
+/** Converts a video into an MP4 file that every player decodes, and that can be played while it is being downloaded. */
 import { statSync } from 'node:fs';
 import { buildAudioArgs } from '../../media/audioArgs.js';
 import { convertVideo, encodeVideoArgs } from '../conversion.js';
@@ -12,16 +12,16 @@ export interface Mp4Request {
   quality: DownloadQuality;
   target: string;
   signal: AbortSignal;
-  /** Called with a fraction from 0 to 0.99 while the length of the source is known. */
+  /** Called with a fraction from 0 to 0.99. Never called when the length of the source is unknown. */
   onProgress: (progress: number) => void;
 }
 
 const NICENESS = 15;
 const STALL_CHECK_MS = 15_000;
-/** So many checks in a row without any progress: two minutes. */
+/** The source counts as stalled after this many checks without progress, which take two minutes. */
 const STALL_CHECKS = 8;
 
-/** Rejects when the source cannot be converted, or when it delivers nothing for two minutes. The target may exist then. */
+/** Rejects when the source cannot be converted, or delivers nothing for two minutes. May then leave a partial target. */
 export async function convertToMp4({
   source,
   quality,
@@ -35,7 +35,7 @@ export async function convertToMp4({
   let lastSeen = '';
   let idleChecks = 0;
   const watchdog = setInterval(() => {
-    // At the end ffmpeg writes the whole file once more, which takes minutes and is not reported.
+    // At the end ffmpeg rewrites the whole file. That can take minutes, in which it reports no progress.
     const seen = `${writtenUs} ${statSync(target, { throwIfNoEntry: false })?.mtimeMs}`;
     idleChecks = seen === lastSeen ? idleChecks + 1 : 0;
     lastSeen = seen;
@@ -46,12 +46,8 @@ export async function convertToMp4({
       source,
       inputArgs: ['-progress', 'pipe:1'],
       outputArgs: [
-        ...[
-          '-map',
-          '0:a:0?',
-          ...downloadCodecArgs(quality, codecOf(facts, 'video'), codecOf(facts, 'audio')),
-        ],
-        ...['-movflags', '+faststart', '-f', 'mp4', target],
+        ...downloadCodecArgs(quality, codecOf(facts, 'video'), codecOf(facts, 'audio')),
+        ...['-map', '0:a:0?', '-movflags', '+faststart', '-f', 'mp4', target],
       ],
       signal: AbortSignal.any([signal, stall.signal]),
       niceness: NICENESS,

@@ -1,4 +1,4 @@
-/** Converts a source into a rendition: ffmpeg writes segments and a growing playlist, which players follow from the start. */
+/** Converts a source into a rendition. Players can start while ffmpeg is still writing segments and the playlist. */
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -27,15 +27,15 @@ export interface GenerationSource {
   offsetSec: number;
 }
 
-/** What a conversion needs to know of its source. */
+/** The facts of a source that decide how it is converted. */
 export interface SourceProbe {
   videoCodec: string | null;
   audioCodecs: string[];
-  /** Of the first audio stream; 0 without one. */
+  /** The number of channels of the first audio stream, or 0. */
   audioChannels: number;
 }
 
-/** True for the streams that are copied unchanged, false for those that are converted. */
+/** True for streams that are copied unchanged, false for those that are converted. */
 export interface CopyDecision {
   video: boolean;
   audio: boolean;
@@ -50,7 +50,7 @@ const READY_TIMEOUT_MS = 60_000;
 const VIDEO_CODECS_OF_CAPS: Record<string, string> = { m: 'mpeg2video', h: 'hevc' };
 const AUDIO_CODECS_OF_CAPS: Record<string, string> = { a: 'ac3', e: 'eac3' };
 
-/** Whatever stood in the rendition's folder is gone when this function returns. */
+/** Starts to convert the source. An older conversion in the rendition's folder is removed at once. */
 export function startGeneration(rendition: Rendition, source: GenerationSource): GenerationJob {
   const stopper = new AbortController();
   const done = generate(rendition, source, stopper.signal);
@@ -61,7 +61,7 @@ export function startGeneration(rendition: Rendition, source: GenerationSource):
   return { done, stop: () => stopper.abort() };
 }
 
-/** True when the rendition was converted to its end, from the source as it is now. */
+/** Returns true when the whole source was converted, and has not changed since. */
 export function isWhole({ dir }: Rendition, sourceVersion: string): boolean {
   const playlist = readText(join(dir, PLAYLIST_FILENAME));
   return (
@@ -69,7 +69,7 @@ export function isWhole({ dir }: Rendition, sourceVersion: string): boolean {
   );
 }
 
-/** Resolves when a player can begin: it needs two segments, or the one of a short source. */
+/** Resolves when the playlist lists two segments, or all segments of a short source. */
 export async function waitForPlaylistReady({ dir }: Rendition, { done }: GenerationJob): Promise<void> {
   let isOver = false;
   const end = done.finally(() => {
@@ -101,7 +101,7 @@ async function generate(
   { path, version, caps, offsetSec }: GenerationSource,
   signal: AbortSignal,
 ): Promise<void> {
-  discardFolder(dir).catch(() => {}); // the sweep deletes what is left
+  discardFolder(dir).catch(() => {}); // the next sweep deletes the rest
   makeCacheRoot();
   mkdirSync(dir, { recursive: true });
   const source = await probeSource(path, signal);
@@ -140,7 +140,7 @@ async function probeSource(path: string, signal: AbortSignal): Promise<SourcePro
   };
 }
 
-/** What players show about a rendition. */
+/** Returns what players show about a rendition. */
 function profileOf({ videoCodec, audioCodecs }: SourceProbe, copy: CopyDecision) {
   const how = (isCopied: boolean) => (isCopied ? 'copy' : 'transcode');
   return {
@@ -163,7 +163,7 @@ function buildCodecArgs(copy: CopyDecision, audioChannels: number): string[] {
   return [...video, ...audio];
 }
 
-/** A root without its version counts as one of an older format, which the next start deletes. */
+/** Creates the folder with its version. Without one, the next start would delete the cache as outdated. */
 function makeCacheRoot(): void {
   const versionFile = join(cacheRoot(), VERSION_FILE);
   if (existsSync(versionFile)) return;

@@ -1,4 +1,4 @@
-/** Names the HLS renditions on disk, and knows which of them are being made and which are being watched. */
+/** Names the HLS renditions on disk, and tracks which are being converted and which are being watched. */
 import { existsSync } from 'node:fs';
 import { utimes } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -6,18 +6,18 @@ import { getMediaCacheDir } from '../../core/paths.js';
 import { getActiveRecordings } from '../../recording/recorder.js';
 import { isSafeMediaId } from '../../util/mediaId.js';
 
-/** Recordings, and files of the household's library. Each kind has a folder of its own. */
+/** Recordings and library videos. Each kind has its own folder. */
 export const CACHE_KINDS = ['rec', 'lib'] as const;
 export type CacheKind = (typeof CACHE_KINDS)[number];
 
-/** One conversion of a source: for one kind of player, from one moment of the source on. */
+/** A source converted for players with certain codecs, from a certain second on. */
 export interface Rendition {
   kind: CacheKind;
   cacheId: string;
   dir: string;
 }
 
-/** A conversion that runs. */
+/** A running conversion. */
 export interface GenerationJob {
   /** Rejects when the conversion fails or is stopped. */
   done: Promise<void>;
@@ -28,7 +28,7 @@ export const CACHE_FORMAT_VERSION = '3';
 export const VERSION_FILE = 'format-version';
 export const PLAYLIST_FILENAME = 'playlist.m3u8';
 export const PROFILE_FILENAME = 'profile.json';
-/** Written last. A playlist's end mark does not tell a whole rendition: ffmpeg also writes it when it is stopped. */
+/** Written last. The playlist's end tag does not prove a complete rendition, because a stopped ffmpeg writes it, too. */
 export const COMPLETE_MARKER = '.complete';
 const IN_USE_MS = 10 * 60_000;
 
@@ -40,7 +40,7 @@ export function cacheRoot(): string {
   return join(getMediaCacheDir(), 'hls');
 }
 
-/** The letters of the codecs that a player decodes beside H.264 and AAC: each once, in alphabetical order. */
+/** Returns the valid letters in a player's list of codecs, each once and in alphabetical order. */
 export function normalizeCaps(value: unknown): string {
   if (typeof value !== 'string') return '';
   return [...new Set(value.toLowerCase().match(/[aehm]/g))].sort().join('');
@@ -51,14 +51,14 @@ export function cacheIdFor(id: string, caps = '', offsetSec = 0): string {
   return `${id}${caps && `.d-${caps}`}${seconds > 0 ? `.t-${seconds}` : ''}`;
 }
 
-/** Throws for an id that must not name a folder. */
+/** Throws when the id is not safe as the name of a folder. */
 export function renditionOf(kind: CacheKind, cacheId: string): Rendition {
   if (!isSafeMediaId(cacheId))
     throw new Error(`[hlsCache] refused unsafe cache id ${JSON.stringify(cacheId)}`);
   return { kind, cacheId, dir: join(cacheRoot(), kind, cacheId) };
 }
 
-/** The path of a segment that is about to be served, or null when there is no such rendition. */
+/** Returns the path of a segment and marks its rendition as used. Returns null when there is no such rendition. */
 export function getSegmentPath(cacheId: string, name: string, kind: CacheKind = 'rec'): string | null {
   if (!/^seg_\d+\.ts$/.test(name) || !isSafeMediaId(cacheId)) return null;
   const rendition = renditionOf(kind, cacheId);
@@ -70,7 +70,7 @@ export function getSegmentPath(cacheId: string, name: string, kind: CacheKind = 
 export function notePlaylistServed(rendition: Rendition): void {
   const now = Date.now();
   lastServedMs.set(keyOf(rendition), now);
-  // Most drives don't note every reading, and the sweep goes by the time of the last one.
+  // The sweep uses access times, but many drives do not update them when a file is read.
   utimes(join(rendition.dir, PROFILE_FILENAME), now / 1000, now / 1000).catch(() => {});
 }
 
@@ -85,7 +85,7 @@ export function trackJob(rendition: Rendition, job: GenerationJob): void {
   job.done.then(forget, forget);
 }
 
-/** True for ten minutes after a playlist or segment was served: a player that is paused or reads ahead is quiet. */
+/** Returns true for ten minutes after a playlist or segment was served, because a paused player requests nothing. */
 export function isInUse(rendition: Rendition): boolean {
   const key = keyOf(rendition);
   const isRecent = Date.now() - (lastServedMs.get(key) ?? 0) < IN_USE_MS;

@@ -1,4 +1,4 @@
-/** Keeps the renditions below their cap, and removes what an older version, a crash or a failure has left. */
+/** Limits the size of the HLS cache, and deletes incomplete and outdated renditions. */
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -23,13 +23,13 @@ import {
 
 interface StoredRendition extends Rendition {
   bytes: number;
-  /** 0 for one that was not converted to its end, so that it goes first. */
+  /** 0 for an incomplete rendition, so that it is deleted first. */
   lastUsedMs: number;
 }
 
 const DEFAULT_CAP_BYTES = 10 * 1024 ** 3;
 const SWEEP_INTERVAL_MS = 3_600_000;
-/** A converter that reads from a dead network drive may not end even when it is killed. */
+/** An ffmpeg that reads from an unreachable network drive may not end even when it is killed. */
 const STOP_LIMIT_MS = 5000;
 
 let timer: NodeJS.Timeout | null = null;
@@ -48,7 +48,7 @@ export function stopCacheSweeper(): void {
   timer = null;
 }
 
-/** Deletes what cannot be played any more, and then, while the cap is passed, what was not watched for longest. */
+/** Deletes incomplete renditions, and the least recently watched ones beyond the size limit. */
 export async function sweepCache(): Promise<void> {
   const renditions = await listRenditions();
   let total = renditions.reduce((sum, { bytes }) => sum + bytes, 0);
@@ -73,7 +73,7 @@ function getCapBytes(): number {
   return Number.isFinite(cap) && cap > 0 ? cap : DEFAULT_CAP_BYTES;
 }
 
-/** Deletes on the way what an interrupted deletion has left. */
+/** Lists the renditions. Also finishes interrupted deletions. */
 async function listRenditions(): Promise<StoredRendition[]> {
   const renditions: StoredRendition[] = [];
   for (const kind of CACHE_KINDS) {
@@ -86,14 +86,14 @@ async function listRenditions(): Promise<StoredRendition[]> {
   return renditions;
 }
 
-/** One file after the other, so that a large cache does not hold up other file access. */
+/** Reads one file at a time, so that a large cache does not delay other file access. */
 async function measureFolder(dir: string): Promise<{ bytes: number; lastUsedMs: number }> {
   const sum = { bytes: 0, lastUsedMs: 0 };
   const names: string[] = await readdir(dir).catch(() => []);
   const isComplete = names.includes(COMPLETE_MARKER);
   for (const name of names) {
     const stats = await stat(join(dir, name)).catch(() => null);
-    if (stats === null) continue; // a finished playlist has replaced its temporary file
+    if (stats === null) continue; // ffmpeg has renamed its temporary playlist
     sum.bytes += stats.size;
     if (isComplete) sum.lastUsedMs = Math.max(sum.lastUsedMs, stats.atimeMs);
   }
@@ -121,10 +121,10 @@ function migrateCacheFormat(): void {
   if (version === CACHE_FORMAT_VERSION) return;
   for (const kind of CACHE_KINDS) discardFolder(join(cacheRoot(), kind)).catch(() => {});
   console.log(`[hlsCache] cache format ${version} → ${CACHE_FORMAT_VERSION}: wiped stale caches`);
-  orNull(() => writeFileSync(versionFile, CACHE_FORMAT_VERSION)); // else the next start deletes once more
+  orNull(() => writeFileSync(versionFile, CACHE_FORMAT_VERSION)); // if it fails, the next start deletes again
 }
 
-/** Once, the renditions stood directly in the root. */
+/** Deletes renditions of the first version, which were directly in the cache's root folder. */
 async function removeLegacyFolders(): Promise<void> {
   for (const name of await foldersIn(cacheRoot())) {
     if (CACHE_KINDS.some((kind) => kind === name)) continue;

@@ -1,6 +1,6 @@
 /**
- * Finds the file behind a library id, and lets only files through that this agent may serve. Callers answer every
- * refusal with the same 404, so that nobody learns what else is on this computer; only the log names the cause.
+ * Finds the file of a library id, and checks whether the agent may serve it. Callers answer every refusal with the same
+ * 404, to reveal nothing about other files on this computer. Only the log names the reason.
  */
 import { access } from 'node:fs/promises';
 import { assertPathUnderEnabledFolder, describeFolderCache } from '../../core/libraryFolders.js';
@@ -9,13 +9,13 @@ import { resolveItemSourcePath, resolveSubtitleSourcePath } from '../../library/
 
 export type DenialReason = 'unknown_item' | 'unknown_subtitle' | 'outside_enabled_folders' | 'missing_file';
 
-/** A player asks for many segments in a row, and the log in memory is short. */
+/** Each request for a segment would add a line, and the log in memory keeps only the last lines. */
 const DENY_LOG_THROTTLE_MS = 10_000;
 const MAX_DENY_LOG_KEYS = 500;
 
 const lastDenyLogAtMs = new Map<string, number>();
 
-/** Returns the real path of an item's file, which is the one to open; null when there is none that may be served. */
+/** Returns the real path of an item's file, or null when there is no file that may be served. Open the returned path. */
 export async function resolveLibraryItemPath(itemId: string): Promise<string | null> {
   const source = await resolveItemSourcePath(itemId);
   if (source !== null) return checkSourcePath(itemId, source, '');
@@ -23,7 +23,7 @@ export async function resolveLibraryItemPath(itemId: string): Promise<string | n
   return null;
 }
 
-/** As `resolveLibraryItemPath`, for the file of a subtitle. */
+/** Does the same for the file of a subtitle. */
 export async function resolveLibrarySubtitlePath(itemId: string, subtitleId: string): Promise<string | null> {
   const detail = `subtitle=${subtitleId}`;
   const isItemKnown = (await resolveItemSourcePath(itemId)) !== null;
@@ -33,7 +33,7 @@ export async function resolveLibrarySubtitlePath(itemId: string, subtitleId: str
   return null;
 }
 
-/** Logs at most one line in ten seconds for the same item and reason. */
+/** Logs a refusal, at most once in ten seconds for the same item and reason. */
 export function logLibraryDeny(itemId: string, reason: DenialReason, detail: string): void {
   const key = `${itemId}:${reason}`;
   const now = Date.now();

@@ -1,4 +1,4 @@
-/** Plays and hands out the household's library: films and series, and the recordings among them. */
+/** Serves the household's library: films, series and imported recordings. */
 import { readFile } from 'node:fs/promises';
 import type { ServerResponse } from 'node:http';
 import { join } from 'node:path';
@@ -23,7 +23,7 @@ import type { RouteRequest } from './route.js';
 
 type Handler = (request: RouteRequest) => Promise<void>;
 
-/** Which conversion of an item is asked for: with which codecs left as they are, and from which second on. */
+/** The requested conversion: the codecs to leave unchanged, and the second from which to start. */
 interface Variant {
   caps: string;
   offsetSec: number;
@@ -39,7 +39,7 @@ export const librarySegment = orNotFound('library segment handler', (request) =>
   return serveSegment(request, name, { caps: '', offsetSec: Number(seconds) });
 });
 
-/** What a player needs that decodes more than H.264 and AAC: a playlist, its segments, and what was converted. */
+/** Serves a conversion for players that decode more than H.264 and AAC: its playlist, profile and segments. */
 export const directPlay = orNotFound('direct play', async (request) => {
   const [, caps = '', name = ''] = request.params;
   const variant = { caps, offsetSec: 0 };
@@ -49,7 +49,7 @@ export const directPlay = orNotFound('direct play', async (request) => {
   else await serveSegment(request, name.slice(1), variant);
 });
 
-/** The file as it is, for players that can play its container. */
+/** Serves the unchanged file, for players that can play its container. */
 export const libraryFile = orNotFound('library direct handler', async ({ req, res, params }) => {
   const path = await resolveLibraryItemPath(params[0] ?? '');
   if (path === null) notFound(res);
@@ -99,7 +99,7 @@ function answerWithoutFrame(res: ServerResponse, reason: 'busy' | 'none' | 'reco
   res.writeHead(404, { ...CORS, 'Cache-Control': caching }).end('No frame');
 }
 
-/** Answers a failure like an item that does not exist; only the log names the cause. */
+/** Returns a handler that answers a failure like a missing item. Only the log names the cause. */
 function orNotFound(what: string, handler: Handler): Handler {
   return async (request) => {
     const { res, params } = request;
@@ -130,7 +130,7 @@ async function serveProfile({ res, params }: RouteRequest, variant: Variant): Pr
   else await serveFile(res, join(cached.cacheDir, PROFILE_FILENAME), 'application/json');
 }
 
-/** Every segment passes the check of its item: what was converted while a folder was enabled is not served afterwards. */
+/** Checks the item for every segment, because its folder may have been disabled since the conversion. */
 async function serveSegment(
   { req, res, params }: RouteRequest,
   name: string,
@@ -150,7 +150,7 @@ async function ensureVariant(itemId: string, { caps, offsetSec }: Variant): Prom
   return source === null ? null : ensurePlaylist(itemId, 'lib', source, caps, offsetSec);
 }
 
-/** Leads the player from a variant's playlist to the variant's own segments. */
+/** Returns what to put before the segment names in a playlist, so that the player requests this variant's segments. */
 function segmentPrefix({ caps, offsetSec }: Variant): string {
   if (caps !== '') return `direct-${caps}_`;
   return offsetSec > 0 ? `t${offsetSec}_` : '';
