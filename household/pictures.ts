@@ -9,10 +9,10 @@ import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
-import { answerPages, installBridge } from '../src/services/desktop/bridge.js';
 import { showDetails } from '../src/services/desktop/details.js';
-import { answerDirectPort, showDirectPort } from '../src/services/desktop/directPort.js';
-import { answerGlance, hideGlance, showGlance } from '../src/services/desktop/glance.js';
+import { showDirectPort } from '../src/services/desktop/directPort.js';
+import { hideGlance, showGlance } from '../src/services/desktop/glance.js';
+import { startAnsweringPages } from '../src/services/desktop/pageAnswers.js';
 import { createFakeShell } from '../src/shell/fake.js';
 import { setShell } from '../src/shell/index.js';
 import type { Page } from '../src/shell/linux/page.js';
@@ -66,14 +66,10 @@ async function photograph(screen: Screen): Promise<void> {
 
   const states = await buildPageStates();
   let state: PageState = states.first;
-  installBridge();
-  answerPages({
-    getGlance: () => state.snapshot,
-    getDetails: () => state.snapshot,
-    getGlanceControls: () => state.controls,
-  });
-  answerGlance();
-  answerDirectPort();
+  startAnsweringPages();
+  windows.handle('status:glance', () => state.snapshot);
+  windows.handle('status:details', () => state.snapshot);
+  windows.handle('glance:controls', () => state.controls);
 
   const take = async (name: string) => {
     await sleep(SETTLE_MS);
