@@ -144,7 +144,7 @@ const READY: Step[] = [
   },
   { why: 'finished recordings are added to the library from here on', run: startRecordingImport },
   {
-    why: 'the next step may take recordings off the list whose programmes are still on',
+    why: 'the next step may take programmes off the list that are still on, and must be recorded to their end',
     run: readSchedules,
     asksBackend: true,
   },

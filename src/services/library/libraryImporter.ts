@@ -86,8 +86,8 @@ export async function retryPendingImports(): Promise<void> {
 async function noteStart(id: string): Promise<void> {
   const capture = getActiveRecordings().find(({ recordingId }) => recordingId === id);
   if (capture === undefined) return;
-  const { scheduleId, recordingId, title: programTitle, channelNumber, filePath } = capture;
   const account = await getAccount();
+  const { scheduleId, recordingId, title: programTitle, channelNumber, filePath } = capture; // the id may have changed
   noteRecordingStart({ scheduleId, recordingId, programTitle, channelNumber, filePath, account });
 }
 

@@ -15,7 +15,7 @@ export type OutcomeCode =
   | 'AGENT_SHUTDOWN';
 
 export interface RecordingOutcome {
-  /** The schedule's id when the capture was prevented before it got its own id. */
+  /** The schedule's id when the backend has not given the recording one of its own. */
   recordingId: string;
   scheduleId: string;
   title: string;

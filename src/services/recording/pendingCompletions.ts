@@ -98,21 +98,34 @@ export function isCompletionPending(recordingId: string): boolean {
   return sending.has(recordingId) || existsSync(journalPath(recordingId));
 }
 
-async function deliver(journalled: CompletionReport): Promise<CompletionResult> {
-  let report = journalled;
-  sending.add(report.recording_id);
+/** Sends a report, after the start of its recording if the backend has not answered that. */
+async function deliver(report: CompletionReport): Promise<CompletionResult> {
+  const firstId = report.recording_id;
+  sending.add(firstId);
+  try {
+    const id = await settleStart(firstId);
+    if (id === null) return { ok: false, response: null }; // the next poll asks again
+    if (id === firstId) return await send(report);
+    const renamed = { ...report, recording_id: id };
+    addToJournal(renamed);
+    removeFromJournal(journalName(firstId), firstId);
+    return await send(renamed);
+  } finally {
+    sending.delete(firstId);
+  }
+}
+
+async function send(report: CompletionReport): Promise<CompletionResult> {
+  const id = report.recording_id;
+  sending.add(id);
   try {
     for (const [index, waitMs] of WAITS_BEFORE_ATTEMPTS_MS.entries()) {
       if (waitMs > 0) await delay(waitMs, undefined, { ref: false });
       try {
-        const known = await reportStartFirst(report);
-        if (known === null) return { ok: false, response: null }; // asked again at the next poll
-        report = known;
         const response = await getApiClient().post('/api/recordings/complete', report);
-        settle(report.recording_id);
+        settle(id);
         return { ok: true, response };
       } catch (error) {
-        const id = report.recording_id;
         const status = failedStatus(error);
         const said = `${status ?? 'ERR'} ${failureMessage(error)}`;
         if (!isWorthRepeating(status)) {
@@ -130,21 +143,8 @@ async function deliver(journalled: CompletionReport): Promise<CompletionResult> 
     }
     return { ok: false, response: null };
   } finally {
-    for (const { recording_id: id } of [journalled, report]) sending.delete(id);
+    sending.delete(id);
   }
-}
-
-/** Returns the report with the backend's id, or null when the backend still does not answer the start. */
-async function reportStartFirst(report: CompletionReport): Promise<CompletionReport | null> {
-  const before = report.recording_id;
-  const id = await settleStart(before);
-  if (id === null) return null;
-  if (id === before) return report;
-  const renamed = { ...report, recording_id: id };
-  sending.add(id);
-  addToJournal(renamed);
-  removeFromJournal(journalName(before), before);
-  return renamed;
 }
 
 async function waitAsAsked(id: string, said: string, error: unknown, attempt: number): Promise<void> {

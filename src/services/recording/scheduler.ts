@@ -12,7 +12,7 @@ import { notifyDeviceUnreachable, notifyMissed } from '../notifications/raisers.
 import { onTunerFreed } from '../tuners/tunerUse.js';
 import type { ClockTimer } from '../util/clockTimer.js';
 import { setClockTimer } from '../util/clockTimer.js';
-import { asRecord } from '../util/records.js';
+import { asRecord, isRecord } from '../util/records.js';
 import { isAnyStartUnanswered, notedCaptures, wasRecordedHere } from './captureNotes.js';
 import { willBeRetried } from './outcome.js';
 import { drainPendingCompletions } from './pendingCompletions.js';
@@ -81,27 +81,29 @@ on('stop', (recordingId) => {
 onOutcome((outcome) => {
   if (willBeRetried(outcome)) tryAgain(outcome.scheduleId, outcome.code);
 });
-on('refused', ({ scheduleId, code }) => {
-  tryAgain(scheduleId, code);
+on('refused', ({ schedule, code }) => {
+  tryAgain(schedule.id, code);
+  // A recording that the user has just asked for may not be on the list yet.
+  if (!lastPolledSchedules.some(({ id }) => id === schedule.id)) lastPolledSchedules.push(schedule);
   if (code === 'DEVICE_UNREACHABLE') notifyDeviceUnreachable(true);
 });
 onTunerFreed(() => {
+  if (pollTimer === null) return;
   for (const schedule of lastPolledSchedules)
     if (refusals.get(schedule.id) === 'NO_TUNER_AVAILABLE') scheduleItem(schedule);
 });
 
 /**
- * Reads the list for `startScheduler`. Called before the recordings that a crash cut off are reported: the backend may
- * list them no longer then, and the rest of their programmes would be lost.
+ * Called before the recordings that a crash cut off are reported. The backend may not list them any more after that, and
+ * the rest of their programmes would be lost.
  */
 export async function readSchedules(): Promise<void> {
-  lastPolledSchedules = (await fetchSchedules()) ?? lastPolledSchedules;
+  lastPolledSchedules = (await fetchSchedules()) ?? [];
 }
 
 export function startScheduler(): void {
   if (pollTimer !== null) return;
   pollTimer = setInterval(() => void poll(), config.schedulerPollIntervalMs).unref();
-  for (const schedule of lastPolledSchedules) scheduleItem(schedule);
   void poll();
   console.log(`[scheduler] Started (polling every ${config.schedulerPollIntervalMs / 1000} s)`);
 }
@@ -159,11 +161,13 @@ async function poll(): Promise<void> {
   if (pollTimer === null) return; // the scheduler was stopped during the request
   if (schedules !== null) {
     if (isBackendAway || isAnyStartUnanswered()) void drainPendingCompletions();
-    lastPolledSchedules = schedules;
-    lastPollAt = Date.now();
     console.log(`[scheduler] Poll: ${schedules.length} schedule(s)`);
     const listed = new Set(schedules.map(({ id }) => id));
     disarm((id) => !listed.has(id));
+    // Programmes that a crash cut off may have left the list since `readSchedules`.
+    const isCutOff = ({ id }: Schedule) => lastPollAt === null && !listed.has(id) && wasRecordedHere(id);
+    lastPolledSchedules = [...schedules, ...lastPolledSchedules.filter(isCutOff)];
+    lastPollAt = Date.now();
   }
   isBackendAway = schedules === null;
   repeatUnansweredStarts();
@@ -182,7 +186,7 @@ async function fetchSchedules(): Promise<Schedule[] | null> {
   try {
     const { data } = await getApiClient().get('/api/recordings/pending');
     // A proxy's error page is not a list. Treated as an empty one, it would cancel all recordings.
-    if (typeof data !== 'object') throw new Error('something other than the backend answered');
+    if (!isRecord(data) && !Array.isArray(data)) throw new Error('something other than the backend answered');
     const { schedules, data: listed } = asRecord(data);
     const rows = [data, schedules, listed].find((value) => Array.isArray(value)) ?? [];
     return rows.map(normalizeSchedule);
@@ -196,8 +200,8 @@ function scheduleItem(schedule: Schedule, { isPoll = false } = {}): void {
   const { id, title, startTime, endTime } = schedule;
   const window = effectiveWindow(schedule);
   const now = Date.now();
-  const hasChanged = armedAs.has(id) && armedAs.get(id) !== JSON.stringify(schedule);
-  if (hasChanged && !Number.isNaN(window.effStartMs + window.effEndMs)) disarm((armed) => armed === id);
+  const isValid = !Number.isNaN(window.effStartMs + window.effEndMs);
+  if (isValid && armedAs.get(id) !== JSON.stringify(schedule)) disarm((armed) => armed === id);
   const step = nextStep(window, now, {
     isCompleted: completedScheduleIds.has(id),
     isActive: isStartingOrRecording(id),
@@ -246,7 +250,11 @@ function noteMissed(schedule: Schedule, { startMs, effEndMs }: ScheduleWindow): 
 
 function missCauseFor(schedule: Schedule): string | undefined {
   const { effStartMs, effEndMs } = effectiveWindow(schedule);
-  const cause = refusals.get(schedule.id) ?? storedPreflightFailure(schedule.id)?.code;
+  const last = refusals.get(schedule.id);
+  const foundBefore = storedPreflightFailure(schedule.id)?.code;
+  // When ffmpeg failed, the check before the start may know more, such as that the device lacks the channel.
+  const isVague = last === 'FFMPEG_FAILED' || last === 'SPAWN_FAILED';
+  const cause = isVague ? (foundBefore ?? last) : (last ?? foundBefore);
   return cause ?? missReasonCodeFor(effStartMs, effEndMs) ?? undefined;
 }
 

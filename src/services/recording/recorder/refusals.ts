@@ -35,7 +35,7 @@ export async function refuse(
   const known = begun ?? takeRefused(id);
   console.warn(`[recorder] ${reason} — "${title}" is tried again when a tuner becomes free`);
   remember(id, { begun: isTold ? null : known, isTold });
-  emit('refused', { scheduleId: id, code: 'NO_TUNER_AVAILABLE' });
+  emit('refused', { schedule, code: 'NO_TUNER_AVAILABLE' });
   if (!isTold) return;
   const told = { result: 'prevented', code: 'NO_TUNER_AVAILABLE', reason } as const;
   if (!wasTold) announceNoStart(schedule, known?.recordingId ?? id, told);

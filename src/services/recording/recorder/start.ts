@@ -96,7 +96,7 @@ async function claimTuner({ schedule, isPoll }: Attempt): Promise<TunerUse | nul
   leftToOtherAgents.delete(id);
   if (device === null || !(await acceptsStreams(device))) {
     console.error(`[recorder] The tuner device does not answer — "${title}" is tried again at the next poll`);
-    emit('refused', { scheduleId: id, code: 'DEVICE_UNREACHABLE' });
+    emit('refused', { schedule, code: 'DEVICE_UNREACHABLE' });
     return null;
   }
   // When the household knows of the refusal, a poll alone does not make the backend list another failed attempt.

@@ -5,6 +5,7 @@ import type { ClockTimer } from '../../util/clockTimer.js';
 import type { OutcomeCode, RecordingOutcome } from '../outcome.js';
 import type { StartOptions } from '../recordingOptions.js';
 import { forgetSharedRecordings } from '../recordingsOnDisk.js';
+import type { Schedule } from '../schedule.js';
 
 /** A running capture. */
 export interface ActiveRecording {
@@ -56,7 +57,7 @@ interface RecorderEvents {
   /** The backend's id replaces the id under which a recording began. */
   renamed: { from: string; to: string };
   /** A schedule that could not be recorded yet, and why. Nobody needs to know as long as it may still begin. */
-  refused: { scheduleId: string; code: OutcomeCode | 'DEVICE_UNREACHABLE' };
+  refused: { schedule: Schedule; code: OutcomeCode | 'DEVICE_UNREACHABLE' };
 }
 
 /**

@@ -16,6 +16,7 @@ import {
 import type { Schedule } from '../schedule.js';
 import { findBySchedule, getActiveRecordings } from './state.js';
 
+/** How a capture gets its source. */
 export interface TunePlan {
   url: string;
   /** What to do when the device refuses; null when the source is not a tuner. */
