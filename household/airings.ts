@@ -1,4 +1,4 @@
-/** The programmes of the household's channels. The stations' tables and the tuner maker's guide announce them. */
+/** The TV schedule of the simulated channels, for both the stations' PSIP tables and the tuner maker's guide. */
 
 export interface Airing {
   id: number;
@@ -12,7 +12,7 @@ export interface Airing {
 const HALF_HOUR_SEC = 1800;
 const TITLES = ['Evening News', 'Harbour Lights', 'Café & Friends', 'The Long Way', 'Weather'];
 
-/** Returns a channel's programmes of half an hour each, from the one that runs at this time. */
+/** Returns a channel's programmes, each half an hour long, starting with the one on air at `fromUnix`. */
 export function airings(channelNumber: string, fromUnix: number, hours: number): Airing[] {
   const firstSlot = Math.floor(fromUnix / HALF_HOUR_SEC);
   return Array.from({ length: hours * 2 }, (_, index) => {

@@ -1,6 +1,6 @@
 /**
  * `npm run demo`: a simulated home with the agent in it, and a page to watch and record on.
- * The home runs in a network of its own. This process passes the browser's connections on to it.
+ * The home runs in its own network namespace. This process forwards the browser's connections to it.
  */
 import type { ChildProcess } from 'node:child_process';
 import { spawn } from 'node:child_process';
@@ -38,10 +38,10 @@ home.on('exit', (code) => {
 });
 
 await once(home, 'message');
-for (const port of [pagePort, agentPort]) openDoor(port, home);
+for (const port of [pagePort, agentPort]) forwardPort(port, home);
 console.log(`\nOpen http://127.0.0.1:${pagePort}/ and pick a channel. Ctrl+C ends the home and removes it.`);
 
-function openDoor(port: number, inside: ChildProcess): void {
+function forwardPort(port: number, inside: ChildProcess): void {
   createServer({ pauseOnConnect: true }, (socket) => {
     inside.send({ port }, socket);
   }).listen(port, '127.0.0.1');

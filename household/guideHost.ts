@@ -1,4 +1,4 @@
-/** The tuner maker's guide service. A request with the `DeviceAuth` of a tuner box gets the guide for its channels. */
+/** Simulates the tuner maker's guide service, which returns the guide for the tuner device with a given `DeviceAuth`. */
 import { gzipSync } from 'node:zlib';
 import { airings } from './airings.js';
 import type { Router } from './backend/router.js';
@@ -15,7 +15,7 @@ export interface GuideHost extends Router {
 
 const GUIDE_HOURS = 24;
 
-/** Programs can only connect if they trust the certificate authority in `AUTHORITY_FILE`. */
+/** Starts the guide host. Clients must trust the certificate authority in `AUTHORITY_FILE`. */
 export async function startGuideHost(): Promise<GuideHost> {
   const router = await startSecureHost();
   const boxes: TunerBox[] = [];

@@ -35,10 +35,7 @@ import {
   stopSleepJournal,
 } from './services/core/sleepJournal.js';
 import { getAgentId } from './services/core/userConfig.js';
-import { agentWindows } from './services/desktop/agentWindows.js';
 import { showDetails } from './services/desktop/details.js';
-import { answerDirectPort, showDirectPort } from './services/desktop/directPort.js';
-import { answerGlance, hideGlance, toggleGlance } from './services/desktop/glance.js';
 import { startAnsweringPages } from './services/desktop/pageAnswers.js';
 import { installRecorderControlHost } from './services/desktop/recorderControlHost.js';
 import { createTray } from './services/desktop/tray.js';
@@ -132,7 +129,6 @@ const READY: Step[] = [
   { why: 'the log says whether this computer can wake for a recording', run: logWakeCapability },
   { why: 'the log says which code is running', run: logBuildIdentity },
   { why: 'recordings and live streams need their folder', run: settleRecordingsFolder },
-  { why: 'the menu of the tray icon has a row for each window', run: offerWindows },
   { why: 'the tray icon shows the state of the agent from here on', run: showTray },
   { why: 'a click on the icon opens a window, whose page asks for the state', run: startAnsweringPages },
   { why: 'testing the encoders takes seconds, and the first live stream needs the result', run: findEncoder },
@@ -361,15 +357,6 @@ function logBuildIdentity(): void {
 
 function settleRecordingsFolder(): void {
   decideRecordingsDirAtBoot(notifyRecordingsPathProblem);
-}
-
-function offerWindows(): void {
-  agentWindows.showDetails = showDetails;
-  agentWindows.showDirectPort = showDirectPort;
-  agentWindows.toggleGlance = toggleGlance;
-  agentWindows.hideGlance = hideGlance;
-  answerGlance();
-  answerDirectPort();
 }
 
 function showTray(): void {

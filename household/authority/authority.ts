@@ -13,9 +13,9 @@ export interface Authority {
   readonly directoryUrl: string;
   /** The certificate file of its servers, for `NODE_EXTRA_CA_CERTS` of its clients. */
   readonly trustFile: string;
-  /** When clients should renew their certificates. Null means that it does not say. */
+  /** The time window for renewing certificates that clients receive. Null if the authority does not send one. */
   renewalWindow: { start: string; end: string } | null;
-  /** The ids of the certificates for which a client has asked when to renew them. */
+  /** The ids of the certificates whose renewal window clients have requested. */
   readonly renewalQuestions: string[];
   publishTxt(name: string, value: string): Promise<void>;
   removeTxt(name: string): Promise<void>;
@@ -27,7 +27,7 @@ const RECORDS = 'http://127.0.0.1:8055';
 const AUTHORITY_PORT = 14_000;
 const FRONT_PORT = 14_443;
 
-/** Uses fixed ports of this computer. */
+/** Starts the authority on fixed ports, so only one can run at a time in a network. */
 export async function startAuthority(): Promise<Authority> {
   const dir = mkdtempSync(join(tmpdir(), 'authority-'));
   const [key, certificate, settings] = ['key', 'certificate', 'settings'].map((name) => join(dir, name));

@@ -1,4 +1,4 @@
-/** Measures what an open details window costs the other work of the agent, with many recordings on the drive. */
+/** Measures how long an open details window blocks the agent's event loop when the drive has many recordings. */
 import { fork } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
@@ -12,7 +12,7 @@ import { createFakeShell } from '../../src/shell/fake.js';
 const RECORDINGS = 10_000;
 const SHOWS = 400;
 const SNAPSHOTS = 50;
-/** The window asks this often while an installer is being downloaded. */
+/** How often the window requests a snapshot while an update is being downloaded. */
 const INTERVAL_MS = 800;
 const THIS_FILE = fileURLToPath(import.meta.url);
 

@@ -1,4 +1,4 @@
-/** What it costs to show four channels in one picture. The agent is this same file as a process of its own. */
+/** Measures the processor time of a multiview with four channels. The agent runs this file in a separate process. */
 import type { ChildProcess } from 'node:child_process';
 import { fork, spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -13,12 +13,12 @@ import { FLASHING_CHANNELS } from '../tuner/channels.js';
 import { processorSec } from './live.js';
 
 const IP = '127.1.0.1';
-const MEASURED_SEC = 30; // long enough for the agent to know its speed
+const MEASURED_SEC = 30; // long enough for the agent to measure its encoding speed
 const WARM_UP_MS = 10_000;
 const CHANNELS = FLASHING_CHANNELS.map(({ number }) => number);
 const THIS_FILE = fileURLToPath(import.meta.url);
 
-/** Prints the processor time beside that of one ffmpeg which composes the same channels by itself, at the same time. */
+/** Prints the agent's processor time, compared with one ffmpeg that composes the same channels at the same time. */
 export async function benchMultiview(): Promise<void> {
   const box = await startTunerBox({ ip: IP, tunerCount: 8, channels: FLASHING_CHANNELS });
   const folder = mkdtempSync(join(tmpdir(), 'bench-'));

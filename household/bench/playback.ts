@@ -1,4 +1,4 @@
-/** Runs `playbackProgram.ts` in a process and a HOME of its own: it is an agent, whose modules keep what they first read. */
+/** Measures the playback of films. The agent runs in a separate process, because its modules read HOME only once. */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { chmodSync, mkdtempSync, rmSync } from 'node:fs';
@@ -9,10 +9,10 @@ import { freePort } from '../harness.js';
 
 const PROGRAM = fileURLToPath(new URL('./playbackProgram.ts', import.meta.url));
 
-/** Prints how soon films play, how fast their segments leave, and how long a sweep holds up the rest of the agent. */
+/** Prints how soon films can play, how fast segments are sent, and how long a cache sweep blocks the event loop. */
 export async function benchPlayback(): Promise<void> {
   const home = mkdtempSync(join(tmpdir(), 'bench-'));
-  chmodSync(home, 0o755); // nginx reads as a user of its own
+  chmodSync(home, 0o755); // nginx reads the files as another user
   const [backendPort, localPort] = [await freePort(), await freePort()];
   const addresses = {
     BACKEND_URL: `http://127.0.0.1:${backendPort}`,

@@ -1,4 +1,4 @@
-/** Measures the cost of relaying a TV provider's networks. This file is also the program of the relay. */
+/** Measures the processor time for relaying a TV provider's networks. The relay runs this file in a separate process. */
 import { fork, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
@@ -58,7 +58,7 @@ async function relayNetworks(login: string, edge: string): Promise<string> {
       stdio: 'ignore',
     }),
   );
-  await sleep(10_000); // the first segments are read without waiting
+  await sleep(10_000); // at first, ffmpeg reads the existing segments faster than in real time
   const delay = monitorEventLoopDelay({ resolution: 1 });
   delay.enable();
   const before = process.cpuUsage();

@@ -19,6 +19,7 @@ const channels: BoxChannel[] = [
   ...CHANNELS,
   { number: '11.1', name: 'FAR', programme: 'sd', frequencyHz: 599_000_000, reception: 'weak' },
   { number: '13.1', name: 'FARTHER', programme: 'sd', frequencyHz: 617_000_000, reception: 'none' },
+  { number: '15.1', name: 'STATION', programme: 'station', frequencyHz: 635_000_000 },
 ];
 const boxes = await Promise.all(
   ['127.1.0.1', '127.1.0.2'].map((ip) =>
@@ -57,13 +58,13 @@ process.on('message', ({ port }: { port: number }, socket: Socket) => {
 });
 process.send?.('open');
 
-let leaving = false;
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void leave());
-process.on('disconnect', () => void leave()); // the demo's main process has ended
+let isShuttingDown = false;
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void shutDown());
+process.on('disconnect', () => void shutDown()); // the demo's main process has ended
 
-async function leave(): Promise<void> {
-  if (leaving) return;
-  leaving = true;
+async function shutDown(): Promise<void> {
+  if (isShuttingDown) return;
+  isShuttingDown = true;
   await agent.stop();
   const services = [desktop.stop(), backend.close(), guideHost.close(), provider.close()];
   await Promise.all([...services, ...boxes.map((box) => box.close())]);

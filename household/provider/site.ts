@@ -1,4 +1,4 @@
-/** A TV provider with a sign-in page, and the sites where its networks stream to its customers. */
+/** Simulates a TV provider with a sign-in page, and the sites where its networks stream to signed-in customers. */
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
@@ -142,7 +142,7 @@ export async function startProvider(number: 1 | 2 = 1): Promise<Provider> {
     }
   };
 
-  /** Serves the streams. A request needs the token, and the cookie that was set by the master playlist. */
+  /** Serves the streams. Requests need a valid token and the cookie that the master playlist has set. */
   const edge: Handler = async (request, response, { pathname, searchParams }) => {
     allowOrigin(request, response);
     const [, id = '', name = '', file = ''] = pathname.split('/');

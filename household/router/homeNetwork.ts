@@ -1,6 +1,6 @@
 /**
- * A home network with a real router program, and a computer on the simulated internet. This process, and every process
- * that it starts, is then on a computer in the home network.
+ * Simulates a home network with a real router program, and a computer on the internet. This process and the processes
+ * that it starts then run on a computer in the home network.
  */
 import type { ChildProcess } from 'node:child_process';
 import { execFile } from 'node:child_process';
@@ -16,7 +16,7 @@ export interface HomeNetwork {
   onRouter(command: string, ...args: string[]): Promise<string>;
   /** Runs a program on the computer on the internet and returns its output. */
   onInternet(command: string, ...args: string[]): Promise<string>;
-  /** The beginning of a command line that runs a program on the computer on the internet. */
+  /** The command prefix that runs a program on the computer on the internet. */
   readonly enterInternet: readonly string[];
   /** Returns the firewall rules that the router has added for port forwards and pinholes. */
   openPorts(): Promise<string[]>;
@@ -156,7 +156,7 @@ async function startNetwork(): Promise<ChildProcess> {
   return holder;
 }
 
-/** Returns the beginning of a command line that runs a program in the network namespace of the process. */
+/** Returns the command prefix that runs a program in the network namespace of the process. */
 function enter({ pid }: ChildProcess): string[] {
   return ['nsenter', '-t', `${pid}`, '-n'];
 }

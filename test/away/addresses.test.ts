@@ -1,4 +1,4 @@
-/** The router and the IPv6 address of this computer, from what each operating system tells. */
+/** Tests how the router's address and this computer's IPv6 address are read on each operating system. */
 import type { NetworkInterfaceInfo } from 'node:os';
 import { afterEach, expect, test, vi } from 'vitest';
 import {
@@ -28,7 +28,7 @@ const IFCONFIG = `en0: flags=8863<UP,BROADCAST,SMART,RUNNING,SIMPLEX,MULTICAST> 
 	inet6 2a00:1:2:3::b prefixlen 64 autoconf
 	inet6 2A00:1:2:3::C prefixlen 64 autoconf secured
 	inet 192.168.1.20 netmask 0xffffff00 broadcast 192.168.1.255`;
-/** Flags: 81 permanent and temporary, a0 permanent and deprecated, 80 permanent. */
+/** The fifth column has the flags: 81 permanent and temporary, a0 permanent and deprecated, 80 permanent. */
 const IF_INET6 = `2a00000100020003000000000000000a 02 40 00 81     eth0
 2a00000100020003000000000000000b 02 40 00 a0     eth0
 2a00000100020003000000000000000c 02 40 00 80     eth0`;
@@ -36,13 +36,13 @@ const IF_INET6 = `2a00000100020003000000000000000a 02 40 00 81     eth0
 test.each([
   ['macOS', parseIfconfigFlags(IFCONFIG), '2a00:1:2:3::c'],
   ['Linux', parseLinuxFlags(IF_INET6), '2a00:1:2:3::c'],
-  ['a system that tells nothing', new Map(), '2a00:1:2:3::a'],
+  ['a system without flags', new Map(), '2a00:1:2:3::a'],
 ])('chooses the stable one of several global IPv6 addresses on %s', (_system, flags, expected) => {
   const interfaces = { en0: at('fe80::1', '2a00:1:2:3::b', '2a00:1:2:3::a', '2a00:1:2:3::c') };
   expect(pickStableGlobalIpv6(interfaces, flags, null)).toBe(expected);
 });
 
-test('chooses the IPv6 address of the interface that leads to the home router, else none of a tunnel', () => {
+test('chooses the IPv6 address of the interface with the LAN address, else one that is not of a tunnel', () => {
   const interfaces = {
     bridge0: at('192.168.1.20', '2a00:b::1'),
     en0: at('10.0.0.5', '2a00:c::1'),

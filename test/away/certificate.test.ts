@@ -104,7 +104,7 @@ test('replaces the self-signed certificate by an issued one, and renews it when 
   });
 });
 
-test('does not use a certificate when the agent got another id while it was issued', async () => {
+test('does not use a new certificate when the agent got another id while the authority issued it', async () => {
   let wasAsked = () => {};
   const asked = new Promise<void>((resolve) => {
     wasAsked = resolve;
@@ -148,7 +148,7 @@ test('keeps the certificate, reports the failure and removes the DNS record when
   expect(getDirectHeartbeatBlock().acmeState).toBe('off');
 });
 
-test('orders a certificate again without `replaces` when the authority refuses that', async () => {
+test('orders a certificate again without `replaces` when the authority refuses the first order with 409', async () => {
   const orders: string[] = [];
   const tls = {
     key: readStoreFile('self-signed.key.pem') ?? '',

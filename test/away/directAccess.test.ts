@@ -1,4 +1,4 @@
-/** Tests direct access with a real router: which ports are open, and what the backend and the tray are told. */
+/** Tests direct access with a real router: which ports are open, and the state that the backend and the tray receive. */
 import { once } from 'node:events';
 import { readdirSync } from 'node:fs';
 import { createServer } from 'node:net';
@@ -203,7 +203,7 @@ test('closes the port after 15 minutes without a confirmation and opens it again
   expect(await askFromInternet()).toBe(400);
 });
 
-test('does not forward a port of another program, and uses it when it is free', async () => {
+test('does not forward the port while another program uses it, and opens it when the port is free', async () => {
   const other = createServer().listen(PORT);
   await once(other, 'listening');
   await beat();

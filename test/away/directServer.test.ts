@@ -31,7 +31,7 @@ const ticket = (claims = {}, key = KEY) =>
 const bearer = (value: string) => ({ authorization: `Bearer ${value}` });
 
 let local: Server;
-/** What the local server does with a request. */
+/** Handles the requests to the local server. Tests can replace it. */
 let serve: (req: IncomingMessage, res: ServerResponse) => void;
 let listener: DirectListener;
 let armed: boolean;

@@ -1,4 +1,4 @@
-/** Port forwards and pinholes against a real router daemon, tried out from the internet. */
+/** Tests port forwards and pinholes with a real router daemon, by connecting from the simulated internet. */
 import { execFile } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
@@ -37,7 +37,7 @@ const PORT = 28_443;
 const NEIGHBOUR_IP = '192.168.77.11';
 const gateway = { host: ROUTER_IP };
 const POSER_URL = 'http://192.168.77.66:8080';
-/** Runs at the router's end of the home network, as a device with an address of its own. */
+/** Simulates another device in the home network that pretends to be the router. */
 const POSING_DEVICE = `
   const ip = '192.168.77.66';
   require('child_process').execFileSync('ip', ['address', 'add', ip + '/24', 'dev', 'lan0']);
@@ -73,14 +73,14 @@ async function mapped(request: Partial<MappingRequest>) {
   return attempt.ok ? attempt.mapping : attempt;
 }
 
-/** What somebody on the internet gets from a port. */
+/** Returns what a computer on the internet receives from a port, or "nothing" if it cannot connect. */
 function reached(ip: string, port = PORT): Promise<string> {
   const read = `cat </dev/tcp/${ip}/${port}`;
   return home.onInternet('timeout', '10', 'bash', '-c', read).catch(() => 'nothing');
 }
 
 test.each(['pcp', 'natpmp', 'upnp'] as const)(
-  'forwards a port by %s, so that the internet reaches it until a stored mapping is removed',
+  'forwards a port with %s, and closes it again with the mapping read from its stored text',
   async (only) => {
     expect(await defaultGateway()).toBe(ROUTER_IP);
     const mapping = await mapped({ only });
@@ -108,7 +108,7 @@ test.each(['pcp', 'natpmp', 'upnp'] as const)(
   },
 );
 
-test('UPnP takes the next public port when another computer at home holds the first', async () => {
+test('UPnP uses the next public port when the first is forwarded to another computer', async () => {
   await run('ip', ['address', 'add', `${NEIGHBOUR_IP}/24`, 'dev', 'eth0']);
   const neighbour = { clientIp: NEIGHBOUR_IP, bindClient: true, nonce: randomBytes(12), lifetimeSec: 1800 };
   await pcpMap(gateway, { ...neighbour, internalPort: PORT, externalPort: PORT });
@@ -139,8 +139,8 @@ test('sends no HTTP request to another device that answers the UPnP search', asy
   await home.restartRouter();
 });
 
-test('opens a pinhole to the stable IPv6 address, until a stored pinhole is removed', async () => {
-  // The kernel marks an address without a preferred lifetime as deprecated. As text it would come first.
+test('opens a pinhole to the stable IPv6 address, and closes it with the pinhole read from its stored text', async () => {
+  // The kernel marks an address without a preferred lifetime as deprecated. In alphabetical order it would come first.
   await run('ip', ['address', 'add', '2a00:1:2:3::1:1/64', 'dev', 'eth0', 'preferred_lft', '0', 'nodad']);
   const address = await readStableGlobalIpv6(HOME_IP);
   expect([address, await defaultGatewayV6()]).toEqual([HOME_IPV6, ROUTER_IPV6]);
@@ -154,7 +154,7 @@ test('opens a pinhole to the stable IPv6 address, until a stored pinhole is remo
 
   expect(await reached(HOME_IPV6)).toBe('nothing');
   const attempt = await attemptPinhole(request);
-  // This daemon lets no program open pinholes by UPnP.
+  // This router daemon refuses pinholes over UPnP.
   expect(attempt).toMatchObject({ ok: true, attempts: { upnp: 'refused', pcp: 'ok' } });
   if (!attempt.ok) return;
   expect(await reached(HOME_IPV6)).toBe('hello from home');
@@ -164,7 +164,7 @@ test('opens a pinhole to the stable IPv6 address, until a stored pinhole is remo
   expect(await home.openPorts()).toEqual([]);
 });
 
-test('shortens a pinhole that the router refuses to delete after its renewal', async () => {
+test('shortens the lifetime of a renewed pinhole when the router refuses to delete it', async () => {
   const request = { address: HOME_IPV6, port: PORT, leaseSec: 1800, gatewayV4: null };
   const attempt = await attemptPinhole({ ...request, gatewayV6: { host: ROUTER_IPV6 }, only: 'pcp' });
   if (!attempt.ok) throw new Error(attempt.error);

@@ -1,4 +1,4 @@
-/** What is made of a router's answers, and of those that the real daemon never gives. */
+/** Tests how answers of routers are handled, including answers that the real router daemon never gives. */
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { PinholeRequest } from '../../src/services/away/ipv6Pinhole.js';
 import { attemptPinhole, deserialisePinhole, removePinhole } from '../../src/services/away/ipv6Pinhole.js';
@@ -40,7 +40,7 @@ function open(request: Partial<PinholeRequest>) {
   return attemptPinhole({ ...asked, service, ...request });
 }
 
-/** The answer of RFC 6887 to a request, with this result. */
+/** Returns the answer to a PCP request (RFC 6887) with this result code. */
 function pcpAnswer(request: Buffer, result: number): Buffer {
   const answer = Buffer.from(request);
   answer[1] = 129;
@@ -48,7 +48,7 @@ function pcpAnswer(request: Buffer, result: number): Buffer {
   return answer;
 }
 
-/** The answer of RFC 6886 to a request, with this result; it names 5.5.5.5 as the external address. */
+/** Returns the answer to a NAT-PMP request (RFC 6886) with this result code and the external address 5.5.5.5. */
 function natPmpAnswer(request: Buffer, result: number): Buffer {
   const content = request.length === 2 ? Buffer.from([5, 5, 5, 5]) : request.subarray(4);
   const answer = Buffer.concat([Buffer.alloc(8), content]);
@@ -63,7 +63,7 @@ test('attemptMapping sends nothing without a gateway', async () => {
   expect(attempt).toEqual({ ok: false, error, gatewayExternalIp: null, lanIp: null });
 });
 
-test('asks PCP for six ports with one nonce when all are taken, then tries NAT-PMP', async () => {
+test('requests six ports over PCP with the same nonce while all are taken, then tries NAT-PMP', async () => {
   router.onMessage = (message) => (message[0] === 2 ? pcpAnswer(message, 11) : natPmpAnswer(message, 0));
   const attempt = await map();
   expect(attempt).toMatchObject({ ok: true, mapping: { method: 'natpmp', externalPort: PORT } });
@@ -129,14 +129,14 @@ test('ignores an external address from UPnP that is no IP address', async () => 
 test.each([
   ['192.168.1.1', '192.168.1.1', true],
   ['192.168.1.66', '192.168.1.66', false], // another device at home
-  ['192.168.1.1', '192.168.1.66', false], // another device sends us to the gateway
-  ['192.168.1.66', '192.168.1.1', false], // the gateway sends us to another device
+  ['192.168.1.1', '192.168.1.66', false], // another device names the gateway
+  ['192.168.1.66', '192.168.1.1', false], // the gateway names another device
   ['router.example', 'router.example', false],
 ])('a search answer that names %s and comes from %s is trusted: %s', (host, sender, trusted) => {
   expect(isTrustedIgdHost(host, sender, '192.168.1.1')).toBe(trusted);
 });
 
-test('leaves out services of a description whose commands would go to another host', () => {
+test('ignores services in a description whose commands would go to another host', () => {
   const service = (type: string, url: string) =>
     `<service><serviceType>${type}</serviceType><SCPDURL>/x</SCPDURL><controlURL>${url}</controlURL></service>`;
   const services = [
@@ -167,13 +167,13 @@ test.each([
     'the router says its IPv6 firewall is off',
   ],
   [
-    'says so when asked',
+    'reports that it is off only when a pinhole is requested',
     (a: string) => (a === 'AddPinhole' ? 702 : ALLOWS),
     'not_needed',
     'the router says its IPv6 firewall is off',
   ],
   [
-    'allows none',
+    'does not allow pinholes',
     () => ALLOWS.replace('True', '0'),
     'not_allowed',
     'UPnP the router does not allow inbound pinholes; pcp: no IPv6 router',
@@ -185,7 +185,7 @@ test.each([
     'UPnP AddPinhole error 701; pcp: no IPv6 router',
   ],
   [
-    'gives no number',
+    'returns no pinhole id',
     () => `${ALLOWS}<UniqueID></UniqueID>`,
     'absent',
     'UPnP AddPinhole answered without a UniqueID; pcp: no IPv6 router',
@@ -195,7 +195,7 @@ test.each([
   expect(await open({})).toMatchObject({ ok: false, state, error: `upnp: ${error}` });
 });
 
-test('limits a UPnP pinhole to a day, and resolves its removal when the router has lost it', async () => {
+test('limits the lease of a UPnP pinhole to a day, and succeeds in removing one that the router no longer has', async () => {
   const leases: unknown[] = [];
   router.onAction = (action, body) => {
     if (action === 'DeletePinhole') return 704;

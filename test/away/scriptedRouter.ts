@@ -1,4 +1,4 @@
-/** A router on a loopback address that answers as the test says, for what the real daemon never does. */
+/** A simulated router whose answers the test chooses, for answers that the real router daemon never gives. */
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
@@ -7,13 +7,13 @@ import type { Gateway, IgdService } from '../../src/services/away/portMapping.js
 
 export interface ScriptedRouter {
   readonly gateway: Gateway;
-  /** The service of that type, at this router. */
+  /** Returns this router's service of the given type. */
   service(serviceType: string): IgdService;
-  /** Answers a PCP or NAT-PMP message; undefined leaves it unanswered. */
+  /** Returns the answer to a PCP or NAT-PMP message, or undefined to send none. */
   onMessage: (message: Buffer) => Buffer | undefined;
-  /** Answers a UPnP action: a text with status 200, a number as the error code. */
+  /** Returns the answer to a UPnP action: a text for status 200, or a number for an error with this code. */
   onAction: (action: string, body: string) => string | number;
-  /** The messages and the actions so far. */
+  /** The messages and actions received so far. */
   readonly messages: Buffer[];
   readonly actions: string[];
   close(): void;

@@ -31,13 +31,13 @@ test.each<[string | null, StatusContext, string]>([
     { status6: 'checking' },
     'Direct: your router did not open the port automatically. Forward port 9 to this computer, or turn on UPnP',
   ],
-  ['a word of a newer backend', {}, 'Direct: off'],
+  ['unknown status', {}, 'Direct: off'],
   [null, {}, 'Direct: off'],
 ])('describes the status "%s" with %o as "%s"', (status, context, words) => {
   expect(directStatusWords(status, 9, context)).toBe(words);
 });
 
-test('adds notes only for what the main line does not say', () => {
+test('adds notes only for facts that the main line does not mention', () => {
   expect(directV6Note('on', 9, { v4On: true })).toBe('IPv6: on as well');
   expect(directV6Note('on', 9, { v4On: false })).toBeNull();
   expect(directV6Note('off', 9, { v4On: true })).toBeNull();

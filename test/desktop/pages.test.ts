@@ -99,11 +99,28 @@ test('opens only what belongs to the agent', async () => {
   for (const path of [7, `${folder}-other/a.ts`, join(folder, '..', 'x'), `${folder}/Show/../../x`])
     call('ui:reveal-recording', path);
   call('ui:open-release-page');
+  call('ui:open-installer');
   expect(home.desktop.opened).toEqual([]);
   for (const path of [recording, join(folder, 'deleted.ts'), folder]) call('ui:reveal-recording', path);
   expect(home.desktop.opened).toEqual([recording, folder, folder]);
   expect(await call('ui:reveal-log-file')).toBe(false);
   expect(await call('wake:open-power-settings')).toEqual({ opened: false, reason: 'unsupported-platform' });
+});
+
+test('a window that looks again and again at a drive that is away writes nothing to the log', async () => {
+  await details();
+  const log = ['log', 'warn', 'error'].map((name) => vi.spyOn(console, name as 'log'));
+  process.env.TREVIK_RECORDINGS_DIR = '/mnt/no such drive/Recordings';
+  const { overall, headline, storage, health } = await details();
+  await details();
+  delete process.env.TREVIK_RECORDINGS_DIR;
+  expect([overall, headline]).toEqual(['bad', 'Recording drive not mounted']);
+  expect(storage).toMatchObject({ volumePresent: false, freeGb: null, source: 'env' });
+  expect(health.at(-1)?.action).toMatch(/^\/mnt\/no such drive is not mounted\. Nothing can record/);
+  for (const lines of log) {
+    expect(lines).not.toHaveBeenCalled();
+    lines.mockRestore();
+  }
 });
 
 test('the copied diagnostics name every fact, known or not, and contain no secret', async () => {
@@ -131,6 +148,46 @@ test('the copied diagnostics name every fact, known or not, and contain no secre
   expect(text).toMatch(/\n {2}\S+Z WARN the token is …$/m);
   for (const secret of [getLocalStreamToken(), ...home.desktop.secrets.values()])
     expect(text).not.toContain(secret);
+});
+
+/** Runs an action as the user, and returns what it has changed. */
+async function effectOf(act: () => unknown): Promise<object> {
+  const { getDirectMode, getSurroundSound, setDirectMode, setSurroundSound } = await import(
+    '../../src/services/core/userConfig.js'
+  );
+  const { desktop } = home;
+  Object.assign(desktop, { opened: [], messages: [], quitRequests: 0 });
+  for (const window of desktop.openWindows) window.closeByUser();
+  setSurroundSound(false);
+  setDirectMode('auto');
+  await act();
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  return {
+    opened: desktop.opened,
+    messages: desktop.messages,
+    pages: desktop.openWindows.map(({ options }) => options.content),
+    quits: desktop.quitRequests,
+    settings: [getSurroundSound(), getDirectMode()],
+  };
+}
+
+const NO_EFFECT = { opened: [], messages: [], pages: [], quits: 0, settings: [false, 'auto'] };
+
+test.each<[string, string, unknown, object]>([
+  ['Change Port…', 'change-direct-port', undefined, { pages: [{ page: 'directPort.html' }] }],
+  ['Surround sound (5.1)', 'set-surround-sound', true, { settings: [true, 'auto'] }],
+  ['I forwarded the port myself', 'set-direct-mode', 'manual', { settings: [false, 'manual'] }],
+  ['Open Recording Folder', 'open-recordings-folder', undefined, { opened: [expect.any(String)] }],
+  ['Quit KORVA Agent', 'quit', undefined, { quits: 1 }],
+])('the menu row "%s" does the same as the action %s of the glance', async (label, action, arg, change) => {
+  const { createTray } = await import('../../src/services/desktop/tray.js');
+  createTray();
+  const rows = home.desktop.trayLook.menu().flatMap((item) => ('items' in item ? item.items : [item]));
+  const row = rows.find((item) => 'label' in item && item.label === label);
+  const byMenu = await effectOf(() => row && 'click' in row && row.click?.(true));
+  expect(byMenu).toEqual({ ...NO_EFFECT, ...change });
+  expect(await effectOf(() => call('glance:action', action, arg))).toEqual(byMenu);
+  expect(await effectOf(() => call('glance:action', `${action}!`, arg))).toEqual(NO_EFFECT);
 });
 
 test('after "Sign Out" the tray, the headline and the dashboard say so at once', async () => {

@@ -1,4 +1,4 @@
-/** A household with one tuner, which background work uses when somebody wants it. */
+/** Tests that background work releases the household's only tuner when a viewer or a recording needs it. */
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { Household } from '../household.js';
 import { startHousehold } from '../household.js';
@@ -44,7 +44,7 @@ const works = Object.keys(WORK) as (keyof typeof WORK)[];
 const claims = Object.keys(CLAIMS) as (keyof typeof CLAIMS)[];
 
 test.each(works.flatMap((work) => claims.map((claim) => [work, claim] as const)))(
-  '%s gives its tuner to %s at once',
+  '%s stops at once and releases the only tuner when %s needs it',
   async (work, claim) => {
     await vi.waitFor(WORK[work]); // the device's status still shows the tuner busy for a second
     await vi.waitFor(() => expect(home.box.openStreams()).toBe(1));

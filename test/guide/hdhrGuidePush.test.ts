@@ -1,4 +1,4 @@
-/** The way of the tuner maker's guide to the backend, over hours and days. */
+/** Tests the push of the tuner maker's guide to the backend, over simulated hours and days. */
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { GuideHost } from '../../household/guideHost.js';
 import { startGuideHost } from '../../household/guideHost.js';
@@ -57,7 +57,7 @@ function traffic() {
   };
 }
 
-/** Lets the time pass until the next attempt, and waits for its end. Returns the hours that it took. */
+/** Advances the clock to the next push and waits until it has ended. Returns the hours until that push. */
 async function nextAttempt(): Promise<number> {
   const { nextRunAt } = push.getGuidePushState();
   const waitMs = (nextRunAt ?? Number.NaN) - Date.now();
@@ -66,7 +66,7 @@ async function nextAttempt(): Promise<number> {
   return waitMs / HOUR_MS;
 }
 
-test('the waits keep to 20 to 28 hours after a success, and grow to 6 hours with failures', () => {
+test('waits 20 to 28 hours after a success, and 1 hour after a failure, growing to 6 hours', () => {
   const [least, most] = [() => 0, () => 0.999_999_999_9];
   expect([push.nextSuccessDelayMs(least), push.nextSuccessDelayMs(most)]).toEqual([
     20 * HOUR_MS,
@@ -85,7 +85,7 @@ test('the waits keep to 20 to 28 hours after a success, and grow to 6 hours with
   ]);
 });
 
-test('a guide of 45 channels goes in pieces, once a day, however often the agent restarts', async () => {
+test('posts a guide of 45 channels in three requests, and only once a day even if the agent restarts', async () => {
   home.box.channels = Array.from({ length: 45 }, (_, index) => ({
     number: `${index + 2}.1`,
     name: `Station ${index}`,
@@ -106,7 +106,7 @@ test('a guide of 45 channels goes in pieces, once a day, however often the agent
   expect(traffic()).toMatchObject({ fetches: 1, channels: [20, 20, 5] });
 });
 
-test('another account gets its whole guide a minute after it signs in, also in the middle of a push', async () => {
+test('pushes the whole guide again a minute after another account signs in, even during a push', async () => {
   push.startHdhrGuidePush();
   await push.guidePushSignedIn(); // the same account: nothing to do
   expect(await nextAttempt()).toBeGreaterThan(19);
@@ -129,7 +129,7 @@ test('another account gets its whole guide a minute after it signs in, also in t
   expect(await nextAttempt()).toBeGreaterThan(19);
 });
 
-test('a refused DeviceAuth is read again and tried once more, and never told to anybody', async () => {
+test('retries once with a fresh DeviceAuth when the guide host refuses it, and never logs or reports it', async () => {
   const printed = (['log', 'warn', 'error'] as const).map((name) => vi.spyOn(console, name));
   await signIn('bob');
   push.startHdhrGuidePush();

@@ -1,4 +1,4 @@
-/** The reader of the stations' tables, on a stream whose content `station.txt` lists as another decoder printed it. */
+/** Tests the PSIP parser on a recorded stream. `station.txt` lists its content as printed by another decoder. */
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { packets, section, text, uint } from '../../household/tuner/stationTables.js';
@@ -27,7 +27,7 @@ function collect(...chunks: Buffer[]): PsipResult {
   return collector.result();
 }
 
-/** The result in the words of the other decoder. */
+/** Returns the result in the format of `station.txt`. */
 function print({ channels, events, gpsUtcOffset, sttUnix }: PsipResult): string[] {
   const hex = (value: number, digits: number) => value.toString(16).padStart(digits, '0');
   const gps = (unix: number | null) => (unix ?? Number.NaN) - GPS_EPOCH_UNIX + gpsUtcOffset;
@@ -46,7 +46,7 @@ function print({ channels, events, gpsUtcOffset, sttUnix }: PsipResult): string[
   ].sort();
 }
 
-test('finds what another decoder finds, however the stream is cut into chunks', () => {
+test('reads the same tables as another decoder, wherever the stream is split into chunks', () => {
   const whole = collect(stream);
   expect(print(whole)).toEqual(printed);
   expect(whole).toMatchObject({ eitTables: 2, ettCount: 3, crcFailures: 0, compressedStrings: 0 });
@@ -56,7 +56,7 @@ test('finds what another decoder finds, however the stream is cut into chunks', 
   }
 });
 
-test('finds everything in the next round when it starts inside a packet, loses a packet or gets a damaged one', () => {
+test('reads all tables from their repetition when the stream starts inside a packet, or a packet is lost or damaged', () => {
   for (let start = 1; start <= PACKET; start++)
     expect(print(collect(stream.subarray(start)))).toEqual(printed);
   for (let packet = 0; packet < stream.length; packet += PACKET) {
@@ -71,7 +71,7 @@ test('finds everything in the next round when it starts inside a packet, loses a
   }
 });
 
-test('converts all times by the latest clock, and by 18 leap seconds without one', () => {
+test('converts all times with the leap seconds of the latest clock table, or with 18 without a clock table', () => {
   expect(collect()).toMatchObject({ gpsUtcOffset: 18, sttUnix: null });
   const clock = section(TID_STT, 0, [uint(4, 1_384_035_217), uint(1, 18), uint(2, 0)]);
   const starts = ({ events }: PsipResult) => events.map(({ startUnix }) => startUnix);
@@ -79,7 +79,7 @@ test('converts all times by the latest clock, and by 18 leap seconds without one
   expect(starts(later)).toEqual(starts(collect(stream)).map((start) => start - 1));
 });
 
-test('counts only sections that it has not seen as new', () => {
+test('updates lastNewSectionAt for new sections, but not for repeated or damaged ones', () => {
   let now = 1000;
   const collector = new PsipCollector(() => now);
   const push = (bytes: Buffer) => {
@@ -125,7 +125,7 @@ test.each([
   expect(result.compressedStrings).toBe(compressedStrings);
 });
 
-test('survives tables with a valid checksum and any content', () => {
+test('does not throw on tables with a valid checksum and random content', () => {
   let seed = 1;
   const random = (limit: number) => {
     seed = (seed * 48_271) % 0x7fffffff;

@@ -1,4 +1,4 @@
-/** The nightly sample of the stations' schedules, on a simulated tuner box. */
+/** Tests the nightly sampling of the stations' schedules on a simulated tuner device. */
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { airings } from '../../household/airings.js';
 import type { PsipCaptureOutcome } from '../../src/services/guide/psipSampler/capture.js';
@@ -13,7 +13,7 @@ import { startHousehold, until } from '../household.js';
 
 const ROUTE = 'POST /api/epg/agent-psip';
 const MINUTE_MS = 60_000;
-/** A capture ends when no new table has come for 15 s. */
+/** Slightly longer than the 15 s without a new table after which a capture ends. */
 const QUIET_MS = 16_000;
 
 let home: Household;
@@ -38,14 +38,14 @@ afterEach(() => {
 });
 afterAll(() => home.close());
 
-/** The frequencies that were asked for, oldest first. */
+/** Returns the frequencies that the device was asked to tune, oldest first. */
 const captures = () =>
   home.box.log.flatMap(({ kind, path }) =>
     kind === 'connect' && path.includes('/ch') ? Number(path.split('/ch')[1]) : [],
   );
 const uploads = () => home.backend.received(ROUTE).map(({ body }) => body);
 
-/** Calls the action a second after the tables of each frequency begin to arrive, until the work is done. */
+/** While the work runs, calls the action one second after each new frequency was tuned. */
 async function duringCaptures<T>(work: Promise<T>, action: (count: number) => void): Promise<T> {
   const before = captures().length;
   let seen = before;
@@ -59,7 +59,7 @@ async function duringCaptures<T>(work: Promise<T>, action: (count: number) => vo
 
 const passQuietTime = () => void vi.setSystemTime(Date.now() + QUIET_MS);
 
-test('finds, captures and posts each frequency, and begins the next run with the one sampled longest ago', async () => {
+test('finds, captures and posts each frequency, and starts the next run with the one whose last sample is the oldest', async () => {
   const startedAt = Date.now() / 1000;
   const first = await duringCaptures(sampler.runSampleOnce(), passQuietTime);
   expect(first).toMatchObject({ outcome: 'complete', reason: null, skippedAtsc3: ['105.1'] });
@@ -85,7 +85,7 @@ test('finds, captures and posts each frequency, and begins the next run with the
     ]),
   });
 
-  // The second capture is ended by a viewer: nothing of it is posted or noted.
+  // A viewer ends the second capture, so nothing of it is posted or stored.
   const second = await duringCaptures(sampler.runSampleOnce(), (count) =>
     count === 2 ? void background.yieldBackgroundTuners('live tune of 5.1') : passQuietTime(),
   );
@@ -100,7 +100,7 @@ test('finds, captures and posts each frequency, and begins the next run with the
   expect(captures().at(-1)).toBe(509_000_000);
 });
 
-test('a refused run is repeated after half an hour', async () => {
+test('retries after half an hour when a busy tuner prevents a run at night', async () => {
   const release = home.box.occupy(0, '5.1');
   await vi.waitFor(async () => {
     const status = await fetch(`http://${home.box.ip}/status.json`);
@@ -141,7 +141,7 @@ test.each<[keyof typeof AT, string, string]>([
   ['next', '2026-06-10 03:00', '2026-06-11 02:00'],
   ['next', '2026-06-10 01:00', '2026-06-10 02:00'],
   ['next', '2026-03-07 15:00', '2026-03-08 03:00'], // the clock goes from 02:00 to 03:00 in this night
-  ['next', '2026-10-31 15:00', '2026-11-01 02:00'], // and from 02:00 back to 01:00 in this one
+  ['next', '2026-10-31 15:00', '2026-11-01 02:00'], // the clock goes back from 02:00 to 01:00 in this night
   ['refused', '2026-06-10 02:10', '2026-06-10 02:40'],
   ['refused', '2026-06-10 04:40', '2026-06-11 02:00'],
   ['refused', '2026-06-10 01:00', '2026-06-10 02:00'],
@@ -151,7 +151,7 @@ test.each<[keyof typeof AT, string, string]>([
   ['first after 2 h', '2026-06-10 03:00', '2026-06-11 02:00'],
   ['first after 25 h', '2026-06-10 15:00', '2026-06-10 15:10'],
   ['first ever', '2026-06-10 15:00', '2026-06-10 15:10'],
-])('the %s run, asked for at %s, comes at %s or up to three hours later', (kind, now, expected) => {
+])('schedules the %s run, computed at %s, for %s or up to three hours later', (kind, now, expected) => {
   const { TZ } = process.env;
   process.env.TZ = 'America/New_York';
   try {
@@ -165,7 +165,7 @@ test.each<[keyof typeof AT, string, string]>([
   }
 });
 
-test('a channel stays whole, and a body small enough for the backend', () => {
+test('splits large uploads between channels, never within one, so that each stays below the size limit', () => {
   const event = { sourceId: 1, eventId: 1, durationSec: 1800, title: 'News', eitTable: 0 };
   const channels = ['5.1', '5.2', '5.1', '5.3'].map((channel, index) => ({
     ...{ sourceId: index, channel, name: `N${index}`, program: 1, hidden: false, serviceType: 2, tsid: 1 },

@@ -1,4 +1,4 @@
-/** What the backend learns of the tuners in use, from a simulated household. */
+/** Tests which signal values the backend receives from a simulated household. */
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { Household } from '../household.js';
 import { startHousehold, until } from '../household.js';
@@ -20,7 +20,7 @@ afterAll(() => home.close());
 
 const posts = () => home.backend.received(ROUTE).map(({ body }) => body);
 
-/** Lets 10 s pass again and again until the backend has received one more post. */
+/** Advances the clock in steps of 10 s until the backend has received another post, and returns its body. */
 async function nextPost() {
   const before = posts().length;
   await until(() => {
@@ -30,7 +30,7 @@ async function nextPost() {
   return posts()[before];
 }
 
-test('posts the tuners in use, nothing while all are idle, and fresh rows after a failure', async () => {
+test('posts the signal of tuners in use, nothing while all are idle, and new values after a failed post', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   poller.startSignalPoller();
   await until(() => home.box.log.some(({ path }) => path === '/status.json'));
@@ -55,6 +55,6 @@ test('posts the tuners in use, nothing while all are idle, and fresh rows after 
   home.backend.setFault(ROUTE, null);
   const next = await nextPost();
   expect(next).toEqual({ signals: [row] });
-  expect(next).not.toEqual(refused); // taken at another time
+  expect(next).not.toEqual(refused); // `sampledAt` differs
   release();
 });

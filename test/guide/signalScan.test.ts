@@ -1,4 +1,4 @@
-/** The scan of all channels, asked for as the dashboard does, on a simulated tuner box. */
+/** Tests the signal scan through its HTTP route on a simulated tuner device. */
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { TunerBox } from '../../household/tuner/box.js';
 import { startTunerBox } from '../../household/tuner/box.js';
@@ -48,7 +48,7 @@ async function finished(): Promise<SignalScanStatus> {
   });
 }
 
-/** Runs a scan to its end. Returns its status and the channels that it tuned. */
+/** Runs a complete scan. Returns its status and the channels that it tuned. */
 async function scan(): Promise<{ status: SignalScanStatus; tuned: string[] }> {
   const before = home.box.log.length;
   await vi.waitFor(async () => expect((await ask('POST')).status).toBe(202));
@@ -57,7 +57,7 @@ async function scan(): Promise<{ status: SignalScanStatus; tuned: string[] }> {
   return { status, tuned: tunes.map(({ path }) => path.replace(/^\/tuner\d\/v/, '')) };
 }
 
-test('every channel gets its row, and channels of one frequency are tuned once from the second scan on', async () => {
+test('returns a result for every channel, and from the second scan on tunes each frequency only once', async () => {
   const measured = { signalStrengthPct: 92, signalQualityPct: 88, symbolQualityPct: 100, ok: true };
   const missing = { signalStrengthPct: null, signalQualityPct: null, symbolQualityPct: null, ok: false };
   const first = await scan();
@@ -85,7 +85,7 @@ test('every channel gets its row, and channels of one frequency are tuned once f
   expect(await status()).toMatchObject({ state: 'idle', total: 0, results: [] });
 });
 
-test('a running scan shows its progress, refuses another one, and ends with DELETE', async () => {
+test('reports the progress of a running scan, refuses a second scan with 409, and cancels on DELETE', async () => {
   await vi.waitFor(async () => expect((await ask('POST')).status).toBe(202));
   expect(await ask('POST')).toMatchObject({
     status: 409,
@@ -102,7 +102,7 @@ test('a running scan shows its progress, refuses another one, and ends with DELE
   expect(await ask('PUT')).toMatchObject({ status: 405 });
 });
 
-test('a scan that lasts too long gives up the remaining channels', async () => {
+test('marks the remaining channels as scan_time_limit when a scan takes longer than 3 minutes', async () => {
   await vi.waitFor(async () => expect((await ask('POST')).status).toBe(202));
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 181_000 });
   const { state, results } = await finished();
@@ -110,7 +110,7 @@ test('a scan that lasts too long gives up the remaining channels', async () => {
   expect(results.map(({ error }) => error).slice(1)).toEqual(results.slice(1).map(() => 'scan_time_limit'));
 });
 
-test('a scan ends when somebody else takes its tuner, and does not begin without a free one', async () => {
+test('cancels the scan when another client takes its tuner, and refuses to start without a free tuner', async () => {
   await vi.waitFor(async () => expect((await ask('POST')).status).toBe(202));
   await vi.waitFor(() => expect(home.box.openStreams()).toBe(1));
   const release = [home.box.occupy(0, '7.1'), home.box.occupy(1, '7.1')];
@@ -161,7 +161,7 @@ test.each([
   ['two values with a lock', [80, 81], false, { signalQualityPct: 81, ok: true }],
   ['no lock', [null, 0], false, { signalQualityPct: 0, ok: false, error: 'no_lock' }],
   ['no value', [], false, { signalQualityPct: null, ok: false, error: 'no_lock' }],
-])('a measurement with %s gives the median of the last ones', (_, values, steady, expected) => {
+])('summarizes a measurement with %s as the median of its last values', (_, values, steady, expected) => {
   const samples = values.map((signalQualityPct) => ({
     signalStrengthPct: 50,
     signalQualityPct,

@@ -1,4 +1,4 @@
-/** The reading of the tuner maker's guide, beside what a browser's XML parser finds in it. */
+/** Tests the XMLTV parser, and compares it with a browser's XML parser. */
 import type { Browser } from 'playwright-core';
 import { chromium } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -14,7 +14,7 @@ beforeAll(async () => {
 });
 afterAll(() => browser.close());
 
-/** Runs in the browser. */
+/** JavaScript that runs in the browser and returns the guide as its XML parser reads it. */
 const READ_GUIDE = `
   const text = (parent, selector) => parent.querySelector(selector)?.textContent;
   [...tree.querySelectorAll('channel')].map((channel) => ({
@@ -33,7 +33,7 @@ const READ_GUIDE = `
     })),
   }))`;
 
-test('finds every programme that an XML parser finds', async () => {
+test('finds the same channels and programmes as a real XML parser', async () => {
   const document = xmltv(CHANNELS, 1_800_000_000);
   const page = await browser.newPage();
   const tree = `const tree = new DOMParser().parseFromString(${JSON.stringify(document)}, 'text/xml');`;
@@ -94,7 +94,7 @@ test('leaves out programmes without a title or an end, and channels without a nu
   ]);
 });
 
-test('reads times with an offset only, and knows the five named characters', () => {
+test('rejects times without a numeric offset, and decodes only the five named XML entities', () => {
   const times = [
     '20261022210000 -0400',
     ' 20261022210000+0000 ',

@@ -17,11 +17,11 @@ afterEach(() => {
 
 const stateOf = async (id: string, source: string) => (await requestDownload(id, 'source', source)).state;
 
-test('reports "failed" once when the source stops delivering, and begins again on the next request', async () => {
+test('reports "failed" once when the source stops sending data, and starts again on the next request', async () => {
   const film = await makeFilm(join(films, 'film.ts'), { video: 'mpeg2', audio: 'ac3' });
   const pipe = join(films, 'network drive.ts');
   execFileSync('mkfifo', [pipe]);
-  // The whole film for the probe, then a half, and then nothing more.
+  // Sends the whole film for the probe, then half of it for the conversion, and then nothing.
   const half = 'cat "$0" > "$1"; (head -c 1000000 "$0"; sleep 600) > "$1"';
   const drive = spawn('setpriv', ['--pdeathsig', 'KILL', 'sh', '-c', half, film, pipe], { stdio: 'ignore' });
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });

@@ -1,4 +1,4 @@
-/** Scans folders on two drives that are pulled out before and during the scans, and prints what the library then lists. */
+/** Scans folders on drives that are unplugged before and during scans, and prints the library's items after each scan. */
 import { execFileSync } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
@@ -10,7 +10,7 @@ const home = await startLibraryHousehold('/');
 const share = `${process.env.HOME}/Videos/share`;
 const scanner = await import('../../src/services/library/libraryScanner.js');
 
-/** One drive holds a library folder, the others are mounted inside one. */
+/** The first drive contains a library folder, the others are mounted inside library folders. */
 const drives = {
   '/media/.drives/one': '/media/ann/one',
   '/media/.drives/two': '/media/bob/two',

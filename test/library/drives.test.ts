@@ -5,11 +5,11 @@ import { expect, test } from 'vitest';
 interface Step {
   title: string;
   notice: string;
-  /** The path, id and length of each film, and the ids of its subtitles. */
+  /** The path, id and duration of each film, and the ids of its subtitles. */
   rows: [path: string, id: string, durationSec: number | null, ...subtitles: string[]][];
 }
 
-test('films and subtitles on a drive that is pulled out keep their rows, whenever that happens', async () => {
+test('keeps the items of films and subtitles on a drive that is unplugged before or during a scan', async () => {
   const program = new URL('./driveProgram.ts', import.meta.url).pathname;
   const drives = 'ip link set lo up && mount -t tmpfs tmpfs /media && exec "$0" "$@"';
   const args = ['-rmn', 'sh', '-c', drives, process.execPath, '--import', 'tsx', program];

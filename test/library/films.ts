@@ -1,4 +1,4 @@
-/** Makes small films, and reads what became of them. */
+/** Creates small films for tests, and reads the results of conversions. */
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 
@@ -10,7 +10,7 @@ const run = promisify(execFile);
 const VIDEO = {
   h264: '-c:v libx264 -preset ultrafast -g 30',
   mpeg2: '-c:v mpeg2video -b:v 1M -g 15',
-  /** Takes sizes that the others refuse. */
+  /** Supports odd sizes, which the others refuse. */
   mjpeg: '-c:v mjpeg',
 } as const;
 
@@ -22,7 +22,7 @@ export interface FilmRecipe {
   seconds?: number;
 }
 
-/** Makes a film in the container that the path's extension names, and returns the path. */
+/** Creates a film and returns its path. The extension of the path determines the container. */
 export async function makeFilm(path: string, recipe: FilmRecipe = {}): Promise<string> {
   const { video = 'h264', audio = 'aac', size = '160x90', rate = '30', seconds = 20 } = recipe;
   await run('ffmpeg', [
@@ -41,7 +41,7 @@ export async function makeFilm(path: string, recipe: FilmRecipe = {}): Promise<s
   return path;
 }
 
-/** Puts a film behind itself until it takes a while to convert. */
+/** Repeats a film several times, so that converting it takes a while. Returns the path of the long film. */
 export async function lengthenFilm(film: string, times: number, path: string): Promise<string> {
   const input = ['-stream_loop', String(times - 1), '-i', film];
   await run('ffmpeg', ['-v', 'error', '-nostdin', '-y', ...input, '-c', 'copy', path]);
@@ -49,13 +49,13 @@ export async function lengthenFilm(film: string, times: number, path: string): P
 }
 
 export interface FilmFacts {
-  /** Video first. */
+  /** The video codec, then the audio codec. */
   codecs: string[];
   size: string;
   frames: number;
 }
 
-/** Reads a film to its end, from a file or from an address. */
+/** Reads a whole film from a file or a URL. */
 export async function readFilm(source: string): Promise<FilmFacts> {
   const show = 'stream=codec_type,codec_name,width,height,nb_read_packets';
   const args = ['-v', 'error', '-count_packets', '-show_entries', show, '-of', 'json', source];

@@ -49,14 +49,14 @@ afterEach(() => {
 
 const play = (id: string, path: string) => ensurePlaylist(id, 'lib', path) as Promise<CachedPlaylist>;
 
-/** How often a conversion has begun in this test. */
+/** Returns how many conversions this test has started. */
 const conversions = () =>
   vi.mocked(console.log).mock.calls.filter(([line]) => String(line).includes('generate start')).length;
 
 const whole = ({ cacheDir }: CachedPlaylist) =>
   vi.waitFor(() => expect(readdirSync(cacheDir)).toContain('.complete'), CONVERSION_LIMIT_MS);
 
-/** The converter that writes into a folder. */
+/** Returns the process id of the ffmpeg that writes into the playlist's folder. */
 function converterOf({ cacheDir }: CachedPlaylist): number {
   const command = (pid: string) => {
     try {
@@ -98,7 +98,7 @@ test('reuses a finished conversion until its source file is replaced, whatever t
   expect((await readFilm(changed.playlistPath)).frames).toBe(8 * 30);
 });
 
-test('does not reuse a conversion whose source went away before its end', async () => {
+test('converts again when the source disappeared during the first conversion', async () => {
   const drive = join(films, 'drive.ts');
   const unplugged = join(films, 'unplugged.ts');
   await lengthenFilm(join(films, 'short.ts'), 3, drive);
@@ -125,7 +125,7 @@ test('converts video with an odd width and height', async () => {
   });
 });
 
-test('while the backend is silent, serves what is being watched and begins nothing; after a "false" serves nothing', async () => {
+test('with the setting unknown, serves only videos being watched and starts no conversion; with it off, serves none', async () => {
   await whole(await play('watched', film));
   setHlsCachedPlaylist(null);
   expect(await play('watched', film)).not.toBeNull();
@@ -137,7 +137,7 @@ test('while the backend is silent, serves what is being watched and begins nothi
   expect(await play('watched', film)).toBeNull();
 });
 
-test('the sweep deletes unfinished conversions, then the least recently watched, but none in use', async () => {
+test('the sweep deletes unfinished conversions, then the least recently watched ones, but none in use', async () => {
   rmSync(root, { recursive: true, force: true });
   const watched = await play('watched', film);
   await whole(watched);
@@ -167,7 +167,7 @@ test('the sweep deletes unfinished conversions, then the least recently watched,
   expect(left()).toEqual(['watched']);
 });
 
-test('at the start, deletes conversions of an older cache format and keeps those of the current one', async () => {
+test('on startup, deletes conversions of an older cache format and keeps those of the current one', async () => {
   await whole(await play('kept', film));
   mkdirSync(join(root, 'of-the-first-version'));
   const start = async () => {

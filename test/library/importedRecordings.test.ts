@@ -31,7 +31,7 @@ function file(...names: string[]): string {
   return path;
 }
 
-test('exactly the imported recordings pass, also by a link to them and after a move that left a link', async () => {
+test('accepts only imported recordings, also through a link and after they were moved and linked at their old path', async () => {
   const [news, neighbour] = [file('tv', 'News.ts'), file('tv', 'Diary.ts')];
   expect(await recordings.assertOwnRecording(news)).toBeNull();
   recordings.saveImportRecord(record('s-1', news));
@@ -47,7 +47,7 @@ test('exactly the imported recordings pass, also by a link to them and after a m
   expect(await recordings.assertOwnRecording(news)).toBe(join(home.root, 'moved', 'News.ts'));
 });
 
-test('records survive a restart; files that are no record are passed over, new and deleted ones count at once', async () => {
+test('keeps records after a restart, ignores invalid record files, and notices added and deleted ones at once', async () => {
   const [news, film] = [file('News.ts'), file('Film.ts')];
   recordings.saveImportRecord(record('a/b', news));
   recordings.saveImportRecord(record('a/b', film, 'r-2')); // the rest of an interrupted programme

@@ -8,21 +8,21 @@ import { startHousehold } from '../household.js';
 import { makeFilm } from './films.js';
 
 export interface LibraryHousehold extends Household {
-  /** A folder that holds nothing yet, by its real path. */
+  /** The real path of the folder for the household's files, which starts empty. */
   readonly root: string;
-  /** Makes a folder below `root` and adds it to the household's library folders. */
+  /** Creates a folder below `root` and adds it to the household's library folders. */
   addFolder(name: string): Promise<string>;
-  /** Puts two seconds of film under a path below `root`, and returns the whole path. */
+  /** Creates a film of two seconds at a path below `root`, and returns its full path. */
   addFilm(name: string): string;
-  /** Puts a file of so many bytes, or with this text, under a path below `root`. */
+  /** Creates a file at a path below `root`. `content` is its text or its size in bytes. */
   addFile(name: string, content: number | string): string;
-  /** Asks for a scan, and returns besides its result how many files were probed. */
+  /** Runs a scan. Returns its result and the number of probed files. */
   scan(): Promise<ScanResult & { probed: number }>;
-  /** The last notification on the desktop. */
+  /** Returns the text of the last desktop notification. */
   lastNotice(): string | undefined;
 }
 
-/** `root` is a new temporary folder when left out. */
+/** Starts the household. `root` defaults to a new temporary folder. */
 export async function startLibraryHousehold(
   root = realpathSync(mkdtempSync(join(tmpdir(), 'library-'))),
 ): Promise<LibraryHousehold> {

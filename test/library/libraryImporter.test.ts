@@ -24,7 +24,7 @@ async function load() {
   pending = await import('../../src/services/library/pendingImports.js');
 }
 
-/** A finished recording, as the recorder hands it over. */
+/** Creates a finished recording and returns it as the recorder hands it over. */
 function recorded(name: string, context: Partial<ImportContext> = {}): ImportContext {
   return {
     ...{ scheduleId: `s/${name}`, recordingId: `r-${name}`, programTitle: name, channelNumber: '7.1' },
@@ -36,7 +36,7 @@ function recorded(name: string, context: Partial<ImportContext> = {}): ImportCon
 const items = () => home.backend.libraryItems.items;
 const posts = () => home.backend.received('POST /api/library/items').length;
 
-test('a recording joins the library once, under its title, and the rest of its programme beside it', async () => {
+test('imports a recording once under its title, and the second recording of an interrupted programme as another item', async () => {
   const news = recorded('News');
   const result = await importer.importRecording(news);
   expect(result).toEqual({ ok: true, itemId: items()[0]?.id, created: true });
@@ -58,7 +58,7 @@ test('a recording joins the library once, under its title, and the rest of its p
   for (const { filePath } of [news, rest]) expect(await assertOwnRecording(filePath)).toBe(filePath);
 });
 
-test('a length that the capture cannot have had is not believed', async () => {
+test('sends no duration when the file reports one much longer than the capture ran', async () => {
   const long = recorded('Long', { wallClockSec: 60 });
   const source = ['-f', 'lavfi', '-i', 'testsrc2=s=32x32:r=1:d=1000', '-f', 'matroska'];
   execFileSync(resolveFfmpegBin(), ['-v', 'error', '-y', ...source, long.filePath]);
@@ -69,7 +69,7 @@ test('a length that the capture cannot have had is not believed', async () => {
   expect(sent).toMatchObject([[{ duration_seconds: null }], [{ duration_seconds: 1000 }]]);
 });
 
-test('an import that the backend did not answer is made up for after a restart, for the same account', async () => {
+test('retries a failed import after a restart for the same account, and gives up when the backend rejects it', async () => {
   const [news, film, lost, stub] = [recorded('News'), recorded('Film'), recorded('Lost'), recorded('Stub')];
   for (const context of [news, film, lost, stub])
     pending.noteRecordingStart({ ...context, account: context === film ? 'bob' : 'ann' });
@@ -102,7 +102,7 @@ test('an import that the backend did not answer is made up for after a restart, 
   }
 });
 
-test('commercials are looked for unless the user said no at the start or since', async () => {
+test('queues the detection of commercials unless the user disabled it before or during the recording', async () => {
   const options = await import('../../src/services/recording/recordingOptions.js');
   const queued: unknown[][] = [];
   importer.setSkipDetection((...job) => queued.push(job));
@@ -119,7 +119,7 @@ test('commercials are looked for unless the user said no at the start or since',
   expect(options.isCommercialDetectionOff(late.recordingId)).toBe(true);
 });
 
-test('a scan of the recordings folder leaves recordings to their import, also where a link leads there', async () => {
+test('a scan of the recordings folder adds no recording that is being recorded or imported, also through a link', async () => {
   mkdirSync(join(home.root, 'Recordings'));
   symlinkSync(join(home.root, 'Recordings'), join(home.root, 'Linked'));
   for (const folder of ['Linked', 'Recordings']) await home.addFolder(folder);

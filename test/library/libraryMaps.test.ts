@@ -18,7 +18,7 @@ afterEach(() => home.close());
 
 const asked = () => home.backend.received('GET /api/library/items/:id').length;
 
-test('an item that is not in the map is asked for at the backend, once when it exists', async () => {
+test('requests an unknown item from the backend, and caches its path if it exists', async () => {
   const warnings = vi.spyOn(console, 'warn');
   expect(await maps.resolveItemSourcePath('film')).toBe('/films/Film.mkv');
   expect(await maps.resolveItemSourcePath('film')).toBe('/films/Film.mkv');
@@ -33,7 +33,7 @@ test('an item that is not in the map is asked for at the backend, once when it e
   expect(warnings).toHaveBeenCalledWith('[libraryScanner] GET /library/items/another failed', 'broken');
 });
 
-test('warming adds the items and subtitles of the backend to what is known', async () => {
+test('warming adds the items and subtitles of the backend to the known ones, and keeps them when a later one fails', async () => {
   const log = vi.spyOn(console, 'log');
   const warnings = vi.spyOn(console, 'warn');
   expect(maps.resolveSubtitleSourcePath('french')).toBeNull();

@@ -13,19 +13,19 @@ beforeEach(async () => {
 });
 afterEach(() => home.close());
 
-/** What the household's library lists, by the path below the household's folder. */
+/** Returns the items in the household's library, by their path relative to the household's folder. */
 function listed() {
   const { items } = home.backend.libraryItems;
   return new Map(items.map((item) => [item.source_path.slice(home.root.length + 1), item]));
 }
 
-/** The requests by which a scan changes the library, since the last call. */
+/** Returns the requests since the last call that change the library. */
 function changes(): string[] {
   const asked = home.backend.requests.splice(0).filter(({ path }) => path.startsWith('/api/library/items'));
   return asked.filter(({ method }) => method !== 'GET').map(({ method, path }) => `${method} ${path}`);
 }
 
-test('a scan lists exactly the videos, with what ffprobe and the files beside them say', async () => {
+test('a scan adds only the videos, with the facts from ffprobe and their .nfo and subtitle files', async () => {
   home.addFilm('Films/Heat (1995)/Heat.mkv');
   home.addFile('Films/Heat (1995)/Heat.nfo', '<movie><uniqueid type="tmdb">949</uniqueid></movie>');
   home.addFile('Films/Heat (1995)/Heat.en.srt', 'subtitle');
@@ -61,11 +61,11 @@ test('a scan lists exactly the videos, with what ffprobe and the files beside th
   );
 });
 
-test('a later scan changes only the rows of the films that changed', async () => {
+test('a later scan changes only the items of changed films', async () => {
   const names = ['Deleted.mkv', 'Kept.mkv', 'Renamed.mkv', 'Replaced.mkv'];
   for (const name of names) home.addFilm(`Films/${name}`);
   home.addFile('Films/Kept.en.srt', 'subtitle');
-  // One more folder of the household is a link, and so is one inside of the first.
+  // The second library folder is a link, and the first one contains a link to itself.
   mkdirSync(join(home.root, 'Disk'));
   symlinkSync(join(home.root, 'Disk'), join(home.root, 'Linked'));
   await home.addFolder('Linked');

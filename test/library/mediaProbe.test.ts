@@ -6,7 +6,7 @@ import { expect, test } from 'vitest';
 import { codecOf, probeMedia } from '../../src/services/library/mediaProbe.js';
 import { resolveFfmpegBin } from '../../src/services/media/platform.js';
 
-test('a film tells its container, length and streams; a file that is none, or a withdrawn question, rejects', async () => {
+test('returns the container, duration and streams of a film, and rejects for other files and when aborted', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'probe-'));
   const film = join(folder, 'Film: "a & b".mkv');
   const sources = ['-f', 'lavfi', '-i', 'testsrc=s=320x180:d=2', '-f', 'lavfi', '-i', 'sine=d=2'];

@@ -32,7 +32,7 @@ test.each([
   ['.srt', null],
   ['Movi.srt', null],
   ['movie.en.srt', null],
-] as const)('%s beside Movie.mkv is the subtitle %j', (name, expected) => {
+] as const)('matches %s beside Movie.mkv as %j (language, forced, format)', (name, expected) => {
   const match = matchSubtitle('Movie', name);
   expect(match && [match.language, match.forced, match.format]).toEqual(expected);
 });
@@ -86,12 +86,15 @@ test.each([
     [' , ', 'h264', 'aac'],
     [false, true],
   ],
-] as const)('a file of %j plays as it is on [web, native]: %j', ([container, video, audio], expected) => {
-  const { web, native } = decide(container, video, audio);
-  expect([web, native]).toEqual(expected);
-});
+] as const)(
+  'a file with %j can be played without conversion on [web, native]: %j',
+  ([container, video, audio], expected) => {
+    const { web, native } = decide(container, video, audio);
+    expect([web, native]).toEqual(expected);
+  },
+);
 
-test('the reference comes from the files of the film, else of the series, and never from an actor', async () => {
+test('takes the TMDB id from the .nfo files of the film, else of the series, and never from an actor', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'nfo-'));
   const write = (path: string, content = '') => {
     mkdirSync(dirname(join(folder, path)), { recursive: true });
@@ -106,7 +109,7 @@ test('the reference comes from the files of the film, else of the series, and ne
   expect(await nfoTmdbRef(film)).toBe('tmdb:movie:604');
   write('Film/Film.nfo', movie('<tmdbid>0</tmdbid>'));
   write('Film/trailer.mov');
-  expect(await nfoTmdbRef(film)).toBeNull(); // whose movie.nfo that is, nobody knows
+  expect(await nfoTmdbRef(film)).toBeNull(); // with two videos, movie.nfo could belong to either
 
   const episode = write('Show/Season 1/S01E01.mkv');
   write('Show/Season 1/S01E01.nfo', '<episodedetails><tmdbid>7</tmdbid></episodedetails>');
@@ -118,7 +121,7 @@ test('the reference comes from the files of the film, else of the series, and ne
   expect(await nfoTmdbRef(episode)).toBe('tmdb:tv:456');
 });
 
-test('tags that are never closed take about as long to read as any other text', () => {
+test('parses 64 KiB of unclosed tags in linear time', () => {
   const time = (piece: string) => {
     const text = piece.repeat(65_536 / piece.length);
     const start = performance.now();
@@ -131,7 +134,7 @@ test('tags that are never closed take about as long to read as any other text', 
     expect(time(piece) / usual, piece).toBeLessThan(300);
 });
 
-test('a folder holds what lies below it, as its system compares paths', () => {
+test('finds whether a path is below an enabled folder, by the path rules of each operating system', () => {
   const folder = (path: string, enabled = true) => [{ id: '', agent_id: '', path, enabled }];
   const isUnder = pathFallsUnderEnabledFolder;
   expect(isUnder('c:/media/film.mkv', folder('C:\\Media\\'), WINDOWS_PATH_SEMANTICS)).toBe(true);
@@ -142,7 +145,7 @@ test('a folder holds what lies below it, as its system compares paths', () => {
   expect(isUnder('/media/film.mkv', folder('/media', false), POSIX_PATH_SEMANTICS)).toBe(false);
 });
 
-test('a duration that cannot be true is unknown', () => {
+test('returns null for an impossible duration', () => {
   expect([5400, 86_400, 86_401, -1, Number.NaN].map((sec) => plausibleDurationSec(sec))).toEqual([
     ...[5400, 86_400],
     ...[null, null, null],
@@ -151,7 +154,7 @@ test('a duration that cannot be true is unknown', () => {
   expect([0, Number.NaN].map((bound) => plausibleDurationSec(80_000, bound))).toEqual([80_000, 80_000]);
 });
 
-test('a limit runs so many tasks at a time, in their order, also when some of them fail', async () => {
+test('createLimit runs at most the given number of tasks at once, in order, even if some fail', async () => {
   expect(() => createLimit(2.5)).toThrow('createLimit: concurrency must be a positive integer, got 2.5');
   const limit = createLimit(2);
   const started: number[] = [];

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { LibraryHousehold } from './libraryHousehold.js';
 import { startLibraryHousehold } from './libraryHousehold.js';
 
-/** Every wait of the code under test, in ms; none of them is waited. */
+/** The delays that the tested code requested, in ms. The mock below skips them. */
 const waits = vi.hoisted((): number[] => []);
 vi.mock('node:timers/promises', async (original) => ({
   ...(await original<typeof import('node:timers/promises')>()),
@@ -26,7 +26,7 @@ afterEach(async () => {
 
 const throttled = (headers: Record<string, string>, body = {}) => ({ status: 429, headers, body });
 
-test('films that a throttled backend did not take are taken by the next scan', async () => {
+test('skips a batch after five 429 answers, and adds its films in the next scan', async () => {
   home.addFilm('Films/A.mkv');
   home.backend.setFault(`POST ${ITEMS}`, throttled({ 'retry-after': '7' }));
   expect(await home.scan()).toMatchObject({ created: 0, skipped_batches: 1, cancelled: false });
@@ -44,14 +44,17 @@ test.each([
   [{}, { retry_after_seconds: 2.5 }, 2500],
   [{}, { retry_after_seconds: 120 }, 60_000],
   [{ 'retry-after': 'Wed, 21 Oct 2030 07:28:00 GMT' }, {}, 5000],
-])('after a refusal with %j and %j the next attempt waits %i ms', async (headers, body, expected) => {
-  home.addFilm('Films/A.mkv');
-  home.backend.setFault(`POST ${ITEMS}`, throttled(headers, body));
-  await home.scan();
-  expect(waits[0]).toBe(expected);
-});
+])(
+  'after a 429 with headers %j and body %j, waits %i ms before the next attempt',
+  async (headers, body, expected) => {
+    home.addFilm('Films/A.mkv');
+    home.backend.setFault(`POST ${ITEMS}`, throttled(headers, body));
+    await home.scan();
+    expect(waits[0]).toBe(expected);
+  },
+);
 
-test('a scan whose backend fails or goes away ends and says so, and the next one makes up for it', async () => {
+test('stops the scan and reports the error when the backend fails, and completes the work in the next scan', async () => {
   for (let n = 0; n < 12; n += 1) home.addFilm(`Films/${n}.mkv`);
   home.backend.setFault(`GET ${ITEMS}`, throttled({}));
   expect(await home.scan()).toMatchObject({ error: 'Request failed with status code 429' });
@@ -68,14 +71,14 @@ test('a scan whose backend fails or goes away ends and says so, and the next one
   expect(home.lastNotice()).toBe('Scan complete: 0 new, 0 updated, 0 removed');
 });
 
-test('without a list of folders from the backend nothing was scanned, and nobody is told otherwise', async () => {
+test('reports a failed scan when the backend does not return the library folders', async () => {
   await home.restart();
   home.backend.setFault('GET /api/library/folders', { status: 503, body: { error: 'busy' } });
   expect(await home.scan()).toMatchObject({ error: 'busy' });
   expect(home.desktop.notificationsShown.map(({ body }) => body)).toEqual(['Scan failed: busy']);
 });
 
-test('three requests during a scan lead to one more; a cancel and another account end all ffprobes, at most four', async () => {
+test('joins requests during a scan into one more scan, and stops all ffprobes on a cancel or a change of account', async () => {
   for (let n = 0; n < 6; n += 1) home.addFilm(`Films/${n}.mkv`);
   const log = join(home.root, 'pids');
   const program = home.addFile('ffprobe', `#!/bin/sh\necho $$ >> ${log}\nexec sleep 60\n`);

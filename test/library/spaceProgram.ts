@@ -1,4 +1,4 @@
-/** Watches films and records on a drive that gets too small for both, and prints what becomes of each. */
+/** Plays films and records on a drive that becomes too small for both, and prints which of them still work. */
 import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, statfsSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
@@ -15,7 +15,7 @@ const { isSpaceNeededToRecord, startSpaceWatch } = await import('../../src/servi
 const { ensurePlaylist } = await import('../../src/services/library/hlsCache.js');
 const { getActiveRecordings } = await import('../../src/services/recording/recorder.js');
 
-/** Makes the drive so large that recordings have this much more than they need, or less. */
+/** Resizes the drive so that it has `spareMb` more space than recordings need. Negative for less. */
 function leaveMb(spareMb: number): void {
   const { blocks, bfree, bsize } = statfsSync(homedir());
   const size = (blocks - bfree) * bsize + config.minDiskPreflightGb * 1e9 + spareMb * MB;
@@ -42,7 +42,7 @@ await play('long', long);
 await home.record();
 print(`recordings: ${getActiveRecordings().length}`);
 
-leaveMb(-2000); // more than the caches hold
+leaveMb(-2000); // more than the size of the caches
 await until(() => !existsSync(join(dirname(old), 'short')));
 await play('short', short);
 leaveMb(100);
@@ -50,4 +50,4 @@ await until(() => !isSpaceNeededToRecord());
 await play('short', short);
 print(`recordings: ${getActiveRecordings().length}`);
 await home.close();
-process.exit(0); // the long film's conversion would hold it up
+process.exit(0); // otherwise the conversion of the long film delays the exit

@@ -114,7 +114,8 @@ test('makes no connection attempts while signed out, until the next sign-in', as
   while (!auth.isAuthDead()) await auth.refreshToken();
   vi.advanceTimersByTime(10_000);
   await until(() => phase() === 'signedOut');
-  expect(vi.getTimerCount()).toBe(0);
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  expect(dials()).toEqual([]);
   await backend.session.signIn(desktop.keychain);
   tunnel.resumeTunnelAfterAuth();
   await until(() => phase() === 'connected');

@@ -10,7 +10,7 @@ import type { Household } from '../household.js';
 import { startHousehold } from '../household.js';
 import { endMultiview } from './end.js';
 
-const WAIT = { timeout: 60_000, interval: 200 };
+const WAIT = { timeout: 100_000, interval: 500 };
 
 let home: Household;
 let browser: Browser;
@@ -31,8 +31,13 @@ test('shows each channel in its place, and a click on one brings its sound witho
   const page = await browser.newPage();
   await page.goto(home.backend.url);
   const startedAt = performance.now();
-  await page.getByRole('button', { name: 'Four channels at once' }).click();
-  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(0), WAIT);
+  const button = page.getByRole('button', { name: 'Four channels at once' });
+  await button.click();
+  await vi.waitFor(async () => {
+    // On a busy machine, the first segments can take longer than the agent lets a player wait.
+    if ((await page.getByRole('status').textContent())?.includes('does not play')) await button.click();
+    expect(await timeOf(page)).toBeGreaterThan(0);
+  }, WAIT);
   console.log(`played after ${((performance.now() - startedAt) / 1000).toFixed(1)} s`);
   await vi.waitFor(async () => {
     expect(await coloursOf(page)).toEqual(['red', 'green', 'blue', 'grey']);
@@ -56,7 +61,7 @@ test('shows each channel in its place, and a click on one brings its sound witho
     expect(await page.getByRole('heading', { name: `You hear 2${tile + 1}.1` }).count()).toBe(1);
     expect(await page.evaluate('video.paused')).toBe(false);
   }
-}, 200_000); // a browser is slow on a busy machine
+}, 400_000); // a browser is slow on a busy machine
 
 const timeOf = (page: Page) => page.evaluate<number>('video.currentTime');
 

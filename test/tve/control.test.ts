@@ -1,4 +1,4 @@
-/** The networks of an account from its sign-in to its sign-out. Pages are played by the test, the backend is real. */
+/** Tests the TV provider channels from sign-in to sign-out, with fake provider pages and the simulated backend. */
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
@@ -18,7 +18,7 @@ let backend: Backend;
 let fake: FakeShell;
 let control: typeof import('../../src/services/tve/tveControl.js');
 let sources: typeof import('../../src/services/tuners/channelSourceMap.js');
-/** What the networks' pages do as soon as they are opened. */
+/** Simulates what a network's page does as soon as it is opened. */
 let act: (page: FakeHiddenPage) => void;
 
 beforeAll(async () => {
@@ -40,7 +40,7 @@ afterEach(async () => {
   await control.stopTve();
 });
 
-/** As after a restart of the agent: nothing is in memory, the files and the keychain are as they were. */
+/** Simulates a restart of the agent: module state is lost, files and the given keychain secrets remain. */
 async function startAgain(secrets = new Map<string, string>()): Promise<void> {
   vi.resetModules();
   fake = createFakeShell();
@@ -57,7 +57,7 @@ async function startAgain(secrets = new Map<string, string>()): Promise<void> {
   sources = await import('../../src/services/tuners/channelSourceMap.js');
 }
 
-/** The provider says that its contract does not include the network. */
+/** Simulates a provider that refuses the network because it is not part of the contract. */
 function refuse({ watcher }: FakeHiddenPage): void {
   const url = 'https://login.provider.com/authorize';
   watcher.onResponse?.({ url, status: 403, headers: {}, isMainFrame: false });
@@ -71,7 +71,7 @@ const all = (status: string) => ({ lake: status, harbour: status, hill: status }
 const command = (name: unknown) => control.answerTveCommand({ requestId: 'r', command: name });
 const checked = () => vi.waitFor(() => expect(control.tveState().checking).toBe(false));
 
-test('an account without a list sees nothing of the feature, until the backend supplies one', async () => {
+test('stays disabled and hidden until the backend supplies a list of networks for the account', async () => {
   backend.tve.catalog = null;
   await control.startTve();
   expect(control.tveState()).toEqual({ enabled: false, signInOpen: false, checking: false, networks: [] });
@@ -88,7 +88,7 @@ test('an account without a list sees nothing of the feature, until the backend s
   expect(sources.tveMasterUrl('lake')).toMatch(/\/tve\/[\w-]{24}\/lake\/master\.m3u8$/);
 });
 
-test('every verdict reaches the backend and outlives a restart; a refusal that cannot change is not checked again', async () => {
+test('posts every verdict to the backend, keeps it after a restart, and does not check a blocked network again', async () => {
   act = (page) => (page.url.includes('hill') ? wall(page) : refuse(page));
   await control.startTve();
   control.checkTveNetworks();
@@ -113,7 +113,7 @@ test('every verdict reaches the backend and outlives a restart; a refusal that c
   expect(loaded).toEqual(['https://harbour.example/live', 'https://lake.example/live']);
 });
 
-test('the walk covers what does not play yet, and each network is judged anew after it', async () => {
+test('the sign-in window shows the networks that do not play yet, and all of them are checked after it closes', async () => {
   await control.startTve();
   const order: string[] = [];
   act = (page) => {
@@ -140,7 +140,7 @@ test('the walk covers what does not play yet, and each network is judged anew af
   expect(await command('sign_in')).toMatchObject({ ok: false, error: 'nothing_to_sign_in' });
 });
 
-test('another account finds no provider sign-in of the one before, and nobody plays until it is gone', async () => {
+test('deletes the provider sign-in when another account signs in, and stays disabled while deleting it fails', async () => {
   await control.startTve();
   control.checkTveNetworks();
   await checked();
@@ -162,7 +162,7 @@ test('another account finds no provider sign-in of the one before, and nobody pl
   });
 });
 
-test('verdicts from before accounts were recorded are adopted, and a provider sign-out marks what it changes', async () => {
+test('adopts stored verdicts that name no account, and after a provider sign-out marks networks as needs_sign_in', async () => {
   await control.startTve();
   await control.stopTve();
   const verdict = (id: string, status: string) => ({
@@ -181,7 +181,7 @@ test('verdicts from before accounts were recorded are adopted, and a provider si
   expect(statuses()).toEqual({ lake: 'needs_sign_in', harbour: 'needs_sign_in', hill: 'drm' });
 });
 
-test('whatever comes in whatever order leaves one relay or none, no page, and no verdict of another account', async () => {
+test('random overlapping sign-ins, starts, stops and checks leave at most one relay, no page and no foreign verdict', async () => {
   const random = seeded(7);
   const signIn = async () => {
     backend.session.account = random() < 0.5 ? 'ann' : 'bob';
@@ -218,13 +218,13 @@ test('whatever comes in whatever order leaves one relay or none, no page, and no
   expect(readdirSync(folder).filter((name) => name.endsWith('.tmp'))).toEqual([]);
 });
 
-/** How many servers of this process listen, besides the backend's. */
+/** Returns how many TCP servers of this process are listening, not counting the backend's. */
 function listeners(): number {
   const servers = process.getActiveResourcesInfo().filter((name) => name === 'TCPServerWrap');
   return servers.length - 1;
 }
 
-/** The same numbers in every run. */
+/** Returns a random number generator that gives the same numbers in every run. */
 function seeded(seed: number): () => number {
   let state = seed;
   return () => {

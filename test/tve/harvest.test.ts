@@ -1,4 +1,4 @@
-/** Harvests of the simulated provider's networks, in a real browser. */
+/** Tests harvests of the simulated provider's networks in a real browser. */
 import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -14,7 +14,7 @@ import { setShell } from '../../src/shell/index.js';
 import type { LinuxProviderBrowser } from '../../src/shell/linux/providerBrowser.js';
 import { createProviderBrowser } from '../../src/shell/linux/providerBrowser.js';
 
-vi.setConfig({ testTimeout: 240_000, hookTimeout: 400_000 }); // the provider's names stand for one run at a time
+vi.setConfig({ testTimeout: 240_000, hookTimeout: 400_000 }); // the first run on a computer also encodes the provider's videos
 const profile = `${process.env.HOME}/profile`;
 
 let desktop: Desktop;
@@ -34,12 +34,12 @@ afterAll(async () => {
   await Promise.all([provider?.close(), desktop?.stop()]);
 });
 
-/** A harvest that finds nothing takes all of its time. */
+/** A short limit for harvests that find nothing, because those always run until their limit. */
 const DEADLINE_MS = 30_000;
 const look = (id: string, timeoutMs = 45_000) => harvest({ id, liveUrl: provider.pageOf(id) }, timeoutMs);
 const noBrowserRuns = () => vi.waitFor(() => expect(processesOf(profile)).toEqual([]), 30_000);
 
-test('finds the stream of every network that has one, and the reason of every other, with one page load each', async () => {
+test('finds the stream of every playable network and the failure reason of every other, with one page load each', async () => {
   provider.signsInByItself = true;
   const cases: [string, Partial<NetworkSwitches>, object][] = [
     ['plain', {}, { ok: true, encryption: 'none' }],
@@ -55,7 +55,7 @@ test('finds the stream of every network that has one, and the reason of every ot
   ];
   for (const [id, switches] of cases) provider.set(id, switches);
   for (let next = 0; next < cases.length; next += 2) {
-    const pair = cases.slice(next, next + 2); // as many at once as the agent harvests
+    const pair = cases.slice(next, next + 2); // the agent also runs two harvests at a time
     const results = await Promise.all(
       pair.map(([id]) => look(id, /dash|silent/.test(id) ? DEADLINE_MS : undefined)),
     );
@@ -68,7 +68,7 @@ test('finds the stream of every network that has one, and the reason of every ot
   expect(await look('down')).toMatchObject({ detail: 'The network page failed to load (-324).' });
 });
 
-test('keeps the provider sign-in while no browser runs, and nothing of it after a sign-out', async () => {
+test('keeps the provider sign-in after the browser has exited, and deletes it completely on sign-out', async () => {
   provider.signsInByItself = false;
   await noBrowserRuns();
   browser.cookies.keep(provider.login, [provider.signIn()]);
@@ -89,7 +89,7 @@ test('keeps the provider sign-in while no browser runs, and nothing of it after 
   expect(provider.requests.slice(since).filter(({ cookie }) => cookie !== '')).toEqual([]);
 });
 
-test('the walk window is a bar above a network page: both move together, and the page may open windows', async () => {
+test('the sign-in window keeps its bar above the network page when moved or resized, and lets the page open windows', async () => {
   provider.signsInByItself = true;
   provider.set('sign-in', { isIntrusive: true });
   const title = 'Sign in here';
@@ -110,7 +110,7 @@ test('the walk window is a bar above a network page: both move together, and the
   };
   const ids = (await desktop.input('search', '--name', `^${title}$`)).trim().split('\n');
   const [bar = '', page = ''] = ids.sort((one, other) => Number(one) - Number(other));
-  /** How far the page is from the bar's window, once it is as wide and as high as the space below the bar. */
+  /** Waits until the page fills the space below the bar, then returns its offset from the bar's window. */
   const pageOffset = () =>
     vi.waitFor(async () => {
       const [outer, inner] = [await geometry(bar), await geometry(page)];
@@ -128,7 +128,7 @@ test('the walk window is a bar above a network page: both move together, and the
   walk.load(provider.pageOf('sign-in'));
   await vi.waitFor(async () => {
     await walk.focus();
-    await desktop.input('key', 'Return'); // the page's message
+    await desktop.input('key', 'Return'); // closes the page's message box
     expect(provider.pageLoads('window')).toBe(2);
   }, 30_000);
   await vi.waitFor(() => expect(heard).toContain('/sign-in/master.m3u8'), 30_000);

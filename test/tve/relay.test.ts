@@ -1,4 +1,4 @@
-/** The relay between an ffmpeg and a network whose tokens die; harvests are played by the test. */
+/** Tests the relay between ffmpeg and a network whose tokens expire. The test supplies the harvest results. */
 import { rmSync } from 'node:fs';
 import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import { createServer } from 'node:http';
@@ -25,7 +25,7 @@ const HOUR_MS = 3_600_000;
 
 let site: Server;
 let base: string;
-/** The one token that the site takes at the moment. */
+/** The only token that the site currently accepts. */
 let token: string;
 let asked: IncomingMessage[];
 let mediaPlaylist: string;
@@ -102,7 +102,7 @@ async function get(address: string, headers: Record<string, string> = {}) {
 const playlist = (id = 'lake') => get(`${relay}/${id}/video.m3u8`);
 const segmentOf = (text: string) => text.split('\n').find((line) => line.startsWith('/tve/')) ?? '';
 
-test('leads an ffmpeg from the local master to the segments, with the headers of the page', async () => {
+test('serves the master playlist, the media playlist and the segments, and sends the headers of the page to the site', async () => {
   const master = await get(`${relay}/lake/master.m3u8`);
   expect(master.text).toMatch(
     /BANDWIDTH=3000000,RESOLUTION=1280x720\n\/tve\/[\w-]{24}\/lake\/video\.m3u8\n$/,
@@ -115,14 +115,14 @@ test('leads an ffmpeg from the local master to the segments, with the headers of
     range: 'bytes 6-12/13',
     text: 'segment',
   });
-  expect(asked.at(-1)?.url).toBe('/deep/seg1.ts?t=one'); // relative to where the redirect led
+  expect(asked.at(-1)?.url).toBe('/deep/seg1.ts?t=one'); // relative to the redirect's target
   expect(asked.at(-1)?.headers.referer).toBe('https://live.example/');
   expect(redact(`open ${relay.replace(/\/tve.*/, '')}${segmentOf(text)}: failed`)).toMatch(
     /\/tve\/…\/lake\/r\/… failed$/,
   );
 });
 
-test('answers nobody without its secret, and fetches no address that it has not signed', async () => {
+test('answers 404 to requests without its secret or with an address that it has not signed', async () => {
   await prepareNetwork('lake');
   const segment = segmentOf((await playlist()).text);
   const other = Buffer.from(`${base}/seg1.ts?t=other`).toString('base64url');
@@ -140,7 +140,7 @@ test('answers nobody without its secret, and fetches no address that it has not 
   expect((await fetch(`${relay}/lake/master.m3u8`, { method: 'HEAD' })).status).toBe(405);
 });
 
-test('serves the last good playlist while dead tokens are replaced by a single harvest', async () => {
+test('serves the last good playlist while one harvest replaces expired tokens', async () => {
   await prepareNetwork('lake');
   const before = await playlist();
   token = 'two';
@@ -157,7 +157,7 @@ test('serves the last good playlist while dead tokens are replaced by a single h
   expect(harvests).toEqual(['lake', 'lake']);
 });
 
-test('proves a harvest in hand before it calls a network ready', async () => {
+test('reports a network as ready only after its cached harvest still works, else harvests again', async () => {
   await prepareNetwork('lake');
   expect(await prepareNetwork('tve:lake')).toEqual({ ok: true });
   expect(harvests).toHaveLength(1);
@@ -167,7 +167,7 @@ test('proves a harvest in hand before it calls a network ready', async () => {
   expect(harvests).toHaveLength(2);
 });
 
-test('tells minutes before a recording that its network needs a sign-in', async () => {
+test('reports before a recording starts that its network needs a sign-in or does not play', async () => {
   const schedule = normalizeSchedule({ channel_number: '900', source_type: 'tve', stream_url: 'tve:lake' });
   expect(await warmTveForSchedule({ ...schedule, sourceType: 'ota' })).toBeNull();
   harvest = async () => failed('needs_sign_in');
@@ -185,7 +185,7 @@ test('tells minutes before a recording that its network needs a sign-in', async 
   expect(await warmTveForSchedule(schedule)).toBeNull();
 });
 
-test('callers share one harvest a network, and no more than two run at once', async () => {
+test('runs one harvest per network for all callers, and at most two harvests at once', async () => {
   let running = 0;
   let most = 0;
   harvest = async () => {
@@ -200,7 +200,7 @@ test('callers share one harvest a network, and no more than two run at once', as
   expect({ harvests, most }).toEqual({ harvests: ['lake', 'lake-two', 'lake-three'], most: 2 });
 });
 
-test('a frozen network answers without a page; a bot check holds for a day, restarts and sign-ins included', async () => {
+test('repeats a failure without a new harvest until its waiting time ends, for bot checks even after restart and sign-in', async () => {
   const lengths = { bot_defense: 24, rate_limited: 0.25, drm: 6, not_entitled: 0.5, needs_sign_in: 1 / 30 };
   for (const [reason, hours] of Object.entries(lengths) as [HarvestFailureReason, number][]) {
     const id = `lake-${reason.replaceAll('_', '-')}`;
@@ -225,11 +225,11 @@ test('a frozen network answers without a page; a bot check holds for a day, rest
   expect(harvests).toEqual(['lake']);
 });
 
-test('refuses a running stream as soon as it is encrypted, and a playlist that leads off the web', async () => {
+test('stops a running stream with 403 when it becomes DRM-encrypted, and ignores a playlist with a data: address', async () => {
   await prepareNetwork('lake');
   await playlist();
   mediaPlaylist = '#EXTM3U\n#EXT-X-KEY:METHOD=AES-128,URI="data:text/plain,key"\n#EXTINF:2,\ns.ts\n';
-  expect((await playlist()).text).toContain('/r/'); // the last good one
+  expect((await playlist()).text).toContain('/r/'); // the last good playlist
   mediaPlaylist = '#EXTM3U\n#EXT-X-KEY:METHOD=SAMPLE-AES,URI="skd://key"\n#EXTINF:2,\ns.ts\n';
   const detail = 'The network encrypts this channel with DRM.';
   expect(await playlist()).toMatchObject({ status: 403, text: detail });
@@ -238,7 +238,7 @@ test('refuses a running stream as soon as it is encrypted, and a playlist that l
   expect(harvests).toHaveLength(1);
 });
 
-test('a change of sign-in repeats a harvest under way, and spares only the network that plays', async () => {
+test('a changed sign-in repeats the harvest in progress and discards all others except that of the playing network', async () => {
   await Promise.all(['lake', 'lake-idle'].map(prepareNetwork));
   await playlist();
   let resets = 0;
@@ -254,7 +254,7 @@ test('a change of sign-in repeats a harvest under way, and spares only the netwo
   expect((await playlist()).status).toBe(404);
 });
 
-test('stopped while it starts, the relay leaves nothing behind and says why nothing plays', async () => {
+test('when stopped while starting, fails to start, reports that channels are not running, and can start again', async () => {
   const { deps } = (await import('../../src/services/tve/relay/state.js')).relay;
   await stopTveRelay();
   if (deps === null) throw new Error('no dependencies');
@@ -267,7 +267,7 @@ test('stopped while it starts, the relay leaves nothing behind and says why noth
   expect((await get(`${relay}/lake/master.m3u8`)).status).toBe(200);
 });
 
-test('asks again when the site closes a kept connection as the next request leaves', async () => {
+test('retries a request when the site closes the reused connection', async () => {
   await prepareNetwork('lake');
   const segment = segmentOf((await playlist()).text);
   const known = new WeakSet();

@@ -25,11 +25,11 @@ test.each<[string, number, Record<string, string | string[]>, string]>([
   ['https://newassets.hcaptcha.com/', 200, {}, 'bot_defense'],
   ['https://nothcaptcha.com/', 200, {}, 'ok'],
   ['no address', 429, {}, 'rate_limited'],
-])('judges the answer of %s with status %i and %o as %s', (url, status, headers, expected) => {
+])('classifies the response of %s with status %i and %o as %s', (url, status, headers, expected) => {
   expect(classifyPageResponse({ url, status, headers })).toBe(expected);
 });
 
-test('tells the request of a bot check from a script that merely protects a page', () => {
+test('recognises the requests of a bot check, but not scripts that only protect a page', () => {
   expect(
     [
       'https://tv.example/cdn-cgi/challenge-platform/h/b',
@@ -46,7 +46,7 @@ const variant = (attributes: string, uri = 'v.m3u8') => `#EXT-X-STREAM-INF:${att
 const pick = (...variants: string[]) =>
   pickVariant(parseMasterPlaylist(`#EXTM3U\n${variants.join('')}`, BASE).variants);
 
-test('records the best picture of up to 1080 lines', () => {
+test('picks the variant with the highest resolution up to 1080 lines', () => {
   const uhd = variant('BANDWIDTH=15000000,RESOLUTION=3840x2160', 'uhd');
   const hd = variant('BANDWIDTH=9000000,AVERAGE-BANDWIDTH=6000000,RESOLUTION=1920x1080', 'hd');
   const small = variant('BANDWIDTH=7000000,AVERAGE-BANDWIDTH=3000000,RESOLUTION=1280x720', 'small');
@@ -57,7 +57,7 @@ test('records the best picture of up to 1080 lines', () => {
   expect(pick(hd, '#EXT-X-STREAM-INF:BANDWIDTH=1\n#no address\n')?.bandwidth).toBe(6_000_000);
 });
 
-test('takes the separate sound that is the default, else the English, else the first', () => {
+test('picks the default audio rendition, else the English one, else the first', () => {
   const rendition = (name: string, rest: string) =>
     `#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID="a",NAME="${name}",${rest}\n`;
   const choose = (...renditions: string[]) => {
@@ -106,7 +106,7 @@ test('rewrites every address of a media playlist and drops the low-latency tags'
   expect(() => rewriteMediaPlaylist('#EXTM3U\nhttp://', BASE, (url) => url)).toThrow();
 });
 
-test('builds a local master of one variant, with its separate sound', () => {
+test('builds a local master playlist of one variant with its separate audio', () => {
   const master = parseMasterPlaylist(
     `#EXTM3U\n#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID="a",URI="a.m3u8",LANGUAGE="en"\n${variant('BANDWIDTH=5,RESOLUTION=640x360,CODECS="avc1,mp4a",AUDIO="a"')}${variant('AUDIO="b"')}`,
     BASE,

@@ -1,4 +1,4 @@
-/** The sign-in window's way through the networks. */
+/** Tests how the sign-in window moves through the networks. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { isSignInWindowOpen, openSignInWindow } from '../../src/services/tve/signInWindow.js';
 import type { FakeShell, FakeWalk } from '../../src/shell/fake.js';
@@ -41,7 +41,7 @@ const request = (url: string, method = 'GET') =>
 const pageAnswers = (status = 200) =>
   walk().options.watcher.onResponse?.({ url: walk().url, status, headers: {}, isMainFrame: true });
 
-test('moves on by itself 4 s after a video has started, once for each network', async () => {
+test('moves to the next network 4 s after a video has started, once for each network', async () => {
   expect(await open()).toBe(true);
   expect(shown()).toEqual(['Lake', 'Choose your ', '1 of 3']);
   pageAnswers();
@@ -59,7 +59,7 @@ test('moves on by itself 4 s after a video has started, once for each network', 
     '2 of 3',
   ]);
 
-  request('https://edge.example/live.m3u8?token=1'); // the page of before still plays
+  request('https://edge.example/live.m3u8?token=1'); // the previous page is still playing
   pageAnswers(302);
   request('https://edge.example/live.m3u8?token=1');
   expect(seen).toEqual(['lake']);
@@ -77,7 +77,7 @@ test('moves on by itself 4 s after a video has started, once for each network', 
   expect(isSignInWindowOpen()).toBe(false);
 });
 
-test('there is one window at most, and none without a network or a display', async () => {
+test('opens at most one window, and none without a network or a display', async () => {
   expect(await open([])).toBe(false);
   expect(await Promise.all([open(), open()])).toEqual([true, true]);
   expect(walk().focused).toBe(1);

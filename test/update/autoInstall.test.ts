@@ -232,15 +232,13 @@ test('the tray menu of a Mac opens the details window for a download, and switch
   const { host, desktop } = await startMac();
   const { updateRows } = await import('../../src/services/desktop/updateMenu.js');
   const { getAutoInstallUpdates } = await import('../../src/services/core/userConfig.js');
-  const { agentWindows } = await import('../../src/services/desktop/agentWindows.js');
-  const showDetails = vi.fn();
-  agentWindows.showDetails = showDetails;
   const click = (label: string) => {
     const row = updateRows().find((item) => 'label' in item && item.label === label);
     if (row && 'click' in row) row.click?.(false);
   };
   click('Download Update…');
-  expect([showDetails.mock.calls.length, desktop.opened]).toEqual([1, []]);
+  expect(desktop.openWindows.map(({ options }) => options.content)).toMatchObject([{ page: 'details.html' }]);
+  expect(desktop.opened).toEqual([]);
   click('Install Updates Automatically');
   expect(getAutoInstallUpdates()).toBe(false);
   await host.close();

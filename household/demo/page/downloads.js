@@ -1,11 +1,11 @@
-/** Downloads the film that plays: waits until the agent has prepared it, and then saves the file. */
+/** Downloads the film that is playing: waits until the agent has prepared the file, and then saves it. */
 import { ask, button, byId, tell } from './dom.js';
 
 const LABEL = 'Download in 720p';
 
 let current = null;
 
-/** Shows the download button of a library item, in place of the one of the item that played before. */
+/** Shows the download button of a library item in place of the previous item's button. */
 export function offerDownload(agent, id, title) {
   current?.remove();
   current = button(LABEL, async ({ target }) => {
@@ -32,7 +32,7 @@ async function save(address, title, onProgress) {
     onProgress(progress);
     await new Promise((resolve) => setTimeout(resolve, 500));
   }
-  // A plain link would be refused: the agent answers only to pages that say where they come from.
+  // The agent would refuse a plain link, because it requires an Origin header.
   const file = await (await fetch(`${address}.mp4`)).blob();
   const href = URL.createObjectURL(file);
   Object.assign(document.createElement('a'), { href, download: `${title}.mp4` }).click();

@@ -10,13 +10,17 @@ export async function addMultiview(agent) {
   const lineup = await ask(`${agent}/channels`);
   const channels = lineup.filter(({ DRM }) => !DRM).map(({ GuideNumber }) => GuideNumber);
   byId('stage').append(button('Four channels at once', start));
+  /** False while this player is replaced by another one of the same picture. */
+  let stopsWithPlayer = true;
 
   async function start() {
     // The channel that is being watched needs no tuner of its own any more.
     if (pickedChannel() !== null) await fetch(`${agent}/stream/${encodeURIComponent(pickedChannel())}/stop`);
     const query = new URLSearchParams({ layout: '4sym', channels: channels.slice(0, TILES).join(',') });
     const { canvas, slots } = await ask(`${agent}/composite/start?${query}`);
+    stopsWithPlayer = false;
     const player = play('Four channels at once', `${agent}/composite/master.m3u8`);
+    stopsWithPlayer = true;
     video.controls = false; // a click would pause
     video.onclick = ({ offsetX, offsetY }) => {
       const x = (offsetX / video.clientWidth) * canvas.w;
@@ -29,7 +33,7 @@ export async function addMultiview(agent) {
     player.on(Hls.Events.DESTROYING, () => {
       video.controls = true;
       video.onclick = null;
-      void fetch(`${agent}/composite/stop`);
+      if (stopsWithPlayer) void fetch(`${agent}/composite/stop`);
     });
   }
 }

@@ -25,7 +25,7 @@ export function playFromStart(title, playlist) {
   return play(title, playlist, { startPosition: 0 });
 }
 
-/** Long time limits, because the agent answers only when a channel can be played, which takes some seconds. */
+/** Long timeouts, because the agent answers only when the channel can be played, which takes some seconds. */
 function patient() {
   const retry = { maxNumRetry: 2, retryDelayMs: 1000, maxRetryDelayMs: 4000 };
   return {

@@ -77,12 +77,12 @@ export function renewalDueAt(certPem: string, window: RenewalWindow | null, rand
   return notBefore.getTime() + ((notAfter.getTime() - notBefore.getTime()) * 2) / 3;
 }
 
-/** Create a new client for every certificate. */
+/** Requests one certificate. Create a new client for every certificate. */
 export class AcmeClient {
   private readonly options: AcmeClientOptions;
   private readonly publicKey: JsonRecord;
   private urls: JsonRecord | null = null;
-  /** Can be used for one request. */
+  /** The authority's nonce for the next request. Each nonce can be used only once. */
   private nonce: string | null = null;
   private accountUrl: string | null = null;
 

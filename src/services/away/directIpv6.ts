@@ -1,6 +1,6 @@
 /**
- * The IPv6 address at which players away from home reach this computer: a global one that stays the same. Also the
- * switch that turns IPv6 off for direct access.
+ * Finds this computer's stable global IPv6 address, at which players away from home can reach it. Also reads the
+ * setting that disables IPv6 for direct access.
  */
 import { execFile } from 'node:child_process';
 import { readFile } from 'node:fs/promises';
@@ -11,15 +11,15 @@ import { promisify } from 'node:util';
 import { config } from '../../config.js';
 import { networks } from '../viewers/directAddressBinding.js';
 
-/** The flags that the system gives each address, by the names that macOS has for them. */
+/** The operating system's flags for each address, under the names that macOS uses. */
 export type AddressFlags = ReadonlyMap<string, ReadonlySet<string>>;
 
 const GLOBAL = networks(['2000::/3']);
-/** Documentation, and two kinds of tunnel through IPv4: Teredo and 6to4. */
+/** Addresses for documentation, and for Teredo and 6to4 tunnels through IPv4. */
 const NOT_REACHABLE = networks(['2001:db8::/32', '2001::/32', '2002::/16']);
 const TUNNEL_NAME = /^(utun|ipsec|ppp|tun|tap|gif|stf|awdl|llw|bridge|lo)/;
 const UNSTABLE_FLAGS = ['temporary', 'deprecated', 'detached', 'tentative', 'duplicated'];
-/** The bits of the flags in `/proc/net/if_inet6`. */
+/** The bits in `/proc/net/if_inet6` and the flags that they stand for. */
 const LINUX_FLAGS = [
   [0x01, 'temporary'],
   [0x08, 'duplicated'],
@@ -33,7 +33,10 @@ export function directV6Enabled(): boolean {
   return !['0', 'off', 'false'].includes(value);
 }
 
-/** Returns the address, or null. Of several networks, the one with the address `lanIpv4` leads to the home router. */
+/**
+ * Returns the address, or null. If this computer is in several networks, `lanIpv4` tells which of them leads to the home
+ * router.
+ */
 export async function readStableGlobalIpv6(lanIpv4: string | null): Promise<string | null> {
   const flags = await readAddressFlags();
   return pickStableGlobalIpv6(networkInterfaces(), flags, lanIpv4);
@@ -56,12 +59,12 @@ export function pickStableGlobalIpv6(
   return best?.address ?? null;
 }
 
-/** True for addresses of the public internet that are not made for a tunnel. */
+/** Returns true for public internet addresses that do not belong to a tunnel. */
 export function isStableCandidateIpv6(address: string): boolean {
   return isIPv6(address) && GLOBAL.check(address, 'ipv6') && !NOT_REACHABLE.check(address, 'ipv6');
 }
 
-/** Lower is better; null for an address that will not stay. */
+/** Returns a rank: the lower, the more likely the address is to stay the same. Null if it will change soon. */
 function stabilityRank(flags: ReadonlySet<string> | undefined): number | null {
   if (flags === undefined) return 3;
   if (UNSTABLE_FLAGS.some((flag) => flags.has(flag))) return null;
@@ -69,7 +72,7 @@ function stabilityRank(flags: ReadonlySet<string> | undefined): number | null {
   return flags.has('autoconf') ? 2 : 1;
 }
 
-/** Returns an empty map where the system does not tell. */
+/** Returns the flags of all addresses. The map is empty on Windows and when reading fails. */
 async function readAddressFlags(): Promise<AddressFlags> {
   try {
     if (process.platform === 'linux') return parseLinuxFlags(await readFile('/proc/net/if_inet6', 'utf8'));
@@ -98,7 +101,7 @@ export function parseLinuxFlags(text: string): AddressFlags {
   );
 }
 
-/** Returns an address in its usual form, from the 32 digits of a Linux table. */
+/** Converts the 32 hexadecimal digits of an address in a Linux table to its usual form. */
 export function ipv6Text(digits: string): string {
   const { hostname } = new URL(`http://[${digits.match(/.{4}/g)?.join(':')}]`);
   return hostname.slice(1, -1);

@@ -9,7 +9,7 @@ export interface AwayTarget {
 /** The backend requests this path to check that it has reached this agent. */
 export const DIRECT_PROBE_PATH = '/direct/probe';
 
-/** Excludes ".." and encoded path separators. */
+/** Does not match ".." or encoded path separators. */
 const ID = String.raw`[A-Za-z0-9][\w.-]{0,63}`;
 const SEGMENT = String.raw`[A-Za-z0-9][\w.-]{0,127}\.ts`;
 
@@ -39,7 +39,7 @@ const FORWARDED_QUERY: Readonly<Record<string, RegExp>> = {
 
 /** Parses the target of a request. Returns null when its path is not on the list. */
 export function readAwayTarget(target: string): AwayTarget | null {
-  // The URL parser could turn such a target into a listed path.
+  // The URL parser could turn a target with "//" or a backslash into a listed path.
   if (!/^\/(?!\/)[^\\]*$/.test(target) || !URL.canParse(target, 'http://recorder.invalid')) return null;
   const { pathname: path, searchParams: query } = new URL(target, 'http://recorder.invalid');
   const kind = classifyDirectPath(path);

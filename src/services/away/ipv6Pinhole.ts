@@ -1,6 +1,6 @@
 /**
- * Asks the home router for a pinhole in its IPv6 firewall, through which the internet can reach one port of this
- * computer. Keeps no state between calls.
+ * Asks the home router to open a pinhole in its IPv6 firewall, so that one port of this computer can be reached from the
+ * internet. Keeps no state between calls.
  */
 import { randomBytes } from 'node:crypto';
 import { numberOrNull } from '../util/records.js';
@@ -21,23 +21,23 @@ import { fetchIgdDescriptions, readServices, soap, soapValue } from './portMappi
 export { defaultGatewayV6 } from './portMapping/defaultGateway.js';
 
 export interface PinholeRequest {
-  /** This computer's stable global IPv6 address, if it has one. */
+  /** This computer's stable global IPv6 address, or null. */
   address: string | null;
   port: number;
   leaseSec: number;
-  /** The router as UPnP finds it. */
+  /** The router's IPv4 address, for UPnP. */
   gatewayV4: Gateway | null;
-  /** The router as PCP reaches it over IPv6. */
+  /** The router's IPv6 address, for PCP. */
   gatewayV6: Gateway | null;
-  /** Tries this protocol alone. */
+  /** Set to try only this protocol. */
   only?: PinholeMethod;
-  /** The router's firewall service, when it is already known: saves the search for it. */
+  /** The router's firewall service if it is already known, so that it need not be searched for. */
   service?: IgdService | null;
 }
 
 export type PinholeMethod = 'upnp' | 'pcp';
 
-/** A pinhole that the router has granted, with all that is needed to renew or remove it. */
+/** A pinhole that the router has opened, with the data for renewing and removing it. */
 export interface Pinhole {
   method: PinholeMethod;
   address: string;
@@ -60,7 +60,7 @@ export type PinholeAttempt =
 /** The outcome of each protocol that was tried. */
 export type PinholeOutcomes = Partial<Record<PinholeMethod, 'ok' | PinholeFailureState | 'error'>>;
 
-/** `not_needed`: the router's firewall is off. `absent`: nothing at home can open a pinhole. */
+/** `not_needed`: the router's firewall is off. `absent`: no protocol worked, but the router did not refuse either. */
 export type PinholeFailureState = 'no_address' | 'not_needed' | 'not_allowed' | 'refused' | 'absent';
 
 const FIREWALL_SERVICE = 'urn:schemas-upnp-org:service:WANIPv6FirewallControl:1';
@@ -71,10 +71,10 @@ const MAX_UNIQUE_ID = 65_535;
 const FIREWALL_OFF = 'the router says its IPv6 firewall is off';
 const FIREWALL_DISABLED = 702;
 const NO_SUCH_ENTRY = 704;
-/** Error codes with which the firewall refuses a pinhole for good. */
+/** Error codes that mean that the firewall will not open this pinhole. */
 const REFUSAL_CODES = [606, 701, 703, 705, 706, 708];
 
-/** The firewall says that it opens no pinholes at all. */
+/** Thrown when the firewall reports that it does not allow pinholes. */
 class PinholesForbidden extends RouterFailure {}
 
 /** Tries UPnP, then PCP. Never rejects. */
@@ -105,7 +105,7 @@ export async function attemptPinhole(request: PinholeRequest): Promise<PinholeAt
   return { ok: false, attempts, state: state ?? 'absent', error: errors.join('; ') };
 }
 
-/** Returns the pinhole with its new lifetime. Rejects when the router no longer has it, or does not answer. */
+/** Renews a pinhole and returns it with its new lifetime. Rejects if the router no longer has it or does not answer. */
 export async function renewPinhole(pinhole: Pinhole, leaseSec: number): Promise<Pinhole> {
   const { method, address, port, uniqueId, service, gateway, pcpNonce } = pinhole;
   if (method === 'upnp' && service && uniqueId !== null) {
@@ -123,7 +123,7 @@ export async function renewPinhole(pinhole: Pinhole, leaseSec: number): Promise<
   throw new Error('pinhole cannot be renewed');
 }
 
-/** Resolves when the router has closed the pinhole. Sends nothing for a record that is not complete. */
+/** Resolves when the router has closed the pinhole. Sends nothing if the pinhole's data is incomplete. */
 export async function removePinhole(pinhole: Pinhole): Promise<void> {
   const { method, address, port, uniqueId, service, gateway, pcpNonce } = pinhole;
   if (method === 'upnp' && service && uniqueId !== null) {
@@ -152,7 +152,7 @@ async function openByUpnp(request: PinholeRequest, address: string): Promise<Pin
     throw new PinholesForbidden('UPnP the router does not allow inbound pinholes');
   const lifetimeSec = upnpLease(leaseSec);
   const answer = await soap(service, 'AddPinhole', [
-    ['RemoteHost', ''], // anybody: strangers are kept out by the ticket that each request needs
+    ['RemoteHost', ''], // any host: viewers can come from anywhere, and every request needs a ticket
     ['RemotePort', 0],
     ['InternalClient', address],
     ['InternalPort', port],
@@ -172,7 +172,7 @@ async function openByPcp({ gatewayV6, port, leaseSec }: PinholeRequest, address:
   const mapping = pcpMapping(address, port, pcpNonce);
   const granted = await pcpMap(gatewayV6, { ...mapping, externalPort: port, lifetimeSec: leaseSec });
   if (granted.externalPort !== port) {
-    // Players are told this computer's own port, and would not reach it through another one.
+    // Players connect to the port that this computer uses, so a different external port is of no use.
     await pcpUnmap(gatewayV6, mapping).catch(() => {});
     throw new RouterFailure('PCP the router offered a different port (IPv6 translation)');
   }
@@ -180,12 +180,12 @@ async function openByPcp({ gatewayV6, port, leaseSec }: PinholeRequest, address:
   return { method: 'pcp', address, port, lifetimeSec: granted.lifetimeSec, ...grant };
 }
 
-/** Returns the text in which a pinhole is kept on disk. */
+/** Returns the pinhole as text for its file. */
 export function serialisePinhole(pinhole: Pinhole): string {
   return serialiseGrant(pinhole);
 }
 
-/** Reads such a text. Returns null when it is not a whole pinhole. */
+/** Reads a pinhole from the text of its file. Returns null when the text is damaged. */
 export function deserialisePinhole(text: string): Pinhole | null {
   const { method, address, port, lifetimeSec, uniqueId, service, gateway, pcpNonce } = readGrant(text);
   if (method !== 'upnp' && method !== 'pcp') return null;
@@ -202,7 +202,7 @@ export function deserialisePinhole(text: string): Pinhole | null {
   };
 }
 
-/** The request must come from the address that it is for: the computer may have several. */
+/** The request must be sent from the address that the pinhole is for, because this computer may have several. */
 function pcpMapping(address: string, port: number, nonce: Uint8Array) {
   return { clientIp: address, nonce, internalPort: port, bindClient: true };
 }

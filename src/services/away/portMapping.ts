@@ -21,26 +21,26 @@ export interface MappingRequest {
   gateway: Gateway | null;
   /** The port on this computer. */
   internalPort: number;
-  /** The public port to ask for first; the internal port when left out. */
+  /** The public port to request first. Defaults to the internal port. */
   externalPort?: number;
   lifetimeSec: number;
-  /** Tries this protocol alone. */
+  /** Set to try only this protocol. */
   only?: MappingMethod;
-  /** The router's UPnP service, when it is already known: saves the search for it. */
+  /** The router's UPnP service if it is already known, so that it need not be searched for. */
   igd?: IgdService | null;
-  /** The nonce of the mapping that is to be renewed; a new one is drawn when left out. */
+  /** The nonce of the mapping to renew. Defaults to a new random nonce. */
   pcpNonce?: Uint8Array | null;
-  /** How many further public ports to try when the first is taken. */
+  /** How many further public ports to try when the first is already used by another device. */
   conflictRetries?: number;
 }
 
-/** A port forward that the router has granted, with all that is needed to renew or remove it. */
+/** A port forward that the router has opened, with the data for renewing and removing it. */
 export interface PortMapping {
   method: MappingMethod;
   internalPort: number;
   externalPort: number;
   lifetimeSec: number;
-  /** The router's public address, when it told it. */
+  /** The router's public address; null when the router did not report it. */
   externalIp: string | null;
   gateway: Gateway | null;
   /** This computer's address in the router's network; empty when it is unknown. */
@@ -55,9 +55,9 @@ export type MappingAttempt =
   | { ok: true; mapping: PortMapping }
   | {
       ok: false;
-      /** What each protocol failed with. Holds nothing that a device sent, except numbers and addresses. */
+      /** Why each protocol failed. Contains no text from a device, only numbers and addresses. */
       error: string;
-      /** The router's public address, when it was learned on the way. */
+      /** The router's public address, if the router reported it before the request failed. */
       gatewayExternalIp: string | null;
       lanIp: string | null;
     };
@@ -88,7 +88,7 @@ export async function attemptMapping(request: MappingRequest): Promise<MappingAt
   return { ok: false, error: errors.join('; '), gatewayExternalIp, lanIp };
 }
 
-/** Resolves when the router has removed the forward. Sends nothing for a record that is not complete. */
+/** Resolves when the router has removed the forward. Sends nothing if the mapping's data is incomplete. */
 export async function removeMapping(mapping: PortMapping): Promise<void> {
   const { method, gateway, igd, pcpNonce, internalPort, externalPort, lanIp } = mapping;
   if (method === 'upnp' && igd) await upnpUnmap(igd, externalPort);
@@ -97,12 +97,12 @@ export async function removeMapping(mapping: PortMapping): Promise<void> {
     await pcpUnmap(gateway, { clientIp: lanIp, nonce: pcpNonce, internalPort });
 }
 
-/** Returns the text in which a mapping is kept on disk. */
+/** Returns the mapping as text for its file. */
 export function serialiseMapping(mapping: PortMapping): string {
   return serialiseGrant(mapping);
 }
 
-/** Reads such a text. Returns null when it is not a whole mapping. */
+/** Reads a mapping from the text of its file. Returns null when the text is damaged. */
 export function deserialiseMapping(text: string): PortMapping | null {
   const record = readGrant(text);
   const { internalPort, externalPort } = record;
@@ -140,7 +140,7 @@ async function mapBy(
   return { method, internalPort, ...granted, gateway, lanIp, igd, pcpNonce };
 }
 
-/** Asks for one port after the other, until the router gives one that is not taken. */
+/** Requests one public port after the other until the router opens one. */
 async function firstFreePort(
   first: number,
   retries: number,

@@ -91,22 +91,18 @@ const CHANNELS: Record<BridgeFunction, [BridgeMember['kind'], channel: string]> 
   onGlanceShown: ['listen', 'glance:shown'],
 };
 
-/** The functions that answer the pages, by the name of the bridge's member. */
+/** The functions that answer the pages, one for each member that a page can call. */
 export type BridgeHandlers = {
-  [Name in BridgeFunction]?: (
+  [Name in Exclude<BridgeFunction, 'onGlanceShown'>]: (
     ...args: unknown[]
   ) => ReturnType<TrevikBridge[Name]> | Awaited<ReturnType<TrevikBridge[Name]>>;
 };
 
 /** Gives the pages that load from now on their `window.trevik`. */
-export function installBridge(): void {
-  const members = Object.entries(CHANNELS).map(([name, [kind, channel]]) => ({ name, kind, channel }));
-  shell().windows.setBridge(members);
-}
-
-/** Sets the functions that answer the pages. Each module sets those of its own members. */
-export function answerPages(handlers: BridgeHandlers): void {
+export function installBridge(handlers: BridgeHandlers): void {
   const { windows } = shell();
+  const members = Object.entries(CHANNELS).map(([name, [kind, channel]]) => ({ name, kind, channel }));
+  windows.setBridge(members);
   for (const [name, handler] of Object.entries(handlers)) {
     const [kind, channel] = CHANNELS[name as BridgeFunction];
     if (kind === 'invoke') windows.handle(channel, handler);

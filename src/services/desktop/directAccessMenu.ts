@@ -3,7 +3,7 @@ import type { MenuItem } from '../../shell/types.js';
 import { getDirectTrayState, setDirectModeFromTray } from '../away/directAccess.js';
 import { p2pTrayWords } from '../away/p2pAccess.js';
 import { updateTray } from '../core/agentState.js';
-import { agentWindows } from './agentWindows.js';
+import { showDirectPort } from './directPort.js';
 import { DIRECT_MODE_OPTIONS } from './glanceControls.js';
 
 export function directAccessMenu(): MenuItem {
@@ -16,7 +16,6 @@ export function directAccessMenu(): MenuItem {
       click: () => void setDirectModeFromTray(value).then(updateTray),
     }),
   );
-  const { showDirectPort } = agentWindows;
   return {
     type: 'submenu',
     label: 'Direct Access',
@@ -26,7 +25,7 @@ export function directAccessMenu(): MenuItem {
       ...choices,
       { type: 'separator' },
       { label: `Port: ${port}`, enabled: false },
-      ...(showDirectPort ? [{ label: 'Change Port…', click: showDirectPort }] : []),
+      { label: 'Change Port…', click: showDirectPort },
     ],
   };
 }

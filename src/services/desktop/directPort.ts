@@ -1,10 +1,9 @@
 /** Asks the user for the port of direct access, in a small window. */
 import { shell } from '../../shell/index.js';
-import { getDirectTrayState, setDirectPortFromTray } from '../away/directAccess.js';
+import { setDirectPortFromTray } from '../away/directAccess.js';
 import { updateTray } from '../core/agentState.js';
 import { isValidDirectPort } from '../core/userConfig.js';
 import { errorText } from '../util/records.js';
-import { answerPages } from './bridge.js';
 import { createSingleWindow } from './singleWindow.js';
 
 const REFUSAL =
@@ -22,11 +21,8 @@ const prompt = createSingleWindow('directPort', () =>
 
 export const showDirectPort = prompt.show;
 
-export function answerDirectPort(): void {
-  answerPages({ getDirectPort: () => getDirectTrayState().port, setDirectPort });
-}
-
-async function setDirectPort(asked: unknown): Promise<{ ok: boolean; error?: string }> {
+/** Returns what to tell the user when the port cannot be used. */
+export async function setDirectPort(asked: unknown): Promise<{ ok: boolean; error?: string }> {
   const port = Number(asked);
   if (!isValidDirectPort(port)) return { ok: false, error: REFUSAL };
   try {

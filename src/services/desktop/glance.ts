@@ -3,7 +3,6 @@
 import { shell } from '../../shell/index.js';
 import type { Rect, ShellWindow } from '../../shell/types.js';
 import { errorText } from '../util/records.js';
-import { answerPages } from './bridge.js';
 
 export interface Point {
   x: number;
@@ -27,10 +26,6 @@ let hiddenAt = Number.NEGATIVE_INFINITY;
 let height = GLANCE_FALLBACK_HEIGHT;
 /** Where the tray icon was clicked; null when the desktop does not tell. */
 let icon: Point | null = null;
-
-export function answerGlance(): void {
-  answerPages({ closeGlance: hideGlance, setGlanceHeight: (asked) => void setHeight(asked) });
-}
 
 /** For a click on the tray icon. */
 export function toggleGlance(at: Point | null): void {
@@ -97,7 +92,7 @@ async function openGlance(): Promise<ShellWindow | null> {
 }
 
 /** The page tells how high it is. While the glance is hidden, the new height waits, because a resize would show it. */
-async function setHeight(asked: unknown): Promise<void> {
+export async function setGlanceHeight(asked: unknown): Promise<void> {
   if (typeof asked !== 'number' || !Number.isFinite(asked)) return;
   height = Math.min(MAX_HEIGHT, Math.max(MIN_HEIGHT, Math.round(asked)));
   if (!window?.isVisible()) return;

@@ -29,7 +29,8 @@ import {
   rescanTuners,
   signOutNow,
 } from './actions.js';
-import { agentWindows } from './agentWindows.js';
+import { showDirectPort } from './directPort.js';
+import { hideGlance } from './glance.js';
 import type { GlanceActionRequest, GlanceControlsInput } from './glanceControls.js';
 import { parseGlanceAction } from './glanceControls.js';
 import {
@@ -81,7 +82,7 @@ export async function answerGlanceAction(action: unknown, arg: unknown): Promise
 export async function runGlanceAction(request: GlanceActionRequest): Promise<void> {
   switch (request.action) {
     case 'sign-out':
-      agentWindows.hideGlance?.();
+      hideGlance();
       return signOutNow();
     case 'quit':
       return shell().lifecycle.quit();
@@ -105,23 +106,23 @@ export async function runGlanceAction(request: GlanceActionRequest): Promise<voi
       await setDirectModeFromTray(request.mode);
       return updateTray();
     case 'change-direct-port':
-      agentWindows.hideGlance?.();
-      return agentWindows.showDirectPort?.();
+      hideGlance();
+      return showDirectPort();
     case 'open-recordings-folder':
-      agentWindows.hideGlance?.();
+      hideGlance();
       return openRecordingsFolder();
     case 'change-recordings-folder':
-      agentWindows.hideGlance?.();
+      hideGlance();
       return changeRecordingsFolder();
     case 'library-toggle-folder':
       return withFolder(request.folderId, handleToggleFolder);
     case 'library-delete-folder':
       return withFolder(request.folderId, (folder) => {
-        agentWindows.hideGlance?.();
+        hideGlance();
         return handleDeleteFolder(folder);
       });
     case 'library-add-folder':
-      agentWindows.hideGlance?.();
+      hideGlance();
       return handleAddFolder();
     case 'library-refresh':
       return refreshFolders();
@@ -132,7 +133,7 @@ export async function runGlanceAction(request: GlanceActionRequest): Promise<voi
     case 'library-show-ignored':
       return showIgnoredOfLastScan();
     case 'tve-sign-in':
-      agentWindows.hideGlance?.();
+      hideGlance();
       await openTveSignIn();
       return;
     case 'tve-check':
@@ -152,7 +153,7 @@ async function withFolder(id: string, act: (folder: LibraryFolder) => Promise<vo
 function showIgnoredOfLastScan(): void {
   const state = getScanState();
   if (state.phase !== 'idle' || state.lastResult === null) return;
-  agentWindows.hideGlance?.();
+  hideGlance();
   showIgnoredFiles(state.lastResult);
 }
 

@@ -48,10 +48,11 @@ export function buildLibraryShape(
   }
   const totalBytes = sizeOf(kept);
   return {
-    folders: [...byTitle]
-      .map(([title, group]) => tileOf(title, group))
-      .sort((a, b) => b.latestAtMs - a.latestAtMs)
-      .slice(0, maxFolders),
+    folders: [...byTitle.values()]
+      .map((group) => group.sort((a, b) => b.atMs - a.atMs))
+      .sort(([a], [b]) => (b?.atMs ?? 0) - (a?.atMs ?? 0))
+      .slice(0, maxFolders)
+      .map(tileOf),
     totalRecordings: kept.length,
     totalBytes,
     totalText: formatFileSize(totalBytes, { zero: '0 MB' }),
@@ -74,16 +75,16 @@ export function librarySummaryLine(shape: LibraryShape): string {
     .join(' · ');
 }
 
-function tileOf(title: string, recordings: ShapedRecording[]): FolderTile {
-  const newestFirst = recordings.toSorted((a, b) => b.atMs - a.atMs);
+/** `recordings` are newest first. */
+function tileOf(recordings: ShapedRecording[]): FolderTile {
   return {
-    title,
+    title: recordings[0]?.title ?? '',
     count: recordings.length,
     plan: planFolderArt(
-      newestFirst.map(({ posterUrl }) => posterUrl ?? null),
+      recordings.map(({ posterUrl }) => posterUrl ?? null),
       recordings.length,
     ),
-    latestAtMs: newestFirst[0]?.atMs ?? 0,
+    latestAtMs: recordings[0]?.atMs ?? 0,
     sizeText: formatFileSize(sizeOf(recordings), { zero: '0 MB' }),
   };
 }

@@ -6,6 +6,7 @@ import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { isSignedIn, signIn } from '../../session/account.js';
 import { shell } from '../../shell/index.js';
+import { getDirectTrayState } from '../away/directAccess.js';
 import { getLogFilePath } from '../core/log.js';
 import { getRecordingsDir } from '../core/paths.js';
 import { isCategoryId } from '../notifications/categories.js';
@@ -22,25 +23,29 @@ import { getDownloadStatus, resetUpdateDownload, startUpdateDownload } from '../
 import { getUpdateState } from '../update/updater.js';
 import { isInside } from '../util/isInside.js';
 import { changeRecordingsFolder, inBackground, openDashboard, openRecordingsFolder } from './actions.js';
-import { agentWindows } from './agentWindows.js';
 import type { BridgeHandlers } from './bridge.js';
-import { answerPages, installBridge } from './bridge.js';
+import { installBridge } from './bridge.js';
+import { showDetails } from './details.js';
 import { buildDiagnosticsText } from './diagnostics.js';
+import { setDirectPort } from './directPort.js';
+import { hideGlance, setGlanceHeight } from './glance.js';
 import { answerGlanceAction, glanceControlsInput } from './glanceActions.js';
 import { buildGlanceControls } from './glanceControls.js';
 import { openPowerSettings } from './powerSettings.js';
 import { getDetailsSnapshot, getGlanceSnapshot } from './statusSnapshot.js';
 
-const details = () => getDetailsSnapshot({ signedIn: isSignedIn() });
+const readDetails = () => getDetailsSnapshot({ signedIn: isSignedIn() });
 
 const HANDLERS: BridgeHandlers = {
   getGlance: () => getGlanceSnapshot({ signedIn: isSignedIn() }),
-  getDetails: details,
-  copyDiagnostics: async () => shell().clipboard.writeText(buildDiagnosticsText(await details())),
+  getDetails: readDetails,
+  copyDiagnostics: async () => shell().clipboard.writeText(buildDiagnosticsText(await readDetails())),
   revealLogFile,
   openPowerSettings,
   getGlanceControls: () => buildGlanceControls(glanceControlsInput()),
   runGlanceAction: answerGlanceAction,
+  getDirectPort: () => getDirectTrayState().port,
+  setDirectPort,
   stopTuner,
   testNotification: sendTestNotification,
   setNotificationCategory(category, enabled) {
@@ -57,7 +62,9 @@ const HANDLERS: BridgeHandlers = {
   },
   acknowledgeMissed: acknowledgeMissedRecordings,
 
-  openDetails: leavingGlance(() => agentWindows.showDetails?.()),
+  setGlanceHeight: (height) => void setGlanceHeight(height),
+  closeGlance: hideGlance,
+  openDetails: leavingGlance(showDetails),
   openDashboard: leavingGlance(openDashboard),
   openReleasePage: leavingGlance(openReleasePage),
   startUpdateDownload: () => void startUpdateDownload(getUpdateState().latest),
@@ -71,14 +78,13 @@ const HANDLERS: BridgeHandlers = {
 };
 
 export function startAnsweringPages(): void {
-  installBridge();
-  answerPages(HANDLERS);
+  installBridge(HANDLERS);
 }
 
 /** The glance is above all other windows, so it must be hidden before another one opens. */
 function leavingGlance(open: () => void): () => void {
   return () => {
-    agentWindows.hideGlance?.();
+    hideGlance();
     open();
   };
 }

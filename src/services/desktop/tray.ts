@@ -7,7 +7,7 @@ import { getState, setTrayRepaint } from '../core/agentState.js';
 import { unreadAlertCount } from '../notifications/inbox.js';
 import { standbyLabel } from '../recording/deviceClaim.js';
 import { getActiveRecordings } from '../recording/recorder.js';
-import { agentWindows } from './agentWindows.js';
+import { hideGlance, toggleGlance } from './glance.js';
 import type { TrayGlyph } from './trayIcons.js';
 import { trayGlyphImage } from './trayIcons.js';
 import type { TrayStatusInput } from './trayLabels.js';
@@ -22,8 +22,8 @@ export function createTray(): void {
   tray.create({ icon: APP_ICON, tooltip: 'KORVA — Starting…' });
   const showMenu = () => tray.setMenu(() => buildTrayMenu(trayStatus()));
   showMenu();
-  tray.onClick((at) => agentWindows.toggleGlance?.(at));
-  tray.onMenuOpen(() => agentWindows.hideGlance?.());
+  tray.onClick(toggleGlance);
+  tray.onMenuOpen(hideGlance);
   setTrayRepaint(() => {
     tray.setIcon(trayIcon());
     tray.setTooltip(trayTooltip(trayStatus()));

@@ -20,7 +20,7 @@ import {
   rescanTuners,
   signOutNow,
 } from './actions.js';
-import { agentWindows } from './agentWindows.js';
+import { showDetails } from './details.js';
 import { directAccessMenu } from './directAccessMenu.js';
 import { SIGN_OUT_CONFIRM } from './glanceControls.js';
 import { buildLibrarySubmenu } from './libraryMenu.js';
@@ -32,7 +32,6 @@ import { updateRows } from './updateMenu.js';
 const LINE: MenuItem = { type: 'separator' };
 
 export function buildTrayMenu(status: TrayStatusInput): MenuItem[] {
-  const { showDetails } = agentWindows;
   const unread = unreadMenuLabel(status.unread);
   const libraryRows = buildLibrarySubmenu();
   return [
@@ -41,10 +40,10 @@ export function buildTrayMenu(status: TrayStatusInput): MenuItem[] {
     { label: trayStatusLabel(status), enabled: false },
     ...(status.authDead ? [{ label: 'Sign In…', click: () => signIn() }] : []),
     LINE,
-    ...(unread !== null && showDetails ? [{ label: unread, click: showDetails }] : []),
+    ...(unread === null ? [] : [{ label: unread, click: showDetails }]),
     ...updateRows(),
     { label: 'Open Dashboard', click: openDashboard },
-    ...(showDetails ? [{ label: 'Agent Status…', click: showDetails }] : []),
+    { label: 'Agent Status…', click: showDetails },
     { label: 'Rescan for Tuners', click: () => void rescanTuners('tray').catch(() => {}) },
     ...providerSubmenu(),
     LINE,

@@ -6,7 +6,8 @@ import { getAutoInstallUpdates, setAutoInstallUpdates } from '../core/userConfig
 import { currentUpdateAdvice } from '../update/currentUpdateAdvice.js';
 import { canDownloadInApp } from '../update/updateDownload.js';
 import { getUpdateState } from '../update/updater.js';
-import { agentWindows } from './agentWindows.js';
+import { showDetails } from './details.js';
+import { hideGlance } from './glance.js';
 import { updateActionLabel } from './glanceControls.js';
 
 const LINE: MenuItem = { type: 'separator' };
@@ -17,7 +18,7 @@ export function updateRows(): MenuItem[] {
 
 /** Opens the details window, which downloads the installer, or the release page where that is not possible. */
 export function openUpdateDownload(inApp: boolean, url: string): void {
-  if (inApp) agentWindows.showDetails?.();
+  if (inApp) showDetails();
   else void shell().opener.openExternal(url);
 }
 
@@ -25,7 +26,7 @@ export function openUpdateDownload(inApp: boolean, url: string): void {
 export function openOfferedUpdate(): void {
   const { updateAvailable, pageUrl } = currentUpdateAdvice();
   if (!updateAvailable || !pageUrl) return;
-  agentWindows.hideGlance?.();
+  hideGlance();
   openUpdateDownload(canDownloadInApp(getUpdateState().latest), pageUrl);
 }
 

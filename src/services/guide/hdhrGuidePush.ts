@@ -19,12 +19,12 @@ import { createStateFile } from '../util/stateFile.js';
 import type { GuideChannel } from './xmltvGuide.js';
 import { parseXmltv } from './xmltvGuide.js';
 
-/** For the status windows. Times are in ms since 1970. */
+/** What the status windows show about the guide push. Times are in ms since 1970. */
 export interface GuidePushState {
   running: boolean;
   lastAttemptAt: number | null;
   lastSuccessAt: number | null;
-  /** The channels of the last success in this run. */
+  /** How many channels the last successful push of this run had. */
   lastChannels: number | null;
   /** Why the last attempt pushed nothing; null after a success. */
   lastSkipReason: string | null;
@@ -36,10 +36,10 @@ export type GuidePushOutcome =
   | { pushed: false; reason: string }
   | { pushed: true; account: string | null; channels: number; programmes: number; results: JsonRecord[] };
 
-/** The last success, as it is kept between runs. */
+/** What the state file holds about the last successful push. */
 interface GuidePushMark {
   lastSuccessAt: number | null;
-  /** The account whose guide it was. */
+  /** The account that received the guide. */
   account?: string;
 }
 
@@ -74,7 +74,7 @@ const guideClient = createHttpClient({ timeout: FETCH_TIMEOUT_MS, responseType: 
 
 let timer: ClockTimer | null = null;
 let inFlight = false;
-/** Raised by every stop: an attempt that a stop overtook must not schedule another one. */
+/** Increased by every stop, so that an attempt that is still running then does not schedule the next one. */
 let generation = 0;
 let consecutiveFailures = 0;
 let discoveryRetryMs = DISCOVERY_RETRY_MS;
@@ -104,7 +104,7 @@ export function startHdhrGuidePush(): void {
   console.log(`[hdhrGuidePush] started (XMLTV every 20–28 h; first fetch in ${minutes} min)`);
 }
 
-/** The requests of an attempt under way are finished, but their outcome no longer counts. */
+/** Stops the schedule. A push in progress still completes its requests, but its result is ignored. */
 export function stopHdhrGuidePush(): void {
   if (!state.running) return;
   state.running = false;
@@ -114,12 +114,12 @@ export function stopHdhrGuidePush(): void {
   console.log('[hdhrGuidePush] stopped');
 }
 
-/** Fetches the guide soon when another account has signed in than the one that got it last. */
+/** Schedules a push in one minute if the signed-in account is not the one that received the last guide. */
 export async function guidePushSignedIn(): Promise<void> {
   if (!state.running) return;
   const startedIn = generation;
   const account = await currentAccount();
-  // An attempt under way notices the change by itself.
+  // A push in progress checks for a changed account itself.
   if (generation !== startedIn || inFlight) return;
   if (account !== null && account === mark.load().account) return;
   consecutiveFailures = 0;
@@ -132,7 +132,7 @@ export function getGuidePushState(): GuidePushState {
   return { ...state };
 }
 
-/** Spreads the households over eight hours, so that they don't all fetch at the same time. */
+/** Returns a random delay of 20 to 28 hours, so that the households don't all fetch at the same time. */
 export function nextSuccessDelayMs(random = Math.random): number {
   return MIN_INTERVAL_MS + Math.floor(random() * (MAX_INTERVAL_MS - MIN_INTERVAL_MS));
 }
@@ -143,7 +143,7 @@ export function retryDelayMs(failures: number): number {
 
 export function initialDelayMs(now: number, lastSuccessAt: number | null, random = Math.random): number {
   if (lastSuccessAt === null || now - lastSuccessAt >= MIN_INTERVAL_MS) return INITIAL_DELAY_MS;
-  const ageMs = Math.max(0, now - lastSuccessAt); // the clock may have been set back since
+  const ageMs = Math.max(0, now - lastSuccessAt); // negative if the clock was set back
   return Math.max(INITIAL_DELAY_MS, nextSuccessDelayMs(random) - ageMs);
 }
 
@@ -156,7 +156,7 @@ function schedule(delayMs: number): void {
 
 async function tick(startedIn: number): Promise<void> {
   if (inFlight) {
-    schedule(INITIAL_DELAY_MS); // an attempt from before the last stop is still under way, and schedules nothing
+    schedule(INITIAL_DELAY_MS); // a push from before the last stop is still running and will not schedule the next one
     return;
   }
   inFlight = true;
@@ -233,7 +233,7 @@ async function runGuidePushOnce(): Promise<GuidePushOutcome> {
   return { pushed: true, account, channels: guide.length, programmes, results };
 }
 
-/** The backend tells the user. Returns the reason as it was sent. */
+/** Reports a failure to the backend, which shows it to the user. Returns the redacted reason that was sent. */
 async function reportFailure(reason: string): Promise<string> {
   const error = redact(reason);
   await getApiClient()
@@ -242,7 +242,10 @@ async function reportFailure(reason: string): Promise<string> {
   return error;
 }
 
-/** The device draws a new `DeviceAuth` from time to time, also between the reading of it and the request. */
+/**
+ * Fetches the guide, and retries once with a new `DeviceAuth` if the guide host rejects the first. The device replaces
+ * its `DeviceAuth` from time to time, possibly between our reading it and the request.
+ */
 async function fetchWithRotation(device: TunerDevice): Promise<string> {
   const used = (await refreshPrimaryDeviceAuth()) ?? device.DeviceAuth ?? '';
   try {

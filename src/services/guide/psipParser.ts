@@ -1,14 +1,14 @@
 /**
- * Reads a station's own schedule out of its broadcast: the tables that an ATSC 1.0 transmission carries beside its
- * pictures and sound (PSIP, ATSC A/65).
+ * Reads a station's own schedule from its broadcast: the PSIP tables (ATSC A/65) that an ATSC 1.0 transmission carries
+ * beside video and audio.
  */
 import { payloadStart, readPid, SYNC_BYTE, startsUnit, TS_PACKET } from '../live/tsGop.js';
 
 /** One virtual channel of the transmission. */
 export interface PsipChannel {
-  /** Links the channel with its events. */
+  /** The id by which events refer to their channel. */
   sourceId: number;
-  /** The number that viewers know, "5.1". */
+  /** The channel number that viewers know, such as "5.1". */
   channel: string;
   name: string;
   program: number;
@@ -26,7 +26,7 @@ export interface PsipEvent {
   durationSec: number;
   title: string;
   description: string | null;
-  /** Which of the event tables carried it; the first one covers the next three hours. */
+  /** The number of the event table that listed the event. Table 0 covers the current three hours. */
   eitTable: number | null;
 }
 
@@ -34,7 +34,7 @@ export interface PsipResult {
   channels: PsipChannel[];
   events: PsipEvent[];
   gpsUtcOffset: number;
-  /** The station's clock, in Unix seconds; null when it sent none. */
+  /** The station's clock in Unix seconds; null when the station sent none. */
   sttUnix: number | null;
   /** How many event tables arrived. */
   eitTables: number;
@@ -43,7 +43,7 @@ export interface PsipResult {
   crcFailures: number;
 }
 
-/** Always carries the list of tables, the channels and the clock. The list names the PIDs of the other tables. */
+/** The PID of the table list, the channel table and the clock. The table list names the PIDs of the other tables. */
 export const PSIP_BASE_PID = 0x1ffb;
 export const TID_MGT = 0xc7;
 export const TID_TVCT = 0xc8;
@@ -55,7 +55,7 @@ const PSIP_TABLES: readonly (number | undefined)[] = [TID_MGT, TID_TVCT, TID_CVC
 
 /** The start of GPS time, 6 January 1980, in Unix seconds. */
 export const GPS_EPOCH_UNIX = 315_964_800;
-/** The leap seconds between GPS time and UTC, until the station says how many there are. */
+/** The leap seconds between GPS time and UTC, used until the station sends the current number. */
 export const DEFAULT_GPS_UTC_OFFSET = 18;
 
 const STUFFING = 0xff;
@@ -65,18 +65,18 @@ const UTF_16 = 0x3f;
 
 type StoredEvent = Omit<PsipEvent, 'channel' | 'startUnix' | 'description'> & { startGps: number };
 
-/** Collects the tables of one transmission from the stream that a tuner sends. */
+/** Collects the PSIP tables of one transmission from a tuner's stream. */
 export class PsipCollector {
   readonly #now: () => number;
-  /** The beginning of a packet whose rest has not arrived yet. */
+  /** The first bytes of a packet that has not fully arrived. */
   #carry = Buffer.alloc(0);
-  /** The beginning of an unfinished section, by PID. A PID without an entry waits for a packet that starts a section. */
+  /** The first bytes of an incomplete section, by PID. A PID without an entry waits for the start of a section. */
   readonly #unfinished = new Map<number, Buffer>();
   readonly #psipPids = new Set([PSIP_BASE_PID]);
   readonly #eitNumbers = new Map<number, number>();
   readonly #seen = new Set<string>();
   readonly #channels = new Map<number, PsipChannel>();
-  /** Events and their descriptions, both by the id that links them. */
+  /** Events, by the id under which `#descriptions` holds their descriptions. */
   readonly #events = new Map<number, StoredEvent>();
   readonly #descriptions = new Map<number, string>();
   readonly #eitTables = new Set<number>();
@@ -91,7 +91,7 @@ export class PsipCollector {
     this.#lastNewSectionAt = now();
   }
 
-  /** When a section last arrived that had not been seen before, in ms. */
+  /** When the last new section arrived, in ms since 1970. Repeated sections don't count. */
   get lastNewSectionAt(): number {
     return this.#lastNewSectionAt;
   }
@@ -104,7 +104,7 @@ export class PsipCollector {
     return this.#psipPids.has(pid);
   }
 
-  /** Takes bytes as they arrive; a chunk may end anywhere. */
+  /** Parses the next bytes of the stream. A chunk may end in the middle of a packet. */
   push(chunk: Buffer): void {
     const bytes = this.#carry.length === 0 ? chunk : Buffer.concat([this.#carry, chunk]);
     let at = 0;
@@ -117,7 +117,7 @@ export class PsipCollector {
         at = next === -1 ? bytes.length : next;
       }
     }
-    this.#carry = Buffer.from(bytes.subarray(at)); // a copy: the stream may use the chunk's memory again
+    this.#carry = Buffer.from(bytes.subarray(at)); // copied, because the stream may reuse the chunk's memory
   }
 
   result(): PsipResult {
@@ -178,7 +178,7 @@ export class PsipCollector {
     try {
       this.#readTable(pid, section.subarray(0, -CRC_BYTES));
     } catch {
-      // The station sent a table that runs past its end. What was read before that is kept.
+      // The station sent a table with a wrong length. The entries read before the error are kept.
     }
   }
 
@@ -189,7 +189,7 @@ export class PsipCollector {
     const sectionNumber = table.readUInt8(6);
     const fields = new Fields(table, 9);
     if (tableId === TID_STT) {
-      // The clock repeats all the time and is always new: it must not make a finished capture look busy.
+      // Returns before updating `#lastNewSectionAt`: every clock table is new, so the capture would never look complete.
       this.#clockGps = fields.uint(4);
       this.#gpsOffset = fields.uint(1);
       return;
@@ -205,7 +205,7 @@ export class PsipCollector {
     else this.#readChannels(fields, extension);
   }
 
-  /** The master guide table: which table is sent on which PID. */
+  /** Reads the master guide table, which names the PID of every other table. */
   #readTableList(fields: Fields): void {
     for (let left = fields.uint(2); left > 0; left--) {
       const type = fields.uint(2);
@@ -249,14 +249,14 @@ export class PsipCollector {
       const durationSec = fields.uint(3) & 0xfffff;
       const titleBytes = fields.take(fields.uint(1));
       const title = titleBytes.length === 0 ? '' : this.#readText(new Fields(titleBytes));
-      // The id under which a description names its event.
+      // The id by which a description refers to its event.
       const etmId = sourceId * 0x10000 + eventId * 4 + 2;
       this.#events.set(etmId, { sourceId, eventId, startGps, durationSec, title, eitTable });
       fields.skip(fields.uint(2) & 0xfff);
     }
   }
 
-  /** Returns the English one of a text's translations, else the first. Compressed parts are only counted. */
+  /** Returns the English translation of a text, else its first one. Compressed parts are counted, not decoded. */
   #readText(fields: Fields): string {
     const translations: { language: string; text: string }[] = [];
     for (let left = fields.uint(1); left > 0; left--) {
@@ -278,7 +278,7 @@ export class PsipCollector {
   }
 }
 
-/** Reads a table field by field, and throws at its end. */
+/** Reads a table field by field, and throws when a field lies beyond the table's end. */
 class Fields {
   readonly #table: Buffer;
   #at: number;
@@ -311,7 +311,7 @@ const CRC_TABLE = Uint32Array.from({ length: 256 }, (_, index) => {
   return crc;
 });
 
-/** Returns CRC-32/MPEG-2; 0 for an intact section that ends with its checksum. */
+/** Returns the CRC-32/MPEG-2 of the bytes: 0 for an intact section, because a section ends with its own checksum. */
 export function crc32Mpeg2(bytes: Buffer): number {
   let crc = -1;
   for (const byte of bytes) crc = (crc << 8) ^ (CRC_TABLE[(crc >>> 24) ^ byte] ?? 0);
@@ -323,7 +323,7 @@ function utf16(bigEndian: Buffer): string {
   return Buffer.from(wholeUnits).swap16().toString('utf16le');
 }
 
-/** Names are filled up with zeros, and some stations put them elsewhere too. */
+/** Removes zero characters: names are padded with them, and some stations also send them inside texts. */
 function clean(text: string): string {
   return text.replaceAll('\0', '').trim();
 }

@@ -1,6 +1,6 @@
 /**
- * Reads every station's own schedule off the air once a night and posts it to the backend, which checks its guide with
- * it. It uses a tuner that nobody needs, one frequency at a time, and gives it up as soon as somebody does.
+ * Once a night, reads every station's own schedule from its broadcast and posts it to the backend, which compares it
+ * with its guide. Uses one idle tuner, and releases it as soon as a viewer or a recording needs one.
  */
 import { config } from '../../config.js';
 import { getApiClient } from '../../session/api.js';
@@ -22,11 +22,11 @@ import { buildPayloads } from './psipSampler/payloads.js';
 import { initialRunAt, nextQuietRunAt, retryAfterRefusalAt } from './psipSampler/times.js';
 
 export interface PsipRunResult {
-  /** `refused`: nothing was tuned. */
+  /** `refused` when the run ended before it tuned anything. */
   outcome: 'refused' | 'complete' | 'aborted';
   reason: string | null;
   frequencies: FrequencyReport[];
-  /** Channels that carry no such schedule. */
+  /** The numbers of the channels sent only as ATSC 3.0, which has no PSIP schedule. */
   skippedAtsc3: string[];
 }
 
@@ -59,7 +59,7 @@ const UNMAPPED_RETRY_MS = 7 * 24 * 3_600_000;
 let timer: ClockTimer | null = null;
 let running = false;
 let inFlight = false;
-/** Raised by every stop: a run that a stop overtook must not schedule another one. */
+/** Increased by every stop, so that a run that is still ending then does not schedule the next one. */
 let generation = 0;
 let lastResult: PsipRunResult | null = null;
 
@@ -76,7 +76,7 @@ export function startPsipSampler(): void {
   console.log(`[psipSampler] started; first run in ${Math.round((firstRunAt - now) / 60_000)} min`);
 }
 
-/** A tune in progress ends within this call, and so does every other background use of a tuner. */
+/** Stops the schedule, and at once ends every background use of a tuner, including signal scans. */
 export function stopPsipSampler(): void {
   if (!running) return;
   running = false;
@@ -159,7 +159,7 @@ export async function runSampleOnce(): Promise<PsipRunResult> {
   };
 }
 
-/** Returns null when every channel has had its turn, else why the run ends early. */
+/** Samples all frequencies. Returns null when every channel was tried, else the reason why the run ended early. */
 async function sampleAll(run: Run): Promise<string | null> {
   for (;;) {
     const frequencyHz = nextFrequency(run);
@@ -173,7 +173,7 @@ async function sampleAll(run: Run): Promise<string | null> {
   }
 }
 
-/** The frequency that was sampled longest ago comes first. */
+/** Returns the frequency whose last sample is the oldest, among those not yet captured in this run. */
 function nextFrequency({ state, wanted, captured }: Run): number | undefined {
   const known = new Set(wanted.map((channel) => state.channels.get(channel)?.frequencyHz));
   const lastSampledAt = (frequencyHz: number) => state.frequencies.get(frequencyHz)?.lastSampledAt ?? 0;
@@ -231,7 +231,7 @@ async function sample(
   return failure?.isDeclined ? 'backend declined PSIP uploads for this account (403)' : null;
 }
 
-/** Stops at the first body that fails. Returns null when all have arrived. */
+/** Posts the payloads in order and stops at the first failure. Returns null when the backend accepted all of them. */
 async function upload(payloads: PsipUpload[]): Promise<{ text: string; isDeclined: boolean } | null> {
   try {
     for (const payload of payloads) await getApiClient().post('/api/epg/agent-psip', payload);

@@ -1,4 +1,4 @@
-/** Tells the backend every 10 s how strong the channels in use come in, and nothing while all tuners are idle. */
+/** Posts the signal values of the tuners in use to the backend every 10 s. Posts nothing while all tuners are idle. */
 import { config } from '../../config.js';
 import { getApiClient } from '../../session/api.js';
 import { getTunerSignals } from '../tuners/deviceClient.js';
@@ -17,7 +17,7 @@ export function startSignalPoller(): void {
   console.log(`[signalPoller] started (every ${config.signalPollIntervalMs} ms)`);
 }
 
-/** A post under way is still finished. */
+/** Stops polling. A request in progress still completes. */
 export function stopSignalPoller(): void {
   if (timer === null) return;
   clearInterval(timer);
@@ -25,7 +25,7 @@ export function stopSignalPoller(): void {
   console.log('[signalPoller] stopped');
 }
 
-/** Never rejects. After a failure the next call sends fresh values; old ones are not kept. */
+/** Posts the current values once. Never rejects; values that could not be sent are dropped. */
 async function poll(): Promise<void> {
   if (isPolling) {
     if (config.isDev) console.log('[signalPoller] previous POST still in flight, skipping tick');

@@ -1,6 +1,6 @@
 /**
- * Measures on request how every channel of the lineup comes in, one after the other, on a tuner that nobody needs.
- * The scan gives its tuner up as soon as a viewer or a recording wants one.
+ * Measures the signal of every channel of the lineup on request, one channel after the other, on an idle tuner.
+ * The scan ends and releases its tuner as soon as a viewer or a recording needs one.
  */
 import { getUpcomingSchedules } from '../recording/scheduler.js';
 import { holdBackgroundTuner } from '../tuners/backgroundTuners.js';
@@ -25,7 +25,7 @@ export interface SignalScanStatus {
   current: { channel: string; frequencyHz: number | null } | null;
   startedAt: string | null;
   finishedAt: string | null;
-  /** Why the scan did not reach its end. */
+  /** Why the scan was cancelled or failed; null otherwise. */
   reason: string | null;
   results: ScanRow[];
 }
@@ -44,7 +44,7 @@ interface ScanRun {
   state: Exclude<SignalScanStatus['state'], 'idle'>;
   reason: string | null;
   current: SignalScanStatus['current'];
-  /** Ends the measurement under way; no other one follows. */
+  /** Aborts the current measurement. */
   readonly abort: AbortController;
   release(): void;
 }
@@ -67,12 +67,12 @@ const IDLE: SignalScanStatus = {
   results: [],
 };
 
-/** By channel number. What one scan learns spares later ones a tune. */
+/** The known frequencies by channel number, kept for later scans, which then need to tune fewer channels. */
 const frequencies = new Map<string, number>();
 let run: ScanRun | null = null;
 let isStarting = false;
 
-/** Settles when the scan has its tuner, or was refused one. The scan itself goes on. */
+/** Starts a scan. Resolves when the scan has a tuner or was refused one; the scan itself continues. */
 export async function startSignalScan(): Promise<ScanStartAnswer> {
   if (isStarting || run?.state === 'running')
     return { ok: false, error: 'scan_running', reason: 'a scan is already running' };
@@ -84,7 +84,7 @@ export async function startSignalScan(): Promise<ScanStartAnswer> {
     if (lineup.length === 0) return { ok: false, error: 'no_channels', reason: 'no channels to scan' };
     const facts = await readDeviceTuners(device.DeviceID);
     if (facts === null) return { ok: false, error: 'no_free_tuner', reason: 'tuner status unreadable' };
-    // From here to the holds nothing is awaited, so that no other claim can come between them.
+    // No await from here until `openRun` holds the tuner, so that nothing else can claim it in between.
     const choice = findTuner(device, lineup, facts);
     if (choice.kind === 'none') return { ok: false, error: 'no_free_tuner', reason: choice.reason };
     run = openRun(device, lineup, choice);
@@ -103,7 +103,7 @@ export function cancelSignalScan(reason = 'cancelled'): boolean {
   return run !== null && stop(run, 'cancelled', reason);
 }
 
-/** The results of a finished scan can be read for ten minutes. */
+/** Returns the current or the last scan. The results of a finished scan are kept for ten minutes. */
 export function getSignalScanStatus(): SignalScanStatus {
   if (run?.finishedAt && Date.now() - run.finishedAt > RESULTS_TTL_MS) run = null;
   if (run === null) return IDLE;
@@ -186,7 +186,7 @@ async function runScan(scan: ScanRun): Promise<void> {
   console.log(`[signalScan] done — ${scan.book.done}/${scan.book.total} in ${seconds} s`);
 }
 
-/** Returns when every channel has its result, or the scan was stopped. */
+/** Measures channel after channel until every channel has a result or the scan is stopped. */
 async function measureAll(scan: ScanRun): Promise<void> {
   const { book, device, index, abort } = scan;
   let isHandover = isTunerChangingHands();
@@ -227,7 +227,7 @@ function watch(scan: ScanRun): void {
   else if (recordingsDue() > 0) stop(scan, 'cancelled', 'a recording is about to start');
 }
 
-/** Closes the connection and releases the tuner within this call. Returns false when the scan had ended before. */
+/** Ends a scan: closes its stream and releases its tuner at once. Returns false if the scan had already ended. */
 function stop(scan: ScanRun, state: 'done' | 'cancelled' | 'error', reason: string | null): boolean {
   if (scan.state !== 'running') return false;
   scan.state = state;

@@ -1,4 +1,4 @@
-/** What background work asks of a tuner device: a stream whose connection can be closed at once, and the state of its tuners. */
+/** Opens tuner streams that can be closed at once, and reads the state of a device's tuners, both for background work. */
 import { get } from 'node:http';
 import type { TunerFacts } from '../tuners/deviceClient.js';
 import { fetchDeviceStatusFacts, tunerIndexOfStatusItem } from '../tuners/deviceClient.js';
@@ -7,15 +7,15 @@ import { errorText, textOrNull } from '../util/records.js';
 export type StreamEnd =
   | { kind: 'refused'; status: number; deviceError: string | null }
   | { kind: 'failed'; message: string }
-  /** By the device. */
+  /** The device ended the stream. */
   | { kind: 'ended' }
-  /** By `close`. */
+  /** `close` ended the stream. */
   | { kind: 'closed' };
 
 export interface TunerStream {
-  /** Settles with the first end, and never rejects. */
+  /** Resolves when the stream has ended. Never rejects. */
   ended: Promise<StreamEnd>;
-  /** Closes the connection within this call, so that the device lets go of the tuner. */
+  /** Closes the connection at once, so that the device frees the tuner. */
   close(): void;
 }
 
@@ -43,17 +43,17 @@ export function openTunerStream(url: string, onData: (chunk: Buffer) => void): T
   return { ended, close };
 }
 
-/** True when the device had a tuner to give, but receives nothing on this frequency. */
+/** Returns true when the device had a free tuner but found no signal on the frequency. */
 export function isWithoutSignal(deviceError: string | null): boolean {
   return /^807\b/.test(deviceError ?? '');
 }
 
-/** "HTTP 503 804 Tuner In Use" */
+/** Returns a text such as "HTTP 503 804 Tuner In Use". */
 export function describeRefusal({ status, deviceError }: StreamEnd & { kind: 'refused' }): string {
   return `HTTP ${status}${deviceError === null ? '' : ` ${deviceError}`}`;
 }
 
-/** Returns the device's tuners as they are now; null when the device doesn't say. */
+/** Returns the current state of the device's tuners; null when the device does not report it. */
 export async function readDeviceTuners(
   hdhomerunId: string,
 ): Promise<{ tunerCount: number; tuners: TunerFacts[] } | null> {

@@ -1,6 +1,6 @@
 /**
- * Turns the tuner maker's guide (XMLTV) into the channels and programmes that the backend takes. The document is
- * generated and flat, so a few elements are looked for and everything else is passed over.
+ * Turns the tuner maker's guide (XMLTV) into the channels and programmes that the backend accepts. The document is
+ * generated and flat, so this parser looks for a few known elements and ignores everything else.
  */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { wellFormed } from '../util/wellFormed.js';
@@ -24,16 +24,16 @@ export interface GuideProgramme {
   EpisodeNumber?: string;
   Categories?: string[];
   New?: boolean;
-  /** Of films only. */
+  /** Set for films only. */
   Year?: number;
-  /** Of everything but films. */
+  /** Set for everything except films. */
   OriginalAirdate?: number;
   ImageURL?: string;
 }
 
 interface Element {
   attributes: string;
-  /** Null for an element that closes itself, `<new />`. */
+  /** Null for an empty element such as `<new />`. */
   content: string | null;
 }
 
@@ -46,10 +46,12 @@ const NAMED_CHARACTERS = new Map([
   ['apos', "'"],
 ]);
 
-/** Leaves out channels without programmes. Others get their turn in between, since a guide can have many megabytes. */
+/**
+ * Returns the channels that have programmes. A guide can have many megabytes, so parsing lets other work run in between.
+ */
 export async function parseXmltv(xml: string): Promise<GuideChannel[]> {
   const channels: GuideChannel[] = [];
-  /** A station and its ATSC 3.0 copy are two channels with one id. */
+  /** The channels by XMLTV id. A station's ATSC 1.0 and ATSC 3.0 channels share one id. */
   const byId = new Map<string, GuideChannel[]>();
   for (const element of elements(xml, 'channel')) {
     const id = /^\s+id="([^"]+)"\s*$/.exec(element.attributes)?.[1];
@@ -68,7 +70,7 @@ export async function parseXmltv(xml: string): Promise<GuideChannel[]> {
   return channels.filter(({ Guide }) => Guide.length > 0);
 }
 
-/** Returns the Unix time of "20261022210000 +0000"; null for every other form. */
+/** Returns the Unix time of a text such as "20261022210000 +0000"; null for any other format. */
 export function parseXmltvTime(time: string | undefined): number | null {
   const parts = /^(\d{4})(\d\d)(\d\d)(\d\d)(\d\d)(\d\d)\s*([+-])(\d\d)(\d\d)$/.exec(time?.trim() ?? '');
   if (parts === null) return null;
@@ -123,7 +125,7 @@ function parseProgramme({ attributes, content }: Element): GuideProgramme | null
   };
 }
 
-/** Returns the last number of this system that has the right form. */
+/** Returns the last episode number of the given numbering system that matches the form. */
 function numberOf(numbers: Element[], system: string, form: RegExp): string | undefined {
   return numbers
     .filter(({ attributes }) => attr(attributes, 'system') === system)
@@ -132,8 +134,8 @@ function numberOf(numbers: Element[], system: string, form: RegExp): string | un
 }
 
 /**
- * Returns the elements of this name, each up to the nearest closing tag. It searches forward only: a document that was
- * cut off, or has no closing tags, then takes no longer than a whole one.
+ * Returns the elements of this name, each up to the nearest closing tag. Searches forward only, so that a truncated
+ * document, or one without closing tags, takes no longer than a complete one.
  */
 function elements(xml: string | null, name: string): Element[] {
   const found: Element[] = [];
@@ -144,7 +146,7 @@ function elements(xml: string | null, name: string): Element[] {
     if (start === -1) break;
     const nameEnd = start + 1 + name.length;
     at = nameEnd;
-    if (!/[\s/>]/.test(xml.charAt(nameEnd))) continue; // an element whose name is longer
+    if (!/[\s/>]/.test(xml.charAt(nameEnd))) continue; // another element whose name starts the same
     const tagEnd = xml.indexOf('>', nameEnd);
     if (tagEnd === -1) break;
     const attributes = xml.slice(nameEnd, tagEnd);
@@ -182,7 +184,7 @@ function hasEmpty(xml: string | null, name: string): boolean {
   return elements(xml, name).some(({ content }) => !content?.trim());
 }
 
-/** Only a reference can stand for half a surrogate pair. */
+/** Replaces character references. Only they can produce half of a surrogate pair, so other texts need no repair. */
 function decode(text: string): string {
   return text.includes('&') ? wellFormed(decodeEntities(text)) : text;
 }

@@ -1,13 +1,13 @@
 /** Decides by container and codecs whether a player can play a file without conversion. */
 
 export interface DirectPlayDecision {
-  /** In a web browser. */
+  /** True when web browsers can play the file. */
   web: boolean;
-  /** In the apps for phones, TV sets and computers. */
+  /** True when the apps for phones, TV sets and computers can play the file. */
   native: boolean;
 }
 
-// Browsers play only what is in their lists. Native players play everything that is not in theirs.
+// Browsers play only the formats in the WEB lists. Native players play everything except the formats in the NATIVE lists.
 const WEB_CONTAINERS = new Set(['mp4', 'm4v', 'mov']);
 const WEB_VIDEO = new Set(['h264']);
 const WEB_AUDIO = new Set(['aac', 'mp3']);
@@ -15,7 +15,7 @@ const NATIVE_CONTAINER_DENY = new Set(['wmv', 'asf']);
 const NATIVE_VIDEO_DENY = new Set(['vc1', 'wmv3', 'wmv2', 'wmv1']);
 const NATIVE_AUDIO_DENY = new Set(['wmav2', 'wmav1', 'wmapro', 'wmavoice']);
 
-/** Takes ffprobe's names. A file without an audio codec is silent, so its sound cannot prevent playing. */
+/** Returns which players can play a file, from ffprobe's names for its formats. A file may have no audio. */
 export function decide(
   container?: string | null,
   videoCodec?: string | null,

@@ -1,4 +1,4 @@
-/** Remembers which recordings of this agent have joined the library. Their files may always be served. */
+/** Stores which recordings of this agent were imported into the library. Their files may always be served. */
 import { readdirSync, statSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
@@ -8,12 +8,12 @@ import { orNull } from '../util/orNull.js';
 import { realPathOrNull } from '../util/realPath.js';
 import { asRecord, errorText, textOrNull } from '../util/records.js';
 
-/** One imported recording, as its file keeps it. */
+/** The content of the file that the agent writes for one imported recording. */
 export interface ImportRecord {
   version: 1;
   schedule_id: string;
   recording_id: string;
-  /** The path as the recorder named it and as the backend knows it. */
+  /** The path that the recorder used and that the backend knows. */
   source_path: string;
   /** The same path with its links resolved. */
   real_path: string;
@@ -24,21 +24,21 @@ export interface ImportRecord {
   imported_at: string;
 }
 
-/** Two changes within one tick of the file system's clock leave the folder with the same modification time. */
+/** The precision of modification times: two changes within this time can leave the folder with the same one. */
 const MTIME_TICK_MS = 20;
 
-/** By file name; null for a file that holds no valid record. */
+/** The records by file name; null for a file without a valid record. */
 const records = new Map<string, ImportRecord | null>();
 /** The files in the folder that have not been read yet. */
 let unread: string[] = [];
 /** The folder's modification time when its files were last listed. */
 let listedMtimeMs = 0;
-/** The files of all records, in the form in which paths are compared; null after a change. */
+/** The paths of all records, converted by `comparable`; null after a change. */
 let ownFiles: Set<string> | null = null;
 
 /**
- * Returns the records of all imports, also of one that was written a moment ago. The first call of a run reads every
- * file: `readImportedRecordings` does that beforehand without halting the agent.
+ * Returns the records of all imports, including one written a moment ago. The first call reads every file and blocks the
+ * agent meanwhile; call `readImportedRecordings` first to avoid that.
  */
 export function loadImportedRecordings(): ImportRecord[] {
   listChangedFolder();
@@ -46,7 +46,7 @@ export function loadImportedRecordings(): ImportRecord[] {
   return [...records.values()].filter((record) => record !== null);
 }
 
-/** Reads the records one at a time, with other work in between: a household can have thousands of them. */
+/** Reads the records without blocking the agent, because a household can have thousands of them. */
 export async function readImportedRecordings(): Promise<void> {
   listChangedFolder();
   for (let name = unread.pop(); name !== undefined; name = unread.pop()) {
@@ -56,24 +56,24 @@ export async function readImportedRecordings(): Promise<void> {
 }
 
 /**
- * Returns the real path of a file that this agent recorded and imported, else null. Such a file may be served even when
- * no library folder holds it. Whole paths are compared, so another file in the same folder is refused.
+ * Returns the real path of a file that this agent recorded and imported, else null. Such a file may be served even if it
+ * is outside the library folders. Other files in the same folder are refused.
  */
 export async function assertOwnRecording(path: string): Promise<string | null> {
   const realPath = await realPathOrNull(path);
   if (realPath === null) return null;
   await readImportedRecordings();
   ownFiles ??= new Set(loadImportedRecordings().map((record) => comparable(record.real_path)));
-  // A recording that was moved to another drive still has its old path when a link leads from there.
+  // The second comparison accepts a recording that was moved to another drive and has a link at its old path.
   return [realPath, path].some((name) => ownFiles?.has(comparable(name))) ? realPath : null;
 }
 
-/** Throws when the record cannot be written. */
+/** Stores the record of an import. Throws when the file cannot be written. */
 export function saveImportRecord(record: ImportRecord): void {
   loadImportedRecordings();
   const base = safeName(record.schedule_id);
   const older = records.get(`${base}.json`);
-  // A programme that was interrupted has several recordings, and each keeps a record of its own.
+  // An interrupted programme has several recordings with the same schedule. Each gets its own file.
   const isNameTaken = older && older.recording_id !== record.recording_id;
   const name = isNameTaken ? `${base}-${safeName(record.recording_id)}.json` : `${base}.json`;
   writeJsonAtomic(join(importsDir(), name), record);
@@ -84,7 +84,7 @@ export function saveImportRecord(record: ImportRecord): void {
 function listChangedFolder(): void {
   const mtimeMs = orNull(() => statSync(importsDir()).mtimeMs) ?? 0;
   if (mtimeMs === listedMtimeMs) return;
-  listedMtimeMs = Date.now() - mtimeMs > MTIME_TICK_MS ? mtimeMs : Number.NaN; // too fresh: look again next time
+  listedMtimeMs = Date.now() - mtimeMs > MTIME_TICK_MS ? mtimeMs : Number.NaN; // changed just now: list it again next time
   const names = new Set(mtimeMs === 0 ? [] : listNames());
   for (const name of records.keys()) if (!names.has(name)) records.delete(name);
   unread = [...names].filter((name) => !records.has(name));
@@ -122,7 +122,7 @@ function parseRecord(content: unknown): ImportRecord | null {
   return isValid ? record : null;
 }
 
-/** Most disks outside Linux take capitals and small letters for the same. */
+/** Returns the path in a form for comparing. Most disks on macOS and Windows ignore upper and lower case. */
 function comparable(path: string): string {
   const absolute = resolve(path);
   return process.platform === 'darwin' || process.platform === 'win32' ? absolute.toLowerCase() : absolute;

@@ -37,7 +37,7 @@ type Refusal =
   | 'unknown-recording';
 
 export type ImportResult =
-  /** `created` is false when the backend knew the file already. */
+  /** `created` is false when the backend already had an item for the file. */
   { ok: true; itemId: string; created: boolean } | { ok: false; reason: Refusal };
 
 type SkipDetection = (
@@ -47,16 +47,16 @@ type SkipDetection = (
   channelNumber: string,
 ) => unknown;
 
-/** The running imports, by recording id. The recorder and a new connection can ask for the same one. */
+/** The running imports, by recording id. The recorder and a retry after reconnecting can request the same import. */
 const running = new Map<string, Promise<ImportResult>>();
 let enqueueSkipDetection: SkipDetection | null = null;
 
-/** `enqueue` is called for every recording that joins the library, unless the user wants no commercials found. */
+/** Sets the function that is called for every imported recording whose commercials the user wants detected. */
 export function setSkipDetection(enqueue: SkipDetection): void {
   enqueueSkipDetection = enqueue;
 }
 
-/** Adds every recording to the library that the recorder keeps from now on. */
+/** From now on, imports every finished recording into the library. */
 export function startRecordingImport(): void {
   setRecordingImporter(importRecording);
   on('start', (recordingId) => void noteStart(recordingId));
@@ -72,11 +72,11 @@ export function startRecordingImport(): void {
   );
 }
 
-/** Repeats the imports that an outage, a quit or a crash prevented. */
+/** Retries the imports that an outage, a quit or a crash prevented. */
 export async function retryPendingImports(): Promise<void> {
   for (const recording of pendingImports(await getAccount())) {
     const stats = await stat(recording.filePath).catch(() => null);
-    // After a crash, a recording of this size was reported as failed.
+    // The recorder has reported recordings below this size as failed.
     const isTooSmall = stats !== null && stats.size < config.minRecordingSizeBytes;
     if (isTooSmall) forgetImport(recording.recordingId);
     else await importRecording(recording);
@@ -91,7 +91,7 @@ async function noteStart(id: string): Promise<void> {
   noteRecordingStart({ scheduleId, recordingId, programTitle, channelNumber, filePath, account });
 }
 
-/** Never rejects. */
+/** Imports a finished recording into the library. Never rejects. */
 export function importRecording(context: ImportContext): Promise<ImportResult> {
   const { scheduleId, recordingId, programTitle } = context;
   const attempt =
@@ -214,7 +214,7 @@ function settleImport(
   return { ok: true, itemId, created };
 }
 
-/** The user may have switched this off when the recording began, or since then. */
+/** Starts the detection of commercials, unless the user has disabled it for this recording. */
 function findCommercials(
   { recordingId, programTitle, filePath, channelNumber }: ImportContext,
   itemId: string,

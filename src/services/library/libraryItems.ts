@@ -13,12 +13,12 @@ export interface ItemMarker {
 /** One library item as the backend lists it. Fields that are missing or of a wrong type are undefined. */
 export interface LibraryItemRow {
   id: string;
-  /** The path that an agent reported. Untrusted: check it against the library folders before opening the file. */
+  /** The path that an agent reported. It is untrusted: check that it is in a library folder before opening the file. */
   source_path?: string;
   size_bytes?: number;
-  /** Null when the agent found no length in the file. */
+  /** Null when the agent could not read the duration from the file. */
   duration_seconds?: number | null;
-  /** The install that reported the file: two computers of a household can share one device row. */
+  /** The id of the agent's installation that reported the file. Two computers of a household can share one device row. */
   origin_agent?: string;
   is_recording?: boolean;
   recording_id?: string;
@@ -35,14 +35,14 @@ export interface LibraryItemRow {
   skip_markers?: ItemMarker[] | null;
   segment_markers?: ItemMarker[] | null;
   segment_rule_version?: number;
-  /** False when the user wants no commercials looked for in this recording. */
+  /** `commercial_detection` is false when the user has disabled it for this recording. */
   save_as?: { commercial_detection?: boolean };
 }
 
 /** The largest page that the backend sends. */
 const PAGE_SIZE = 200;
 
-/** Fetches the items page by page, with `agentId` only those of that device. Rejects when a page fails. */
+/** Fetches the items page by page. With `agentId`, only those of that device. Rejects when a request fails. */
 export async function* fetchItemPages(agentId?: string): AsyncGenerator<LibraryItemRow[]> {
   for (let offset = 0; ; offset += PAGE_SIZE) {
     const params = { agent_id: agentId, limit: PAGE_SIZE, offset };

@@ -1,5 +1,5 @@
 /**
- * Finds the files of library items and subtitles by the ids that the backend gave them.
+ * Finds the files of library items and subtitles by their ids in the backend.
  * These paths are untrusted: before opening one, pass it through `assertPathUnderEnabledFolder`, or `assertOwnRecording`
  * for a recording of this agent, and open the path that these return.
  */
@@ -12,20 +12,20 @@ import { fetchItem } from './libraryItems.js';
 export interface WarmingOutcome {
   itemsWarmed: number;
   subtitlesWarmed: number;
-  /** 1 when the backend did not answer as it should. */
+  /** 1 when the request failed, otherwise 0. */
   errors: number;
 }
 
 const emptyMaps = () => ({ items: new Map<string, string>(), subtitles: new Map<string, string>() });
 
-/** Paths by id. Another account starts with new maps, so that an answer meant for the old one changes nothing here. */
+/** Paths by id. A new account gets new maps, so that late answers for the previous account are not added to them. */
 let maps = emptyMaps();
 
 onAccountChange(() => {
   maps = emptyMaps();
 });
 
-/** Returns the path that was reported for an item. Asks the backend about an item that is not in the map. */
+/** Returns an item's reported path, from the map or else from the backend. */
 export async function resolveItemSourcePath(itemId: string): Promise<string | null> {
   const { items } = maps;
   const known = items.get(itemId);
@@ -57,7 +57,7 @@ export function forgetLocalSubtitle(subtitleId: string): void {
   maps.subtitles.delete(subtitleId);
 }
 
-/** Adds all that the backend knows, so that films play after a restart before any scan. Never rejects. */
+/** Loads all paths from the backend, so that films play after a restart without a new scan. Never rejects. */
 export async function warmLibraryMapsFromBackend(): Promise<WarmingOutcome> {
   const known = maps;
   const startedAt = Date.now();

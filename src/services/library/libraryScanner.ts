@@ -1,4 +1,4 @@
-/** Updates the household's library from the videos in its folders. A scan runs only when somebody asks for it. */
+/** Updates the household's library from the videos in its folders. A scan runs only on request. */
 import { basename } from 'node:path';
 import { onAccountChange } from '../../session/auth.js';
 import {
@@ -35,24 +35,24 @@ export { describeSkips } from './libraryScanner/skips.js';
 export type { ScanResult, ScanState } from './libraryScanner/state.js';
 export { getScanState, onScanStateChange } from './libraryScanner/state.js';
 
-/** The items that the backend already holds for this device, by their `source_path`. */
+/** The items that the backend already has for this device, by their `source_path`. */
 type ExistingItems = Map<string, LibraryItemRow>;
 
 export interface ScanPartition {
   toCreate: DiscoveredFile[];
   /** Videos whose size has changed. */
   toUpdate: DiscoveredFile[];
-  /** Videos whose length is unknown, perhaps because their drive was pulled out during the scan that listed them. */
+  /** Videos without a known duration, for example because their drive was unplugged during an earlier scan. */
   toRetry: DiscoveredFile[];
-  /** The number of all others. */
+  /** The number of videos that need no update. */
   unchanged: number;
 }
 
 let running: Promise<ScanResult> | null = null;
-/** The one scan that follows the running one. */
+/** The scan requested to run after the current one. */
 let queued: Promise<ScanResult> | null = null;
 
-onAccountChange(cancelScan); // the remaining items would go to another household
+onAccountChange(cancelScan); // otherwise the remaining items would be added to the new account's library
 
 /** Starts a scan, or joins the running one. Never rejects: a failed scan has an `error` in its result. */
 export function startScan(): Promise<ScanResult> {
@@ -65,10 +65,10 @@ export function startScan(): Promise<ScanResult> {
   return running;
 }
 
-/** Like `startScan`, but never joins a running scan, which may have passed the changed files already. */
+/** Like `startScan`, but does not join a running scan, which may already have passed the changed files. */
 export function requestRescan(): Promise<ScanResult> {
   if (running === null) return startScan();
-  queued ??= running.then(startScan); // joins the next scan, which has begun by then
+  queued ??= running.then(startScan); // `startScan` joins the next scan, which has already started then
   return queued;
 }
 
@@ -187,7 +187,7 @@ export function partitionByExisting(
   return partition;
 }
 
-/** Returns the paths of recordings that joined the library since the scan listed it. They are not new videos. */
+/** Returns the paths of recordings imported since the scan started, which must not be added again as new videos. */
 function importedSince(startedAt: number): Set<string> {
   const recent = loadImportedRecordings().filter((record) => Date.parse(record.imported_at) >= startedAt);
   return new Set(recent.map((record) => record.source_path));

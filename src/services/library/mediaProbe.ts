@@ -1,14 +1,14 @@
-/** Reads with ffprobe what a media file holds. */
+/** Reads the container, duration and streams of a media file with ffprobe. */
 import { runMediaProcess } from '../media/mediaProcess.js';
 import { asRecord, numberOrNull, textOrNull } from '../util/records.js';
 
 export interface MediaStream {
-  /** "video", "audio", "subtitle" and others. */
+  /** Such as "video", "audio" or "subtitle". */
   type: string | null;
   codec: string | null;
   width: number | null;
   height: number | null;
-  /** Audio channels. */
+  /** The number of audio channels. */
   channels: number | null;
 }
 
@@ -16,11 +16,11 @@ export interface MediaFacts {
   /** ffprobe's names for the container, such as "mov,mp4,m4a,3gp,3g2,mj2". */
   container: string | null;
   durationSec: number | null;
-  /** In the order in which they stand in the file. */
+  /** In the order of the file. */
   streams: MediaStream[];
 }
 
-/** A dead network drive can hold ffprobe for ever. */
+/** Without a limit, ffprobe would wait forever for a network drive that does not respond. */
 const TIME_LIMIT_MS = 30_000;
 const MAX_ERROR_CHARS = 300;
 

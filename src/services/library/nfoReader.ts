@@ -1,4 +1,4 @@
-/** Reads which film or series a video is from the `.nfo` files that media managers leave beside it. */
+/** Identifies the film or series of a video from the `.nfo` files that media managers save beside it. */
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { dirname, extname, join, parse } from 'node:path';
 
@@ -10,12 +10,12 @@ interface NfoFacts {
 }
 
 /**
- * What was read for earlier videos, shared by those that are looked up together: the text of a file by its path, and a
- * folder's number of videos by "dir:" and its path.
+ * Caches what was read for earlier videos of the same batch: the text of each file under its path, and the number of
+ * videos in each folder under "dir:" and its path.
  */
 export type ReadCache = Map<string, Promise<string | null>>;
 
-const MAX_NFO_BYTES = 64 * 1024; // larger files hold pictures
+const MAX_NFO_BYTES = 64 * 1024; // larger files contain images
 const VIDEO_EXT = new Set([
   '.mkv',
   '.mp4',
@@ -36,7 +36,7 @@ export async function nfoTmdbRef(videoPath: string, cache: ReadCache = new Map()
   const read = async (path: string) => parseNfo((await cached(cache, path, () => readNfo(path))) ?? '');
 
   const films = [join(folder, `${parse(videoPath).name}.nfo`)];
-  // In a folder of several films, nothing says which of them "movie.nfo" describes.
+  // In a folder with several films, it is unknown which of them "movie.nfo" describes.
   if ((await cached(cache, `dir:${folder}`, () => countVideos(folder))) === '1')
     films.push(join(folder, 'movie.nfo'));
   for (const path of films) {
@@ -51,7 +51,7 @@ export async function nfoTmdbRef(videoPath: string, cache: ReadCache = new Map()
   return null;
 }
 
-/** No expression here may take more than linear time: a file can hold 64 KiB of tags that are never closed. */
+/** Returns the facts in an `.nfo` file. All expressions must take linear time, even on 64 KiB of unclosed tags. */
 export function parseNfo(xml: string): NfoFacts {
   const text = withoutActors(xml); // actors have ids of their own
   const root = /<\s*(movie|tvshow|episodedetails)(?!\w)/i.exec(text)?.[1]?.toLowerCase();

@@ -1,4 +1,4 @@
-/** Remembers from the start of a recording on that it has to join the library, also across a crash or a quit. */
+/** Stores which recordings have yet to be imported into the library, so that a quit or a crash does not lose one. */
 import { join } from 'node:path';
 import { appHome } from '../../config.js';
 import type { ImportContext } from '../recording/recorder.js';
@@ -6,11 +6,11 @@ import { asRecord, numberOrNull, textOrNull } from '../util/records.js';
 import { createStateFile } from '../util/stateFile.js';
 
 export interface PendingImport extends ImportContext {
-  /** Whose library the recording joins. */
+  /** The account whose library the recording belongs to. */
   account: string | null;
 }
 
-/** By recording id. */
+/** The pending imports by recording id. */
 const notes = createStateFile<Map<string, PendingImport>>({
   path: () => join(appHome(), 'Trevik', '.cache', 'pending-imports.json'),
   parse: (content) => {
@@ -22,7 +22,7 @@ const notes = createStateFile<Map<string, PendingImport>>({
   onWriteError: (error) =>
     console.warn('[libraryImporter] could not write down which recordings wait for their import', error),
 });
-/** Recordings of this run that the recorder has not handed over yet. */
+/** The ids of recordings in progress, which the recorder has not handed over yet. */
 const unfinished = new Set<string>();
 
 export function noteRecordingStart(recording: PendingImport): void {
@@ -30,7 +30,7 @@ export function noteRecordingStart(recording: PendingImport): void {
   notes.save(notes.load().set(recording.recordingId, recording));
 }
 
-/** Adds what the recorder knows at the end of the recording. Returns the note, or undefined when there is none. */
+/** Marks a recording as finished and updates its entry. Returns the entry, or undefined when there is none. */
 export function noteRecordingEnd(context: ImportContext): PendingImport | undefined {
   unfinished.delete(context.recordingId);
   const note = notes.load().get(context.recordingId);
@@ -40,7 +40,7 @@ export function noteRecordingEnd(context: ImportContext): PendingImport | undefi
   return finished;
 }
 
-/** Gives a recording its new id. Returns its note when it has ended and waits for its import. */
+/** Changes the id of a recording. Returns its entry if the recording has finished and can be imported now. */
 export function renameImport(from: string, to: string): PendingImport | undefined {
   const note = notes.load().get(from);
   if (note === undefined) return undefined;
@@ -52,20 +52,20 @@ export function renameImport(from: string, to: string): PendingImport | undefine
   return undefined;
 }
 
-/** The backend has answered the import, or there is nothing to import. */
+/** Deletes the entry of a recording that was imported or will never be. */
 export function forgetImport(recordingId: string): void {
   unfinished.delete(recordingId);
   if (notes.load().delete(recordingId)) notes.save(notes.load());
 }
 
-/** Returns the finished recordings that wait to join this account's library. */
+/** Returns the finished recordings that have yet to be imported into this account's library. */
 export function pendingImports(account: string | null): PendingImport[] {
   return [...notes.load().values()].filter(
     (note) => note.account === account && !unfinished.has(note.recordingId),
   );
 }
 
-/** True while a file is being recorded, or waits to join this account's library as a recording. */
+/** Returns true if the file is being recorded, or has yet to be imported into this account's library. */
 export function isRecordingToCome(path: string, account: string | null): boolean {
   return [...notes.load().values()].some(
     (note) => note.filePath === path && (note.account === account || unfinished.has(note.recordingId)),

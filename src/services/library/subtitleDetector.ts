@@ -1,12 +1,12 @@
-/** Finds the subtitle files of a video by their names: "Film.mkv" has "Film.srt" and "Film.en.forced.srt". */
+/** Matches subtitle files to a video by name, such as "Film.srt" and "Film.en.forced.srt" to "Film.mkv". */
 import { parse } from 'node:path';
 import { lookupLanguage } from '../util/languageCodes.js';
 
 export interface SubMatch {
-  /** The two-letter code; null when the name states no language. */
+  /** The two-letter language code; null when the file name contains none. */
   language: string | null;
   language_name: string | null;
-  /** Shown also to viewers who have subtitles off, for dialogue in a foreign language. */
+  /** True for subtitles that are shown even when subtitles are off, such as translations of foreign dialogue. */
   forced: boolean;
   /** The extension without its dot. */
   format: string;
@@ -19,7 +19,7 @@ export function isSubtitleName(name: string): boolean {
   return ALLOWED_EXTS.has(parse(name).ext.slice(1).toLowerCase());
 }
 
-/** Returns null when the file is no subtitle of this video. `videoBase` is the video's name without its extension. */
+/** Returns null if the file is not a subtitle of this video. `videoBase` is the video's name without extension. */
 export function matchSubtitle(videoBase: string, candidateName: string): SubMatch | null {
   const { name: stem, ext } = parse(candidateName);
   const format = ext.slice(1).toLowerCase();

@@ -29,7 +29,7 @@ export type SubtitleFetchResult = { type: 'library:subtitle_fetch_result'; reque
   | { ok: false; error: RefusalCode }
 );
 
-/** The code is what the backend is told. */
+/** Thrown when a subtitle cannot be saved. The backend receives the code. */
 export class FetchRefusal extends Error {
   readonly code: RefusalCode;
 
@@ -40,11 +40,11 @@ export class FetchRefusal extends Error {
 }
 
 const MAX_BYTES = 5 * 1024 * 1024;
-const TIMEOUT_MS = 30_000; // without any activity
+const TIMEOUT_MS = 30_000; // of inactivity
 const MAX_REDIRECTS = 3;
 const USER_AGENT = 'KORVA v1.0';
 
-/** Returns the answer to send. Returns null, and does nothing, when the message has no usable `requestId`. */
+/** Saves the subtitle and returns the answer for the backend. Returns null if the message has no valid `requestId`. */
 export async function answerSubtitleFetch(message: JsonRecord): Promise<SubtitleFetchResult | null> {
   const { requestId, itemId, language, url } = message;
   if (typeof requestId !== 'string' || requestId === '' || requestId.length > 64) return null;
@@ -71,8 +71,7 @@ async function fetchSubtitle(itemId: unknown, language: unknown, url: unknown): 
   if (!looksLikeSubtitle(bytes)) throw new FetchRefusal('not_text');
   await writeNew(target, bytes);
 
-  // A scan names the file by the path of its library folder, which can be a link. With another path in the row,
-  // the next scan would replace it.
+  // Register the path that a scan would use, which can contain a link. Otherwise the next scan would replace the row.
   const scanned = join(dirname(sourcePath), name);
   const isSameFile = (await realpath(scanned).catch(() => null)) === target;
   const subtitleId = await registerSidecar(itemId, videoPath, isSameFile ? scanned : target);
@@ -81,7 +80,7 @@ async function fetchSubtitle(itemId: unknown, language: unknown, url: unknown): 
   return subtitleId;
 }
 
-/** True for an HTTPS address on one of the subtitle service's domains, or on a subdomain of one. */
+/** Returns true for an HTTPS address on a domain of the subtitle service or on a subdomain. */
 export function isTrustedSubtitleUrl(raw: unknown): raw is string {
   if (typeof raw !== 'string' || !URL.canParse(raw)) return false;
   const { protocol, hostname } = new URL(raw);
@@ -93,12 +92,12 @@ function isInDomain(host: string, domain: string): boolean {
   return domain !== '' && (host === domain || host.endsWith(`.${domain}`));
 }
 
-/** Every subtitle has an arrow between its two times. A zero byte means that the file is UTF-16 or no text at all. */
+/** Looks for the arrow between the two times of a subtitle. A zero byte means that the file is UTF-16 or not text. */
 export function looksLikeSubtitle(bytes: Buffer): boolean {
   return !bytes.includes(0) && bytes.includes('-->');
 }
 
-/** Returns the file. `redirects` counts the redirects that led to this address. Rejects with a `FetchRefusal`. */
+/** Downloads a file. `redirects` is the number of redirects so far. Rejects with a `FetchRefusal`. */
 export async function download(address: string, redirects = 0): Promise<Buffer> {
   if (!isTrustedSubtitleUrl(address)) throw new FetchRefusal('untrusted_url');
   const response = await request(address);
@@ -113,7 +112,7 @@ export async function download(address: string, redirects = 0): Promise<Buffer> 
 
 function request(address: string): Promise<IncomingMessage> {
   const url = new URL(address);
-  url.username = ''; // else it would be sent as a login
+  url.username = ''; // otherwise it would be sent as a login
   url.password = '';
   return new Promise((resolve, reject) => {
     const options = { agent: false, timeout: TIMEOUT_MS, headers: { 'User-Agent': USER_AGENT } };
@@ -130,7 +129,7 @@ async function readBody(response: IncomingMessage): Promise<Buffer> {
     for await (const chunk of response) {
       chunks.push(chunk);
       bytes += chunk.length;
-      if (bytes > MAX_BYTES) throw new FetchRefusal('too_large'); // which ends the request as well
+      if (bytes > MAX_BYTES) throw new FetchRefusal('too_large'); // leaving the loop also ends the request
     }
   } catch (error) {
     throw error instanceof FetchRefusal ? error : new FetchRefusal('download_failed');
@@ -138,7 +137,7 @@ async function readBody(response: IncomingMessage): Promise<Buffer> {
   return Buffer.concat(chunks);
 }
 
-/** Creates the file. Rejects when anything has its name already, even a link that leads nowhere. */
+/** Creates the file. Rejects if the name is already in use, even by a broken link. */
 async function writeNew(path: string, bytes: Buffer): Promise<void> {
   const file = await open(path, 'wx').catch((error: unknown) => {
     throw new FetchRefusal(errorCode(error) === 'EEXIST' ? 'exists' : 'not_writable');
@@ -148,7 +147,7 @@ async function writeNew(path: string, bytes: Buffer): Promise<void> {
     await file.close();
   } catch {
     await file.close().catch(() => {});
-    await rm(path, { force: true }).catch(() => {}); // half a file would keep the name taken
+    await rm(path, { force: true }).catch(() => {}); // otherwise the incomplete file would block the next attempt
     throw new FetchRefusal('not_writable');
   }
 }

@@ -1,16 +1,16 @@
-/** Reads from a video file what the library lists about it. */
+/** Reads the facts about a video file that the library lists. */
 import { parse } from 'node:path';
 import { getAgentId } from '../core/userConfig.js';
 import { decide } from './directPlay.js';
 import { codecOf, probeMedia } from './mediaProbe.js';
 
 export interface DiscoveredFile {
-  /** The path as the library folder leads to it, with its links. */
+  /** The path below the library folder, with links not resolved. */
   source_path: string;
   size_bytes: number;
 }
 
-/** What the backend lists about a video, besides its path. */
+/** The facts about a video, without its path. */
 export interface ProbedVideo {
   size_bytes: number;
   container: string | null;
@@ -20,23 +20,23 @@ export interface ProbedVideo {
   direct_play_web: boolean;
   direct_play_native: boolean;
   title_raw: string;
-  /** ffprobe could not read the file. The backend is not told. */
+  /** True when ffprobe could not read the file. Not sent to the backend. */
   probe_failed: boolean;
 }
 
 /** One video as it is sent to the backend. */
 export interface LibraryItemPayload extends Omit<ProbedVideo, 'probe_failed'> {
-  /** The film or series that the `.nfo` files name. */
+  /** The film or series named in the `.nfo` files. */
   nfo_tmdb_ref?: string;
   source_path: string;
-  /** This install: two computers of a household can share one device row. */
+  /** The id of this installation. Two computers of a household can share one device row. */
   origin_agent: string;
 }
 
-/** Broken time stamps can make a film last for years. */
+/** Files with broken time stamps can report a duration of years. */
 const MAX_PLAUSIBLE_DURATION_SEC = 24 * 3600;
 
-/** Never rejects. For a file that ffprobe cannot read, only the name and the size are known. */
+/** Returns the facts about a video. If ffprobe cannot read it, only its name and size are set. Never rejects. */
 export async function probeVideoFile(
   { source_path, size_bytes }: DiscoveredFile,
   signal?: AbortSignal,
@@ -65,8 +65,8 @@ export function itemPayload(sourcePath: string, probed: ProbedVideo): LibraryIte
 }
 
 /**
- * Returns the duration, or null when it is impossible. With `wallClockBoundSec`, the time that a capture ran, the limit
- * is a quarter and fifteen minutes above that time.
+ * Returns the duration, or null if it is impossible: longer than a day or, for a capture that ran `wallClockBoundSec`,
+ * longer than that plus a quarter and 15 minutes.
  */
 export function plausibleDurationSec(sec: number | null, wallClockBoundSec?: number): number | null {
   const boundSec = Number(wallClockBoundSec) > 0 ? Number(wallClockBoundSec) : Infinity;

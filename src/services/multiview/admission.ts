@@ -22,8 +22,7 @@ export function assertChannelsAdmissible(
     sources.find(({ drm }) => drm) ?? antenna.find(({ channel }) => getChannelCapability(channel)?.drm);
   if (encrypted) throw new CompositeDrmError(encrypted.channel);
   while (additionalTuners > freeTuners())
-    if (freeTuner(CLAIMANT) === null)
-      throw new CompositeTunersBusyError(additionalTuners, Math.max(0, freeTuners()));
+    if (freeTuner(CLAIMANT) === null) throw new CompositeTunersBusyError(additionalTuners, freeTuners());
 }
 
 /** Returns the address of the tuner device for tiles from the antenna. */
@@ -35,5 +34,5 @@ export function requireDeviceIp(session: CompositeSession | null): string {
 }
 
 function freeTuners(): number {
-  return getMaxConcurrentStreams() - tunersInUse(CLAIMANT);
+  return Math.max(0, getMaxConcurrentStreams() - tunersInUse(CLAIMANT));
 }

@@ -2,6 +2,7 @@
  * Shows up to four channels in one picture, as one HLS stream with the sound of each. There is at most one session at a
  * time. Each tile has a feeder of its own, and one ffmpeg, the composite, draws them all.
  */
+import type { ChildProcess } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -101,7 +102,7 @@ export function assignSlot(slotIndex: number, channel: string, sources?: Composi
   session.lastAccess = Date.now();
   if (slot.channel === channel && !slot.failed) return getCompositeStatus();
   const source = sourceOf(channel, sources);
-  admitTiles(session, [source], tunersOf(source) - tunersOf(slot));
+  admitTiles(session, [source], Number(usesTuner(source)) - Number(usesTuner(slot)));
   slot.assign(source, session.deviceIp);
   console.log(`[compositor] slot ${slotIndex} → channel ${channel}`);
   return getCompositeStatus();
@@ -130,7 +131,7 @@ export async function changeLayout(
       );
     return channel && channel !== slots[index]?.channel ? sourceOf(channel, sources) : null;
   });
-  const tunersAfter = sum(next.map((source, index) => tunersOf(source ?? slots[index])));
+  const tunersAfter = next.filter((source, index) => usesTuner(source ?? slots[index])).length;
   const changed = next.filter((source) => source !== null);
   if (changed.length > 0) admitTiles(session, changed, tunersAfter - tunerUses('multiview').length);
 
@@ -143,12 +144,12 @@ export async function changeLayout(
     }
     session.layout = layout;
     await killComposite(session);
+    if (currentSession() === session) startCompositeProcess(session);
     if (currentSession() !== session)
       throw new CompositeBadRequestError('Session stopped during layout change');
-    startCompositeProcess(session);
     console.log(`[compositor] layout → ${layout} (epoch ${session.epoch})`);
   } finally {
-    if (currentSession() === session) session.changingLayout = false;
+    session.changingLayout = false;
   }
   return getCompositeStatus();
 }
@@ -158,7 +159,6 @@ export function stopComposite(reason: string): void {
   const session = currentSession();
   if (session === null) return;
   setSession(null);
-  session.changingLayout = true;
   console.log(`[compositor] stopping session (${reason})`);
   for (const timer of timers) clearInterval(timer);
   session.gate.close();
@@ -206,17 +206,23 @@ function createSlot(index: number): Slot {
 async function runSession(session: CompositeSession, tiles: readonly CompositeSlotSource[]): Promise<void> {
   try {
     session.port = await session.tileServer.listen();
-    if (currentSession() !== session) return;
-    for (const [index, source] of tiles.entries()) session.slots[index]?.assign(source, session.deviceIp);
-    startCompositeProcess(session);
-    const channels = tiles.map(({ channel }) => channel).join(', ');
-    console.log(
-      `[compositor] session started: ${session.layout} [${channels}] transport 127.0.0.1:${session.port} → ${session.epochDir}`,
-    );
   } catch (error) {
-    console.error('[compositor] the session could not be started', error);
-    if (currentSession() === session) stopComposite('composite_died');
+    endBrokenSession(session, 'the tile server could not be started', error);
   }
+  if (currentSession() !== session) return;
+  for (const [index, source] of tiles.entries()) session.slots[index]?.assign(source, session.deviceIp);
+  startCompositeProcess(session);
+  if (currentSession() !== session) return;
+  const channels = tiles.map(({ channel }) => channel).join(', ');
+  console.log(
+    `[compositor] session started: ${session.layout} [${channels}] transport 127.0.0.1:${session.port} → ${session.epochDir}`,
+  );
+}
+
+function endBrokenSession(session: CompositeSession, what: string, cause: unknown): void {
+  if (currentSession() !== session) return;
+  console.error(`[compositor] ${what} — tearing down session`, cause);
+  stopComposite('composite_died');
 }
 
 function admitTiles(
@@ -228,51 +234,48 @@ function admitTiles(
   assertChannelsAdmissible(sources, additionalTuners);
 }
 
-/** Returns how many tuners a tile or its next source uses. */
-function tunersOf(tile: Pick<Slot, 'channel' | 'consumesTuner'> | undefined): number {
-  return tile !== undefined && tile.channel !== null && tile.consumesTuner ? 1 : 0;
+function usesTuner(tile: Pick<Slot, 'channel' | 'consumesTuner'> | undefined): boolean {
+  return tile !== undefined && tile.channel !== null && tile.consumesTuner;
 }
 
-function sum(values: readonly number[]): number {
-  return values.reduce((total, value) => total + value, 0);
-}
-
-/** Starts the ffmpeg that draws all tiles. Its output goes into a new folder. */
+/** Starts the ffmpeg that draws all tiles. Its output goes into a new folder. If it fails, the session ends. */
 function startCompositeProcess(session: CompositeSession): void {
   session.gate.arm();
   session.epoch += 1;
-  const epoch = session.epoch;
-  session.epochDir = join(session.baseDir, `epoch${epoch}`);
+  session.epochDir = join(session.baseDir, `epoch${session.epoch}`);
   session.epochStartedAt = Date.now();
-  mkdirSync(session.epochDir, { recursive: true });
   session.speed.reset(session.epochStartedAt);
+  try {
+    mkdirSync(session.epochDir, { recursive: true });
+    session.composite = spawnComposite(session);
+  } catch (error) {
+    endBrokenSession(session, 'the composite could not be started', error);
+  }
+}
+
+function spawnComposite(session: CompositeSession): ChildProcess {
+  const { epoch, port, epochDir: outDir } = session;
+  const args = buildCompositeArgs({
+    ...{ port, outDir },
+    rects: rectsOf(session),
+    muxAudioSlot: muxedAudioExperiment(),
+  });
   let errors = '';
-  const options = { rects: rectsOf(session), port: session.port, outDir: session.epochDir };
-  const child = startMediaProcess(
-    'ffmpeg',
-    buildCompositeArgs({ ...options, muxAudioSlot: muxedAudioExperiment() }),
-    {
-      onErrorLine: (line) => {
-        errors = `${errors}${line}\n`.slice(-ERROR_TAIL_CHARS);
-      },
+  const child = startMediaProcess('ffmpeg', args, {
+    onErrorLine: (line) => {
+      errors = `${errors}${line}\n`.slice(-ERROR_TAIL_CHARS);
     },
-  );
-  session.composite = child;
-  child.stdout?.on(
-    'data',
-    progressParser((outTimeUs) => session.speed.record(Date.now(), outTimeUs)),
-  );
-  const onEnd = (how: string) => {
-    console.log(`[compositor] composite epoch ${epoch} ${how}`);
-    if (currentSession() !== session || session.composite !== child || session.changingLayout) return;
-    console.error(`[compositor] composite died unexpectedly — tearing down session\n${errors}`);
-    stopComposite('composite_died');
-  };
-  child.on('error', (error) => child.pid === undefined && onEnd(`could not be started: ${error.message}`));
-  child.on(
-    'close',
-    (code, signal) => child.pid !== undefined && onEnd(`exited code=${code} signal=${signal}`),
-  );
+  });
+  const parse = progressParser((outTimeUs) => session.speed.record(Date.now(), outTimeUs));
+  child.stdout?.on('data', parse);
+  child.on('error', (error) => {
+    if (child.pid === undefined) endBrokenSession(session, 'the composite could not be started', error);
+  });
+  child.on('close', (code, signal) => {
+    console.log(`[compositor] composite epoch ${epoch} exited code=${code} signal=${signal}`);
+    if (session.composite === child) endBrokenSession(session, 'composite died unexpectedly', errors);
+  });
+  return child;
 }
 
 async function killComposite(session: CompositeSession): Promise<void> {

@@ -30,7 +30,6 @@ export interface CompositeSession {
   /** When a player last asked for anything. */
   lastAccess: number;
   startedAt: number;
-  /** True during a change of layout, and after the end. The composite's exit is then expected. */
   changingLayout: boolean;
   speed: SpeedMeter;
 }

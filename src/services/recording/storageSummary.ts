@@ -6,6 +6,7 @@ import type { RecordingsDirSource } from '../core/paths.js';
 import { getRecordingsDirSource, resolveLiveBufferDir, resolveRecordingsDir } from '../core/paths.js';
 import { ASSUMED_BYTES_PER_HOUR, hoursRemaining } from '../core/units.js';
 import { readVolumeSpace } from '../core/volumes.js';
+import { mapInTurns } from '../util/mapInTurns.js';
 import type { RecordingFile } from './recordingsOnDisk.js';
 import { readRecordings, sharedRecordings } from './recordingsOnDisk.js';
 
@@ -115,7 +116,7 @@ async function measureFolders(
       name,
       (await readRecordings(join(dir, name))).filter(({ viable }) => viable),
     );
-  return [...byFolder].map(([name, files]) => ({ name, ...measureFolder(files, maxFiles) }));
+  return mapInTurns([...byFolder], ([name, files]) => ({ name, ...measureFolder(files, maxFiles) }));
 }
 
 function measureFolder(found: RecordingFile[], maxFiles: number): Omit<MeasuredFolder, 'name'> {

@@ -1,4 +1,4 @@
-/** Reads the HLS playlists of TV networks: which rendition to record, how it is encrypted, and where its addresses lead. */
+/** Parses the HLS playlists of TV networks, chooses the renditions to record, and replaces the addresses in playlists. */
 
 export type EncryptionClass = 'none' | 'aes128' | 'drm';
 
@@ -105,8 +105,8 @@ export function parseMasterPlaylist(text: string, baseUrl: string): MasterPlayli
 }
 
 /**
- * Returns the variant to record: the one with the highest bandwidth that is not taller than `maxHeight`. A variant without a size
- * may hold sound or stills only, so it counts only when none has a usable size.
+ * Returns the variant to record: the one with the highest bandwidth that is not taller than `maxHeight`. A variant
+ * without a size may contain only audio or still images, so it is chosen only if no variant has a size.
  */
 export function pickVariant(variants: HlsVariant[], maxHeight = MAX_RECORD_HEIGHT): HlsVariant | null {
   const sized = variants.filter(({ height }) => height !== null && height <= maxHeight);

@@ -1,6 +1,6 @@
 /**
  * Gives the agent's own ffmpeg processes one lasting address for each TV network, while the tokens in the network's real
- * addresses die within minutes.
+ * addresses expire within minutes.
  */
 import { randomBytes } from 'node:crypto';
 import type { Server } from 'node:http';

@@ -17,7 +17,7 @@ export interface SignInCallbacks {
 }
 
 const BAR_HEIGHT = 64;
-const ADVANCE_DELAY_MS = 4000; // the person sees the video play
+const ADVANCE_DELAY_MS = 4000; // long enough to see the video play
 const BAR_COMMAND = 'https://bar.korva.invalid/';
 const PLAYLIST_URL = /\.m3u8(?:$|[?#])/i;
 
@@ -36,8 +36,8 @@ export function isSignInWindowOpen(): boolean {
 }
 
 /**
- * Opens the window, or brings the open one to the front. Resolves when it is open, to false if there is no network
- * to show or no window can be opened.
+ * Opens the window, or brings the open one to the front. Returns false if there is no network to show or the window
+ * cannot be opened.
  */
 export async function openSignInWindow(
   networks: readonly WalkNetwork[],

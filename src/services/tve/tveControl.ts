@@ -59,7 +59,7 @@ let isStarted = false;
 let syncing: Promise<void> | null = null;
 let syncAgain = false;
 
-/** Safe to call again: another account may have signed in. Resolves when the first sync has ended; never rejects. */
+/** Starts the feature. Call it again when another account signs in. Resolves after the first sync and never rejects. */
 export async function startTve(): Promise<void> {
   isStarted = true;
   catalogTimer ??= setInterval(() => void syncEnrolment().catch(() => {}), CATALOG_REFRESH_MS).unref();
@@ -94,8 +94,8 @@ export function setTveChangeListener(listener: () => void): void {
 }
 
 /**
- * Opens the sign-in window for the networks that do not play yet, or for all of them. Resolves when it is open, to
- * false if it cannot be opened.
+ * Opens the sign-in window for the networks that do not play yet, or for all networks if all play. Returns false if the
+ * window cannot be opened.
  */
 export async function openTveSignIn(): Promise<boolean> {
   if (!isTveEnabled()) return false;

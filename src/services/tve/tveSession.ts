@@ -37,10 +37,10 @@ const MAX_PLAYLIST_BYTES = 2 * 1024 * 1024; // a live window is far smaller
 const MAX_REDIRECTS = 10;
 const REPLAYED_HEADERS = ['referer', 'origin', 'user-agent', 'accept-language'];
 
-const keepAlive = { keepAlive: true }; // a new connection for each segment would cost half as much again
+const keepAlive = { keepAlive: true }; // a new connection for each segment costs about 50% more
 const agents = { http: new http.Agent(keepAlive), https: new https.Agent(keepAlive) };
 
-/** Returns the headers of a page's request that later requests for the same stream repeat. Cookies are added separately. */
+/** Returns the headers of a page's request that later requests for the stream repeat. Cookies are added separately. */
 export function replayHeaders(headers: Record<string, string>): Record<string, string> {
   return Object.fromEntries(
     Object.entries(headers).filter(([name]) => REPLAYED_HEADERS.includes(name.toLowerCase())),

@@ -8,12 +8,13 @@ export async function mapInTurns<T, Result>(
   map: (item: T) => Result,
 ): Promise<Result[]> {
   const results: Result[] = [];
-  let turnEnds = performance.now() + TURN_MS;
+  let turnEnds = 0; // the caller has used up its turn
   for (const item of items) {
+    if (performance.now() >= turnEnds) {
+      await setImmediate();
+      turnEnds = performance.now() + TURN_MS;
+    }
     results.push(map(item));
-    if (performance.now() < turnEnds) continue;
-    await setImmediate();
-    turnEnds = performance.now() + TURN_MS;
   }
   return results;
 }

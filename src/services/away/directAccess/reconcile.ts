@@ -24,7 +24,7 @@ let timer: ClockTimer | null = null;
 
 /** The steps that run at a certain time, in their order. */
 const TIMED_STEPS: { dueAt(): number | null; act(): Promise<void> }[] = [
-  { dueAt: confirmationEndsAt, act: standDown },
+  { dueAt: confirmationEndsAt, act: closeUnconfirmed },
   { dueAt: () => listening.retryAt, act: reconcile },
   { dueAt: idleAt, act: reconcile },
   { dueAt: () => mapping.renewAt, act: renewMapping },
@@ -119,7 +119,7 @@ function confirmationEndsAt(): number | null {
   return listening.listener || mapping.held ? (arming.confirmedAt ?? 0) + STALE_MS + 1 : null;
 }
 
-async function standDown(): Promise<void> {
+async function closeUnconfirmed(): Promise<void> {
   console.warn(
     `[direct] no heartbeat has confirmed the direct rung for ${STALE_MS / 60_000} min — removing the router mapping and closing the listener until one does`,
   );

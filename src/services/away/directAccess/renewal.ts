@@ -120,7 +120,7 @@ async function certify(
   return { pair, checkInMs: renewalDueAt(pair.certPem, null) - Date.now() };
 }
 
-/** Starts a new check if necessary. Call it when the certificate is no longer needed for this id. */
+/** Checks again at once if a certificate is still needed. Call it when the agent's id has changed during a check. */
 function startOver(): void {
   if (isWanted()) checkIn(0);
 }

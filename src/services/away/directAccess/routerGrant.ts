@@ -20,13 +20,13 @@ export interface GrantKind<T> {
   describePort(grant: T): string;
 }
 
-/** When to renew a grant without a lifetime. */
+/** How long to wait before renewing a grant without a lifetime. */
 const RENEW_ANYWAY_MS = 3_600_000;
 const LEFTOVER_LIMIT_MS = 3000;
 
 export class RouterGrant<T extends { method: string; lifetimeSec: number }> {
   held: T | null = null;
-  /** After half of its lifetime. */
+  /** When to renew the grant: after half of its lifetime. */
   renewAt: number | null = null;
   /** The port and time of the last failed request. Null after a success. */
   failed: { port: number; at: number } | null = null;
@@ -36,7 +36,7 @@ export class RouterGrant<T extends { method: string; lifetimeSec: number }> {
     this.kind = kind;
   }
 
-  /** Stores what the router has granted or renewed. */
+  /** Stores a grant that the router has made or renewed. */
   hold(grant: T): void {
     this.held = grant;
     this.renewAt = Date.now() + (grant.lifetimeSec > 0 ? (grant.lifetimeSec * 1000) / 2 : RENEW_ANYWAY_MS);

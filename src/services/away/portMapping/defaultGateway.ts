@@ -1,4 +1,4 @@
-/** Finds the home router in this computer's routes. Sends nothing. */
+/** Finds the home router's address in this computer's routing table. */
 import { execFile } from 'node:child_process';
 import { readFile } from 'node:fs/promises';
 import { promisify } from 'node:util';
@@ -18,14 +18,14 @@ export async function defaultGateway(): Promise<string | null> {
     }
     case 'win32': {
       const nextHop = IPV4.exec(await firstWindowsRoute('0.0.0.0/0', '$_.NextHop'))?.[0];
-      return nextHop === undefined || nextHop === '0.0.0.0' ? null : nextHop; // 0.0.0.0: a route without a gateway
+      return nextHop === undefined || nextHop === '0.0.0.0' ? null : nextHop; // 0.0.0.0 means that the route has no gateway
     }
     default:
       return null;
   }
 }
 
-/** Returns the IPv6 default router, or null. A link-local address has its interface after "%". */
+/** Returns the IPv6 default router, or null. A link-local address ends with "%" and the interface. */
 export async function defaultGatewayV6(): Promise<string | null> {
   switch (process.platform) {
     case 'linux':
@@ -69,12 +69,12 @@ export function parseWindowsV6Route(text: string): string | null {
   return gateway === undefined || gateway === '::' ? null : withZone(gateway, interfaceIndex);
 }
 
-/** A link-local address leads nowhere without the interface that it belongs to. */
+/** Appends the interface to a link-local address, which cannot be used without it. */
 function withZone(address: string, zone: string | undefined): string {
   return zone && /^fe80/i.test(address) ? `${address}%${zone}` : address;
 }
 
-/** Returns one property of the first default route, in PowerShell's words. */
+/** Returns one property of the preferred default route. `property` is a PowerShell expression. */
 function firstWindowsRoute(destination: string, property: string): Promise<string> {
   const route = `Get-NetRoute -DestinationPrefix '${destination}' | Sort-Object RouteMetric | Select-Object -First 1`;
   return run('powershell.exe', ['-NoProfile', '-Command', `${route} | ForEach-Object { ${property} }`]);

@@ -1,11 +1,11 @@
-/** Why a router did not do what it was asked. */
+/** The errors thrown when a router does not open, renew or close a port. */
 
 /**
- * A failure in our own words. The backend and the dashboard show these texts, so nothing that a device sent may be in
- * one of them except numbers and addresses.
+ * An error whose message may be shown by the backend and the dashboard. The message must not contain text from a device,
+ * only numbers and addresses.
  */
 export class RouterFailure extends Error {
-  /** The router's public address, when it was learned before the request failed. */
+  /** The router's public address, if the router reported it before the request failed. */
   readonly externalIp: string | null;
 
   constructor(message: string, externalIp: string | null = null) {
@@ -14,18 +14,18 @@ export class RouterFailure extends Error {
   }
 }
 
-/** No device on this network speaks the protocol. */
+/** No device on this network supports the protocol. */
 export class ProtocolAbsent extends RouterFailure {}
 
-/** The router has given the external port to somebody else. */
+/** The external port is already used by another device. */
 export class MappingConflict extends RouterFailure {}
 
-/** The router understood the request and will not do it. */
+/** The router understood the request and refused it. */
 export class RouterRefusal extends RouterFailure {}
 
 /** The router refused a UPnP action. */
 export class UpnpError extends RouterFailure {
-  /** The action's own error code; null when the answer has none. */
+  /** The error code in the router's answer; null when there is none. */
   readonly code: number | null;
 
   constructor(message: string, code: number | null) {
@@ -34,7 +34,7 @@ export class UpnpError extends RouterFailure {
   }
 }
 
-/** Returns a text that may be shown. Errors of the system or of a parser could quote what a device sent. */
+/** Returns a message that may be shown. Errors other than `RouterFailure` could quote text from a device. */
 export function describeFailure(error: unknown): string {
   return error instanceof RouterFailure ? error.message : 'request failed';
 }

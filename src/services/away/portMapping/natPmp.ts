@@ -1,4 +1,4 @@
-/** The NAT Port Mapping Protocol (RFC 6886), which came before PCP and knows only IPv4. */
+/** The NAT Port Mapping Protocol (RFC 6886), the predecessor of PCP. It supports only IPv4. */
 import { ProtocolAbsent, RouterFailure } from './failures.js';
 import type { GrantedPort } from './pcp.js';
 import type { Gateway } from './udp.js';

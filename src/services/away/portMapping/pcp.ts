@@ -1,4 +1,4 @@
-/** The Port Control Protocol (RFC 6887): asks a router for a port, over IPv4 or IPv6. */
+/** The Port Control Protocol (RFC 6887): asks a router to open a port, over IPv4 or IPv6. */
 import { isIPv4 } from 'node:net';
 import { v6Groups } from '../../viewers/directAddressBinding.js';
 import { MappingConflict, ProtocolAbsent, RouterFailure, RouterRefusal } from './failures.js';
@@ -15,15 +15,15 @@ export interface PcpMapRequest {
   externalPort: number;
   /** 0 deletes the mapping. */
   lifetimeSec: number;
-  /** Sends from `clientIp`, where the computer has several addresses to choose from. */
+  /** True to send from `clientIp`, for computers with several addresses. */
   bindClient?: boolean;
 }
 
-/** What a router has granted. */
+/** The port that a router has opened. */
 export interface GrantedPort {
   externalPort: number;
   lifetimeSec: number;
-  /** The router's public address, when it told it. */
+  /** The router's public address; null when the router did not report it. */
   externalIp: string | null;
 }
 
@@ -52,9 +52,9 @@ const RESULTS = [
   'EXCESSIVE_REMOTE_PEERS',
 ];
 
-/** Results that mean that the router does not speak the protocol. */
+/** Results that mean that the router does not support the protocol. */
 const ABSENT = ['UNSUPP_VERSION', 'UNSUPP_OPCODE'];
-/** Results that mean that asking again would not help. */
+/** Results that mean that the router will also refuse a repeated request. */
 const REFUSED = ['NOT_AUTHORIZED', 'NO_RESOURCES', 'UNSUPP_PROTOCOL', 'USER_EX_QUOTA', 'ADDRESS_MISMATCH'];
 
 export async function pcpMap(gateway: Gateway, request: PcpMapRequest): Promise<GrantedPort> {
@@ -101,7 +101,7 @@ function encodeMap({ clientIp, nonce, internalPort, externalPort, lifetimeSec }:
   return message;
 }
 
-/** Routers that know only the older protocol answer in its version 0. */
+/** Returns true for an answer in NAT-PMP format (version 0), which routers without PCP send. */
 function isNatPmpAnswer(data: Buffer): boolean {
   return data.length >= 4 && data[0] === 0;
 }
@@ -118,7 +118,7 @@ function mapFailure(code: number, externalPort: number): RouterFailure {
   return new (REFUSED.includes(name) ? RouterRefusal : RouterFailure)(`PCP ${name}`);
 }
 
-/** PCP writes every address as IPv6, those of IPv4 as "::ffff:192.168.1.2". */
+/** Writes an address as PCP requires: always as IPv6, with IPv4 addresses as "::ffff:192.168.1.2". */
 function writeAddress(message: Buffer, offset: number, ip: string): void {
   const groups = v6Groups(isIPv4(ip) ? `::ffff:${ip}` : ip);
   for (const [index, group] of groups.entries()) message.writeUInt16BE(group, offset + 2 * index);

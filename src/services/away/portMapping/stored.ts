@@ -1,17 +1,17 @@
-/** Keeps port mappings and pinholes as text on disk, so that the next start can close what a crash left open. */
+/** Converts port mappings and pinholes to text and back, so that the next start can close those left by a crash. */
 import { orNull } from '../../util/orNull.js';
 import type { JsonRecord } from '../../util/records.js';
 import { asRecord, numberOrNull, textOrNull } from '../../util/records.js';
 import type { Gateway } from './udp.js';
 import type { IgdService } from './upnp.js';
 
-/** Writes a port mapping or a pinhole as JSON, with the nonce in hexadecimal. */
+/** Returns a port mapping or a pinhole as JSON, with the nonce in hexadecimal. */
 export function serialiseGrant(grant: { pcpNonce: Uint8Array | null }): string {
   const { pcpNonce } = grant;
   return JSON.stringify({ ...grant, pcpNonce: pcpNonce && Buffer.from(pcpNonce).toString('hex') });
 }
 
-/** Returns the fields of such a text; none when it is not JSON. */
+/** Returns the fields of a stored mapping or pinhole; an empty record when the text is not JSON. */
 export function readGrant(text: string): JsonRecord {
   return asRecord(orNull(() => JSON.parse(text)));
 }

@@ -1,4 +1,4 @@
-/** Asks a router over UDP: PCP and NAT-PMP share its port, its retries and the check of who answered. */
+/** Sends PCP and NAT-PMP requests to the router over UDP, repeats them, and checks that the answer is the router's. */
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -6,17 +6,17 @@ import { ProtocolAbsent } from './failures.js';
 
 /** A router on the home network. */
 export interface Gateway {
-  /** IPv4 or IPv6; a link-local address has its zone after "%". */
+  /** An IPv4 or IPv6 address. A link-local address ends with "%" and the interface. */
   host: string;
   /** The UDP port for PCP and NAT-PMP, normally 5351. */
   port?: number;
 }
 
 const PCP_PORT = 5351;
-/** How long to wait after each try. The RFCs ask for nine tries over a minute, but a router at home answers soon or never. */
+/** How long to wait after each try. The RFCs want nine tries in about a minute, but home routers answer fast or never. */
 const WAITS_MS = [250, 500, 1000];
 
-/** Returns the first answer from the router that `isAnswer` recognises. */
+/** Sends a message and returns the first answer from the router for which `isAnswer` returns true. */
 export async function askRouter(
   { host, port = PCP_PORT }: Gateway,
   message: Buffer,
@@ -30,7 +30,7 @@ export async function askRouter(
       if (isSameHost(sender.address, host) && isAnswer(data)) resolve(data);
     });
   });
-  answer.catch(() => {}); // it can reject before it is awaited
+  answer.catch(() => {}); // avoids an unhandled rejection if it rejects before the `await` below
   try {
     socket.bind(0, bindAddress);
     await once(socket, 'listening');
@@ -45,7 +45,7 @@ export async function askRouter(
   }
 }
 
-/** Returns the address that this computer has in the router's network. Sends nothing. */
+/** Returns this computer's address in the router's network. Connecting a UDP socket sends nothing. */
 export async function localAddressToward({ host, port = PCP_PORT }: Gateway): Promise<string> {
   const socket = createSocket(socketType(host));
   try {

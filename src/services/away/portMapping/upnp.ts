@@ -7,7 +7,7 @@ import { httpExchange } from '../../util/httpGet.js';
 import { describeFailure, MappingConflict, ProtocolAbsent, RouterFailure, UpnpError } from './failures.js';
 import type { GrantedPort } from './pcp.js';
 
-/** A service of the router and where it takes commands. */
+/** A service of the router, and the address for its commands. */
 export interface IgdService {
   controlUrl: string;
   serviceType: string;
@@ -29,7 +29,7 @@ const MAX_LOCATIONS = 4;
 
 const HTTP_LIMITS = { timeoutMs: 3000, maxBytes: 262_144 };
 
-/** The best first. */
+/** The services that can forward ports, the best first. */
 const WAN_SERVICES = ['WANIPConnection:2', 'WANIPConnection:1', 'WANPPPConnection:1'].map(
   (name) => `urn:schemas-upnp-org:service:${name}`,
 );
@@ -69,7 +69,7 @@ export async function upnpMap(
     const code = error instanceof UpnpError ? error.code : null;
     if (code !== null && CONFLICT_CODES.includes(code))
       throw new MappingConflict(`UPnP ${code} for port ${externalPort}`, externalIp);
-    // A forward without an end would stay open after a crash.
+    // Permanent port forwards are not used, because they would stay open after a crash.
     const isPermanentOnly = code === ONLY_PERMANENT_LEASES;
     const why = isPermanentOnly
       ? 'UPnP router offers only permanent mappings (refused)'
@@ -87,14 +87,14 @@ export async function upnpUnmap(service: IgdService, externalPort: number): Prom
   ]);
 }
 
-/** Some routers refuse to tell their address, and forward ports all the same. */
+/** Returns the router's public address, or null: some routers do not report it but still forward ports. */
 async function readExternalAddress(service: IgdService): Promise<string | null> {
   const answer = await soap(service, 'GetExternalIPAddress', []).catch(() => '');
   const address = soapValue(answer, 'NewExternalIPAddress') ?? '';
-  return isIP(address) ? address : null; // it goes into logs, files and every heartbeat
+  return isIP(address) ? address : null; // checked, because it is written to logs, files and heartbeats
 }
 
-/** Returns the gateway's descriptions of itself, in the order in which it answered the search. */
+/** Returns the device descriptions of the gateway, in the order of its answers to the search. */
 export async function fetchIgdDescriptions(gatewayHost: string): Promise<IgdDescription[]> {
   const descriptions: IgdDescription[] = [];
   for (const location of await searchLocations(gatewayHost)) {
@@ -106,7 +106,10 @@ export async function fetchIgdDescriptions(gatewayHost: string): Promise<IgdDesc
   return descriptions;
 }
 
-/** Searches the home network. Any device can answer, and would then get our requests: only the gateway's answers count. */
+/**
+ * Searches the home network for the gateway's device descriptions. Ignores the answers of other devices, which could
+ * otherwise redirect our requests.
+ */
 async function searchLocations(gatewayHost: string): Promise<Set<string>> {
   const locations = new Set<string>();
   let hasUntrusted = false;
@@ -151,7 +154,7 @@ export function isTrustedIgdHost(urlHost: string, sender: string, gatewayHost: s
   );
 }
 
-/** Returns the services of a description. One whose commands would go to another host is left out. */
+/** Returns the services in a description, except those whose commands would go to another host. */
 export function readServices({ location, xml }: IgdDescription): IgdService[] {
   const base = elementText(xml, 'URLBase', 'i') || location;
   return xml.split(/<service>/i).flatMap((part, index) => {
@@ -189,12 +192,12 @@ export async function soap(
   );
 }
 
-/** Returns the text of the first element of that name in an answer. */
+/** Returns the text of the first element of this name in a SOAP answer. */
 export function soapValue(xml: string, name: string): string | null {
   return elementText(xml, name);
 }
 
-/** Takes linear time, whatever text a device sends. */
+/** Returns the text of an element. The expression takes linear time on any text that a device sends. */
 function elementText(xml: string, name: string, flags = ''): string | null {
   const tag = `(?:[^\\s<>/:]+:)?${name}>`;
   return new RegExp(`<${tag}([^<]*)</${tag}`, flags).exec(xml)?.[1]?.trim() ?? null;

@@ -59,6 +59,7 @@ const EPG_STALE_MS = 30 * 3_600_000;
 /** A search for tuners can fail for a moment, for example while the network comes up. */
 const TUNER_UNCERTAINTY_GRACE_MS = 150_000;
 const DAY_MS = 86_400_000;
+const DRIVE_AWAY = 'Recording drive not mounted';
 const NO_REMOTE_VIEWING = 'No remote viewing';
 const REMOTE_VIEWING_NEEDS_SIGN_IN = 'Sign in to enable remote viewing';
 const WAIT = 'Nothing to do — this usually clears on its own within a minute.';
@@ -153,6 +154,7 @@ function headlineFor({ label, level, detail }: HealthItem): string {
     case 'Tuners':
       return 'No tuner found on this network';
     case 'Free space':
+      if (detail === DRIVE_AWAY) return DRIVE_AWAY;
       return level === 'bad' ? 'Out of space for new recordings' : 'Storage is filling up';
     case CONNECTION_LABEL:
       if (detail === NO_REMOTE_VIEWING) return 'Recording fine — no remote viewing';
@@ -278,7 +280,7 @@ function spaceRow({ volumeAbsentReason, freeGb, recordedBytesPerHour }: HealthIn
     return {
       label,
       level: 'bad',
-      detail: 'Recording drive not mounted',
+      detail: DRIVE_AWAY,
       action: `${volumeAbsentReason}. Nothing can record until the drive is reconnected — or choose another folder from the Storage card. KORVA will not record onto the startup disk in its place.`,
     };
   }

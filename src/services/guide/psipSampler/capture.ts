@@ -1,4 +1,4 @@
-/** Tunes a device for the sampler. Whoever else wants the tuner gets it at once, and the tune ends as "aborted". */
+/** Tunes a device for the sampler. When a viewer or a recording needs the tuner, the capture ends as "aborted". */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { holdBackgroundTuner } from '../../tuners/backgroundTuners.js';
 import type { TunerDevice } from '../../tuners/deviceClient.js';
@@ -26,22 +26,22 @@ export interface FrequencyDiscovery extends Pick<TuneOutcome, 'status' | 'reason
 }
 
 interface Tune {
-  /** An address at which the device chooses the tuner. */
+  /** The stream's address without a tuner number. */
   url: string;
   label: string;
   limitMs: number;
-  /** Returns true when nothing more is needed. */
+  /** Receives the stream's data. Returns true to end the tune. */
   onData(chunk: Buffer): boolean;
 }
 
 const MAX_CAPTURE_MS = 100_000;
-/** A capture is complete when no new table has come for this long. */
+/** A capture is complete when no new table has arrived for this long. */
 const QUIET_CAPTURE_MS = 15_000;
 const DISCOVERY_TUNE_MS = 3000;
 const WATCHDOG_MS = 500;
 const DEVICE_READING_MAX_AGE_MS = 10_000;
 
-/** Collects what the stations of one frequency announce. */
+/** Collects the PSIP schedules of the stations on one frequency. */
 export async function captureFrequency(
   { ip }: TunerDevice,
   frequencyHz: number,
@@ -62,7 +62,7 @@ export async function captureFrequency(
   return { ...outcome, status: 'error', reason: 'no PSIP channel table in the multiplex', result: null };
 }
 
-/** Finds out on which frequency a channel is sent: the device tells once it is tuned. */
+/** Finds a channel's frequency by tuning the channel and reading the frequency from the device's status. */
 export async function discoverFrequency(
   { ip, DeviceID }: TunerDevice,
   channel: string,
@@ -98,7 +98,7 @@ async function tune(ip: string, { url, label, limitMs, onData }: Tune): Promise<
   const tunerUrl = tuner === null ? null : withTuner(url, tuner);
   if (tuner !== null) console.log(`[psipSampler] ${label} on ${describeTune(tuner)}`);
 
-  // Nothing is awaited between the request and the hold: there is no moment in which nobody can take the tuner back.
+  // No await between opening the stream and `holdBackgroundTuner`: the tuner must be reclaimable from the start.
   let verdict: Omit<TuneOutcome, 'seconds'> | null = null;
   const stream = openTunerStream(tunerUrl ?? url, (chunk) => {
     if (verdict === null && onData(chunk)) finish('ok', null);

@@ -1,4 +1,4 @@
-/** Says whether a tuner can be used in the background now, and if not, why. */
+/** Decides whether the sampler may use a tuner now. */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { getRawStreamsInfo } from '../../live/rawPassthrough.js';
 import { getActiveStreamsInfo } from '../../live/streamer.js';
@@ -13,13 +13,13 @@ const RECORDING_GUARD_MS = 1_200_000;
 const DEVICE_IDLE_WAIT_MS = 8000;
 export const DEVICE_POLL_MS = 500;
 
-/** Returns null when nothing speaks against using a tuner of this device. */
+/** Returns null when the sampler may use a tuner of this device, else the reason against it. */
 export async function refusalNow(deviceId: string): Promise<string | null> {
   if (backgroundTunerCount() > 0) return 'a signal scan is running';
   return agentSideRefusal() ?? (await waitDeviceIdle(deviceId));
 }
 
-/** What the agent knows by itself, without asking a device. */
+/** Returns the reason against using a tuner that the agent knows without asking a device; null when there is none. */
 export function agentSideRefusal(now = Date.now()): string | null {
   const streams = getActiveStreamsInfo().length + getRawStreamsInfo().length;
   if (streams > 0) return `${streams} live stream(s) running`;
@@ -30,7 +30,7 @@ export function agentSideRefusal(now = Date.now()): string | null {
   return isDue ? 'a recording is scheduled to start within 20 min' : null;
 }
 
-/** The device's status lags behind, and still shows the tuner that was used last. */
+/** Waits up to 8 s for the device to report all tuners idle, because its status still shows a tuner just released. */
 async function waitDeviceIdle(deviceId: string): Promise<string | null> {
   const deadline = Date.now() + DEVICE_IDLE_WAIT_MS;
   for (;;) {

@@ -1,4 +1,4 @@
-/** Remembers from one night to the next on which frequency each channel is sent, and when each frequency was last sampled. */
+/** Stores each channel's frequency, and when each frequency was last sampled, from one night to the next. */
 import { join } from 'node:path';
 import { shell } from '../../../shell/index.js';
 import { asRecord } from '../../util/records.js';
@@ -9,9 +9,9 @@ import type { PsipCaptureOutcome } from './capture.js';
 export interface PsipState {
   /** When the last run began. */
   lastRunAt: number | null;
-  /** When the last run ended that left nothing out. */
+  /** When the last run ended that tried every channel. */
   lastCompleteAt: number | null;
-  /** By channel number. The frequency is null when no tune could find it, at the time `at`. */
+  /** By channel number. `at` is the time of the last attempt; the frequency is null when that attempt did not find it. */
   channels: Map<string, { frequencyHz: number | null; at: number }>;
   frequencies: Map<number, { lastSampledAt: number; status: PsipCaptureOutcome['status'] }>;
 }

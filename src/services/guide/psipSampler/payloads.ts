@@ -1,4 +1,4 @@
-/** Puts what one transmission announced into bodies that the backend takes. */
+/** Splits the schedule of one capture into request bodies that the backend accepts. */
 import { wellFormed } from '../../util/wellFormed.js';
 import type { PsipEvent } from '../psipParser.js';
 import type { PsipCaptureOutcome } from './capture.js';
@@ -21,11 +21,11 @@ interface UploadedEvent {
   description: string | null;
 }
 
-/** The backend takes 1 MiB. */
+/** The backend accepts up to 1 MiB. */
 const MAX_POST_BYTES = 1_000_000;
 const DESCRIPTION_MAX = 300;
 
-/** A channel's events are never split: each body is complete for the channels that it lists. */
+/** Returns the request bodies of a capture. Each body has all events of the channels that it lists. */
 export function buildPayloads(
   capturedAtMs: number,
   frequencyHz: number,

@@ -1,4 +1,4 @@
-/** Decides when the stations' schedules are sampled: at night, and at a random time, so that not all agents report at once. */
+/** Decides when the sampler runs: at a random time of the night, so that the agents don't all report at once. */
 
 const HOUR_MS = 3_600_000;
 const QUIET_START_HOUR = 2;
@@ -7,7 +7,7 @@ const BOOT_DELAY_MS = 600_000;
 const REFUSAL_RETRY_MS = 1_800_000;
 const COMPLETE_INTERVAL_MS = 24 * HOUR_MS;
 
-/** Returns a time in the next night that has not begun yet. */
+/** Returns a random time in the next quiet period (2 to 5 a.m.) that has not started yet. */
 export function nextQuietRunAt(now: number, random = Math.random): number {
   const tonight = localHour(now, QUIET_START_HOUR);
   const start = tonight > now ? tonight : localHour(now, QUIET_START_HOUR, 1);
@@ -20,13 +20,13 @@ export function retryAfterRefusalAt(now: number, random = Math.random): number {
   return isNight ? retryAt : nextQuietRunAt(now, random);
 }
 
-/** Returns the time of the first run after a start. It comes soon when the last night was missed. */
+/** Returns the time of the first run after the agent starts: in ten minutes if the last complete run is a day old. */
 export function initialRunAt(now: number, lastCompleteAt: number | null, random = Math.random): number {
   const isMissing = lastCompleteAt === null || now - lastCompleteAt >= COMPLETE_INTERVAL_MS;
   return isMissing ? now + BOOT_DELAY_MS : nextQuietRunAt(now, random);
 }
 
-/** By the calendar, since not every day has 24 hours. */
+/** Returns the time of a local hour. Counts calendar days, because not every day has 24 hours. */
 function localHour(now: number, hour: number, daysLater = 0): number {
   const date = new Date(now);
   return new Date(date.getFullYear(), date.getMonth(), date.getDate() + daysLater, hour).getTime();

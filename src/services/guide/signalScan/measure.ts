@@ -1,4 +1,4 @@
-/** Measures how one channel comes in: tunes it, and watches the device's status until the values hold still. */
+/** Measures the signal of one channel: tunes it and reads the device's status until the values are steady. */
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { LineupChannel } from '../../tuners/deviceClient.js';
 import { HANDOVER_WAITS_MS } from '../../tuners/tunerChoice.js';
@@ -15,16 +15,16 @@ export interface Measurement {
   tuner: number;
   channel: LineupChannel;
   book: ScanBook;
-  /** The tuner was in use until a moment ago. */
+  /** True when the tuner was in use until a moment ago, so that the device may still refuse it. */
   isHandover: boolean;
-  /** Closes the connection at once. The outcome is then what is known by now. */
+  /** Ends the measurement early. Its outcome then rests on the values read so far. */
   signal: AbortSignal;
   onFrequency(frequencyHz: number): void;
 }
 
 export type MeasureOutcome =
   | { kind: 'reading'; frequencyHz: number | null; reading: ScanReading }
-  /** The device refuses the tuner itself. */
+  /** The device refused the tuner, so something else is using it. */
   | { kind: 'taken'; reason: string };
 
 const PER_FREQUENCY_CAP_MS = 3000;
@@ -33,7 +33,7 @@ const POLL_MS = 250;
 
 export async function measure(measurement: Measurement): Promise<MeasureOutcome> {
   let outcome = await tune(measurement);
-  // A device lets go of a tuner some time after its last stream has closed, and refuses it until then.
+  // A device frees a tuner only some time after its last stream has closed, and refuses requests for it until then.
   for (const waitMs of measurement.isHandover ? HANDOVER_WAITS_MS : []) {
     if (outcome.kind !== 'taken') break;
     await sleep(waitMs, null, { ref: false });
@@ -63,7 +63,7 @@ async function tune(measurement: Measurement): Promise<MeasureOutcome> {
       if (end !== null) return result(END_CODES[end.kind]);
       const device = await Promise.race([stream.ended.then(() => null), readDeviceTuners(deviceId)]);
       const status = device?.tuners.find(({ index }) => index === tuner);
-      // The status lags behind: at first it still shows the last channel.
+      // The device's status is delayed: at first it still shows the previous channel.
       if (status?.channel === channel.GuideNumber) {
         if (status.frequencyHz) {
           frequencyHz = status.frequencyHz;

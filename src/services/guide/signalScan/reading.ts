@@ -1,4 +1,4 @@
-/** Makes one result of the values that a tuner showed while it was tuned to a channel. */
+/** Combines the signal values that a tuner reported for one channel into one result. */
 import type { TunerFacts } from '../../tuners/deviceClient.js';
 
 export type Sample = Pick<TunerFacts, 'signalStrengthPct' | 'signalQualityPct' | 'symbolQualityPct'>;
@@ -8,7 +8,7 @@ export interface ScanReading {
   signalQualityPct: number | null;
   symbolQualityPct: number | null;
   ok: boolean;
-  /** Why there is no measurement. */
+  /** Why the channel could not be measured. */
   error?: string;
 }
 
@@ -23,7 +23,7 @@ export function isSteady(samples: readonly Sample[]): boolean {
   );
 }
 
-/** Returns the medians of the last samples with a lock. Without any, the error and the last values. */
+/** Returns the medians of the last three samples with a lock. Without a lock, returns the last values and the error. */
 export function summarize(samples: readonly Sample[], error: string): ScanReading {
   const locked = samples.filter(isLocked).slice(-LOCKED_SAMPLES);
   const considered = locked.length > 0 ? locked : samples.slice(-1);
@@ -36,7 +36,7 @@ export function summarize(samples: readonly Sample[], error: string): ScanReadin
   };
 }
 
-/** Null stands for a missing value. */
+/** Returns the median, ignoring missing values (null). */
 function median(values: readonly (number | null)[]): number | null {
   const sorted = values.filter((value) => value !== null).sort((a, b) => a - b);
   const [low, high] = [sorted[Math.floor((sorted.length - 1) / 2)], sorted[Math.floor(sorted.length / 2)]];

@@ -1,4 +1,7 @@
-/** Keeps a scan's results, and knows which channels still need the tuner: those of one frequency come in alike. */
+/**
+ * Keeps a scan's results and the list of channels still to be tuned. Channels on one frequency have the same signal, so
+ * one measurement serves all of them.
+ */
 import type { LineupChannel } from '../../tuners/deviceClient.js';
 import type { ScanReading } from './reading.js';
 import { failedReading } from './reading.js';
@@ -13,7 +16,7 @@ export class ScanBook {
   readonly total: number;
   readonly #lineup: readonly LineupChannel[];
   readonly #queue: LineupChannel[];
-  /** By channel number; outlives the scan. */
+  /** The known frequencies by channel number. The map is shared with later scans. */
   readonly #frequencyOf: Map<string, number>;
   readonly #rows = new Map<string, ScanRow>();
   readonly #byFrequency = new Map<number, ScanReading>();
@@ -29,7 +32,7 @@ export class ScanBook {
     return this.#rows.size;
   }
 
-  /** Returns the next channel that must be tuned; null when none is left. Channels whose values are known get their rows. */
+  /** Returns the next channel to tune, or null. Copies the results for channels whose frequency was already measured. */
   next(): LineupChannel | null {
     for (let channel = this.#queue.shift(); channel; channel = this.#queue.shift()) {
       if (this.#rows.has(channel.GuideNumber)) continue;
@@ -62,7 +65,7 @@ export class ScanBook {
     this.#rows.set(GuideNumber, { channel: GuideNumber, channelName: GuideName, frequencyHz, ...reading });
   }
 
-  /** Gives a channel that was not measured its row. Others on its frequency may still be measured. */
+  /** Records why a channel was not measured. Other channels on its frequency may still be measured. */
   fail(channel: LineupChannel, error: string): void {
     const { GuideNumber, GuideName } = channel;
     this.#rows.set(GuideNumber, {
@@ -77,7 +80,7 @@ export class ScanBook {
     for (const channel of this.#lineup) if (!this.#rows.has(channel.GuideNumber)) this.fail(channel, error);
   }
 
-  /** In the order of the lineup. */
+  /** Returns the results in the order of the lineup. */
   rows(): ScanRow[] {
     return this.#lineup.flatMap(({ GuideNumber }) => this.#rows.get(GuideNumber) ?? []);
   }

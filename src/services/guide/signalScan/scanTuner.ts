@@ -1,13 +1,13 @@
-/** Decides on which tuner a scan may run, if on any. */
+/** Decides which tuner a scan may use, if any. */
 
 export interface ScanTunerInput {
   tunerCount: number;
   atsc3Capable: readonly number[];
   deviceBusy: ReadonlySet<number>;
   agentHeld: ReadonlySet<number>;
-  /** Tuners that the agent uses or has asked for, and that the device does not show as busy yet. */
+  /** How many tuners the agent uses or has requested that the device does not report as busy yet. */
   unseenClaims: number;
-  /** Recordings that are about to start. */
+  /** How many recordings are about to start. */
   dueSoon: number;
   wantAtsc3: boolean;
 }
@@ -15,7 +15,7 @@ export interface ScanTunerInput {
 export type ScanTunerChoice =
   { kind: 'tuner'; index: number; atsc3: boolean } | { kind: 'none'; reason: string };
 
-/** Prefers the highest number, since other tunes fill the tuners from below. */
+/** Prefers free tuners with high numbers, because live TV and recordings take the lowest first. */
 export function chooseScanTuner(input: ScanTunerInput): ScanTunerChoice {
   const { tunerCount, atsc3Capable, deviceBusy, agentHeld, unseenClaims, dueSoon, wantAtsc3 } = input;
   const none = (reason: string): ScanTunerChoice => ({ kind: 'none', reason });

@@ -1,4 +1,4 @@
-/** Removes the items of deleted files from the household's library. Files on a drive that is away keep theirs. */
+/** Removes the items of deleted files from the household's library, but not those of files on an unplugged drive. */
 import { dirname, resolve } from 'node:path';
 import { getApiClient } from '../../../session/api.js';
 import { failedStatus, failureMessage } from '../../../session/http.js';
@@ -11,7 +11,7 @@ import { sendWithBackoff } from './requests.js';
 import type { ScanAccount } from './skips.js';
 import { createProgress, setScanState } from './state.js';
 
-/** How paths of a system are compared. */
+/** How an operating system compares paths. */
 export interface PathSemantics {
   caseInsensitive: boolean;
   separatorAgnostic: boolean;
@@ -23,7 +23,7 @@ export const POSIX_PATH_SEMANTICS: PathSemantics = { caseInsensitive: false, sep
 const DELETE_CONCURRENCY = 4;
 const PROGRESS_INTERVAL_MS = 250;
 
-/** Returns the items whose files the walk should have found and did not. */
+/** Returns the items whose files were deleted: the walk did not find them although it could read their folder. */
 export function findDeleted(
   existing: ReadonlyMap<string, LibraryItemRow>,
   discovered: ReadonlySet<string>,
@@ -48,7 +48,7 @@ export function findDeleted(
   return [...existing].filter(isDeleted).map(([, row]) => row);
 }
 
-/** Returns how many items are gone. */
+/** Deletes the items from the library. Returns how many were deleted. */
 export async function deleteAll(items: readonly LibraryItemRow[]): Promise<number> {
   const total = items.length;
   setScanState({ phase: 'deleting', removed: 0, total });
@@ -62,7 +62,7 @@ export async function deleteAll(items: readonly LibraryItemRow[]): Promise<numbe
   return removed;
 }
 
-/** Returns true when the row is gone, also when it was gone before. The next scan tries again otherwise. */
+/** Deletes a row. Returns true if it no longer exists afterwards. After a failure the next scan tries again. */
 export async function deleteRow(path: string, query = ''): Promise<boolean> {
   try {
     return (await sendWithBackoff(() => getApiClient().delete(`/api${path}${query}`))) !== null;
@@ -73,7 +73,7 @@ export async function deleteRow(path: string, query = ''): Promise<boolean> {
   }
 }
 
-/** Compares the paths as texts, without reading the disk. A folder does not lie under itself. */
+/** Returns true if the path is below an enabled folder. Compares only the texts and does not read the disk. */
 export function pathFallsUnderEnabledFolder(
   path: string,
   folders: readonly LibraryFolder[],

@@ -18,12 +18,12 @@ import { emptySkipCounts, recordSkip } from './skips.js';
 import type { ScanState } from './state.js';
 import { createProgress, isScanStopped } from './state.js';
 
-/** By the real path of the recording's file. */
+/** The records of imported recordings, by the real path of the file. */
 export type ImportedRecordingIndex = Map<string, ImportRecord>;
 
 export interface FolderHealth {
   healthy: boolean;
-  /** A sentence when the folder is not healthy. */
+  /** Why the folder cannot be scanned; null when it can. */
   problem: string | null;
 }
 
@@ -34,9 +34,9 @@ interface Walk {
   imported: ImportedRecordingIndex;
   account: ScanAccount;
   files: DiscoveredFile[];
-  /** The identities of all files found so far, because a file with several names is accepted once. */
+  /** The identities of all files found so far, so that a file with several names is added only once. */
   visited: Set<string>;
-  /** Links are followed last, so that a film keeps its path when somebody adds or removes a link to it. */
+  /** The links found so far. They are followed last, so that adding or removing a link does not change a film's path. */
   links: { path: string; report: FolderReport }[];
   showProgress: (state: ScanState) => void;
 }
@@ -95,7 +95,7 @@ export async function folderHealth(path: string): Promise<FolderHealth> {
   const { present, reason } = checkVolumePresence(path);
   try {
     const names = await readdir(path);
-    // The folder can also be the one below which the desktop mounts the user's drives.
+    // The folder can also be the parent of the drives, such as "/media/ann".
     const isDrive = present || names.some((name) => checkVolumePresence(join(path, name)).present);
     if (!isDrive) return unhealthy(reason ?? 'drive not mounted');
     if (!(await isDriveThere(path, names.length === 0))) return unhealthy('drive not mounted');
@@ -124,7 +124,7 @@ async function walkOne(walk: Walk, folder: string, report: FolderReport): Promis
     if (isScanStopped()) return;
     const path = join(folder, entry.name);
     if (entry.name.startsWith('.') || SKIP_BASENAMES.has(entry.name)) continue;
-    const isSecondName = isFlatLinkName(entry.name); // every recording has one beside its own
+    const isSecondName = isFlatLinkName(entry.name); // every recording also has a link with this kind of name
     if (entry.isDirectory()) await walkOne(walk, path, report);
     else if (entry.isSymbolicLink() && !isSecondName) walk.links.push({ path, report });
     else if (entry.isFile() && !isSecondName) await visitFile(walk, path, report);
@@ -142,10 +142,10 @@ async function visitFile(walk: Walk, path: string, report: FolderReport): Promis
   if (stats) await considerFile(walk, path, Number(stats.size), report);
 }
 
-/** Returns the facts of a file or of what a link leads to. Null when it was found before or cannot be read. */
+/** Returns the `stat` of a file or of a link's target; null when it was already found or cannot be read. */
 async function visit(walk: Walk, path: string, report: FolderReport): Promise<BigIntStats | null> {
   try {
-    const stats = await stat(path, { bigint: true }); // as plain numbers, two large inodes can look the same
+    const stats = await stat(path, { bigint: true }); // as plain numbers, two different large inodes can be equal
     const identity = stats.ino === 0n ? await realpath(path) : `${stats.dev}:${stats.ino}`;
     if (walk.visited.has(identity)) return null;
     walk.visited.add(identity);

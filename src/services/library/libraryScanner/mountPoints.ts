@@ -1,4 +1,4 @@
-/** Distinguishes the empty mount point of a drive that is away from a folder whose files were deleted. */
+/** Distinguishes the empty mount point of an unplugged drive from a folder whose files were deleted. */
 import { realpath, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { appHome } from '../../../config.js';
@@ -6,7 +6,7 @@ import { checkVolumePresence } from '../../core/volumes.js';
 import { asRecord } from '../../util/records.js';
 import { createStateFile } from '../../util/stateFile.js';
 
-/** The folders on which a drive was mounted when they were last walked. */
+/** The folders on which a drive was mounted in the last scan. */
 const mountPoints = createStateFile<Set<unknown>>({
   path: () => join(appHome(), '.trevik', 'library-mounts.json'),
   parse: (content) => {
@@ -18,7 +18,7 @@ const mountPoints = createStateFile<Set<unknown>>({
     console.warn('[libraryScanner] could not remember where drives are mounted', error),
 });
 
-/** Returns false for the empty mount point of a drive that is away. Call it for every folder that is walked. */
+/** Returns false for the empty mount point of an unplugged drive. Call it for every folder that is scanned. */
 export async function isDriveThere(folder: string, isEmpty: boolean): Promise<boolean> {
   if (isEmpty && !checkVolumePresence(folder).present) return false;
   // A drive can be mounted anywhere, such as a network share in the user's home.

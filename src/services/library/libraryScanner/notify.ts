@@ -1,6 +1,6 @@
 import { shell } from '../../../shell/index.js';
 
-/** Shows how a scan went. Categories and the inbox do not apply, because the user has just asked for the scan. */
+/** Shows a scan's result, whatever the notification settings are, because the user has requested the scan. */
 export function notify(body: string): void {
   try {
     const { notifications } = shell();

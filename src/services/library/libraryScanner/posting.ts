@@ -41,7 +41,7 @@ export async function probeAll(files: readonly DiscoveredFile[]): Promise<Probed
   return items;
 }
 
-/** Adds the ids of the items that the backend took to `pathToId`. */
+/** Sends the items to the backend, and adds the ids of the accepted ones to `pathToId`. */
 export async function postInBatches(
   agentId: string,
   items: readonly ProbedItem[],
@@ -72,7 +72,7 @@ export async function postInBatches(
 
 /** Returns the backend's `results`. The list is empty when the scan was stopped, and null when the batch failed. */
 async function postBatch(agentId: string, batch: ProbedItem[]): Promise<unknown[] | null> {
-  const cache: ReadCache = new Map(); // the file of a series is read once for all its episodes
+  const cache: ReadCache = new Map(); // so that a series' file is read once for all its episodes
   const items = await Promise.all(
     batch.map(async ({ source_path, ...probed }): Promise<LibraryItemPayload> => {
       const reference = await nfoTmdbRef(source_path, cache);

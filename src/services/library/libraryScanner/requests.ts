@@ -1,4 +1,4 @@
-/** Sends the library scan's requests to the backend, and waits when the backend asks for it. */
+/** Sends the library scan's requests to the backend, and retries them when the backend limits their rate. */
 import { setTimeout as delay } from 'node:timers/promises';
 import { failedBody, failedHeader, failedStatus } from '../../../session/http.js';
 import { countUnanswered, isScanStopped } from './state.js';
@@ -27,7 +27,7 @@ export async function sendWithBackoff<T>(
   return null;
 }
 
-/** Sends a request once. The scan ends when many requests in a row got no answer at all. */
+/** Sends a request once. Too many requests in a row without an answer stop the scan. */
 export async function sendCounted<T>(send: () => Promise<T>): Promise<T> {
   try {
     const answer = await send();

@@ -9,27 +9,27 @@ export interface SkipSummary {
   byReason: SkipCounts;
   /** How many files of each unsupported extension there were, in the order of their first appearance. */
   unsupportedExtensions: Map<string, number>;
-  /** The first of the ignored files. */
+  /** The first 200 ignored files. */
   sample: { source_path: string; reason: SkipReason; ext?: string }[];
 }
 
 /** What a walk found in one enabled library folder. */
 export interface FolderReport {
   path: string;
-  /** False for a folder that was not walked, for example because its drive is away. */
+  /** False for a folder that was not scanned, for example because its drive is unplugged. */
   healthy: boolean;
   problem: string | null;
   discovered: number;
   skipped: SkipCounts;
 }
 
-/** What a walk reports besides the videos. */
+/** What a scan of the folders found besides the videos. */
 export interface ScanAccount {
   skips: SkipSummary;
   folders: FolderReport[];
-  /** Every file and folder that could not be read. No item at or below one of them counts as deleted. */
+  /** The files and folders that could not be read. Items at or below these paths are not deleted. */
   unread: Set<string>;
-  /** Paths of recordings that were ignored but exist: their items do not count as deleted either. */
+  /** The paths of existing recordings that the scan ignored. Their items are not deleted either. */
   inUse: Set<string>;
 }
 

@@ -18,7 +18,7 @@ export interface ScanResult {
   updated: number;
   removed: number;
   probe_failed: number;
-  /** Batches of items that the backend did not take. */
+  /** The number of batches that the backend did not accept. */
   skipped_batches: number;
   subtitles_added: number;
   subtitles_removed: number;
@@ -30,10 +30,10 @@ export interface ScanResult {
   folders?: FolderReport[];
 }
 
-/** The user, a quit or another account ended the scan. */
+/** Thrown when the user, a quit or a change of account cancels the scan. */
 export class ScanCancelled extends Error {}
 
-/** After this many requests in a row without any answer the backend counts as gone. */
+/** How many requests in a row may stay unanswered before the scan stops. */
 const MAX_UNANSWERED = 8;
 
 let state: ScanState = { phase: 'idle', lastResult: null };
@@ -68,7 +68,7 @@ export function createProgress(intervalMs: number): (next: ScanState) => void {
   };
 }
 
-/** Forgets an earlier request to stop. */
+/** Call this before a scan. Resets the stop signal of the previous scan. */
 export function allowScan(): void {
   stop = new AbortController();
   unanswered = 0;
@@ -83,14 +83,14 @@ export function isScanStopped(): boolean {
   return stop.signal.aborted;
 }
 
-/** Is aborted by `stopScan`, with its reason. */
+/** Returns the signal that `stopScan` aborts. */
 export function scanSignal(): AbortSignal {
   return stop.signal;
 }
 
 /**
- * Call this after every request, with the error when there was no answer. Stops the scan when the backend is gone:
- * otherwise each of thousands of requests would wait for its timeout.
+ * Call this after every request, with the error if there was no answer. Stops the scan when the backend cannot be
+ * reached, so that thousands of requests do not each wait for their timeout.
  */
 export function countUnanswered(error: Error | null): void {
   unanswered = error === null ? 0 : unanswered + 1;

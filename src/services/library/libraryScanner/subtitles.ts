@@ -1,4 +1,4 @@
-/** Keeps the backend's list of subtitle files in line with those that lie beside the videos. */
+/** Updates the backend's list of subtitles from the subtitle files beside the videos. */
 import { readdir, stat } from 'node:fs/promises';
 import { basename, dirname, join, parse } from 'node:path';
 import { getApiClient } from '../../../session/api.js';
@@ -45,7 +45,7 @@ type Listings = Map<string, Promise<Map<string, string[]> | null>>;
 const SUBTITLE_CONCURRENCY = 4;
 const PROGRESS_INTERVAL_MS = 250;
 
-/** Updates the subtitles of every video whose item has an id in `pathToId`. */
+/** Updates the subtitles of every video that has an item id in `pathToId`. */
 export async function runSubtitlePass(
   discovered: readonly DiscoveredFile[],
   pathToId: ReadonlyMap<string, string>,
@@ -72,7 +72,7 @@ export async function runSubtitlePass(
   return totals;
 }
 
-/** Never rejects. An item whose folder or video cannot be read keeps its subtitles. */
+/** Updates the subtitles of one item. If its folder or video cannot be read, nothing changes. Never rejects. */
 export async function processItemSubtitles(
   itemId: string,
   sourcePath: string,
@@ -101,7 +101,7 @@ export async function processItemSubtitles(
   return counts;
 }
 
-/** Returns true when the row is gone. The subtitle can be a link to a drive that is away: then it stays. */
+/** Deletes a subtitle's row, unless the subtitle is on an unplugged drive. Returns true if the row was deleted. */
 async function removeRow(itemId: string, { id, path }: SubtitleRow): Promise<boolean> {
   if (!checkVolumePresence(path).present) return false;
   const row = `${encodeURIComponent(itemId)}/subtitles/${encodeURIComponent(id)}`;
@@ -111,8 +111,8 @@ async function removeRow(itemId: string, { id, path }: SubtitleRow): Promise<boo
 }
 
 /**
- * Adds a subtitle file that was saved outside a scan to the library. Returns the id of its row, or null when its name
- * does not match the video's or the backend does not take it.
+ * Adds a new subtitle file to the library without a scan. Returns the id of its row, or null when its name does not
+ * match the video's name or the backend does not accept it.
  */
 export async function registerSidecar(
   itemId: string,
@@ -177,7 +177,7 @@ async function describeSidecar(videoPath: string, subPath: string): Promise<Subt
   };
 }
 
-/** Returns the id of the subtitle's row, or null when the backend did not take it. */
+/** Returns the id of the subtitle's row, or null when the backend did not accept it. */
 async function postSubtitleWithBackoff(
   itemId: string,
   subtitle: SubtitlePayload,

@@ -8,7 +8,7 @@ export interface RelayEntry {
   readonly id: string;
   /** Sent with every request to the network. */
   headers: Record<string, string>;
-  /** The renditions that the relay serves; without a video one the network has no harvest. */
+  /** The renditions that the relay serves. `video` is null while the network has no harvest. */
   renditions: { video: HlsVariant | null; audio: HlsRendition | null };
   /** The last good media playlists, rewritten. */
   lastPlaylists: { video: string | null; audio: string | null };
@@ -17,10 +17,10 @@ export interface RelayEntry {
   lastUse: number;
   lastPlaylistRequest: number;
   frozenUntil: number;
-  /** Why the network is frozen; null when its harvest, if it has one, is good. */
+  /** Why the last harvest failed, or why its stream can no longer be used; null otherwise. */
   lastFailure: HarvestFailure | null;
   lastResult: HarvestResult | null;
-  /** The harvest under way. */
+  /** The harvest in progress, or null. */
   inflight: Promise<HarvestResult> | null;
 }
 

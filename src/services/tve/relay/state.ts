@@ -19,6 +19,6 @@ export const relay: {
   deps: RelayDeps | null;
   /** Part of every path of the relay, so that other programs on this computer cannot use it. */
   secret: string;
-  /** Rises with every change of the provider sign-in. A harvest during which it changes is repeated. */
+  /** Increased with every change of the provider sign-in. A harvest during which it changes is repeated. */
   epoch: number;
 } = { deps: null, secret: '', epoch: 0 };
