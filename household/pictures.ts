@@ -107,9 +107,11 @@ async function photograph(screen: Screen): Promise<void> {
   showDetails();
   await whenOpen();
   await take('details-first');
-  state = states.full;
-  await sleep(REFRESH_MS);
-  await take('details-full');
+  for (const name of ['usual', 'full'] as const) {
+    state = states[name];
+    await sleep(REFRESH_MS);
+    await take(`details-${name}`);
+  }
   await page?.run(`document.querySelector('[aria-label^="Stop the recording"]').click()`);
   await take('details-full-stop');
   await page?.run(`document.querySelector('#cards').scrollTop = 9999`);
