@@ -67,6 +67,12 @@ export async function buildPageStates(): Promise<PageStates> {
       nextRunAt: now + 17 * HOUR_MS,
     },
     updateCheck: { lastCheckAtMs: now - HOUR_MS, lastError: null },
+    encoder: {
+      ...snapshot.encoder,
+      verdict: 'accelerated',
+      summary: 'Hardware-accelerated (Intel Quick Sync)',
+    },
+    storage: { ...snapshot.storage, dir: controls.recordingsDir, recordingCount: 41 },
     hasLogFile: true,
   };
 
