@@ -70,7 +70,7 @@ export async function buildPageStates(): Promise<PageStates> {
     encoder: {
       ...snapshot.encoder,
       verdict: 'accelerated',
-      summary: 'Hardware-accelerated (Intel Quick Sync)',
+      summary: 'Quick Sync — hardware accelerated',
     },
     storage: { ...snapshot.storage, dir: controls.recordingsDir, recordingCount: 41 },
     hasLogFile: true,
