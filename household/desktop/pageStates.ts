@@ -211,7 +211,7 @@ export async function buildPageStates(): Promise<PageStates> {
     usual: { snapshot: build(evening), controls: usualControls },
     full: {
       snapshot: build(full, {
-        tunnelPhase: 'backoff',
+        tunnelPhase: 'reconnecting',
         tunnelRetryInSec: 8,
         epgLastSyncAtMs: null,
         freeGb: 1.9,
