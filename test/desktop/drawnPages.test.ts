@@ -193,6 +193,18 @@ test.each([
   await vi.waitFor(() => expect(calls).toEqual([[call, null]]));
 });
 
+test('a setting is changed with the keyboard, and keeps the focus', async () => {
+  const { page, calls, repaint } = await open('glance', 'usual');
+  await tabTo(page, 'Tuners');
+  await page.keyboard.press('Enter');
+  await tabTo(page, 'Rescan for Tuners');
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Space');
+  await repaint();
+  expect(calls).toEqual([['runGlanceAction', expect.stringMatching(/^set-/), expect.any(Boolean)]]);
+  expect(await page.evaluate('document.activeElement.type')).toBe('checkbox');
+});
+
 test('"Sign Out…" asks in the glance, and Escape takes back the question before it closes the glance', async () => {
   const { page, calls, answers, repaint } = await open('glance', 'usual');
   await tabTo(page, 'Account');
