@@ -75,6 +75,11 @@ export function createPainter(container) {
   };
 }
 
+/** Gives the focus back to a control that lost it because it was disabled for a moment. */
+export function returnFocus(control) {
+  if (document.activeElement === document.body) control.focus({ preventScroll: true });
+}
+
 /**
  * Removes the old children with an `id`, and inserts the new ones at their places. `morphdom` alone would move all
  * children after a new one, and a moved element loses the focus and the user's selection.

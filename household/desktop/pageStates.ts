@@ -67,6 +67,12 @@ export async function buildPageStates(): Promise<PageStates> {
       nextRunAt: now + 17 * HOUR_MS,
     },
     updateCheck: { lastCheckAtMs: now - HOUR_MS, lastError: null },
+    encoder: {
+      ...snapshot.encoder,
+      verdict: 'accelerated',
+      summary: 'Quick Sync — hardware accelerated',
+    },
+    storage: { ...snapshot.storage, dir: controls.recordingsDir, recordingCount: 41 },
     hasLogFile: true,
   };
 
@@ -205,7 +211,7 @@ export async function buildPageStates(): Promise<PageStates> {
     usual: { snapshot: build(evening), controls: usualControls },
     full: {
       snapshot: build(full, {
-        tunnelPhase: 'backoff',
+        tunnelPhase: 'reconnecting',
         tunnelRetryInSec: 8,
         epgLastSyncAtMs: null,
         freeGb: 1.9,

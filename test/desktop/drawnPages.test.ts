@@ -180,6 +180,31 @@ test('a recording is stopped with the keyboard, after a question, and the answer
   expect(calls).toEqual([['stopTuner', '10AB', 0]]);
 });
 
+test.each([
+  ['idle', 'Download Update Anyway', 'startUpdateDownload'],
+  ['ready', 'Discard', 'resetUpdateDownload'],
+  ['ready', 'Open Installer', 'openInstaller'],
+  ['failed', 'Try Again', 'startUpdateDownload'],
+] as const)('in the phase "%s" of an update, "%s" calls `%s`', async (phase, label, call) => {
+  const { page, calls, answers } = await open('details', 'full');
+  const { snapshot } = states.full;
+  answers.getDetails = { ...snapshot, updateDownload: { ...snapshot.updateDownload, phase } };
+  await page.getByRole('button', { name: label }).click();
+  await vi.waitFor(() => expect(calls).toEqual([[call, null]]));
+});
+
+test('a setting is changed with the keyboard, and keeps the focus', async () => {
+  const { page, calls, repaint } = await open('glance', 'usual');
+  await tabTo(page, 'Tuners');
+  await page.keyboard.press('Enter');
+  await tabTo(page, 'Rescan for Tuners');
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Space');
+  await repaint();
+  expect(calls).toEqual([['runGlanceAction', expect.stringMatching(/^set-/), expect.any(Boolean)]]);
+  expect(await page.evaluate('document.activeElement.type')).toBe('checkbox');
+});
+
 test('"Sign Out…" asks in the glance, and Escape takes back the question before it closes the glance', async () => {
   const { page, calls, answers, repaint } = await open('glance', 'usual');
   await tabTo(page, 'Account');
