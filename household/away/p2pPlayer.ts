@@ -8,6 +8,7 @@ import {
   P2P_PROTOCOL,
   parseAgentFrame,
 } from '../../src/services/away/p2pProtocol.js';
+import { errorText } from '../../src/services/util/records.js';
 
 export interface P2pPlayer {
   readonly channel: DataChannel;
@@ -72,8 +73,14 @@ export async function connectP2pPlayer(
   const { sdp, connection, channel } = await offerP2p(options);
   const opened = new Promise<void>((resolve) => channel.onOpen(resolve));
   const closed = new Promise<void>((resolve) => channel.onClosed(resolve));
-  connection.setRemoteDescription(await signal(sdp), 'answer');
-  await opened;
+  const answer = await signal(sdp);
+  try {
+    connection.setRemoteDescription(answer, 'answer');
+  } catch (error) {
+    // The agent may have closed the connection before the library has read the whole answer.
+    if (!errorText(error).includes('without ICE transport')) throw error;
+  }
+  await Promise.race([opened, closed]);
 
   const received: P2pPlayer['received'] = [];
   const waiting = new Map<number, { response: P2pResponse; pieces: Buffer[]; done(): void }>();

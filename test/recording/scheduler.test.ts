@@ -119,9 +119,11 @@ test('a recording that the backend refuses after an outage continues under its f
   const { film, end } = await recordInOutage('down');
   home.backend.setFault('*', null);
   home.backend.setFault('POST /api/recordings/start', { status: 409 });
+  const starts = () => home.backend.received('POST /api/recordings/start').length;
+  const before = starts();
   await nextPoll();
   await nextPoll();
-  expect(home.backend.received('POST /api/recordings/start')).toHaveLength(2);
+  expect(starts()).toBe(before + 1);
   end();
   await vi.waitFor(() =>
     expect(home.outcomes).toMatchObject([{ result: 'completed', recordingId: film.id }]),

@@ -36,20 +36,20 @@ test('stores, updates and deletes a keyring secret, and never writes it to a fil
   await first.delete(SERVICE, 'jwt');
   await first.set(SERVICE, 'jwt', 'first');
   await first.set(SERVICE, 'jwt', 'héllo-secret');
-  await first.set(SERVICE, 'refresh_token', 'other');
+  await first.set(SERVICE, 'refresh_token', 'a-secret-of-this-test');
 
   const second = await freshKeychain();
   expect(await second.get(SERVICE, 'jwt')).toBe('héllo-secret');
   await second.delete(SERVICE, 'jwt');
   const third = await freshKeychain();
   expect(await third.get(SERVICE, 'jwt')).toBeNull();
-  expect(await third.get(SERVICE, 'refresh_token')).toBe('other');
+  expect(await third.get(SERVICE, 'refresh_token')).toBe('a-secret-of-this-test');
 
   const home = desktop.env.XDG_RUNTIME_DIR ?? '';
   const files = readdirSync(home, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
   expect(files.length).toBeGreaterThan(0);
   for (const file of files)
-    expect(readFileSync(join(file.parentPath, file.name), 'latin1')).not.toContain('other');
+    expect(readFileSync(join(file.parentPath, file.name), 'latin1')).not.toContain('a-secret-of-this-test');
 });
 
 test('a locked keyring shows one prompt for all calls and rejects them in time, and completes them when it opens', async () => {
