@@ -50,7 +50,10 @@ export async function benchMultiview(): Promise<void> {
   rmSync(folder, { recursive: true });
 }
 
-/** Starts an ffmpeg that receives, draws and encodes everything itself, with the filters and encoders of the agent. */
+/**
+ * Starts an ffmpeg that receives, draws and encodes everything itself. It draws with `overlay`, the usual filter for this,
+ * where the agent uses the faster `xstack`.
+ */
 function composeAlone(folder: string): ChildProcess {
   const tiles = CHANNELS.map((_, i) => `[${i}:v]bwdif=0:-1:0,scale=960:540,setsar=1,fps=30000/1001[s${i}]`);
   const places = ['0:0', '960:0', '0:540', '960:540'];
