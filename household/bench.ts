@@ -1,4 +1,5 @@
 /** `npm run bench`: measures how fast the agent is, and how much processor time it needs. */
+import { benchAnalysis } from './bench/analysis.js';
 import { benchDesktop } from './bench/desktop.js';
 import { benchDirect } from './bench/direct.js';
 import { benchFiles } from './bench/files.js';
@@ -19,6 +20,7 @@ const subjects = {
   p2p: benchP2p,
   guide: benchGuide,
   library: benchLibrary,
+  analysis: benchAnalysis,
   playback: benchPlayback,
   provider: benchProvider,
   desktop: benchDesktop,

@@ -19,6 +19,7 @@ const channels: BoxChannel[] = [
   ...CHANNELS,
   { number: '11.1', name: 'FAR', programme: 'sd', frequencyHz: 599_000_000, reception: 'weak' },
   { number: '13.1', name: 'FARTHER', programme: 'sd', frequencyHz: 617_000_000, reception: 'none' },
+  { number: '15.1', name: 'STATION', programme: 'station', frequencyHz: 635_000_000 },
 ];
 const boxes = await Promise.all(
   ['127.1.0.1', '127.1.0.2'].map((ip) =>

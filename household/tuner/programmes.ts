@@ -5,6 +5,8 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
 import { Broadcast } from './broadcast.js';
+import type { Stretch } from './station.js';
+import { makeStation, secondsOf } from './station.js';
 
 const FOLDER = fileURLToPath(new URL('../../node_modules/.cache/programmes', import.meta.url));
 /**
@@ -49,14 +51,31 @@ const RECIPES = {
   grey: flashing('gray'),
 } satisfies Record<string, Recipe>;
 
-export type Programme = keyof typeof RECIPES;
+/** "station" has a logo and two commercial breaks. It is only made when a channel shows it. */
+export type Programme = keyof typeof RECIPES | 'station';
+
+/** Contains whole numbers of video and AC-3 frames, like the other loop. */
+const STATION_SECONDS = 19 * LOOP_SECONDS;
+const BREAKS: Stretch[] = [
+  ['programme', 150],
+  ['black', 0.5],
+  ['commercials', 90],
+  ['black', 0.5],
+  ['programme', 160],
+  ['black', 0.5],
+  ['commercials', 75],
+  ['black', 0.5],
+];
+const STATION: Stretch[] = [...BREAKS, ['programme', STATION_SECONDS - secondsOf(BREAKS)]];
 
 const loaded = new Map<Programme, Promise<Broadcast>>();
 
 export function loadProgramme(name: Programme): Promise<Broadcast> {
   let broadcast = loaded.get(name);
   if (broadcast === undefined) {
-    broadcast = programmeFile(name).then((path) => new Broadcast(readFileSync(path), LOOP_SECONDS));
+    const [file, seconds] =
+      name === 'station' ? [stationFile(), STATION_SECONDS] : [programmeFile(name), LOOP_SECONDS];
+    broadcast = file.then((path) => new Broadcast(readFileSync(path), seconds));
     loaded.set(name, broadcast);
   }
   return broadcast;
@@ -64,10 +83,17 @@ export function loadProgramme(name: Programme): Promise<Broadcast> {
 
 /** Creates the missing programmes, which takes a few seconds the first time. */
 export async function prepareProgrammes(): Promise<void> {
-  await Promise.all((Object.keys(RECIPES) as Programme[]).map(programmeFile));
+  await Promise.all((Object.keys(RECIPES) as (keyof typeof RECIPES)[]).map(programmeFile));
 }
 
-function programmeFile(name: Programme): Promise<string> {
+/** Returns the path of the station's programme, which takes ten minutes. */
+export function stationFile(): Promise<string> {
+  const codecs = '-r 30000/1001 -c:v mpeg2video -g 15 -b:v 2M -c:a ac3 -ac 2 -b:a 192k -f mpegts';
+  const length = ['-t', String(STATION_SECONDS)];
+  return keepOnce('station-1.ts', (path) => makeStation(path, STATION, [...length, ...codecs.split(' ')]));
+}
+
+function programmeFile(name: keyof typeof RECIPES): Promise<string> {
   const { picture, video, tone = 'sine=f=330:b=4:r=48000' }: Recipe = RECIPES[name];
   const sources = [picture, tone].flatMap((source) => [
     '-f',
@@ -94,12 +120,18 @@ function flashing(colour: string): Recipe {
 }
 
 /** Creates a transport stream with these ffmpeg arguments, unless the file exists. Returns its path. */
-export async function makeOnce(name: string, args: string[]): Promise<string> {
+export function makeOnce(name: string, args: string[]): Promise<string> {
+  return keepOnce(name, (path) =>
+    promisify(execFile)('ffmpeg', ['-v', 'error', '-nostdin', '-y', ...args, '-f', 'mpegts', path]),
+  );
+}
+
+async function keepOnce(name: string, create: (path: string) => Promise<unknown>): Promise<string> {
   const path = join(FOLDER, name);
   if (existsSync(path)) return path;
   mkdirSync(FOLDER, { recursive: true });
   const unfinished = `${path}.${process.pid}.tmp`;
-  await promisify(execFile)('ffmpeg', ['-v', 'error', '-nostdin', '-y', ...args, '-f', 'mpegts', unfinished]);
+  await create(unfinished);
   renameSync(unfinished, path); // another process may create the same file at the same time
   return path;
 }

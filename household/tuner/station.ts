@@ -20,9 +20,12 @@ const [W, H, FPS] = [320, 180, 10];
 const LOGO_GRAY = 235;
 const LOGO = logoPixels();
 
+export function secondsOf(plan: readonly Stretch[]): number {
+  return plan.reduce((sum, [, seconds]) => sum + seconds, 0);
+}
+
 /** Writes the broadcast to a file. `output` are ffmpeg's arguments for the codecs. */
 export async function makeStation(path: string, plan: readonly Stretch[], output: string[]): Promise<void> {
-  const seconds = plan.reduce((sum, [, length]) => sum + length, 0);
   const ffmpeg = spawn(
     'ffmpeg',
     [
@@ -41,7 +44,7 @@ export async function makeStation(path: string, plan: readonly Stretch[], output
         '-i',
         '-',
       ],
-      ...['-f', 'lavfi', '-i', `anoisesrc=a=0.3:c=pink:r=48000:d=${seconds}`],
+      ...['-f', 'lavfi', '-i', `anoisesrc=a=0.3:c=pink:r=48000:d=${secondsOf(plan)}`],
       ...['-af', `volume=0:enable='${blackTimes(plan)}'`, '-pix_fmt', 'yuv420p', ...output, path],
     ],
     { stdio: ['pipe', 'inherit', 'inherit'] },

@@ -73,43 +73,61 @@ test('starts a programme on time when the computer wakes shortly before it', asy
   await vi.waitFor(() => expect(recorder.getActiveRecordings()).toHaveLength(1));
 });
 
+/** Records a film from its start on, while the backend is away. */
+async function recordInOutage(fault: 'down' | { status: number }) {
+  const film = home.backend.schedules.add(60, 6000, { channel_number: '2.1' });
+  home.backend.schedules.startOptions.set(film.id, { commercial_detection: false });
+  await start();
+  home.backend.setFault('*', fault);
+  vi.advanceTimersByTime(MIN);
+  const recording = await watchable(film.title);
+  expect(recording.recordingId).toBe(film.id);
+  const end = () => {
+    vi.setSystemTime(Date.parse(film.end_time));
+    vi.advanceTimersByTime(5000);
+    expect(recorder.getActiveRecordings()).toEqual([]);
+  };
+  return { film, recording, end };
+}
+const links = () => readdirSync(recordingsDir()).filter((name) => name.endsWith('.ts'));
+
 test.each(['while the film runs', 'after its end'])(
   'records a film during an outage of the backend, and reports it once when the backend is back %s',
   async (back) => {
-    const film = home.backend.schedules.add(60, 6000, { channel_number: '2.1' });
-    home.backend.schedules.startOptions.set(film.id, { commercial_detection: false });
-    await start();
-    home.backend.setFault('*', back === 'after its end' ? 'down' : { status: 502 });
-    vi.advanceTimersByTime(MIN);
-    const recording = await watchable(film.title);
-    expect(recording.recordingId).toBe(film.id);
-    const endFilm = () => {
-      vi.setSystemTime(Date.parse(film.end_time));
-      vi.advanceTimersByTime(5000);
-      expect(recorder.getActiveRecordings()).toEqual([]);
-    };
-    if (back === 'after its end') endFilm();
+    const isOver = back === 'after its end';
+    const { recording, end } = await recordInOutage(isOver ? 'down' : { status: 502 });
+    if (isOver) {
+      end();
+      await vi.waitFor(() => expect(home.outcomes).toHaveLength(1)); // the household need not wait for the backend
+    }
     home.backend.setFault('*', null);
     await nextPoll();
-    const [row] = await vi.waitUntil(() => {
-      const rows = [...home.backend.recordings.rows.values()];
-      return rows.length > 0 && rows;
-    });
-    if (back !== 'after its end') {
-      await vi.waitFor(() => expect(recording.recordingId).toBe(row?.id));
-      endFilm();
+    const [id = ''] = await vi.waitUntil(() => rows().length > 0 && home.backend.recordings.rows.keys());
+    await vi.waitFor(() => expect(links()).toEqual([`${id}.ts`]));
+    if (!isOver) {
+      expect(recording.recordingId).toBe(id);
+      end();
     }
-    await vi.waitFor(() => expect(row?.status).toBe('completed'));
-    await vi.waitFor(() =>
-      expect(home.outcomes).toMatchObject([{ result: 'completed', recordingId: row?.id }]),
-    );
-    expect(rows()).toEqual(['completed']);
-    const links = readdirSync(recordingsDir()).filter((name) => name.endsWith('.ts'));
-    expect(links).toEqual([`${row?.id}.ts`]);
+    await vi.waitFor(() => expect(rows()).toEqual(['completed']));
+    await vi.waitFor(() => expect(home.outcomes).toMatchObject([{ result: 'completed' }]));
     const { isCommercialDetectionOff } = await import('../../src/services/recording/recordingOptions.js');
-    expect(isCommercialDetectionOff(row?.id)).toBe(true);
+    expect(isCommercialDetectionOff(id)).toBe(true);
   },
 );
+
+test('a recording that the backend refuses after an outage continues under its first id', async () => {
+  const { film, end } = await recordInOutage('down');
+  home.backend.setFault('*', null);
+  home.backend.setFault('POST /api/recordings/start', { status: 409 });
+  await nextPoll();
+  await nextPoll();
+  expect(home.backend.received('POST /api/recordings/start')).toHaveLength(2);
+  end();
+  await vi.waitFor(() =>
+    expect(home.outcomes).toMatchObject([{ result: 'completed', recordingId: film.id }]),
+  );
+  expect(links()).toEqual([`${film.id}.ts`]);
+});
 
 test('records a film to its end when the guide or the user changes its times before it or while it runs', async () => {
   const film = home.backend.schedules.add(300, 6000, { channel_number: '2.1' });
@@ -192,6 +210,16 @@ test('a recording that finds a tuner at the next poll continues as if it had not
   expect([home.outcomes, rows()]).toEqual([[], ['recording']]);
 });
 
+test('a refused recording begins as soon as another one is stopped, also when the refusal was reported', async () => {
+  const [id] = await Promise.all([home.record({}, 6000), home.record({}, 6000)]);
+  home.backend.schedules.add(0, 6000, { title: 'Film', channel_number: '2.2' });
+  await start();
+  await nextPoll();
+  await vi.waitFor(() => expect(home.outcomes).toMatchObject([{ code: 'NO_TUNER_AVAILABLE' }]));
+  await recorder.stopRecording(id);
+  await watchable('Film');
+});
+
 test('a recording that was stopped while it waited for a tuner does not begin', async () => {
   const giveBack = await refuseRecording();
   const [id = ''] = home.backend.recordings.rows.keys();
@@ -207,12 +235,11 @@ test('a refused recording is reported once when the next poll finds no tuner eit
   await nextPoll();
   await vi.waitFor(() => expect(rows()).toEqual(['failed']));
   await nextPoll();
-  await nextPoll();
   giveBack();
-  await vi.waitFor(async () => {
-    await nextPoll();
-    expect(home.box.openStreams()).toBe(1);
-  });
+  const { isTunerAvailable } = await import('../../src/services/tuners/deviceClient.js');
+  await vi.waitFor(async () => expect(await isTunerAvailable()).toBe(true)); // the status page is late
+  await nextPoll();
+  await vi.waitFor(() => expect(home.box.openStreams()).toBe(1));
   expect(home.outcomes).toMatchObject([{ result: 'prevented', code: 'NO_TUNER_AVAILABLE' }]);
   expect(rows()).toEqual(['failed', 'recording']);
 });

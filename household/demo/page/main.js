@@ -1,5 +1,6 @@
 /** Builds the page from its parts, in the order in which they are shown. */
 import { addAway } from './away.js';
+import { addBreaks } from './breaks.js';
 import { addChannels } from './channels.js';
 import { ask, tell } from './dom.js';
 import { addLibrary } from './library.js';
@@ -7,7 +8,7 @@ import { addMultiview } from './multiview.js';
 import { addRecordings } from './recordings.js';
 import { addSignalScan } from './signalScan.js';
 
-const ADDITIONS = [addChannels, addMultiview, addAway, addRecordings, addLibrary, addSignalScan];
+const ADDITIONS = [addChannels, addBreaks, addMultiview, addAway, addRecordings, addLibrary, addSignalScan];
 
 async function start() {
   const { agentPort } = await ask('/demo/state');

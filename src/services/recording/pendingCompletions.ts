@@ -1,6 +1,7 @@
 /**
  * Reports every capture worth keeping to the backend. A journal on disk keeps the reports across crashes and
- * outages. If the backend has not answered the start of a recording either, it is told of that first.
+ * outages. A recording whose start the backend has not answered either is started there first; `captureNotes`
+ * remembers which these are.
  */
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
@@ -104,7 +105,9 @@ async function deliver(journalled: CompletionReport): Promise<CompletionResult> 
     for (const [index, waitMs] of WAITS_BEFORE_ATTEMPTS_MS.entries()) {
       if (waitMs > 0) await delay(waitMs, undefined, { ref: false });
       try {
-        report = await reportStartFirst(report);
+        const known = await reportStartFirst(report);
+        if (known === null) return { ok: false, response: null }; // asked again at the next poll
+        report = known;
         const response = await getApiClient().post('/api/recordings/complete', report);
         settle(report.recording_id);
         return { ok: true, response };
@@ -131,11 +134,11 @@ async function deliver(journalled: CompletionReport): Promise<CompletionResult> 
   }
 }
 
-/** Returns the report with the backend's id. Rejects when the backend still does not answer the start. */
-async function reportStartFirst(report: CompletionReport): Promise<CompletionReport> {
+/** Returns the report with the backend's id, or null when the backend still does not answer the start. */
+async function reportStartFirst(report: CompletionReport): Promise<CompletionReport | null> {
   const before = report.recording_id;
   const id = await settleStart(before);
-  if (id === null) throw new Error('the start of the recording has not been answered yet');
+  if (id === null) return null;
   if (id === before) return report;
   const renamed = { ...report, recording_id: id };
   sending.add(id);

@@ -13,7 +13,7 @@ import { onTunerFreed } from '../tuners/tunerUse.js';
 import type { ClockTimer } from '../util/clockTimer.js';
 import { setClockTimer } from '../util/clockTimer.js';
 import { asRecord } from '../util/records.js';
-import { notedCaptures, wasRecordedHere } from './captureNotes.js';
+import { isAnyStartUnanswered, notedCaptures, wasRecordedHere } from './captureNotes.js';
 import { willBeRetried } from './outcome.js';
 import { drainPendingCompletions } from './pendingCompletions.js';
 import {
@@ -157,15 +157,15 @@ export function getLastPollAt(): number | null {
 async function poll(): Promise<void> {
   const schedules = await fetchSchedules();
   if (pollTimer === null) return; // the scheduler was stopped during the request
-  if (schedules !== null && isBackendAway) void drainPendingCompletions();
-  isBackendAway = schedules === null;
   if (schedules !== null) {
+    if (isBackendAway || isAnyStartUnanswered()) void drainPendingCompletions();
     lastPolledSchedules = schedules;
     lastPollAt = Date.now();
     console.log(`[scheduler] Poll: ${schedules.length} schedule(s)`);
     const listed = new Set(schedules.map(({ id }) => id));
     disarm((id) => !listed.has(id));
   }
+  isBackendAway = schedules === null;
   repeatUnansweredStarts();
   // Without an answer the last list counts, so that a recording that could not start is tried again.
   for (const schedule of lastPolledSchedules) scheduleItem(schedule, { isPoll: true });

@@ -99,10 +99,13 @@ async function claimTuner({ schedule, isPoll }: Attempt): Promise<TunerUse | nul
     emit('refused', { scheduleId: id, code: 'DEVICE_UNREACHABLE' });
     return null;
   }
-  // After a refusal that the household knows of, the backend hears of the recording only when it can begin.
-  const mustWait =
-    isRefusalTold(id) && !canFreeTunerForRecording() && (await isDeviceFull(device.ip, channelNumber));
-  const tunerUse = mustWait ? null : reserveTuner(schedule);
+  // When the household knows of the refusal, a poll alone does not make the backend list another failed attempt.
+  const isHopeless =
+    isPoll &&
+    isRefusalTold(id) &&
+    !canFreeTunerForRecording() &&
+    (await isDeviceFull(device.ip, channelNumber));
+  const tunerUse = isHopeless ? null : reserveTuner(schedule);
   if (tunerUse === null) await refuse(schedule, { isPoll, reason: describeBusyTuners() });
   return tunerUse;
 }
