@@ -74,7 +74,10 @@ test('shares one conversion among simultaneous requests, and repeats one whose f
   expect([conversions(), existsSync(join(first.cacheDir, '.complete'))]).toEqual([1, false]);
 
   process.kill(converterOf(first), 'SIGTERM');
-  await vi.waitFor(() => expect(readFileSync(first.playlistPath, 'utf8')).toContain('#EXT-X-ENDLIST'));
+  await vi.waitFor(
+    () => expect(readFileSync(first.playlistPath, 'utf8')).toContain('#EXT-X-ENDLIST'),
+    CONVERSION_LIMIT_MS,
+  );
   await vi.waitFor(async () => {
     await play('long', longFilm);
     expect(conversions()).toBe(2);
