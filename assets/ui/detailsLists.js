@@ -1,6 +1,6 @@
 /** The cards with lists: alerts, notifications, the library, recent recordings and the update. */
 import { ago, card, dateLabel, durationWords, quiet, row } from './cards.js';
-import { h, mark } from './dom.js';
+import { h, mark, returnFocus } from './dom.js';
 import { plural } from './words.js';
 
 const TEST_NOTE_MS = 20_000;
@@ -156,6 +156,7 @@ function toggle({ id, label, detail, enabled }, page) {
       .setNotificationCategory(id, target.checked)
       .catch((error) => console.error(`${id} could not be changed`, error));
     target.disabled = false;
+    returnFocus(target);
     await page.refresh();
   };
   return h(

@@ -67,6 +67,30 @@ export function createPainter(container) {
     const next = container.cloneNode(false);
     next.append(...[build()].flat(Infinity).filter(Boolean));
     functions = building;
+    const focused = document.activeElement;
+    alignChildren(container, next);
     morphdom(container, next, { childrenOnly: true });
+    if (focused !== document.activeElement && container.contains(focused))
+      focused.focus({ preventScroll: true });
   };
+}
+
+/** Gives the focus back to a control that lost it because it was disabled for a moment. */
+export function returnFocus(control) {
+  if (document.activeElement === document.body) control.focus({ preventScroll: true });
+}
+
+/**
+ * Removes the old children with an `id`, and inserts the new ones at their places. `morphdom` alone would move all
+ * children after a new one, and a moved element loses the focus and the user's selection.
+ */
+function alignChildren(container, next) {
+  for (const child of [...container.children])
+    if (child.id && !next.children.namedItem(child.id)) child.remove();
+  let following = null;
+  for (const child of [...next.children].reverse()) {
+    if (!child.id) continue;
+    following =
+      container.children.namedItem(child.id) ?? container.insertBefore(child.cloneNode(true), following);
+  }
 }

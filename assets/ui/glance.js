@@ -271,7 +271,12 @@ function system(health) {
       'div',
       { class: 'row' },
       mark(level),
-      h('p', { class: 'grow wrap' }, label, detail && h('span', { class: 'quiet' }, ` ${detail}`)),
+      h(
+        'p',
+        { class: 'grow wrap' },
+        h('span', { class: detail && 'title' }, label),
+        detail && h('span', { class: 'quiet' }, ` ${detail}`),
+      ),
     );
   if (problems.length === 0) return h('section', {}, h('h2', {}, 'System'), row('ok', 'All checks passed'));
   return h(

@@ -1,5 +1,5 @@
 /** The glance's controls: the actions of the tray menu, in groups that open on a click. */
-import { createPainter, h } from './dom.js';
+import { createPainter, h, returnFocus } from './dom.js';
 
 const agent = window.trevik;
 let host = null;
@@ -180,6 +180,7 @@ function drawFolder({ id, path, enabled, problem }) {
 /** One action at a time: what is clicked meanwhile is not sent later. */
 async function run(action, argument) {
   if (busyAction !== null) return;
+  const control = document.activeElement;
   busyAction = action;
   pendingConfirm = null;
   draw();
@@ -189,6 +190,8 @@ async function run(action, argument) {
     console.error(`${action} failed`, error);
   } finally {
     busyAction = null;
+    await drawControls();
+    returnFocus(control);
     await host.refresh();
   }
 }

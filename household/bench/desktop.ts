@@ -40,23 +40,18 @@ async function benchSnapshots(): Promise<void> {
   (await import('../../src/shell/index.js')).setShell(createFakeShell());
   const { getDetailsSnapshot } = await import('../../src/services/desktop/statusSnapshot.js');
   const loop = monitorEventLoopDelay({ resolution: 1 });
-  const longestDelay = async (work: () => Promise<unknown>) => {
+  let heldMs = 0;
+  for (let n = 0; n < SNAPSHOTS; n += 1) {
     loop.reset();
-    loop.enable();
-    for (let n = 0; n < SNAPSHOTS; n += 1) {
-      await work();
-      await sleep(INTERVAL_MS);
-    }
-    loop.disable();
-    return (loop.max / 1e6).toFixed(0);
-  };
-  const held = await longestDelay(async () => {
+    loop.enable(); // only for the snapshots, because other programs delay the event loop, too
     const { library } = await getDetailsSnapshot({ signedIn: true });
+    loop.disable();
+    heldMs = Math.max(heldMs, loop.max / 1e6);
     if (library.totalRecordings !== RECORDINGS) throw new Error('recordings are missing');
-  });
-  const idle = await longestDelay(async () => {});
+    await sleep(INTERVAL_MS);
+  }
   console.log(
-    `details of ${RECORDINGS} recordings every ${INTERVAL_MS} ms: event loop held for at most ${held} ms (50 ms allowed), ${idle} ms while idle`,
+    `details of ${RECORDINGS} recordings every ${INTERVAL_MS} ms: event loop held for at most ${heldMs.toFixed(0)} ms (50 ms allowed)`,
   );
 }
 

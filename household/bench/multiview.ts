@@ -8,6 +8,7 @@ import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
+import { progressParser } from '../../src/services/multiview/speedMeter.js';
 import { startTunerBox } from '../tuner/box.js';
 import { FLASHING_CHANNELS } from '../tuner/channels.js';
 import { processorSec } from './live.js';
@@ -16,6 +17,8 @@ const IP = '127.1.0.1';
 const MEASURED_SEC = 30; // long enough for the agent to measure its encoding speed
 const WARM_UP_MS = 10_000;
 const CHANNELS = FLASHING_CHANNELS.map(({ number }) => number);
+/** The inputs are opened one after another. */
+const BRIEF_PROBE = '-analyzeduration 500000 -probesize 2000000 -i'.split(' ');
 const THIS_FILE = fileURLToPath(import.meta.url);
 
 /** Prints the agent's processor time, compared with one ffmpeg that composes the same channels at the same time. */
@@ -24,14 +27,22 @@ export async function benchMultiview(): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'bench-'));
   const agent = fork(THIS_FILE, ['agent-process'], { execArgv: ['--import', 'tsx'] });
   const alone = composeAlone(folder);
+  let composedSec = 0;
+  const readProgress = progressParser((us) => {
+    composedSec = us / 1e6;
+  });
+  alone.stdout?.on('data', readProgress);
   await sleep(WARM_UP_MS);
-  const before = [familySec(agent), familySec(alone)] as const;
+  const read = () => [familySec(agent), familySec(alone), composedSec] as const;
+  const before = read();
   await sleep(MEASURED_SEC * 1000);
-  const [together, single] = [familySec(agent) - before[0], familySec(alone) - before[1]];
+  const after = read();
+  const ours = (after[0] - before[0]) / MEASURED_SEC;
+  const single = (after[1] - before[1]) / (after[2] - before[2]); // on a busy computer it composes less than real time
   agent.send('stop');
   const [{ speed, delayMs }] = await once(agent, 'message');
   console.log(
-    `four tiles: ${(together / MEASURED_SEC).toFixed(2)} processors, ${(together / single).toFixed(2)} of one ffmpeg (1.4 allowed) at ${speed}x speed, event loop delay p99 ${delayMs} ms (10 allowed)`,
+    `four tiles: ${ours.toFixed(2)} processors, ${(ours / single).toFixed(2)} of one ffmpeg (1.4 allowed) at ${speed}x speed, event loop delay p99 ${delayMs} ms (10 allowed)`,
   );
   alone.kill('SIGKILL');
   await Promise.all([once(agent, 'exit'), once(alone, 'exit')]);
@@ -48,13 +59,13 @@ function composeAlone(folder: string): ChildProcess {
   return spawn(
     'ffmpeg',
     [
-      ...['-nostdin', '-v', 'fatal'],
-      ...CHANNELS.flatMap((channel) => ['-i', `http://${IP}:5004/auto/v${channel}`]),
+      ...'-nostdin -v fatal -progress pipe:1'.split(' '),
+      ...CHANNELS.flatMap((channel) => [...BRIEF_PROBE, `http://${IP}:5004/auto/v${channel}`]),
       ...['-filter_complex', graph, '-map', '[o4]', ...CHANNELS.flatMap((_, i) => ['-map', `${i}:a`])],
       ...'-c:v libx264 -preset ultrafast -tune zerolatency -crf 26 -g 60 -c:a aac -b:a 128k -ac 2'.split(' '),
       ...['-f', 'hls', '-hls_flags', 'delete_segments', join(folder, 'alone.m3u8')],
     ],
-    { stdio: 'ignore' },
+    { stdio: ['ignore', 'pipe', 'ignore'] },
   );
 }
 

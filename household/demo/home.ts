@@ -9,6 +9,7 @@ import { AUTHORITY_FILE, trustAuthority } from '../provider/authority.js';
 import { startTunerBox } from '../tuner/box.js';
 import type { BoxChannel } from '../tuner/channels.js';
 import { CHANNELS } from '../tuner/channels.js';
+import { addDesktop } from './desktop.js';
 import { addFilms } from './films.js';
 import { addPage } from './page.js';
 import { addProvider } from './provider.js';
@@ -35,6 +36,7 @@ addPage({ backend, agentPort });
 await addFilms({ backend, agentPort });
 const provider = await addProvider(backend);
 const desktop = await startDesktop();
+await addDesktop(backend, desktop);
 const agent = await startAgent({
   port: agentPort,
   env: {

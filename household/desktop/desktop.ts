@@ -22,12 +22,24 @@ export interface Desktop {
   start(part: DesktopPart): Promise<void>;
   /** Runs `xdotool` with these arguments, to type and click like the user. Returns its output. */
   input(...args: string[]): Promise<string>;
+  /** Returns a picture of the screen, as PNG. */
+  photograph(): Promise<Buffer>;
   /** Ends one part. The others continue. */
   end(part: DesktopPart): Promise<void>;
   stop(): Promise<void>;
 }
 
+export interface Screen {
+  width: number;
+  height: number;
+  /** The height of the strip at the bottom that windows leave free, as for a taskbar. */
+  taskbar: number;
+}
+
 const START_LIMIT_MS = 10_000;
+const MAX_PICTURE_BYTES = 50_000_000;
+/** The window manager's standard configuration. */
+const OPENBOX_CONFIG = '/etc/xdg/openbox/rc.xml';
 export const KEYRING_PASSWORD = 'only-for-this-desktop';
 /** The file that names the program for the keyring's password dialog. */
 const PROMPTER_SERVICE = '/usr/share/dbus-1/services/org.gnome.keyring.SystemPrompter.service';
@@ -58,6 +70,7 @@ process.on('exit', () => {
 
 export async function startDesktop(
   parts: DesktopPart[] = ['display', 'keyring', 'notifications', 'logind'],
+  { width, height, taskbar }: Screen = { width: 1280, height: 800, taskbar: 0 },
 ): Promise<Desktop> {
   const dir = mkdtempSync(join(tmpdir(), 'desk-'));
   const address = `unix:path=${dir}/bus`;
@@ -84,10 +97,13 @@ export async function startDesktop(
       // Choose the display number here. The servers do not see displays in other network namespaces, and would reuse
       // their sockets.
       env.DISPLAY = `:${randomInt(100, 50_000)}`;
-      const args = '-displayfd 3 -screen 0 1280x800x24 -nolisten tcp -noreset'.split(' ');
+      const args = `-displayfd 3 -screen 0 ${width}x${height}x24 -nolisten tcp -noreset`.split(' ');
       const server = run('Xvfb', [env.DISPLAY, ...args], ['ignore', 'ignore', 'ignore', 'pipe']);
       await printedLine(server, server.stdio[3] as Readable); // printed when the display is ready
-      return [server, run('openbox', ['--sm-disable'])];
+      const config = readFileSync(OPENBOX_CONFIG, 'utf8');
+      const ownConfig = join(dir, 'openbox.xml');
+      writeFileSync(ownConfig, config.replace('<bottom>0</bottom>', `<bottom>${taskbar}</bottom>`));
+      return [server, run('openbox', ['--sm-disable', '--config-file', ownConfig])];
     },
     async keyring() {
       const options = ['--unlock', '--components=secrets', '--foreground', '--control-directory', dir];
@@ -124,6 +140,12 @@ export async function startDesktop(
     },
     input: async (...args) =>
       (await promisify(execFile)('xdotool', args, { env: { ...process.env, ...env } })).stdout,
+    async photograph() {
+      const grab = ['-v', 'error', '-f', 'x11grab', '-i', env.DISPLAY ?? '', '-frames:v', '1'];
+      const output = ['-f', 'image2pipe', '-c:v', 'png', '-'];
+      const options = { encoding: 'buffer', maxBuffer: MAX_PICTURE_BYTES } as const;
+      return (await promisify(execFile)('ffmpeg', [...grab, ...output], options)).stdout;
+    },
     async end(part) {
       await Promise.all((running.get(part) ?? []).reverse().map(endProgram));
       running.delete(part);

@@ -7,14 +7,17 @@ import type { Household } from '../household.js';
 import { startHousehold, until } from '../household.js';
 import { ANALYSIS_LIMIT_MS, addRecording, makeRecording } from './recordings.js';
 
-vi.setConfig({ testTimeout: 2 * ANALYSIS_LIMIT_MS });
+vi.setConfig({ testTimeout: 2 * ANALYSIS_LIMIT_MS, hookTimeout: ANALYSIS_LIMIT_MS });
 
 let home: Household;
 let withBreak: string;
 let withoutLogo: string;
+let withoutBreak: string;
+/** Shows the logo for too short a time to learn it. */
+let withLittleLogo: string;
 
 beforeAll(async () => {
-  [home, withBreak, withoutLogo] = await Promise.all([
+  [home, withBreak, withoutLogo, withoutBreak, withLittleLogo] = await Promise.all([
     startHousehold({ tuners: 1 }),
     makeRecording([
       ['programme', 60],
@@ -30,6 +33,12 @@ beforeAll(async () => {
       ['black', 0.5],
       ['commercials', 60],
     ]),
+    makeRecording([['programme', 60]]),
+    makeRecording([
+      ['programme', 52],
+      ['commercials', 78],
+      ['programme', 50],
+    ]),
   ]);
 });
 afterAll(() => home.close());
@@ -41,14 +50,18 @@ const markersOf = (id: string) =>
 test('reports the breaks of every recording once, also after a restart', async () => {
   const film = await addRecording(home, 'film', withBreak);
   await addRecording(home, 'no-logo', withoutLogo, { channel_number: '7.1' });
+  await addRecording(home, 'no-break', withoutBreak);
+  await addRecording(home, 'little-logo', withLittleLogo);
   await addRecording(home, 'off', withBreak, { save_as: { commercial_detection: false } });
   await addRecording(home, 'elsewhere', null);
   const { backfillSkipDetection } = await detector();
-  expect(await backfillSkipDetection()).toBe(2);
+  expect(await backfillSkipDetection()).toBe(4);
   expect(await backfillSkipDetection()).toBe(0); // they are waiting already
-  await until(() => markersOf('no-logo'), ANALYSIS_LIMIT_MS);
+  await until(() => markersOf('little-logo'), ANALYSIS_LIMIT_MS);
   expect(markersOf('film')).toEqual([{ start_sec: 60, end_sec: 131, kind: 'commercial' }]);
   expect(markersOf('no-logo')).toEqual([{ start_sec: 20, end_sec: 72.5, kind: 'commercial' }]);
+  expect(markersOf('no-break')).toEqual([]);
+  expect(markersOf('little-logo')).toEqual([{ start_sec: 52, end_sec: 130, kind: 'commercial' }]);
   expect(markersOf('off')).toBeNull();
 
   const { learnedLufs } = await import('../../src/services/tuners/channelLoudness.js');

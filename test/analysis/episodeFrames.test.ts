@@ -17,7 +17,7 @@ vi.mock('node:os', async (original) => ({
   loadavg: vi.fn(() => [0]),
 }));
 
-vi.setConfig({ testTimeout: ANALYSIS_LIMIT_MS });
+vi.setConfig({ testTimeout: ANALYSIS_LIMIT_MS, hookTimeout: ANALYSIS_LIMIT_MS });
 
 describe('the rules', () => {
   const span = (start_sec: number, end_sec: number) => ({ start_sec, end_sec });

@@ -11,7 +11,7 @@ import { startHousehold, until } from '../household.js';
 import { playable } from '../live/playable.js';
 import { ANALYSIS_LIMIT_MS, makeRecording } from './recordings.js';
 
-vi.setConfig({ testTimeout: 2 * ANALYSIS_LIMIT_MS });
+vi.setConfig({ testTimeout: 2 * ANALYSIS_LIMIT_MS, hookTimeout: ANALYSIS_LIMIT_MS });
 
 let home: Household;
 beforeAll(async () => {

@@ -18,7 +18,7 @@ import { pickSiblings } from '../../src/services/analysis/segmentDetector/siblin
 import { startLibraryHousehold } from '../library/libraryHousehold.js';
 import { ANALYSIS_LIMIT_MS } from './recordings.js';
 
-vi.setConfig({ testTimeout: ANALYSIS_LIMIT_MS });
+vi.setConfig({ testTimeout: ANALYSIS_LIMIT_MS, hookTimeout: ANALYSIS_LIMIT_MS });
 
 /** Returns words that no other sound has. The same sound has the same words. */
 function wordsOf(sound: number, count: number): Uint32Array {

@@ -12,6 +12,8 @@ import { processesOf, startAgent } from '../../household/harness.js';
 import { createKeychain } from '../../src/shell/linux/keychain.js';
 import { CONVERSION_LIMIT_MS, lengthenFilm, makeFilm } from '../library/films.js';
 
+vi.setConfig({ testTimeout: 3 * CONVERSION_LIMIT_MS });
+
 let backend: Backend;
 let desktop: Desktop;
 let home: string;
@@ -105,4 +107,4 @@ test('a quit ends all conversions; after a crash, the next start deletes unfinis
   expect(last.lines.join()).not.toContain('generate start');
   await last.stop();
   await nothingRuns();
-}, 120_000);
+});

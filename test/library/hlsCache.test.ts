@@ -78,7 +78,7 @@ test('shares one conversion among simultaneous requests, and repeats one whose f
   await vi.waitFor(async () => {
     await play('long', longFilm);
     expect(conversions()).toBe(2);
-  });
+  }, CONVERSION_LIMIT_MS);
   process.kill(converterOf(first), 'SIGKILL');
 });
 

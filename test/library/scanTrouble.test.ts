@@ -32,7 +32,7 @@ test('skips a batch after five 429 answers, and adds its films in the next scan'
   expect(await home.scan()).toMatchObject({ created: 0, skipped_batches: 1, cancelled: false });
   expect(waits).toEqual([7000, 7000, 7000, 7000, 7000]);
   expect(home.desktop.notificationsShown.map(({ body }) => body)).toEqual([
-    'Scan throttled. 500 files skipped. Re-run scan to retry.',
+    'Scan throttled. 1 file skipped. Re-run scan to retry.',
     'Scan complete: 0 new, 0 updated, 0 removed',
   ]);
   home.backend.setFault(`POST ${ITEMS}`, null);

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
-import { buildFilter } from '../../src/services/multiview/compositeArgs.js';
+import { buildFilter, IN_ORDER } from '../../src/services/multiview/compositeArgs.js';
 import type { SlotRect } from '../../src/services/multiview/layouts.js';
 import { CANVAS_H, CANVAS_W, LAYOUTS } from '../../src/services/multiview/layouts.js';
 import { FRAME_BYTES, TILE_H, TILE_W } from '../../src/services/multiview/tileFormat.js';
@@ -24,7 +24,7 @@ test('ffmpeg draws every tile of all 52 layouts in its rectangle, later tiles ov
   const wrong: string[] = [];
   await forEachLimited(LAYOUTS, 4, async ([name, rects]) => {
     const inputs = rects.flatMap((_, index) => [...raw, '-i', file(`${index}.yuv`)]);
-    const graph = ['-filter_complex_threads', '1', '-filter_complex', buildFilter(rects), '-map', '[vout]'];
+    const graph = [...IN_ORDER, '-filter_complex', buildFilter(rects), '-map', '[vout]'];
     const output = ['-frames:v', '1', '-pix_fmt', 'yuv420p', '-f', 'rawvideo', file(name)];
     await promisify(execFile)('ffmpeg', ['-v', 'error', '-nostdin', ...inputs, ...graph, ...output]);
     const luma = readFileSync(file(name)).subarray(0, CANVAS_W * CANVAS_H);
@@ -46,8 +46,7 @@ function painted(rects: readonly SlotRect[]): Buffer {
   const canvas = Buffer.alloc(CANVAS_W * CANVAS_H, BLACK);
   for (const [index, { x, y, w, h }] of rects.entries())
     for (let line = 0; line < h; line++) {
-      // ffmpeg draws at even positions only, because the colours have half the resolution.
-      const start = (y - (y % 2) + line) * CANVAS_W + x;
+      const start = (y + line) * CANVAS_W + x;
       canvas.fill(TILES[index] ?? 0, start, start + w);
     }
   return canvas;

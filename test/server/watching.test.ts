@@ -13,8 +13,8 @@ import { startHousehold } from '../household.js';
 import { CONVERSION_LIMIT_MS } from '../library/films.js';
 import { ask } from './client.js';
 
-/** Longer than one segment. */
-const RECORDED_SEC = 9;
+/** About ten seconds of an SD channel, which become two segments. */
+const RECORDED_BYTES = 2_000_000;
 
 let home: Household;
 let recorder: typeof import('../../src/services/recording/recorder.js');
@@ -67,19 +67,19 @@ test('the dashboard plays a channel, but the same page from another origin gets 
 test('plays a finished MPEG-2 recording in the browser from its start, and jumps to a later second', async () => {
   (await import('../../src/services/core/hlsCachedPlaylist.js')).setHlsCachedPlaylist(true);
   const id = await home.record({ channel_number: '2.2', title: 'Home Movie' });
-  await delay(RECORDED_SEC * 1000);
+  const size = async () =>
+    (await ask(`/recording/${id}/${id}.ts`, { method: 'HEAD' })).headers['content-length'];
+  await vi.waitFor(async () => expect(Number(await size())).toBeGreaterThan(RECORDED_BYTES), 60_000);
   await recorder.stopRecording(id);
   const page = await openPlayer(home.backend);
   await page.getByRole('button', { name: 'Home Movie' }).click();
-  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(0), CONVERSION_LIMIT_MS);
-  expect(await timeOf(page)).toBeLessThan(RECORDED_SEC / 2);
-  const video = 'document.querySelector("video")';
   const isSo = (what: string) =>
-    vi.waitFor(async () => expect(await page.evaluate(`${video}.${what}`)).toBe(true), CONVERSION_LIMIT_MS);
-  await isSo('webkitAudioDecodedByteCount > 0');
-  await isSo(`duration > ${RECORDED_SEC - 2}`); // all is converted
-  await page.evaluate(`${video}.currentTime = ${RECORDED_SEC - 4}`);
-  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(RECORDED_SEC - 3));
+    vi.waitFor(async () => expect(await page.evaluate(what)).toBe(true), CONVERSION_LIMIT_MS);
+  await isSo('video.played.length === 1 && video.played.start(0) < 1');
+  await isSo('video.webkitAudioDecodedByteCount > 0');
+  await isSo('video.duration > 8'); // the second segment is converted
+  await page.evaluate('video.currentTime = 6.5');
+  await isSo('video.currentTime > 7');
   await page.close();
 }, 180_000);
 

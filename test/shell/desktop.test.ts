@@ -209,8 +209,17 @@ async function standIn(
 
 test('pickFolder returns the chosen folder, or null when the user cancels', async () => {
   const bus = await agentBus();
-  const dialogs = createDialogs('KORVA', createWindows('unused'));
+  const windows = createWindows('unused');
+  const dialogs = createDialogs('KORVA', windows);
   expect(await dialogs.connect(bus)).toBe(false);
+  let message: unknown;
+  windows.openWith = async (bridge) => {
+    message = await bridge.take(JSON.stringify({ call: 1, channel: 'message:get' }));
+    throw new Error('the user closed it');
+  };
+  expect(await dialogs.pickFolder({ title: '', startIn: '/' })).toBeNull();
+  expect(message).toMatchObject({ value: { message: 'This desktop offers no folder chooser' } });
+
   const answers: [number, Record<string, Variant>][] = [
     [0, { uris: new dbus.Variant('as', ['file:///mnt/my%20drive']) }],
     [1, {}],

@@ -84,13 +84,10 @@ export type ParsedRecorderCommand =
   | { kind: 'set_direct_port'; port: number }
   | { kind: SwitchCommand; enabled: boolean };
 
-type PlainCommand =
-  | 'status'
-  | 'check_updates'
-  | 'rescan_tuners'
-  | 'signal_scan_start'
-  | 'signal_scan_status'
-  | 'signal_scan_cancel';
+type PlainCommand = Exclude<
+  (typeof RECORDER_COMMANDS)[number],
+  'set_direct_mode' | 'set_direct_port' | SwitchCommand
+>;
 type SwitchCommand = 'set_hardware_encoding' | 'set_surround_sound' | 'set_p2p';
 
 export const RECORDER_CONTROL_PROTOCOL = 1;

@@ -21,6 +21,8 @@ const UNPROBED = '-analyzeduration 0 -probesize 32 -seekable 0 -i'.split(' ');
 const VIDEO_INPUT =
   `-f rawvideo -pix_fmt yuv420p -video_size ${TILE_W}x${TILE_H} -framerate ${FPS_RATIONAL}`.split(' ');
 const AUDIO_INPUT = `-f s16le -ar ${AR} -ac ${ACH}`.split(' ');
+/** With more threads, the tiles would be drawn at the same time, and a small one could end up behind a large one. */
+export const IN_ORDER = ['-filter_complex_threads', '1'];
 const VIDEO_ENCODER =
   '-c:v libx264 -preset ultrafast -tune zerolatency -crf 26 -maxrate 6000k -bufsize 12000k -profile:v high -level 4.1';
 
@@ -34,7 +36,7 @@ export function buildCompositeArgs({ rects, port, outDir, muxAudioSlot }: Compos
     ...'-nostdin -hide_banner -loglevel fatal -progress pipe:1 -stats_period 2'.split(' '),
     ...tiles.flatMap((tile) => [...VIDEO_INPUT, ...UNPROBED, url(`tile${tile}`)]),
     ...tiles.flatMap((tile) => [...AUDIO_INPUT, ...UNPROBED, url(`tile${tile}a`)]),
-    ...['-filter_complex', buildFilter(rects), '-map', '[vout]'],
+    ...[...IN_ORDER, '-filter_complex', buildFilter(rects), '-map', '[vout]'],
     ...audible.flatMap((tile) => ['-map', `${rects.length + tile}:a:0`]),
     ...VIDEO_ENCODER.split(' '),
     ...['-g', String(Math.round(FPS * SEG_SEC)), '-force_key_frames', `expr:gte(t,n_forced*${SEG_SEC})`],
@@ -47,14 +49,18 @@ export function buildCompositeArgs({ rects, port, outDir, muxAudioSlot }: Compos
   ];
 }
 
-/** Returns the filter graph that scales every tile and draws the tiles in slot order on a black canvas. */
+/**
+ * Returns the filter graph that draws the scaled tiles in slot order on a black canvas. `xstack` copies the pictures.
+ * `overlay` would blend them, which takes more processor time than everything else in the composite.
+ */
 export function buildFilter(rects: readonly SlotRect[]): string {
-  const canvas = `color=c=black:size=${CANVAS_W}x${CANVAS_H}:rate=${FPS_RATIONAL}[base]`;
+  const canvas = `color=c=black:size=${CANVAS_W}x${CANVAS_H}:rate=${FPS_RATIONAL},format=yuv420p[base]`;
   const tiles = rects.map(({ w, h }, i) => `[${i}:v]scale=${w}:${h},setsar=1,fps=${FPS_RATIONAL}[s${i}]`);
-  const overlays = rects.map(({ x, y }, i) => {
-    const below = i === 0 ? 'base' : `o${i - 1}`;
-    const drawn = i === rects.length - 1 ? 'vout' : `o${i}`;
-    return `[${below}][s${i}]overlay=x=${x}:y=${y}[${drawn}]`;
-  });
-  return [canvas, ...tiles, ...overlays].join(';');
+  const inputs = ['[base]', ...rects.map((_, i) => `[s${i}]`)];
+  const places = ['0_0', ...rects.map(({ x, y }) => `${x}_${y}`)];
+  return [
+    canvas,
+    ...tiles,
+    `${inputs.join('')}xstack=inputs=${inputs.length}:layout=${places.join('|')}[vout]`,
+  ].join(';');
 }

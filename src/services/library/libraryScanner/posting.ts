@@ -48,12 +48,16 @@ export async function postInBatches(
   pathToId: Map<string, string>,
 ): Promise<PostCounts> {
   const counts: PostCounts = { created: 0, updated: 0, skippedBatches: 0 };
+  let skippedFiles = 0;
   const totalBatches = Math.ceil(items.length / BATCH_SIZE);
   if (totalBatches > 0) setScanState({ phase: 'posting', sentBatches: 0, totalBatches });
   for (let sentBatches = 0; sentBatches < totalBatches && !isScanStopped(); ) {
     const batch = items.slice(sentBatches * BATCH_SIZE, (sentBatches + 1) * BATCH_SIZE);
     const results = await postBatch(agentId, batch);
-    if (results === null) counts.skippedBatches += 1;
+    if (results === null) {
+      counts.skippedBatches += 1;
+      skippedFiles += batch.length;
+    }
     for (const result of results ?? []) {
       const { id, source_path, created } = asRecord(result);
       counts[created === true ? 'created' : 'updated'] += 1;
@@ -65,8 +69,8 @@ export async function postInBatches(
     sentBatches += 1;
     setScanState({ phase: 'posting', sentBatches, totalBatches });
   }
-  if (counts.skippedBatches > 0)
-    notify(`Scan throttled. ${counts.skippedBatches * BATCH_SIZE} files skipped. Re-run scan to retry.`);
+  const files = `${skippedFiles} file${skippedFiles === 1 ? '' : 's'}`;
+  if (skippedFiles > 0) notify(`Scan throttled. ${files} skipped. Re-run scan to retry.`);
   return counts;
 }
 

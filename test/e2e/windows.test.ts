@@ -1,0 +1,104 @@
+/** Opens the windows of the built agent from its tray icon, with real clicks and keys. */
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { Backend } from '../../household/backend/backend.js';
+import { startBackend } from '../../household/backend/backend.js';
+import type { Desktop } from '../../household/desktop/desktop.js';
+import { startDesktop } from '../../household/desktop/desktop.js';
+import type { MenuRow, TrayHost } from '../../household/desktop/trayHost.js';
+import { startTrayHost } from '../../household/desktop/trayHost.js';
+import type { RunningAgent } from '../../household/harness.js';
+import { startAgent } from '../../household/harness.js';
+
+const SCREEN = { width: 1366, height: 768, taskbar: 40 };
+const ICON = { x: 1300, y: 740 }; // in the taskbar
+const GLANCE_WIDTH = 340;
+const REOPEN_GUARD_MS = 250;
+vi.setConfig({ testTimeout: 180_000, hookTimeout: 120_000 });
+
+let backend: Backend;
+let desktop: Desktop;
+let host: TrayHost;
+let agent: RunningAgent;
+
+beforeAll(async () => {
+  backend = await startBackend();
+  backend.session.signsInByItself = true;
+  desktop = await startDesktop(['display', 'keyring'], SCREEN);
+  host = await startTrayHost(desktop.bus);
+  const env = { ...desktop.env, BACKEND_URL: backend.url, DASHBOARD_URL: backend.url };
+  agent = await startAgent({ env });
+  await agent.line('[main] Login completed.', 60_000);
+  await vi.waitFor(async () => expect(await places('.')).toEqual([])); // the sign-in window has closed
+});
+afterAll(async () => {
+  await agent.stop();
+  await host.stop();
+  await desktop.stop();
+  await backend.close();
+});
+
+/** Returns where the visible windows with this title are. */
+async function places(title: string) {
+  const ids = await desktop.input('search', '--onlyvisible', '--name', title).catch(() => ''); // fails when there is none
+  const texts = ids
+    .split('\n')
+    .filter(Boolean)
+    .map((id) => desktop.input('getwindowgeometry', '--shell', id));
+  return (await Promise.all(texts)).map((text) => {
+    const value = (name: string) => Number(text.match(new RegExp(`^${name}=(-?\\d+)`, 'm'))?.[1]);
+    return { x: value('X'), y: value('Y'), width: value('WIDTH'), height: value('HEIGHT') };
+  });
+}
+
+const glances = async () => (await places('^KORVA$')).filter(({ width }) => width === GLANCE_WIDTH);
+const WAIT = { timeout: 40_000, interval: 100 }; // the browser starts slowly on a busy machine
+const expectGlances = (count: number) =>
+  vi.waitFor(async () => expect(await glances()).toHaveLength(count), WAIT);
+
+test('the glance opens above the tray icon, and closes on Escape, on the icon and on a click elsewhere', async () => {
+  await Promise.all(Array.from({ length: 5 }, () => host.click(ICON.x, ICON.y)));
+  await vi.waitFor(async () => {
+    const [glance, ...others] = await glances();
+    expect(others).toEqual([]);
+    const { x = 0, y = 0, height = 0 } = glance ?? {};
+    expect(x).toBe(SCREEN.width - 8 - GLANCE_WIDTH);
+    expect(y + height).toBe(SCREEN.height - SCREEN.taskbar - 8);
+  }, WAIT);
+
+  const closings = [
+    () => desktop.input('key', 'Escape'),
+    () => host.click(ICON.x, ICON.y),
+    () => desktop.input('mousemove', '200', '300', 'click', '1'),
+  ];
+  for (const close of closings) {
+    await close();
+    await expectGlances(0);
+    await new Promise((resolve) => setTimeout(resolve, 2 * REOPEN_GUARD_MS));
+    await host.click(ICON.x, ICON.y);
+    await expectGlances(1);
+  }
+});
+
+test('the menu opens one details window, and the port from the prompt stands in the menu', async () => {
+  const find = (rows: MenuRow[] | undefined, label: string) =>
+    rows?.find((row) => row.label.startsWith(label));
+  const details = find(await host.openMenu(), 'Agent Status');
+  await expectGlances(0); // the menu takes the place of the glance
+  await Promise.all(Array.from({ length: 5 }, () => host.clickRow(details)));
+  await vi.waitFor(async () => expect(await places('^KORVA$')).toHaveLength(1), WAIT);
+
+  const direct = async () => find(await host.openMenu(), 'Direct Access')?.rows;
+  await host.clickRow(find(await direct(), 'Change Port'));
+  await vi.waitFor(async () => expect(await places('^Direct access port$')).toHaveLength(1), WAIT);
+  await vi.waitFor(
+    async () => {
+      await desktop.input('key', 'ctrl+a');
+      await desktop.input('type', '40000');
+      await desktop.input('key', 'Return');
+      expect(find(await direct(), 'Port: 40000')).toBeDefined();
+    },
+    { ...WAIT, interval: 1000 },
+  );
+  await vi.waitFor(async () => expect(await places('^Direct access port$')).toEqual([]), WAIT);
+  expect(await places('^KORVA$')).toHaveLength(1);
+});
