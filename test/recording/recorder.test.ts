@@ -204,6 +204,12 @@ test('a failed start releases its tuner and its row', async () => {
   expect(begun().map((id) => row(id)?.status)).toEqual(['failed']);
 });
 
+test('records nothing that the backend refuses', async () => {
+  home.backend.setFault('POST /api/recordings/start', { status: 409 });
+  expect(await home.record()).toBe('');
+  expect([await tunersOfRecordings(), ends(), home.outcomes]).toEqual([0, [], []]);
+});
+
 test('leaves a programme to another agent without telling the backend', async () => {
   claims.applyClaimResponse([{ hdhomerunId: home.box.deviceId, granted: false }], false);
   await home.record();

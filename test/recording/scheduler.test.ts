@@ -119,9 +119,9 @@ test('a recording that the backend refuses after an outage continues under its f
   const { film, end } = await recordInOutage('down');
   home.backend.setFault('*', null);
   home.backend.setFault('POST /api/recordings/start', { status: 409 });
-  const starts = () => home.backend.received('POST /api/recordings/start').length;
-  const before = starts();
+  const { isAnyStartUnanswered } = await import('../../src/services/recording/captureNotes.js');
   await nextPoll();
+  await vi.waitFor(() => expect(isAnyStartUnanswered()).toBe(false));
   await nextPoll();
   expect(starts()).toBe(before + 1);
   end();
