@@ -123,7 +123,7 @@ test('a recording that the backend refuses after an outage continues under its f
   await nextPoll();
   await vi.waitFor(() => expect(isAnyStartUnanswered()).toBe(false));
   await nextPoll();
-  expect(starts()).toBe(before + 1);
+  expect(home.backend.received('POST /api/recordings/start')).toHaveLength(2);
   end();
   await vi.waitFor(() =>
     expect(home.outcomes).toMatchObject([{ result: 'completed', recordingId: film.id }]),
