@@ -183,6 +183,9 @@ test('when the drive is almost full, ends live streams before it stops a recordi
 test('notifies of a lost connection after the second failed heartbeat, and when it works again', async () => {
   const { getInbox } = await import('../../src/services/notifications/inbox.js');
   const unread = () => getInbox().flatMap(({ title, readAtMs }) => (readAtMs === null ? [title] : []));
+  home.backend.setFault(ROUTE, { status: 401 }); // nobody is signed in yet
+  for (let beats = 0; beats < 3; beats += 1) await beat();
+  expect(unread()).not.toContain('KORVA lost its connection');
   home.backend.setFault(ROUTE, 'down');
   await beat();
   expect(unread()).toEqual([]);
