@@ -210,8 +210,8 @@ export class PsipCollector {
     for (let left = fields.uint(2); left > 0; left--) {
       const type = fields.uint(2);
       const pid = fields.uint(2) & 0x1fff;
-      fields.skip(5);
-      fields.skip(fields.uint(2) & 0xfff);
+      fields.advance(5);
+      fields.advance(fields.uint(2) & 0xfff);
       const isEit = type >= 0x100 && type < 0x180;
       const isEtt = type >= 0x200 && type < 0x280;
       const isChannelTable = type < 4;
@@ -224,7 +224,7 @@ export class PsipCollector {
     for (let left = fields.uint(1); left > 0; left--) {
       const name = clean(utf16(fields.take(14)));
       const numbers = fields.uint(3);
-      fields.skip(7);
+      fields.advance(7);
       const program = fields.uint(2);
       const flags = fields.uint(2);
       const sourceId = fields.uint(2);
@@ -237,7 +237,7 @@ export class PsipCollector {
         serviceType: flags & 0x3f,
         tsid,
       });
-      fields.skip(fields.uint(2) & 0x3ff);
+      fields.advance(fields.uint(2) & 0x3ff);
     }
   }
 
@@ -252,7 +252,7 @@ export class PsipCollector {
       // The id by which a description refers to its event.
       const etmId = sourceId * 0x10000 + eventId * 4 + 2;
       this.#events.set(etmId, { sourceId, eventId, startGps, durationSec, title, eitTable });
-      fields.skip(fields.uint(2) & 0xfff);
+      fields.advance(fields.uint(2) & 0xfff);
     }
   }
 
@@ -295,11 +295,11 @@ class Fields {
   }
 
   take(bytes: number): Buffer {
-    this.skip(bytes);
+    this.advance(bytes);
     return this.#table.subarray(this.#at - bytes, this.#at);
   }
 
-  skip(bytes: number): void {
+  advance(bytes: number): void {
     this.#at += bytes;
     if (this.#at > this.#table.length) throw new RangeError('the table is shorter than it says');
   }

@@ -186,7 +186,7 @@ function takeFromJournal(name: string): CompletionReport | null {
   try {
     text = readFileSync(join(journalDir(), name), 'utf8');
   } catch (error) {
-    // It has been delivered in the meantime.
+    // Another attempt has delivered this report in the meantime.
     const gone = error instanceof Error && 'code' in error && error.code === 'ENOENT';
     if (!gone) console.warn(`[pendingCompletions] could not read ${name}`, errorText(error));
     return null;
