@@ -2,6 +2,7 @@
  * Describes sound by one 32-bit word for every 93 ms, and finds what two such descriptions have in common. Most bits of
  * a word stay the same when the sound is encoded again or is louder. This is the Haitsma-Kalker audio fingerprint.
  */
+import { mapInTurns } from '../util/mapInTurns.js';
 
 export const SAMPLE_RATE = 5512;
 const FRAME = 2048;
@@ -91,18 +92,11 @@ export class Fingerprinter {
   }
 }
 
-export function fingerprint(samples: Int16Array): Uint32Array {
-  const fingerprinter = new Fingerprinter();
-  fingerprinter.push(samples);
-  return fingerprinter.words();
-}
-
 /** Finds the stretches of at least `minFrames` words that two sequences have in common, wherever they are. */
-export function matchRuns(a: Uint32Array, b: Uint32Array, minFrames = MIN_FRAMES): MatchRun[] {
+export async function matchRuns(a: Uint32Array, b: Uint32Array, minFrames = MIN_FRAMES): Promise<MatchRun[]> {
   if (a.length < minFrames || b.length < minFrames) return [];
-  const found = likelyOffsets(a, b)
-    .flatMap((offset) => runsAtOffset(a, b, offset, minFrames))
-    .sort((one, other) => lengthOf(other) - lengthOf(one));
+  const runs = await mapInTurns(likelyOffsets(a, b), (offset) => runsAtOffset(a, b, offset, minFrames));
+  const found = runs.flat().sort((one, other) => lengthOf(other) - lengthOf(one));
   const kept: MatchRun[] = [];
   for (const run of found) {
     const half = lengthOf(run) / 2;

@@ -2,7 +2,6 @@
  * Decides where an episode's intro and credits are. The intro is sound that the starts of several episodes have in
  * common, and the credits are sound that their ends have in common.
  */
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { MatchRun } from './fingerprint.js';
 import { matchRuns, overlap, SEC_PER_FRAME } from './fingerprint.js';
 import type { TimeSpan } from './markers.js';
@@ -66,10 +65,8 @@ export async function decideSegments(
   const heads: Match[] = [];
   const tails: Match[] = [];
   for (const sibling of candidates) {
-    const [headRuns, tailRuns] = [
-      await match(target.head.hashes, sibling.head.hashes),
-      await match(target.tail.hashes, sibling.tail.hashes),
-    ];
+    const headRuns = await matchRuns(target.head.hashes, sibling.head.hashes);
+    const tailRuns = await matchRuns(target.tail.hashes, sibling.tail.hashes);
     const isSameProgramme = [...headRuns, ...tailRuns].some(
       ({ aStart, aEnd }) => (aEnd - aStart) * SEC_PER_FRAME > INTRO_MAX_S,
     );
@@ -148,7 +145,7 @@ async function programmeEnd(
     const opening = await openingSignature(sibling, [...siblings, target]);
     if (opening === null) continue;
     const least = Math.max(OPENING_MIN_FRAMES, Math.floor(OPENING_FOUND_FRACTION * opening.length));
-    for (const { aStart, aEnd, bStart } of await match(target.tail.hashes, opening, least)) {
+    for (const { aStart, aEnd, bStart } of await matchRuns(target.tail.hashes, opening, least)) {
       const span = spanOf(target.tail, aStart, aEnd);
       if (inCommercial(span, target)) continue;
       const start = span.start - bStart * SEC_PER_FRAME;
@@ -166,7 +163,7 @@ async function openingSignature(
   const start = ({ head }: EpisodeFingerprints) => head.hashes.subarray(0, OPENING_ZONE_FRAMES);
   for (const other of others) {
     if (other.id === episode.id) continue;
-    const [longest] = (await match(start(episode), start(other), OPENING_MIN_FRAMES))
+    const [longest] = (await matchRuns(start(episode), start(other), OPENING_MIN_FRAMES))
       .filter(({ aStart, aEnd }) => aEnd - aStart <= OPENING_MAX_FRAMES)
       .sort((a, b) => b.aEnd - b.aStart - (a.aEnd - a.aStart));
     if (longest) return start(episode).subarray(longest.aStart, longest.aEnd);
@@ -193,12 +190,6 @@ function decideCredits(
   if (end === undefined) return null;
   const start = outro?.start ?? end;
   return rounded({ start: end - start < 1 ? Math.max(0, end - CREDITS_WITHOUT_OUTRO_S) : start, end });
-}
-
-/** A comparison takes some milliseconds, so other work may run before each. */
-async function match(a: Uint32Array, b: Uint32Array, minFrames?: number): Promise<MatchRun[]> {
-  await nextTurn();
-  return matchRuns(a, b, minFrames);
 }
 
 function spanOf({ startSec }: FingerprintWindow, from: number, to: number): TimeSpan {
