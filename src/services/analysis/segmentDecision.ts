@@ -2,6 +2,7 @@
  * Decides where an episode's intro and credits are. The intro is sound that the starts of several episodes have in
  * common, and the credits are sound that their ends have in common.
  */
+import { median } from '../util/median.js';
 import type { MatchRun } from './fingerprint.js';
 import { matchRuns, overlap, SEC_PER_FRAME } from './fingerprint.js';
 import type { TimeSpan } from './markers.js';
@@ -110,8 +111,8 @@ function decideIntro(
   const groups = groupByStart(matches)
     .map((group) => ({
       support: new Set(group.map(({ siblingId }) => siblingId)).size,
-      start: median(group.map(({ span }) => span.start)),
-      end: median(group.map(({ span }) => span.end)),
+      start: middle(group, 'start'),
+      end: middle(group, 'end'),
     }))
     .filter(({ support }) => support >= leastSupport);
   const later = groups.filter(({ start }) => start >= BUMPER_ZONE_S);
@@ -124,8 +125,7 @@ function decideIntro(
 function groupByStart(matches: readonly Match[]): Match[][] {
   const groups: Match[][] = [];
   for (const match of matches.toSorted((a, b) => a.span.start - b.span.start)) {
-    const starts = (group: Match[]) => median(group.map(({ span }) => span.start));
-    const group = groups.find((known) => Math.abs(starts(known) - match.span.start) <= CLUSTER_S);
+    const group = groups.find((known) => Math.abs(middle(known, 'start') - match.span.start) <= CLUSTER_S);
     if (group) group.push(match);
     else groups.push([match]);
   }
@@ -202,13 +202,9 @@ function inCommercial({ start, end }: TimeSpan, { commercials }: EpisodeFingerpr
   return covered > (end - start) / 2;
 }
 
-function median(values: readonly number[]): number {
-  const sorted = values.toSorted((a, b) => a - b);
-  const [lower = 0, upper = 0] = [
-    sorted[Math.ceil(sorted.length / 2) - 1],
-    sorted[Math.floor(sorted.length / 2)],
-  ];
-  return (lower + upper) / 2;
+/** Returns the median of the starts, or of the ends, of a group. */
+function middle(group: readonly Match[], edge: keyof TimeSpan): number {
+  return median(group.map(({ span }) => span[edge])) ?? 0;
 }
 
 function rounded({ start, end }: TimeSpan): TimeSpan {
