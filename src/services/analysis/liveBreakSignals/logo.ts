@@ -22,7 +22,7 @@ const REFINE_EVERY_FRAMES = framesIn(300);
 const VALIDATE_FRAMES = framesIn(60);
 const PRESENCE_HISTORY_FRAMES = framesIn(1200);
 
-/** Counts as "on screen" before the scores of a part are known. A wrong logo scores near 0. */
+/** A part with at least this score is on screen, if its own threshold is not known. A wrong logo scores near 0. */
 export const LOGO_ON_SCORE = 0.2;
 const CACHED_MIN_ON_FRAC = 0.5;
 
