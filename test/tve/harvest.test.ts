@@ -1,5 +1,5 @@
 /** Tests harvests of the simulated provider's networks in a real browser. */
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { Desktop } from '../../household/desktop/desktop.js';
@@ -83,6 +83,18 @@ test('leaves no address with a token in the files of the profile', async () => {
     return content.includes(token ?? '') || content.includes('secret-of-a-sign-in');
   });
   expect(leaks.map(({ name }) => name)).toEqual([]);
+});
+
+test('without a keyring, keeps the profile in memory, and deletes the one that a killed agent has left there', async () => {
+  const memory = process.env.XDG_RUNTIME_DIR ?? '';
+  const profiles = () => readdirSync(memory).filter((name) => name.startsWith('provider-browser-'));
+  mkdirSync(join(memory, 'provider-browser-99999999-left'));
+  const other = createProviderBrowser(`${profile}-2`, 5000);
+  await other.openHidden('about:blank', {});
+  expect(profiles()).toEqual([expect.stringContaining(`-${process.pid}-`)]);
+  await other.disconnect();
+  expect(profiles()).toEqual([]);
+  expect(existsSync(`${profile}-2`)).toBe(false);
 });
 
 test('keeps the provider sign-in after the browser has exited, and deletes it completely on sign-out', async () => {

@@ -3,8 +3,8 @@
  * the process ends, for requests without the browser and for the next process.
  */
 
-import { existsSync, mkdtempSync } from 'node:fs';
-import { rm, writeFile } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { platformEnv } from '../../config.js';
 import { writeJsonAtomic } from '../../services/util/atomicFile.js';
@@ -58,8 +58,7 @@ export function createProviderBrowser(folder: string, idleLimitMs = IDLE_LIMIT_M
     idleLimitMs,
     ownPage: KEEPER_ADDRESS,
     async start() {
-      if (!keepsProfile)
-        memoryProfile ??= mkdtempSync(join(platformEnv.XDG_RUNTIME_DIR ?? '/dev/shm', 'provider-browser-'));
+      if (!keepsProfile) memoryProfile ??= await createMemoryProfile();
       return startBrowser(memoryProfile ?? folder, cookies);
     },
     beforeIdleEnd: syncCookies,
@@ -161,6 +160,17 @@ async function openHiddenPage(browser: Browser, url: string, watcher: PageWatche
     throw error;
   }
   return { close };
+}
+
+/** Creates the folder of a temporary profile, and deletes the folders of agents that were killed. */
+async function createMemoryProfile(): Promise<string> {
+  const memory = platformEnv.XDG_RUNTIME_DIR ?? '/dev/shm';
+  for (const name of await readdir(memory)) {
+    const pid = /^provider-browser-(\d+)-/.exec(name)?.[1];
+    if (pid === undefined || existsSync(`/proc/${pid}`)) continue;
+    await rm(join(memory, name), { recursive: true }).catch(() => {}); // it may belong to another user
+  }
+  return mkdtemp(join(memory, `provider-browser-${process.pid}-`));
 }
 
 /** Deletes a profile. Retries, because deleting can fail for a moment after the browser was killed. */
