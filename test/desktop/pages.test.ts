@@ -29,7 +29,7 @@ test('names who uses each tuner, and stops only the chosen recording', async () 
   const free = [0, 1, 2].find((index) => !home.box.busyTuners().includes(index)) ?? 0;
   const leave = home.box.occupy(free, '2.1');
 
-  const { tuners, tunerHolds, recordingNow, overall, headline } = await vi.waitFor(async () => {
+  const { tuners, tunerSignals, tunerHolds, recordingNow, overall, headline } = await vi.waitFor(async () => {
     const snapshot = await details();
     expect(snapshot.tunerSignals).toHaveLength(3); // the device reports a new channel late
     return snapshot;
@@ -37,6 +37,7 @@ test('names who uses each tuner, and stops only the chosen recording', async () 
   expect(tuners).toEqual({ total: 3, inUse: 2 });
   const holds = new Map(tunerHolds.map(({ tunerIndex, hold }) => [tunerIndex, hold]));
   expect(holds.get(free)).toEqual({ kind: 'external', targetIp: '192.168.1.77' });
+  expect(tunerSignals.flatMap((one) => (one.isRecording ? [] : one.tunerIndex))).toEqual([free]);
   const recorded = tunerHolds.flatMap(({ hold }) => (hold.kind === 'recording' ? hold.recordingId : []));
   expect(recorded.sort()).toEqual([news, film].sort());
   expect(recordingNow.map(({ title }) => title)).toEqual(['News', 'Film']);
