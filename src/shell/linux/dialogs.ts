@@ -4,7 +4,7 @@ import { fileURLToPath } from 'node:url';
 import type { Variant } from 'dbus-next';
 import dbus from 'dbus-next';
 import { errorText } from '../../services/util/records.js';
-import type { ShellDialogs } from '../types.js';
+import type { ShellDialogs, ShellWindow } from '../types.js';
 import { Bridge } from './bridge.js';
 import type { Bus } from './bus.js';
 import type { LinuxWindows } from './windows.js';
@@ -12,6 +12,8 @@ import type { LinuxWindows } from './windows.js';
 const PORTAL = 'org.freedesktop.portal.Desktop';
 const PORTAL_PATH = '/org/freedesktop/portal/desktop';
 const BOX = { width: 440, height: 200 };
+/** A box leaves at least this much of the screen's height free. Its text scrolls when it is longer. */
+const SCREEN_MARGIN = 60;
 
 export interface LinuxDialogs extends ShellDialogs {
   /** False when this desktop has no folder chooser. */
@@ -43,11 +45,11 @@ export function createDialogs(appName: string, windows: LinuxWindows): LinuxDial
         );
         const content = { page: 'message.html' };
         const window = await windows.openWith(bridge, { title: box.title ?? appName, ...BOX, content });
-        void height.then((value) => window.setSize(BOX.width, value));
+        void height.then((wanted) => fit(window, wanted)).catch(() => {}); // the user may have closed the box
         const dismissed = new Promise<number>((resolve) => window.onClosed(() => resolve(closed)));
         const answer = await Promise.race([answered, dismissed]);
         await window.close();
-        return answer in box.buttons ? answer : closed;
+        return box.buttons[answer] === undefined ? closed : answer;
       } catch (error) {
         console.warn(`[shell] a message could not be shown (${box.message}): ${errorText(error)}`);
         return closed;
@@ -71,6 +73,18 @@ export function createDialogs(appName: string, windows: LinuxWindows): LinuxDial
     },
   };
   return dialogs;
+}
+
+/** Shows the whole text of a box, as far as the screen is high enough. */
+async function fit(window: ShellWindow, wantedHeight: number): Promise<void> {
+  const area = await window.workArea();
+  const height = Math.min(wantedHeight, area.height - SCREEN_MARGIN);
+  await window.show({
+    x: Math.round(area.x + (area.width - BOX.width) / 2),
+    y: Math.round(area.y + (area.height - height) / 2),
+    width: BOX.width,
+    height,
+  });
 }
 
 async function askPortal(bus: Bus, title: string, startIn: string): Promise<string | null> {
