@@ -169,7 +169,7 @@ test('delays sleep until the listeners have run, and only prevents the sleep of 
   });
   for (const event of ['resume', 'lock', 'unlock'] as const) power.on(event, () => heard.push(event));
   expect(await power.connect(bus, bus)).toBe(true);
-  const letGo = power.preventSleep('Records television');
+  const allowSleep = power.preventSleep('Records television');
   await vi.waitFor(async () => expect((await locks()).sort()).toEqual(['idle block', 'sleep delay']));
 
   await sleepSignal(true);
@@ -183,7 +183,7 @@ test('delays sleep until the listeners have run, and only prevents the sleep of 
   for (const locked of [true, true, false])
     desktop.bus.connection.send(dbus.Message.newSignal('/', SCREEN_SAVER, 'ActiveChanged', 'b', [locked]));
   await vi.waitFor(() => expect(heard).toEqual(['lock', 'unlock']));
-  letGo();
+  allowSleep();
   power.disconnect();
   await vi.waitFor(async () => expect(await locks()).toEqual([]));
   bus.connection.disconnect();
