@@ -115,6 +115,17 @@ test('the rows of an open menu keep working while the menu changes hundreds of t
   bus.connection.disconnect();
 });
 
+test('the tray can still be changed after the message bus has ended', async () => {
+  const bus = await agentBus();
+  const tray = createTray('KORVA');
+  await tray.connect(bus);
+  tray.create({ icon: 'icon.png', tooltip: 'KORVA — Online' });
+  bus.connection.disconnect();
+  tray.setIcon('other.png');
+  tray.setTooltip('KORVA — Recording (1 active)');
+  tray.setMenu(() => [{ label: 'KORVA Agent' }]);
+});
+
 test('shows the exact text of a notification, and reports a click on it', async () => {
   const bus = await agentBus();
   const notifications = createNotifications('KORVA');
