@@ -11,8 +11,10 @@ import type { LinuxWindows } from './windows.js';
 
 const PORTAL = 'org.freedesktop.portal.Desktop';
 const PORTAL_PATH = '/org/freedesktop/portal/desktop';
+/** The bus starts the folder chooser at its first use, which can take long on a slow computer. */
+const CHOOSER_START_LIMIT_MS = 30_000;
 const BOX = { width: 440, height: 200 };
-/** A box leaves at least this much of the screen's height free. Its text scrolls when it is longer. */
+/** The part of the screen's height that a box leaves free. A text that is longer scrolls. */
 const SCREEN_MARGIN = 60;
 
 export interface LinuxDialogs extends ShellDialogs {
@@ -75,7 +77,7 @@ export function createDialogs(appName: string, windows: LinuxWindows): LinuxDial
   return dialogs;
 }
 
-/** Shows the whole text of a box, as far as the screen is high enough. */
+/** Makes a box as high as its text, but not higher than the screen. */
 async function fit(window: ShellWindow, wantedHeight: number): Promise<void> {
   const area = await window.workArea();
   const height = Math.min(wantedHeight, area.height - SCREEN_MARGIN);
@@ -103,15 +105,12 @@ async function askPortal(bus: Bus, title: string, startIn: string): Promise<stri
   const stopListening = await bus.onSignal(request, 'Response', (...values) => answer(values));
   try {
     const chooser = { name: PORTAL, path: PORTAL_PATH, interface: 'org.freedesktop.portal.FileChooser' };
-    await bus.call(chooser, 'OpenFile', 'ssa{sv}', [
-      '',
-      title,
-      {
-        handle_token: new dbus.Variant('s', token),
-        directory: new dbus.Variant('b', true),
-        current_folder: new dbus.Variant('ay', Buffer.from(`${startIn}\0`)),
-      },
-    ]);
+    const options = {
+      handle_token: new dbus.Variant('s', token),
+      directory: new dbus.Variant('b', true),
+      current_folder: new dbus.Variant('ay', Buffer.from(`${startIn}\0`)),
+    };
+    await bus.call(chooser, 'OpenFile', 'ssa{sv}', ['', title, options], CHOOSER_START_LIMIT_MS);
     const [outcome, results] = await answered;
     const { uris } = results as { uris?: Variant<string[]> };
     const chosen = outcome === 0 ? uris?.value[0] : undefined;
