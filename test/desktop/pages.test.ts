@@ -151,6 +151,13 @@ test('the copied diagnostics name every fact, known or not, and contain no secre
     expect(text).not.toContain(secret);
 });
 
+/** Clicks on a row of the tray's menu or of a submenu. */
+function clickInMenu(label: string): void {
+  const rows = home.desktop.trayLook.menu().flatMap((item) => ('items' in item ? item.items : [item]));
+  const row = rows.find((item) => 'label' in item && item.label === label);
+  if (row && 'click' in row) row.click?.(true);
+}
+
 /** Runs an action as the user, and returns what it has changed. */
 async function effectOf(act: () => unknown): Promise<object> {
   const { getDirectMode, getSurroundSound, setDirectMode, setSurroundSound } = await import(
@@ -183,9 +190,7 @@ test.each<[string, string, unknown, object]>([
 ])('the menu row "%s" does the same as the action %s of the glance', async (label, action, arg, change) => {
   const { createTray } = await import('../../src/services/desktop/tray.js');
   createTray();
-  const rows = home.desktop.trayLook.menu().flatMap((item) => ('items' in item ? item.items : [item]));
-  const row = rows.find((item) => 'label' in item && item.label === label);
-  const byMenu = await effectOf(() => row && 'click' in row && row.click?.(true));
+  const byMenu = await effectOf(() => clickInMenu(label));
   expect(byMenu).toEqual({ ...NO_EFFECT, ...change });
   expect(await effectOf(() => call('glance:action', action, arg))).toEqual(byMenu);
   expect(await effectOf(() => call('glance:action', `${action}!`, arg))).toEqual(NO_EFFECT);
@@ -210,9 +215,16 @@ test('after "Sign Out" the tray, the headline and the dashboard say so at once',
   createTray();
   setAccountListeners({ signedIn: [], sessionRestored: [], sessionChanged: updateTray });
   updateTray();
-  expect(home.desktop.trayLook.tooltip).toBe('KORVA — Online');
-  expect(await call('glance:action', 'sign-out')).toEqual({ ok: true });
-  expect(home.desktop.trayLook.tooltip).toBe('KORVA — Sign in required');
+  const { desktop } = home;
+  clickInMenu('Sign Out');
+  expect(desktop.messages.at(-1)).toBe(
+    'Sign out of KORVA on this computer?: Nothing will record until you sign back in.',
+  );
+  await glance(); // the user has closed the question, which changes nothing
+  expect(desktop.trayLook.tooltip).toBe('KORVA — Online');
+  desktop.dialogAnswers = [0];
+  clickInMenu('Sign Out');
+  await until(() => desktop.trayLook.tooltip === 'KORVA — Sign in required');
   expect(recorderControlState().status).toBe('Sign in required');
   expect(await glance()).toMatchObject({ overall: 'signedOut', headline: 'Sign in to start recording' });
 });

@@ -85,7 +85,7 @@ class TrayItem extends dbus.interface.Interface {
     this.clicked = clicked;
   }
 
-  /** The agent sets the icon at every change of its state. The desktop only hears of another icon. */
+  /** Does nothing when the icon is the same, because the desktop reads the icon again after every signal. */
   setIcon(icon: Bitmap | string): void {
     if (icon === this.icon) return;
     this.icon = icon;
