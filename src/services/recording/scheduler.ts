@@ -4,6 +4,7 @@
  */
 
 import { config } from '../../config.js';
+import { isQuitting } from '../../quit.js';
 import { getApiClient } from '../../session/api.js';
 import { failureMessage } from '../../session/http.js';
 import { missReasonCodeFor } from '../core/sleepJournal.js';
@@ -35,6 +36,7 @@ import {
   storedPreflightFailure,
   warmTveForSchedule,
 } from './scheduler/preFlight.js';
+import { loadSchedules, storeSchedules } from './scheduler/storedSchedules.js';
 
 export type { Schedule } from './schedule.js';
 export { effectiveWindow, normalizeSchedule } from './schedule.js';
@@ -66,7 +68,8 @@ const completedScheduleIds = new Set<string>();
 /** Why each schedule could not be recorded the last time. */
 const refusals = new Map<string, string>();
 const missedSchedules = new Map<string, { schedule: Schedule; endedAtMs: number }>();
-let lastPolledSchedules: Schedule[] = [];
+/** The last list from the backend; null until `listedSchedules` is needed. */
+let lastPolledSchedules: Schedule[] | null = null;
 let lastPollAt: number | null = null;
 let pollTimer: NodeJS.Timeout | null = null;
 /** True when the last poll got no answer. The reports of that time may still be in the journal. */
@@ -84,12 +87,12 @@ onOutcome((outcome) => {
 on('refused', ({ schedule, code }) => {
   tryAgain(schedule.id, code);
   // A recording that the user has just asked for may not be on the list yet.
-  if (!lastPolledSchedules.some(({ id }) => id === schedule.id)) lastPolledSchedules.push(schedule);
+  if (!listedSchedules().some(({ id }) => id === schedule.id)) listedSchedules().push(schedule);
   if (code === 'DEVICE_UNREACHABLE') notifyDeviceUnreachable(true);
 });
 onTunerFreed(() => {
   if (pollTimer === null) return;
-  for (const schedule of lastPolledSchedules)
+  for (const schedule of listedSchedules())
     if (refusals.get(schedule.id) === 'NO_TUNER_AVAILABLE') scheduleItem(schedule);
 });
 
@@ -98,7 +101,9 @@ onTunerFreed(() => {
  * the rest of their programmes would be lost.
  */
 export async function readSchedules(): Promise<void> {
-  lastPolledSchedules = (await fetchSchedules()) ?? [];
+  const schedules = await fetchSchedules();
+  // A slow answer may come after the first poll.
+  if (schedules !== null && lastPollAt === null) lastPolledSchedules = schedules;
 }
 
 export function startScheduler(): void {
@@ -130,7 +135,7 @@ export function stopScheduler(): void {
 /** Returns the schedules whose recording has not started yet, soonest first. */
 export function getUpcomingSchedules(limit = 5): UpcomingSchedule[] {
   const now = Date.now();
-  return lastPolledSchedules
+  return listedSchedules()
     .map(viewOf)
     .filter(({ effStartMs }) => effStartMs > now)
     .sort((a, b) => a.effStartMs - b.effStartMs)
@@ -158,7 +163,7 @@ export function getLastPollAt(): number | null {
 
 async function poll(): Promise<void> {
   const schedules = await fetchSchedules();
-  if (pollTimer === null) return; // the scheduler was stopped during the request
+  if (pollTimer === null || isQuitting()) return; // a recording that the quit interrupts must stay in the file
   if (schedules !== null) {
     if (isBackendAway || isAnyStartUnanswered()) void drainPendingCompletions();
     console.log(`[scheduler] Poll: ${schedules.length} schedule(s)`);
@@ -166,13 +171,20 @@ async function poll(): Promise<void> {
     disarm((id) => !listed.has(id));
     // Programmes that a crash cut off may have left the list since `readSchedules`.
     const isCutOff = ({ id }: Schedule) => lastPollAt === null && !listed.has(id) && wasRecordedHere(id);
-    lastPolledSchedules = [...schedules, ...lastPolledSchedules.filter(isCutOff)];
+    lastPolledSchedules = [...schedules, ...listedSchedules().filter(isCutOff)];
     lastPollAt = Date.now();
   }
   isBackendAway = schedules === null;
   repeatUnansweredStarts();
   // Without an answer the last list counts, so that a recording that could not start is tried again.
-  for (const schedule of lastPolledSchedules) scheduleItem(schedule, { isPoll: true });
+  for (const schedule of listedSchedules()) scheduleItem(schedule, { isPoll: true });
+  storeSchedules(listedSchedules().filter(({ id }) => !completedScheduleIds.has(id)));
+}
+
+/** Returns the backend's last list. Until it has answered, that is the list of the agent's last run. */
+function listedSchedules(): Schedule[] {
+  lastPolledSchedules ??= loadSchedules();
+  return lastPolledSchedules;
 }
 
 /** Lets the next poll start the schedule again. */
