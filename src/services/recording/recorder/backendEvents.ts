@@ -2,7 +2,8 @@
  * Tells the backend when recordings start or fail. Finished captures are reported through `pendingCompletions`.
  *
  * A recording does not wait long for the backend: without an answer it begins under an id made from its schedule's id,
- * and the backend is asked again until it answers. Its id then replaces the first one.
+ * and the backend is asked again until it answers. Its id then replaces the first one. The same happens when an earlier
+ * recording of the programme has failed: the backend hears of the next one only when that receives something.
  */
 import { existsSync } from 'node:fs';
 import { getApiClient } from '../../../session/api.js';
@@ -13,6 +14,7 @@ import { asRecord, textOrNull } from '../../util/records.js';
 import { within } from '../../util/within.js';
 import {
   isStartUnanswered,
+  isTrackedOrEnded,
   notedCaptures,
   noteEnd,
   noteStartAnswer,
@@ -20,11 +22,13 @@ import {
   trackCapture,
   trackUnanswered,
 } from '../captureNotes.js';
+import { willBeRetried } from '../outcome.js';
 import { markCommercialDetectionOff, readStartOptions } from '../recordingOptions.js';
+import { fetchRunningRows } from '../runningRows.js';
 import type { Schedule } from '../schedule.js';
-import { ensureFlatSymlink, flatLinkPathOf, removeFlatSymlink } from './captureFile.js';
+import { ensureFlatSymlink, flatLinkPathOf, isWorthKeeping, removeFlatSymlink } from './captureFile.js';
 import type { Begun } from './state.js';
-import { emit, getActiveRecordings, renameRecording } from './state.js';
+import { emit, getActiveRecordings, on, renameRecording } from './state.js';
 
 type StartAnswer = Omit<Begun, 'recordingId'> & { recordingId: string | null };
 
@@ -35,9 +39,16 @@ const START_TIMEOUT_MS = 30_000;
 
 /** The start calls that are not answered yet, of recordings that run without the answer. */
 const calls = new Map<string, Promise<void>>();
+/** The answers to the starts of recordings that have not succeeded yet, by schedule id. */
+const answers = new Map<string, StartAnswer>();
+on('outcome', (outcome) => {
+  if (!willBeRetried(outcome)) answers.delete(outcome.scheduleId);
+});
 
 /** Starts a recording at the backend. Returns null when the backend refuses it; the next poll tries again. */
 export async function reportStart({ id, title }: Schedule): Promise<Begun | null> {
+  const earlier = answers.get(id);
+  if (earlier !== undefined) return { ...earlier, recordingId: trackUnanswered(id, title) };
   const call = callStart(id);
   let answer: StartAnswer | null = null;
   try {
@@ -47,9 +58,10 @@ export async function reportStart({ id, title }: Schedule): Promise<Begun | null
     if (status !== null && status < 500) return null; // `postRecordingEvent` has logged it
     console.warn(`[recorder] The backend does not answer — recording "${title}" all the same`);
   }
-  const recordingId = answer?.recordingId ?? trackUnanswered(id);
+  const recordingId = answer?.recordingId ?? trackUnanswered(id, title);
   if (answer === null) void settle(recordingId, call);
-  else if (answer.recordingId === null) noteAnswerWithoutId(recordingId);
+  else answers.set(id, answer);
+  if (answer?.recordingId === null) noteAnswerWithoutId(recordingId);
   const { saveFolder = null, options = readStartOptions() } = answer ?? {};
   console.log(
     `[recorder] Using recording_id="${recordingId}" (scheduleId="${id}", folder=${JSON.stringify(saveFolder)})`,
@@ -57,9 +69,10 @@ export async function reportStart({ id, title }: Schedule): Promise<Begun | null
   return { recordingId, saveFolder, options };
 }
 
-/** Asks the backend again for the ids of the running recordings that have none. Called at every poll. */
+/** Asks the backend for the ids of the running recordings that have none. Called at every poll. */
 export function repeatUnansweredStarts(): void {
-  for (const { recordingId } of getActiveRecordings()) void settleStart(recordingId);
+  for (const { recordingId, filePath } of getActiveRecordings())
+    if (isWorthKeeping(filePath)) void settleStart(recordingId);
 }
 
 /**
@@ -69,8 +82,7 @@ export function repeatUnansweredStarts(): void {
 export async function settleStart(recordingId: string, { onlyWait = false } = {}): Promise<string | null> {
   const id = presentId(recordingId);
   if (!isStartUnanswered(id)) return id;
-  const scheduleId = notedCaptures().get(id)?.scheduleId ?? id;
-  await (calls.get(id) ?? (onlyWait ? null : settle(id, callStart(scheduleId))));
+  await (calls.get(id) ?? (onlyWait ? null : settle(id, callStartLate(id))));
   return isStartUnanswered(id) ? null : presentId(id);
 }
 
@@ -108,6 +120,18 @@ function callStart(scheduleId: string): Promise<StartAnswer> {
       options: readStartOptions(answer),
     };
   });
+}
+
+/**
+ * Starts a running recording at the backend. The answer to an earlier call may have been lost. Then the backend lists
+ * the recording already, and another call would add a second one.
+ */
+async function callStartLate(recordingId: string): Promise<StartAnswer> {
+  const { scheduleId = recordingId, title = null } = notedCaptures().get(recordingId) ?? {};
+  const isKnownHere = (id: string) => notedCaptures().has(id) || isTrackedOrEnded(id);
+  const listed = (await fetchRunningRows()).find((row) => row.title === title && !isKnownHere(row.id));
+  if (listed === undefined) return callStart(scheduleId);
+  return { recordingId: listed.id, saveFolder: null, options: readStartOptions() };
 }
 
 /** Applies the answer to a recording that runs without it. Never rejects. */
