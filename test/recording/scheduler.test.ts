@@ -13,12 +13,16 @@ let scheduler: typeof import('../../src/services/recording/scheduler.js');
 beforeEach(async () => {
   home = await startHousehold({ tuners: 3, ownTuners: 2 });
   await loadModules();
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
+  fakeClock();
 });
 afterEach(async () => {
   vi.useRealTimers();
   await home.close();
 });
+
+function fakeClock(): void {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
+}
 
 async function loadModules(): Promise<void> {
   recorder = await import('../../src/services/recording/recorder.js');
@@ -163,6 +167,18 @@ test('an agent that starts during an outage of the backend records what was sche
   expect(scheduler.getScheduledCount()).toBe(1);
   expect(scheduler.getMissedSchedules()).toEqual([]);
   home.backend.setFault('*', null);
+});
+
+test('records the rest of a programme when its recording fails', async () => {
+  home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
+  await start();
+  const first = await watchable();
+  first.process.kill('SIGKILL');
+  await vi.waitFor(() => expect(home.outcomes).toMatchObject([{ result: 'partial' }]));
+  await nextPoll(); // the backend does not list the programme any more
+  expect((await watchable()).filePath).not.toBe(first.filePath);
+  await nextPoll();
+  await vi.waitFor(() => expect(rows()).toEqual(['partial', 'recording']));
 });
 
 test('a channel without reception adds one failed recording, and another one only when it is received again', async () => {
@@ -314,6 +330,22 @@ test('waits for an unreachable tuner device without reporting a failure, and rep
     'KORVA missed “Over too soon”',
     'KORVA can’t find your HDHomeRun tuner',
   ]);
+});
+
+test('a recording without a known tuner device does not wait for the next search', async () => {
+  const { runDiscovery, startDiscoveryRetry } = await import('../../src/services/tuners/discovery.js');
+  await home.box.powerOff();
+  vi.useRealTimers();
+  const { status } = await runDiscovery();
+  fakeClock();
+  startDiscoveryRetry(status);
+  await home.box.powerOn();
+  home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
+  await start();
+  const { getPrimaryDevice } = await import('../../src/services/tuners/deviceClient.js');
+  await vi.waitFor(() => expect(getPrimaryDevice()).not.toBeNull());
+  await nextPoll();
+  await watchable();
 });
 
 test('sets and cancels timers with the list, keeps them during an outage, and does not start a recording weeks early', async () => {

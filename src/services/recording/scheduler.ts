@@ -10,12 +10,12 @@ import { failureMessage } from '../../session/http.js';
 import { missReasonCodeFor } from '../core/sleepJournal.js';
 import { resolveStreamUrl } from '../live/streamSource.js';
 import { notifyDeviceUnreachable, notifyMissed } from '../notifications/raisers.js';
+import { retryDiscoveryNow } from '../tuners/discovery.js';
 import { onTunerFreed } from '../tuners/tunerUse.js';
 import type { ClockTimer } from '../util/clockTimer.js';
 import { setClockTimer } from '../util/clockTimer.js';
 import { asRecord, isRecord } from '../util/records.js';
 import { isAnyStartUnanswered, notedCaptures, wasRecordedHere } from './captureNotes.js';
-import { willBeRetried } from './outcome.js';
 import { drainPendingCompletions } from './pendingCompletions.js';
 import {
   getActiveRecordings,
@@ -63,7 +63,7 @@ const preFlightTimers: Timers = new Map();
 const recordingTimers: Timers = new Map();
 /** The schedules for which the timers were set, as JSON. */
 const armedAs = new Map<string, string>();
-/** The schedules that were recorded in this run, however that ended. They are not started again. */
+/** The schedules whose recording has ended in this run. They are not started again, unless a failure cut them off. */
 const completedScheduleIds = new Set<string>();
 /** Why each schedule could not be recorded the last time. */
 const refusals = new Map<string, string>();
@@ -81,14 +81,14 @@ on('stop', (recordingId) => {
   completedScheduleIds.add(scheduleId);
   console.log(`[scheduler] Schedule ${scheduleId} marked completed — won't re-record`);
 });
-onOutcome((outcome) => {
-  if (willBeRetried(outcome)) tryAgain(outcome.scheduleId, outcome.code);
+onOutcome(({ scheduleId, code, willBeRetried }) => {
+  if (willBeRetried) tryAgain(scheduleId, code);
 });
 on('refused', ({ schedule, code }) => {
   tryAgain(schedule.id, code);
   // A recording that the user has just asked for may not be on the list yet.
   if (!listedSchedules().some(({ id }) => id === schedule.id)) listedSchedules().push(schedule);
-  if (code === 'DEVICE_UNREACHABLE') notifyDeviceUnreachable(true);
+  if (code === 'DEVICE_UNREACHABLE') reportMissingDevice();
 });
 onTunerFreed(() => {
   if (pollTimer === null) return;
@@ -169,8 +169,11 @@ async function poll(): Promise<void> {
     console.log(`[scheduler] Poll: ${schedules.length} schedule(s)`);
     const listed = new Set(schedules.map(({ id }) => id));
     disarm((id) => !listed.has(id));
-    // Programmes that a crash cut off may have left the list since `readSchedules`.
-    const isCutOff = ({ id }: Schedule) => lastPollAt === null && !listed.has(id) && wasRecordedHere(id);
+    // The backend may not list a programme any more whose recording was cut off. The rest of it is recorded, too.
+    const isCutOff = (schedule: Schedule) =>
+      !listed.has(schedule.id) &&
+      wasRecordedHere(schedule.id) &&
+      effectiveWindow(schedule).effEndMs > Date.now();
     lastPolledSchedules = [...schedules, ...listedSchedules().filter(isCutOff)];
     lastPollAt = Date.now();
   }
@@ -185,6 +188,11 @@ async function poll(): Promise<void> {
 function listedSchedules(): Schedule[] {
   lastPolledSchedules ??= loadSchedules();
   return lastPolledSchedules;
+}
+
+function reportMissingDevice(): void {
+  notifyDeviceUnreachable(true);
+  retryDiscoveryNow();
 }
 
 /** Lets the next poll start the schedule again. */
@@ -306,7 +314,7 @@ async function record(
     if (!source.ok) {
       console.error(`[scheduler] Cannot ${verb} "${title}" (${source.code}): ${source.message}`);
       refusals.set(id, source.code);
-      if (source.code === 'DEVICE_UNREACHABLE') notifyDeviceUnreachable(true);
+      if (source.code === 'DEVICE_UNREACHABLE') reportMissingDevice();
       return;
     }
     await warmTveForSchedule(schedule);

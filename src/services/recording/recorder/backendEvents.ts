@@ -22,7 +22,6 @@ import {
   trackCapture,
   trackUnanswered,
 } from '../captureNotes.js';
-import { willBeRetried } from '../outcome.js';
 import { markCommercialDetectionOff, readStartOptions } from '../recordingOptions.js';
 import { fetchRunningRows } from '../runningRows.js';
 import type { Schedule } from '../schedule.js';
@@ -41,8 +40,8 @@ const START_TIMEOUT_MS = 30_000;
 const calls = new Map<string, Promise<void>>();
 /** The answers to the starts of recordings that have not succeeded yet, by schedule id. */
 const answers = new Map<string, StartAnswer>();
-on('outcome', (outcome) => {
-  if (!willBeRetried(outcome)) answers.delete(outcome.scheduleId);
+on('outcome', ({ scheduleId, willBeRetried }) => {
+  if (!willBeRetried) answers.delete(scheduleId);
 });
 
 /** Starts a recording at the backend. Returns null when the backend refuses it; the next poll tries again. */
