@@ -169,17 +169,21 @@ test('an agent that starts during an outage of the backend records what was sche
   home.backend.setFault('*', null);
 });
 
-test('records the rest of a programme when its recording fails', async () => {
-  home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
-  await start();
-  const first = await watchable();
-  first.process.kill('SIGKILL');
-  await vi.waitFor(() => expect(home.outcomes).toMatchObject([{ result: 'partial' }]));
-  await nextPoll(); // the backend does not list the programme any more
-  expect((await watchable()).filePath).not.toBe(first.filePath);
-  await nextPoll();
-  await vi.waitFor(() => expect(rows()).toEqual(['partial', 'recording']));
-});
+test.each(['ffmpeg crashes', 'the tuner device restarts'])(
+  'records the rest of a programme when %s',
+  async (event) => {
+    home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
+    await start();
+    const first = await watchable();
+    if (event === 'ffmpeg crashes') first.process.kill('SIGKILL');
+    else await home.box.powerOff().then(() => home.box.powerOn());
+    await vi.waitFor(() => expect(home.outcomes).toMatchObject([{ result: 'partial' }]));
+    await nextPoll(); // the backend does not list the programme any more
+    expect((await watchable()).filePath).not.toBe(first.filePath);
+    await nextPoll();
+    await vi.waitFor(() => expect(rows()).toEqual(['partial', 'recording']));
+  },
+);
 
 test('a channel without reception adds one failed recording, and another one only when it is received again', async () => {
   const { channels } = home.box;

@@ -19,9 +19,12 @@ export interface CaptureNote {
    * earlier file was then deleted.
    */
   file: string | null;
-  /** True while the backend has not answered the start. It does not know the recording's id then. */
+  /** True while the recording has no id from the backend, because that was not asked yet or did not answer. */
   isStartUnanswered: boolean;
-  /** The programme's title, while `isStartUnanswered`. The backend may list the recording under it. */
+  /**
+   * The programme's title while the answer to a start is missing. The answer may have been lost, and the backend then
+   * lists the recording under this title.
+   */
   title: string | null;
   /** True from the start of the capture until it has been reported or given up. False after a restart. */
   isTracked: boolean;
@@ -78,14 +81,14 @@ export async function trackCapture<T extends { recordingId: string | null }>(
  * Tracks a recording that begins although the backend does not know it. Returns the id that it has until then: the
  * schedule's id, or one made from it when an earlier recording still has that.
  */
-export function trackUnanswered(scheduleId: string, title: string): string {
+export function trackUnanswered(scheduleId: string, title: string | null): string {
   let id = scheduleId;
   for (let copy = 2; captures().has(id) || renamed.has(id); copy += 1) id = `${scheduleId}-${copy}`;
   addNote(id, scheduleId, { isStartUnanswered: true, title });
   return id;
 }
 
-/** Returns true while the backend does not know the recording. */
+/** Returns true while the recording has no id from the backend. */
 export function isStartUnanswered(recordingId: string): boolean {
   return captures().get(recordingId)?.isStartUnanswered ?? false;
 }

@@ -47,7 +47,7 @@ on('outcome', ({ scheduleId, willBeRetried }) => {
 /** Starts a recording at the backend. Returns null when the backend refuses it; the next poll tries again. */
 export async function reportStart({ id, title }: Schedule): Promise<Begun | null> {
   const earlier = answers.get(id);
-  if (earlier !== undefined) return { ...earlier, recordingId: trackUnanswered(id, title) };
+  if (earlier !== undefined) return { ...earlier, recordingId: trackUnanswered(id, null) };
   const call = callStart(id);
   let answer: StartAnswer | null = null;
   try {
@@ -121,16 +121,19 @@ function callStart(scheduleId: string): Promise<StartAnswer> {
   });
 }
 
-/**
- * Starts a running recording at the backend. The answer to an earlier call may have been lost. Then the backend lists
- * the recording already, and another call would add a second one.
- */
+/** Starts a running recording at the backend, unless that lists it already because an earlier answer was lost. */
 async function callStartLate(recordingId: string): Promise<StartAnswer> {
   const { scheduleId = recordingId, title = null } = notedCaptures().get(recordingId) ?? {};
-  const isKnownHere = (id: string) => notedCaptures().has(id) || isTrackedOrEnded(id);
-  const listed = (await fetchRunningRows()).find((row) => row.title === title && !isKnownHere(row.id));
-  if (listed === undefined) return callStart(scheduleId);
-  return { recordingId: listed.id, saveFolder: null, options: readStartOptions() };
+  const listedId = title === null ? undefined : await findLostStart(title);
+  if (listedId === undefined) return callStart(scheduleId);
+  return { recordingId: listedId, saveFolder: null, options: readStartOptions() };
+}
+
+/** Returns the id of a recording that the backend lists under the title, and that this agent does not know. */
+async function findLostStart(title: string): Promise<string | undefined> {
+  const rows = await fetchRunningRows();
+  const isKnown = (id: string) => notedCaptures().has(id) || isTrackedOrEnded(id);
+  return rows.find((row) => row.title === title && !isKnown(row.id))?.id;
 }
 
 /** Applies the answer to a recording that runs without it. Never rejects. */
