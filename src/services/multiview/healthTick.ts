@@ -10,8 +10,8 @@ const MAX_SURPLUS_SEC = 0.5;
 
 export class HealthTick {
   readonly #session: CompositeSession;
-  readonly #stalledSince = new Map<Slot, number>();
-  readonly #loggedHealth = new Map<Slot, SlotHealth['state']>();
+  readonly #stalledSince = new WeakMap<Slot, number>();
+  readonly #loggedHealth = new WeakMap<Slot, SlotHealth['state']>();
   #loggedStruggling = false;
   #loggedError: string | null = null;
 
