@@ -1,0 +1,103 @@
+/** Measures at real speed whether picture and sound of every tile of a multiview stay in step. */
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { CompositeSession } from '../../src/services/multiview/session.js';
+import { PublishedTiles } from '../publishedTiles.js';
+import { startTunerBox } from '../tuner/box.js';
+import { FLASHING_CHANNELS } from '../tuner/channels.js';
+
+const IP = '127.1.0.1';
+const CHANNELS = FLASHING_CHANNELS.map(({ number }) => number);
+const [RED = '', GREEN = '', BLUE = '', GREY = ''] = CHANNELS;
+const SETTLE_MS = 15_000;
+const WATCHED_MS = 10_000; // at least two flashes
+/** How long a tile shows a channel before the next change. */
+const CHANGE_EVERY_MS = 5000;
+
+/** Prints for each disturbance how far sound and picture are apart afterwards, and whether tiles go on dropping frames. */
+export async function benchTiles(): Promise<void> {
+  const box = await startTunerBox({ ip: IP, tunerCount: CHANNELS.length, channels: FLASHING_CHANNELS });
+  const { log, warn, error } = console;
+  Object.assign(console, { log() {}, warn() {}, error() {} }); // hides the log lines of the multiview
+  const { multiview, session } = await loadMultiview(IP, CHANNELS.length);
+  const disturbances: Record<string, () => unknown> = {
+    'a start': () => multiview.startComposite('4sym', CHANNELS),
+    async 'four changes of channel in two tiles'() {
+      for (const [first, second] of [
+        [GREEN, BLUE],
+        [BLUE, GREY],
+        [GREY, RED],
+        [RED, GREEN],
+      ] as const) {
+        multiview.assignSlot(0, first);
+        multiview.assignSlot(1, second);
+        await sleep(CHANGE_EVERY_MS);
+      }
+    },
+    'a change of layout': () => multiview.changeLayout('featb4'),
+    async 'the composite stood still for 10 s'() {
+      session()?.composite?.kill('SIGSTOP');
+      await sleep(10_000);
+      session()?.composite?.kill('SIGCONT');
+    },
+    async 'a tile had no reception for 6 s'() {
+      box.faults.lostChannels = [BLUE];
+      await sleep(6000);
+      box.faults.lostChannels = [];
+    },
+  };
+  const published = new PublishedTiles(multiview.getCompositeDir);
+  const touch = setInterval(multiview.touchComposite, 1000);
+  const dropped = () => session()?.slots.reduce((sum, { video }) => sum + video.droppedQuanta, 0) ?? 0;
+  const watched = [];
+  for (const [name, disturb] of Object.entries(disturbances)) {
+    await disturb();
+    await sleep(SETTLE_MS);
+    const [from, droppedBefore] = [Date.now(), dropped()];
+    await sleep(WATCHED_MS);
+    const { slots } = multiview.getCompositeStatus();
+    watched.push({ name, slots, from, to: Date.now(), dropped: dropped() - droppedBefore });
+  }
+  const shrunkAt = Date.now();
+  await multiview.changeLayout('2sym');
+  while (box.busyTuners().length > 2) await sleep(10);
+  const freedAfterSec = (Date.now() - shrunkAt) / 1000;
+  clearInterval(touch);
+  published.stop();
+  multiview.stopComposite('measured');
+  while (box.busyTuners().length > 0) await sleep(10);
+  await box.close();
+  Object.assign(console, { log, warn, error });
+
+  for (const { name, slots, from, to, dropped } of watched) {
+    const delays = await Promise.all(slots.map((slot) => published.beepDelays(slot, from, to)));
+    // A tile without flashes or beeps is as wrong as one whose sound is late.
+    const worst = Math.max(
+      ...delays.map((ms) => (ms.length === 0 ? Infinity : Math.max(...ms.map(Math.abs)))),
+    );
+    console.log(
+      `15 s after ${name}: sound and picture at most ${worst.toFixed(0)} ms apart (80 allowed), ${dropped} frames dropped (0 allowed)`,
+    );
+  }
+  console.log(`from four tiles to two: tuners free after ${freedAfterSec.toFixed(1)} s (2 allowed)`);
+}
+
+/** Loads the agent's multiview, and lets it find the tuner box at this address. */
+export async function loadMultiview(
+  ip: string,
+  tunerCount: number,
+): Promise<{
+  multiview: typeof import('../../src/services/multiview/compositor.js');
+  session: () => CompositeSession | null;
+}> {
+  const { setShell } = await import('../../src/shell/index.js');
+  setShell((await import('../../src/shell/fake.js')).createFakeShell());
+  const { setCachedDevices } = await import('../../src/services/tuners/deviceCache.js');
+  const { setTunerCount } = await import('../../src/services/tuners/tunerUse.js');
+  setCachedDevices([{ ip, DeviceID: '7F010001' }]);
+  setTunerCount(tunerCount);
+  const { currentSession } = await import('../../src/services/multiview/session.js');
+  return {
+    multiview: await import('../../src/services/multiview/compositor.js'),
+    session: currentSession,
+  };
+}
