@@ -1,6 +1,6 @@
 /** Keeps everything that the running multiview publishes, and measures what each tile showed and sounded like. */
 import { spawn } from 'node:child_process';
-import { readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import type { SlotRect } from '../src/services/multiview/layouts.js';
@@ -14,11 +14,8 @@ export interface TileFrame {
 }
 
 interface Segment {
-  /** The folder of the composite that has written it. */
-  folder: string;
   /** "0" for the video, and "slot2" for the audio of the third tile. */
   rendition: string;
-  number: number;
   /** In ms since 1970. */
   publishedAt: number;
   data: Buffer;
@@ -32,6 +29,7 @@ const FLASH_LUMA = 200;
 const FLASH_EVERY_MS = 4004;
 
 export class PublishedTiles {
+  /** By path, oldest first. */
   readonly #segments = new Map<string, Segment>();
   readonly #timer: NodeJS.Timeout;
 
@@ -42,6 +40,11 @@ export class PublishedTiles {
 
   stop(): void {
     clearInterval(this.#timer);
+  }
+
+  /** Returns when the last segment was published, in ms since 1970. */
+  latestAt(): number {
+    return [...this.#segments.values()].at(-1)?.publishedAt ?? 0;
   }
 
   /** Returns the tile's frames in the segments that were published in this time, with the composite's own clock. */
@@ -80,31 +83,22 @@ export class PublishedTiles {
   }
 
   #collect(folder: string | null): void {
-    if (folder === null) return;
+    if (folder === null || !existsSync(folder)) return;
     const found = readdirSync(folder).flatMap((name) => {
-      const [, rendition = '', number] = SEGMENT.exec(name) ?? [];
-      return number === undefined || this.#segments.has(join(folder, name))
-        ? []
-        : [{ name, rendition, number: Number(number) }];
-    });
-    for (const { name, rendition, number } of found.sort((a, b) => a.number - b.number)) {
+      const [, rendition = '', number = ''] = SEGMENT.exec(name) ?? [];
       const path = join(folder, name);
-      const data = readFileSync(path);
-      this.#segments.set(path, { folder, rendition, number, publishedAt: Date.now(), data });
-    }
+      return number === '' || this.#segments.has(path) ? [] : [{ path, rendition, number: Number(number) }];
+    });
+    for (const { path, rendition } of found.sort((a, b) => a.number - b.number))
+      this.#segments.set(path, { rendition, publishedAt: Date.now(), data: readFileSync(path) });
   }
 }
 
 /** Returns what the filter has printed. */
 async function measure(media: Buffer, filter: string[]): Promise<string> {
-  const process = spawn(
-    'ffmpeg',
-    ['-v', 'fatal', '-copyts', '-f', 'mpegts', '-i', '-', ...filter, '-f', 'null', '-'],
-    {
-      stdio: ['pipe', 'pipe', 'inherit'],
-    },
-  );
-  process.stdin.on('error', () => {});
+  const args = ['-v', 'fatal', '-copyts', '-f', 'mpegts', '-i', '-', ...filter, '-f', 'null', '-'];
+  const process = spawn('ffmpeg', args, { stdio: ['pipe', 'pipe', 'inherit'] });
+  process.stdin.on('error', () => {}); // ffmpeg may end before it has read everything
   process.stdin.end(media);
   return text(process.stdout);
 }

@@ -1,4 +1,4 @@
-/** Decides whether there are enough tuners for the requested tiles. Everybody who uses one is counted in `tunerUse`. */
+/** Decides whether there are enough tuners for the requested tiles. `tunerUse` counts all uses of tuners. */
 import { yieldBackgroundTuners } from '../tuners/backgroundTuners.js';
 import { getChannelCapability, getPrimaryDevice } from '../tuners/deviceClient.js';
 import { freeTuner, getMaxConcurrentStreams, tunersInUse } from '../tuners/tunerUse.js';

@@ -86,7 +86,7 @@ export function startComposite(
   return getCompositeStatus();
 }
 
-/** Changes the channel of one tile. The others continue. */
+/** Changes the channel of one tile. The other tiles continue. */
 export function assignSlot(slotIndex: number, channel: string, sources?: CompositeSources): CompositeStatus {
   const session = requireSession();
   const slot = session.slots[slotIndex];
@@ -174,12 +174,12 @@ function rectsNamed(layout: string): readonly SlotRect[] {
 
 function createSession(layout: string): CompositeSession {
   const now = Date.now();
+  const baseDir = mkdtempSync(join(tmpdir(), 'trevik-composite-')); // first, because it can fail
   const slots = rectsNamed(layout).map((_, index) => createSlot(index));
   const gate = new StartGate(slots);
   const session: CompositeSession = {
-    ...{ layout, slots, gate },
+    ...{ layout, slots, gate, baseDir },
     tileServer: new TileServer(slots, (endpoint) => gate.note(endpoint)),
-    baseDir: mkdtempSync(join(tmpdir(), 'trevik-composite-')),
     epoch: 0,
     epochStartedAt: now,
     composite: null,
@@ -297,8 +297,8 @@ function sweepIdle(): void {
 }
 
 /**
- * Returns the tile whose sound is put into the video, for an experiment with players that cannot switch renditions. A file
- * in the home folder turns it on, and names the tile.
+ * Returns the tile whose sound is put into the video, for an experiment with players that cannot switch renditions. It
+ * runs only if a file in the home folder names the tile.
  */
 function muxedAudioExperiment(): number | null {
   const path = join(appHome(), '.trevik', 'composite-audio-muxed');

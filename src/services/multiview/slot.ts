@@ -57,7 +57,7 @@ export class Slot {
   consumesTuner = true;
   /** Why the slot has given up on its channel; null while it has not. */
   failReason: string | null = null;
-  /** False while the composite is opening its inputs. Until then, their times cannot be compared. */
+  /** False while the composite is opening its inputs. Their times cannot be compared before it has opened all. */
   gateOpen = false;
   readonly video = new Relay({
     quantum: FRAME_BYTES,
