@@ -4,6 +4,7 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import type { SlotRect } from '../src/services/multiview/layouts.js';
+import { FLASH_EVERY_SEC } from './tuner/programmes.js';
 
 /** A frame of one tile. Luma and chroma each have the values of the darkest and the brightest pixel. */
 export interface TileFrame {
@@ -26,7 +27,6 @@ const SEGMENT = /^seg_(0|slot\d)_(\d+)\.ts$/;
 /** The encoder blurs the edge between two tiles. */
 const EDGE_PX = 16;
 const FLASH_LUMA = 200;
-const FLASH_EVERY_MS = 4004;
 
 export class PublishedTiles {
   /** By path, oldest first. */
@@ -70,7 +70,7 @@ export class PublishedTiles {
     const beeps = [...printed.matchAll(/silence_end=([\d.]+)/g)].map(([, sec]) => Number(sec));
     // At both ends, the beep of a flash can be missing, or the flash of a beep.
     return flashes.flatMap(({ atSec }) =>
-      beeps.map((beep) => (beep - atSec) * 1000).filter((ms) => Math.abs(ms) < FLASH_EVERY_MS / 2),
+      beeps.map((beep) => (beep - atSec) * 1000).filter((ms) => Math.abs(ms) < (FLASH_EVERY_SEC * 1000) / 2),
     );
   }
 

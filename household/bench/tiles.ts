@@ -2,54 +2,31 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { CompositeSession } from '../../src/services/multiview/session.js';
 import { PublishedTiles } from '../publishedTiles.js';
+import type { TunerBox } from '../tuner/box.js';
 import { startTunerBox } from '../tuner/box.js';
 import { FLASHING_CHANNELS } from '../tuner/channels.js';
 
 const IP = '127.1.0.1';
 const CHANNELS = FLASHING_CHANNELS.map(({ number }) => number);
-const [RED = '', GREEN = '', BLUE = '', GREY = ''] = CHANNELS;
 const SETTLE_MS = 15_000;
 const WATCHED_MS = 10_000; // at least two flashes
 /** How long a tile shows a channel before the next change. */
 const CHANGE_EVERY_MS = 5000;
+
+type Multiview = Awaited<ReturnType<typeof loadMultiview>>;
 
 /** Prints for each disturbance how far sound and picture are apart afterwards, and whether tiles go on dropping frames. */
 export async function benchTiles(): Promise<void> {
   const box = await startTunerBox({ ip: IP, tunerCount: CHANNELS.length, channels: FLASHING_CHANNELS });
   const { log, warn, error } = console;
   Object.assign(console, { log() {}, warn() {}, error() {} }); // hides the log lines of the multiview
-  const { multiview, session } = await loadMultiview(IP, CHANNELS.length);
-  const disturbances: Record<string, () => unknown> = {
-    'a start': () => multiview.startComposite('4sym', CHANNELS),
-    async 'four changes of channel in two tiles'() {
-      for (const [first, second] of [
-        [GREEN, BLUE],
-        [BLUE, GREY],
-        [GREY, RED],
-        [RED, GREEN],
-      ] as const) {
-        multiview.assignSlot(0, first);
-        multiview.assignSlot(1, second);
-        await sleep(CHANGE_EVERY_MS);
-      }
-    },
-    'a change of layout': () => multiview.changeLayout('featb4'),
-    async 'the composite stood still for 10 s'() {
-      session()?.composite?.kill('SIGSTOP');
-      await sleep(10_000);
-      session()?.composite?.kill('SIGCONT');
-    },
-    async 'a tile had no reception for 6 s'() {
-      box.faults.lostChannels = [BLUE];
-      await sleep(6000);
-      box.faults.lostChannels = [];
-    },
-  };
+  const agent = await loadMultiview(IP, CHANNELS.length);
+  const { multiview, session } = agent;
   const published = new PublishedTiles(multiview.getCompositeDir);
   const touch = setInterval(multiview.touchComposite, 1000);
   const dropped = () => session()?.slots.reduce((sum, { video }) => sum + video.droppedQuanta, 0) ?? 0;
   const watched = [];
-  for (const [name, disturb] of Object.entries(disturbances)) {
+  for (const [name, disturb] of Object.entries(disturbances(agent, box))) {
     await disturb();
     await sleep(SETTLE_MS);
     const [from, droppedBefore] = [Date.now(), dropped()];
@@ -79,6 +56,32 @@ export async function benchTiles(): Promise<void> {
     );
   }
   console.log(`from four tiles to two: tuners free after ${freedAfterSec.toFixed(1)} s (2 allowed)`);
+}
+
+function disturbances(
+  { multiview, session }: Multiview,
+  { faults }: TunerBox,
+): Record<string, () => unknown> {
+  return {
+    'a start': () => multiview.startComposite('4sym', CHANNELS),
+    async 'four changes of channel in two tiles'() {
+      for (const turn of [1, 2, 3, 4]) {
+        for (const tile of [0, 1]) multiview.assignSlot(tile, CHANNELS[(turn + tile) % 4] ?? '');
+        await sleep(CHANGE_EVERY_MS);
+      }
+    },
+    'a change of layout': () => multiview.changeLayout('featb4'),
+    async 'the composite stood still for 10 s'() {
+      session()?.composite?.kill('SIGSTOP');
+      await sleep(10_000);
+      session()?.composite?.kill('SIGCONT');
+    },
+    async 'a tile had no reception for 6 s'() {
+      faults.lostChannels = CHANNELS.slice(2, 3);
+      await sleep(6000);
+      faults.lostChannels = [];
+    },
+  };
 }
 
 /** Loads the agent's multiview, and lets it find the tuner box at this address. */
