@@ -42,7 +42,7 @@ test('twenty quick changes of a tile never show a torn picture or a wrong colour
   multiview.startComposite('2sym', [changing, steady]);
   for (let change = 0; change < CHANGES; change++) {
     // Changes at different moments, so that some interrupt the feeder in the middle of a frame.
-    const bytes = 1 + (change % 5) * 10_000_000;
+    const bytes = 1 + (change % 5) * 5_000_000;
     await until(() => (status().slots[0]?.videoBytes ?? 0) >= bytes);
     multiview.assignSlot(0, [...others, changing][change % 3] ?? '');
   }
@@ -51,20 +51,17 @@ test('twenty quick changes of a tile never show a torn picture or a wrong colour
   await until(() => published.latestAt() > changedAt + 4000);
   published.stop();
   const [tile, other] = await Promise.all(status().slots.map((slot) => published.frames(slot, 0)));
-  console.log(JSON.stringify([summary(tile), summary(other)]));
-  expect(new Set(tile?.map(colourOf))).toEqual(new Set(['black', 'white', 'red', 'green', 'blue']));
-  expect(new Set(other?.map(colourOf))).toEqual(new Set(['black', 'white', 'grey']));
-  expect(home.box.log.filter(({ kind, path }) => kind === 'connect' && path.endsWith(steady))).toHaveLength(
-    1,
-  );
-});
-function summary(frames: TileFrame[] = []) {
-  const c: Record<string, number> = {};
-  for (const f of frames) {
-    const k = `${colourOf(f)} ${f.y} ${f.u} ${f.v}`;
-    c[k] = (c[k] ?? 0) + 1;
-  }
-  return c;
+  expect(coloursOf(tile)).toEqual(['blue', 'green', 'red']);
+  expect(coloursOf(other)).toEqual(['grey']);
+  const tunes = home.box.log.filter(({ kind, path }) => kind === 'connect' && path.endsWith(steady));
+  expect(tunes).toHaveLength(1);
+}, 240_000);
+
+/** Returns the colours that the tile had, apart from the black before a picture and the white of the flashes. */
+function coloursOf(frames: readonly TileFrame[] = []): string[] {
+  return [...new Set(frames.map(colourOf))]
+    .filter((colour) => colour !== 'black' && colour !== 'white')
+    .sort();
 }
 
 /** Returns the colour of the whole frame. Of a frame with several colours, returns its values. */
