@@ -81,7 +81,7 @@ function familySec({ pid }: ChildProcess): number {
 
 async function showTiles(): Promise<void> {
   console.log = () => {};
-  const { multiview, session } = await loadMultiview(IP, CHANNELS.length);
+  const { multiview, currentSession } = await loadMultiview(IP, CHANNELS.length);
   multiview.startComposite('4sym', CHANNELS);
   const touch = setInterval(multiview.touchComposite, 1000);
   await sleep(WARM_UP_MS);
@@ -89,7 +89,7 @@ async function showTiles(): Promise<void> {
   delay.enable();
   await once(process, 'message');
   clearInterval(touch);
-  const { speed } = session()?.speed.read(Date.now()) ?? {};
+  const { speed } = currentSession()?.speed.read(Date.now()) ?? {};
   process.send?.({ speed: speed?.toFixed(2), delayMs: (delay.percentile(99) / 1e6).toFixed(1) });
   multiview.stopComposite('measured');
   process.disconnect();

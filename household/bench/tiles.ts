@@ -1,6 +1,5 @@
 /** Measures at real speed whether picture and sound of every tile of a multiview stay in step. */
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { CompositeSession } from '../../src/services/multiview/session.js';
 import { PublishedTiles } from '../publishedTiles.js';
 import type { TunerBox } from '../tuner/box.js';
 import { startTunerBox } from '../tuner/box.js';
@@ -21,10 +20,10 @@ export async function benchTiles(): Promise<void> {
   const { log, warn, error } = console;
   Object.assign(console, { log() {}, warn() {}, error() {} }); // hides the log lines of the multiview
   const agent = await loadMultiview(IP, CHANNELS.length);
-  const { multiview, session } = agent;
+  const { multiview, currentSession } = agent;
   const published = new PublishedTiles(multiview.getCompositeDir);
   const touch = setInterval(multiview.touchComposite, 1000);
-  const dropped = () => session()?.slots.reduce((sum, { video }) => sum + video.droppedQuanta, 0) ?? 0;
+  const dropped = () => currentSession()?.slots.reduce((sum, { video }) => sum + video.droppedQuanta, 0) ?? 0;
   const watched = [];
   for (const [name, disturb] of Object.entries(disturbances(agent, box))) {
     await disturb();
@@ -59,7 +58,7 @@ export async function benchTiles(): Promise<void> {
 }
 
 function disturbances(
-  { multiview, session }: Multiview,
+  { multiview, currentSession }: Multiview,
   { faults }: TunerBox,
 ): Record<string, () => unknown> {
   return {
@@ -72,9 +71,9 @@ function disturbances(
     },
     'a change of layout': () => multiview.changeLayout('featb4'),
     async 'the composite stood still for 10 s'() {
-      session()?.composite?.kill('SIGSTOP');
+      currentSession()?.composite?.kill('SIGSTOP');
       await sleep(10_000);
-      session()?.composite?.kill('SIGCONT');
+      currentSession()?.composite?.kill('SIGCONT');
     },
     async 'a tile had no reception for 6 s'() {
       faults.lostChannels = CHANNELS.slice(2, 3);
@@ -85,13 +84,7 @@ function disturbances(
 }
 
 /** Loads the agent's multiview, and lets it find the tuner box at this address. */
-export async function loadMultiview(
-  ip: string,
-  tunerCount: number,
-): Promise<{
-  multiview: typeof import('../../src/services/multiview/compositor.js');
-  session: () => CompositeSession | null;
-}> {
+export async function loadMultiview(ip: string, tunerCount: number) {
   const { setShell } = await import('../../src/shell/index.js');
   setShell((await import('../../src/shell/fake.js')).createFakeShell());
   const { setCachedDevices } = await import('../../src/services/tuners/deviceCache.js');
@@ -99,8 +92,5 @@ export async function loadMultiview(
   setCachedDevices([{ ip, DeviceID: '7F010001' }]);
   setTunerCount(tunerCount);
   const { currentSession } = await import('../../src/services/multiview/session.js');
-  return {
-    multiview: await import('../../src/services/multiview/compositor.js'),
-    session: currentSession,
-  };
+  return { multiview: await import('../../src/services/multiview/compositor.js'), currentSession };
 }

@@ -297,8 +297,8 @@ function sweepIdle(): void {
 }
 
 /**
- * Returns the tile whose sound is put into the video, for an experiment with players that cannot switch renditions. It
- * runs only if a file in the home folder names the tile.
+ * Returns the tile whose sound is put into the video, for an experiment with players that cannot switch renditions; null
+ * without the experiment. A file in the home folder turns it on, and may name the tile.
  */
 function muxedAudioExperiment(): number | null {
   const path = join(appHome(), '.trevik', 'composite-audio-muxed');

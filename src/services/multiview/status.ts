@@ -1,5 +1,4 @@
 /** Describes the session for its players. */
-
 import type { SlotRect } from './layouts.js';
 import { CANVAS_H, CANVAS_W, LAYOUTS } from './layouts.js';
 import type { CompositeSession } from './session.js';
