@@ -6,8 +6,8 @@ test('on a full drive, stops a conversion that does not fit; for a recording, al
   const program = new URL('./spaceProgram.ts', import.meta.url).pathname;
   const drive = 'ip link set lo up && mount -t tmpfs -o size=8g home "$HOME" && exec "$0" "$@"';
   const args = ['-rmn', 'sh', '-c', drive, process.execPath, '--import', 'tsx', program];
-  const { stdout } = await promisify(execFile)('unshare', args);
-  expect(stdout).toContain('[hlsCache] generate failed lib:long.d-am: the drive is full');
+  const { stdout, stderr } = await promisify(execFile)('unshare', args);
+  expect(stderr).toContain('[hlsCache] generate failed lib:long.d-am: the drive is full');
   expect(stdout.match(/(?<=^> ).*/gm)).toEqual([
     'long plays',
     'short plays',

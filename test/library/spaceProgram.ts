@@ -1,8 +1,8 @@
 /** Plays films and records on a drive that becomes too small for them, and prints which of them still work. */
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, statfsSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, statfsSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { startHousehold } from '../household.js';
 import { lengthenFilm, makeFilm } from './films.js';
 
@@ -44,7 +44,7 @@ addOld('oldest');
 leaveMb(150);
 await until(() => !existsSync(cached('oldest')));
 await play('long', long, 'am'); // copies more than the drive can hold
-await until(() => !existsSync(cached('long.d-am')));
+await until(() => readdirSync(dirname(cached('long'))).length === 0);
 
 addOld('old');
 leaveMb(neededMb - 50);
