@@ -64,6 +64,11 @@ export async function ensurePlaylist(
     if (offsetSec > 0) discardOldOffsets(id, rendition);
   }
   notePlaylistRequest(rendition);
-  if (job) await waitForPlaylistReady(rendition, job);
+  try {
+    if (job) await waitForPlaylistReady(rendition, job);
+  } catch (error) {
+    if (job?.stopper.signal.aborted) return null; // the player has moved on, or a recording needs the space
+    throw error;
+  }
   return { playlistPath: join(rendition.dir, PLAYLIST_FILENAME), cacheDir: rendition.dir };
 }

@@ -62,7 +62,7 @@ export function startGeneration(rendition: Rendition, source: GenerationSource):
     if (stopper.signal.aborted) return;
     console.warn(`[hlsCache] generate failed ${rendition.kind}:${rendition.cacheId}: ${errorText(error)}`);
   });
-  return { done, stop: () => stopper.abort() };
+  return { done, stopper };
 }
 
 /** Returns true when the whole source was converted, and has not changed since. */

@@ -23,7 +23,7 @@ export interface Rendition {
 export interface GenerationJob {
   /** Rejects when the conversion fails or is stopped. */
   done: Promise<void>;
-  stop(): void;
+  stopper: AbortController;
 }
 
 export interface RequestTimes {
@@ -106,7 +106,7 @@ export function requestTimes(rendition: Rendition): RequestTimes {
 /** Stops the conversion if it is running, and deletes the rendition. */
 export async function discardRendition(rendition: Rendition): Promise<void> {
   const job = jobOf(rendition);
-  job?.stop();
+  job?.stopper.abort();
   if (job) await settledWithin(job.done, STOP_LIMIT_MS);
   requests.delete(keyOf(rendition));
   await discardFolder(rendition.dir);
