@@ -3,6 +3,7 @@ import { sep } from 'node:path';
 import { getApiClient } from '../../session/api.js';
 import { onAccountChange } from '../../session/auth.js';
 import { failedStatus, failureMessage } from '../../session/http.js';
+import { onDrive } from '../util/onDrive.js';
 import { realPathOrNull } from '../util/realPath.js';
 import { asRecord, textOrNull } from '../util/records.js';
 import { updateTray } from './agentState.js';
@@ -199,12 +200,13 @@ export async function assertPathUnderFolders(
   folders: readonly LibraryFolder[],
 ): Promise<string | null> {
   const enabled = folders.filter((folder) => folder.enabled);
-  if (enabled.length === 0) return null;
-  const candidate = await realPathOrNull(sourcePath);
+  const isNamed = ({ path }: LibraryFolder) => liesUnder(sourcePath, path);
+  const [named = enabled[0]] = enabled.filter(isNamed);
+  if (named === undefined) return null;
+  const candidate = await onDrive(named.path, () => realPathOrNull(sourcePath));
   if (candidate === null) return null;
   // Try the folder that the path names first: another one may be a network drive that does not answer.
-  const isNamed = ({ path }: LibraryFolder) => liesUnder(sourcePath, path);
-  for (const folder of [...enabled.filter(isNamed), ...enabled.filter((folder) => !isNamed(folder))]) {
+  for (const folder of [named, ...enabled.filter((folder) => folder !== named)]) {
     const root = await realPathOrNull(folder.path);
     if (root !== null && liesUnder(candidate, root)) return candidate;
   }

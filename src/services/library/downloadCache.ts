@@ -193,9 +193,9 @@ async function listEntries(): Promise<CacheEntry[]> {
   }));
   if (current === null) return files;
   const { partPath, stopper, work } = current;
-  const discard = () => {
+  const discard = async () => {
     stopper.abort();
-    return settledWithin(work, STOP_LIMIT_MS);
+    await settledWithin(work, STOP_LIMIT_MS);
   };
   return [
     ...files,

@@ -7,7 +7,9 @@ import type { LibraryFolder } from '../../core/libraryFolders.js';
 import { assertPathUnderFolders } from '../../core/libraryFolders.js';
 import { checkVolumePresence } from '../../core/volumes.js';
 import { isFlatLinkName } from '../../recording/recordingsOnDisk.js';
+import { onDrive } from '../../util/onDrive.js';
 import { errorCode, errorText } from '../../util/records.js';
+import { settledWithin } from '../../util/settledWithin.js';
 import type { ImportRecord } from '../importedRecordings.js';
 import { loadImportedRecordings } from '../importedRecordings.js';
 import { isRecordingToCome } from '../pendingImports.js';
@@ -53,6 +55,8 @@ const SKIP_BASENAMES = new Set([
 ]);
 const SIZE_FLOOR_BYTES = 100 * 1024;
 const PROGRESS_INTERVAL_MS = 250;
+/** Long enough for a sleeping hard disk to start. */
+const ANSWER_LIMIT_MS = 20_000;
 
 /** Returns the videos, and adds the ignored files and the state of each folder to `account`. Never rejects. */
 export async function walkFolders(
@@ -93,9 +97,12 @@ export function buildImportedRealPathIndex(): ImportedRecordingIndex {
 
 export async function folderHealth(path: string): Promise<FolderHealth> {
   const unhealthy = (problem: string): FolderHealth => ({ healthy: false, problem });
+  const listing = onDrive(path, () => readdir(path));
+  // The other checks would block the whole agent while a network drive does not answer.
+  if (!(await settledWithin(listing, ANSWER_LIMIT_MS))) return unhealthy('drive does not answer');
   const { present, reason } = checkVolumePresence(path);
   try {
-    const names = await readdir(path);
+    const names = await listing;
     // The folder can also be the parent of the drives, such as "/media/ann".
     const isDrive = present || names.some((name) => checkVolumePresence(join(path, name)).present);
     if (!isDrive) return unhealthy(reason ?? 'drive not mounted');
