@@ -200,13 +200,12 @@ export async function assertPathUnderFolders(
   folders: readonly LibraryFolder[],
 ): Promise<string | null> {
   const enabled = folders.filter((folder) => folder.enabled);
-  const isNamed = ({ path }: LibraryFolder) => liesUnder(sourcePath, path);
-  const [named = enabled[0]] = enabled.filter(isNamed);
-  if (named === undefined) return null;
-  const candidate = await onDrive(named.path, () => realPathOrNull(sourcePath));
+  if (enabled.length === 0) return null;
+  const named = enabled.find(({ path }) => liesUnder(sourcePath, path));
+  const candidate = await onDrive(named?.path ?? '', () => realPathOrNull(sourcePath));
   if (candidate === null) return null;
   // Try the folder that the path names first: another one may be a network drive that does not answer.
-  for (const folder of [named, ...enabled.filter((folder) => folder !== named)]) {
+  for (const folder of named ? [named, ...enabled] : enabled) {
     const root = await realPathOrNull(folder.path);
     if (root !== null && liesUnder(candidate, root)) return candidate;
   }

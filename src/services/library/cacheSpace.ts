@@ -1,6 +1,6 @@
 /**
  * Deletes cached media when a recording needs the disk space: while a recording runs or is about to start, on a nearly
- * full drive that also holds the caches. At other times only idle entries are deleted, and only when the drive is full.
+ * full drive that also holds the caches. At other times, a nearly full drive costs only idle entries.
  */
 import { config } from '../../config.js';
 import { setSpaceMaker } from '../core/diskCheck.js';
@@ -110,6 +110,7 @@ function makeSpace(): Promise<void> {
   return spaceBeingMade;
 }
 
+/** Deletes the entries in these states, the least recently used first, until there is enough space. */
 async function discardWhile(
   isShort: () => Promise<boolean>,
   states: readonly CacheEntry['state'][],
