@@ -1,7 +1,6 @@
 /** Requests films on a network drive that has stopped answering, and prints what the agent can still do. */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { LOCAL_PORT } from '../../src/services/core/localPort.js';
 import { until } from '../household.js';
 import { startLibraryHousehold } from './libraryHousehold.js';
 
@@ -14,6 +13,7 @@ const share = await home.addFolder('Share');
 await home.addFolder('Films');
 const film = home.addFilm('Films/Film.mkv');
 const distant = ['1', '2', '3', '4', '5', '6'].map((name) => home.addFilm(`Share/${name}.mkv`));
+const { LOCAL_PORT } = await import('../../src/services/core/localPort.js');
 const { startLocalServer } = await import('../../src/services/server/localServer.js');
 startLocalServer();
 await home.scan();
