@@ -329,7 +329,9 @@ class Listener implements DirectListener {
       if (value !== undefined) headers[name] = value;
     }
     const viewer = new AbortController();
-    res.once('close', () => viewer.abort()); // cancels the local request when the viewer disconnects
+    const cancel = () => viewer.abort();
+    // The response does not report a disconnect while the viewer's earlier requests are still being answered.
+    req.socket.setMaxListeners(0).once('close', cancel);
     try {
       const request = { method: req.method ?? 'GET', path: target, headers };
       const answer = await askLocalServer('direct', request, viewer.signal);
@@ -348,6 +350,8 @@ class Listener implements DirectListener {
       console.warn(`[direct] loopback forward ${target} failed: ${errorText(error)}`);
       if (res.headersSent) res.destroy();
       else this.answer(res, 502);
+    } finally {
+      req.socket.off('close', cancel);
     }
   }
 
