@@ -157,6 +157,12 @@ test.each<[string, Serve, object]>([
 
 test.each<[string, (player: P2pPlayer) => void]>([
   ['a binary message', ({ channel }) => channel.sendMessageBinary(Buffer.from('{"t":"cancel","id":1}'))],
+  [
+    'a flood of messages',
+    ({ channel }) => {
+      for (let n = 0; n < 2000; n++) channel.sendMessage('{"t":"cancel","id":1}');
+    },
+  ],
   ['five broken frames', ({ channel }) => Array.from('12345', (text) => channel.sendMessage(text))],
   [
     'five forged tickets',

@@ -110,6 +110,18 @@ test.each([
   },
 );
 
+test('cancels a NAT-PMP request that the router does not answer', async () => {
+  router.onMessage = (message) => (message.length === 2 ? natPmpAnswer(message, 0) : undefined);
+  expect(await map('natpmp')).toMatchObject({ ok: false });
+  expect(router.messages.map((message) => message.length > 2 && message.readUInt32BE(8))).toEqual([
+    false,
+    1800,
+    1800,
+    1800,
+    0,
+  ]);
+});
+
 test.each([
   ['only permanent leases', 725, 'UPnP router offers only permanent mappings (refused)'],
   ['a conflict', 729, `UPnP 729 for port ${PORT}; ports ${PORT}–${PORT} all taken`],
