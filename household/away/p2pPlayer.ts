@@ -68,9 +68,11 @@ export async function connectP2pPlayer(
   signal: (offer: string) => Promise<string>,
   options?: P2pPlayerOptions,
 ): Promise<P2pPlayer> {
-  let link = await openChannel(signal, options);
-  for (let tries = 1; link === null && tries < MAX_TRIES; tries++) link = await openChannel(signal, options);
-  if (link === null) throw new Error('the library failed to connect');
+  let link: Awaited<ReturnType<typeof openChannel>> = null;
+  for (let tries = 0; link === null; tries++) {
+    if (tries === MAX_TRIES) throw new Error('the library could not connect');
+    link = await openChannel(signal, options);
+  }
   const { connection, channel, closed } = link;
 
   const received: P2pPlayer['received'] = [];

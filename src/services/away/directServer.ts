@@ -20,7 +20,7 @@ import { DEFAULT_OFFENDER_POLICY, OffenderTracker } from './directOffenders.js';
 import type { AwayTarget } from './directRoutes.js';
 import { forwardableStreamQuery, readAwayTarget } from './directRoutes.js';
 import { createSourceBuckets, sourceKey } from './directServer/admission.js';
-import type { TicketCounts } from './ticketCheck.js';
+import type { TicketCheck, TicketCounts } from './ticketCheck.js';
 import { countUnder, createTicketCheck } from './ticketCheck.js';
 
 export interface DirectServerOptions extends Partial<DirectServerLimits> {
@@ -130,7 +130,7 @@ class Listener implements DirectListener {
   private readonly server: Server;
   private readonly offenders: OffenderTracker;
   private readonly takeToken: (source: string, now: number) => boolean;
-  private readonly refusalOf: ReturnType<typeof createTicketCheck>;
+  private readonly checkTicket: TicketCheck;
   private readonly origins: readonly string[];
   /** The source of each open connection. */
   private readonly sockets = new Map<Socket, string>();
@@ -157,7 +157,7 @@ class Listener implements DirectListener {
       blockMs: limits.lockoutMs,
     });
     this.takeToken = createSourceBuckets(limits);
-    this.refusalOf = createTicketCheck('direct', options.getCredentials, this.counters);
+    this.checkTicket = createTicketCheck('direct', options.getCredentials, this.counters);
     this.origins = options.devOrigins ? [...PROD_ORIGINS, ...DEV_ORIGINS] : PROD_ORIGINS;
     this.server = createServer({
       key: options.keyPem,
@@ -288,7 +288,7 @@ class Listener implements DirectListener {
       return false;
     }
     const peer = normaliseAddress(req.socket.remoteAddress) ?? 'unknown';
-    const refusal = this.refusalOf(ticket, peer);
+    const refusal = this.checkTicket(ticket, peer);
     if (refusal !== null) this.noteRefused(source, refusal, ticket, peer);
     return refusal === null;
   }

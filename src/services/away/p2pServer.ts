@@ -14,6 +14,7 @@ import type { P2pStats } from './p2pServer/stats.js';
 import { newCounters } from './p2pServer/stats.js';
 import { resolveStunServers } from './p2pServer/stunServers.js';
 import { loadWebRtcModule } from './p2pServer/webRtc.js';
+import type { TicketCheck } from './ticketCheck.js';
 import { countUnder, createTicketCheck } from './ticketCheck.js';
 
 export type { P2pStats };
@@ -72,7 +73,7 @@ export function createP2pServer(options: P2pServerOptions): P2pServer {
 class Server implements P2pServer, PeerContext {
   readonly limits: P2pLimits;
   readonly counters = newCounters();
-  readonly refusalOf: PeerContext['refusalOf'];
+  readonly checkTicket: TicketCheck;
   private readonly options: P2pServerOptions;
   private readonly maxPeers: number;
   private readonly maxPerViewer: number;
@@ -85,7 +86,7 @@ class Server implements P2pServer, PeerContext {
   constructor(options: P2pServerOptions) {
     this.options = options;
     this.limits = { ...DEFAULT_LIMITS, ...options };
-    this.refusalOf = createTicketCheck('p2p', options.getCredentials, this.counters);
+    this.checkTicket = createTicketCheck('p2p', options.getCredentials, this.counters);
     this.maxPeers = options.maxPeers ?? DEFAULT_MAX_PEERS;
     this.maxPerViewer = Math.min(options.maxPeersPerViewer ?? P2P_PEERS_PER_VIEWER, this.maxPeers);
     const checkMs = Math.min(IDLE_CHECK_MS, this.limits.idleMs / 4);

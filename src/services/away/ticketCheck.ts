@@ -10,11 +10,14 @@ import { ticketFingerprint } from './directOffenders.js';
 
 /** The results of the checks since the server started. */
 export interface TicketCounts {
-  /** Refused requests by reason. */
+  /** Refused requests by reason. The reason "missing" means that there was no ticket. */
   rejected: Record<string, number>;
   /** The results of comparing the viewer's address with the address in the ticket. */
   binding: Partial<Record<BindingKind, number>>;
 }
+
+/** Checks a ticket. Returns why it is refused, or null when it is valid. */
+export type TicketCheck = (ticket: string, peerAddress: string | undefined) => TicketRefusal | null;
 
 const WORTH_LOGGING: Partial<Record<BindingKind, string>> = {
   mismatch: "refused: outside the ticket's prefix",
@@ -25,15 +28,12 @@ const WORTH_LOGGING: Partial<Record<BindingKind, string>> = {
 };
 const MAX_REMEMBERED = 1000;
 
-/**
- * Returns a function that checks a ticket and counts the result. It returns why the ticket is refused, or null when it is
- * valid. `tag` starts the log lines.
- */
+/** Returns a function that checks tickets and counts the results. `tag` starts its log lines. */
 export function createTicketCheck(
   tag: 'direct' | 'p2p',
   getCredentials: () => DirectCredentials,
   counts: TicketCounts,
-): (ticket: string, peerAddress: string | undefined) => TicketRefusal | null {
+): TicketCheck {
   const logged = new Set<string>();
   return (ticket, peerAddress) => {
     const { deviceKey, deviceId } = getCredentials();

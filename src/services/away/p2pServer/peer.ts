@@ -7,7 +7,7 @@ import {
   P2P_DEFAULT_CHUNK_BYTES,
   P2P_PROTOCOL,
 } from '../p2pProtocol.js';
-import type { createTicketCheck } from '../ticketCheck.js';
+import type { TicketCheck } from '../ticketCheck.js';
 import { PeerRequests } from './requests.js';
 import type { P2pCounters } from './stats.js';
 import { describeSelectedPair, guard, selectedRemoteAddress } from './webRtc.js';
@@ -38,7 +38,7 @@ export interface P2pLimits {
 export interface PeerContext {
   readonly limits: P2pLimits;
   readonly counters: P2pCounters;
-  readonly refusalOf: ReturnType<typeof createTicketCheck>;
+  readonly checkTicket: TicketCheck;
   onConnected(peer: Peer, pair: string): void;
   /** Called once for every connection, after it was closed. */
   onClosed(peer: Peer, reason: string): void;

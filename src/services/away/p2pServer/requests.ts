@@ -125,7 +125,7 @@ export class PeerRequests {
     const { peer } = this;
     const { counters, limits } = this.context;
     counters.ticketChecks += 1;
-    const refusal = this.context.refusalOf(tk, peer.currentAddress());
+    const refusal = this.context.checkTicket(tk, peer.currentAddress());
     if (refusal === null) return true;
     this.sendError(id, 401, 'unauthorized');
     if (countingFor(refusal) === 'every') this.badTickets += 1; // only forged tickets
