@@ -175,7 +175,7 @@ test('opens a pinhole to the stable IPv6 address, and closes it with the pinhole
   const stored = deserialisePinhole(serialisePinhole(attempt.pinhole));
   expect(stored).toEqual(attempt.pinhole);
   if (stored) await removePinhole(stored);
-  expect(await home.openPorts()).toEqual([]);
+  await vi.waitFor(async () => expect(await home.openPorts()).toEqual([]));
 });
 
 test('leaves no pinhole open when the router opens it after the agent has given up', async () => {
@@ -189,12 +189,12 @@ test('leaves no pinhole open when the router opens it after the agent has given 
   await vi.waitFor(async () => expect(await home.openPorts()).toEqual([]));
 });
 
-test('shortens the lifetime of a renewed pinhole when the router refuses to delete it', async () => {
+test('closes a renewed pinhole on a router that refuses to delete it', async () => {
   const request = { address: HOME_IPV6, port: PORT, leaseSec: 1800, gatewayV4: null };
   const attempt = await attemptPinhole({ ...request, gatewayV6: { host: ROUTER_IPV6 }, only: 'pcp' });
   if (!attempt.ok) throw new Error(attempt.error);
   const renewed = await renewPinhole(attempt.pinhole, 3600);
   expect(renewed).toEqual({ ...attempt.pinhole, lifetimeSec: 3600 });
-  await expect(removePinhole(renewed)).rejects.toThrow('PCP NOT_AUTHORIZED');
+  await removePinhole(renewed);
   await vi.waitFor(async () => expect(await home.openPorts()).toEqual([]));
 });
