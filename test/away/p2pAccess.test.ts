@@ -71,7 +71,7 @@ test('answers every offer that has a valid requestId, with the reason when it is
   for (const requestId of ['', 'x'.repeat(65), 5]) expect(await p2p.handleP2pOffer({ requestId })).toBeNull();
 });
 
-test('disconnects the viewers when the user disables peer-to-peer, and accepts them when it is enabled again', async () => {
+test('disconnects the viewers when the user disables peer-to-peer or the backend withdraws direct access', async () => {
   const network = await startHomeNetwork();
   const connect = () =>
     connectP2pPlayer(async (sdp) => String((await p2p.handleP2pOffer({ requestId: 'a', sdp }))?.sdp));
@@ -84,7 +84,9 @@ test('disconnects the viewers when the user disables peer-to-peer, and accepts t
   expect(p2p.p2pTrayWords()).toBe('Peer-to-peer: turned off');
   p2p.setP2pEnabledFromControls(true);
   expect(p2p.p2pTrayWords()).toBe('Peer-to-peer: ready');
-  (await connect()).close();
+  const next = await connect();
+  void direct.applyDirectFromHeartbeat(null);
+  await next.closed;
   await network.close();
 });
 

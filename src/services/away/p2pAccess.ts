@@ -97,6 +97,7 @@ export function notifyP2pReadiness(force = false): void {
   const ready = isP2pReady();
   if (!force && ready === toldReady) return;
   toldReady = ready;
+  if (!ready) server?.disconnectAll('direct access is not allowed'); // otherwise a download could continue for hours
   try {
     sendStatus(p2pStatusMessage());
   } catch {

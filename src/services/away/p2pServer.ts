@@ -39,6 +39,8 @@ export interface P2pServer {
   /** Answers an offer. The arguments come from the backend unchecked. */
   answer(offer: unknown, iceServers: unknown, group: unknown): Promise<P2pAnswer>;
   stats(): P2pStats;
+  /** Closes all connections. The reason is logged. */
+  disconnectAll(reason: string): void;
   /** Closes all connections and refuses all later offers. */
   close(): void;
 }
@@ -109,10 +111,14 @@ class Server implements P2pServer, PeerContext {
     };
   }
 
+  disconnectAll(reason: string): void {
+    for (const peer of this.peers) peer.teardown(reason);
+  }
+
   close(): void {
     this.closed = true;
     clearInterval(this.idleSweep);
-    for (const peer of this.peers) peer.teardown('server closed');
+    this.disconnectAll('server closed');
   }
 
   onConnected(peer: Peer, pair: string): void {
