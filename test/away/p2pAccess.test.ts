@@ -22,6 +22,7 @@ afterEach(async () => {
   vi.useRealTimers();
   vi.unstubAllEnvs();
   p2p.stopP2pAccess();
+  await direct.stopDirectAccess();
   await home.close();
 });
 
@@ -85,7 +86,7 @@ test('disconnects the viewers when the user disables peer-to-peer or the backend
   p2p.setP2pEnabledFromControls(true);
   expect(p2p.p2pTrayWords()).toBe('Peer-to-peer: ready');
   const next = await connect();
-  void direct.applyDirectFromHeartbeat(null);
+  await direct.applyDirectFromHeartbeat(null);
   await next.closed;
   await network.close();
 });
