@@ -107,6 +107,7 @@ export async function judgeAndReport(recording: ActiveRecording, end: CaptureEnd
     programmeSec: Number.isNaN(programmeSec) ? undefined : programmeSec,
   };
   const willBeRetried = isCutOff(end, seconds, recording.tunerUse !== null);
+  if (willBeRetried) emit('cutOff', recording.scheduleId); // the report may take long
   const facts = { recordingId, title, filePath, isFileMade, ...seconds, willBeRetried };
   const tellOfAbsentDrive = (reason: string) => {
     const { programmeSec: expectedSec } = facts;
