@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { CaptureEnd, CaptureFacts } from '../../src/services/recording/recorder/verdict.js';
-import { judgeCapture } from '../../src/services/recording/recorder/verdict.js';
+import { isCutOff, judgeCapture } from '../../src/services/recording/recorder/verdict.js';
 
 const MIB = 1_048_576;
 /** A complete recording of one hour with two minutes of padding. */
@@ -86,6 +86,16 @@ test.each(cases)('%s', (_, end, facts, result, code, partialReason) => {
   const verdict = judgeCapture(end, { ...whole, ...facts });
   const told = 'partialReason' in verdict ? verdict.partialReason : undefined;
   expect([verdict.result, verdict.code, told]).toEqual([result, code, partialReason]);
+});
+
+test.each<[string, CaptureEnd, number, 'tuner' | 'playlist', boolean]>([
+  ['a crash', killed, 9, 'tuner', true],
+  ['a crash in the last minute', killed, 3660, 'tuner', false],
+  ['a tuner that sends nothing more', ended, 9, 'tuner', true],
+  ['a playlist that ends', ended, 9, 'playlist', false],
+  ['a stop', { by: 'stop' }, 9, 'tuner', false],
+])('decides whether the rest of the programme is recorded after %s', (_, end, capturedSec, source, rest) => {
+  expect(isCutOff(end, { ...whole, capturedSec }, source === 'tuner')).toBe(rest);
 });
 
 test('searches for a missing file only if it once existed', () => {
