@@ -88,14 +88,13 @@ test.each(cases)('%s', (_, end, facts, result, code, partialReason) => {
   expect([verdict.result, verdict.code, told]).toEqual([result, code, partialReason]);
 });
 
-test.each<[string, CaptureEnd, number, 'tuner' | 'playlist', boolean]>([
-  ['a crash', killed, 9, 'tuner', true],
-  ['a crash in the last minute', killed, 3660, 'tuner', false],
-  ['a tuner that sends nothing more', ended, 9, 'tuner', true],
-  ['a playlist that ends', ended, 9, 'playlist', false],
-  ['a stop', { by: 'stop' }, 9, 'tuner', false],
-])('decides whether the rest of the programme is recorded after %s', (_, end, capturedSec, source, rest) => {
-  expect(isCutOff(end, { ...whole, capturedSec }, source === 'tuner')).toBe(rest);
+test.each<[string, CaptureEnd, number, boolean]>([
+  ['a crash', killed, 3659, true],
+  ['a crash in the last minute', killed, 3660, false],
+  ['a source that ends', ended, 9, true],
+  ['a stop', { by: 'stop' }, 9, false],
+])('decides whether the rest of the programme is recorded after %s', (_, end, capturedSec, isRecorded) => {
+  expect(isCutOff(end, { ...whole, capturedSec })).toBe(isRecorded);
 });
 
 test('searches for a missing file only if it once existed', () => {
