@@ -11,13 +11,13 @@ import {
   systemCard,
 } from './detailsStatus.js';
 import { tunerCard } from './detailsTuners.js';
-import { createPainter, h, mark } from './dom.js';
+import { createPainter, h } from './dom.js';
+import { headline, readSnapshot, snapshot } from './headline.js';
 
 const REFRESH_MS = 5000;
 /** While an update is being downloaded, its bar moves. */
 const DOWNLOAD_REFRESH_MS = 800;
 const COPIED_NOTE_MS = 2600;
-const MARK_FOR_OVERALL = { ok: 'ok', recording: 'recording', warn: 'warn', bad: 'bad', signedOut: 'bad' };
 const CARDS = [
   problemsCard,
   alertsCard,
@@ -39,7 +39,6 @@ const byId = (id) => document.getElementById(id);
 const paintHeadline = createPainter(byId('headline'));
 const paintCards = createPainter(byId('cards'));
 const paintFooter = createPainter(byId('footer'));
-let snapshot = null;
 let copied = false;
 let hasLogFile = false;
 
@@ -47,8 +46,7 @@ let hasLogFile = false;
 const page = { draw, refresh };
 
 document.body.classList.toggle('darwin', agent.platform === 'darwin');
-drawHeadline('unknown', 'Checking…');
-drawFooter();
+draw();
 void keepFresh();
 
 async function keepFresh() {
@@ -59,28 +57,15 @@ async function keepFresh() {
 }
 
 async function refresh() {
-  try {
-    snapshot = await agent.getDetails();
-    hasLogFile = snapshot.hasLogFile;
-    draw();
-  } catch (error) {
-    console.error('the details could not be read', error);
-    drawHeadline('bad', 'Could not read agent status');
-  }
+  await readSnapshot(agent.getDetails);
+  hasLogFile = snapshot?.hasLogFile;
+  draw();
 }
 
 function draw() {
-  drawHeadline(MARK_FOR_OVERALL[snapshot.overall] ?? 'unknown', snapshot.headline);
-  paintCards(() => CARDS.map((card) => card(snapshot, page)));
+  paintHeadline(() => [h('span', { class: 'wordmark' }, 'KORVA'), headline()]);
+  if (snapshot !== null) paintCards(() => CARDS.map((card) => card(snapshot, page)));
   drawFooter();
-}
-
-function drawHeadline(level, text) {
-  paintHeadline(() => [
-    h('span', { class: 'wordmark' }, 'KORVA'),
-    mark(level),
-    h('h1', { 'aria-live': 'polite' }, text),
-  ]);
 }
 
 function drawFooter() {

@@ -1,6 +1,6 @@
 /** The cards with lists: alerts, notifications, the library, recent recordings and the update. */
-import { ago, card, dateLabel, durationWords, quiet, row } from './cards.js';
-import { h, mark, returnFocus } from './dom.js';
+import { ago, card, dateLabel, durationWords, item, quiet, row } from './cards.js';
+import { group, h } from './dom.js';
 import { plural } from './words.js';
 
 const TEST_NOTE_MS = 20_000;
@@ -10,7 +10,8 @@ const NOT_SHOWN = {
 };
 const agent = window.trevik;
 const computer = agent.platform === 'darwin' ? 'Mac' : 'PC';
-let areSwitchesOpen = false;
+/** The switches that the agent is changing: by category, whether they will be on. */
+const changing = new Map();
 /** The result of the last test notification. */
 let testNote = null;
 
@@ -38,30 +39,31 @@ export function alertsCard({ notifications }, page) {
       h('button', { click: () => change(agent.markAlertsRead(idsOf(unread))) }, 'Mark all as read'),
     h('button', { click: () => change(agent.dismissAlerts(idsOf(inbox))) }, 'Clear all'),
   );
-  const entryOf = (entry) => {
-    const label = `Dismiss “${entry.title}”`;
-    const dismiss = { class: 'plain', title: 'Dismiss this alert', 'aria-label': label };
-    return h(
-      'div',
-      { id: `alert-${entry.id}` },
-      h(
-        'div',
-        { class: 'row' },
-        mark(entry.readAtMs ? 'unknown' : 'bad'),
-        h('span', { class: 'label' }, entry.title),
-        h('span', { class: 'value' }, dateLabel(entry.occurredAtMs ?? entry.atMs)),
-        h('button', { ...dismiss, click: () => change(agent.dismissAlerts([entry.id])) }, '×'),
-      ),
-      quiet([entry.body, NOT_SHOWN[entry.delivery]].filter(Boolean).join(' ')),
+  const entryOf = ({ id, title, body, delivery, readAtMs, occurredAtMs, atMs }) => {
+    const properties = {
+      class: 'plain',
+      title: 'Dismiss this alert',
+      'aria-label': `Dismiss “${title}”`,
+      click: () => change(agent.dismissAlerts([id])),
+    };
+    const level = readAtMs ? 'unknown' : 'bad';
+    return item(
+      `alert-${id}`,
+      row(title, dateLabel(occurredAtMs ?? atMs), level, h('button', properties, '×')),
+      quiet([body, NOT_SHOWN[delivery]].filter(Boolean).join(' ')),
     );
   };
   return card(
     'alerts',
     title,
     { wide: true, alert: unread.length > 0, trailing: buttons },
-    unread.map(entryOf),
-    read.length > 0 && quiet('Already read — kept here for a week:'),
-    read.map(entryOf),
+    h(
+      'div',
+      { class: 'alerts' },
+      unread.map(entryOf),
+      read.length > 0 && quiet('Already read — kept here for a week:'),
+      read.map(entryOf),
+    ),
     inbox.some(({ category }) => category === 'missed') &&
       h('div', { class: 'buttons' }, h('button', { click: agent.openDashboard }, 'Find Another Airing')),
   );
@@ -128,41 +130,43 @@ export function notificationsCard({ notifications: state }, page) {
 function switches(categories, page) {
   const off = categories.filter(({ enabled }) => !enabled).length;
   const summary = off === 0 ? `all ${categories.length} on` : `${off} turned off`;
-  const group = (kind, title, hint) => {
+  const switchesOf = (kind, title, hint) => {
     const members = categories.filter((category) => category.kind === kind);
     if (members.length === 0) return null;
     return [h('h3', { class: 'quiet' }, title), hint && quiet(hint), members.map((one) => toggle(one, page))];
   };
-  const remember = ({ target }) => {
-    areSwitchesOpen = target.open;
-  };
-  return h(
-    'details',
-    { open: areSwitchesOpen, toggle: remember },
-    h('summary', {}, `Choose what you are told about — ${summary}`),
-    group(
+  return group(
+    'switches',
+    {},
+    `Choose what you are told about — ${summary}`,
+    switchesOf(
       'alert',
       'When something goes wrong',
       'Unticking one stops the banner and keeps no record of it in the alert list above.',
     ),
-    group('info', 'When everything works'),
+    switchesOf('info', 'When everything works'),
   );
 }
 
 function toggle({ id, label, detail, enabled }, page) {
   const change = async ({ target }) => {
-    target.disabled = true;
+    changing.set(id, target.checked);
+    page.draw();
     await agent
       .setNotificationCategory(id, target.checked)
       .catch((error) => console.error(`${id} could not be changed`, error));
-    target.disabled = false;
-    returnFocus(target);
+    changing.delete(id);
     await page.refresh();
   };
   return h(
     'label',
     { class: 'switch', id: `category-${id}` },
-    h('input', { type: 'checkbox', checked: enabled, change }),
+    h('input', {
+      type: 'checkbox',
+      checked: changing.get(id) ?? enabled,
+      'aria-disabled': changing.has(id),
+      change,
+    }),
     h('span', {}, label, h('span', { class: 'quiet' }, ` ${detail}`)),
   );
 }
@@ -222,12 +226,8 @@ function tile({ title, count, sizeText, plan }) {
     'div',
     { class: 'tile', title: `${title} — ${recordings}, ${sizeText}` },
     art,
-    h(
-      'div',
-      { class: 'caption' },
-      h('strong', { class: 'cut' }, title),
-      h('span', { class: 'cut' }, recordings),
-    ),
+    h('div', { class: 'shade' }),
+    h('div', { class: 'caption' }, h('strong', { class: 'cut' }, title), h('span', {}, recordings)),
   );
 }
 

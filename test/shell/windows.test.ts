@@ -205,8 +205,10 @@ test('reports the windows of a killed browser as closed, and starts a new browse
   await vi.waitFor(() => expect(closed).toHaveBeenCalledOnce(), WAIT);
   await first.show();
   expect(first.isVisible()).toBe(false);
+  const warned = vi.spyOn(console, 'warn');
   const second = await windows.open({ title: 'Second', width: 300, height: 200, content: { url: site } });
   expect(second.isVisible()).toBe(true);
+  expect(warned).not.toHaveBeenCalled(); // a warning says that the window keeps its plain shape
   await second.close();
   const display = process.env.DISPLAY;
   delete process.env.DISPLAY;

@@ -147,7 +147,7 @@ async function prepare(
 ): Promise<void> {
   const { title, content, popover = false, resizable = true } = options;
   const { page } = window;
-  const frame = await findWindow(pid, title); // before the page loads and changes the title
+  const frame = await findWindow(pid, title, page.ended); // before the page loads and changes the title
   if (popover && frame !== null) await makePopover(frame);
   const free = await freeScreen(page);
   const width = resizable ? Math.min(options.width, free.width - SCREEN_MARGIN.x) : options.width;
