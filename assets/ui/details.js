@@ -1,5 +1,6 @@
 /** The details window: everything that the agent knows about itself, as cards. */
-import { alertsCard, libraryCard, notificationsCard, recentCard, updateCard } from './detailsLists.js';
+import { alertsCard, notificationsCard } from './detailsAlerts.js';
+import { libraryCard, recentCard } from './detailsLibrary.js';
 import {
   accountCard,
   connectionCard,
@@ -11,6 +12,7 @@ import {
   systemCard,
 } from './detailsStatus.js';
 import { tunerCard } from './detailsTuners.js';
+import { updateCard } from './detailsUpdate.js';
 import { createPainter, h } from './dom.js';
 import { headline, readSnapshot, snapshot } from './headline.js';
 
@@ -43,7 +45,7 @@ let copied = false;
 let hasLogFile = false;
 
 /** What the cards may do with the page. */
-const page = { draw, refresh };
+const page = { draw, refresh, change };
 
 document.body.classList.toggle('darwin', agent.platform === 'darwin');
 draw();
@@ -60,6 +62,12 @@ async function refresh() {
   await readSnapshot(agent.getDetails);
   hasLogFile = snapshot?.hasLogFile;
   draw();
+}
+
+/** Shows the new state when the agent has finished the work. */
+async function change(work) {
+  await work.catch((error) => console.error('the change failed', error));
+  await refresh();
 }
 
 function draw() {

@@ -71,15 +71,11 @@ export function missedCard({ missed, notifications }, page) {
   const named = notifications.inbox.filter(({ category }) => category === 'missed');
   if (missed.count <= named.length) return null;
   const isNews = named.some(({ readAtMs }) => !readAtMs);
-  const acknowledge = async () => {
-    await agent.acknowledgeMissed();
-    await page.refresh();
-  };
   const dismiss = {
     class: 'plain',
     title: 'Dismiss — a newly missed recording will bring this back',
     'aria-label': 'Dismiss missed recordings',
-    click: acknowledge,
+    click: () => page.change(agent.acknowledgeMissed()),
   };
   const sentence =
     missed.count === 1

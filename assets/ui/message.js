@@ -13,4 +13,6 @@ box.buttons.forEach((label, index) => {
 addEventListener('keydown', ({ key }) => {
   if (key === 'Escape') window.close();
 });
+// The height depends on the typeface.
+await Promise.all(['400', '600'].map((weight) => document.fonts.load(`${weight} 14px Inter`)));
 window.trevik.setHeight(Math.ceil(document.querySelector('main').getBoundingClientRect().height));

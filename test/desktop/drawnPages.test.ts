@@ -38,7 +38,7 @@ interface OpenPage {
   page: Page;
   /** The calls that would change something, as the agent receives them. */
   calls: unknown[][];
-  /** What the agent answers. */
+  /** What the agent answers. An error makes the call fail. */
   answers: Record<string, unknown>;
   /** The origins outside the agent that the page has asked for something. */
   strangers: Set<string>;
@@ -60,6 +60,7 @@ async function open(name: keyof typeof SIZES, state: keyof PageStates): Promise<
   await page.exposeFunction('callAgent', (call: string, args: unknown[]) => {
     if (call === 'getGlance' || call === 'getDetails') asked += 1;
     if (!call.startsWith('get') && call !== 'setGlanceHeight') calls.push([call, ...args]);
+    if (answers[call] instanceof Error) throw answers[call];
     return answers[call];
   });
   await page.addInitScript(BRIDGE);
@@ -163,6 +164,17 @@ test('a repaint keeps the focus, the selection, the scroll position, open lists 
   ]);
   await page.mouse.up();
   await vi.waitFor(() => expect(calls).toEqual([['testNotification']]));
+});
+
+test('while the agent cannot be asked, the headline says so above the last known state', async () => {
+  const { page, answers } = await open('glance', 'usual');
+  answers.getGlance = new Error('no answer');
+  await page.evaluate('window.showAgain()');
+  const failure = page.getByText('Could not read agent status');
+  await failure.waitFor();
+  await page.evaluate('new Promise((resolve) => setTimeout(resolve, 1500))'); // the page is drawn every second
+  expect(await failure.isVisible()).toBe(true);
+  expect(await page.getByText('Late Film').isVisible()).toBe(true);
 });
 
 test('alerts are marked as read only by a button, and only those on the screen', async () => {

@@ -129,6 +129,14 @@ test('the agent’s own page can call its channels but not the network, and a we
   await vi.waitFor(() => expect(asked).toContain('/found-undefined'), WAIT);
   await vi.waitFor(() => expect(blurred).toHaveBeenCalled(), WAIT);
 
+  await window.show();
+  blurred.mockClear();
+  await window.hide();
+  await click(window, 710, 315);
+  await desktop.input('key', 'End', 'type', '!');
+  await vi.waitFor(() => expect(reports.at(-1)).toEqual(['typed', '“Copy” & paste!']), WAIT);
+  expect(blurred).not.toHaveBeenCalled(); // the page reports the blur after the window was shown again
+
   const closed = vi.fn();
   theirs.onClosed(closed);
   await window.hide();

@@ -7,7 +7,7 @@ import { within } from '../../services/util/within.js';
 import { runAll } from '../listeners.js';
 import type { Rect, ShellWindow, WindowOptions } from '../types.js';
 import type { Bridge } from './bridge.js';
-import { BINDING, BLUR } from './bridge.js';
+import { BINDING, BLUR, FOCUS } from './bridge.js';
 import type { Browser } from './browser.js';
 import { escapeMarkup } from './markup.js';
 import { Page } from './page.js';
@@ -16,6 +16,8 @@ import { findWindow, fixSize, makePopover, setMinSize } from './windowManager.js
 
 const APPEAR_LIMIT_MS = 15_000;
 const LOAD_LIMIT_MS = 10_000;
+/** How long a window that is shown again may take to get the keyboard focus. */
+const FOCUS_LIMIT_MS = 1000;
 /** A window that the user can resize leaves at least this much of a small screen free. */
 const SCREEN_MARGIN = { x: 80, y: 60 };
 
@@ -50,6 +52,8 @@ class AppWindow implements ShellWindow {
   private bridge: Bridge | null = null;
   private open = true;
   private visible = true;
+  /** False from the moment when the hidden window is shown until it has the keyboard focus. */
+  private hasHadFocus = true;
 
   constructor(browser: Browser, page: Page, ids: { targetId: unknown; windowId: unknown }) {
     this.browser = browser;
@@ -60,7 +64,10 @@ class AppWindow implements ShellWindow {
 
   async show(place?: Rect): Promise<void> {
     const bounds = place && { left: place.x, top: place.y, width: place.width, height: place.height };
-    if (!this.visible) await this.setBounds({ windowState: 'normal' });
+    if (!this.visible) {
+      this.hasHadFocus = false;
+      await this.setBounds({ windowState: 'normal' });
+    }
     if (bounds) await this.setBounds(bounds);
     this.visible = this.open;
     await this.focus();
@@ -116,10 +123,9 @@ class AppWindow implements ShellWindow {
     this.bridge = bridge;
     this.page.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name !== BINDING) return;
-      if (payload === BLUR) {
-        if (this.visible) runAll('window blur', this.blurListeners);
-        return;
-      }
+      if (payload === FOCUS) this.hasHadFocus = true;
+      if (payload === BLUR) void this.tellBlur();
+      if (payload === FOCUS || payload === BLUR) return;
       void bridge.take(String(payload)).then((answer) => {
         // The page may have been closed before the answer was ready.
         if (answer) this.page.run(bridge.delivery(answer), Number(executionContextId)).catch(() => {});
@@ -128,6 +134,15 @@ class AppWindow implements ShellWindow {
     await this.page.send('Runtime.enable');
     await this.page.send('Runtime.addBinding', { name: BINDING });
     await this.page.send('Page.addScriptToEvaluateOnNewDocument', { source: bridge.script(PAGE_ORIGIN) });
+  }
+
+  /** A page can report late that its window was hidden, when the window has already been shown again. */
+  private async tellBlur(): Promise<void> {
+    if (!this.hasHadFocus) {
+      await sleep(FOCUS_LIMIT_MS);
+      if (this.hasHadFocus) return;
+    }
+    if (this.visible) runAll('window blur', this.blurListeners);
   }
 
   private end(): void {
