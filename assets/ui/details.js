@@ -52,10 +52,13 @@ draw();
 void keepFresh();
 
 async function keepFresh() {
+  const start = Date.now();
   await refresh();
   const phase = snapshot?.updateDownload?.phase;
   const isMoving = phase === 'downloading' || phase === 'verifying';
-  setTimeout(keepFresh, isMoving ? DOWNLOAD_REFRESH_MS : REFRESH_MS);
+  const period = isMoving ? DOWNLOAD_REFRESH_MS : REFRESH_MS;
+  // Count from the start of the request, because it can take seconds while a tuner does not answer.
+  setTimeout(keepFresh, Math.max(DOWNLOAD_REFRESH_MS, start + period - Date.now()));
 }
 
 async function refresh() {
