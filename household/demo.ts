@@ -22,7 +22,8 @@ const agentPort = await freePort();
 console.log(
   'Starting a simulated home: two tuner boxes, a TV provider, a backend, a desktop of its own, and the agent.',
 );
-console.log('Nothing of it reaches your network, your account or your keyring.\n');
+console.log('Nothing of it reaches your network, your account or your keyring.');
+console.log('The first start takes longer than later ones, because it makes the videos of the channels.\n');
 
 /** The temporary folder of the home, which is deleted at the end, even if the home was stopped while it started. */
 const folder = mkdtempSync(join(tmpdir(), 'demo-'));

@@ -109,6 +109,22 @@ test('lets the device choose after it has refused the named tuner', async () => 
   giveBack();
 });
 
+test('a start waits for a tuner that is changing hands, even if earlier starts were stopped while they waited', async () => {
+  const giveBack = [box.occupy(0, '7.1'), box.occupy(1, '7.1')];
+  for (let round = 1; round <= 3; round += 1) {
+    const previous = new TunerUse({ purpose: 'live', channel: '7.1', label: 'live 7.1' });
+    previous.hold(ip, 0)();
+    previous.leave();
+    live.startStream('2.2', ip, '480p', true, undefined, tuning);
+    // The named tuner refuses first, then the whole device.
+    await vi.waitFor(() => expect(count('refuse')).toBe(2 * round), { interval: 5 });
+    await vi.waitFor(() => expect(live.isStartRetryPending('2.2')).toBe(true), { interval: 5 });
+    if (round < 3) live.stopStream('2.2');
+  }
+  for (const free of giveBack) free();
+  await playable('2.2');
+});
+
 test('an encoder that hangs does not block its tuner for the next channel', async () => {
   const giveBack = box.occupy(1, '5.1');
   live.startStream('7.1', ip, '480p', true, undefined, tuning);

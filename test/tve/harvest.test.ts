@@ -1,5 +1,5 @@
 /** Tests harvests of the simulated provider's networks in a real browser. */
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { Desktop } from '../../household/desktop/desktop.js';
@@ -66,6 +66,35 @@ test('finds the stream of every playable network and the failure reason of every
   expect(provider.pageLoads('notifications-denied')).toBe(1);
   provider.set('down', { wall: 'down' });
   expect(await look('down')).toMatchObject({ detail: 'The network page failed to load (-324).' });
+});
+
+test('leaves no address with a token in the files of the profile', async () => {
+  provider.signsInByItself = true;
+  const liveUrl = `${provider.pageOf('plain')}?code=secret-of-a-sign-in`;
+  const found = await harvest({ id: 'plain', liveUrl });
+  const token = found.ok ? new URL(found.masterUrl).searchParams.get('token') : null;
+  expect(token).toHaveLength(36);
+  await noBrowserRuns();
+  const files = readdirSync(profile, { recursive: true, withFileTypes: true }).filter((file) =>
+    file.isFile(),
+  );
+  const leaks = files.filter((file) => {
+    const content = readFileSync(join(file.parentPath, file.name));
+    return content.includes(token ?? '') || content.includes('secret-of-a-sign-in');
+  });
+  expect(leaks.map(({ name }) => name)).toEqual([]);
+});
+
+test('without a keyring, keeps the profile in memory, and deletes the one that a killed agent has left there', async () => {
+  const memory = process.env.XDG_RUNTIME_DIR ?? '';
+  const profiles = () => readdirSync(memory).filter((name) => name.startsWith('provider-browser-'));
+  mkdirSync(join(memory, 'provider-browser-99999999-left'));
+  const other = createProviderBrowser(`${profile}-2`, 5000);
+  await other.openHidden('about:blank', {});
+  expect(profiles()).toEqual([expect.stringContaining(`-${process.pid}-`)]);
+  await other.disconnect();
+  expect(profiles()).toEqual([]);
+  expect(existsSync(`${profile}-2`)).toBe(false);
 });
 
 test('keeps the provider sign-in after the browser has exited, and deletes it completely on sign-out', async () => {

@@ -131,6 +131,7 @@ test('answers 404 to requests without its secret or with an address that it has 
     [`${relay}x/lake/master.m3u8`, 404],
     [`${relay}/Lake/master.m3u8`, 404],
     [`${relay}/lake/other.m3u8`, 404],
+    [`${new URL(relay).origin}//`, 404],
     [segment.replace('/lake/', '/lake-two/'), 404],
     [segment.replace(/r\/[^.]+/, `r/${other}`), 404],
     [`${relay}/lake/r/${other}.`, 404],
@@ -252,6 +253,11 @@ test('a changed sign-in repeats the harvest in progress and discards all others 
   expect((await playlist('lake-idle')).status).toBe(404);
   resetRelayState({ keepPlaying: false });
   expect((await playlist()).status).toBe(404);
+  harvest = async () => {
+    resetRelayState({ keepPlaying: false });
+    return found();
+  };
+  expect(await prepareNetwork('lake-old')).toMatchObject({ ok: false, reason: 'load_failed' });
 });
 
 test('when stopped while starting, fails to start, reports that channels are not running, and can start again', async () => {

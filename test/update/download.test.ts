@@ -10,11 +10,14 @@ import {
   canDownloadInApp,
   getDownloadStatus,
   installerFileName,
+  openInstaller,
   resetUpdateDownload,
   startUpdateDownload,
 } from '../../src/services/update/updateDownload.js';
+import { createFakeShell } from '../../src/shell/fake.js';
+import { setShell } from '../../src/shell/index.js';
 import { until } from '../household.js';
-import { COMMIT, mac } from './macTools.js';
+import { COMMIT, mac, NOT_NOTARIZED } from './macTools.js';
 
 vi.mock('../../src/services/update/runTool.js', () => import('./macTools.js'));
 
@@ -133,6 +136,27 @@ test('deletes an image that does not pass the verification', async () => {
     phase: 'failed',
     error: `This download did not pass verification and was deleted. commit: ${reason}`,
     findings: expect.arrayContaining([{ name: 'commit', ok: false, detail: reason }]),
+  });
+  expect(folders()).toEqual(before);
+});
+
+test('opens a verified image, but deletes it instead if it has been replaced since the download', async () => {
+  const desktop = createFakeShell();
+  setShell(desktop);
+  const before = folders();
+  await openInstaller();
+  await download('/a.dmg');
+  await openInstaller();
+  const { phase, installerPath } = getDownloadStatus();
+  expect([phase, desktop.opened]).toEqual(['ready', [installerPath]]);
+
+  mac.answers['spctl open'] = NOT_NOTARIZED;
+  await openInstaller();
+  expect(desktop.opened).toHaveLength(1);
+  expect(getDownloadStatus()).toMatchObject({
+    phase: 'failed',
+    installerPath: null,
+    error: expect.stringMatching(/^This download did not pass verification and was deleted\. dmg-gatekeeper/),
   });
   expect(folders()).toEqual(before);
 });

@@ -76,6 +76,15 @@ test('does not relaunch the agent before the end of a recording', async () => {
   expect(home.outcomes).toHaveLength(1);
 });
 
+test('does not relaunch the agent right before a recording', async () => {
+  home.backend.schedules.add(320, 400);
+  await (await import('../../src/services/recording/scheduler.js')).readSchedules();
+  start();
+  await probes(10); // the ninth probe has failed after 280 s
+  expect(restart).toHaveBeenCalledTimes(2);
+  expect(home.desktop.quitRequests).toBe(0);
+});
+
 test('serves players again once another program has left the port', async () => {
   const { startLocalServer, stopLocalServer } = await import('../../src/services/server/localServer.js');
   startLocalServer();

@@ -1,21 +1,18 @@
 /** Plays the selected channel as a viewer away from home receives it. */
-import { pickedChannel } from './channels.js';
-import { ask, button, byId } from './dom.js';
-import { play } from './player.js';
+import { addAction, ask } from './dom.js';
+import { play, playedChannel } from './player.js';
 
 export async function addAway() {
-  const watch = button('Watch from away', () => {
-    const channel = pickedChannel();
-    play(
-      `${channel} from away`,
-      `/demo/away/stream/${encodeURIComponent(channel)}/playlist.m3u8?quality=720p`,
-    );
+  const watch = addAction('Watch from away', () => {
+    const live = playedChannel();
+    play(`${live} from away`, `/demo/away/stream/${encodeURIComponent(live)}/playlist.m3u8?quality=720p`, {
+      live,
+    });
   });
   watch.title = 'Pick a channel first. The recorder tells where it can be reached within its first minute.';
-  byId('stage').append(watch);
   const update = async () => {
     const { ready } = await ask('/demo/away');
-    watch.disabled = !ready || pickedChannel() === null;
+    watch.disabled = !ready || playedChannel() === null;
   };
   await update();
   setInterval(update, 1000);

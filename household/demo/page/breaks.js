@@ -1,6 +1,6 @@
-/** Tells under the video whether the picked channel shows commercials. */
-import { pickedChannel } from './channels.js';
+/** Tells under the video whether the live channel shows commercials. */
 import { byId } from './dom.js';
+import { onPlay, playedChannel } from './player.js';
 
 const STATES = {
   learning: 'The agent is learning the logo of this channel, which takes at least two minutes.',
@@ -12,10 +12,15 @@ const STATES = {
 export async function addBreaks(agent) {
   const line = document.createElement('p');
   byId('message').after(line);
+  onPlay(() => {
+    line.textContent = '';
+  });
   setInterval(async () => {
-    const channel = pickedChannel();
-    const answer = channel && (await fetch(`${agent}/stream/${encodeURIComponent(channel)}/breaks`));
-    line.textContent = answer?.ok ? describe(await answer.json()) : '';
+    const channel = playedChannel();
+    if (channel === null || byId('video').readyState === 0) return; // the agent has no stream of the channel yet
+    const answer = await fetch(`${agent}/stream/${encodeURIComponent(channel)}/breaks`);
+    const text = answer.ok ? describe(await answer.json()) : '';
+    if (channel === playedChannel()) line.textContent = text;
   }, 2000);
 }
 

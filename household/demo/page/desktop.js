@@ -6,6 +6,8 @@ const INTERVAL_MS = 1000;
 export async function addDesktop() {
   const title = document.createElement('h2');
   title.textContent = 'The recorder’s desktop';
+  const hint = document.createElement('p');
+  hint.textContent = 'The agent has an icon in the tray of this desktop, which opens its window.';
   const picture = document.createElement('img');
   picture.alt = 'The screen of the computer that records';
   picture.style.cssText = 'display: block; width: 100%; border-radius: .5rem; cursor: pointer';
@@ -20,7 +22,7 @@ export async function addDesktop() {
     void send('click', { x: offsetX * scale, y: offsetY * scale });
   };
   const icon = button('Click the tray icon', () => send('tray', {}));
-  byId('stage').append(title, icon, picture);
+  byId('stage').append(title, hint, icon, picture);
   refresh();
 }
 

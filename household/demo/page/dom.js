@@ -1,20 +1,35 @@
 /** Small helpers for the modules of this page. */
 export const byId = (id) => document.getElementById(id);
 
-/** Adds a list with a title on the left side, and returns its element. */
-export function addList(title) {
+/** Adds a list with a title on the left side, and returns its element. It shows `whenEmpty` while it is empty. */
+export function addList(title, whenEmpty = '') {
   const heading = document.createElement('h2');
   heading.textContent = title;
   const list = document.createElement('div');
+  list.dataset.empty = whenEmpty;
   byId('lists').append(heading, list);
   return list;
 }
 
+/** Returns a button. If `onclick` fails, the page shows why. */
 export function button(label, onclick) {
   const element = document.createElement('button');
   element.type = 'button';
   element.textContent = label;
-  element.onclick = onclick;
+  element.onclick = async (event) => {
+    try {
+      await onclick(event);
+    } catch (error) {
+      tell(error.message);
+    }
+  };
+  return element;
+}
+
+/** Adds a button under the video, and returns it. */
+export function addAction(label, onclick) {
+  const element = button(label, onclick);
+  byId('actions').append(element);
   return element;
 }
 
@@ -23,9 +38,19 @@ export function tell(sentence) {
   byId('message').textContent = sentence;
 }
 
-/** Returns the JSON response of the simulated home or of the agent. */
+/** Returns the JSON response of the simulated home or of the agent. Rejects with the reason that a refusal gives. */
 export async function ask(url, options) {
   const answer = await fetch(url, options);
-  if (!answer.ok) throw new Error(`${url} answered ${answer.status}`);
-  return answer.json();
+  if (answer.ok) return answer.json();
+  throw new Error(reasonIn(await answer.text()) ?? `${url} answered ${answer.status}`);
+}
+
+/** Returns the sentence with which the agent explains a refusal, or null. */
+export function reasonIn(body) {
+  try {
+    const { error, reason } = JSON.parse(body);
+    return reason ?? error ?? null;
+  } catch {
+    return null;
+  }
 }

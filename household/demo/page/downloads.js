@@ -1,14 +1,15 @@
 /** Downloads the film that is playing: waits until the agent has prepared the file, and then saves it. */
-import { ask, button, byId, tell } from './dom.js';
+import { addAction, ask, tell } from './dom.js';
+import { onPlay } from './player.js';
 
 const LABEL = 'Download in 720p';
 
 let current = null;
+onPlay(() => current?.remove());
 
-/** Shows the download button of a library item in place of the previous item's button. */
+/** Shows a button that downloads the library item, until something else is played. */
 export function offerDownload(agent, id, title) {
-  current?.remove();
-  current = button(LABEL, async ({ target }) => {
+  current = addAction(LABEL, async ({ target }) => {
     target.disabled = true;
     try {
       await save(`${agent}/library/${id}/download-720`, title, (progress) => {
@@ -21,7 +22,6 @@ export function offerDownload(agent, id, title) {
     target.textContent = LABEL;
     target.disabled = false;
   });
-  byId('stage').append(current);
 }
 
 async function save(address, title, onProgress) {

@@ -4,7 +4,7 @@ import { offerDownload } from './downloads.js';
 import { playFromStart } from './player.js';
 
 export async function addLibrary(agent) {
-  const list = addList('Library');
+  const list = addList('Library', 'Empty until the folders are scanned');
   list.after(button('Scan the folders', () => fetch('/demo/rescan', { method: 'POST' })));
   const show = async () => {
     const items = await ask('/demo/library');

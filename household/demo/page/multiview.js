@@ -1,7 +1,6 @@
 /** Shows four channels in one picture. A click on one of them brings its sound. */
-import { pickedChannel } from './channels.js';
-import { ask, button, byId } from './dom.js';
-import { play } from './player.js';
+import { addAction, ask, byId } from './dom.js';
+import { play, playedChannel } from './player.js';
 
 const TILES = 4;
 
@@ -9,13 +8,14 @@ export async function addMultiview(agent) {
   const video = byId('video');
   const lineup = await ask(`${agent}/channels`);
   const channels = lineup.filter(({ DRM }) => !DRM).map(({ GuideNumber }) => GuideNumber);
-  byId('stage').append(button('Four channels at once', start));
+  addAction('Four channels at once', start);
   /** False while this player is replaced by another one of the same picture. */
   let stopsWithPlayer = true;
 
   async function start() {
     // The channel that is being watched needs no tuner of its own any more.
-    if (pickedChannel() !== null) await fetch(`${agent}/stream/${encodeURIComponent(pickedChannel())}/stop`);
+    const live = playedChannel();
+    if (live !== null) await fetch(`${agent}/stream/${encodeURIComponent(live)}/stop`);
     const query = new URLSearchParams({ layout: '4sym', channels: channels.slice(0, TILES).join(',') });
     const { canvas, slots } = await ask(`${agent}/composite/start?${query}`);
     stopsWithPlayer = false;

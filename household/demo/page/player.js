@@ -1,23 +1,43 @@
 /** Plays one HLS playlist at a time, and shows why one cannot be played. */
-import { byId, tell } from './dom.js';
+import { byId, reasonIn, tell } from './dom.js';
 
 let player = null;
+/** The number of the live channel that the video shows, or null. */
+let channel = null;
+const listeners = [];
 
-/** Plays a playlist. `options` are settings of hls.js. Returns the hls.js player. */
-export function play(title, playlist, options = {}) {
+export function playedChannel() {
+  return channel;
+}
+
+/** The listener is called whenever another video starts, with the number of its live channel or null. */
+export function onPlay(listener) {
+  listeners.push(listener);
+}
+
+/**
+ * Plays a playlist. `live` is the number of the live channel that it shows. The other options are settings of hls.js.
+ * Returns the hls.js player.
+ */
+export function play(title, playlist, { live = null, ...options } = {}) {
   byId('title').textContent = title;
   tell('Tuning…');
   player?.destroy();
-  player = new Hls({ manifestLoadPolicy: patient(), fragLoadPolicy: patient(), ...options });
-  player.on(Hls.Events.BUFFER_APPENDED, () => tell(''));
-  player.on(Hls.Events.ERROR, (_event, { fatal, details, response }) => {
-    if (fatal) tell(`It does not play: ${response?.code ?? ''} ${details}`);
+  channel = live;
+  for (const listener of listeners) listener(live);
+  const started = new Hls({ manifestLoadPolicy: patient(), fragLoadPolicy: patient(), ...options });
+  player = started;
+  started.once(Hls.Events.FRAG_BUFFERED, () => tell(''));
+  started.on(Hls.Events.ERROR, (_event, { fatal, details, networkDetails }) => {
+    if (!fatal) return;
+    tell(`${title} does not play: ${reasonIn(networkDetails?.responseText) ?? details}`);
+    started.destroy();
   });
-  player.loadSource(playlist);
+  started.loadSource(playlist);
   const video = byId('video');
-  player.attachMedia(video);
+  started.attachMedia(video);
   video.play().catch(() => {});
-  return player;
+  return started;
 }
 
 /** Plays a recording or film. Without `startPosition`, hls.js starts near the end of one that is still being converted. */

@@ -3,7 +3,7 @@ import { addList, ask, button } from './dom.js';
 import { playFromStart } from './player.js';
 
 export async function addRecordings(agent) {
-  const list = addList('Recordings');
+  const list = addList('Recordings', 'None yet');
   const show = async () => {
     const recordings = await ask('/demo/recordings');
     list.replaceChildren(

@@ -1,5 +1,5 @@
 /** Measures the reception of all channels, and shows each result at once. */
-import { ask, button, byId, tell } from './dom.js';
+import { addAction, ask, byId, tell } from './dom.js';
 
 const PROBLEMS = {
   http_403: 'encrypted',
@@ -10,14 +10,17 @@ const PROBLEMS = {
 
 export async function addSignalScan(agent) {
   const table = document.createElement('table');
-  const scan = button('Scan the antenna', async () => {
+  const scan = addAction('Scan the antenna', async () => {
     scan.disabled = true;
-    const start = await fetch(`${agent}/signal/scan`, { method: 'POST' });
-    if (start.ok) await follow();
-    else tell(`The scan does not start: ${(await start.json()).reason}.`);
+    try {
+      await ask(`${agent}/signal/scan`, { method: 'POST' });
+      await follow();
+    } catch (error) {
+      tell(`The scan does not start: ${error.message}.`);
+    }
     scan.disabled = false;
   });
-  byId('stage').append(scan, table);
+  byId('stage').append(table);
 
   async function follow() {
     for (;;) {

@@ -19,7 +19,7 @@ import {
 import { getNotifierState } from '../notifications/notifierState.js';
 import { describeReleaseOutcome, releaseTuner } from '../server/tunerRelease.js';
 import { currentUpdateAdvice } from '../update/currentUpdateAdvice.js';
-import { getDownloadStatus, resetUpdateDownload, startUpdateDownload } from '../update/updateDownload.js';
+import { openInstaller, resetUpdateDownload, startUpdateDownload } from '../update/updateDownload.js';
 import { getUpdateState } from '../update/updater.js';
 import { isInside } from '../util/isInside.js';
 import { changeRecordingsFolder, inBackground, openDashboard, openRecordingsFolder } from './actions.js';
@@ -69,7 +69,7 @@ const HANDLERS: BridgeHandlers = {
   openReleasePage: leavingGlance(openReleasePage),
   startUpdateDownload: () => void startUpdateDownload(getUpdateState().latest),
   resetUpdateDownload,
-  openInstaller,
+  openInstaller: () => inBackground(openInstaller()),
   signIn: leavingGlance(signIn),
   openRecordingsFolder: () => inBackground(openRecordingsFolder()),
   changeRecordingsFolder: () => inBackground(changeRecordingsFolder()),
@@ -111,12 +111,6 @@ async function stopTuner(
 function openReleasePage(): void {
   const { updateAvailable, pageUrl } = currentUpdateAdvice();
   if (updateAvailable && pageUrl) inBackground(shell().opener.openExternal(pageUrl));
-}
-
-/** Opens the downloaded installer, but only after it has passed the verification. */
-function openInstaller(): void {
-  const { phase, installerPath } = getDownloadStatus();
-  if (phase === 'ready' && installerPath) inBackground(shell().opener.openPath(installerPath));
 }
 
 /** Shows a recording in the file manager, or the recordings folder when the file has been deleted. */

@@ -15,6 +15,7 @@ export {
 export { startRecording } from './recorder/start.js';
 export type { ActiveRecording } from './recorder/state.js';
 export {
+  countRecordings,
   getActiveRecordings,
   isStartingOrRecording,
   on,

@@ -4,6 +4,7 @@ import { isQuitting } from '../../quit.js';
 import { shell } from '../../shell/index.js';
 import { updateTray } from '../core/agentState.js';
 import { getAutoInstallUpdates } from '../core/userConfig.js';
+import { countRecordings } from '../recording/recorder.js';
 import { getUpcomingSchedules } from '../recording/scheduler.js';
 import { bundlePathFor } from '../util/appBundle.js';
 import {
@@ -120,10 +121,9 @@ function noteFailure(version: string, what: string): void {
 }
 
 function householdPlans(): HouseholdPlans {
-  const { activeRecordings, viewerCount } = householdActivity();
   return {
-    activeRecordings: activeRecordings.length,
-    viewerCount,
+    activeRecordings: countRecordings(),
+    viewerCount: householdActivity().viewerCount,
     nextRecordingStartMs: getUpcomingSchedules(1)[0]?.effStartMs ?? null,
     nowMs: Date.now(),
   };

@@ -1,7 +1,8 @@
 /** Downloads the installer of an offered release for macOS and verifies it. Installs nothing. */
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
+import { shell } from '../../shell/index.js';
 import { formatFileSize } from '../core/units.js';
 import { errorText } from '../util/records.js';
 import type { Finding } from './appArtifactChecks.js';
@@ -25,6 +26,7 @@ export interface DownloadStatus {
 }
 
 type Installer = ReleaseOffer & { downloadUrl: string };
+type Report = (change: Partial<DownloadStatus>) => void;
 
 const IDLE: Readonly<DownloadStatus> = {
   phase: 'idle',
@@ -39,6 +41,8 @@ const IDLE: Readonly<DownloadStatus> = {
 };
 
 let status: DownloadStatus = IDLE;
+/** Verifies the downloaded image once more. */
+let verifyAgain = async () => {};
 
 /** Returns true when the release has an installer whose signature can be checked. Only those for macOS have one. */
 export function canDownloadInApp(
@@ -56,7 +60,7 @@ export async function startUpdateDownload(release: ReleaseOffer | null): Promise
     return;
   }
   let attempt: DownloadStatus = { ...IDLE, phase: 'downloading', version: release.version };
-  const report = (change: Partial<DownloadStatus>) => {
+  const report: Report = (change) => {
     attempt = { ...attempt, ...change };
     status = attempt;
   };
@@ -68,12 +72,29 @@ export async function startUpdateDownload(release: ReleaseOffer | null): Promise
     report({ phase: 'failed', error: `Could not prepare a download folder: ${errorText(error)}` });
     return;
   }
-  await fetchAndVerify(
-    release,
-    join(folder, installerFileName(release.downloadUrl, release.version)),
-    report,
-  );
-  if (attempt.phase === 'failed') await rm(folder, { recursive: true, force: true }).catch(() => {});
+  const file = join(folder, installerFileName(release.downloadUrl, release.version));
+  try {
+    await downloadFile(release.downloadUrl, file, (receivedBytes, totalBytes) => {
+      if (status.phase === 'downloading') report(progress(receivedBytes, totalBytes));
+    });
+  } catch (error) {
+    await deleteFolderOf(file);
+    report({ phase: 'failed', error: `Download failed: ${errorText(error)}` });
+    return;
+  }
+  verifyAgain = () => verify(file, release, report);
+  await verifyAgain();
+}
+
+/**
+ * Opens the downloaded image, from which the user installs the app. Verifies it again before that: it may have been in
+ * the temporary folder for days, and macOS itself does not check files that the agent has downloaded.
+ */
+export async function openInstaller(): Promise<void> {
+  if (status.phase !== 'ready') return;
+  await verifyAgain();
+  const { phase, installerPath } = getDownloadStatus();
+  if (phase === 'ready' && installerPath !== null) await shell().opener.openPath(installerPath);
 }
 
 export function getDownloadStatus(): DownloadStatus {
@@ -92,27 +113,25 @@ export function installerFileName(url: string, version: string): string {
   return /^\d+\.\d+\.\d+$/.test(version) ? `KORVA-${version}-arm64.dmg` : 'KORVA.dmg';
 }
 
-async function fetchAndVerify(
-  { version, downloadUrl, notes }: Installer,
-  file: string,
-  report: (change: Partial<DownloadStatus>) => void,
-): Promise<void> {
-  const fail = (error: string, findings: Finding[] = []) => report({ phase: 'failed', error, findings });
-  try {
-    await downloadFile(downloadUrl, file, (receivedBytes, totalBytes) => {
-      if (status.phase === 'downloading') report(progress(receivedBytes, totalBytes));
-    });
-  } catch (error) {
-    return fail(`Download failed: ${errorText(error)}`);
-  }
+/** Ends in the phase "ready", or deletes the image and ends in the phase "failed". */
+async function verify(file: string, { version, notes }: Installer, report: Report): Promise<void> {
+  const fail = async (error: string, findings: Finding[] = []) => {
+    await deleteFolderOf(file);
+    report({ phase: 'failed', installerPath: null, error, findings });
+  };
   report({ phase: 'verifying' });
   try {
     const { ok, reason, findings } = await verifyDmg(file, { version, commit: parseAdvertisedCommit(notes) });
     if (ok) report({ phase: 'ready', installerPath: file, findings });
-    else fail(`This download did not pass verification and was deleted. ${reason ?? ''}`.trim(), findings);
+    else
+      await fail(`This download did not pass verification and was deleted. ${reason ?? ''}`.trim(), findings);
   } catch (error) {
-    fail(`Could not verify the download: ${errorText(error)}`);
+    await fail(`Could not verify the download: ${errorText(error)}`);
   }
+}
+
+async function deleteFolderOf(file: string): Promise<void> {
+  await rm(dirname(file), { recursive: true, force: true }).catch(() => {});
 }
 
 function progress(receivedBytes: number, totalBytes: number | null): Partial<DownloadStatus> {

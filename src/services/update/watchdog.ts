@@ -7,7 +7,8 @@ import { platformEnv } from '../../config.js';
 import { isQuitting } from '../../quit.js';
 import { shell } from '../../shell/index.js';
 import { LOCAL_PORT } from '../core/localPort.js';
-import { getActiveRecordings } from '../recording/recorder.js';
+import { countRecordings } from '../recording/recorder.js';
+import { getUpcomingSchedules } from '../recording/scheduler.js';
 import { httpExchange } from '../util/httpGet.js';
 import { createStateFile } from '../util/stateFile.js';
 
@@ -30,6 +31,8 @@ const RESTARTS_BEFORE_RELAUNCH = 2;
 const RELAUNCH_WINDOW_MS = 6 * 3_600_000;
 const RELAUNCH_CAP = 3;
 const RELAUNCH_HISTORY_FILE = 'watchdog-relaunches.json';
+/** A recording that is due within this time would begin late, because the new process has to find the tuners first. */
+const RELAUNCH_TIME_MS = 60_000;
 /** If the agent is still there after this time, its quit hangs. */
 const QUIT_LIMIT_MS = 15_000;
 
@@ -129,13 +132,14 @@ function restart(restartLocalServer: () => void): void {
 
 /** Returns false when the agent must not be relaunched now. */
 function attemptRelaunch(): boolean {
-  if (getActiveRecordings().length > 0) {
+  const now = Date.now();
+  const [next] = getUpcomingSchedules(1);
+  if (countRecordings() > 0 || (next !== undefined && next.effStartMs - now < RELAUNCH_TIME_MS)) {
     console.error(
-      '[watchdog] local server unrecoverable, but a recording is running — NOT relaunching now. Continuing server-restart attempts.',
+      '[watchdog] local server unrecoverable, but a recording is running or about to start — NOT relaunching now. Continuing server-restart attempts.',
     );
     return false;
   }
-  const now = Date.now();
   const recent = relaunches.load().filter((at) => at > now - RELAUNCH_WINDOW_MS);
   if (recent.length >= RELAUNCH_CAP) {
     console.error(

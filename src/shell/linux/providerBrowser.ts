@@ -3,8 +3,8 @@
  * the process ends, for requests without the browser and for the next process.
  */
 
-import { existsSync, mkdtempSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { platformEnv } from '../../config.js';
 import { writeJsonAtomic } from '../../services/util/atomicFile.js';
@@ -26,6 +26,7 @@ const FLAGS = [
   '--mute-audio',
   '--autoplay-policy=no-user-gesture-required',
   '--disable-popup-blocking',
+  '--disk-cache-dir=/dev/null', // the addresses of a network's streams contain tokens, which must not get into a file
   // Keep the player in a hidden page running at full speed.
   '--disable-background-timer-throttling',
   '--disable-renderer-backgrounding',
@@ -34,6 +35,7 @@ const FLAGS = [
 const PREFERENCES = {
   browser: { custom_chrome_frame: false },
   credentials_enable_service: false, // do not offer to store the password of the user's provider
+  history: { saving_disabled: true }, // sign-in pages pass on tokens in their addresses
   profile: { cookie_controls_mode: 2 }, // allow third-party cookies: many sign-in pages are frames of another site
   session: { restore_on_startup: 1 }, // keep cookies without an expiry, because many sign-ins depend on one
 };
@@ -56,8 +58,7 @@ export function createProviderBrowser(folder: string, idleLimitMs = IDLE_LIMIT_M
     idleLimitMs,
     ownPage: KEEPER_ADDRESS,
     async start() {
-      if (!keepsProfile)
-        memoryProfile ??= mkdtempSync(join(platformEnv.XDG_RUNTIME_DIR ?? '/dev/shm', 'provider-browser-'));
+      if (!keepsProfile) memoryProfile ??= await createMemoryProfile();
       return startBrowser(memoryProfile ?? folder, cookies);
     },
     beforeIdleEnd: syncCookies,
@@ -117,8 +118,11 @@ export function createProviderBrowser(folder: string, idleLimitMs = IDLE_LIMIT_M
 async function startBrowser(profile: string, cookies: SharedCookies): Promise<Browser> {
   const preferences = join(profile, 'Default', 'Preferences');
   if (!existsSync(preferences)) writeJsonAtomic(preferences, PREFERENCES, { secret: true });
-  // The browser restores its session, which would also open the previous pages again.
-  await rm(join(profile, 'Default', 'Sessions'), { recursive: true, force: true });
+  // The browser restores its session, which would also open the previous pages again. A file in place of the folder also
+  // keeps it from storing the addresses of the current pages.
+  const sessions = join(profile, 'Default', 'Sessions');
+  await rm(sessions, { recursive: true, force: true });
+  await writeFile(sessions, '');
   const browser = await Browser.start(profile, FLAGS);
   try {
     await prepareWindows(browser);
@@ -156,6 +160,17 @@ async function openHiddenPage(browser: Browser, url: string, watcher: PageWatche
     throw error;
   }
   return { close };
+}
+
+/** Creates the folder of a temporary profile, and deletes the folders of agents that were killed. */
+async function createMemoryProfile(): Promise<string> {
+  const memory = platformEnv.XDG_RUNTIME_DIR ?? '/dev/shm';
+  for (const name of await readdir(memory)) {
+    const pid = /^provider-browser-(\d+)-/.exec(name)?.[1];
+    if (pid === undefined || existsSync(`/proc/${pid}`)) continue;
+    await rm(join(memory, name), { recursive: true }).catch(() => {}); // it may belong to another user
+  }
+  return mkdtemp(join(memory, `provider-browser-${process.pid}-`));
 }
 
 /** Deletes a profile. Retries, because deleting can fail for a moment after the browser was killed. */

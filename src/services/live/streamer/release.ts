@@ -80,6 +80,7 @@ export function touchStream(channel: string, kind: TouchKind = 'viewer'): void {
 export function stopStream(channel: string): void {
   const retry = getPendingRetry(channel);
   cancelRetry(channel);
+  handoverRetries.delete(channel); // the next start may wait for its tuner as long as this one
   const entry = activeStreams.get(channel);
   if (!entry) {
     if (retry) discardStreamFolder(channel, retry.entry.hlsDir);
@@ -90,7 +91,6 @@ export function stopStream(channel: string): void {
   activeStreams.delete(channel);
   if (entry.viaRaw) dropRawFeeds(channel);
   entry.tunerUse?.leave();
-  handoverRetries.delete(channel);
   saveSegmentNumbers(channel, entry.hlsDir);
   trackClosingEncoder(entry.hlsDir, stopEncoder(channel, entry));
   console.log(`[streamer] Stopped stream for channel ${channel}`);

@@ -107,6 +107,11 @@ export function getActiveRecordings(): ActiveRecording[] {
   return [...activeRecordings.values()];
 }
 
+/** Returns how many recordings are running or being started. */
+export function countRecordings(): number {
+  return new Set([...startingSchedules, ...getActiveRecordings().map(({ scheduleId }) => scheduleId)]).size;
+}
+
 /** Returns true when the schedule is being recorded or started. */
 export function isStartingOrRecording(scheduleId: string): boolean {
   return startingSchedules.has(scheduleId) || findBySchedule(scheduleId) !== undefined;

@@ -59,7 +59,10 @@ async function harvestAndAdopt(
   return adopted;
 }
 
-/** Repeats the harvest if the sign-in has changed or the browser has ended in the meantime. */
+/**
+ * Repeats the harvest if the sign-in has changed or the browser has ended in the meantime. Never returns a stream that was
+ * found with an earlier sign-in.
+ */
 async function harvestInOneSession(
   deps: RelayDeps,
   target: HarvestTarget,
@@ -77,8 +80,10 @@ async function harvestInOneSession(
       result = CHECK_FAILED;
     }
     if (!result.ok && isPersisted(result.reason)) break; // a bot check does not depend on the sign-in
-    if (epoch !== relay.epoch) reason = 'again, the TV provider sign-in changed';
-    else if (result === BROWSER_GONE) reason = 'again, the browser ended';
+    if (epoch !== relay.epoch) {
+      result = CHECK_FAILED;
+      reason = 'again, the TV provider sign-in changed';
+    } else if (result === BROWSER_GONE) reason = 'again, the browser ended';
     else break;
   }
   return result;

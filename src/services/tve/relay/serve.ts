@@ -21,8 +21,8 @@ const PASSED_HEADERS = ['content-type', 'content-length', 'content-range'] as co
 /** Answers 404 to every request without the secret. */
 export async function answer(req: IncomingMessage, res: ServerResponse): Promise<void> {
   if (req.method !== 'GET') return end(res, 405);
-  const { pathname } = new URL(req.url ?? '/', 'http://relay');
-  const [, root, secret = '', id = '', file, token] = pathname.split('/');
+  const [path = ''] = (req.url ?? '').split('?');
+  const [, root, secret = '', id = '', file, token] = path.split('/');
   if (root !== 'tve' || relay.secret === '' || !isSameSecret(secret, relay.secret)) return end(res, 404);
   if (tveNetworkIdOf(id) !== id) return end(res, 404);
   const { deps } = relay;
