@@ -3,7 +3,7 @@ import { config } from '../../src/config.js';
 import { directStatusWords } from '../../src/services/away/directAccess/words.js';
 import { formatGb } from '../../src/services/core/units.js';
 import { glanceControlsInput } from '../../src/services/desktop/glanceActions.js';
-import type { ControlSection } from '../../src/services/desktop/glanceControls.js';
+import type { ControlSection, GlanceControlsInput } from '../../src/services/desktop/glanceControls.js';
 import { buildGlanceControls } from '../../src/services/desktop/glanceControls.js';
 import { buildLibraryShape } from '../../src/services/desktop/libraryShape.js';
 import { buildHeadline, buildHealth, overallMark } from '../../src/services/desktop/statusSnapshot/health.js';
@@ -35,6 +35,8 @@ const LONG_TITLE = 'The Evening News with the Weather, the Traffic and Everythin
 /** A programme's title is text from outside. The pages must show it as it is. */
 export const MARKUP_TITLE = '<img src=x onerror="document.title=1">';
 const POSTERS = 6;
+/** Why an update must wait. */
+const BUSY = { safeNow: false, busyReason: 'Recording until 9:30 PM' };
 
 /** Builds the states with the agent's own functions. The shell must have been set. */
 export async function buildPageStates(): Promise<PageStates> {
@@ -44,30 +46,48 @@ export async function buildPageStates(): Promise<PageStates> {
   const { mode, port } = controls.direct;
   controls.direct.words = directStatusWords('on', port, { mode, onDemand: true });
 
-  const disk = { ...snapshot.storage, dir: controls.recordingsDir, freeGb: 950.2, totalGb: 2000 };
-  const connection: DetailsSnapshot['connection'] = {
-    ...snapshot.connection,
-    tunnel: 'connected',
-    heartbeatLastOkAtMs: now - 20_000,
-    lanAddress: '192.168.1.5:8089',
-    localServerHealthy: true,
-  };
   const first: DetailsSnapshot = {
     ...snapshot,
-    connection,
+    connection: {
+      ...snapshot.connection,
+      tunnel: 'connected',
+      heartbeatLastOkAtMs: now - 20_000,
+      lanAddress: '192.168.1.5:8089',
+      localServerHealthy: true,
+    },
     discoveryStatus: 'none',
     epg: { ...snapshot.epg, running: true, nextRunAt: now + 5 * MIN_MS },
     encoder: { ...snapshot.encoder, verdict: 'accelerated', summary: 'Quick Sync — hardware accelerated' },
-    storage: disk,
+    storage: { ...snapshot.storage, dir: controls.recordingsDir, freeGb: 950.2, totalGb: 2000 },
     updateCheck: { lastCheckAtMs: now - 2 * MIN_MS, lastError: null },
     schedulerLastPollAtMs: now - 10_000,
     hasLogFile: true,
   };
+  const usual = usualEvening(first, now);
+  const full = fullEvening(usual, now);
+  const signedOut = {
+    ...usual,
+    signedIn: false,
+    connection: { ...usual.connection, tunnel: 'signedOut' },
+  };
+  const stateOf = (state: DetailsSnapshot, input: GlanceControlsInput = controls): PageState => ({
+    snapshot: withHeadline(state),
+    controls: buildGlanceControls(input),
+  });
+  return {
+    first: stateOf(first),
+    usual: stateOf(usual),
+    noSpace: stateOf(eveningWithoutSpace(usual, now)),
+    full: stateOf(full, { ...controls, ...fullControls(full) }),
+    signedOut: stateOf(signedOut),
+  };
+}
 
+function usualEvening(first: DetailsSnapshot, now: number): DetailsSnapshot {
   const start = now + 95 * MIN_MS;
   const times = { startMs: start, effStartMs: start, endMs: start + HOUR_MS, effEndMs: start + HOUR_MS };
-  const library = libraryOf(now, disk.freeGb);
-  const usual: DetailsSnapshot = {
+  const library = libraryOf(now, 950.2);
+  return {
     ...first,
     next: { id: 'film', title: 'Late Film', episodeTitle: undefined, channelNumber: '5.1', ...times },
     scheduledCount: 4,
@@ -75,36 +95,41 @@ export async function buildPageStates(): Promise<PageStates> {
     discoveryStatus: 'ok',
     device: { ...BOX, tunerCount: 2, deviceCount: 1 },
     epg: { ...first.epg, lastSuccessAt: now - 3 * HOUR_MS, lastChannels: 45, nextRunAt: now + 17 * HOUR_MS },
-    storage: { ...disk, recordingCount: library.totalRecordings },
+    storage: { ...first.storage, recordingCount: library.totalRecordings },
     library,
-    notifications: { ...snapshot.notifications, permissionExplained: true, lastTestAt: now - 9 * DAY_MS },
+    notifications: { ...first.notifications, permissionExplained: true, lastTestAt: now - 9 * DAY_MS },
   };
+}
 
-  const news = { title: LONG_TITLE, channelNumber: '7.1' };
-  const newsNow = { ...news, startedAtMs: now - 20 * MIN_MS, endsAtMs: now + 40 * MIN_MS };
-  const newsHold = holdOf(0, LONG_TITLE, newsNow.startedAtMs);
-  const noSpace: DetailsSnapshot = {
+function newsNow(now: number): DetailsSnapshot['recordingNow'][number] {
+  const times = { startedAtMs: now - 20 * MIN_MS, endsAtMs: now + 40 * MIN_MS };
+  return { title: LONG_TITLE, channelNumber: '7.1', ...times };
+}
+
+function eveningWithoutSpace(usual: DetailsSnapshot, now: number): DetailsSnapshot {
+  return {
     ...usual,
-    recordingNow: [newsNow],
+    recordingNow: [newsNow(now)],
     tuners: { total: 2, inUse: 1 },
     tunerSignals: [signalOf(BOX.id, 0, 92, now)],
-    tunerHolds: [newsHold],
+    tunerHolds: [holdOf(0, LONG_TITLE, now - 20 * MIN_MS)],
     storage: { ...usual.storage, freeGb: 1.9 },
     library: libraryOf(now, 1.9),
   };
+}
 
+function fullEvening(usual: DetailsSnapshot, now: number): DetailsSnapshot {
   const inbox = inboxOf(now);
   const unread = inbox.filter(({ readAtMs }) => readAtMs === null);
   const missed = [LONG_TITLE, 'Nature Hour', 'Quiz'].map((title, n) => ({
     ...{ title, channelNumber: '5.1', atMs: now - (n + 2) * DAY_MS },
     reason: missReason('MACHINE_ASLEEP', '5.1'),
   }));
-  const full: DetailsSnapshot = {
+  const oddNow = { title: MARKUP_TITLE, channelNumber: '6.1', startedAtMs: now - 5 * MIN_MS };
+  const connection = { tunnel: 'reconnecting', tunnelRetryInSec: 8, heartbeatLastOkAtMs: now - 12 * MIN_MS };
+  return {
     ...usual,
-    recordingNow: [
-      newsNow,
-      { title: MARKUP_TITLE, channelNumber: '6.1', startedAtMs: now - 5 * MIN_MS, endsAtMs: now + HOUR_MS },
-    ],
+    recordingNow: [newsNow(now), { ...oddNow, endsAtMs: now + HOUR_MS }],
     tuners: { total: 2, inUse: 2 },
     tunerSignals: [
       signalOf(BOX.id, 0, 92, now),
@@ -112,7 +137,7 @@ export async function buildPageStates(): Promise<PageStates> {
       signalOf(OTHER_BOX, 0, null, now),
     ],
     tunerHolds: [
-      newsHold,
+      holdOf(0, LONG_TITLE, now - 20 * MIN_MS),
       holdOf(1, MARKUP_TITLE, now - 5 * MIN_MS),
       { hdhomerunId: OTHER_BOX, tunerIndex: 0, hold: { kind: 'external', targetIp: '192.168.1.9' } },
     ],
@@ -132,69 +157,39 @@ export async function buildPageStates(): Promise<PageStates> {
       inbox,
       unreadCount: unread.length,
     },
-    connection: {
-      ...connection,
-      tunnel: 'reconnecting',
-      tunnelRetryInSec: 8,
-      heartbeatLastOkAtMs: now - 12 * MIN_MS,
-    },
+    connection: { ...usual.connection, ...connection },
     storage: { ...usual.storage, dir: `${LONG_PATH}/Television/Recordings` },
     epg: { ...usual.epg, lastSuccessAt: now - 2 * DAY_MS, lastSkipReason: 'The backend did not answer' },
-    update: {
-      ...snapshot.update,
-      updateAvailable: true,
-      latestVersion: '9.9.9',
-      notesSummary: 'Recordings start faster.\nFixes the guide of channels with two numbers.',
-      safeNow: false,
-      busyReason: 'Recording until 9:30 PM',
-    },
-    updateDownloadable: true,
-    updateDownload: {
-      ...snapshot.updateDownload,
-      phase: 'downloading',
-      version: '9.9.9',
-      percent: 40,
-      progressText: '40 of 100 MB',
-    },
+    ...updateUnderWay(usual),
   };
+}
 
-  const usualControls = buildGlanceControls(controls);
-  const fullControls = buildGlanceControls({
-    ...controls,
-    recordingsDir: full.storage.dir,
-    update: {
-      available: true,
-      headline: 'Version 9.9.9 is available',
-      busyReason: 'Recording until 9:30 PM',
-      safeNow: false,
-      security: false,
-    },
-    tve: { signInOpen: false, checking: false, working: 12, total: 31 },
-    library: {
-      folders: [
-        {
-          id: 'films',
-          path: `${LONG_PATH}/Films and series`,
-          enabled: true,
-          problem: null,
-        },
-        { id: 'old', path: '/media/ada/old', enabled: false, problem: 'The drive is not connected' },
-      ],
-      scan: { busy: false, line: '312 titles found', ignored: 3 },
-    },
-  });
-  const signedOut = { ...usual, signedIn: false, connection: { ...connection, tunnel: 'signedOut' } };
+function updateUnderWay({
+  update,
+  updateDownload,
+}: DetailsSnapshot): Pick<DetailsSnapshot, 'update' | 'updateDownload' | 'updateDownloadable'> {
+  const notesSummary = 'Recordings start faster.\nFixes the guide of channels with two numbers.';
+  const progress = { phase: 'downloading', percent: 40, progressText: '40 of 100 MB' } as const;
   return {
-    first: { snapshot: summed(first), controls: usualControls },
-    usual: { snapshot: summed(usual), controls: usualControls },
-    noSpace: { snapshot: summed(noSpace), controls: usualControls },
-    full: { snapshot: summed(full), controls: fullControls },
-    signedOut: { snapshot: summed(signedOut), controls: usualControls },
+    update: { ...update, updateAvailable: true, latestVersion: '9.9.9', notesSummary, ...BUSY },
+    updateDownloadable: true,
+    updateDownload: { ...updateDownload, version: '9.9.9', ...progress },
+  };
+}
+
+function fullControls({ storage }: DetailsSnapshot): Partial<GlanceControlsInput> {
+  const films = { id: 'films', path: `${LONG_PATH}/Films and series`, enabled: true, problem: null };
+  const old = { id: 'old', path: '/media/ada/old', enabled: false, problem: 'The drive is not connected' };
+  return {
+    recordingsDir: storage.dir,
+    update: { available: true, headline: 'Version 9.9.9 is available', security: false, ...BUSY },
+    tve: { signInOpen: false, checking: false, working: 12, total: 31 },
+    library: { folders: [films, old], scan: { busy: false, line: '312 titles found', ignored: 3 } },
   };
 }
 
 /** Adds the health rows, the overall mark and the headline that follow from the rest. */
-function summed(state: DetailsSnapshot): DetailsSnapshot {
+function withHeadline(state: DetailsSnapshot): DetailsSnapshot {
   const { signedIn, connection, device, recordingNow, alerts } = state;
   const health = buildHealth({
     signedIn,
