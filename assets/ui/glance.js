@@ -17,7 +17,8 @@ const paintHeadline = createPainter(byId('headline'));
 const paintStatus = createPainter(byId('status'));
 /** The ids of the tuner devices that the agent is marking as the user's own. */
 const confirming = new Set();
-let lastHeight = 0;
+/** The height of the page and the free part of the screen, as the agent was last told. */
+let lastFit = '';
 
 createPainter(byId('footer'))(() => [
   h('button', { click: agent.openDetails }, 'Show Details'),
@@ -65,13 +66,15 @@ function drawStatus() {
   });
 }
 
-/** Tells the agent how high the window must be to show everything. */
+/** Tells the agent how high the window must be to show everything, and again when the screen has changed. */
 function measure() {
   const body = document.querySelector('main');
   const borders = 2;
   const height = byId('headline').offsetHeight + body.scrollHeight + byId('footer').offsetHeight + borders;
-  if (height === lastHeight) return;
-  lastHeight = height;
+  const { availLeft, availTop, availWidth, availHeight } = screen;
+  const fit = [height, availLeft, availTop, availWidth, availHeight].join();
+  if (fit === lastFit) return;
+  lastFit = fit;
   agent.setGlanceHeight(height);
 }
 

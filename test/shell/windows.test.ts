@@ -132,10 +132,11 @@ test('the agent’s own page can call its channels but not the network, and a we
   await window.show();
   blurred.mockClear();
   await window.hide();
-  await click(window, 710, 315);
+  await window.show({ x: 300, y: 200, width: 340, height: 320 });
+  await click(window, 310, 215);
   await desktop.input('key', 'End', 'type', '!');
   await vi.waitFor(() => expect(reports.at(-1)).toEqual(['typed', '“Copy” & paste!']), WAIT);
-  expect(blurred).not.toHaveBeenCalled(); // the page reports the blur after the window was shown again
+  expect(blurred).not.toHaveBeenCalled(); // the window had the focus again at once
 
   const closed = vi.fn();
   theirs.onClosed(closed);

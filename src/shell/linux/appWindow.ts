@@ -7,7 +7,7 @@ import { within } from '../../services/util/within.js';
 import { runAll } from '../listeners.js';
 import type { Rect, ShellWindow, WindowOptions } from '../types.js';
 import type { Bridge } from './bridge.js';
-import { BINDING, BLUR, FOCUS } from './bridge.js';
+import { BINDING, BLUR } from './bridge.js';
 import type { Browser } from './browser.js';
 import { escapeMarkup } from './markup.js';
 import { Page } from './page.js';
@@ -16,8 +16,10 @@ import { findWindow, fixSize, makePopover, setMinSize } from './windowManager.js
 
 const APPEAR_LIMIT_MS = 15_000;
 const LOAD_LIMIT_MS = 10_000;
-/** How long a window that is shown again may take to get the keyboard focus. */
-const FOCUS_LIMIT_MS = 1000;
+const RESTORE_LIMIT_MS = 1000;
+/** How long the keyboard focus may be elsewhere before that counts as a blur, and how long after the window was shown. */
+const AWAY_MS = 100;
+const AWAY_AFTER_SHOW_MS = 500;
 /** A window that the user can resize leaves at least this much of a small screen free. */
 const SCREEN_MARGIN = { x: 80, y: 60 };
 
@@ -52,8 +54,8 @@ class AppWindow implements ShellWindow {
   private bridge: Bridge | null = null;
   private open = true;
   private visible = true;
-  /** False from the moment when the hidden window is shown until it has the keyboard focus. */
-  private hasHadFocus = true;
+  /** When the window was last hidden and then shown. */
+  private shownAt = 0;
 
   constructor(browser: Browser, page: Page, ids: { targetId: unknown; windowId: unknown }) {
     this.browser = browser;
@@ -65,10 +67,10 @@ class AppWindow implements ShellWindow {
   async show(place?: Rect): Promise<void> {
     const bounds = place && { left: place.x, top: place.y, width: place.width, height: place.height };
     if (!this.visible) {
-      this.hasHadFocus = false;
+      this.shownAt = Date.now();
       await this.setBounds({ windowState: 'normal' });
     }
-    if (bounds) await this.setBounds(bounds);
+    if (bounds) await this.move(bounds);
     this.visible = this.open;
     await this.focus();
   }
@@ -112,20 +114,28 @@ class AppWindow implements ShellWindow {
     if (this.bridge) this.page.run(this.bridge.delivery({ channel })).catch(() => {});
   }
 
-  /** Ignores errors, because the window may have been closed in the meantime. */
-  async setBounds(bounds: Record<string, number | string>): Promise<void> {
-    await this.browser
-      .send('Browser.setWindowBounds', { windowId: this.ids.windowId, bounds })
-      .catch(() => {});
+  /** Returns false when the browser refuses this, for example because the window has been closed in the meantime. */
+  setBounds(bounds: Record<string, number | string>): Promise<boolean> {
+    return this.browser.send('Browser.setWindowBounds', { windowId: this.ids.windowId, bounds }).then(
+      () => true,
+      () => false,
+    );
+  }
+
+  /** The browser refuses to move a window that was hidden until the window manager has restored it. */
+  private async move(bounds: Record<string, number>): Promise<void> {
+    const end = Date.now() + RESTORE_LIMIT_MS;
+    while (this.open && !(await this.setBounds(bounds)) && Date.now() < end) await sleep(10);
   }
 
   async installBridge(bridge: Bridge): Promise<void> {
     this.bridge = bridge;
     this.page.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name !== BINDING) return;
-      if (payload === FOCUS) this.hasHadFocus = true;
-      if (payload === BLUR) void this.tellBlur();
-      if (payload === FOCUS || payload === BLUR) return;
+      if (payload === BLUR) {
+        void this.tellBlur();
+        return;
+      }
       void bridge.take(String(payload)).then((answer) => {
         // The page may have been closed before the answer was ready.
         if (answer) this.page.run(bridge.delivery(answer), Number(executionContextId)).catch(() => {});
@@ -136,13 +146,14 @@ class AppWindow implements ShellWindow {
     await this.page.send('Page.addScriptToEvaluateOnNewDocument', { source: bridge.script(PAGE_ORIGIN) });
   }
 
-  /** A page can report late that its window was hidden, when the window has already been shown again. */
+  /**
+   * Calls the blur listeners if the page has really lost the focus. When a window is hidden and shown again at once, its
+   * page reports the blur late, and other windows get the focus for a moment.
+   */
   private async tellBlur(): Promise<void> {
-    if (!this.hasHadFocus) {
-      await sleep(FOCUS_LIMIT_MS);
-      if (this.hasHadFocus) return;
-    }
-    if (this.visible) runAll('window blur', this.blurListeners);
+    await sleep(Math.max(AWAY_MS, this.shownAt + AWAY_AFTER_SHOW_MS - Date.now()));
+    const hasFocus = await this.page.run('document.hasFocus()').catch(() => true); // the page may have been closed
+    if (this.visible && !hasFocus) runAll('window blur', this.blurListeners);
   }
 
   private end(): void {

@@ -11,8 +11,7 @@ import type { BridgeMember } from '../types.js';
  */
 export const BINDING = '__trevikSend';
 
-/** The messages of a page whose window has got or lost the keyboard focus. */
-export const FOCUS = 'focus';
+/** The message of a page whose window has lost the keyboard focus. */
 export const BLUR = 'blur';
 
 /** The name of the event that delivers messages to a page. Only the script below knows it. */
@@ -34,7 +33,6 @@ export class Bridge {
   script(origin: string): string {
     const given = {
       binding: BINDING,
-      focus: FOCUS,
       blur: BLUR,
       event: EVENT,
       origin,
@@ -78,7 +76,7 @@ export interface Answer {
 }
 
 /** The source of a function that runs in the page. It cannot use anything of this module. */
-const INSTALL = `({ binding, focus, blur, event, origin, platform, members }) => {
+const INSTALL = `({ binding, blur, event, origin, platform, members }) => {
   const send = window[binding];
   delete window[binding];
   if (location.origin !== origin || window !== top) return;
@@ -95,7 +93,6 @@ const INSTALL = `({ binding, focus, blur, event, origin, platform, members }) =>
     if (detail.ok) waiting?.resolve(detail.value);
     else waiting?.reject(new Error(detail.value));
   });
-  addEventListener('focus', () => send(focus));
   addEventListener('blur', () => send(blur));
   const kinds = {
     invoke: (channel) => (...args) => new Promise((resolve, reject) => {
