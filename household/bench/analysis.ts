@@ -25,7 +25,8 @@ export async function benchAnalysis(): Promise<void> {
     await benchLiveBreaks(print);
   } finally {
     console.log = print;
-    rmSync(folder, { recursive: true, force: true });
+    // Retry, because the encoder may write files for a moment longer.
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   }
 }
 

@@ -250,7 +250,6 @@ function fakeWindow(options: WindowOptions, gone: () => void): FakeWindow {
     isVisible: () => visible,
     async focus() {},
     workArea: async () => ({ x: 0, y: 0, width: 1280, height: 800 }),
-    async setSize() {},
     async close() {
       close();
     },

@@ -102,7 +102,7 @@ async function takeInstanceLock(dir: string, onSecondLaunch: () => void): Promis
     }
     return false;
   } catch (error) {
-    // Two agents are better than none: the household expects its recordings.
+    // Start anyway: a second agent does less harm than missed recordings.
     console.warn(`[shell] no instance lock, starting without it: ${errorText(error)}`);
     return true;
   }

@@ -118,7 +118,6 @@ export interface ShellWindow {
   hide(): Promise<void>;
   isVisible(): boolean;
   focus(): Promise<void>;
-  setSize(width: number, height: number): Promise<void>;
   close(): Promise<void>;
   onClosed(listener: () => void): void;
   /** The listener is called when the window loses the keyboard focus. */

@@ -1,7 +1,8 @@
 /** The pictures of recordings: the rules, and what players get. */
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, readFileSync, truncateSync, utimesSync, writeFileSync } from 'node:fs';
-import { homedir, loadavg } from 'node:os';
+import { existsSync, mkdirSync, readFileSync, truncateSync, utimesSync, writeFileSync } from 'node:fs';
+import { writeFile } from 'node:fs/promises';
+import { homedir, loadavg, setPriority } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { parseCropdetect } from '../../src/services/analysis/frameChoice/pictures.js';
@@ -15,6 +16,8 @@ import { ANALYSIS_LIMIT_MS, addRecording, makeRecording } from './recordings.js'
 vi.mock('node:os', async (original) => ({
   ...(await original<typeof import('node:os')>()),
   loadavg: vi.fn(() => [0]),
+  // While other tests run, ffmpeg would get so little processor time that the agent's time limit ends it.
+  setPriority: vi.fn(),
 }));
 
 vi.setConfig({ testTimeout: ANALYSIS_LIMIT_MS, hookTimeout: ANALYSIS_LIMIT_MS });
@@ -31,7 +34,7 @@ describe('the rules', () => {
     expect(candidateTimes(duration, markers)).toEqual(times);
   });
 
-  test('more windows are searched for the logo without touching the first ones', () => {
+  test('looks for the logo in twelve more windows that do not overlap the first ones', () => {
     const tried = candidateTimes(3600, []);
     const times = logoScanTimes(3600, [], tried);
     expect(times).toHaveLength(12);
@@ -46,7 +49,7 @@ describe('the rules', () => {
     ['crop=712:480:4:0', 720, 480, null],
     ['crop=900:1080:510:0', 1920, 1080, null],
     ['', 1920, 1080, null],
-  ])('%s in a picture of %i x %i', (errors, width, height, crop) => {
+  ])('reads the bars %s in a picture of %i x %i', (errors, width, height, crop) => {
     expect(parseCropdetect(errors, width, height)).toEqual(crop);
   });
 
@@ -62,7 +65,7 @@ describe('the rules', () => {
   });
 });
 
-describe('players', () => {
+describe('the thumbnail route', () => {
   let home: Household;
   let recording: string;
   beforeAll(async () => {
@@ -84,13 +87,14 @@ describe('players', () => {
   });
   afterAll(() => home.close());
 
+  const thumbs = () => join(homedir(), 'Trevik/.cache/thumbs');
   const ask = async (id: string, query = '', headers = {}) => {
     const url = `http://127.0.0.1:${process.env.TREVIK_LOCAL_PORT}/library/${id}/thumb.jpg${query}`;
     const answer = await fetch(url, { headers });
     return { status: answer.status, headers: answer.headers, body: Buffer.from(await answer.arrayBuffer()) };
   };
 
-  test('get a picture of the programme without bars, although the breaks are not marked', async () => {
+  test('returns a picture of the programme without bars, although the breaks are not marked', async () => {
     const { analyzeFile } = await import('../../src/services/analysis/recordingAnalysis.js');
     await analyzeFile(recording, 191, '2.1'); // learns the logo
     await addRecording(home, 'film', recording, { skip_markers: [] });
@@ -100,7 +104,8 @@ describe('players', () => {
     for (const { body } of first) expect(body.equals(answer?.body ?? Buffer.alloc(0))).toBe(true);
     const size = ['-v', 'error', '-show_entries', 'stream=width,height', '-of', 'csv=p=0', '-'];
     expect(execFileSync('ffprobe', size, { input: answer?.body }).toString().trim()).toBe('640,360');
-    const meta = JSON.parse(readFileSync(join(homedir(), 'Trevik/.cache/thumbs/film/meta.json'), 'utf8'));
+    const readMeta = () => JSON.parse(readFileSync(join(thumbs(), 'film/meta.json'), 'utf8'));
+    const meta = readMeta();
     expect(meta).toMatchObject({
       atSec: 45,
       bug: 'on',
@@ -111,24 +116,32 @@ describe('players', () => {
     const etag = answer?.headers.get('etag') ?? '';
     expect((await ask('film', '?w=640', { 'If-None-Match': etag })).status).toBe(304);
     expect((await ask('film', '', { 'If-None-Match': etag })).status).toBe(200);
-    const made = () =>
-      JSON.parse(readFileSync(join(homedir(), 'Trevik/.cache/thumbs/film/meta.json'), 'utf8')).madeAt;
-    expect(made()).toBe(meta.madeAt);
+    expect(readMeta().madeAt).toBe(meta.madeAt);
+    expect(new Set(vi.mocked(setPriority).mock.calls.map(([, niceness]) => niceness))).toEqual(new Set([15]));
   });
 
-  test('hear "Busy" at once when 40 others are waiting', async () => {
-    const short = await makeRecording([['programme', 5]]);
-    const ids = Array.from({ length: 50 }, (_, n) => `short-${n}`);
-    for (const id of ids) await addRecording(home, id, short);
-    const answers = await Promise.all(ids.map((id) => ask(id)));
-    const busy = answers.filter(({ status }) => status === 503);
-    expect(busy.length).toBeGreaterThan(0); // 10, or fewer when a job ends before the last request has arrived
-    expect(busy[0]?.headers.get('retry-after')).toBe('60');
-    const served = answers.filter(({ status }) => status === 404).length;
-    expect([served >= 40, served + busy.length]).toEqual([true, 50]);
+  test('answers 503 at once when 40 other pictures are waiting', async () => {
+    const { source_path: pipe } = await addRecording(home, 'pipe', null);
+    execFileSync('mkfifo', [pipe]);
+    const first = ask('pipe'); // lasts until somebody writes to the pipe
+    await until(() => existsSync(join(thumbs(), 'pipe')));
+
+    const ids = Array.from({ length: 49 }, (_, n) => `damaged-${n}`);
+    for (const id of ids) await addRecording(home, id, '/dev/null');
+    const busy: (string | null)[] = [];
+    const others = ids.map(async (id) => {
+      const { status, headers } = await ask(id);
+      if (status === 503) busy.push(headers.get('retry-after'));
+      return status;
+    });
+    await until(() => busy.length === 10);
+    await writeFile(pipe, '');
+    expect(new Set(busy)).toEqual(new Set(['60']));
+    expect((await Promise.all(others)).filter((status) => status === 404)).toHaveLength(39);
+    expect((await first).status).toBe(404);
   });
 
-  test('get no picture of a file that is being recorded, nor a new one while the computer is overloaded', async () => {
+  test('answers 404 for a file that is being recorded, and 503 for a new picture on an overloaded computer', async () => {
     await home.record();
     const { getActiveRecordings } = await import('../../src/services/recording/recorder.js');
     const capture = await until(() => getActiveRecordings().find(({ isFileMade }) => isFileMade));
@@ -142,10 +155,10 @@ describe('players', () => {
     await home.freeTuners();
   });
 
-  test('lose the oldest pictures when all take more than 512 MiB', async () => {
+  test('loses the oldest pictures when all together take more than 512 MiB', async () => {
     const { sweepFrames } = await import('../../src/services/analysis/episodeFrames.js');
     for (const [n, id] of ['old-1', 'old-2', 'old-3'].entries()) {
-      const folder = join(homedir(), 'Trevik/.cache/thumbs', id);
+      const folder = join(thumbs(), id);
       mkdirSync(folder, { recursive: true });
       writeFileSync(join(folder, 'master.jpg'), '');
       truncateSync(join(folder, 'master.jpg'), 200 * 1024 * 1024);

@@ -1,6 +1,7 @@
 /** The rules that follow the commercial breaks of a live stream. */
 import { describe, expect, test } from 'vitest';
 import { breaksBody } from '../../src/services/analysis/liveBreakSignals/body.js';
+import type { RecentCuts } from '../../src/services/analysis/liveBreakSignals/detector.js';
 import { OnlineBreakDetector } from '../../src/services/analysis/liveBreakSignals/detector.js';
 import { LiveLogo, OnlinePresence } from '../../src/services/analysis/liveBreakSignals/logo.js';
 import {
@@ -9,6 +10,7 @@ import {
   parseMediaPlaylist,
   tsFirstVideoPts,
 } from '../../src/services/analysis/liveBreakSignals/timeline.js';
+import { BreakFollower } from '../../src/services/analysis/liveBreakSignals.js';
 import type { LogoMask } from '../../src/services/analysis/stationLogo.js';
 import { EDGE_BITS_BYTES } from '../../src/services/analysis/stationLogo.js';
 
@@ -82,21 +84,34 @@ describe('the live logo', () => {
   const picture = (isOn: boolean) => new Uint8Array(EDGE_BITS_BYTES).fill(isOn ? 0xff : 0, 0, 5);
 
   test.each([
-    ['kept when half of a minute shows it', 60, 'cached'],
+    ['used when half of the first minute shows it', 60, 'cached'],
     ['dropped otherwise', 59, null],
-  ])('of the past is %s', (_, shown, source) => {
+  ])('that the channel had before is %s', (_, shown, source) => {
     const logo = new LiveLogo(mask);
     for (let i = 0; i < 120; i += 1) {
       expect(logo.mask).toBeNull();
-      logo.add(picture(i < shown));
+      logo.add({ time: i / 2, bits: picture(i < shown) });
     }
     expect(logo.source).toBe(source);
   });
 
-  test('is judged by half of its usual score before the first break', () => {
+  test('is on screen from half of its usual score on, before the first break', () => {
     const presence = new OnlinePresence(mask);
     const verdicts = Array.from({ length: 21 }, (_, i) => presence.push(picture(i < 20)));
     expect(verdicts.slice(18)).toEqual([null, true, false]);
+  });
+
+  test('is not missed earlier when a new ffmpeg analyses the same segments again', () => {
+    const follower = new BreakFollower({ channel: '2.1', cachedMask: mask, onMaskAdopted: () => {} });
+    const analyse = (untilSec: number) => {
+      for (let time = 0; time < untilSec; time += 0.5) {
+        if (time >= 100 && time % 5 === 0) follower.addScene(time); // too slow for commercials
+        follower.addFrame(time, picture(time < 100));
+      }
+    };
+    analyse(140);
+    analyse(145);
+    expect(follower.body({ start: 0, edge: 145 }, true).state).toBe('show');
   });
 });
 
@@ -108,25 +123,27 @@ describe('a live break', () => {
     black?: number[];
   }
 
-  /** Returns the changes of the state with the times of their samples, and the breaks at the end. */
-  const follow = ({ absent, cutEverySec, black = [] }: Scene, untilSec = 700) => {
-    const detector = new OnlineBreakDetector();
-    for (const start of black) detector.addCut({ start, end: start + 0.5 });
-    for (let at = 100; cutEverySec && at < 700; at += cutEverySec) detector.addScene(at);
+  /** Returns the changes of the state with the times of their samples, and the breaks. */
+  const follow = ({ absent, cutEverySec, black = [] }: Scene) => {
+    const cuts: RecentCuts = { starts: black, ends: black.map((start) => start + 0.5), scenes: [] };
+    for (let at = 100; cutEverySec && at < 700; at += cutEverySec) cuts.scenes.push(at);
+    const detector = new OnlineBreakDetector(cuts);
     const changes: [string, number | null][] = [];
+    const breaks: [number, number][] = [];
     let { state } = detector;
-    for (let time = 0; time < untilSec; time += 0.5) {
-      detector.push(time, !absent.some(([from, to]) => time >= from && time < to));
+    for (let time = 0; time < 700; time += 0.5) {
+      const finished = detector.push(time, !absent.some(([from, to]) => time >= from && time < to));
+      if (finished) breaks.push([finished.start, finished.end]);
       detector.push(time - 1, true); // out of order
       if (detector.state !== state) changes.push([detector.state, detector.decidedThrough]);
       state = detector.state;
     }
-    return { changes, breaks: detector.breaks().map(({ start, end }) => [start, end]) };
+    return { changes, breaks };
   };
 
   test.each<[string, Scene, ReturnType<typeof follow>]>([
     [
-      'begins after 20 s with fast cuts and a black moment, and is dated back to it',
+      'begins after 20 s with fast cuts and a black moment, which is its start',
       { absent: [[100, 200]], cutEverySec: 2.5, black: [98, 203] },
       {
         changes: [
@@ -164,12 +181,12 @@ describe('a live break', () => {
       },
     ],
     [
-      'is none when the logo is away for 10 s',
+      'does not begin when the logo is away for 10 s',
       { absent: [[100, 110]], cutEverySec: 1 },
       { changes: [], breaks: [] },
     ],
     [
-      'that is shorter than 45 s is forgotten',
+      'is not reported when it was shorter than 45 s',
       { absent: [[100, 140]], cutEverySec: 2.5 },
       {
         changes: [
@@ -180,7 +197,7 @@ describe('a live break', () => {
       },
     ],
     [
-      'of over 8 minutes means that the station shows another logo',
+      'that lasts over 8 minutes means that the station has another logo',
       { absent: [[100, 600]] },
       {
         changes: [

@@ -66,7 +66,11 @@ test('learns the logo, and finds a break during which the stream was started aga
   ]);
   const folder = await streamInTwoRuns(recording, 120);
   const { ChannelAnalyser } = await import('../../src/services/analysis/liveBreaks/channelAnalyser.js');
-  const analyser = new ChannelAnalyser('2.1', folder, { cachedMask: null, onMaskAdopted: () => {} });
+  const analyser = new ChannelAnalyser(folder, {
+    channel: '2.1',
+    cachedMask: null,
+    onMaskAdopted: () => {},
+  });
   analyser.start();
   try {
     expect(analyser.body()).toMatchObject({ state: 'learning', logo: false, breaks: [] });

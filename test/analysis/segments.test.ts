@@ -7,7 +7,7 @@ import { createRandom } from '../../household/random.js';
 import {
   decodeHashes,
   encodeHashes,
-  fingerprint,
+  Fingerprinter,
   matchRuns,
   SEC_PER_FRAME,
 } from '../../src/services/analysis/fingerprint.js';
@@ -24,6 +24,12 @@ vi.setConfig({ testTimeout: ANALYSIS_LIMIT_MS, hookTimeout: ANALYSIS_LIMIT_MS })
 function wordsOf(sound: number, count: number): Uint32Array {
   const random = createRandom(sound);
   return Uint32Array.from({ length: count }, () => random() * 2 ** 32);
+}
+
+function fingerprint(samples: Int16Array): Uint32Array {
+  const fingerprinter = new Fingerprinter();
+  fingerprinter.push(samples);
+  return fingerprinter.words();
 }
 
 const joined = (...parts: Uint32Array[]) => Uint32Array.from(parts.flatMap((part) => [...part]));
@@ -46,19 +52,19 @@ describe('fingerprints', () => {
       joined(common.subarray(0, 150), wordsOf(3, 20), common.subarray(170)),
       [[0, 400]],
     ],
-  ])('find a common stretch %s', (_, other, runs) => {
-    const found = matchRuns(common, other, 76).map(({ aStart, aEnd }) => [aStart, aEnd]);
+  ])('find a common stretch %s', async (_, other, runs) => {
+    const found = (await matchRuns(common, other, 76)).map(({ aStart, aEnd }) => [aStart, aEnd]);
     expect(found).toHaveLength(runs.length);
     for (const [i, run] of runs.entries())
       for (const [k, end] of run.entries()) expect(Math.abs((found[i]?.[k] ?? 0) - end)).toBeLessThan(8);
   });
 
-  test('do not report what is too short, and nothing for silence', () => {
-    expect(matchRuns(common, common.subarray(0, 86))).toHaveLength(1);
-    expect(matchRuns(common, common.subarray(0, 85))).toEqual([]);
+  test('have nothing in common for less than 8 s, or in silence', async () => {
+    expect(await matchRuns(common, common.subarray(0, 86))).toHaveLength(1);
+    expect(await matchRuns(common, common.subarray(0, 85))).toEqual([]);
     const silence = fingerprint(new Int16Array(100_000));
     expect(new Set(silence)).toEqual(new Set([0]));
-    expect(matchRuns(silence, silence)).toEqual([]);
+    expect(await matchRuns(silence, silence)).toEqual([]);
     expect([2559, 2560].map((samples) => fingerprint(new Int16Array(samples)).length)).toEqual([0, 1]);
   });
 
@@ -111,7 +117,7 @@ describe('the decision', () => {
     expect(await decide(...[1, 2].map((id) => episode(id, [[JINGLE, 12, 10]])))).toEqual([[12, 22], null, 1]);
   });
 
-  test('needs two of three other episodes, and ignores repeated commercials', async () => {
+  test('finds an intro only when two of three other episodes have it, and ignores repeated commercials', async () => {
     const [first, ...others] = [1, 2, 3, 4].map((id) => episode(id, id < 3 ? [[TUNE, 40, 20]] : []));
     if (!first) throw new Error('no episode');
     expect(await decide(first, ...others)).toEqual([null, null, 0]);
@@ -199,7 +205,7 @@ test.each([
   [1350, [0, 900], [945, 405]],
   [1351, [0, 540.4], [945.7, 405.3]],
   [3600, [0, 900], [3000, 600]],
-])('of a file of %i s, the start and the end are compared', (duration, head, tail) => {
+])('in a file of %i s, the head has the start and length %j, and the tail %j', (duration, head, tail) => {
   const rounded = windowsFor(duration).map((span) => span.map((value) => Math.round(value * 10) / 10));
   expect(rounded).toEqual([head, tail]);
 });

@@ -78,22 +78,26 @@ test('adds, scans, disables and removes a folder', async () => {
 
 test('says why a folder could not be changed, and hides the submenu when the library is switched off', async () => {
   await menu.refreshFolders();
+  home.backend.setFault('POST /system/agent', 'down');
+  await addFilms();
+  home.backend.setFault('POST /system/agent', null);
   await addFilms();
   await addFilms();
   expect(home.desktop.messages).toEqual([
+    expect.stringMatching(/^Could not identify this agent: KORVA could not reach the backend/),
     `That folder is already in your library: KORVA already tracks ${films} for this agent.`,
   ]);
   home.backend.setFault('*', { status: 500, body: { error: 'broken' } });
   home.desktop.dialogAnswers = ['/other'];
   await menu.handleAddFolder();
   click('Disable');
-  await until(() => home.desktop.messages.length === 3);
-  expect(home.desktop.messages[1]).toMatch(/^Could not add library folder: \(500\) /);
-  expect(home.desktop.messages[2]).toMatch(/^Could not update library folder: \(500\) /);
+  await until(() => home.desktop.messages.length === 4);
+  expect(home.desktop.messages[2]).toMatch(/^Could not add library folder: \(500\) /);
+  expect(home.desktop.messages[3]).toMatch(/^Could not update library folder: \(500\) /);
 
   home.backend.setFault('*', null);
   home.backend.library.featureOn = false;
   click('Disable');
   await until(() => menu.buildLibrarySubmenu() === null);
-  expect(home.desktop.messages).toHaveLength(3);
+  expect(home.desktop.messages).toHaveLength(4);
 });

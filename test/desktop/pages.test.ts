@@ -29,7 +29,7 @@ test('names who uses each tuner, and stops only the chosen recording', async () 
   const free = [0, 1, 2].find((index) => !home.box.busyTuners().includes(index)) ?? 0;
   const leave = home.box.occupy(free, '2.1');
 
-  const { tuners, tunerHolds, recordingNow, overall, headline } = await vi.waitFor(async () => {
+  const { tuners, tunerSignals, tunerHolds, recordingNow, overall, headline } = await vi.waitFor(async () => {
     const snapshot = await details();
     expect(snapshot.tunerSignals).toHaveLength(3); // the device reports a new channel late
     return snapshot;
@@ -37,6 +37,7 @@ test('names who uses each tuner, and stops only the chosen recording', async () 
   expect(tuners).toEqual({ total: 3, inUse: 2 });
   const holds = new Map(tunerHolds.map(({ tunerIndex, hold }) => [tunerIndex, hold]));
   expect(holds.get(free)).toEqual({ kind: 'external', targetIp: '192.168.1.77' });
+  expect(tunerSignals.flatMap((one) => (one.isRecording ? [] : one.tunerIndex))).toEqual([free]);
   const recorded = tunerHolds.flatMap(({ hold }) => (hold.kind === 'recording' ? hold.recordingId : []));
   expect(recorded.sort()).toEqual([news, film].sort());
   expect(recordingNow.map(({ title }) => title)).toEqual(['News', 'Film']);
@@ -150,6 +151,13 @@ test('the copied diagnostics name every fact, known or not, and contain no secre
     expect(text).not.toContain(secret);
 });
 
+/** Clicks on a row of the tray's menu or of a submenu. */
+function clickInMenu(label: string): void {
+  const rows = home.desktop.trayLook.menu().flatMap((item) => ('items' in item ? item.items : [item]));
+  const row = rows.find((item) => 'label' in item && item.label === label);
+  if (row && 'click' in row) row.click?.(true);
+}
+
 /** Runs an action as the user, and returns what it has changed. */
 async function effectOf(act: () => unknown): Promise<object> {
   const { getDirectMode, getSurroundSound, setDirectMode, setSurroundSound } = await import(
@@ -182,12 +190,21 @@ test.each<[string, string, unknown, object]>([
 ])('the menu row "%s" does the same as the action %s of the glance', async (label, action, arg, change) => {
   const { createTray } = await import('../../src/services/desktop/tray.js');
   createTray();
-  const rows = home.desktop.trayLook.menu().flatMap((item) => ('items' in item ? item.items : [item]));
-  const row = rows.find((item) => 'label' in item && item.label === label);
-  const byMenu = await effectOf(() => row && 'click' in row && row.click?.(true));
+  const byMenu = await effectOf(() => clickInMenu(label));
   expect(byMenu).toEqual({ ...NO_EFFECT, ...change });
   expect(await effectOf(() => call('glance:action', action, arg))).toEqual(byMenu);
   expect(await effectOf(() => call('glance:action', `${action}!`, arg))).toEqual(NO_EFFECT);
+});
+
+test('the tray says at once that another agent has become the recorder', async () => {
+  const { createTray } = await import('../../src/services/desktop/tray.js');
+  const { applyReply } = await import('../../src/services/link/heartbeat/reply.js');
+  createTray();
+  const claim = { hdhomerunId: 'other', ownerAgentLabel: 'Attic' };
+  applyReply({ deviceClaims: [{ ...claim, granted: false }] }, { isSameSession: false });
+  expect(home.desktop.trayLook.tooltip).toBe('KORVA — Standby — Attic is the recorder');
+  applyReply({ deviceClaims: [{ ...claim, granted: true }] }, { isSameSession: false });
+  expect(home.desktop.trayLook.tooltip).toBe('KORVA — Online');
 });
 
 test('after "Sign Out" the tray, the headline and the dashboard say so at once', async () => {
@@ -198,9 +215,16 @@ test('after "Sign Out" the tray, the headline and the dashboard say so at once',
   createTray();
   setAccountListeners({ signedIn: [], sessionRestored: [], sessionChanged: updateTray });
   updateTray();
-  expect(home.desktop.trayLook.tooltip).toBe('KORVA — Online');
-  expect(await call('glance:action', 'sign-out')).toEqual({ ok: true });
-  expect(home.desktop.trayLook.tooltip).toBe('KORVA — Sign in required');
+  const { desktop } = home;
+  clickInMenu('Sign Out');
+  expect(desktop.messages.at(-1)).toBe(
+    'Sign out of KORVA on this computer?: Nothing will record until you sign back in.',
+  );
+  await glance(); // the user has closed the question, which changes nothing
+  expect(desktop.trayLook.tooltip).toBe('KORVA — Online');
+  desktop.dialogAnswers = [0];
+  clickInMenu('Sign Out');
+  await until(() => desktop.trayLook.tooltip === 'KORVA — Sign in required');
   expect(recorderControlState().status).toBe('Sign in required');
   expect(await glance()).toMatchObject({ overall: 'signedOut', headline: 'Sign in to start recording' });
 });

@@ -44,6 +44,22 @@ test.each<[string, JsonRecord, object]>([
   });
 });
 
+test('direct access that was switched off reads "off" at once, before the backend has tested it again', async () => {
+  const { applyDirectFromHeartbeat } = await import('../../src/services/away/directAccess.js');
+  await ask('set_direct_mode', { mode: 'manual' });
+  home.backend.direct.arm({ status6: 'on' });
+  await applyDirectFromHeartbeat(home.backend.direct.reply);
+  const direct = {
+    words: expect.stringContaining('Direct: on'),
+    notes: expect.arrayContaining(['IPv6: on as well']),
+  };
+  expect(await ask('status')).toMatchObject({ state: { direct } });
+  expect(await ask('set_direct_mode', { mode: 'off' })).toMatchObject({
+    state: { direct: { words: 'Direct: off', notes: [] } },
+  });
+  await applyDirectFromHeartbeat(null);
+});
+
 test.each<[string, JsonRecord, string]>([
   ['quit', {}, 'bad_command'],
   ['toString', {}, 'bad_command'],

@@ -19,6 +19,7 @@ startNotificationWiring((listener) => {
       startedAtMs: 0,
       durationSec: 9,
       sizeBytes: 0,
+      willBeRetried: false,
     } as const;
     listener({ ...capture, ...result, title });
     console.log('reported');

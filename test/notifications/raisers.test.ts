@@ -19,6 +19,7 @@ const outcome: RecordingOutcome = {
   result: 'completed',
   durationSec: 5430,
   sizeBytes: 4.2e9,
+  willBeRetried: false,
 };
 
 test.each<[string, Partial<RecordingOutcome>, string, string]>([
@@ -43,13 +44,13 @@ test.each<[string, Partial<RecordingOutcome>, string, string]>([
   ],
   [
     'not started without a free tuner',
-    { result: 'prevented', code: 'NO_TUNER_AVAILABLE', filePath: '' },
+    { result: 'prevented', code: 'NO_TUNER_AVAILABLE', willBeRetried: true },
     'Couldn’t record “<b>News & more</b>”',
     'Your HDHomeRun can only record a few shows at once, and every tuner was busy.',
   ],
   [
     'not started without its drive',
-    { result: 'prevented', code: 'RECORDINGS_VOLUME_ABSENT', filePath: '' },
+    { result: 'prevented', code: 'RECORDINGS_VOLUME_ABSENT', willBeRetried: true },
     'Recording failed: “<b>News & more</b>”',
     'The recordings drive wasn’t connected. Nothing was saved.',
   ],
@@ -62,14 +63,28 @@ test.each<[string, Partial<RecordingOutcome>, string, string]>([
   });
   recorder({ ...outcome, ...change });
   vi.advanceTimersByTime(MIN);
-  const willBeRetried = change.filePath === ''; // it did not start, and the next attempt has another recording id
-  recorder({ ...outcome, ...change, recordingId: willBeRetried ? 'r2' : 'r1' });
+  // The next attempt has another recording id.
+  recorder({ ...outcome, ...change, recordingId: change.willBeRetried ? 'r2' : 'r1' });
   vi.advanceTimersByTime(MIN);
   expect(agent.desktop.notificationsShown).toHaveLength(1);
   const [banner] = agent.desktop.notificationsShown;
   expect(banner?.title).toBe(title);
   expect(banner?.body.startsWith(body)).toBe(true);
   expect(agent.unreadAlertCount()).toBe(change.result === undefined ? 0 : 1);
+});
+
+test('says once that a recording was cut short, and never that nothing was saved when its rest fails', async () => {
+  const agent = await startAgent();
+  let recorder: (outcome: RecordingOutcome) => void = () => {};
+  agent.startNotificationWiring((listener) => {
+    recorder = listener;
+  });
+  for (const result of ['partial', 'failed', 'partial'] as const)
+    recorder({ ...outcome, result, code: 'FFMPEG_EXIT', recordingId: result, willBeRetried: true });
+  vi.advanceTimersByTime(MIN);
+  expect(agent.desktop.notificationsShown).toMatchObject([
+    { title: 'Recording cut short: “<b>News & more</b>”' },
+  ]);
 });
 
 test('combines six missed recordings into one banner that names five, with an inbox entry each', async () => {

@@ -40,6 +40,7 @@ async function restart(): Promise<void> {
         result: 'completed',
         durationSec: 60,
         sizeBytes: 5e6,
+        willBeRetried: false,
         ...outcome,
       });
   });

@@ -79,6 +79,16 @@ test('a recording takes the tuner of a live stream, but not of another recording
   expect(recorder.getActiveRecordings()).toHaveLength(2);
 });
 
+test('a recording whose drive is not connected takes no tuner from a viewer', async () => {
+  const watched = ['7.1', '5.1'];
+  for (const channel of watched)
+    streamer.startStream(channel, home.box.ip, '480p', true, undefined, { deviceBusy: null });
+  process.env.TREVIK_RECORDINGS_DIR = '/media/nobody/Recordings';
+  await home.record().finally(() => delete process.env.TREVIK_RECORDINGS_DIR);
+  expect(home.outcomes).toMatchObject([{ code: 'RECORDINGS_VOLUME_ABSENT' }]);
+  expect(watched.filter(streamer.isStreamActive)).toEqual(watched);
+});
+
 test('a recording takes the tuner of a player that decodes the channel itself', async () => {
   const raw = await import('../../src/services/live/rawPassthrough.js');
   const server = createServer((_, response) => {

@@ -257,27 +257,24 @@ const crashes: { name: string; leave(): void | Promise<void>; status: string; fi
   },
 ];
 
-test.each(crashes)(
-  'settles a recording after settles a recording after a crash that left $name',
-  async ({ leave, status, file }) => {
-    for (const pass of ['cleanupStaleRecordings', 'reconcileActiveRecordings'] as const) {
-      rmSync(root, { recursive: true });
-      mkdirSync(root);
-      notes.startNotes();
-      await leave();
-      await start();
-      reconciliation.setImportedFiles(() => [['old', join(root, 'News/imported.ts')]]);
-      await reconciliation[pass]();
-      expect(row('x')?.status, pass).toBe(status);
-      if (file) {
-        expect(row('x')?.report).toMatchObject({ storage_type: 'local', file_path: join(root, file) });
-        // Players ask for the recording by its id.
-        expect(realpathSync(join(root, 'x.ts'))).toBe(join(root, file));
-      }
-      if (status !== 'recording') expect(notes.notedCaptures().has('x'), pass).toBe(false);
+test.each(crashes)('settles a recording after a crash that left $name', async ({ leave, status, file }) => {
+  for (const pass of ['cleanupStaleRecordings', 'reconcileActiveRecordings'] as const) {
+    rmSync(root, { recursive: true });
+    mkdirSync(root);
+    notes.startNotes();
+    await leave();
+    await start();
+    reconciliation.setImportedFiles(() => [['old', join(root, 'News/imported.ts')]]);
+    await reconciliation[pass]();
+    expect(row('x')?.status, pass).toBe(status);
+    if (file) {
+      expect(row('x')?.report).toMatchObject({ storage_type: 'local', file_path: join(root, file) });
+      // Players ask for the recording by its id.
+      expect(realpathSync(join(root, 'x.ts'))).toBe(join(root, file));
     }
-  },
-);
+    if (status !== 'recording') expect(notes.notedCaptures().has('x'), pass).toBe(false);
+  }
+});
 
 test('fails rows without notes only at the first start, because later ones may belong to another agent', async () => {
   backend.recordings.begin('before', 'News');

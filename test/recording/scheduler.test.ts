@@ -12,14 +12,22 @@ let recorder: typeof import('../../src/services/recording/recorder.js');
 let scheduler: typeof import('../../src/services/recording/scheduler.js');
 beforeEach(async () => {
   home = await startHousehold({ tuners: 3, ownTuners: 2 });
-  recorder = await import('../../src/services/recording/recorder.js');
-  scheduler = await import('../../src/services/recording/scheduler.js');
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
+  await loadModules();
+  fakeClock();
 });
 afterEach(async () => {
   vi.useRealTimers();
   await home.close();
 });
+
+function fakeClock(): void {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
+}
+
+async function loadModules(): Promise<void> {
+  recorder = await import('../../src/services/recording/recorder.js');
+  scheduler = await import('../../src/services/recording/scheduler.js');
+}
 
 /** Advances the clock by a minute and waits for the poll. */
 async function nextPoll(): Promise<void> {
@@ -129,6 +137,68 @@ test('a recording that the backend refuses after an outage continues under its f
     expect(home.outcomes).toMatchObject([{ result: 'completed', recordingId: film.id }]),
   );
   expect(links()).toEqual([`${film.id}.ts`]);
+});
+
+test('does not start a recording again whose start the backend has registered although its answer was lost', async () => {
+  const { schedules, recordings, route } = home.backend;
+  const { title } = schedules.add(0, 6000, { channel_number: '2.1' });
+  route('POST /api/recordings/start', () => {
+    recordings.begin(`r-${recordings.rows.size}`, title);
+    return { status: 502 };
+  });
+  await start();
+  const recording = await watchable();
+  await nextPoll();
+  await vi.waitFor(() => expect(recording.recordingId).toBe('r-0'));
+  expect(rows()).toEqual(['recording']);
+});
+
+test('an agent that starts during an outage of the backend records what was scheduled before', async () => {
+  home.backend.schedules.add(0, 6000, { title: 'Film', channel_number: '2.1', end_padding_min: 5 });
+  home.backend.schedules.add(600, 1200);
+  await start();
+  const { deadlineAt } = await watchable('Film');
+  vi.useRealTimers();
+  await home.restart();
+  await loadModules();
+  home.backend.setFault('*', 'down');
+  scheduler.startScheduler();
+  expect(Math.abs((await watchable('Film')).deadlineAt - deadlineAt)).toBeLessThan(1000);
+  expect(scheduler.getScheduledCount()).toBe(1);
+  expect(scheduler.getMissedSchedules()).toEqual([]);
+  home.backend.setFault('*', null);
+});
+
+test.each(['ffmpeg crashes', 'the tuner device restarts'])(
+  'records the rest of a programme when %s',
+  async (event) => {
+    home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
+    await start();
+    const first = await watchable();
+    if (event === 'ffmpeg crashes') first.process.kill('SIGKILL');
+    else await home.box.powerOff().then(() => home.box.powerOn());
+    await vi.waitFor(() => expect(home.outcomes).toMatchObject([{ result: 'partial' }]));
+    await nextPoll(); // the backend does not list the programme any more
+    expect((await watchable()).filePath).not.toBe(first.filePath);
+    await nextPoll();
+    await vi.waitFor(() => expect(rows()).toEqual(['partial', 'recording']));
+  },
+);
+
+test('a channel without reception adds one failed recording, and another one only when it is received again', async () => {
+  const { channels } = home.box;
+  home.box.channels = channels.map((channel) => ({ ...channel, reception: 'none' }));
+  home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
+  await start();
+  for (const attempts of [1, 2, 3]) {
+    await vi.waitFor(() => expect(home.outcomes).toHaveLength(attempts));
+    await vi.waitFor(() => expect(rows()).toEqual(['failed']));
+    if (attempts === 3) home.box.channels = channels;
+    await nextPoll();
+  }
+  await watchable();
+  await nextPoll();
+  await vi.waitFor(() => expect(rows()).toEqual(['failed', 'recording']));
 });
 
 test('records a film to its end when the guide or the user changes its times before it or while it runs', async () => {
@@ -241,9 +311,10 @@ test('a refused recording is reported once when the next poll finds no tuner eit
   const { isTunerAvailable } = await import('../../src/services/tuners/deviceClient.js');
   await vi.waitFor(async () => expect(await isTunerAvailable()).toBe(true)); // the status page is late
   await nextPoll();
-  await vi.waitFor(() => expect(home.box.openStreams()).toBe(1));
+  await watchable();
+  await nextPoll();
   expect(home.outcomes).toMatchObject([{ result: 'prevented', code: 'NO_TUNER_AVAILABLE' }]);
-  expect(rows()).toEqual(['failed', 'recording']);
+  await vi.waitFor(() => expect(rows()).toEqual(['failed', 'recording']));
 });
 
 test('waits for an unreachable tuner device without reporting a failure, and reports a miss at the end', async () => {
@@ -263,6 +334,22 @@ test('waits for an unreachable tuner device without reporting a failure, and rep
     'KORVA missed “Over too soon”',
     'KORVA can’t find your HDHomeRun tuner',
   ]);
+});
+
+test('a recording without a known tuner device does not wait for the next search', async () => {
+  const { runDiscovery, startDiscoveryRetry } = await import('../../src/services/tuners/discovery.js');
+  await home.box.powerOff();
+  vi.useRealTimers();
+  const { status } = await runDiscovery();
+  fakeClock();
+  startDiscoveryRetry(status);
+  await home.box.powerOn();
+  home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
+  await start();
+  const { getPrimaryDevice } = await import('../../src/services/tuners/deviceClient.js');
+  await vi.waitFor(() => expect(getPrimaryDevice()).not.toBeNull());
+  await nextPoll();
+  await watchable();
 });
 
 test('sets and cancels timers with the list, keeps them during an outage, and does not start a recording weeks early', async () => {

@@ -9,7 +9,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import * as disk from '../../src/services/recording/recordingsOnDisk.js';
 import * as storage from '../../src/services/recording/storageSummary.js';
 
@@ -71,6 +71,17 @@ test('lets other work continue while it counts many recordings', async () => {
   expect(await disk.countRecordingFiles(root)).toBe(5000);
   clearInterval(others);
   expect(turns).toBeGreaterThan(0);
+});
+
+test('returns the previous result while it looks for new recordings', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] });
+  put('a/1.ts');
+  expect(await disk.countRecordingFiles(root)).toBe(1);
+  put('a/2.ts');
+  vi.advanceTimersByTime(30_000);
+  expect(await disk.countRecordingFiles(root)).toBe(1);
+  await vi.waitFor(async () => expect(await disk.countRecordingFiles(root)).toBe(2));
+  vi.useRealTimers();
 });
 
 test('deletes broken second names and empty folders, never captures, and nothing in a dry run', () => {

@@ -115,6 +115,17 @@ test('the rows of an open menu keep working while the menu changes hundreds of t
   bus.connection.disconnect();
 });
 
+test('the tray can still be changed after the message bus has ended', async () => {
+  const bus = await agentBus();
+  const tray = createTray('KORVA');
+  await tray.connect(bus);
+  tray.create({ icon: 'icon.png', tooltip: 'KORVA — Online' });
+  bus.connection.disconnect();
+  tray.setIcon('other.png');
+  tray.setTooltip('KORVA — Recording (1 active)');
+  tray.setMenu(() => [{ label: 'KORVA Agent' }]);
+});
+
 test('shows the exact text of a notification, and reports a click on it', async () => {
   const bus = await agentBus();
   const notifications = createNotifications('KORVA');
@@ -169,7 +180,7 @@ test('delays sleep until the listeners have run, and only prevents the sleep of 
   });
   for (const event of ['resume', 'lock', 'unlock'] as const) power.on(event, () => heard.push(event));
   expect(await power.connect(bus, bus)).toBe(true);
-  const letGo = power.preventSleep('Records television');
+  const allowSleep = power.preventSleep('Records television');
   await vi.waitFor(async () => expect((await locks()).sort()).toEqual(['idle block', 'sleep delay']));
 
   await sleepSignal(true);
@@ -183,7 +194,7 @@ test('delays sleep until the listeners have run, and only prevents the sleep of 
   for (const locked of [true, true, false])
     desktop.bus.connection.send(dbus.Message.newSignal('/', SCREEN_SAVER, 'ActiveChanged', 'b', [locked]));
   await vi.waitFor(() => expect(heard).toEqual(['lock', 'unlock']));
-  letGo();
+  allowSleep();
   power.disconnect();
   await vi.waitFor(async () => expect(await locks()).toEqual([]));
   bus.connection.disconnect();

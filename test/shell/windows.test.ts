@@ -204,6 +204,28 @@ test('a message box returns the chosen button, or the cancel button when it is c
   expect(await ask('shift+Tab', 'Return')).toBe(0);
 });
 
+test('a message box with a long text fits on the screen', async () => {
+  const dialogs = createDialogs('KORVA', windows);
+  const detail = Array.from({ length: 100 }, (_, n) => `Film ${n}.txt`).join('\n');
+  const asking = dialogs.showMessage({
+    type: 'info',
+    title: 'Long',
+    message: 'Ignored',
+    detail,
+    buttons: ['OK'],
+  });
+  await vi.waitFor(async () => {
+    const place = await desktop.input('search', '--name', '^Long$', 'getwindowgeometry', '--shell');
+    const [top, height] = ['Y', 'HEIGHT'].map((name) =>
+      Number(place.match(new RegExp(`^${name}=(\\d+)`, 'm'))?.[1]),
+    );
+    expect(height).toBeGreaterThan(600);
+    expect(Number(top) + Number(height)).toBeLessThanOrEqual(800);
+  }, WAIT);
+  await desktop.input('key', 'Return');
+  expect(await asking).toBe(0);
+});
+
 test('reports the windows of a killed browser as closed, and starts a new browser for the next window', async () => {
   const closed = vi.fn();
   const first = await windows.open({ title: 'First', width: 300, height: 200, content: { url: site } });

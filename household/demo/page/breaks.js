@@ -27,5 +27,5 @@ export async function addBreaks(agent) {
 function describe({ state, breaks }) {
   const past = breaks.filter(({ endAgoSec }) => endAgoSec !== null);
   const minutes = past.map(({ startAgoSec }) => `${Math.round(startAgoSec / 60)} min`);
-  return `${STATES[state]}${past.length > 0 ? ` Earlier breaks began ${minutes.join(' and ')} ago.` : ''}`;
+  return `${STATES[state]}${past.length > 0 ? ` Earlier breaks: ${minutes.join(' and ')} ago.` : ''}`;
 }

@@ -82,7 +82,8 @@ export async function backfillSkipDetection(): Promise<number> {
   const recordingsDir = getRecordingsDir();
   const counts = { queued: 0, renewed: 0, missing: 0, off: 0 };
   try {
-    for await (const item of listedItems()) if (item.is_recording && item.recording_id) await takeUp(item);
+    for await (const item of listedItems())
+      if (item.is_recording && item.recording_id) await queueIfNeeded(item);
   } catch (error) {
     const status = failedStatus(error);
     if (status !== 404)
@@ -97,7 +98,7 @@ export async function backfillSkipDetection(): Promise<number> {
   );
   return queued;
 
-  async function takeUp(item: LibraryItemRow): Promise<void> {
+  async function queueIfNeeded(item: LibraryItemRow): Promise<void> {
     const file = await recordingFile(recordingsDir, item);
     noteItemMarkers(item.id, item);
     if (file !== null) warmFrame(item.id, file);

@@ -2,8 +2,10 @@
  * Describes sound by one 32-bit word for every 93 ms, and finds what two such descriptions have in common. Most bits of
  * a word stay the same when the sound is encoded again or is louder. This is the Haitsma-Kalker audio fingerprint.
  */
+import { mapInTurns } from '../util/mapInTurns.js';
 
 export const SAMPLE_RATE = 5512;
+/** Each word describes this many samples, and begins `HOP` samples after the one before. */
 const FRAME = 2048;
 const HOP = 512;
 /** The time between two words. */
@@ -16,9 +18,11 @@ const BAND_HI_HZ = 2000;
 const MIN_FRAMES = 86; // about 8 s
 /** The share of wrong bits below which two stretches are the same sound. */
 const MAX_BER = 0.33;
-const MAX_CANDIDATES = 150;
+/** How many shifts between the two sequences are examined. */
+const MAX_OFFSETS = 150;
 /** Common words would otherwise take most of the time. */
 const MAX_POSITIONS_PER_WORD = 20;
+/** The share of wrong bits is averaged over this many words on either side. */
 const SMOOTH_RADIUS = 10;
 /** Stretches with a shorter gap in between are one. */
 const JOIN_GAP = 16;
@@ -82,27 +86,22 @@ export class Fingerprinter {
     for (let i = 0; i < FRAME; i += 1) re[i] = (samples[i] ?? 0) * (hannWindow[i] ?? 0);
     im.fill(0);
     transform(re, im);
-    return Float64Array.from({ length: BANDS }, (_, band) => {
+    const bands = new Float64Array(BANDS);
+    for (let band = 0; band < BANDS; band += 1) {
       let energy = 0;
       for (let bin = bandEdges[band] ?? 0; bin < (bandEdges[band + 1] ?? 0); bin += 1)
         energy += (re[bin] ?? 0) ** 2 + (im[bin] ?? 0) ** 2;
-      return energy;
-    });
+      bands[band] = energy;
+    }
+    return bands;
   }
 }
 
-export function fingerprint(samples: Int16Array): Uint32Array {
-  const fingerprinter = new Fingerprinter();
-  fingerprinter.push(samples);
-  return fingerprinter.words();
-}
-
 /** Finds the stretches of at least `minFrames` words that two sequences have in common, wherever they are. */
-export function matchRuns(a: Uint32Array, b: Uint32Array, minFrames = MIN_FRAMES): MatchRun[] {
+export async function matchRuns(a: Uint32Array, b: Uint32Array, minFrames = MIN_FRAMES): Promise<MatchRun[]> {
   if (a.length < minFrames || b.length < minFrames) return [];
-  const found = likelyOffsets(a, b)
-    .flatMap((offset) => runsAtOffset(a, b, offset, minFrames))
-    .sort((one, other) => lengthOf(other) - lengthOf(one));
+  const runs = await mapInTurns(likelyOffsets(a, b), (offset) => runsAtOffset(a, b, offset, minFrames));
+  const found = runs.flat().sort((one, other) => lengthOf(other) - lengthOf(one));
   const kept: MatchRun[] = [];
   for (const run of found) {
     const half = lengthOf(run) / 2;
@@ -133,14 +132,15 @@ export function decodeHashes(text: string): Uint32Array {
   return Uint32Array.from({ length: Math.floor(bytes.length / 4) }, (_, i) => bytes.readUInt32LE(i * 4));
 }
 
-/** The fast Fourier transform, in place. */
+/** The fast Fourier transform, in place. Its loops create no arrays, which would make it half as fast. */
 function transform(re: Float64Array, im: Float64Array): void {
   for (let i = 1, j = 0; i < FRAME; i += 1) {
     let bit = FRAME >> 1;
     for (; j & bit; bit >>= 1) j ^= bit;
     j ^= bit;
     if (i >= j) continue;
-    const [x, y] = [re[i] ?? 0, im[i] ?? 0];
+    const x = re[i] ?? 0;
+    const y = im[i] ?? 0;
     re[i] = re[j] ?? 0;
     im[i] = im[j] ?? 0;
     re[j] = x;
@@ -150,7 +150,8 @@ function transform(re: Float64Array, im: Float64Array): void {
     const step = FRAME / 2 / half;
     for (let start = 0; start < FRAME; start += 2 * half) {
       for (let k = 0; k < half; k += 1) {
-        const [upper, lower] = [start + k, start + k + half];
+        const upper = start + k;
+        const lower = upper + half;
         const cos = cosines[k * step] ?? 0;
         const sin = sines[k * step] ?? 0;
         const x = (re[lower] ?? 0) * cos - (im[lower] ?? 0) * sin;
@@ -180,7 +181,7 @@ function likelyOffsets(a: Uint32Array, b: Uint32Array): number[] {
   return [...votes]
     .filter(([, count]) => count >= 2)
     .sort(([, one], [, other]) => other - one)
-    .slice(0, MAX_CANDIDATES)
+    .slice(0, MAX_OFFSETS)
     .map(([offset]) => offset);
 }
 

@@ -1,19 +1,19 @@
 /** Chooses one picture that stands for a recording or film: from the programme, bright, and no commercial. */
 import { existsSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { CropRect, LumaStats } from './frameChoice/pictures.js';
+import type { CropRect, FrameProbe, LumaStats } from './frameChoice/pictures.js';
 import { grab, logoShare, probe } from './frameChoice/pictures.js';
 import { candidateTimes, logoScanTimes } from './frameChoice/times.js';
 import type { ItemFacts } from './itemFacts.js';
 import { readCachedLogoMask } from './logoCache.js';
+import type { LogoMask } from './stationLogo.js';
 
 export interface Candidate {
   /** Where its window starts, in seconds. */
   at: number;
   stats: LumaStats | null;
   crop: CropRect | null;
-  /** The temporary file with the picture. */
+  /** The file with the picture. */
   path: string;
   /** False when the station's logo is away, so that this is probably a commercial. */
   logo: boolean;
@@ -29,6 +29,8 @@ export interface FrameChoice {
   cpuSec: number;
 }
 
+/** How the names of all pictures that a search writes begin. */
+export const GRAB_PREFIX = '.grab-';
 /** A shorter file is a recording that failed early. */
 const MIN_FRAME_DURATION_SEC = 180;
 /** Average brightness: below these values, a picture is dim, shows nothing, or is black. */
@@ -39,59 +41,77 @@ const BLACK_YAVG = 22;
 const FLAT_SPREAD = 20;
 const LOGO_MIN_ON_FRAC = 0.75;
 
-/** Leaves the chosen picture in `folder`. Rejects only when the folder cannot be used. */
+/** What a search looks at, and what it has taken so far. */
+interface Search {
+  file: string;
+  video: FrameProbe;
+  /** The folder for the pictures. */
+  folder: string;
+  markers: ItemFacts['markers'];
+  /** The logo of the station; null when it is not known. */
+  mask: LogoMask | null;
+  cpuSec: number;
+  refusedAsBreak: number;
+}
+
+/** Writes the chosen picture and others to `folder`. Rejects only when the folder cannot be used. */
 export async function chooseFrame(file: string, folder: string, facts: ItemFacts): Promise<FrameChoice> {
-  const mask = facts.channel === null ? null : readCachedLogoMask(facts.channel);
+  const { channel, markers } = facts;
+  const mask = channel === null ? null : readCachedLogoMask(channel);
   const video = await probe(file);
-  let cpuSec = 0;
-  let refusedAsBreak = 0;
-  let kept: Candidate | null = null;
-
-  if (video && video.durationSec >= MIN_FRAME_DURATION_SEC) {
-    const tried = candidateTimes(video.durationSec, facts.markers);
-    for (const [i, at] of tried.entries()) {
-      const candidate = await take(at, join(folder, `.grab-${i}.jpg`));
-      if (candidate === null) continue;
-      candidate.logo = (await showsLogo(at)) !== false;
-      if (!candidate.logo) refusedAsBreak += 1;
-      kept = await keepBetter(kept, candidate);
-      if (isGood(candidate)) break;
-    }
-    if (kept?.logo === false) {
-      for (const at of logoScanTimes(video.durationSec, facts.markers, tried)) {
-        if (!(await showsLogo(at))) {
-          refusedAsBreak += 1;
-          continue;
-        }
-        const candidate = await take(at, join(folder, '.grab-scan.jpg'));
-        if (candidate === null) continue;
-        const isUseful = judgeFrame(candidate.stats) !== 'flat' && !isBlack(candidate);
-        await rm(isUseful ? kept.path : candidate.path, { force: true });
-        if (!isUseful) continue;
-        kept = candidate;
-        break;
-      }
-    }
-  }
-  const chosen = kept?.logo && !isBlack(kept) ? kept : null;
-  if (kept && !chosen) await rm(kept.path, { force: true });
+  if (!video || video.durationSec < MIN_FRAME_DURATION_SEC)
+    return { chosen: null, bug: mask === null ? 'n/a' : 'off', refusedAsBreak: 0, cpuSec: 0 };
+  const search: Search = { file, video, folder, markers, mask, cpuSec: 0, refusedAsBreak: 0 };
+  const best = await findBest(search);
+  const chosen = best?.logo && !isBlack(best) ? best : null;
   const bug = mask === null ? 'n/a' : chosen ? 'on' : 'off';
-  return { chosen, bug, refusedAsBreak, cpuSec: Math.round(cpuSec * 1000) / 1000 };
+  const cpuSec = Math.round(search.cpuSec * 1000) / 1000;
+  return { chosen, bug, refusedAsBreak: search.refusedAsBreak, cpuSec };
+}
 
-  async function take(at: number, path: string): Promise<Candidate | null> {
-    if (!video) return null;
-    const { ok, stats, crop, cpuSec: used } = await grab(file, video, at, path);
-    cpuSec += used;
-    return ok && existsSync(path) ? { at, stats, crop, path, logo: true } : null;
+async function findBest(search: Search): Promise<Candidate | null> {
+  const tried = candidateTimes(search.video.durationSec, search.markers);
+  let best: Candidate | null = null;
+  for (const at of tried) {
+    const picture = await take(search, at);
+    if (picture === null) continue;
+    const logo = (await showsLogo(search, at)) !== false;
+    if (!logo) search.refusedAsBreak += 1;
+    const candidate = { ...picture, logo };
+    if (best === null || isBetter(candidate, best)) best = candidate;
+    if (isGood(candidate)) break;
   }
+  return best?.logo === false ? findLogo(search, tried) : best;
+}
 
-  /** Returns null when that cannot be told. */
-  async function showsLogo(at: number): Promise<boolean | null> {
-    if (mask === null) return null;
-    const { share, cpuSec: used } = await logoShare(file, at, mask);
-    cpuSec += used;
-    return share === null ? null : share >= LOGO_MIN_ON_FRAC;
+/** Looks for the logo in more of the file, because all pictures so far are probably commercials. */
+async function findLogo(search: Search, tried: readonly number[]): Promise<Candidate | null> {
+  for (const at of logoScanTimes(search.video.durationSec, search.markers, tried)) {
+    if (!(await showsLogo(search, at))) {
+      search.refusedAsBreak += 1;
+      continue;
+    }
+    const picture = await take(search, at);
+    if (picture && judgeFrame(picture.stats) !== 'flat' && !isBlack(picture))
+      return { ...picture, logo: true };
   }
+  return null;
+}
+
+/** Returns null when the file has no picture there. */
+async function take(search: Search, at: number): Promise<Omit<Candidate, 'logo'> | null> {
+  const path = join(search.folder, `${GRAB_PREFIX}${at}.jpg`);
+  const { ok, stats, crop, cpuSec } = await grab(search.file, search.video, at, path);
+  search.cpuSec += cpuSec;
+  return ok && existsSync(path) ? { at, stats, crop, path } : null;
+}
+
+/** Returns null when that cannot be told. */
+async function showsLogo(search: Search, at: number): Promise<boolean | null> {
+  if (search.mask === null) return null;
+  const { share, cpuSec } = await logoShare(search.file, at, search.mask);
+  search.cpuSec += cpuSec;
+  return share === null ? null : share >= LOGO_MIN_ON_FRAC;
 }
 
 export function judgeFrame(stats: LumaStats | null): 'unknown' | 'dark' | 'flat' | 'ok' {
@@ -111,19 +131,12 @@ export function isBetter(candidate: Candidate, kept: Candidate): boolean {
   return (candidate.stats?.yavg ?? 0) > (kept.stats?.yavg ?? 0);
 }
 
-async function keepBetter(kept: Candidate | null, candidate: Candidate): Promise<Candidate> {
-  if (kept === null) return candidate;
-  const [winner, loser] = isBetter(candidate, kept) ? [candidate, kept] : [kept, candidate];
-  await rm(loser.path, { force: true });
-  return winner;
-}
-
 /** Returns true when no better picture needs to be looked for. */
 function isGood({ logo, stats }: Candidate): boolean {
   const verdict = judgeFrame(stats);
   return logo && (verdict === 'unknown' || (verdict === 'ok' && (stats?.yavg ?? 0) >= DIM_YAVG));
 }
 
-function isBlack({ stats }: Candidate): boolean {
+function isBlack({ stats }: Pick<Candidate, 'stats'>): boolean {
   return stats !== null && stats.yavg < BLACK_YAVG;
 }

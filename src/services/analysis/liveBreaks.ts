@@ -1,7 +1,7 @@
 /** Follows the commercial breaks of every running live stream. */
 import { config } from '../../config.js';
 import { getStreamOutputDir, liveBreaksChannels } from '../live/streamer.js';
-import type { LiveBreaksBody } from './liveBreakSignals.js';
+import type { LiveBreaksBody } from './liveBreakSignals/body.js';
 import { ChannelAnalyser } from './liveBreaks/channelAnalyser.js';
 import { readCachedLogoMask } from './logoCache.js';
 import type { LogoMask } from './stationLogo.js';
@@ -57,7 +57,8 @@ function superviseLiveBreaks(): void {
 }
 
 function follow(channel: string): void {
-  const analyser = new ChannelAnalyser(channel, getStreamOutputDir(channel), {
+  const analyser = new ChannelAnalyser(getStreamOutputDir(channel), {
+    channel,
     cachedMask: liveMasks.get(channel) ?? readCachedLogoMask(channel),
     onMaskAdopted: (mask) => liveMasks.set(channel, mask),
   });

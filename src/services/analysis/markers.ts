@@ -19,7 +19,7 @@ export function toMarker({ start, end }: TimeSpan, kind: MarkerKind): Marker {
   return { start_sec: roundToTenth(start), end_sec: roundToTenth(end), kind };
 }
 
-/** Returns true when the markers cover so much of the recording that the rule cannot have understood it. */
+/** Returns true when the markers cover so much of the recording that they must be wrong. */
 export function coverTooMuch(markers: readonly Marker[], durationSec: number): boolean {
   return coveredShare(markers, durationSec) > MAX_FLAGGED_FRACTION;
 }

@@ -2,7 +2,7 @@
  * Decides where an episode's intro and credits are. The intro is sound that the starts of several episodes have in
  * common, and the credits are sound that their ends have in common.
  */
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { median } from '../util/median.js';
 import type { MatchRun } from './fingerprint.js';
 import { matchRuns, overlap, SEC_PER_FRAME } from './fingerprint.js';
 import type { TimeSpan } from './markers.js';
@@ -66,10 +66,8 @@ export async function decideSegments(
   const heads: Match[] = [];
   const tails: Match[] = [];
   for (const sibling of candidates) {
-    const [headRuns, tailRuns] = [
-      await match(target.head.hashes, sibling.head.hashes),
-      await match(target.tail.hashes, sibling.tail.hashes),
-    ];
+    const headRuns = await matchRuns(target.head.hashes, sibling.head.hashes);
+    const tailRuns = await matchRuns(target.tail.hashes, sibling.tail.hashes);
     const isSameProgramme = [...headRuns, ...tailRuns].some(
       ({ aStart, aEnd }) => (aEnd - aStart) * SEC_PER_FRAME > INTRO_MAX_S,
     );
@@ -113,8 +111,8 @@ function decideIntro(
   const groups = groupByStart(matches)
     .map((group) => ({
       support: new Set(group.map(({ siblingId }) => siblingId)).size,
-      start: median(group.map(({ span }) => span.start)),
-      end: median(group.map(({ span }) => span.end)),
+      start: middle(group, 'start'),
+      end: middle(group, 'end'),
     }))
     .filter(({ support }) => support >= leastSupport);
   const later = groups.filter(({ start }) => start >= BUMPER_ZONE_S);
@@ -127,8 +125,7 @@ function decideIntro(
 function groupByStart(matches: readonly Match[]): Match[][] {
   const groups: Match[][] = [];
   for (const match of matches.toSorted((a, b) => a.span.start - b.span.start)) {
-    const starts = (group: Match[]) => median(group.map(({ span }) => span.start));
-    const group = groups.find((known) => Math.abs(starts(known) - match.span.start) <= CLUSTER_S);
+    const group = groups.find((known) => Math.abs(middle(known, 'start') - match.span.start) <= CLUSTER_S);
     if (group) group.push(match);
     else groups.push([match]);
   }
@@ -148,7 +145,7 @@ async function programmeEnd(
     const opening = await openingSignature(sibling, [...siblings, target]);
     if (opening === null) continue;
     const least = Math.max(OPENING_MIN_FRAMES, Math.floor(OPENING_FOUND_FRACTION * opening.length));
-    for (const { aStart, aEnd, bStart } of await match(target.tail.hashes, opening, least)) {
+    for (const { aStart, aEnd, bStart } of await matchRuns(target.tail.hashes, opening, least)) {
       const span = spanOf(target.tail, aStart, aEnd);
       if (inCommercial(span, target)) continue;
       const start = span.start - bStart * SEC_PER_FRAME;
@@ -166,7 +163,7 @@ async function openingSignature(
   const start = ({ head }: EpisodeFingerprints) => head.hashes.subarray(0, OPENING_ZONE_FRAMES);
   for (const other of others) {
     if (other.id === episode.id) continue;
-    const [longest] = (await match(start(episode), start(other), OPENING_MIN_FRAMES))
+    const [longest] = (await matchRuns(start(episode), start(other), OPENING_MIN_FRAMES))
       .filter(({ aStart, aEnd }) => aEnd - aStart <= OPENING_MAX_FRAMES)
       .sort((a, b) => b.aEnd - b.aStart - (a.aEnd - a.aStart));
     if (longest) return start(episode).subarray(longest.aStart, longest.aEnd);
@@ -195,12 +192,6 @@ function decideCredits(
   return rounded({ start: end - start < 1 ? Math.max(0, end - CREDITS_WITHOUT_OUTRO_S) : start, end });
 }
 
-/** A comparison takes some milliseconds, so other work may run before each. */
-async function match(a: Uint32Array, b: Uint32Array, minFrames?: number): Promise<MatchRun[]> {
-  await nextTurn();
-  return matchRuns(a, b, minFrames);
-}
-
 function spanOf({ startSec }: FingerprintWindow, from: number, to: number): TimeSpan {
   return { start: startSec + from * SEC_PER_FRAME, end: startSec + to * SEC_PER_FRAME };
 }
@@ -211,13 +202,9 @@ function inCommercial({ start, end }: TimeSpan, { commercials }: EpisodeFingerpr
   return covered > (end - start) / 2;
 }
 
-function median(values: readonly number[]): number {
-  const sorted = values.toSorted((a, b) => a - b);
-  const [lower = 0, upper = 0] = [
-    sorted[Math.ceil(sorted.length / 2) - 1],
-    sorted[Math.floor(sorted.length / 2)],
-  ];
-  return (lower + upper) / 2;
+/** Returns the median of the starts, or of the ends, of a group. */
+function middle(group: readonly Match[], edge: keyof TimeSpan): number {
+  return median(group.map(({ span }) => span[edge])) ?? 0;
 }
 
 function rounded({ start, end }: TimeSpan): TimeSpan {

@@ -52,6 +52,7 @@ const REGION: Box = { x0: BORDER_PX, y0: BORDER_PX, x1: FRAME_W - BORDER_PX, y1:
 const EDGE_THRESHOLD = 18;
 
 const MIN_LEARN_FRAMES = 60;
+/** A pixel of a logo is an edge in at least this share of the pictures. */
 const LOGO_STABLE_FRAC = 0.45;
 const MIN_PART_STABILITY = 0.58;
 const LOGO_MIN_PIXELS = 30;
@@ -62,6 +63,7 @@ const LINE_RUN_X = 0.25 * FRAME_W;
 const LINE_RUN_Y = 0.4 * FRAME_H;
 /** Joins the separate strokes of one graphic. */
 const JOIN_RADIUS = 2;
+/** How much less stable than the best graphic another one may be. */
 const PART_STABILITY_MARGIN = 0.08;
 const MAX_PARTS_PER_WINDOW = 2;
 const BOX_PAD = 2;
@@ -71,6 +73,7 @@ const LEARN_WINDOW_S = 300;
 const WINDOW_FRAMES = LEARN_WINDOW_S / SAMPLE_INTERVAL_S;
 const MAX_FRAMES = 65_535; // the counters have 16 bits
 export const MAX_PARTS = 6;
+/** Boxes that share more of their area than this show the same graphic. */
 const SAME_GRAPHIC_IOU = 0.3;
 
 /** Finds the edges of a gray picture. */

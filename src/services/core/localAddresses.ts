@@ -8,3 +8,9 @@ export function getLocalAddresses(): string[] {
     .filter(({ internal }) => !internal)
     .map(({ address }) => address);
 }
+
+/** Returns true for a loopback address, and for one of `localAddresses`. */
+export function isThisComputer(address: string, localAddresses: readonly string[]): boolean {
+  const plain = (text: string) => text.trim().toLowerCase();
+  return ['127.0.0.1', '::1', 'localhost', ...localAddresses.map(plain)].includes(plain(address));
+}

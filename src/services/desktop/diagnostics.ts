@@ -11,7 +11,7 @@ import type { DetailsSnapshot } from './statusSnapshot/snapshots.js';
 const LOG_LINES = 200;
 const BYTES_PER_MIB = 1_048_576;
 
-/** Facts that are not known have a word in their place, so that no line looks forgotten. */
+/** Every fact has a line. A fact that is not known reads "never", "unavailable", "?" or "-". */
 export function buildDiagnosticsText(snapshot: DetailsSnapshot): string {
   const { storage, encoder, connection, epg, missed, update } = snapshot;
   const missedItems = missed.items.map(({ title, atMs }) => `${title} @ ${time(atMs)}`).join('; ');
@@ -57,7 +57,7 @@ export function buildDiagnosticsText(snapshot: DetailsSnapshot): string {
   return redact(lines.filter((line) => typeof line === 'string').join('\n'));
 }
 
-/** The version is the same for every build of a release. These lines tell whether the installed code is running. */
+/** Returns the lines that tell whether the installed build is the one that runs. Builds of one release share a version. */
 function buildLines(build: BuildIdentity): string[] {
   const stamp = (commit: string | null, builtAt: string | null) =>
     `${commit ?? 'unstamped'} built ${builtAt ?? 'unknown'}`;

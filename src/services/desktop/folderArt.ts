@@ -24,7 +24,7 @@ const CAPTION_TOP = 0.78;
 export const CAPTION_MIN_ALPHA = gradientAlphaAt(CAPTION_TOP);
 export const TEXT_OVER_ART_MIN_CONTRAST = 3;
 
-/** For a sports folder whose team has no colour. */
+/** The colour of a sports folder whose team has none, by league. */
 export const LEAGUE_STRIPE_COLOURS: Readonly<Record<string, string>> = {
   nfl: '#2E63C9',
   nba: '#E0392B',

@@ -1,4 +1,4 @@
-/** Builds the tray's submenu for the library folders, and runs its actions. They never touch a file. */
+/** Builds the tray's submenu for the library folders, and runs its actions. No action changes a file of the user. */
 import { appHome } from '../../config.js';
 import { shell } from '../../shell/index.js';
 import type { MenuItem } from '../../shell/types.js';
@@ -57,7 +57,10 @@ export function folderActionsSubmenu(folder: LibraryFolder): MenuItem[] {
   ];
 }
 
-/** Returns why the folder cannot be scanned, or null. The last scan knows best, but only until the next one begins. */
+/**
+ * Returns why the folder cannot be scanned, or null. Between scans, this is what the last scan found. During a scan, and for
+ * a folder that was not scanned yet, only the drive is checked.
+ */
 export function libraryFolderProblem({ path }: Pick<LibraryFolder, 'path'>): string | null {
   const state = getScanState();
   const report = state.phase === 'idle' && state.lastResult?.folders?.find((folder) => folder.path === path);
@@ -132,26 +135,26 @@ export async function handleAddFolder(): Promise<void> {
   const result = await addLibraryFolder(path);
   switch (result.kind) {
     case 'duplicate':
-      return tell(
+      return showBox(
         'info',
         'That folder is already in your library',
         `KORVA already tracks ${path} for this agent.`,
       );
     case 'no_agent':
-      return tell(
+      return showBox(
         'error',
         'Could not identify this agent',
         'KORVA could not reach the backend to register this device. Check your internet connection and try again.',
       );
     case 'error':
-      return tell('error', 'Could not add library folder', errorDetail(result));
+      return showBox('error', 'Could not add library folder', errorDetail(result));
     default:
       updateTray();
   }
 }
 
 export async function handleToggleFolder({ id, enabled }: LibraryFolder): Promise<void> {
-  await showChange('Could not update library folder', await setLibraryFolderEnabled(id, !enabled));
+  await showOutcome('Could not update library folder', await setLibraryFolderEnabled(id, !enabled));
 }
 
 export async function handleDeleteFolder({ id, path }: LibraryFolder): Promise<void> {
@@ -164,7 +167,7 @@ export async function handleDeleteFolder({ id, path }: LibraryFolder): Promise<v
     defaultId: 0,
     cancelId: 0,
   });
-  if (answer === 1) await showChange('Could not remove library folder', await deleteLibraryFolder(id));
+  if (answer === 1) await showOutcome('Could not remove library folder', await deleteLibraryFolder(id));
 }
 
 export async function refreshFolders(): Promise<void> {
@@ -202,14 +205,15 @@ function scanRows(state: ScanState): MenuItem[] {
   ];
 }
 
-async function showChange(failure: string, result: FolderOpResult): Promise<void> {
-  if (result.kind === 'error') return tell('error', failure, errorDetail(result));
+/** Updates the menu, or says why the folder could not be changed. */
+async function showOutcome(failure: string, result: FolderOpResult): Promise<void> {
+  if (result.kind === 'error') return showBox('error', failure, errorDetail(result));
   // Another device has removed the folder, or the library was switched off for the account.
   if (result.kind !== 'ok') await refreshLibraryFolders();
   updateTray();
 }
 
-async function tell(type: 'info' | 'error', message: string, detail: string): Promise<void> {
+async function showBox(type: 'info' | 'error', message: string, detail: string): Promise<void> {
   await shell().dialogs.showMessage({ type, title: 'KORVA', message, detail, buttons: ['OK'] });
 }
 

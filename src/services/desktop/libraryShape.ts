@@ -32,7 +32,7 @@ type ShapedRecording = Pick<
 >;
 
 const MAX_FOLDERS = 4;
-/** The share of recordings that must have a duration, so that the sum of the hours is not misleading. */
+/** The hours are only shown when at least this share of the recordings has a known duration. */
 const MIN_MEASURED_SHARE = 0.8;
 
 export function buildLibraryShape(

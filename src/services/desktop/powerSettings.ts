@@ -7,14 +7,14 @@ import { powerSettingsTarget } from '../update/wakeCapability.js';
 import { errorText } from '../util/records.js';
 import type { PowerSettingsAnswer } from './bridge.js';
 
-/** The answer explains which setting matters, because the panel does not say so. */
+/** Returns an explanation of the setting that matters, because the opened panel does not name it. */
 export async function openPowerSettings(): Promise<PowerSettingsAnswer> {
-  const place = powerSettingsTarget();
-  if (place === null) return { opened: false, reason: 'unsupported-platform' };
+  const panel = powerSettingsTarget();
+  if (panel === null) return { opened: false, reason: 'unsupported-platform' };
   try {
-    await open(place);
-    console.log(`[wake] opened power settings (${place.kind}: ${place.target})`);
-    return { opened: true, explain: place.explain };
+    await open(panel);
+    console.log(`[wake] opened power settings (${panel.kind}: ${panel.target})`);
+    return { opened: true, explain: panel.explain };
   } catch (error) {
     console.warn('[wake] could not open power settings', error);
     return { opened: false, reason: 'launch-failed', detail: errorText(error) };

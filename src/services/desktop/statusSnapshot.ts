@@ -46,6 +46,7 @@ import { getUpdateState } from '../update/updater.js';
 import { wakeSettingsLine } from '../update/wakeCapability.js';
 import { getWatchdogState } from '../update/watchdog.js';
 import { buildLibraryShape } from './libraryShape.js';
+import type { HealthInput } from './statusSnapshot/health.js';
 import { buildHeadline, buildHealth, overallMark } from './statusSnapshot/health.js';
 import type {
   AlertSummary,
@@ -143,30 +144,8 @@ export function visibleMisses<Missed extends Pick<MissedSchedule, 'effEndMs'>>(
 async function glanceOf(signedIn: boolean, diskInfo: DiskInfo | null): Promise<GlanceSnapshot> {
   const recordedBytesPerHour = await measuredBytesPerHourForDir(getRecordingsDir()).catch(() => null);
   const disk = diskSummary(diskInfo);
-  const primary = getPrimaryDevice();
-  const tunnel = getTunnelState();
-  const heartbeat = getHeartbeatState();
-  const discovery = getDiscoveryState();
   const tuners = { total: getMaxConcurrentStreams(), inUse: tunersInUse() };
-  const epgLastSyncAtMs = getGuidePushState().lastSuccessAt;
-  const health = buildHealth({
-    signedIn,
-    localServerHealthy: localServerHealthy(),
-    heartbeatRunning: heartbeat.running,
-    heartbeatLastOkAtMs: heartbeat.lastOkAt,
-    tunnelPhase: tunnel.phase,
-    tunnelRetryInSec: tunnel.retryInSec,
-    deviceCount: getCachedDevices().length,
-    discoveryStatus: discovery.status,
-    noTunerSinceMs: discovery.noTunerSinceMs,
-    blockedSinceMs: discovery.blockedSinceMs,
-    deviceName: primary?.FriendlyName ?? null,
-    tuners,
-    epgLastSyncAtMs,
-    freeGb: disk.freeGb,
-    recordedBytesPerHour,
-    volumeAbsentReason: disk.volumePresent ? null : (disk.volumeReason ?? 'drive not mounted'),
-  });
+  const health = buildHealth(healthInput(signedIn, disk, tuners, recordedBytesPerHour));
   const recordingNow = getActiveRecordings().map(({ title, channelNumber, startedAt, deadlineAt }) => ({
     title,
     channelNumber,
@@ -177,7 +156,6 @@ async function glanceOf(signedIn: boolean, diskInfo: DiskInfo | null): Promise<G
   const overall = overallMark(signedIn, health, alerts.unread, recordingNow.length);
   const next = getUpcomingSchedules(1)[0] ?? null;
   const scheduledCount = getScheduledCount();
-  const misses = visibleMisses(getMissedSchedules(), getMissedRecordingsAckMs());
   return {
     overall,
     headline: buildHeadline(overall, recordingNow, health, alerts.unread, { next, scheduledCount }),
@@ -188,25 +166,47 @@ async function glanceOf(signedIn: boolean, diskInfo: DiskInfo | null): Promise<G
     next,
     scheduledCount,
     tuners,
-    discoveryStatus: discovery.status,
+    discoveryStatus: getDiscoveryState().status,
     deviceConfirm: deviceConfirm(),
     health,
     disk,
-    missed: {
-      count: misses.length,
-      items: misses.slice(0, MISSED_SHOWN).map(({ title, channelNumber, startMs, reasonCode }) => ({
-        ...{ title, channelNumber },
-        atMs: startMs,
-        reason: missReason(reasonCode, channelNumber),
-      })),
-    },
+    missed: missedSummary(),
     alerts,
-    epgLastSyncAtMs,
+    epgLastSyncAtMs: getGuidePushState().lastSuccessAt,
     generatedAtMs: Date.now(),
   };
 }
 
-/** Returns null while nobody checks the local server. */
+function healthInput(
+  signedIn: boolean,
+  disk: DiskSummary,
+  tuners: GlanceSnapshot['tuners'],
+  recordedBytesPerHour: number | null,
+): HealthInput {
+  const tunnel = getTunnelState();
+  const heartbeat = getHeartbeatState();
+  const discovery = getDiscoveryState();
+  return {
+    signedIn,
+    localServerHealthy: localServerHealthy(),
+    heartbeatRunning: heartbeat.running,
+    heartbeatLastOkAtMs: heartbeat.lastOkAt,
+    tunnelPhase: tunnel.phase,
+    tunnelRetryInSec: tunnel.retryInSec,
+    deviceCount: getCachedDevices().length,
+    discoveryStatus: discovery.status,
+    noTunerSinceMs: discovery.noTunerSinceMs,
+    blockedSinceMs: discovery.blockedSinceMs,
+    deviceName: getPrimaryDevice()?.FriendlyName ?? null,
+    tuners,
+    epgLastSyncAtMs: getGuidePushState().lastSuccessAt,
+    freeGb: disk.freeGb,
+    recordedBytesPerHour,
+    volumeAbsentReason: disk.volumePresent ? null : (disk.volumeReason ?? 'drive not mounted'),
+  };
+}
+
+/** Returns null while the watchdog does not check the local server. */
 function localServerHealthy(): boolean | null {
   const watchdog = getWatchdogState();
   return watchdog.running ? watchdog.localServerHealthy : null;
@@ -216,7 +216,7 @@ function readDisk(): Promise<DiskInfo | null> {
   return collectDiskInfo({ silent: true }).catch(() => null);
 }
 
-/** Without an answer of the drive, the summary does not claim that it is absent. */
+/** A drive that could not be read counts as present, because it may only be slow. */
 function diskSummary(disk: DiskInfo | null): DiskSummary {
   return {
     freeGb: disk?.diskFreeGb ?? null,
@@ -237,6 +237,17 @@ function deviceConfirm(): DeviceConfirm {
     confirmed: confirmed.includes(device.DeviceID),
   }));
   return { devices, anyUnconfirmed: devices.some((device) => !device.confirmed) };
+}
+
+function missedSummary(): GlanceSnapshot['missed'] {
+  const misses = visibleMisses(getMissedSchedules(), getMissedRecordingsAckMs());
+  const items = misses.slice(0, MISSED_SHOWN).map(({ title, channelNumber, startMs, reasonCode }) => ({
+    title,
+    channelNumber,
+    atMs: startMs,
+    reason: missReason(reasonCode, channelNumber),
+  }));
+  return { count: misses.length, items };
 }
 
 function alertSummary(): AlertSummary {

@@ -31,7 +31,7 @@ export function createTray(): void {
   });
 }
 
-/** Returns what the tray says about the agent. */
+/** Returns the facts for the tray's tooltip and status row. */
 export function trayStatus(): TrayStatusInput {
   return {
     unread: unreadAlertCount(),

@@ -8,7 +8,7 @@ import { asRecord } from '../util/records.js';
 import { createStateFile } from '../util/stateFile.js';
 
 interface TrayPinState {
-  /** When the user answered, in ms. Missing before that. */
+  /** The time of the user's answer, in ms since 1970. Missing before the answer. */
   shownAtMs?: number;
   /** True when the user asked not to be reminded. */
   suppressed?: boolean;

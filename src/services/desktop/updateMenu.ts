@@ -22,7 +22,7 @@ export function openUpdateDownload(inApp: boolean, url: string): void {
   else void shell().opener.openExternal(url);
 }
 
-/** Does the same from the glance, if an update is still offered. */
+/** Opens the update for the glance. Does nothing when no update is offered any more. */
 export function openOfferedUpdate(): void {
   const { updateAvailable, pageUrl } = currentUpdateAdvice();
   if (!updateAvailable || !pageUrl) return;

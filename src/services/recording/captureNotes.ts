@@ -19,8 +19,15 @@ export interface CaptureNote {
    * earlier file was then deleted.
    */
   file: string | null;
-  /** True while the backend has not answered the start. It does not know the recording's id then. */
+  /** True while the recording has no id from the backend, because that was not asked yet or did not answer. */
   isStartUnanswered: boolean;
+  /**
+   * The programme's title while the answer to a start is missing. The answer may have been lost, and the backend then
+   * lists the recording under this title.
+   */
+  title: string | null;
+  /** True from the start of the capture until it has been reported or given up. False after a restart. */
+  isTracked: boolean;
 }
 
 interface Notes {
@@ -42,8 +49,6 @@ const notes = createStateFile<Notes>({
  * their ids are unknown here.
  */
 let unnamedStarts = 0;
-/** The recordings of this run, from their start until they have been reported. */
-const tracked = new Set<string>();
 /**
  * The recordings that the backend accepted as ended during this run. A list that it sent earlier may still
  * show them as recording.
@@ -65,12 +70,7 @@ export async function trackCapture<T extends { recordingId: string | null }>(
   unnamedStarts += 1;
   try {
     const answer = await begin();
-    const { recordingId } = answer;
-    if (recordingId !== null) {
-      ended.delete(recordingId);
-      tracked.add(recordingId);
-      noteCapture(recordingId, scheduleId, null);
-    }
+    if (answer.recordingId !== null) addNote(answer.recordingId, scheduleId);
     return answer;
   } finally {
     unnamedStarts -= 1;
@@ -78,21 +78,17 @@ export async function trackCapture<T extends { recordingId: string | null }>(
 }
 
 /**
- * Tracks a recording that begins although the backend has not answered. Returns the id that it has until then: the
+ * Tracks a recording that begins although the backend does not know it. Returns the id that it has until then: the
  * schedule's id, or one made from it when an earlier recording still has that.
  */
-export function trackUnanswered(scheduleId: string): string {
+export function trackUnanswered(scheduleId: string, title: string | null): string {
   let id = scheduleId;
   for (let copy = 2; captures().has(id) || renamed.has(id); copy += 1) id = `${scheduleId}-${copy}`;
-  ended.delete(id);
-  tracked.add(id);
-  const note = { scheduleId, begunAtMs: Date.now(), endMs: null, file: null, isStartUnanswered: true };
-  captures().set(id, note);
-  save();
+  addNote(id, scheduleId, { isStartUnanswered: true, title });
   return id;
 }
 
-/** Returns true while the backend does not know the recording. */
+/** Returns true while the recording has no id from the backend. */
 export function isStartUnanswered(recordingId: string): boolean {
   return captures().get(recordingId)?.isStartUnanswered ?? false;
 }
@@ -106,11 +102,11 @@ export function noteStartAnswer(recordingId: string, newId: string | null): void
   const note = captures().get(recordingId);
   if (note === undefined) return;
   note.isStartUnanswered = false;
+  note.title = null;
   if (newId !== null) {
     renamed.set(recordingId, newId);
     captures().delete(recordingId);
     captures().set(newId, note);
-    if (!tracked.delete(recordingId)) tracked.delete(newId); // it has ended already
   }
   save();
 }
@@ -127,14 +123,11 @@ export function presentId(recordingId: string): string {
 export function noteCapture(
   recordingId: string,
   scheduleId: string,
-  file: string | null,
+  file: string,
   endMs: number | null = null,
 ): void {
   for (const note of captures().values()) if (note.file === file) note.file = null;
-  const isUnanswered = isStartUnanswered(recordingId);
-  const note = { scheduleId, begunAtMs: Date.now(), endMs, file, isStartUnanswered: isUnanswered };
-  captures().set(recordingId, note);
-  save();
+  addNote(recordingId, scheduleId, { ...captures().get(recordingId), begunAtMs: Date.now(), endMs, file });
 }
 
 /** Notes the new end of a programme that runs longer. After a crash the recording is compared with it. */
@@ -147,7 +140,8 @@ export function noteOvertime(recordingId: string, endMs: number): void {
 
 /** Called when the recorder has reported the capture or given it up. */
 export function stopTracking(recordingId: string): void {
-  tracked.delete(presentId(recordingId));
+  const note = captures().get(presentId(recordingId));
+  if (note !== undefined) note.isTracked = false;
 }
 
 /** Called when the backend has accepted the end of a recording, or refuses to hear more of it. */
@@ -168,8 +162,9 @@ export function noteSaved(recordingId: string): void {
  * still list it as recording.
  */
 export function isTrackedOrEnded(recordingId: string): boolean {
-  const mayBeStarting = unnamedStarts > 0 && !captures().has(recordingId);
-  return mayBeStarting || tracked.has(recordingId) || ended.has(recordingId);
+  const note = captures().get(recordingId);
+  const mayBeStarting = unnamedStarts > 0 && note === undefined;
+  return mayBeStarting || note?.isTracked || ended.has(recordingId);
 }
 
 export function notedCaptures(): ReadonlyMap<string, CaptureNote> {
@@ -201,6 +196,21 @@ function captures(): Map<string, CaptureNote> {
   return notes.load().captures;
 }
 
+function addNote(recordingId: string, scheduleId: string, known: Partial<CaptureNote> = {}): void {
+  ended.delete(recordingId);
+  captures().set(recordingId, {
+    begunAtMs: Date.now(),
+    endMs: null,
+    file: null,
+    isStartUnanswered: false,
+    title: null,
+    ...known,
+    scheduleId,
+    isTracked: true,
+  });
+  save();
+}
+
 function save(): void {
   notes.save({ captures: captures(), complete: true });
 }
@@ -211,12 +221,14 @@ function parseCaptures(content: unknown): Notes['captures'] {
 }
 
 function parseNote(value: unknown): CaptureNote {
-  const { scheduleId, begunAtMs, endMs, file, isStartUnanswered } = asRecord(value);
+  const { scheduleId, begunAtMs, endMs, file, isStartUnanswered, title } = asRecord(value);
   return {
     scheduleId: textOrNull(scheduleId) ?? '',
     begunAtMs: typeof begunAtMs === 'number' ? begunAtMs : 0,
     endMs: typeof endMs === 'number' ? endMs : null,
     file: textOrNull(file),
     isStartUnanswered: isStartUnanswered === true,
+    title: textOrNull(title),
+    isTracked: false,
   };
 }

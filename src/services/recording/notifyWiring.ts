@@ -9,9 +9,10 @@ import {
   notifyTunerConflict,
 } from '../notifications/raisers.js';
 import type { OutcomeSource, RecordingOutcome } from './outcome.js';
-import { willBeRetried } from './outcome.js';
 
 let listening = false;
+/** The schedules of which a part was saved. */
+const partlySaved = new Set<string>();
 
 export function startNotificationWiring(onOutcome: OutcomeSource): void {
   if (listening) return;
@@ -27,20 +28,21 @@ export function startNotificationWiring(onOutcome: OutcomeSource): void {
 }
 
 function notifyOf(outcome: RecordingOutcome): void {
+  const { scheduleId, willBeRetried } = outcome;
+  // A recording that is retried every minute causes only one notification.
+  const recordingId = willBeRetried ? scheduleId : outcome.recordingId;
   switch (outcome.result) {
     case 'completed':
       notifyRecordingCompleted(outcome);
       break;
     case 'partial':
-      notifyRecordingCutShort({ ...outcome, capturedSec: outcome.durationSec });
+      partlySaved.add(scheduleId);
+      notifyRecordingCutShort({ ...outcome, recordingId, capturedSec: outcome.durationSec });
       break;
     case 'failed':
-    case 'prevented': {
-      // A recording that is retried every minute causes only one notification.
-      const recordingId = willBeRetried(outcome) ? outcome.scheduleId : outcome.recordingId;
+    case 'prevented':
       if (outcome.code === 'NO_TUNER_AVAILABLE') notifyTunerConflict(outcome);
-      else notifyRecordingFailed({ ...outcome, recordingId });
+      else if (!partlySaved.has(scheduleId)) notifyRecordingFailed({ ...outcome, recordingId });
       break;
-    }
   }
 }

@@ -30,14 +30,11 @@ export interface RecordingOutcome {
   durationSec: number;
   expectedSec?: number;
   sizeBytes: number;
-}
-
-/**
- * Returns true when nothing was captured, so that the scheduler retries every minute while there is time.
- * Each attempt gets a new recording id.
- */
-export function willBeRetried({ result, filePath, code }: RecordingOutcome): boolean {
-  return result === 'prevented' || filePath === '' || code === 'FFMPEG_FAILED';
+  /**
+   * True when the scheduler tries every minute to record the rest of the programme. Each attempt gets a new recording
+   * id.
+   */
+  willBeRetried: boolean;
 }
 
 export type OutcomeSource = (listener: (outcome: RecordingOutcome) => void) => void;

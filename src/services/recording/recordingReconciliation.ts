@@ -8,8 +8,7 @@ import { getApiClient } from '../../session/api.js';
 import { failureMessage } from '../../session/http.js';
 import { getRecordingsDir } from '../core/paths.js';
 import { checkVolumePresence } from '../core/volumes.js';
-import type { JsonRecord } from '../util/records.js';
-import { asRecord, errorText, textOrNull } from '../util/records.js';
+import { errorText } from '../util/records.js';
 import type { CaptureNote } from './captureNotes.js';
 import {
   areNotesComplete,
@@ -22,12 +21,9 @@ import {
 import { completeWithRetry, completionReport, isCompletionPending, sizeInMib } from './pendingCompletions.js';
 import { ensureFlatSymlink, flatLinkPathOf } from './recorder/captureFile.js';
 import { isShort } from './recorder/verdict.js';
+import type { RunningRow } from './runningRows.js';
+import { fetchRunningRows } from './runningRows.js';
 import { findStaleFile, listAliases, walkRecordings } from './staleFileLookup.js';
-
-interface StuckRow {
-  id: string;
-  title: string;
-}
 
 type Found = { kind: 'found'; path: string; bytes: number; partialReason?: string };
 type Lost = { kind: 'missing' | 'unreadable' } | { kind: 'tooSmall'; path: string; bytes: number };
@@ -35,8 +31,8 @@ type Verdict = Found | Lost | { kind: 'leave' };
 
 /** How a pass reports to the backend and the log. A rejection ends the pass. */
 interface Report {
-  recovered(row: StuckRow, file: Found): Promise<void>;
-  lost(row: StuckRow, loss: Lost): Promise<void>;
+  recovered(row: RunningRow, file: Found): Promise<void>;
+  lost(row: RunningRow, loss: Lost): Promise<void>;
 }
 
 const DEBOUNCE_MS = 60_000;
@@ -53,7 +49,7 @@ export function setImportedFiles(list: typeof listImportedFiles): void {
 /** Runs at start, before anything is recorded. A later pass repeats what fails here. */
 export async function cleanupStaleRecordings(): Promise<void> {
   try {
-    const rows = await fetchStuckRows();
+    const rows = await fetchRunningRows();
     await reportUnknownCaptures();
     if (rows.length === 0) return;
     const { recovered, failed } = await settleStuckRows(rows, {
@@ -95,9 +91,9 @@ export async function reconcileActiveRecordings(): Promise<void> {
     return;
   }
   lastRunAt = Date.now();
-  let rows: JsonRecord[];
+  let rows: RunningRow[];
   try {
-    rows = await fetchStuckRows();
+    rows = await fetchRunningRows();
   } catch (error) {
     console.warn(`[reconciliation] GET failed — ${failureMessage(error)}`);
     return;
@@ -145,27 +141,20 @@ async function reportUnknownCaptures(): Promise<void> {
 
 /** Handles the rows one after another, each by the facts at that moment. */
 async function settleStuckRows(
-  rows: JsonRecord[],
+  rows: RunningRow[],
   report: Report,
 ): Promise<{ recovered: number; failed: number; skipped: number }> {
   const count = { recovered: 0, failed: 0, skipped: 0 };
   const recordingsDir = getRecordingsDir();
   let files: string[] | undefined; // the walk is slow, and most files are found without it
-  for (const raw of rows) {
-    const id = textOrNull(raw.id ?? raw.recording_id);
-    if (id === null) {
-      console.warn('[reconciliation] row missing id — skipping', raw);
-      continue;
-    }
-    const title = raw.title ?? raw.program_title;
-    const row = { id, title: typeof title === 'string' ? title : 'Untitled' };
+  for (const row of rows) {
     const verdict = judge(row, recordingsDir, () => (files ??= walkRecordings(recordingsDir)));
     if (verdict.kind === 'leave') {
       count.skipped += 1;
     } else if (verdict.kind === 'found') {
       // The crash may have come before the second name was created, and players ask for a recording by its
       // id.
-      const alias = flatLinkPathOf(recordingsDir, id);
+      const alias = flatLinkPathOf(recordingsDir, row.id);
       if (alias !== null && !existsSync(alias)) ensureFlatSymlink(verdict.path, alias);
       await report.recovered(row, verdict);
       count.recovered += 1;
@@ -177,7 +166,7 @@ async function settleStuckRows(
   return count;
 }
 
-function judge(row: StuckRow, recordingsDir: string, listFiles: () => string[]): Verdict {
+function judge(row: RunningRow, recordingsDir: string, listFiles: () => string[]): Verdict {
   if (isTrackedOrEnded(row.id) || isCompletionPending(row.id)) return LEAVE;
   const note = notedCaptures().get(row.id);
   const path = findFile(row, note, listFiles, recordingsDir);
@@ -213,7 +202,7 @@ function whyPartial({ begunAtMs, endMs }: CaptureNote, lastWriteMs: number): str
 }
 
 function findFile(
-  { id, title }: StuckRow,
+  { id, title }: RunningRow,
   note: CaptureNote | undefined,
   listFiles: () => string[],
   recordingsDir: string,
@@ -254,13 +243,6 @@ function identityOf(path: string | null): string | null {
 function describeLoss(loss: Lost): string {
   if (loss.kind === 'tooSmall') return `too small (${sizeInMib(loss.bytes)} MB)`;
   return loss.kind === 'missing' ? 'not found' : 'unreadable';
-}
-
-async function fetchStuckRows(): Promise<JsonRecord[]> {
-  const { data } = await getApiClient().get('/api/recordings?status=recording');
-  const { recordings, data: listed } = asRecord(data);
-  const rows = [data, recordings, listed].find((value) => Array.isArray(value));
-  return (rows ?? []).map(asRecord);
 }
 
 async function reportFailure(recordingId: string, error: string): Promise<void> {

@@ -49,8 +49,11 @@ export const RECORDING_EXTENSION = '.ts';
 export const FLAT_LINK_NAME_RE = /^[0-9a-f-]{8,}\.ts$/i;
 const SHARED_FOR_MS = 30_000;
 
-/** The latest walk through each folder. Its result is used until `endsAt`, in the time of `performance.now()`. */
-const sharedWalks = new Map<string, { files: Promise<readonly RecordingFile[]>; endsAt: number }>();
+/**
+ * The result of the latest walk through each folder. The next walk may begin at `nextAt`, in the time of
+ * `performance.now()`.
+ */
+const sharedWalks = new Map<string, { files: Promise<readonly RecordingFile[]>; nextAt: number }>();
 
 export function isFlatLinkName(name: string): boolean {
   return FLAT_LINK_NAME_RE.test(name);
@@ -83,17 +86,20 @@ export function listRecordingFiles(
 
 /**
  * Returns all recordings below a folder, including files that are too small. The heartbeat and the windows ask often,
- * so the result is shared for 30 seconds, or until `forgetSharedRecordings` is called.
+ * so the result is shared for 30 seconds, or until `forgetSharedRecordings` is called. After that time, callers get the old
+ * result until the next walk has ended, because a walk through a slow drive would delay the windows.
  */
 export function sharedRecordings(root: string): Promise<readonly RecordingFile[]> {
   const known = sharedWalks.get(root);
-  if (known && performance.now() < known.endsAt) return known.files;
-  const walk = { files: readRecordings(root), endsAt: Infinity };
-  sharedWalks.set(root, walk);
-  void walk.files.then(() => {
-    walk.endsAt = performance.now() + SHARED_FOR_MS;
+  if (known && performance.now() < known.nextAt) return known.files;
+  const files = readRecordings(root);
+  const shared = { files: known?.files ?? files, nextAt: Infinity };
+  sharedWalks.set(root, shared);
+  void files.then(() => {
+    shared.files = files;
+    shared.nextAt = performance.now() + SHARED_FOR_MS;
   });
-  return walk.files;
+  return shared.files;
 }
 
 /** Call this after a recording has been started, finished or deleted. */

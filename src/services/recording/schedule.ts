@@ -35,7 +35,7 @@ export interface ScheduleWindow {
   effEndMs: number;
 }
 
-/** Converts a row from the backend, whose field names come in two styles. */
+/** Converts a row from the backend, whose field names come in two styles. A `Schedule` is returned as it is. */
 export function normalizeSchedule(raw: unknown): Schedule {
   const row = asRecord(raw);
   const text = (...names: string[]) => {
@@ -56,8 +56,9 @@ export function normalizeSchedule(raw: unknown): Schedule {
     channelNumber: text('channel_number', 'channelNumber') ?? '',
     startTime: text('start_time', 'startTime') ?? '',
     endTime: text('end_time', 'endTime') ?? '',
-    startPaddingSec: minutes('start_padding_min') ?? 0,
-    endPaddingSec: minutes('end_padding_min') ?? number('paddingSeconds') ?? config.defaultPaddingSeconds,
+    startPaddingSec: minutes('start_padding_min') ?? number('startPaddingSec') ?? 0,
+    endPaddingSec:
+      minutes('end_padding_min') ?? number('endPaddingSec', 'paddingSeconds') ?? config.defaultPaddingSeconds,
     type: text('type') ?? 'once',
     status: text('status'),
     userId: text('user_id', 'userId'),

@@ -4,17 +4,18 @@
  */
 
 import { config } from '../../config.js';
+import { isQuitting } from '../../quit.js';
 import { getApiClient } from '../../session/api.js';
 import { failureMessage } from '../../session/http.js';
 import { missReasonCodeFor } from '../core/sleepJournal.js';
 import { resolveStreamUrl } from '../live/streamSource.js';
 import { notifyDeviceUnreachable, notifyMissed } from '../notifications/raisers.js';
+import { retryDiscoveryNow } from '../tuners/discovery.js';
 import { onTunerFreed } from '../tuners/tunerUse.js';
 import type { ClockTimer } from '../util/clockTimer.js';
 import { setClockTimer } from '../util/clockTimer.js';
 import { asRecord, isRecord } from '../util/records.js';
 import { isAnyStartUnanswered, notedCaptures, wasRecordedHere } from './captureNotes.js';
-import { willBeRetried } from './outcome.js';
 import { drainPendingCompletions } from './pendingCompletions.js';
 import {
   getActiveRecordings,
@@ -35,6 +36,7 @@ import {
   storedPreflightFailure,
   warmTveForSchedule,
 } from './scheduler/preFlight.js';
+import { loadSchedules, storeSchedules } from './scheduler/storedSchedules.js';
 
 export type { Schedule } from './schedule.js';
 export { effectiveWindow, normalizeSchedule } from './schedule.js';
@@ -61,12 +63,13 @@ const preFlightTimers: Timers = new Map();
 const recordingTimers: Timers = new Map();
 /** The schedules for which the timers were set, as JSON. */
 const armedAs = new Map<string, string>();
-/** The schedules that were recorded in this run, however that ended. They are not started again. */
+/** The schedules whose recording has ended in this run. They are not started again, unless a failure cut them off. */
 const completedScheduleIds = new Set<string>();
 /** Why each schedule could not be recorded the last time. */
 const refusals = new Map<string, string>();
 const missedSchedules = new Map<string, { schedule: Schedule; endedAtMs: number }>();
-let lastPolledSchedules: Schedule[] = [];
+/** The last list from the backend; null until `listedSchedules` is needed. */
+let lastPolledSchedules: Schedule[] | null = null;
 let lastPollAt: number | null = null;
 let pollTimer: NodeJS.Timeout | null = null;
 /** True when the last poll got no answer. The reports of that time may still be in the journal. */
@@ -78,18 +81,18 @@ on('stop', (recordingId) => {
   completedScheduleIds.add(scheduleId);
   console.log(`[scheduler] Schedule ${scheduleId} marked completed — won't re-record`);
 });
-onOutcome((outcome) => {
-  if (willBeRetried(outcome)) tryAgain(outcome.scheduleId, outcome.code);
+onOutcome(({ scheduleId, code, willBeRetried }) => {
+  if (willBeRetried) tryAgain(scheduleId, code);
 });
 on('refused', ({ schedule, code }) => {
   tryAgain(schedule.id, code);
   // A recording that the user has just asked for may not be on the list yet.
-  if (!lastPolledSchedules.some(({ id }) => id === schedule.id)) lastPolledSchedules.push(schedule);
-  if (code === 'DEVICE_UNREACHABLE') notifyDeviceUnreachable(true);
+  if (!listedSchedules().some(({ id }) => id === schedule.id)) listedSchedules().push(schedule);
+  if (code === 'DEVICE_UNREACHABLE') reportMissingDevice();
 });
 onTunerFreed(() => {
   if (pollTimer === null) return;
-  for (const schedule of lastPolledSchedules)
+  for (const schedule of listedSchedules())
     if (refusals.get(schedule.id) === 'NO_TUNER_AVAILABLE') scheduleItem(schedule);
 });
 
@@ -98,7 +101,9 @@ onTunerFreed(() => {
  * the rest of their programmes would be lost.
  */
 export async function readSchedules(): Promise<void> {
-  lastPolledSchedules = (await fetchSchedules()) ?? [];
+  const schedules = await fetchSchedules();
+  // A slow answer may come after the first poll.
+  if (schedules !== null && lastPollAt === null) lastPolledSchedules = schedules;
 }
 
 export function startScheduler(): void {
@@ -130,7 +135,7 @@ export function stopScheduler(): void {
 /** Returns the schedules whose recording has not started yet, soonest first. */
 export function getUpcomingSchedules(limit = 5): UpcomingSchedule[] {
   const now = Date.now();
-  return lastPolledSchedules
+  return listedSchedules()
     .map(viewOf)
     .filter(({ effStartMs }) => effStartMs > now)
     .sort((a, b) => a.effStartMs - b.effStartMs)
@@ -158,21 +163,36 @@ export function getLastPollAt(): number | null {
 
 async function poll(): Promise<void> {
   const schedules = await fetchSchedules();
-  if (pollTimer === null) return; // the scheduler was stopped during the request
+  if (pollTimer === null || isQuitting()) return; // a recording that the quit interrupts must stay in the file
   if (schedules !== null) {
     if (isBackendAway || isAnyStartUnanswered()) void drainPendingCompletions();
     console.log(`[scheduler] Poll: ${schedules.length} schedule(s)`);
     const listed = new Set(schedules.map(({ id }) => id));
     disarm((id) => !listed.has(id));
-    // Programmes that a crash cut off may have left the list since `readSchedules`.
-    const isCutOff = ({ id }: Schedule) => lastPollAt === null && !listed.has(id) && wasRecordedHere(id);
-    lastPolledSchedules = [...schedules, ...lastPolledSchedules.filter(isCutOff)];
+    // The backend may not list a programme any more whose recording was cut off. The rest of it is recorded, too.
+    const isCutOff = (schedule: Schedule) =>
+      !listed.has(schedule.id) &&
+      wasRecordedHere(schedule.id) &&
+      effectiveWindow(schedule).effEndMs > Date.now();
+    lastPolledSchedules = [...schedules, ...listedSchedules().filter(isCutOff)];
     lastPollAt = Date.now();
   }
   isBackendAway = schedules === null;
   repeatUnansweredStarts();
   // Without an answer the last list counts, so that a recording that could not start is tried again.
-  for (const schedule of lastPolledSchedules) scheduleItem(schedule, { isPoll: true });
+  for (const schedule of listedSchedules()) scheduleItem(schedule, { isPoll: true });
+  storeSchedules(listedSchedules().filter(({ id }) => !completedScheduleIds.has(id)));
+}
+
+/** Returns the backend's last list. Until it has answered, that is the list of the agent's last run. */
+function listedSchedules(): Schedule[] {
+  lastPolledSchedules ??= loadSchedules();
+  return lastPolledSchedules;
+}
+
+function reportMissingDevice(): void {
+  notifyDeviceUnreachable(true);
+  retryDiscoveryNow();
 }
 
 /** Lets the next poll start the schedule again. */
@@ -294,7 +314,7 @@ async function record(
     if (!source.ok) {
       console.error(`[scheduler] Cannot ${verb} "${title}" (${source.code}): ${source.message}`);
       refusals.set(id, source.code);
-      if (source.code === 'DEVICE_UNREACHABLE') notifyDeviceUnreachable(true);
+      if (source.code === 'DEVICE_UNREACHABLE') reportMissingDevice();
       return;
     }
     await warmTveForSchedule(schedule);

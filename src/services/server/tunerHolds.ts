@@ -1,15 +1,15 @@
 /**
  * Finds out who uses a busy tuner. The device reports that a tuner is busy; only its user is determined here.
  */
-import { getLocalAddresses } from '../core/localAddresses.js';
+import { getLocalAddresses, isThisComputer } from '../core/localAddresses.js';
 import { getRawStreamsInfo } from '../live/rawPassthrough.js';
 import type { LiveStreamHold } from '../live/streamer.js';
 import { getLiveStreamHolds } from '../live/streamer.js';
 import type { ActiveRecording } from '../recording/recorder.js';
 import { getActiveRecordings } from '../recording/recorder.js';
 import type { TunerFacts } from '../tuners/deviceClient.js';
-import { tunerIndexOfStatusItem } from '../tuners/deviceClient.js';
-import { heldTuners, tunerUses } from '../tuners/tunerUse.js';
+import { tunerMatcher } from '../tuners/deviceClient.js';
+import { tunerUses } from '../tuners/tunerUse.js';
 import { getRemoteSessionsInfo } from '../viewers/remoteSessions.js';
 
 export type TunerHold =
@@ -27,7 +27,7 @@ export interface TunerHoldSources {
   recordings: Pick<ActiveRecording, 'recordingId' | 'title' | 'channelNumber' | 'startedAt' | 'tunerUse'>[];
   /** `bytesSent` counts only viewers away from home. */
   liveStreams: (LiveStreamHold & { bytesSent: number })[];
-  composites: { channel: string; slot: number }[];
+  composites: { channel: string; slot: number; tuner: number | null }[];
   localAddresses: string[];
 }
 
@@ -51,16 +51,16 @@ export function currentTunerHoldSources(): TunerHoldSources {
       ...stream,
       bytesSent: bytesSent(stream.channel),
     })),
-    composites: tunerUses('multiview').map(({ user }) => ({ channel: user.channel, slot: user.tile ?? 0 })),
+    composites: tunerUses('multiview').map(({ user, tuner }) => ({
+      channel: user.channel,
+      slot: user.tile ?? 0,
+      tuner,
+    })),
     localAddresses: getLocalAddresses(),
   };
 }
 
-/**
- * Returns who uses a tuner; null when it is idle. Another device at home may watch the same channel that is
- * recorded here. If a different tuner sends the channel to this computer, this one belongs to the other
- * device.
- */
+/** Returns who uses a tuner; null when it is idle. `allTuners` are those of all devices. */
 export function holdOfTuner(
   tuner: TunerFacts,
   deviceIp: string,
@@ -68,20 +68,14 @@ export function holdOfTuner(
   sources: TunerHoldSources,
 ): TunerHold | null {
   if (tuner.idle) return null;
-  const { channel, targetIp } = tuner;
-  const comesHere = (to: string | null) => to !== null && isThisComputer(to, sources.localAddresses);
-  const isOursElsewhere = () =>
-    allTuners.some((other) => other.channel === channel && comesHere(other.targetIp));
-  if (targetIp !== null && !comesHere(targetIp) && isOursElsewhere()) return { kind: 'external', targetIp };
-  // A recording and a viewer of the same channel use separate tuners. Most of them know the tuner's number.
-  const held = heldTuners(deviceIp);
-  const index = tunerIndexOfStatusItem(tuner, tuner.index);
-  const mayBeHere = (named: number | null) =>
-    held.has(index) ? named === index : named === null || !held.has(named);
+  const matches = tunerMatcher(tuner, deviceIp, allTuners, sources.localAddresses);
   return classifyTunerHold({
-    ...{ channel, targetIp, ...sources },
-    recordings: sources.recordings.filter((recording) => mayBeHere(recording.tunerUse?.tuner ?? null)),
-    liveStreams: sources.liveStreams.filter((stream) => mayBeHere(stream.tuner)),
+    channel: tuner.channel,
+    targetIp: tuner.targetIp,
+    recordings: sources.recordings.filter(({ tunerUse }) => matches(tunerUse?.tuner ?? null)),
+    liveStreams: sources.liveStreams.filter((stream) => matches(stream.tuner)),
+    composites: sources.composites.filter((tile) => matches(tile.tuner)),
+    localAddresses: sources.localAddresses,
   });
 }
 
@@ -109,9 +103,4 @@ export function classifyTunerHold(input: BusyTuner & TunerHoldSources): TunerHol
   if (tile) return { kind: 'composite', slot: tile.slot };
   if (targetIp !== null && !isThisComputer(targetIp, localAddresses)) return { kind: 'external', targetIp };
   return { kind: 'unknown', targetIp };
-}
-
-function isThisComputer(address: string, localAddresses: readonly string[]): boolean {
-  const plain = (text: string) => text.trim().toLowerCase();
-  return ['127.0.0.1', '::1', 'localhost', ...localAddresses.map(plain)].includes(plain(address));
 }

@@ -4,6 +4,7 @@
  */
 import { join } from 'node:path';
 import { appHome } from '../../config.js';
+import { median } from '../util/median.js';
 import { asRecord, errorText } from '../util/records.js';
 import { createStateFile } from '../util/stateFile.js';
 
@@ -35,10 +36,7 @@ export function recordChannelLoudness(channel: string, lufs: number): void {
 
 /** Returns the median, so that a single unusual programme does not change the channel's level. */
 export function learnedLufs(channel: string): number | null {
-  const sorted = [...(samples.load().get(channel) ?? [])].sort((a, b) => a - b);
-  const lower = sorted[Math.ceil(sorted.length / 2) - 1];
-  const upper = sorted[Math.floor(sorted.length / 2)];
-  return lower === undefined || upper === undefined ? null : (lower + upper) / 2;
+  return median(samples.load().get(channel) ?? []);
 }
 
 /** Returns the gain in dB, to one decimal. */

@@ -1,5 +1,6 @@
 /** Asks the discovered tuner devices what each tuner is doing and whether the device can be reached. */
 import { connect } from 'node:net';
+import { getLocalAddresses, isThisComputer } from '../core/localAddresses.js';
 import { HttpStatusError } from '../util/httpGet.js';
 import { errorText } from '../util/records.js';
 import { knownAtsc3Tuners } from './atsc3.js';
@@ -18,7 +19,7 @@ import { noteTunerOccupancy, setTunerLayoutProvider, setTunerOccupancyReader } f
 import type { TunerPageFacts } from './tunerPage.js';
 import { parseTunerPage } from './tunerPage.js';
 import { STREAM_PORT, tunerStreamUrl } from './tunerUrl.js';
-import { tunerUses } from './tunerUse.js';
+import { heldTuners, tunerUses } from './tunerUse.js';
 
 export { getCachedDevices, getCachedLineup, getPrimaryDevice } from './deviceCache.js';
 export type { LineupChannel, StatusItem, TunerDevice } from './devicePages.js';
@@ -160,17 +161,20 @@ export async function getTunerSignals(): Promise<TunerSignal[]> {
 /** The same for devices that have been read already. */
 export function tunerSignalsOf(devices: readonly DeviceStatusFacts[]): TunerSignal[] {
   const sampledAt = new Date().toISOString();
-  const recording = tunerUses('recording').map(({ user }) => user.channel);
-  return devices.flatMap(({ hdhomerunId, tuners }) =>
+  const recordings = tunerUses('recording');
+  const allTuners = devices.flatMap(({ tuners }) => tuners);
+  const localAddresses = getLocalAddresses();
+  return devices.flatMap(({ hdhomerunId, ip, tuners }) =>
     tuners.flatMap((tuner) => {
       const { channel, signalStrengthPct, signalQualityPct, symbolQualityPct } = tuner;
       if ((channel ?? signalStrengthPct ?? signalQualityPct ?? symbolQualityPct) === null) return [];
+      const matches = tunerMatcher(tuner, ip, allTuners, localAddresses);
       return {
         hdhomerunId,
         tunerIndex: tuner.index,
         channelVct: channel,
         channelName: lineupName(channel),
-        isRecording: channel !== null && recording.includes(channel),
+        isRecording: recordings.some((use) => use.user.channel === channel && matches(use.tuner)),
         signalStrengthPct,
         signalQualityPct,
         symbolQualityPct,
@@ -181,6 +185,30 @@ export function tunerSignalsOf(devices: readonly DeviceStatusFacts[]): TunerSign
       };
     }),
   );
+}
+
+/**
+ * Returns a function that tells whether a busy tuner may belong to a user of this agent with the same channel. Its
+ * argument is the number of the user's tuner; null when the device chose it.
+ *
+ * A recording and a viewer of one channel use separate tuners, and another device at home may watch that channel, too. If
+ * a different tuner sends the channel to this computer, this tuner belongs to the other device.
+ */
+export function tunerMatcher(
+  tuner: TunerFacts,
+  deviceIp: string,
+  allTuners: readonly TunerFacts[],
+  localAddresses: readonly string[],
+): (usersTuner: number | null) => boolean {
+  const comesHere = ({ targetIp }: TunerFacts) =>
+    targetIp !== null && isThisComputer(targetIp, localAddresses);
+  const isOursElsewhere = () =>
+    allTuners.some((other) => other.channel === tuner.channel && comesHere(other));
+  if (tuner.targetIp !== null && !comesHere(tuner) && isOursElsewhere()) return () => false;
+  const held = heldTuners(deviceIp);
+  const index = tunerIndexOfStatusItem(tuner, tuner.index);
+  return (usersTuner) =>
+    held.has(index) ? usersTuner === index : usersTuner === null || !held.has(usersTuner);
 }
 
 /**

@@ -33,7 +33,8 @@ let state: DiscoveryState = {
   blockedSinceMs: null,
 };
 let lookedForLostAt = Number.NEGATIVE_INFINITY;
-let retryTimer: NodeJS.Timeout | undefined;
+/** Null while a search is in progress, and when none is due. */
+let retryTimer: NodeJS.Timeout | null = null;
 let retryAttempt = 0;
 /** Incremented by every cancel, so that a search in progress does not schedule another one. */
 let retryGeneration = 0;
@@ -62,7 +63,6 @@ export async function runDiscovery(
     noTunerSinceMs: nextNoTunerSince(state.noTunerSinceMs, status, now),
     blockedSinceMs: nextBlockedSince(state.blockedSinceMs, status, now),
   };
-  // Returns since when there has been no tuner. A search that could not reach the network changes nothing.
   if (status === 'none' || status === 'off') setCachedDevices([]);
   return result;
 }
@@ -104,8 +104,15 @@ export function startDiscoveryRetry(status: DiscoveryStatus): void {
 }
 
 export function stopDiscoveryRetry(): void {
-  clearTimeout(retryTimer);
+  clearRetryTimer();
   retryGeneration += 1;
+}
+
+/** Called when a recording needs a tuner and none is known. Searches now if the next search is due later. */
+export function retryDiscoveryNow(): void {
+  if (retryTimer === null) return;
+  clearRetryTimer();
+  void retry();
 }
 
 function rememberDevices(devices: readonly TunerDevice[]): void {
@@ -114,13 +121,17 @@ function rememberDevices(devices: readonly TunerDevice[]): void {
 }
 
 function scheduleRetry(): void {
-  const generation = retryGeneration;
-  retryTimer = setTimeout(() => void retry(generation), nextRetryDelayMs(retryAttempt));
-  retryTimer.unref();
+  retryTimer = setTimeout(retryDiscoveryNow, nextRetryDelayMs(retryAttempt)).unref();
   retryAttempt += 1;
 }
 
-async function retry(generation: number): Promise<void> {
+function clearRetryTimer(): void {
+  if (retryTimer !== null) clearTimeout(retryTimer);
+  retryTimer = null;
+}
+
+async function retry(): Promise<void> {
+  const generation = retryGeneration;
   let status: DiscoveryStatus = 'blocked';
   try {
     if (isDeviceMissing(state.status)) {

@@ -92,10 +92,6 @@ class AppWindow implements ShellWindow {
     await this.browser.send('Target.activateTarget', { targetId: this.ids.targetId }).catch(() => {});
   }
 
-  async setSize(width: number, height: number): Promise<void> {
-    await this.setBounds({ width, height });
-  }
-
   async close(): Promise<void> {
     await this.browser.send('Target.closeTarget', { targetId: this.ids.targetId }).catch(() => {});
     this.end();

@@ -15,7 +15,7 @@ const PROGRAMS = ['chromium', 'chromium-browser'];
 const START_LIMIT_MS = 20_000;
 const COMMAND_LIMIT_MS = 15_000;
 const START_TRIES = 3;
-const LAST_WORDS_LENGTH = 300;
+const ERROR_OUTPUT_LENGTH = 300;
 
 export interface BrowserEvent {
   method: string;
@@ -40,7 +40,7 @@ export class Browser {
   private readonly pending = new Map<number, Pending>();
   private lastId = 0;
   private over = false;
-  private lastWords = '';
+  private errorOutput = '';
 
   private constructor(program: string, flags: string[]) {
     this.program = program;
@@ -50,19 +50,19 @@ export class Browser {
     });
     this.pid = this.child.pid ?? 0;
     this.ended = new Promise((resolve) => {
-      const over = () => {
+      const end = () => {
         this.over = true;
         for (const { method, reject } of this.pending.values())
           reject(new Error(`${method}: the browser ended`));
         this.pending.clear();
         resolve();
       };
-      this.child.once('exit', over);
-      this.child.once('error', over);
+      this.child.once('exit', end);
+      this.child.once('error', end);
     });
     this.commands.on('error', () => {});
     this.child.stderr?.setEncoding('utf8').on('data', (text: string) => {
-      this.lastWords = text.trim().slice(-LAST_WORDS_LENGTH);
+      this.errorOutput = text.trim().slice(-ERROR_OUTPUT_LENGTH);
     });
     this.readAnswers();
   }
@@ -78,7 +78,7 @@ export class Browser {
         return browser;
       } catch (error) {
         await browser.close();
-        if (attempt === START_TRIES) throw new Error(`${errorText(error)}: ${browser.lastWords}`);
+        if (attempt === START_TRIES) throw new Error(`${errorText(error)}: ${browser.errorOutput}`);
         // After a crash of the agent its browser may still be ending. Its lock files would pass our windows on to it.
         await sleep(500);
         for (const mark of ['Lock', 'Socket', 'Cookie'])

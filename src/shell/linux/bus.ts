@@ -5,6 +5,7 @@ import { existsSync } from 'node:fs';
 import type { Message, MessageBus } from 'dbus-next';
 import dbus from 'dbus-next';
 import { platformEnv } from '../../config.js';
+import { errorText } from '../../services/util/records.js';
 import { within } from '../../services/util/within.js';
 
 declare module 'dbus-next' {
@@ -37,6 +38,15 @@ export class Bus {
   constructor(connection: MessageBus) {
     this.connection = connection;
     connection.setMaxListeners(0); // every awaited signal adds a listener
+    // The agent continues when the bus has ended. Then `send` throws, which would interrupt whatever repaints the tray.
+    const send = connection.send.bind(connection);
+    connection.send = (message) => {
+      try {
+        send(message);
+      } catch (error) {
+        if (!errorText(error).includes('stream is closed')) throw error;
+      }
+    };
     connection.on('message', ({ sender, interface: from, member, body }) => {
       if (sender !== BUS.name || from !== BUS.interface || member !== 'NameOwnerChanged') return;
       const [name, , owner] = body as [string, string, string];

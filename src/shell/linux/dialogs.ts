@@ -4,14 +4,18 @@ import { fileURLToPath } from 'node:url';
 import type { Variant } from 'dbus-next';
 import dbus from 'dbus-next';
 import { errorText } from '../../services/util/records.js';
-import type { ShellDialogs } from '../types.js';
+import type { ShellDialogs, ShellWindow } from '../types.js';
 import { Bridge } from './bridge.js';
 import type { Bus } from './bus.js';
 import type { LinuxWindows } from './windows.js';
 
 const PORTAL = 'org.freedesktop.portal.Desktop';
 const PORTAL_PATH = '/org/freedesktop/portal/desktop';
+/** The bus starts the folder chooser at its first use, which can take long on a slow computer. */
+const CHOOSER_START_LIMIT_MS = 30_000;
 const BOX = { width: 440, height: 200 };
+/** The part of the screen's height that a box leaves free. A text that is longer scrolls. */
+const SCREEN_MARGIN = 60;
 
 export interface LinuxDialogs extends ShellDialogs {
   /** False when this desktop has no folder chooser. */
@@ -43,11 +47,11 @@ export function createDialogs(appName: string, windows: LinuxWindows): LinuxDial
         );
         const content = { page: 'message.html' };
         const window = await windows.openWith(bridge, { title: box.title ?? appName, ...BOX, content });
-        void height.then((value) => window.setSize(BOX.width, value));
+        void height.then((wanted) => fit(window, wanted)).catch(() => {}); // the user may have closed the box
         const dismissed = new Promise<number>((resolve) => window.onClosed(() => resolve(closed)));
         const answer = await Promise.race([answered, dismissed]);
         await window.close();
-        return answer in box.buttons ? answer : closed;
+        return box.buttons[answer] === undefined ? closed : answer;
       } catch (error) {
         console.warn(`[shell] a message could not be shown (${box.message}): ${errorText(error)}`);
         return closed;
@@ -73,6 +77,18 @@ export function createDialogs(appName: string, windows: LinuxWindows): LinuxDial
   return dialogs;
 }
 
+/** Makes a box as high as its text, but not higher than the screen. */
+async function fit(window: ShellWindow, wantedHeight: number): Promise<void> {
+  const area = await window.workArea();
+  const height = Math.min(wantedHeight, area.height - SCREEN_MARGIN);
+  await window.show({
+    x: Math.round(area.x + (area.width - BOX.width) / 2),
+    y: Math.round(area.y + (area.height - height) / 2),
+    width: BOX.width,
+    height,
+  });
+}
+
 async function askPortal(bus: Bus, title: string, startIn: string): Promise<string | null> {
   // The answer is a signal of an object whose name the caller chooses, so that the listener can be added before the call.
   const token = `korva_${randomUUID().replaceAll('-', '')}`;
@@ -89,15 +105,12 @@ async function askPortal(bus: Bus, title: string, startIn: string): Promise<stri
   const stopListening = await bus.onSignal(request, 'Response', (...values) => answer(values));
   try {
     const chooser = { name: PORTAL, path: PORTAL_PATH, interface: 'org.freedesktop.portal.FileChooser' };
-    await bus.call(chooser, 'OpenFile', 'ssa{sv}', [
-      '',
-      title,
-      {
-        handle_token: new dbus.Variant('s', token),
-        directory: new dbus.Variant('b', true),
-        current_folder: new dbus.Variant('ay', Buffer.from(`${startIn}\0`)),
-      },
-    ]);
+    const options = {
+      handle_token: new dbus.Variant('s', token),
+      directory: new dbus.Variant('b', true),
+      current_folder: new dbus.Variant('ay', Buffer.from(`${startIn}\0`)),
+    };
+    await bus.call(chooser, 'OpenFile', 'ssa{sv}', ['', title, options], CHOOSER_START_LIMIT_MS);
     const [outcome, results] = await answered;
     const { uris } = results as { uris?: Variant<string[]> };
     const chosen = outcome === 0 ? uris?.value[0] : undefined;

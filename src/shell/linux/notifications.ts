@@ -25,7 +25,7 @@ export function createNotifications(appName: string): LinuxNotifications {
   const shown = new Map<unknown, DesktopNotification>();
   const sending = new Set<Promise<void>>();
   let server: Bus | null = null;
-  let present = false;
+  let isPresent = false;
   let startsOnCall = false;
 
   const answer = (id: unknown, action: unknown) => {
@@ -67,15 +67,16 @@ export function createNotifications(appName: string): LinuxNotifications {
       await bus.onSignal(SERVER, 'NotificationClosed', (id) => void shown.delete(id));
       startsOnCall = await bus.starts(SERVER.name);
       // At login the agent may start before the desktop's notification service.
-      await bus.watchName(SERVER.name, (here) => {
-        present = here;
+      await bus.watchName(SERVER.name, (present) => {
+        isPresent = present;
         shown.clear(); // a new notification service reuses the ids
       });
-      return present || startsOnCall;
+      return isPresent || startsOnCall;
     },
-    isSupported: () => present || startsOnCall,
+    isSupported: () => isPresent || startsOnCall,
     show(notification) {
-      if (server === null || !(present || startsOnCall)) throw new Error('nothing here shows notifications');
+      if (server === null || !(isPresent || startsOnCall))
+        throw new Error('this desktop cannot show notifications');
       const sent = send(server, notification)
         .catch((error) => console.warn(`[shell] a notification was not shown: ${errorText(error)}`))
         .finally(() => sending.delete(sent));

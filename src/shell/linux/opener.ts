@@ -44,14 +44,11 @@ export function createOpener(): LinuxOpener {
 /** Returns whether a program has opened the target. Logs a failure, since callers may ignore the result. */
 async function open(target: string): Promise<boolean> {
   const taken = hasDisplay() && (await handOver(target));
-  if (!taken) console.warn(`[shell] no program here opens ${target}`);
+  if (!taken) console.warn(`[shell] no program opens ${target}`);
   return taken;
 }
 
-/**
- * Starts the program. It counts as successful when it is still running after `SETTLED_MS`, as some programs do not
- * exit.
- */
+/** Returns true when the program has exited without an error, or is still running after `SETTLED_MS`. */
 function handOver(target: string): Promise<boolean> {
   return new Promise((resolve) => {
     const env = { ...platformEnv, GCONV_PATH: undefined }; // set for ffmpeg only: other programs need their charset modules

@@ -76,6 +76,7 @@ class TrayItem extends dbus.interface.Interface {
   IconName = '';
   IconPixmap: Pixmap[] = [];
   ToolTip: [icon: string, pixmap: Pixmap[], title: string, text: string] = ['', [], '', ''];
+  private icon: Bitmap | string | null = null;
   private readonly clicked: (x: number, y: number) => void;
 
   constructor(title: string, clicked: (x: number, y: number) => void) {
@@ -84,13 +85,17 @@ class TrayItem extends dbus.interface.Interface {
     this.clicked = clicked;
   }
 
+  /** Does nothing when the icon is the same, because the desktop reads the icon again after every signal. */
   setIcon(icon: Bitmap | string): void {
+    if (icon === this.icon) return;
+    this.icon = icon;
     this.IconName = typeof icon === 'string' ? icon : '';
     this.IconPixmap = typeof icon === 'string' ? [] : [[icon.width, icon.height, alphaFirst(icon.data)]];
     this.NewIcon();
   }
 
   setTooltip(text: string): void {
+    if (text === this.ToolTip[2]) return;
     this.ToolTip = ['', [], text, ''];
     this.NewToolTip();
   }

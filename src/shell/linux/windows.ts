@@ -52,11 +52,11 @@ export function createWindows(profile: string, pages = PAGES): LinuxWindows {
 }
 
 async function startBrowser(profile: string, privately: boolean): Promise<Browser> {
-  const preferences = join(profile, 'Default', 'Preferences');
-  if (!existsSync(preferences)) {
+  const file = join(profile, 'Default', 'Preferences');
+  if (!existsSync(file)) {
     // With the desktop's window frames, a window has the size of its page, and a popover can have no frame.
-    const wishes = { browser: { custom_chrome_frame: false }, credentials_enable_service: false };
-    writeJsonAtomic(preferences, wishes, { secret: true });
+    const preferences = { browser: { custom_chrome_frame: false }, credentials_enable_service: false };
+    writeJsonAtomic(file, preferences, { secret: true });
   }
   // Without a keyring the browser would store its cookies unencrypted.
   const browser = await Browser.start(profile, privately ? ['--incognito'] : []);

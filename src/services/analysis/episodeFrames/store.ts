@@ -8,7 +8,7 @@ import { isSafeMediaId } from '../../util/mediaId.js';
 import { asRecord, errorCode } from '../../util/records.js';
 import type { CropRect, LumaStats } from '../frameChoice/pictures.js';
 import { MASTER_W, runQuietly } from '../frameChoice/pictures.js';
-import { chooseFrame } from '../frameChoice.js';
+import { chooseFrame, GRAB_PREFIX } from '../frameChoice.js';
 import type { ItemFacts } from '../itemFacts.js';
 
 /** The state of a video file when its picture was made. */
@@ -47,6 +47,7 @@ const DERIVED_QUALITY = '4'; // from 2, the best, to 31
 /** The widths that are being made, by path. */
 const deriving = new Map<string, Promise<boolean>>();
 
+const isGrab = (name: string) => name.startsWith(GRAB_PREFIX);
 const root = () => join(getMediaCacheDir(), 'thumbs');
 
 function folderOf(itemId: string): string {
@@ -78,6 +79,7 @@ export async function makeMaster(
   const startedAt = performance.now();
   const folder = folderOf(itemId);
   mkdirSync(folder, { recursive: true });
+  deleteFiles(folder, isGrab); // the agent may have ended during the last search
   const { chosen, bug, refusedAsBreak, cpuSec } = await chooseFrame(file, folder, facts);
   const meta: FrameMeta = {
     sourceSize: size,
@@ -91,13 +93,18 @@ export async function makeMaster(
     ...{ cpuSec, bug, refusedAsBreak, rule: FRAME_RULE },
   };
   // No `await` from here on: nobody may see the new picture with the smaller ones of the old picture.
-  for (const name of readdirSync(folder)) if (/^w\d+\.jpg$/.test(name)) rmSync(join(folder, name));
+  deleteFiles(folder, (name) => /^w\d+\.jpg$/.test(name));
   const master = join(folder, 'master.jpg');
   if (chosen) renameSync(chosen.path, master);
   else rmSync(master, { force: true });
+  deleteFiles(folder, isGrab);
   writeFileAtomic(join(folder, 'meta.json'), JSON.stringify(meta));
   logMade(itemId, meta, facts, Math.round(performance.now() - startedAt));
   return meta;
+}
+
+function deleteFiles(folder: string, isUnneeded: (name: string) => boolean): void {
+  for (const name of readdirSync(folder)) if (isUnneeded(name)) rmSync(join(folder, name));
 }
 
 /** Returns the path of the picture in this width; null when it cannot be made. */

@@ -1,8 +1,10 @@
 /** Takes pictures from a video file with ffmpeg, and measures them. Only keyframes are read. */
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { MediaResult } from '../../media/mediaProcess.js';
 import { runMediaProcess } from '../../media/mediaProcess.js';
 import { orNull } from '../../util/orNull.js';
 import { asRecord, isRecord, numberOrNull } from '../../util/records.js';
+import { createTaskQueue } from '../../util/taskQueue.js';
 import { grayFrames, SAME_COLOURS } from '../grayFrames.js';
 import { BACKGROUND_NICENESS } from '../houseBusy.js';
 import { LOGO_ON_SCORE } from '../liveBreakSignals/logo.js';
@@ -46,7 +48,17 @@ const EDGE_INSET = 0.975;
 /** Keyframes are rare, so the logo is looked for somewhat before and after the window, too. */
 const LOGO_GUARD_SEC = 6;
 
-export function runQuietly(program: 'ffmpeg' | 'ffprobe', args: readonly string[]): Promise<MediaResult> {
+const waitForTurn = createTaskQueue();
+
+/**
+ * Runs a program at low priority. Two programs never start in the same turn of the event loop: each start can take 50 ms,
+ * in which no request is answered.
+ */
+export async function runQuietly(
+  program: 'ffmpeg' | 'ffprobe',
+  args: readonly string[],
+): Promise<MediaResult> {
+  await waitForTurn(nextTurn);
   return runMediaProcess(program, args, { niceness: BACKGROUND_NICENESS, timeLimitMs: RUN_TIMEOUT_MS });
 }
 

@@ -1,6 +1,6 @@
 /** Tells players where the commercial breaks of a live stream are. */
 import { roundToTenth } from '../markers.js';
-import type { LiveBreak } from './detector.js';
+import type { StreamWindow } from './timeline.js';
 
 /** "learning": the logo is not known yet. "unknown": the newest pictures have not been analysed. */
 export type LiveBreaksState = 'learning' | 'show' | 'break' | 'unknown';
@@ -18,10 +18,16 @@ export interface LiveBreaksBody {
   windowSec: number;
 }
 
+/** On the live clock. */
+export interface LiveBreak {
+  start: number;
+  /** Null while the break is on. */
+  end: number | null;
+}
+
 interface LiveBreaksFacts extends Pick<LiveBreaksBody, 'channel' | 'state' | 'logo'> {
   breaks: readonly LiveBreak[];
-  /** The times of the oldest and the newest picture, on the live clock. */
-  window: { start: number; edge: number };
+  window: StreamWindow;
 }
 
 /** Leaves out what viewers cannot go back to. */

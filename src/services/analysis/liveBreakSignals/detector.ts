@@ -9,10 +9,14 @@ import {
 } from '../logoBreaks.js';
 import type { TimeSpan } from '../markers.js';
 
-export interface LiveBreak {
-  start: number;
-  /** Null while the break is on. */
-  end: number | null;
+/** The cuts of the last minutes. They may be added before or after the samples of the same time. */
+export interface RecentCuts {
+  /** The starts of black or silent moments. */
+  starts: number[];
+  /** The ends of black or silent moments. */
+  ends: number[];
+  /** The scene changes. */
+  scenes: number[];
 }
 
 /** "lost": the logo has been away for longer than any break, so the station shows another one. */
@@ -27,16 +31,15 @@ const EVIDENCE_CUTS_PER_10S = 3;
 
 const WINDOW_SAMPLES = 2 * SMOOTH_RADIUS_SAMPLES + 1;
 const MIN_FINISHED_BREAK_S = 45;
-/** How long before the stream's window cuts are still needed. */
-const CUT_MARGIN_S = 600;
 
 export class OnlineBreakDetector {
   state: DetectorState = 'show';
   /** The state is known up to this time, a few seconds before the newest sample; null at the start. */
   decidedThrough: number | null = null;
-  #finished: TimeSpan[] = [];
-  #openStart = 0;
+  /** The start of the break that is on, or null. */
+  openSince: number | null = null;
 
+  readonly #cuts: RecentCuts;
   #samples: { time: number; isOn: boolean }[] = [];
   /** The start of the current absence of the logo. */
   #absentSince: number | null = null;
@@ -45,50 +48,20 @@ export class OnlineBreakDetector {
   /** The time at which the logo came back. */
   #presentSince: number | null = null;
 
-  #cutStarts: number[] = [];
-  #cutEnds: number[] = [];
-  #scenes: number[] = [];
-
-  /** Adds a black or silent moment. Cuts and scenes may arrive before or after the samples of the same time. */
-  addCut({ start, end }: TimeSpan): void {
-    this.#cutStarts.push(start);
-    this.#cutEnds.push(end);
+  constructor(cuts: RecentCuts) {
+    this.#cuts = cuts;
   }
 
-  addScene(time: number): void {
-    this.#scenes.push(time);
-  }
-
-  /** Adds a sample. Samples out of order are ignored. */
-  push(time: number, isOn: boolean): void {
-    if (time <= (this.#samples.at(-1)?.time ?? -Infinity)) return;
+  /** Adds a sample, and returns the break that has ended with it, if any. Samples out of order are ignored. */
+  push(time: number, isOn: boolean): TimeSpan | null {
+    if (time <= (this.#samples.at(-1)?.time ?? -Infinity)) return null;
     this.#samples = [...this.#samples, { time, isOn }].slice(-WINDOW_SAMPLES);
     const decided = this.#samples.at(-1 - SMOOTH_RADIUS_SAMPLES);
-    if (decided === undefined) return;
+    if (decided === undefined) return null;
     const isMostlyOn = this.#samples.filter((sample) => sample.isOn).length * 2 > this.#samples.length;
     this.decidedThrough = decided.time;
     this.#followRuns(decided.time, isMostlyOn);
-    this.#decide(decided.time, isMostlyOn);
-  }
-
-  finished(): readonly TimeSpan[] {
-    return this.#finished;
-  }
-
-  /** Returns the breaks, oldest first. */
-  breaks(): LiveBreak[] {
-    return this.state === 'break'
-      ? [...this.#finished, { start: this.#openStart, end: null }]
-      : [...this.#finished];
-  }
-
-  /** Forgets what is no longer needed when the stream's window starts at `time`. */
-  prune(time: number): void {
-    const isNeeded = (cut: number) => cut >= time - CUT_MARGIN_S;
-    this.#finished = this.#finished.filter(({ end }) => end >= time);
-    this.#cutStarts = this.#cutStarts.filter(isNeeded);
-    this.#cutEnds = this.#cutEnds.filter(isNeeded);
-    this.#scenes = this.#scenes.filter(isNeeded);
+    return this.#decide(decided.time, isMostlyOn);
   }
 
   /** Short absences do not count: a bright picture hides a translucent logo. */
@@ -106,20 +79,25 @@ export class OnlineBreakDetector {
     this.#presentSince ??= time;
   }
 
-  #decide(time: number, isOn: boolean): void {
-    const isBack = isOn && this.#presentSince !== null && time - this.#presentSince > MERGE_GAP_S;
+  #decide(time: number, isOn: boolean): TimeSpan | null {
+    const backSince = this.#presentSince;
+    const isBack = isOn && backSince !== null && time - backSince > MERGE_GAP_S;
     if (this.state === 'show') {
-      if (this.#absentSince === null || time - this.#absentSince < MIN_ABSENT_RUN_S) return;
+      if (this.#absentSince === null || time - this.#absentSince < MIN_ABSENT_RUN_S) return null;
       const since = this.#absenceStart(this.#absentSince);
-      if (!this.#isBreak(since, time)) return;
-      this.#openStart = nearest(since, this.#cutStarts) ?? since;
+      if (!this.#isBreak(since, time)) return null;
+      this.openSince = nearest(since, this.#cuts.starts) ?? since;
       this.state = 'break';
-    } else if (this.state === 'break' && time - this.#openStart > MAX_BREAK_S) {
+    } else if (this.openSince !== null && time - this.openSince > MAX_BREAK_S) {
+      this.openSince = null;
       this.state = 'lost';
     } else if (isBack) {
-      if (this.state === 'break') this.#finishBreak(this.#presentSince ?? time);
+      const start = this.openSince;
+      this.openSince = null;
       this.state = 'show';
+      if (start !== null) return this.#finishedBreak(start, backSince);
     }
+    return null;
   }
 
   /** Returns the start of an absence. One that follows another closely is the same: trailers show the logo briefly. */
@@ -131,16 +109,17 @@ export class OnlineBreakDetector {
   #isBreak(since: number, time: number): boolean {
     const absence = time - since;
     if (absence >= OPEN_ON_LENGTH_S) return true;
-    const scenes = this.#scenes.filter((scene) => scene >= since && scene < time).length;
+    const scenes = this.#cuts.scenes.filter((scene) => scene >= since && scene < time).length;
     if ((scenes * 10) / Math.max(1, absence) < EVIDENCE_CUTS_PER_10S) return false;
     if (absence >= OPEN_ON_CUTS_S) return true;
-    return absence >= OPEN_WITH_CUT_S && nearest(since, this.#cutStarts) !== null;
+    return absence >= OPEN_WITH_CUT_S && nearest(since, this.#cuts.starts) !== null;
   }
 
-  #finishBreak(backSince: number): void {
-    const span = { start: this.#openStart, end: nearest(backSince, this.#cutEnds) ?? backSince };
-    const trimmed = trimQuietEdges(span, this.#scenes, MIN_FINISHED_BREAK_S);
-    if (trimmed.end - trimmed.start >= MIN_FINISHED_BREAK_S) this.#finished.push(trimmed);
+  /** Returns null when the absence of the logo was too short for a break. */
+  #finishedBreak(start: number, backSince: number): TimeSpan | null {
     this.#lastAbsence = null;
+    const span = { start, end: nearest(backSince, this.#cuts.ends) ?? backSince };
+    const trimmed = trimQuietEdges(span, this.#cuts.scenes, MIN_FINISHED_BREAK_S);
+    return trimmed.end - trimmed.start >= MIN_FINISHED_BREAK_S ? trimmed : null;
   }
 }

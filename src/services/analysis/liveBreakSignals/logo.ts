@@ -22,7 +22,7 @@ const REFINE_EVERY_FRAMES = framesIn(300);
 const VALIDATE_FRAMES = framesIn(60);
 const PRESENCE_HISTORY_FRAMES = framesIn(1200);
 
-/** Counts as "on screen" before the scores of a part are known. A wrong logo scores near 0. */
+/** A part with at least this score is on screen, if its own threshold is not known. A wrong logo scores near 0. */
 export const LOGO_ON_SCORE = 0.2;
 const CACHED_MIN_ON_FRAC = 0.5;
 
@@ -33,21 +33,27 @@ const FALLBACK_MIN_THRESHOLD = 0.12;
 /** A part whose better scores are lower than this cannot be seen in the stream. */
 const PART_MIN_P75 = 0.15;
 
+/** The edges of one picture, with its time on the live clock. */
+export interface EdgeSample {
+  time: number;
+  bits: EdgeBits;
+}
+
 /** The edges of the last ten minutes. */
 class SlidingEdgeCounts implements EdgeCounts {
   readonly counts = new Uint16Array(FRAME_BYTES);
   /** Oldest first. */
-  readonly stored: EdgeBits[] = [];
+  readonly stored: EdgeSample[] = [];
 
   get frames(): number {
     return this.stored.length;
   }
 
-  add(bits: EdgeBits): void {
-    this.stored.push(bits);
-    countEdges(this.counts, bits, 1);
+  add(sample: EdgeSample): void {
+    this.stored.push(sample);
+    countEdges(this.counts, sample.bits, 1);
     const oldest = this.frames > LEARN_WINDOW_FRAMES ? this.stored.shift() : undefined;
-    if (oldest) countEdges(this.counts, oldest, -1);
+    if (oldest) countEdges(this.counts, oldest.bits, -1);
   }
 }
 
@@ -109,15 +115,15 @@ export class LiveLogo {
   }
 
   /** Returns the logo when it has just been found or has gained a part, else null. */
-  add(bits: EdgeBits): LogoMask | null {
-    this.#window.add(bits);
+  add(sample: EdgeSample): LogoMask | null {
+    this.#window.add(sample);
     this.#framesSinceTry += 1;
     if (this.mask) return this.#refine(this.mask);
-    return this.#checkCandidate(bits) ?? this.#learn();
+    return this.#checkCandidate(sample.bits) ?? this.#learn();
   }
 
-  /** Returns the edges of the pictures of the last ten minutes, oldest first. */
-  history(): readonly EdgeBits[] {
+  /** Returns the pictures of the last ten minutes, oldest first. */
+  history(): readonly EdgeSample[] {
     return this.#window.stored;
   }
 

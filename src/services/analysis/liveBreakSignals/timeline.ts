@@ -11,6 +11,12 @@ export interface PlaylistSegment {
   duration: number;
 }
 
+/** The times of the oldest and the newest picture that viewers can watch, on the live clock. */
+export interface StreamWindow {
+  start: number;
+  edge: number;
+}
+
 /** MPEG-TS time stamps count 90,000 ticks a second in 33 bits, and then start again from zero. */
 const PTS_TICKS_PER_S = 90_000;
 const PTS_WRAP_S = 2 ** 33 / PTS_TICKS_PER_S;
@@ -62,8 +68,8 @@ export class LiveTimeline {
     return this.#placed.get(seq)?.start ?? null;
   }
 
-  /** Returns the span of the last observed playlist; null when its segments could not be placed. */
-  window(): { start: number; edge: number } | null {
+  /** Returns the window of the last observed playlist; null when its segments could not be placed. */
+  window(): StreamWindow | null {
     const first = this.#window && this.#placed.get(this.#window.first);
     const last = this.#window && this.#placed.get(this.#window.last);
     return first && last ? { start: first.start, edge: last.end } : null;

@@ -7,27 +7,22 @@ import { startMediaProcess } from '../../media/mediaProcess.js';
 import { orNull } from '../../util/orNull.js';
 import { grayFrames, SAME_COLOURS, SAMPLED_PICTURES } from '../grayFrames.js';
 import { BACKGROUND_NICENESS } from '../houseBusy.js';
-import type { LiveBreaksBody, PlaylistSegment } from '../liveBreakSignals.js';
+import type { LiveBreaksBody } from '../liveBreakSignals/body.js';
+import type { PlaylistSegment } from '../liveBreakSignals/timeline.js';
 import {
-  BreakFollower,
-  breaksBody,
   LiveTimeline,
   MAX_SEGMENT_S,
   PtsMapper,
   parseMediaPlaylist,
   tsFirstVideoPts,
   wrapDelta,
-} from '../liveBreakSignals.js';
+} from '../liveBreakSignals/timeline.js';
+import type { FollowerOptions } from '../liveBreakSignals.js';
+import { BreakFollower } from '../liveBreakSignals.js';
 import type { TimeSpan } from '../markers.js';
-import type { EdgeBits, LogoMask } from '../stationLogo.js';
+import type { EdgeBits } from '../stationLogo.js';
 import { packedEdges } from '../stationLogo.js';
 import { StderrSignals } from '../stderrSignals.js';
-
-export interface AnalyserOptions {
-  /** The logo that the channel had before. */
-  cachedMask: LogoMask | null;
-  onMaskAdopted: (mask: LogoMask) => void;
-}
 
 /** One ffmpeg with its results that have not been passed on yet. */
 interface Run {
@@ -35,6 +30,8 @@ interface Run {
   signals: StderrSignals;
   /** Pictures whose times have not arrived yet. */
   frames: EdgeBits[];
+  /** The first time stamp of the last segment that it was given. */
+  lastPts: number | null;
 }
 
 const TICK_MS = 1000;
@@ -59,13 +56,12 @@ export class ChannelAnalyser {
   #restartAt = 0;
   /** The number of the next segment to analyse; null for a new start. */
   #nextSeq: number | null = null;
-  #lastPts: number | null = null;
   #isFeeding = false;
 
-  constructor(channel: string, folder: string, options: AnalyserOptions) {
-    this.#channel = channel;
+  constructor(folder: string, options: FollowerOptions) {
+    this.#channel = options.channel;
     this.#folder = folder;
-    this.#follower = new BreakFollower({ channel, ...options });
+    this.#follower = new BreakFollower(options);
   }
 
   start(): void {
@@ -83,12 +79,7 @@ export class ChannelAnalyser {
   /** Returns null until the stream's playlist has been read. */
   body(): LiveBreaksBody | null {
     const window = this.#timeline.window();
-    if (window === null) return null;
-    const found = this.#follower.state(window.edge);
-    const state = found !== 'learning' && this.#run === null ? 'unknown' : found;
-    // When the newest pictures are not known, nobody can say whether a break is still on.
-    const breaks = this.#follower.breaks().filter(({ end }) => end !== null || state !== 'unknown');
-    return breaksBody({ channel: this.#channel, state, logo: this.#follower.hasLogo, breaks, window });
+    return window && this.#follower.body(window, this.#run !== null);
   }
 
   #tick(): void {
@@ -101,7 +92,7 @@ export class ChannelAnalyser {
     if (window) this.#follower.prune(window.start);
     if (!this.#run) {
       if (Date.now() < this.#restartAt) return;
-      this.#startRun();
+      this.#run = this.#startRun();
     }
     if (this.#isFeeding) return;
 
@@ -125,21 +116,23 @@ export class ChannelAnalyser {
       this.#nextSeq = seq + 1;
       if (data === null) continue; // the segment has left the stream's window
       const pts = tsFirstVideoPts(data);
-      if (pts !== null && this.#lastPts !== null && isPtsJump(pts, this.#lastPts)) {
-        const jump = `${this.#lastPts.toFixed(1)} s → ${pts.toFixed(1)} s`;
+      const { lastPts } = this.#run;
+      if (pts !== null && lastPts !== null && isPtsJump(pts, lastPts)) {
+        const jump = `${lastPts.toFixed(1)} s → ${pts.toFixed(1)} s`;
         this.#warn(`stream clock jumped (${jump}); fresh analyser`);
         this.#endRun();
-        this.#startRun();
+        this.#run = this.#startRun();
       }
-      this.#lastPts = pts ?? this.#lastPts;
+      this.#run.lastPts = pts ?? lastPts;
       const start = this.#timeline.segmentStart(seq);
       if (pts !== null && start !== null) this.#mapper.add(pts, start);
+      const { stdin } = this.#run.child;
       // The callback comes when ffmpeg has taken the data, or has ended.
-      await new Promise<void>((resolve) => this.#run?.child.stdin?.write(data, () => resolve()));
+      if (stdin) await new Promise<void>((resolve) => stdin.write(data, () => resolve()));
     }
   }
 
-  #startRun(): void {
+  #startRun(): Run {
     const signals = new StderrSignals();
     const child = startMediaProcess('ffmpeg', liveAnalysisArgs(), {
       stdio: ['pipe', 'pipe', 'pipe'],
@@ -149,12 +142,12 @@ export class ChannelAnalyser {
         this.#passOn(run);
       },
     });
-    const run: Run = { child, signals, frames: [] };
-    this.#run = run;
+    const run: Run = { child, signals, frames: [], lastPts: null };
     child.stdin?.on('error', () => {}); // ffmpeg has ended, which is handled below
     child.once('error', () => this.#onExit(run, null));
     child.once('close', (code) => this.#onExit(run, code));
     void this.#readFrames(run);
+    return run;
   }
 
   async #readFrames(run: Run): Promise<void> {

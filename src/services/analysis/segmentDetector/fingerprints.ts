@@ -89,9 +89,10 @@ async function fingerprintWindow(
     let rest = Buffer.alloc(0);
     for await (const chunk of child.stdout ?? []) {
       const bytes = Buffer.concat([rest, chunk]);
-      const count = bytes.length >> 1;
-      fingerprinter.push(Int16Array.from({ length: count }, (_, i) => bytes.readInt16LE(i * 2)));
-      rest = bytes.subarray(count * 2);
+      const samples = new Int16Array(bytes.length >> 1);
+      bytes.copy(Buffer.from(samples.buffer)); // every computer that runs the agent is little-endian, too
+      fingerprinter.push(samples);
+      rest = bytes.subarray(samples.byteLength);
       await nextTurn(); // other work runs between the parts
     }
   };

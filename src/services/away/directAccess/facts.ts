@@ -87,18 +87,20 @@ export function getDirectHeartbeatBlock(): DirectHeartbeatBlock {
 export function getDirectTrayState(): DirectTrayState {
   const [mode, port] = [getDirectMode(), getDirectPort()];
   const { backendStatus: status, backendStatus6: status6 } = arming;
+  // After the user has switched direct access off, the backend's results are out of date until the next heartbeat.
+  const [current, current6] = mode === 'off' ? [null, null] : [status, status6];
   // The port on the router can differ from the port on this computer.
   const shownPort = mapping.held?.externalPort ?? lastGoodFor(port)?.externalPort ?? port;
   const context = {
     mode,
     onDemand: mode === 'auto' && arming.onDemandAllowed,
     open: mapping.held !== null,
-    status6,
+    status6: current6,
     open6: pinhole.held !== null,
     port6: port,
   };
   const notes = [
-    directV6Note(status6, port, { v4On: status === 'on' }),
+    directV6Note(current6, port, { v4On: current === 'on' }),
     mode === 'manual' ? MANUAL_MODE_NOTE : null,
     blockedAttemptsWords(listening.listener?.stats().blockedAttemptsToday ?? 0),
   ];
@@ -107,7 +109,7 @@ export function getDirectTrayState(): DirectTrayState {
     port,
     status,
     status6,
-    words: directStatusWords(status, shownPort, context),
+    words: directStatusWords(current, shownPort, context),
     notes: notes.filter((note) => note !== null),
   };
 }

@@ -1,4 +1,4 @@
-/** Sums the agent's state up for a person: the health rows, one overall mark and one headline sentence. */
+/** Summarises the agent's state for the user: the health rows, one overall mark and one headline sentence. */
 import { config } from '../../../config.js';
 import { ASSUMED_BYTES_PER_HOUR, BYTES_PER_GB, formatSpace } from '../../core/units.js';
 import { thisComputerLower } from '../../notifications/raisers.js';
@@ -16,7 +16,7 @@ export interface HealthItem {
   label: HealthLabel;
   level: HealthLevel;
   detail: string;
-  /** What the person can do. Missing when there is nothing to do. */
+  /** What the user can do. Missing when there is nothing to do. */
   action?: string;
 }
 
@@ -47,7 +47,7 @@ export interface HealthInput {
   volumeAbsentReason: string | null;
 }
 
-/** What is planned, for the headline of an agent that has nothing else to say. */
+/** The planned recordings. The headline names them when there is no problem and no recording. */
 export interface IdlePlan {
   next: { title: string; effStartMs: number } | null;
   scheduledCount: number;
@@ -59,7 +59,7 @@ const EPG_STALE_MS = 30 * 3_600_000;
 /** A search for tuners can fail for a moment, for example while the network comes up. */
 const TUNER_UNCERTAINTY_GRACE_MS = 150_000;
 const DAY_MS = 86_400_000;
-const DRIVE_AWAY = 'Recording drive not mounted';
+const DRIVE_NOT_MOUNTED = 'Recording drive not mounted';
 const NO_REMOTE_VIEWING = 'No remote viewing';
 const REMOTE_VIEWING_NEEDS_SIGN_IN = 'Sign in to enable remote viewing';
 const WAIT = 'Nothing to do — this usually clears on its own within a minute.';
@@ -98,8 +98,8 @@ export function buildHeadline(
   idle?: IdlePlan,
 ): string {
   if (overall === 'signedOut') return 'Sign in to start recording';
-  const news = newsOf(recordingNow.length, health);
-  if (news !== null) return [news, unseenClause(unreadAlerts)].filter(Boolean).join(' · ');
+  const current = currentSentence(recordingNow.length, health);
+  if (current !== null) return [current, unseenClause(unreadAlerts)].filter(Boolean).join(' · ');
   if (unreadAlerts === 1) return 'Something failed and you have not seen it';
   if (unreadAlerts > 1) return `${unreadAlerts} things failed and you have not seen them`;
   if (idle?.next) return `Ready — “${idle.next.title}” records ${formatWhen(idle.next.effStartMs)}`;
@@ -125,7 +125,7 @@ function daysUntil(ms: number, nowMs: number): number {
 }
 
 /** Returns the sentence about the worst problem or the running recordings; null when there is neither. */
-function newsOf(recordingCount: number, health: readonly HealthItem[]): string | null {
+function currentSentence(recordingCount: number, health: readonly HealthItem[]): string | null {
   const bad = health.filter(({ level }) => level === 'bad');
   const worst = bad.find(({ label }) => label !== CONNECTION_LABEL);
   if (worst) return headlineFor(worst);
@@ -154,7 +154,7 @@ function headlineFor({ label, level, detail }: HealthItem): string {
     case 'Tuners':
       return 'No tuner found on this network';
     case 'Free space':
-      if (detail === DRIVE_AWAY) return DRIVE_AWAY;
+      if (detail === DRIVE_NOT_MOUNTED) return DRIVE_NOT_MOUNTED;
       return level === 'bad' ? 'Out of space for new recordings' : 'Storage is filling up';
     case CONNECTION_LABEL:
       if (detail === NO_REMOTE_VIEWING) return 'Recording fine — no remote viewing';
@@ -190,7 +190,7 @@ function accountRow(): HealthItem {
   return { label: 'Account', level: 'bad', detail: 'Sign in required', action };
 }
 
-/** The heartbeat is judged first: a connected tunnel says nothing while the heartbeat fails. */
+/** A failing heartbeat means offline, even while the tunnel still counts as connected. */
 function connectionRow(input: HealthInput, now: number): HealthItem {
   const { heartbeatRunning, heartbeatLastOkAtMs: lastOkAt, tunnelPhase, tunnelRetryInSec } = input;
   const row = (level: HealthLevel, detail: string, action?: string): HealthItem => ({
@@ -282,7 +282,7 @@ function spaceRow({ volumeAbsentReason, freeGb, recordedBytesPerHour }: HealthIn
     return {
       label,
       level: 'bad',
-      detail: DRIVE_AWAY,
+      detail: DRIVE_NOT_MOUNTED,
       action: `${volumeAbsentReason}. Nothing can record until the drive is reconnected — or choose another folder from the Storage card. KORVA will not record onto the startup disk in its place.`,
     };
   }

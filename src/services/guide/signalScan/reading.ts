@@ -1,5 +1,6 @@
 /** Combines the signal values that a tuner reported for one channel into one result. */
 import type { TunerFacts } from '../../tuners/deviceClient.js';
+import { median } from '../../util/median.js';
 
 export type Sample = Pick<TunerFacts, 'signalStrengthPct' | 'signalQualityPct' | 'symbolQualityPct'>;
 
@@ -27,20 +28,16 @@ export function isSteady(samples: readonly Sample[]): boolean {
 export function summarize(samples: readonly Sample[], error: string): ScanReading {
   const locked = samples.filter(isLocked).slice(-LOCKED_SAMPLES);
   const considered = locked.length > 0 ? locked : samples.slice(-1);
-  const of = (field: keyof Sample) => median(considered.map((sample) => sample[field]));
+  const of = (field: keyof Sample) => {
+    const middle = median(considered.map((sample) => sample[field]).filter((value) => value !== null));
+    return middle === null ? null : Math.round(middle);
+  };
   return {
     signalStrengthPct: of('signalStrengthPct'),
     signalQualityPct: of('signalQualityPct'),
     symbolQualityPct: of('symbolQualityPct'),
     ...(locked.length > 0 ? { ok: true } : { ok: false, error }),
   };
-}
-
-/** Returns the median, ignoring missing values (null). */
-function median(values: readonly (number | null)[]): number | null {
-  const sorted = values.filter((value) => value !== null).sort((a, b) => a - b);
-  const [low, high] = [sorted[Math.floor((sorted.length - 1) / 2)], sorted[Math.floor(sorted.length / 2)]];
-  return low === undefined || high === undefined ? null : Math.round((low + high) / 2);
 }
 
 export function failedReading(error: string): ScanReading {

@@ -3,6 +3,7 @@
  * ends the relay connection.
  */
 import { applyDirectFromHeartbeat } from '../../away/directAccess.js';
+import { updateTray } from '../../core/agentState.js';
 import type { SeriesProblem } from '../../notifications/seriesAlerts.js';
 import { syncSeriesProblems } from '../../notifications/seriesAlerts.js';
 import { applyClaimResponse } from '../../recording/deviceClaim.js';
@@ -13,7 +14,8 @@ import { applyServerRelayHosts, setRelayTicket } from '../relayLink.js';
 
 /** `isSameSession` is false when another account has signed in since the heartbeat was sent. */
 export function applyReply(reply: JsonRecord, { isSameSession }: { isSameSession: boolean }): void {
-  applyClaimResponse(reply.deviceClaims, reply.standby); // first, so that this agent stops using a tuner that now belongs to another agent
+  // First, so that this agent stops using a tuner that now belongs to another agent.
+  if (applyClaimResponse(reply.deviceClaims, reply.standby)) updateTray();
   reportSeriesRuleAlerts(reply.seriesRuleAlerts);
   applyServerRelayHosts(reply.relayHosts); // before the ticket, which starts the connection
   if (isSameSession) {

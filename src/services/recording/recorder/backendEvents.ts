@@ -2,7 +2,8 @@
  * Tells the backend when recordings start or fail. Finished captures are reported through `pendingCompletions`.
  *
  * A recording does not wait long for the backend: without an answer it begins under an id made from its schedule's id,
- * and the backend is asked again until it answers. Its id then replaces the first one.
+ * and the backend is asked again until it answers. Its id then replaces the first one. The same happens when an earlier
+ * recording of the programme has failed: the backend hears of the next one only when that receives something.
  */
 import { existsSync } from 'node:fs';
 import { getApiClient } from '../../../session/api.js';
@@ -13,6 +14,7 @@ import { asRecord, textOrNull } from '../../util/records.js';
 import { within } from '../../util/within.js';
 import {
   isStartUnanswered,
+  isTrackedOrEnded,
   notedCaptures,
   noteEnd,
   noteStartAnswer,
@@ -21,10 +23,11 @@ import {
   trackUnanswered,
 } from '../captureNotes.js';
 import { markCommercialDetectionOff, readStartOptions } from '../recordingOptions.js';
+import { fetchRunningRows } from '../runningRows.js';
 import type { Schedule } from '../schedule.js';
-import { ensureFlatSymlink, flatLinkPathOf, removeFlatSymlink } from './captureFile.js';
+import { ensureFlatSymlink, flatLinkPathOf, isWorthKeeping, removeFlatSymlink } from './captureFile.js';
 import type { Begun } from './state.js';
-import { emit, getActiveRecordings, renameRecording } from './state.js';
+import { emit, getActiveRecordings, on, renameRecording } from './state.js';
 
 type StartAnswer = Omit<Begun, 'recordingId'> & { recordingId: string | null };
 
@@ -35,9 +38,16 @@ const START_TIMEOUT_MS = 30_000;
 
 /** The start calls that are not answered yet, of recordings that run without the answer. */
 const calls = new Map<string, Promise<void>>();
+/** The answers to the starts of recordings that have not succeeded yet, by schedule id. */
+const answers = new Map<string, StartAnswer>();
+on('outcome', ({ scheduleId, willBeRetried }) => {
+  if (!willBeRetried) answers.delete(scheduleId);
+});
 
 /** Starts a recording at the backend. Returns null when the backend refuses it; the next poll tries again. */
 export async function reportStart({ id, title }: Schedule): Promise<Begun | null> {
+  const earlier = answers.get(id);
+  if (earlier !== undefined) return { ...earlier, recordingId: trackUnanswered(id, null) };
   const call = callStart(id);
   let answer: StartAnswer | null = null;
   try {
@@ -47,9 +57,10 @@ export async function reportStart({ id, title }: Schedule): Promise<Begun | null
     if (status !== null && status < 500) return null; // `postRecordingEvent` has logged it
     console.warn(`[recorder] The backend does not answer — recording "${title}" all the same`);
   }
-  const recordingId = answer?.recordingId ?? trackUnanswered(id);
+  const recordingId = answer?.recordingId ?? trackUnanswered(id, title);
   if (answer === null) void settle(recordingId, call);
-  else if (answer.recordingId === null) noteAnswerWithoutId(recordingId);
+  else answers.set(id, answer);
+  if (answer?.recordingId === null) noteAnswerWithoutId(recordingId);
   const { saveFolder = null, options = readStartOptions() } = answer ?? {};
   console.log(
     `[recorder] Using recording_id="${recordingId}" (scheduleId="${id}", folder=${JSON.stringify(saveFolder)})`,
@@ -57,9 +68,10 @@ export async function reportStart({ id, title }: Schedule): Promise<Begun | null
   return { recordingId, saveFolder, options };
 }
 
-/** Asks the backend again for the ids of the running recordings that have none. Called at every poll. */
+/** Asks the backend for the ids of the running recordings that have none. Called at every poll. */
 export function repeatUnansweredStarts(): void {
-  for (const { recordingId } of getActiveRecordings()) void settleStart(recordingId);
+  for (const { recordingId, filePath } of getActiveRecordings())
+    if (isWorthKeeping(filePath)) void settleStart(recordingId);
 }
 
 /**
@@ -69,8 +81,7 @@ export function repeatUnansweredStarts(): void {
 export async function settleStart(recordingId: string, { onlyWait = false } = {}): Promise<string | null> {
   const id = presentId(recordingId);
   if (!isStartUnanswered(id)) return id;
-  const scheduleId = notedCaptures().get(id)?.scheduleId ?? id;
-  await (calls.get(id) ?? (onlyWait ? null : settle(id, callStart(scheduleId))));
+  await (calls.get(id) ?? (onlyWait ? null : settle(id, callStartLate(id))));
   return isStartUnanswered(id) ? null : presentId(id);
 }
 
@@ -108,6 +119,21 @@ function callStart(scheduleId: string): Promise<StartAnswer> {
       options: readStartOptions(answer),
     };
   });
+}
+
+/** Starts a running recording at the backend, unless that lists it already because an earlier answer was lost. */
+async function callStartLate(recordingId: string): Promise<StartAnswer> {
+  const { scheduleId = recordingId, title = null } = notedCaptures().get(recordingId) ?? {};
+  const listedId = title === null ? undefined : await findLostStart(title);
+  if (listedId === undefined) return callStart(scheduleId);
+  return { recordingId: listedId, saveFolder: null, options: readStartOptions() };
+}
+
+/** Returns the id of a recording that the backend lists under the title, and that this agent does not know. */
+async function findLostStart(title: string): Promise<string | undefined> {
+  const rows = await fetchRunningRows();
+  const isKnown = (id: string) => notedCaptures().has(id) || isTrackedOrEnded(id);
+  return rows.find((row) => row.title === title && !isKnown(row.id))?.id;
 }
 
 /** Applies the answer to a recording that runs without it. Never rejects. */

@@ -2,6 +2,7 @@
 import { existsSync, linkSync, realpathSync, rmSync, statSync, symlinkSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import { config } from '../../../config.js';
 import { checkVolumePresence } from '../../core/volumes.js';
 import { isSafeMediaId } from '../../util/mediaId.js';
 import { errorCode, errorText } from '../../util/records.js';
@@ -40,6 +41,15 @@ export function releaseCapturePath(path: string): void {
  */
 function claimOf(path: string): string {
   return path.toLowerCase();
+}
+
+/** Returns true when the file is large enough to be kept as a recording. */
+export function isWorthKeeping(path: string): boolean {
+  try {
+    return statSync(path).size >= config.minRecordingSizeBytes;
+  } catch {
+    return false; // there is no file, or its drive is disconnected
+  }
 }
 
 /**

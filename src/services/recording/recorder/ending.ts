@@ -18,7 +18,7 @@ import {
   unreported,
 } from './state.js';
 import type { CaptureEnd, CaptureFacts, Lost, Saved, Verdict } from './verdict.js';
-import { isLost, judgeCapture } from './verdict.js';
+import { isCutOff, isLost, judgeCapture } from './verdict.js';
 
 /** A finished recording that is added to the library. */
 export interface ImportContext {
@@ -28,6 +28,10 @@ export interface ImportContext {
   channelNumber: string;
   filePath: string;
   wallClockSec?: number;
+}
+
+interface EndedCapture extends CaptureFacts {
+  willBeRetried: boolean;
 }
 
 let importRecording: ((context: ImportContext) => Promise<unknown>) | null = null;
@@ -97,12 +101,13 @@ export async function judgeAndReport(recording: ActiveRecording, end: CaptureEnd
   forgetRefusal(recording.scheduleId);
   const startedMs = startedAt.getTime();
   const programmeSec = Math.round((scheduleEndMs - startedMs) / 1000);
-  const facts = {
-    ...{ recordingId, title, filePath, isFileMade },
+  const seconds = {
     capturedSec: Math.round((Date.now() - startedMs - asleepMsSince(startedMs)) / 1000),
     requestedSec: Math.ceil((deadlineAt - startedMs) / 1000),
     programmeSec: Number.isNaN(programmeSec) ? undefined : programmeSec,
   };
+  const willBeRetried = isCutOff(end, seconds, recording.tunerUse !== null);
+  const facts = { recordingId, title, filePath, isFileMade, ...seconds, willBeRetried };
   const tellOfAbsentDrive = (reason: string) => {
     const { programmeSec: expectedSec } = facts;
     const verdict = { result: 'partial', code: 'RECORDINGS_VOLUME_ABSENT', reason, expectedSec } as const;
@@ -129,7 +134,7 @@ function asleepMsSince(startedMs: number): number {
     .reduce((sum, { fromMs, toMs }) => sum + Math.max(0, toMs - Math.max(fromMs, startedMs)), 0);
 }
 
-async function keep(recording: ActiveRecording, facts: CaptureFacts, verdict: Saved): Promise<void> {
+async function keep(recording: ActiveRecording, facts: EndedCapture, verdict: Saved): Promise<void> {
   const { recordingId, filePath, flatLinkPath } = recording;
   const { bytes, capturedSec } = facts;
   if (verdict.warning) console.warn(`[recorder] ${verdict.warning}`);
@@ -142,7 +147,7 @@ async function keep(recording: ActiveRecording, facts: CaptureFacts, verdict: Sa
   importCompletedRecording(recording, capturedSec);
 }
 
-async function discard(recording: ActiveRecording, facts: CaptureFacts, verdict: Lost): Promise<void> {
+async function discard(recording: ActiveRecording, facts: EndedCapture, verdict: Lost): Promise<void> {
   if (verdict.problem) console.error(`[recorder] ${verdict.problem}`);
   announce(recording, facts, verdict);
   if (verdict.isFileSought) return;
@@ -158,7 +163,7 @@ async function discard(recording: ActiveRecording, facts: CaptureFacts, verdict:
  */
 function announce(
   recording: ActiveRecording,
-  facts: CaptureFacts,
+  facts: EndedCapture,
   verdict: Pick<Verdict, 'result' | 'code' | 'reason' | 'expectedSec'>,
 ): void {
   if (recording.hasOutcome) return;
@@ -170,6 +175,7 @@ function announce(
     startedAtMs: startedAt.getTime(),
     durationSec: facts.capturedSec,
     sizeBytes: facts.bytes ?? 0,
+    willBeRetried: facts.willBeRetried,
   });
 }
 

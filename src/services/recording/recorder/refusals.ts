@@ -88,6 +88,7 @@ export function announceNoStart(
     durationSec: 0,
     expectedSec: durationMs === undefined ? undefined : Math.ceil(durationMs / 1000),
     sizeBytes: 0,
+    willBeRetried: true,
   });
 }
 

@@ -1,10 +1,9 @@
 /** Runs a capture. When the device refuses because all tuners are busy, another ffmpeg is started. */
-import { existsSync, rmSync, statSync } from 'node:fs';
-import { config } from '../../../config.js';
+import { existsSync, rmSync } from 'node:fs';
 import { errorText } from '../../util/records.js';
 import type { CaptureExit } from './capture.js';
 import { spawnCapture } from './capture.js';
-import { ensureFlatSymlink, releaseCapturePath } from './captureFile.js';
+import { ensureFlatSymlink, isWorthKeeping, releaseCapturePath } from './captureFile.js';
 import { armDeadline } from './deadline.js';
 import { judgeAndReport } from './ending.js';
 import type { ActiveRecording, PlannedRecording } from './state.js';
@@ -73,8 +72,7 @@ function endOf({ code, signal, error }: CaptureExit): CaptureEnd {
 
 /** Returns true when the device refused the capture and nothing worth keeping has been written. */
 function wasRefused({ refused, code }: CaptureExit, filePath: string): boolean {
-  const bytes = statSync(filePath, { throwIfNoEntry: false })?.size ?? 0;
-  return refused && code !== 0 && bytes < config.minRecordingSizeBytes;
+  return refused && code !== 0 && !isWorthKeeping(filePath);
 }
 
 function linkWhenThere(recording: ActiveRecording): void {

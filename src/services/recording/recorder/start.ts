@@ -13,7 +13,7 @@ import { errorText } from '../../util/records.js';
 import { isWebSourceUrl, NonWebSourceError } from '../../util/webSource.js';
 import { noteCapture, presentId, stopTracking } from '../captureNotes.js';
 import { mayRecordFrom } from '../deviceClaim.js';
-import type { RecordingOutcome } from '../outcome.js';
+import type { OutcomeCode } from '../outcome.js';
 import { resolveCaptureDir } from '../recordingFolders.js';
 import { fileEpisodeParts, markCommercialDetectionOff } from '../recordingOptions.js';
 import type { Schedule } from '../schedule.js';
@@ -44,6 +44,11 @@ interface Attempt {
   isPoll: boolean;
 }
 
+interface DiskProblem {
+  code: OutcomeCode;
+  reason: string;
+}
+
 /** How long a capture may continue after its first deadline: two hours of overtime and a margin. */
 const OVERTIME_HARD_CAP_MS = 7_800_000;
 
@@ -68,22 +73,28 @@ export async function startRecording(
   const attempt = { schedule, streamUrl, durationMs, deadlineAt: Date.now() + durationMs, isPoll };
   let tunerUse: TunerUse | null = null;
   try {
-    if (scheduleConsumesTuner(schedule)) {
+    const needsTuner = scheduleConsumesTuner(schedule);
+    if (needsTuner && !(await mayUseDevice(schedule))) return;
+    if (!needsTuner && !isWebSourceUrl(streamUrl)) throw new NonWebSourceError();
+    // Checked before the tuner is claimed, because no viewer should give way to a recording that cannot be saved.
+    const problem = await findDiskProblem();
+    if (needsTuner && problem === null) {
       tunerUse = await claimTuner(attempt);
       if (tunerUse === null) return;
-    } else if (!isWebSourceUrl(streamUrl)) {
-      throw new NonWebSourceError(); // checked before the backend is told of the recording
     }
     const begun = takeRefused(id) ?? (await reportStart(schedule));
-    if (begun !== null) await beginCapture(attempt, begun, tunerUse);
+    if (begun === null) return;
+    if (problem === null) await beginCapture(attempt, begun, tunerUse);
+    else await prevent(attempt, begun, problem);
   } finally {
     startingSchedules.delete(id);
     if (findBySchedule(id) === undefined) tunerUse?.leave();
   }
 }
 
-async function claimTuner({ schedule, isPoll }: Attempt): Promise<TunerUse | null> {
-  const { id, title, channelNumber } = schedule;
+/** Returns false when another agent records from the tuner device, or when the device does not answer. */
+async function mayUseDevice(schedule: Schedule): Promise<boolean> {
+  const { id, title } = schedule;
   const device = getPrimaryDevice();
   const claim = mayRecordFrom(device?.DeviceID);
   if (!claim.allowed) {
@@ -91,23 +102,38 @@ async function claimTuner({ schedule, isPoll }: Attempt): Promise<TunerUse | nul
     console.warn(
       `[recorder] NOT recording "${title}" (${id}) — ${claim.reason}. Two agents tuning one device corrupts both outputs.`,
     );
-    return null;
+    return false;
   }
   leftToOtherAgents.delete(id);
-  if (device === null || !(await acceptsStreams(device))) {
-    console.error(`[recorder] The tuner device does not answer — "${title}" is tried again at the next poll`);
-    emit('refused', { schedule, code: 'DEVICE_UNREACHABLE' });
-    return null;
-  }
-  // When the household knows of the refusal, a poll alone does not make the backend list another failed attempt.
+  if (device !== null && (await acceptsStreams(device))) return true;
+  console.error(`[recorder] The tuner device does not answer — "${title}" is tried again at the next poll`);
+  emit('refused', { schedule, code: 'DEVICE_UNREACHABLE' });
+  return false;
+}
+
+async function claimTuner({ schedule, isPoll }: Attempt): Promise<TunerUse | null> {
+  const { id, channelNumber } = schedule;
+  // When the household knows of the refusal, a poll tries again only if there is hope. The tray would show a recording.
   const isHopeless =
     isPoll &&
     isRefusalTold(id) &&
     !canFreeTunerForRecording() &&
-    (await isDeviceFull(device.ip, channelNumber));
+    (await isDeviceFull(getPrimaryDevice()?.ip ?? '', channelNumber));
   const tunerUse = isHopeless ? null : reserveTuner(schedule);
   if (tunerUse === null) await refuse(schedule, { isPoll, reason: describeBusyTuners() });
   return tunerUse;
+}
+
+async function prevent(
+  { schedule, durationMs }: Attempt,
+  { recordingId }: Begun,
+  problem: DiskProblem,
+): Promise<void> {
+  const { code, reason } = problem;
+  console.error(`[recorder] ${reason} — aborting "${schedule.title}"`);
+  announceNoStart(schedule, recordingId, { result: 'prevented', ...problem }, durationMs);
+  await reportFailure(recordingId, reason, code);
+  stopTracking(recordingId);
 }
 
 async function beginCapture(attempt: Attempt, begun: Begun, tunerUse: TunerUse | null): Promise<void> {
@@ -115,15 +141,6 @@ async function beginCapture(attempt: Attempt, begun: Begun, tunerUse: TunerUse |
   const { recordingId } = begun;
   let isRunning = false;
   try {
-    const problem = await findDiskProblem();
-    if (problem !== null) {
-      const { code, reason } = problem;
-      console.error(`[recorder] ${reason} — aborting "${schedule.title}"`);
-      tunerUse?.leave();
-      announceNoStart(schedule, recordingId, { result: 'prevented', ...problem }, durationMs);
-      await reportFailure(recordingId, reason, code);
-      return;
-    }
     const ip = tunerUse ? getPrimaryDevice()?.ip : undefined;
     const isTune = ip !== undefined && letsDeviceChoose(streamUrl, ip);
     const deviceBusy = isTune ? await readTunerOccupancy(ip) : null;
@@ -145,7 +162,7 @@ async function beginCapture(attempt: Attempt, begun: Begun, tunerUse: TunerUse |
   }
 }
 
-async function findDiskProblem(): Promise<{ code: RecordingOutcome['code']; reason: string } | null> {
+async function findDiskProblem(): Promise<DiskProblem | null> {
   const floorGb = config.minDiskPreflightGb;
   const { ok, volumeAbsent, reason, freeGb } = await checkSpaceToRecord();
   if (ok) return null;

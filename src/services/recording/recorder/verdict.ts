@@ -63,6 +63,20 @@ export function isLost(verdict: Verdict): verdict is Lost {
   return verdict.result === 'failed';
 }
 
+/**
+ * Returns true when the capture failed during the programme, so that its rest must be recorded. A playlist that ends
+ * without an error has nothing more to send.
+ */
+export function isCutOff(
+  end: CaptureEnd,
+  { capturedSec, requestedSec }: Pick<CaptureFacts, 'capturedSec' | 'requestedSec'>,
+  isFromTuner: boolean,
+): boolean {
+  if (end.by !== 'exit' && end.by !== 'spawnError') return false;
+  const isEndOfPlaylist = !isFromTuner && end.by === 'exit' && end.code === 0;
+  return !isEndOfPlaylist && isShort(capturedSec, requestedSec);
+}
+
 export function judgeCapture(end: CaptureEnd, facts: CaptureFacts): Verdict {
   switch (end.by) {
     case 'exit':

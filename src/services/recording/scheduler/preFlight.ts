@@ -29,7 +29,7 @@ type TveWarmUp = (schedule: Schedule) => Promise<PreflightFailure | null>;
 const RETRY_DELAY_MS = 60_000;
 
 /** The last failed check of each schedule. When the recording is missed, this is reported as the reason. */
-const preflightFailures = new Map<string, PreflightFailure & { atMs: number }>();
+const preflightFailures = new Map<string, PreflightFailure>();
 let warmUp: TveWarmUp | null = null;
 
 /**
@@ -73,7 +73,7 @@ export async function runPreFlight(schedule: Schedule): Promise<void> {
     return;
   }
   const { code, message } = failure;
-  preflightFailures.set(id, { ...failure, atMs: Date.now() });
+  preflightFailures.set(id, failure);
   if (code === 'DEVICE_UNREACHABLE') notifyDeviceUnreachable(true);
   if (code === 'CHANNEL_UNAVAILABLE') notifyChannelUnavailable({ scheduleId: id, channelNumber, title });
   console.error(`[scheduler] Pre-flight FAIL (${code}): ${message}`);
