@@ -1,6 +1,6 @@
 const box = await window.trevik.getMessage();
 document.title = box.title ?? document.title;
-document.querySelector('main').classList.add(box.type);
+document.querySelector('main').dataset.type = box.type;
 document.querySelector('#message').textContent = box.message;
 document.querySelector('#detail').textContent = box.detail ?? '';
 box.buttons.forEach((label, index) => {

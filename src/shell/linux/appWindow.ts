@@ -16,7 +16,7 @@ import { findWindow, fixSize, makePopover, setMinSize } from './windowManager.js
 
 const APPEAR_LIMIT_MS = 15_000;
 const LOAD_LIMIT_MS = 10_000;
-const RESTORE_LIMIT_MS = 1000;
+const MOVE_LIMIT_MS = 1000;
 /** How long the keyboard focus may be elsewhere before that counts as a blur, and how long after the window was shown. */
 const AWAY_MS = 100;
 const AWAY_AFTER_SHOW_MS = 500;
@@ -65,14 +65,13 @@ class AppWindow implements ShellWindow {
   }
 
   async show(place?: Rect): Promise<void> {
-    const bounds = place && { left: place.x, top: place.y, width: place.width, height: place.height };
-    if (!this.visible) {
+    if (this.open && !this.visible) {
+      this.visible = true;
       this.shownAt = Date.now();
       await this.setBounds({ windowState: 'normal' });
     }
-    if (bounds) await this.move(bounds);
-    this.visible = this.open;
-    await this.focus();
+    if (place) await this.move(place);
+    if (this.visible) await this.focus();
   }
 
   workArea(): Promise<Rect> {
@@ -110,18 +109,26 @@ class AppWindow implements ShellWindow {
     if (this.bridge) this.page.run(this.bridge.delivery({ channel })).catch(() => {});
   }
 
-  /** Returns false when the browser refuses this, for example because the window has been closed in the meantime. */
-  setBounds(bounds: Record<string, number | string>): Promise<boolean> {
-    return this.browser.send('Browser.setWindowBounds', { windowId: this.ids.windowId, bounds }).then(
-      () => true,
-      () => false,
-    );
+  /** Ignores errors, because the window may have been closed in the meantime. */
+  async setBounds(bounds: Record<string, number | string>): Promise<void> {
+    await this.browser
+      .send('Browser.setWindowBounds', { windowId: this.ids.windowId, bounds })
+      .catch(() => {});
   }
 
-  /** The browser refuses to move a window that was hidden until the window manager has restored it. */
-  private async move(bounds: Record<string, number>): Promise<void> {
-    const end = Date.now() + RESTORE_LIMIT_MS;
-    while (this.open && !(await this.setBounds(bounds)) && Date.now() < end) await sleep(10);
+  /**
+   * Repeats the request until the window is there. The browser forgets it while the window manager restores a window that
+   * was hidden.
+   */
+  private async move({ x, y, width, height }: Rect): Promise<void> {
+    const wanted = { left: x, top: y, width, height };
+    for (const end = Date.now() + MOVE_LIMIT_MS; this.visible && Date.now() < end; await sleep(20)) {
+      await this.setBounds(wanted);
+      const { windowId } = this.ids;
+      const answer = await this.browser.send('Browser.getWindowBounds', { windowId }).catch(() => null);
+      const bounds = asRecord(answer?.bounds);
+      if (Object.entries(wanted).every(([side, value]) => bounds[side] === value)) return;
+    }
   }
 
   async installBridge(bridge: Bridge): Promise<void> {
