@@ -11,6 +11,7 @@ import { benchMultiview } from './bench/multiview.js';
 import { benchP2p } from './bench/p2p.js';
 import { benchPlayback } from './bench/playback.js';
 import { benchProvider } from './bench/provider.js';
+import { benchTiles } from './bench/tiles.js';
 
 const subjects = {
   live: benchLive,
@@ -25,6 +26,7 @@ const subjects = {
   provider: benchProvider,
   desktop: benchDesktop,
   multiview: benchMultiview,
+  tiles: benchTiles,
 };
 
 const asked = process.argv.slice(2);

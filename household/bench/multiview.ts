@@ -12,6 +12,7 @@ import { progressParser } from '../../src/services/multiview/speedMeter.js';
 import { startTunerBox } from '../tuner/box.js';
 import { FLASHING_CHANNELS } from '../tuner/channels.js';
 import { processorSec } from './live.js';
+import { loadMultiview } from './tiles.js';
 
 const IP = '127.1.0.1';
 const MEASURED_SEC = 30; // long enough for the agent to measure its encoding speed
@@ -80,14 +81,7 @@ function familySec({ pid }: ChildProcess): number {
 
 async function showTiles(): Promise<void> {
   console.log = () => {};
-  const { setShell } = await import('../../src/shell/index.js');
-  setShell((await import('../../src/shell/fake.js')).createFakeShell());
-  const { setCachedDevices } = await import('../../src/services/tuners/deviceCache.js');
-  const { setTunerCount } = await import('../../src/services/tuners/tunerUse.js');
-  const multiview = await import('../../src/services/multiview/compositor.js');
-  const { currentSession } = await import('../../src/services/multiview/session.js');
-  setCachedDevices([{ ip: IP, DeviceID: '7F010001' }]);
-  setTunerCount(CHANNELS.length);
+  const { multiview, currentSession } = await loadMultiview(IP, CHANNELS.length);
   multiview.startComposite('4sym', CHANNELS);
   const touch = setInterval(multiview.touchComposite, 1000);
   await sleep(WARM_UP_MS);

@@ -18,7 +18,7 @@ const LOOP_SECONDS = 32.032;
 const INTERLACED = '-vf interlace=lowpass=off,setfield=tff -c:v mpeg2video -g 15 -bf 2 -flags +ildct+ilme';
 
 /** The coloured programmes flash for 8 of 240 fields. */
-const FLASH_EVERY_SEC = 4.004;
+export const FLASH_EVERY_SEC = 4.004;
 const FLASH_SEC = 0.1334;
 
 interface Recipe {

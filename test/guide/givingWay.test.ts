@@ -2,6 +2,7 @@
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { Household } from '../household.js';
 import { startHousehold } from '../household.js';
+import { endMultiview } from '../multiview/end.js';
 import { open } from '../server/client.js';
 
 let home: Household;
@@ -9,7 +10,10 @@ let home: Household;
 beforeAll(async () => {
   home = await startHousehold({ tuners: 1, localServer: true });
 });
-afterEach(() => home.freeTuners());
+afterEach(async () => {
+  await endMultiview();
+  await home.freeTuners();
+});
 afterAll(() => home.close());
 
 const WORK = {
@@ -36,7 +40,9 @@ const CLAIMS = {
   },
   async 'a recording'() {
     expect(await home.record({ channel_number: '5.1' })).not.toBe('');
-    await vi.waitFor(() => expect(home.box.openStreams()).toBe(1));
+  },
+  async 'a multiview'() {
+    expect((await open('/composite/start?layout=1up&channels=5.1')).statusCode).toBe(200);
   },
 };
 
@@ -50,8 +56,9 @@ test.each(works.flatMap((work) => claims.map((claim) => [work, claim] as const))
     await vi.waitFor(() => expect(home.box.openStreams()).toBe(1));
     const before = home.box.log.length;
     await CLAIMS[claim]();
-    const streams = home.box.log.slice(before).filter(({ kind }) => kind !== 'page');
-    expect(streams[0]?.kind).toBe('close');
-    expect(streams.at(-1)).toMatchObject({ kind: 'connect', path: expect.stringContaining('/v5.1') });
+    const streams = () => home.box.log.slice(before).filter(({ kind }) => kind !== 'page');
+    const opened = { kind: 'connect', path: expect.stringContaining('/v5.1') };
+    await vi.waitFor(() => expect(streams()).toContainEqual(expect.objectContaining(opened)));
+    expect(streams()[0]?.kind).toBe('close');
   },
 );

@@ -1,6 +1,9 @@
 import { readdirSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { homedir, tmpdir } from 'node:os';
 import { until } from '../household.js';
+
+// Other test files run at the same time, and each should only see the folders of its own multiview.
+process.env.TMPDIR = homedir();
 
 /** Ends the session, and waits until nothing is written into its folder any more. */
 export async function endMultiview(): Promise<void> {

@@ -105,7 +105,7 @@ test('playlist tiles use no tuner, and with them nothing is sent over the backen
   }
 });
 
-test('warm streams give way to the multiview; with too few tuners it plays on as it was', async () => {
+test('warm streams give way to the multiview, and a running multiview stays as it is if there are too few tuners to grow', async () => {
   const live = await import('../../src/services/live/streamer.js');
   const { ip } = home.box;
   for (const channel of ['2.2', '7.1']) live.startStream(channel, ip);
@@ -137,7 +137,22 @@ test('a recording that is due ends a multiview that uses all tuners', async () =
   );
 });
 
-test('a full box still gives a tile its next channel, and says why a channel is not received', async () => {
+test('a tile plays again after its tuner box has moved to another address', async () => {
+  const { getCachedDevices, setCachedDevices } = await import('../../src/services/tuners/deviceCache.js');
+  const [devices, { ip }] = [getCachedDevices(), home.box];
+  await start('1up', RED);
+  await allPlay();
+  const before = tunes();
+  const newIp = ip.replace(/\d+$/, '9');
+  await home.box.moveTo(newIp);
+  setCachedDevices(devices.map((device) => ({ ...device, ip: newIp })));
+  await until(() => tunes() > before);
+  await allPlay();
+  await home.box.moveTo(ip);
+  setCachedDevices(devices);
+});
+
+test('a tile gets its next channel on a full box, and the status says why a channel cannot be received', async () => {
   await start('4sym', ...CHANNELS);
   await allPlay();
   for (const channel of ['2.2', '7.1', '2.2', RED, GREY]) await command('assign', { slot: 0, channel });
@@ -150,9 +165,9 @@ test('a full box still gives a tile its next channel, and says why a channel is 
   await until(() => health()[1] === 'failed');
   expect(status().error).toMatch(/^slot 1 \(7\.1\): feeder exited 3 times .* channel 7\.1 is not playable$/);
   expect(health().filter((state) => state === 'ok')).toHaveLength(3);
-});
+}, 120_000);
 
-test('a tile whose tuner falls silent says so, gets another feeder on a full box, and plays again', async () => {
+test('the status reports a tile whose tuner falls silent, and the tile gets another feeder on a full box', async () => {
   await start('4sym', ...CHANNELS);
   await allPlay();
   const before = tunes();

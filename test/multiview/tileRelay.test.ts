@@ -56,13 +56,34 @@ test.each([
     const { relay, composite, push } = connect(repeats);
     composite.stop();
     for (const frame of ['aa', 'bb', 'cc', 'dd']) push(frame); // "bb" waits, and only one frame may
-    expect(relay.droppedQuanta).toBe(2);
     await composite.continue();
     for (const frames of ['ee', 'ff', 'gghh']) push(frames);
     expect(composite.text).toBe(text);
     expect(relay.givenSec()).toBeCloseTo(0.8);
   },
 );
+
+test('counts a frame as dropped only while feeder and composite work in real time', () => {
+  const { relay, composite, push } = connect();
+  const deliver = (seconds: number) => {
+    const before = relay.droppedQuanta;
+    for (let frame = 0; frame < seconds * 10; frame++) {
+      vi.setSystemTime(Date.now() + 100);
+      push('aa');
+    }
+    return relay.droppedQuanta - before;
+  };
+  composite.stop();
+  push('aa'.repeat(30)); // a feeder that starts has buffered some frames
+  expect(deliver(2.9)).toBe(0);
+  expect(deliver(1)).toBe(10);
+  vi.setSystemTime(Date.now() + 6000);
+  push('aa'.repeat(60)); // after a loss of reception, the feeder repeats its last frame for the missing time
+  expect(deliver(2.9)).toBe(0);
+  relay.attach(new Composite());
+  relay.detach();
+  expect(deliver(5)).toBe(0);
+});
 
 test('a new composite is owed nothing from the time before', () => {
   const { relay, push } = connect();

@@ -1,9 +1,8 @@
-/** Decides whether there are enough tuners for the requested tiles. Everybody who uses one is counted in `tunerUse`. */
+/** Decides whether there are enough tuners for the requested tiles. `tunerUse` counts all uses of tuners. */
 import { yieldBackgroundTuners } from '../tuners/backgroundTuners.js';
 import { getChannelCapability, getPrimaryDevice } from '../tuners/deviceClient.js';
 import { freeTuner, getMaxConcurrentStreams, tunersInUse } from '../tuners/tunerUse.js';
 import { CompositeBadRequestError, CompositeDrmError, CompositeTunersBusyError } from './errors.js';
-import type { CompositeSession } from './session.js';
 import type { CompositeSlotSource } from './sources.js';
 
 const CLAIMANT = { purpose: 'multiview', channel: '' } as const;
@@ -25,12 +24,10 @@ export function assertChannelsAdmissible(
     if (freeTuner(CLAIMANT) === null) throw new CompositeTunersBusyError(additionalTuners, freeTuners());
 }
 
-/** Returns the address of the tuner device for tiles from the antenna. */
-export function requireDeviceIp(session: CompositeSession | null): string {
-  const ip = session?.deviceIp || getPrimaryDevice()?.ip;
-  if (!ip) throw new CompositeBadRequestError('No HDHomeRun device available');
-  if (session) session.deviceIp = ip;
-  return ip;
+/** Throws when a tile comes from the antenna, and no tuner device was found. */
+export function requireTunerDevice(sources: readonly CompositeSlotSource[]): void {
+  if (sources.some(({ consumesTuner }) => consumesTuner) && getPrimaryDevice() === null)
+    throw new CompositeBadRequestError('No HDHomeRun device available');
 }
 
 function freeTuners(): number {

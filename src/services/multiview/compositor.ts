@@ -10,14 +10,14 @@ import { appHome } from '../../config.js';
 import { startMediaProcess } from '../media/mediaProcess.js';
 import { stopProcess } from '../media/platform.js';
 import { tunerUses } from '../tuners/tunerUse.js';
-import { assertChannelsAdmissible, requireDeviceIp } from './admission.js';
+import { assertChannelsAdmissible, requireTunerDevice } from './admission.js';
 import { buildCompositeArgs } from './compositeArgs.js';
 import { CompositeBadRequestError } from './errors.js';
 import { HealthTick } from './healthTick.js';
 import type { SlotRect } from './layouts.js';
 import { LAYOUTS } from './layouts.js';
 import type { CompositeSession } from './session.js';
-import { currentSession, rectsOf, setSession } from './session.js';
+import { currentSession, epochDir, rectsOf, setSession } from './session.js';
 import { Slot, STOP_LIMITS } from './slot.js';
 import type { CompositeSlotSource, CompositeSources } from './sources.js';
 import { sourceOf } from './sources.js';
@@ -56,8 +56,6 @@ const SWEEP_INTERVAL_MS = 10_000;
 const IDLE_TIMEOUT_MS = 20_000;
 const ERROR_TAIL_CHARS = 2000;
 
-let timers: NodeJS.Timeout[] = [];
-
 /**
  * Starts a session in place of the running one. The same layout with the same channels continues the running session.
  * Channels that `sources` does not name come from the antenna.
@@ -73,27 +71,22 @@ export function startComposite(
       `Layout '${layout}' has ${rects.length} slots but ${channels.length} channels given`,
     );
   const tiles = channels.map((channel) => sourceOf(channel, sources));
-  const tunersNeeded = tiles.filter(({ consumesTuner }) => consumesTuner).length;
-  const deviceIp = tunersNeeded > 0 ? requireDeviceIp(null) : '';
+  requireTunerDevice(tiles);
   const running = currentSession();
   if (running?.layout === layout && running.slots.every(({ channel }, i) => channel === channels[i])) {
     running.lastAccess = Date.now();
     return getCompositeStatus();
   }
   stopComposite('replaced');
-  assertChannelsAdmissible(tiles, tunersNeeded);
-  const session = createSession(layout, deviceIp);
+  assertChannelsAdmissible(tiles, tiles.filter(usesTuner).length);
+  const session = createSession(layout);
   setSession(session);
-  const health = new HealthTick(session);
-  timers = [
-    setInterval(() => health.run(), HEALTH_TICK_MS).unref(),
-    setInterval(sweepIdle, SWEEP_INTERVAL_MS).unref(),
-  ];
-  void runSession(session, tiles);
+  for (const [index, source] of tiles.entries()) session.slots[index]?.assign(source);
+  void startFirstComposite(session);
   return getCompositeStatus();
 }
 
-/** Changes the channel of one tile. The others continue. */
+/** Changes the channel of one tile. The other tiles continue. */
 export function assignSlot(slotIndex: number, channel: string, sources?: CompositeSources): CompositeStatus {
   const session = requireSession();
   const slot = session.slots[slotIndex];
@@ -102,8 +95,8 @@ export function assignSlot(slotIndex: number, channel: string, sources?: Composi
   session.lastAccess = Date.now();
   if (slot.channel === channel && !slot.failed) return getCompositeStatus();
   const source = sourceOf(channel, sources);
-  admitTiles(session, [source], Number(usesTuner(source)) - Number(usesTuner(slot)));
-  slot.assign(source, session.deviceIp);
+  admitTiles([source], Number(usesTuner(source)) - Number(usesTuner(slot)));
+  slot.assign(source);
   console.log(`[compositor] slot ${slotIndex} → channel ${channel}`);
   return getCompositeStatus();
 }
@@ -133,14 +126,14 @@ export async function changeLayout(
   });
   const tunersAfter = next.filter((source, index) => usesTuner(source ?? slots[index])).length;
   const changed = next.filter((source) => source !== null);
-  if (changed.length > 0) admitTiles(session, changed, tunersAfter - tunerUses('multiview').length);
+  if (changed.length > 0) admitTiles(changed, tunersAfter - tunerUses('multiview').length);
 
   session.changingLayout = true;
   try {
     for (const slot of slots.splice(rects.length)) slot.close();
     for (const [index, source] of next.entries()) {
       slots[index] ??= createSlot(index);
-      if (source !== null) slots[index].assign(source, session.deviceIp);
+      if (source !== null) slots[index].assign(source);
     }
     session.layout = layout;
     await killComposite(session);
@@ -160,7 +153,7 @@ export function stopComposite(reason: string): void {
   if (session === null) return;
   setSession(null);
   console.log(`[compositor] stopping session (${reason})`);
-  for (const timer of timers) clearInterval(timer);
+  for (const timer of session.timers) clearInterval(timer);
   session.gate.close();
   void discardFolder(session.baseDir, killComposite(session));
   for (const slot of session.slots) slot.close();
@@ -179,43 +172,44 @@ function rectsNamed(layout: string): readonly SlotRect[] {
   return rects;
 }
 
-function createSession(layout: string, deviceIp: string): CompositeSession {
+function createSession(layout: string): CompositeSession {
   const now = Date.now();
+  const baseDir = mkdtempSync(join(tmpdir(), 'trevik-composite-')); // first, because it can fail
   const slots = rectsNamed(layout).map((_, index) => createSlot(index));
   const gate = new StartGate(slots);
-  const baseDir = mkdtempSync(join(tmpdir(), 'trevik-composite-'));
-  return {
-    ...{ layout, slots, gate, baseDir, deviceIp },
+  const session: CompositeSession = {
+    ...{ layout, slots, gate, baseDir },
     tileServer: new TileServer(slots, (endpoint) => gate.note(endpoint)),
-    port: 0,
     epoch: 0,
-    epochDir: baseDir,
     epochStartedAt: now,
     composite: null,
     lastAccess: now,
     startedAt: now,
     changingLayout: false,
     speed: new SpeedMeter(now),
+    timers: [setInterval(sweepIdle, SWEEP_INTERVAL_MS).unref()],
   };
+  const health = new HealthTick(session);
+  session.timers.push(setInterval(() => health.run(), HEALTH_TICK_MS).unref());
+  return session;
 }
 
 function createSlot(index: number): Slot {
   return new Slot(index, () => stopComposite('a recording needs its tuner'));
 }
 
-async function runSession(session: CompositeSession, tiles: readonly CompositeSlotSource[]): Promise<void> {
+async function startFirstComposite(session: CompositeSession): Promise<void> {
   try {
-    session.port = await session.tileServer.listen();
+    await session.tileServer.listen();
   } catch (error) {
     endBrokenSession(session, 'the tile server could not be started', error);
   }
   if (currentSession() !== session) return;
-  for (const [index, source] of tiles.entries()) session.slots[index]?.assign(source, session.deviceIp);
   startCompositeProcess(session);
   if (currentSession() !== session) return;
-  const channels = tiles.map(({ channel }) => channel).join(', ');
+  const channels = session.slots.map(({ channel }) => channel).join(', ');
   console.log(
-    `[compositor] session started: ${session.layout} [${channels}] transport 127.0.0.1:${session.port} → ${session.epochDir}`,
+    `[compositor] session started: ${session.layout} [${channels}] transport 127.0.0.1:${session.tileServer.port} → ${epochDir(session)}`,
   );
 }
 
@@ -225,12 +219,8 @@ function endBrokenSession(session: CompositeSession, what: string, cause: unknow
   stopComposite('composite_died');
 }
 
-function admitTiles(
-  session: CompositeSession,
-  sources: readonly CompositeSlotSource[],
-  additionalTuners: number,
-): void {
-  if (sources.some(({ consumesTuner }) => consumesTuner)) requireDeviceIp(session);
+function admitTiles(sources: readonly CompositeSlotSource[], additionalTuners: number): void {
+  requireTunerDevice(sources);
   assertChannelsAdmissible(sources, additionalTuners);
 }
 
@@ -242,11 +232,10 @@ function usesTuner(tile: Pick<Slot, 'channel' | 'consumesTuner'> | undefined): b
 function startCompositeProcess(session: CompositeSession): void {
   session.gate.arm();
   session.epoch += 1;
-  session.epochDir = join(session.baseDir, `epoch${session.epoch}`);
   session.epochStartedAt = Date.now();
   session.speed.reset(session.epochStartedAt);
   try {
-    mkdirSync(session.epochDir, { recursive: true });
+    mkdirSync(epochDir(session), { recursive: true });
     session.composite = spawnComposite(session);
   } catch (error) {
     endBrokenSession(session, 'the composite could not be started', error);
@@ -254,9 +243,10 @@ function startCompositeProcess(session: CompositeSession): void {
 }
 
 function spawnComposite(session: CompositeSession): ChildProcess {
-  const { epoch, port, epochDir: outDir } = session;
+  const { epoch } = session;
   const args = buildCompositeArgs({
-    ...{ port, outDir },
+    port: session.tileServer.port,
+    outDir: epochDir(session),
     rects: rectsOf(session),
     muxAudioSlot: muxedAudioExperiment(),
   });
@@ -307,8 +297,8 @@ function sweepIdle(): void {
 }
 
 /**
- * Returns the tile whose sound is put into the video, for an experiment with players that cannot switch renditions. A file
- * in the home folder turns it on, and names the tile.
+ * Returns the tile whose sound is put into the video, for an experiment with players that cannot switch renditions; null
+ * without the experiment. A file in the home folder turns it on, and may name the tile.
  */
 function muxedAudioExperiment(): number | null {
   const path = join(appHome(), '.trevik', 'composite-audio-muxed');

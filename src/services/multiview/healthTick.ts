@@ -1,17 +1,17 @@
-/** Looks after the running tiles: keeps them in step, replaces feeders that deliver nothing, and logs every change. */
+/** Checks the running tiles: keeps them in step, replaces feeders that deliver nothing, and logs every change. */
 import type { CompositeSession } from './session.js';
 import type { Slot } from './slot.js';
 import type { SlotHealth } from './slotHealth.js';
 import { getCompositeStatus } from './status.js';
 
 const FEEDER_STALL_RESTART_AFTER_MS = 20_000;
-/** Below this, the tiles' different starts are left as they are. */
+/** Tiles start at slightly different times. A surplus up to this one does no harm. */
 const MAX_SURPLUS_SEC = 0.5;
 
 export class HealthTick {
   readonly #session: CompositeSession;
-  readonly #stalledSince = new Map<Slot, number>();
-  readonly #loggedHealth = new Map<Slot, SlotHealth['state']>();
+  readonly #stalledSince = new WeakMap<Slot, number>();
+  readonly #loggedHealth = new WeakMap<Slot, SlotHealth['state']>();
   #loggedStruggling = false;
   #loggedError: string | null = null;
 

@@ -16,22 +16,18 @@ export interface CompositeSession {
   slots: Slot[];
   gate: StartGate;
   tileServer: TileServer;
-  /** The port of the tile server; 0 until it listens. */
-  port: number;
   /** The session's temporary folder. */
   baseDir: string;
   /** How many composites have been started. Each has a folder of its own. */
   epoch: number;
-  epochDir: string;
   epochStartedAt: number;
   composite: ChildProcess | null;
-  /** The address of the tuner device; empty while no tile has needed it. */
-  deviceIp: string;
   /** When a player last asked for anything. */
   lastAccess: number;
   startedAt: number;
   changingLayout: boolean;
   speed: SpeedMeter;
+  timers: NodeJS.Timeout[];
 }
 
 /** A player needs this many segments to start. */
@@ -57,7 +53,12 @@ export function isCompositeActive(): boolean {
 
 /** Returns the folder with the playlists and segments. It changes with the layout. */
 export function getCompositeDir(): string | null {
-  return session?.epochDir ?? null;
+  return session && epochDir(session);
+}
+
+/** Returns the folder into which the present composite writes. */
+export function epochDir({ baseDir, epoch }: CompositeSession): string {
+  return join(baseDir, `epoch${epoch}`);
 }
 
 /** A player has asked for something. Without that, the session ends after a while. */
@@ -74,7 +75,7 @@ export function compositeHasM3uSlot(): boolean {
 export function compositeSegmentCount(): number {
   if (session === null) return -1;
   try {
-    return readFileSync(join(session.epochDir, 'stream_0.m3u8'), 'utf8').split('#EXTINF').length - 1;
+    return readFileSync(join(epochDir(session), 'stream_0.m3u8'), 'utf8').split('#EXTINF').length - 1;
   } catch {
     return -1;
   }

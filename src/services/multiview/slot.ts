@@ -3,12 +3,11 @@
  * audio on to the composite.
  */
 import type { ChildProcess } from 'node:child_process';
-import type { ServerResponse } from 'node:http';
 import { Readable } from 'node:stream';
 import { startMediaProcess } from '../media/mediaProcess.js';
 import { stopProcess } from '../media/platform.js';
 import { yieldBackgroundTuners } from '../tuners/backgroundTuners.js';
-import { isAtsc3Channel } from '../tuners/deviceClient.js';
+import { getPrimaryDevice, isAtsc3Channel } from '../tuners/deviceClient.js';
 import { describeTune, HANDOVER_WAITS_MS, planTune, recentTunerOccupancy } from '../tuners/tunerChoice.js';
 import { isTunerChangingHands, TunerUse } from '../tuners/tunerUse.js';
 import { isWebSourceUrl } from '../util/webSource.js';
@@ -58,7 +57,7 @@ export class Slot {
   consumesTuner = true;
   /** Why the slot has given up on its channel; null while it has not. */
   failReason: string | null = null;
-  /** False while the composite is opening its inputs. Until then, their times cannot be compared. */
+  /** False while the composite is opening its inputs. Their times cannot be compared before it has opened all. */
   gateOpen = false;
   readonly video = new Relay({
     quantum: FRAME_BYTES,
@@ -79,7 +78,6 @@ export class Slot {
   readonly #onTunerNeeded: () => void;
   readonly #videoHold = new VideoHold(this.video);
   readonly #filler: NodeJS.Timeout;
-  #deviceIp = '';
   #url: string | null = null;
   #noAudio = false;
   #tunerUse: TunerUse | null = null;
@@ -113,14 +111,13 @@ export class Slot {
     return `[compositor:slot${this.index}:${this.channel}]`;
   }
 
-  /** Gives the slot a channel and starts to receive it. `deviceIp` is empty if no channel needs a tuner. */
-  assign({ channel, consumesTuner, url }: CompositeSlotSource, deviceIp: string): void {
+  /** Gives the slot a channel and starts to receive it. */
+  assign({ channel, consumesTuner, url }: CompositeSlotSource): void {
     this.#stopFeeder();
     this.#tunerUse?.leave();
     this.channel = channel;
     this.consumesTuner = consumesTuner;
     this.#url = url;
-    this.#deviceIp = deviceIp;
     this.#noAudio = false;
     this.failReason = null;
     this.#waitingSince = Date.now();
@@ -140,15 +137,6 @@ export class Slot {
     clearInterval(this.#filler);
     this.video.detach();
     this.audio.detach();
-  }
-
-  /** Passes the tile's video on to the composite's request. */
-  connect(response: ServerResponse): void {
-    this.video.attach(response);
-  }
-
-  connectAudio(response: ServerResponse): void {
-    this.audio.attach(response);
   }
 
   health(now: number): SlotHealth {
@@ -239,7 +227,7 @@ export class Slot {
     const feeder: Feeder = { process, startedAt: Date.now(), tuner, isHandover, missesStream: false };
     this.#feeder = feeder;
     // Without an `await` since the choice, so that tiles that start together never choose the same tuner.
-    const releaseTuner = this.#tunerUse?.hold(this.#deviceIp, tuner);
+    const releaseTuner = 'url' in input ? undefined : this.#tunerUse?.hold(input.deviceIp, tuner);
     process.on('close', (code, signal) => {
       releaseTuner?.();
       if (process.pid !== undefined) this.#onExit(feeder, code, signal);
@@ -278,8 +266,12 @@ export class Slot {
       console.log(`${this.tag} M3U feeder (no tuner)${silence}`);
       return { url: this.#url, noAudio: this.#noAudio };
     }
+    const ip = getPrimaryDevice()?.ip; // the address may have changed since the last feeder
+    if (ip === undefined) {
+      this.#retryIn(FEEDER_RETRY_DELAY_MS);
+      return null;
+    }
     yieldBackgroundTuners(`multiview feeder for ${channel}`);
-    const ip = this.#deviceIp;
     const choice = this.#forceAutoTune
       ? ({ kind: 'auto', reason: 'retrying after the chosen tuner failed fast' } as const)
       : planTune({

@@ -17,7 +17,7 @@ export interface SpeedReading {
 const WINDOW_MS = 20_000;
 /** A start and a change of layout both hold the output up for a while. */
 const WARMUP_MS = 15_000;
-// It takes more to recover than not to fall behind, so that the note does not flicker.
+// The limits for recovering are stricter than those for falling behind, so that the note does not flicker.
 const STRUGGLE_BELOW = 0.95;
 const RECOVER_AT = 0.98;
 const DROPS_STRUGGLE_ABOVE = 0.02;

@@ -1,4 +1,5 @@
 /** Describes the session for its players. */
+import type { SlotRect } from './layouts.js';
 import { CANVAS_H, CANVAS_W, LAYOUTS } from './layouts.js';
 import type { CompositeSession } from './session.js';
 import { compositeSegmentCount, currentSession, rectsOf, SEGMENTS_TO_PLAY } from './session.js';
@@ -42,7 +43,7 @@ export function getCompositeStatus(now = Date.now()) {
   };
 }
 
-function slotStatus(session: CompositeSession, rect: object, index: number, now: number) {
+function slotStatus(session: CompositeSession, rect: SlotRect, index: number, now: number) {
   const slot = session.slots[index];
   if (slot === undefined) return []; // the layout is being changed
   const { channel, video, audio, feederAlive, failed } = slot;

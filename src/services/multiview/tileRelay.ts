@@ -23,6 +23,11 @@ export interface RelayOptions {
 export const MAX_DEBT_SEC = 5;
 /** A feeder that delivers nothing for this long is replaced by black or silence until it delivers again. */
 const SILENT_AFTER_MS = 500;
+/**
+ * At first, a feeder delivers at once what it has buffered, and a composite waits until all its inputs are open. After
+ * this time, both work in real time.
+ */
+const SETTLE_MS = 3000;
 
 export class Relay {
   backlogLimit: number;
@@ -32,7 +37,7 @@ export class Relay {
   bytes = 0;
   /** Quanta of all feeders that were written. */
   sentQuanta = 0;
-  /** Quanta of all feeders that the composite could not take. */
+  /** Quanta of all feeders that the composite was too slow to take. */
   droppedQuanta = 0;
   /** Quanta that were written in place of dropped ones. */
   repaidQuanta = 0;
@@ -48,6 +53,8 @@ export class Relay {
   #balance = 0;
   /** Until when the consumer has been given media, or is owed it. */
   #coveredUntilMs = Date.now();
+  /** When the feeder last began to deliver, or the consumer to read. */
+  #startedAtMs = 0;
 
   constructor(options: RelayOptions) {
     this.#options = options;
@@ -60,7 +67,7 @@ export class Relay {
     this.#consumer = response;
     this.#written = 0;
     this.#balance = 0;
-    this.#coveredUntilMs = Date.now();
+    this.#coveredUntilMs = this.#startedAtMs = Date.now();
   }
 
   detach(): void {
@@ -107,8 +114,10 @@ export class Relay {
   /** Takes the feeder's next bytes. They are written in whole quanta, or dropped. */
   push(chunk: Buffer): void {
     const { quantum } = this.#options;
+    const now = Date.now();
+    if (this.#isSilent(now)) this.#startedAtMs = now;
     this.bytes += chunk.length;
-    this.lastAtMs = this.#coveredUntilMs = Date.now();
+    this.lastAtMs = this.#coveredUntilMs = now;
     this.#rest.push(chunk);
     this.#restBytes += chunk.length;
     if (this.#restBytes < quantum) return;
@@ -133,7 +142,7 @@ export class Relay {
 
   /** Gives the consumer black or silence for the time in which the feeder has delivered nothing. Called regularly. */
   fill(nowMs: number): void {
-    if (this.lastAtMs !== 0 && nowMs - this.lastAtMs < SILENT_AFTER_MS) return;
+    if (!this.#isSilent(nowMs)) return;
     const { quantum, quantaPerSec, blank } = this.#options;
     const due = Math.floor(((nowMs - this.#coveredUntilMs) / 1000) * quantaPerSec);
     this.#coveredUntilMs += (due / quantaPerSec) * 1000;
@@ -145,9 +154,13 @@ export class Relay {
     }
   }
 
+  #isSilent(nowMs: number): boolean {
+    return nowMs - this.lastAtMs >= SILENT_AFTER_MS;
+  }
+
   #pass(body: Buffer, quanta: number): void {
     if (!this.canWrite()) {
-      this.droppedQuanta += quanta;
+      if (this.hasConsumer() && this.lastAtMs - this.#startedAtMs >= SETTLE_MS) this.droppedQuanta += quanta;
       this.#oweQuanta(quanta);
       return;
     }

@@ -19,10 +19,14 @@ export class TileServer {
     this.#server = createServer({ noDelay: true }, (request, response) => this.#answer(request, response));
   }
 
-  /** Returns the port. Rejects when the server cannot listen. */
-  async listen(): Promise<number> {
+  /** Rejects when the server cannot listen. */
+  async listen(): Promise<void> {
     await once(this.#server.listen(0, '127.0.0.1'), 'listening');
     this.#server.on('error', (error) => console.error('[compositor] tile server error', error));
+  }
+
+  /** The port, once the server listens. */
+  get port(): number {
     return (this.#server.address() as AddressInfo).port;
   }
 
@@ -47,8 +51,7 @@ export class TileServer {
       'Accept-Ranges': 'none',
       Connection: 'close',
     });
-    if (isAudio) slot.connectAudio(response);
-    else slot.connect(response);
+    (isAudio ? slot.audio : slot.video).attach(response);
     this.#onConnect(endpoint);
   }
 }

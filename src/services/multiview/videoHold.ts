@@ -20,8 +20,7 @@ export class VideoHold {
   /** Called regularly. Returns a description of the change for the log; null when nothing has changed. */
   adapt(now: number): string | null {
     const { droppedQuanta, backlogLimit } = this.#relay;
-    // Frames that are dropped while the composite is away do not mean that it is slow.
-    const dropped = this.#relay.hasConsumer() ? droppedQuanta - this.#lastDropped : 0;
+    const dropped = droppedQuanta - this.#lastDropped;
     this.#lastDropped = droppedQuanta;
     if (dropped > 0) this.#lastDropAt = now;
     const next = nextVideoHold(backlogLimit, dropped, now - this.#lastDropAt);
