@@ -109,7 +109,6 @@ async function photograph(screen: Screen): Promise<void> {
     await showGlance(icon);
     await take(`glance-${name}`);
     hideGlance();
-    await sleep(SETTLE_MS); // a window that loses the focus late would close the next glance
   }
   await showGlance(icon);
   await page?.run(

@@ -17,9 +17,10 @@ import { findWindow, fixSize, makePopover, setMinSize } from './windowManager.js
 const APPEAR_LIMIT_MS = 15_000;
 const LOAD_LIMIT_MS = 10_000;
 const MOVE_LIMIT_MS = 1000;
-/** How long the keyboard focus may be elsewhere before that counts as a blur, and how long after the window was shown. */
-const AWAY_MS = 100;
-const AWAY_AFTER_SHOW_MS = 500;
+/** A shorter loss of the keyboard focus is no blur. */
+const BLUR_MIN_MS = 100;
+/** A window that is shown again has the keyboard focus after this time. */
+const FOCUS_LIMIT_MS = 500;
 /** A window that the user can resize leaves at least this much of a small screen free. */
 const SCREEN_MARGIN = { x: 80, y: 60 };
 
@@ -154,7 +155,7 @@ class AppWindow implements ShellWindow {
    * page reports the blur late, and other windows get the focus for a moment.
    */
   private async tellBlur(): Promise<void> {
-    await sleep(Math.max(AWAY_MS, this.shownAt + AWAY_AFTER_SHOW_MS - Date.now()));
+    await sleep(Math.max(BLUR_MIN_MS, this.shownAt + FOCUS_LIMIT_MS - Date.now()));
     const hasFocus = await this.page.run('document.hasFocus()').catch(() => true); // the page may have been closed
     if (this.visible && !hasFocus) runAll('window blur', this.blurListeners);
   }
