@@ -6,8 +6,10 @@ import { startTrayHost } from '../desktop/trayHost.js';
 /** Where the tray icon would be: the desktop has no visible panel. */
 const ICON = { x: 1200, y: 0 };
 
-export async function addDesktop(backend: Backend, desktop: Desktop): Promise<void> {
+/** Returns the function that clicks the agent's tray icon. */
+export async function addDesktop(backend: Backend, desktop: Desktop): Promise<() => Promise<void>> {
   const tray = await startTrayHost(desktop.bus);
+  const clickTrayIcon = () => tray.click(ICON.x, ICON.y);
   const open = { open: true };
   const picture = async () => ({
     headers: { 'content-type': 'image/png', 'cache-control': 'no-store' },
@@ -26,9 +28,10 @@ export async function addDesktop(backend: Backend, desktop: Desktop): Promise<vo
   backend.route(
     'POST /demo/desktop/tray',
     async () => {
-      await tray.click(ICON.x, ICON.y);
+      await clickTrayIcon();
       return { status: 202, body: {} };
     },
     open,
   );
+  return clickTrayIcon;
 }

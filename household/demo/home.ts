@@ -24,7 +24,8 @@ const channels: BoxChannel[] = [
 ];
 const boxes = await Promise.all(
   ['127.1.0.1', '127.1.0.2'].map((ip) =>
-    startTunerBox({ ip, tunerCount: 4, channels, answersBroadcasts: true }),
+    // A model whose tuners the agent knows, so that it keeps those free that can receive ATSC 3.0.
+    startTunerBox({ ip, tunerCount: 4, model: 'HDFX-4K', channels, answersBroadcasts: true }),
   ),
 );
 const guideHost = await startGuideHost();
@@ -36,7 +37,7 @@ addPage({ backend, agentPort });
 await addFilms({ backend, agentPort });
 const provider = await addProvider(backend);
 const desktop = await startDesktop();
-await addDesktop(backend, desktop);
+const clickTrayIcon = await addDesktop(backend, desktop);
 const agent = await startAgent({
   port: agentPort,
   env: {
@@ -50,6 +51,7 @@ const agent = await startAgent({
 });
 trustAuthority(agent.home);
 await agent.line('[main] Login completed.');
+await clickTrayIcon(); // so that the demo's page shows the agent's window
 
 process.on('message', ({ port }: { port: number }, socket: Socket) => {
   const inner = connect(port, '127.0.0.1');

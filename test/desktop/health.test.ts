@@ -42,7 +42,7 @@ test('a healthy agent has four rows, all fine', () => {
 test.each<[string, Partial<HealthInput>, string, string, string]>([
   ['a heartbeat 5 min old', { heartbeatLastOkAtMs: NOW - minutes(5) }, 'KORVA connection', 'ok', 'Connected'],
   [
-    'one 1 ms older',
+    'a heartbeat 5 min and 1 ms old',
     { heartbeatLastOkAtMs: NOW - minutes(5) - 1 },
     'KORVA connection',
     'bad',
@@ -50,11 +50,18 @@ test.each<[string, Partial<HealthInput>, string, string, string]>([
   ],
   ['no heartbeat yet', { heartbeatLastOkAtMs: null }, 'KORVA connection', 'warn', 'Connecting…'],
   [
-    'a tunnel that waits',
+    'a tunnel that connects again in 8 s',
     { tunnelPhase: 'reconnecting', tunnelRetryInSec: 8 },
     'KORVA connection',
     'warn',
     'Reconnecting in 8s',
+  ],
+  [
+    'a computer that is not signed in',
+    { signedIn: false, heartbeatLastOkAtMs: null },
+    'KORVA connection',
+    'unknown',
+    'Sign in to enable remote viewing',
   ],
   ['two recordings', { tuners: { total: 2, inUse: 2 } }, 'Tuners', 'ok', '2 of 2 in use · Living room'],
   [
@@ -86,9 +93,21 @@ test.each<[string, Partial<HealthInput>, string, string, string]>([
     'warn',
     'Last synced 2 days ago',
   ],
-  ['2.15 GB', { freeGb: 2.15 }, 'Free space', 'warn', 'Under an hour of recording left (2.1 GB)'],
-  ['2.14 GB', { freeGb: 2.14 }, 'Free space', 'bad', 'Under an hour of recording left (2.1 GB)'],
-  ['5.37 GB', { freeGb: 5.37 }, 'Free space', 'ok', 'Under an hour of recording left (5.4 GB)'],
+  [
+    '2.15 GB of free space',
+    { freeGb: 2.15 },
+    'Free space',
+    'warn',
+    'Under an hour of recording left (2.1 GB)',
+  ],
+  [
+    '2.14 GB of free space',
+    { freeGb: 2.14 },
+    'Free space',
+    'bad',
+    'Under an hour of recording left (2.1 GB)',
+  ],
+  ['5.37 GB of free space', { freeGb: 5.37 }, 'Free space', 'ok', 'Under an hour of recording left (5.4 GB)'],
   [
     'an unplugged drive',
     { volumeAbsentReason: 'drive not mounted' },
@@ -97,7 +116,7 @@ test.each<[string, Partial<HealthInput>, string, string, string]>([
     'Recording drive not mounted',
   ],
   ['a server that hangs', { localServerHealthy: false }, 'Agent', 'bad', 'Not responding on this PC'],
-])('%s', (_, change, label, level, detail) => {
+])('has the right row for %s', (_, change, label, level, detail) => {
   const row = buildHealth({ ...fine, ...change }, NOW).find((item) => item.label === label);
   expect(row).toMatchObject({ level, detail });
 });
@@ -124,19 +143,22 @@ test.each<[Partial<HealthInput>, { unread?: number; recording?: number }, string
   [{ tunnelPhase: 'signedOut' }, {}, 'warn', 'Recording fine — sign in to watch from away'],
   [{ tunnelPhase: 'stopped' }, {}, 'warn', 'Recording fine — no remote viewing'],
   [{}, {}, 'ok', 'Ready — nothing is scheduled to record yet'],
-])('%o with %o is %s: %s', (change, { unread = 0, recording = 0 }, mark, headline) => {
-  const health = buildHealth({ ...fine, ...change }, NOW);
-  const overall = overallMark(change.signedIn ?? true, health, unread, recording);
-  const idle = { next: null, scheduledCount: 0 };
-  expect(overall).toBe(mark);
-  expect(buildHeadline(overall, Array(recording), health, unread, idle)).toBe(headline);
-});
+])(
+  'with the state %o and %o, the mark is %s and the headline "%s"',
+  (change, { unread = 0, recording = 0 }, mark, headline) => {
+    const health = buildHealth({ ...fine, ...change }, NOW);
+    const overall = overallMark(change.signedIn ?? true, health, unread, recording);
+    const idle = { next: null, scheduledCount: 0 };
+    expect(overall).toBe(mark);
+    expect(buildHeadline(overall, Array(recording), health, unread, idle)).toBe(headline);
+  },
+);
 
 test.each([
   ['2026-03-03T19:30:00', /^at 7:30\sPM$/],
   ['2026-03-04T00:05:00', /^tomorrow at 12:05\sAM$/],
   ['2026-03-08T19:30:00', /^Sunday at 7:30\sPM$/],
   ['2026-03-10T19:30:00', /^Mar 10 at 7:30\sPM$/],
-])('%s is %s', (time, words) => {
+])('on 3 March, the time %s reads %s', (time, words) => {
   expect(formatWhen(new Date(time).getTime(), NOW)).toMatch(words);
 });

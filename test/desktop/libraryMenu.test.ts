@@ -76,6 +76,14 @@ test('adds, scans, disables and removes a folder', async () => {
   await until(() => labels(menu.buildLibrarySubmenu())?.includes(hint));
 });
 
+test('names a folder whose drive is not connected', async () => {
+  await menu.refreshFolders();
+  home.desktop.dialogAnswers = ['/mnt/away/Films'];
+  await menu.handleAddFolder();
+  const row = '✓ /mnt/away/Films  ⚠ /mnt/away is not mounted';
+  await until(() => labels(menu.buildLibrarySubmenu())?.[0] === row);
+});
+
 test('says why a folder could not be changed, and hides the submenu when the library is switched off', async () => {
   await menu.refreshFolders();
   home.backend.setFault('POST /system/agent', 'down');

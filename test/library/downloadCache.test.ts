@@ -44,6 +44,7 @@ test('prepares a download again when its source file was replaced', async () => 
     vi.waitFor(async () => expect(await stateOf('replaced', film)).toBe('ready'), CONVERSION_LIMIT_MS);
   await ready();
   await makeFilm(film, { seconds: 4 });
+  utimesSync(film, 1e9, 1e9); // moving a file keeps its old date
   expect(await stateOf('replaced', film)).toBe('queued');
   await ready();
   expect((await readFilm(downloadPath('replaced', 'source'))).frames).toBe(4 * 30);

@@ -58,6 +58,11 @@ print('whole');
 pullOut();
 await home.scan();
 print('away');
+home.addFile(`${share}/download.txt`, 'saved into the empty mount point');
+for (const title of ['away, with a file in its mount point', 'still away']) {
+  await home.scan();
+  print(title);
+}
 plugIn();
 for (const phase of ['walking', 'subtitling', 'deleting'] as const) {
   await scanAndPullOut(

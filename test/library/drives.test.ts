@@ -23,6 +23,8 @@ test('keeps the items of films and subtitles on a drive that is unplugged before
   expect(whole?.rows.flatMap(([, , , ...subtitles]) => subtitles)).toHaveLength(3);
   expect(later.map(({ title }) => title)).toEqual([
     'away',
+    'away, with a file in its mount point',
+    'still away',
     'pulled out while walking',
     'pulled out while subtitling',
     'pulled out while deleting',

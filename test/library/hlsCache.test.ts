@@ -85,6 +85,22 @@ test('shares one conversion among simultaneous requests, and repeats one whose f
   process.kill(converterOf(first), 'SIGKILL');
 });
 
+test('seeking keeps three conversions from an offset: the newest, the one before, and one that is being watched', async () => {
+  const seek = async (offsetSec: number) =>
+    whole((await ensurePlaylist('seek', 'lib', film, '', offsetSec)) as CachedPlaylist);
+  await seek(0);
+  await seek(1);
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 20_000 });
+  await seek(1);
+  for (const offsetSec of [2, 3, 4, 5]) {
+    vi.setSystemTime(Date.now() + 1000);
+    await seek(offsetSec);
+  }
+  expect(conversions()).toBe(6);
+  const left = () => readdirSync(join(root, 'lib')).filter((name) => /^seek(?!.*\.tmp-)/.test(name));
+  await vi.waitFor(() => expect(left()).toEqual(['seek', 'seek.t-1', 'seek.t-4', 'seek.t-5']));
+});
+
 test('reuses a finished conversion until its source file is replaced, whatever the modification times are', async () => {
   const source = await makeFilm(join(films, 'replaced.mp4'));
   const nextYear = Date.now() / 1000 + 31_536_000;

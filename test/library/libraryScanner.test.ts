@@ -65,14 +65,18 @@ test('a later scan changes only the items of changed films', async () => {
   const names = ['Deleted.mkv', 'Kept.mkv', 'Renamed.mkv', 'Replaced.mkv'];
   for (const name of names) home.addFilm(`Films/${name}`);
   home.addFile('Films/Kept.en.srt', 'subtitle');
-  // The second library folder is a link, and the first one contains a link to itself.
+  // The second library folder is a link. The first one contains links to itself and to the whole disk.
   mkdirSync(join(home.root, 'Disk'));
   symlinkSync(join(home.root, 'Disk'), join(home.root, 'Linked'));
   await home.addFolder('Linked');
   home.addFilm('Linked/Other.mkv');
   symlinkSync(films, join(films, 'All'));
+  symlinkSync('/', join(films, 'Disk'));
   symlinkSync(join(films, 'Kept.mkv'), join(films, 'A favourite.mkv'));
-  expect(await home.scan()).toMatchObject({ created: 5, subtitles_added: 1 });
+  expect(await home.scan()).toMatchObject({
+    ...{ created: 5, subtitles_added: 1 },
+    skipped: { byReason: { outside_folder: 1 } },
+  });
   const before = listed();
   changes();
 

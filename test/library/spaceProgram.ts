@@ -1,6 +1,6 @@
-/** Plays films and records on a drive that becomes too small for both, and prints which of them still work. */
+/** Plays films and records on a drive that becomes too small for them, and prints which of them still work. */
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, statfsSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, statfsSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { startHousehold } from '../household.js';
@@ -15,37 +15,48 @@ const { isSpaceNeededToRecord, startSpaceWatch } = await import('../../src/servi
 const { ensurePlaylist } = await import('../../src/services/library/hlsCache.js');
 const { getActiveRecordings } = await import('../../src/services/recording/recorder.js');
 
-/** Resizes the drive so that it has `spareMb` more space than recordings need. Negative for less. */
-function leaveMb(spareMb: number): void {
+/** Resizes the drive so that this much of it is free. */
+function leaveMb(freeMb: number): void {
   const { blocks, bfree, bsize } = statfsSync(homedir());
-  const size = (blocks - bfree) * bsize + config.minDiskPreflightGb * 1e9 + spareMb * MB;
+  const size = (blocks - bfree) * bsize + freeMb * MB;
   execFileSync('mount', ['-o', `remount,size=${Math.round(size)}`, homedir()]);
 }
 async function until(isSo: () => unknown): Promise<void> {
   while (!(await isSo())) await new Promise((resolve) => setTimeout(resolve, 50));
 }
 const print = (text: string) => void process.stdout.write(`> ${text}\n`);
-const play = async (id: string, path: string) =>
-  print(`${id} ${(await ensurePlaylist(id, 'lib', path)) ? 'plays' : 'does not play'}`);
+const play = async (id: string, path: string, caps = '') =>
+  print(`${id} ${(await ensurePlaylist(id, 'lib', path, caps)) ? 'plays' : 'does not play'}`);
+const cached = (id: string) => join(homedir(), 'Trevik', '.cache', 'hls', 'lib', id);
+/** Creates a conversion of an earlier run. */
+function addOld(id: string): void {
+  mkdirSync(cached(id), { recursive: true });
+  writeFileSync(join(cached(id), 'seg_00000.ts'), Buffer.alloc(100 * MB));
+}
 
 const short = await makeFilm(join(homedir(), 'short.ts'), { video: 'mpeg2', audio: 'ac3' });
 const long = await lengthenFilm(short, 200, join(homedir(), 'long.ts'));
-const old = join(homedir(), 'Trevik', '.cache', 'hls', 'lib', 'old');
-mkdirSync(old, { recursive: true });
-writeFileSync(join(old, 'seg_00000.ts'), Buffer.alloc(100 * MB));
+const neededMb = config.minDiskPreflightGb * 1000;
 setHlsCachedPlaylist(true);
 startSpaceWatch();
 
-leaveMb(-50);
+addOld('oldest');
+leaveMb(150);
+await until(() => !existsSync(cached('oldest')));
+await play('long', long, 'am'); // copies more than the drive can hold
+await until(() => readdirSync(dirname(cached('long'))).length === 0);
+
+addOld('old');
+leaveMb(neededMb - 50);
 await play('short', short);
 await play('long', long);
 await home.record();
 print(`recordings: ${getActiveRecordings().length}`);
 
-leaveMb(-2000); // more than the size of the caches
-await until(() => !existsSync(join(dirname(old), 'short')));
+leaveMb(neededMb - 2000); // more than the size of the caches
+await until(() => !existsSync(cached('short')));
 await play('short', short);
-leaveMb(100);
+leaveMb(neededMb + 100);
 await until(() => !isSpaceNeededToRecord());
 await play('short', short);
 print(`recordings: ${getActiveRecordings().length}`);

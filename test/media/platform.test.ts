@@ -37,7 +37,7 @@ test.each([
   ['ends when asked', ends, 'graceful'],
   ['ignores the request', ignores, 'forced'],
   ['never closes', lingers, 'abandoned'],
-])('stops stops a child that %s', async (_, script, outcome) => {
+])('stops a child that %s', async (_, script, outcome) => {
   const child = await running(script);
   const waits = outcome === 'graceful' ? {} : { gracefulMs: 100, forceMs: 300 };
   expect(await stopProcess(child, waits)).toBe(outcome);

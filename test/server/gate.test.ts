@@ -40,7 +40,7 @@ test.each([
   { from: NEIGHBOUR, none: 401, token: 200, ticket: 401 },
   { from: HOME, none: 401, token: 200, ticket: 401 },
   { from: FOREIGN, none: 403, token: 403, ticket: 200 },
-])('checks the credentials of checks the credentials of a caller at $from', async ({ from, ...expected }) => {
+])('checks the credentials of a caller at $from', async ({ from, ...expected }) => {
   expect({
     none: await status('/health', { from }),
     token: await status('/health', { from, ...bearer(TOKEN) }),

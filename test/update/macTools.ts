@@ -2,7 +2,7 @@
  * Answers like the tools of macOS when they are asked about a sound disk image of our team. Tests change single answers,
  * and what the image contains. Mounting and copying happen for real.
  */
-import { cpSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ToolAnswer } from '../../src/services/update/runTool.js';
 
@@ -54,6 +54,8 @@ export const mac = {
   canMount: true,
   /** The names at the top of the image. */
   contents: ['KORVA.app', 'Applications'],
+  /** True if the image contains a link to the app, which is beside the image. */
+  isLink: false,
   commit: COMMIT as string | null,
   hasTicket: true,
   mounted: new Set<string>(),
@@ -61,6 +63,7 @@ export const mac = {
     Object.assign(mac, {
       canMount: true,
       contents: ['KORVA.app', 'Applications'],
+      isLink: false,
       commit: COMMIT,
       hasTicket: true,
     });
@@ -84,6 +87,10 @@ function attach(folder: string): ToolAnswer {
   if (!mac.canMount) return said('hdiutil: attach failed - no mountable file systems\n', 1);
   const volume = join(folder, 'dmg.Xy12Zz');
   for (const name of mac.contents) writeApp(join(volume, name));
+  if (mac.isLink) {
+    renameSync(join(volume, 'KORVA.app'), join(folder, 'KORVA.app'));
+    symlinkSync(join(folder, 'KORVA.app'), join(volume, 'KORVA.app'));
+  }
   mac.mounted.add(volume);
   return said(
     `/dev/disk1\n/dev/disk4          \tGUID_partition_scheme          \t\n/dev/disk5s1        \t41504653-0000-11AA-AA11-0030654\t${volume}\n/dev/disk5          \tEF57347C-0000-11AA-AA11-0030654\t\n`,

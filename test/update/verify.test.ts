@@ -50,6 +50,7 @@ test.each<[string, () => unknown, string]>([
     'dmg-gatekeeper: source=Unnotarized Developer ID (wanted source=Notarized Developer ID)',
   ],
   ['an image that cannot be mounted', () => (mac.canMount = false), 'mount: could not mount the disk image'],
+  ['a link to an app', () => (mac.isLink = true), 'contents: the image does not hold exactly one .app'],
   ['two apps', () => mac.contents.push('Other.app'), 'contents: the image does not hold exactly one .app'],
   [
     'an ad-hoc signature',

@@ -7,7 +7,8 @@ export async function addDesktop() {
   const title = document.createElement('h2');
   title.textContent = 'The recorder’s desktop';
   const hint = document.createElement('p');
-  hint.textContent = 'The agent has an icon in the tray of this desktop, which opens its window.';
+  hint.textContent =
+    'The agent’s icon in the tray opens and closes its window. You can click in the picture.';
   const picture = document.createElement('img');
   picture.alt = 'The screen of the computer that records';
   picture.style.cssText = 'display: block; width: 100%; border-radius: .5rem; cursor: pointer';

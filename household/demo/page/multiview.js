@@ -1,5 +1,5 @@
 /** Shows four channels in one picture. A click on one of them brings its sound. */
-import { addAction, ask, byId } from './dom.js';
+import { addAction, ask, byId, tell } from './dom.js';
 import { play, playedChannel } from './player.js';
 
 const TILES = 4;
@@ -21,6 +21,7 @@ export async function addMultiview(agent) {
     stopsWithPlayer = false;
     const player = play('Four channels at once', `${agent}/composite/master.m3u8`);
     stopsWithPlayer = true;
+    player.once(Hls.Events.FRAG_BUFFERED, () => tell('Click a channel in the picture to hear it.'));
     video.controls = false; // a click would pause
     video.onclick = ({ offsetX, offsetY }) => {
       const x = (offsetX / video.clientWidth) * canvas.w;

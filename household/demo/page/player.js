@@ -21,7 +21,7 @@ export function onPlay(listener) {
  */
 export function play(title, playlist, { live = null, ...options } = {}) {
   byId('title').textContent = title;
-  tell('Tuning…');
+  tell('Loading…');
   player?.destroy();
   channel = live;
   for (const listener of listeners) listener(live);

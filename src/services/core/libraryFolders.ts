@@ -3,6 +3,7 @@ import { sep } from 'node:path';
 import { getApiClient } from '../../session/api.js';
 import { onAccountChange } from '../../session/auth.js';
 import { failedStatus, failureMessage } from '../../session/http.js';
+import { onDrive } from '../util/onDrive.js';
 import { realPathOrNull } from '../util/realPath.js';
 import { asRecord, textOrNull } from '../util/records.js';
 import { updateTray } from './agentState.js';
@@ -200,11 +201,11 @@ export async function assertPathUnderFolders(
 ): Promise<string | null> {
   const enabled = folders.filter((folder) => folder.enabled);
   if (enabled.length === 0) return null;
-  const candidate = await realPathOrNull(sourcePath);
+  const named = enabled.find(({ path }) => liesUnder(sourcePath, path));
+  const candidate = await onDrive(named?.path ?? '', () => realPathOrNull(sourcePath));
   if (candidate === null) return null;
   // Try the folder that the path names first: another one may be a network drive that does not answer.
-  const isNamed = ({ path }: LibraryFolder) => liesUnder(sourcePath, path);
-  for (const folder of [...enabled.filter(isNamed), ...enabled.filter((folder) => !isNamed(folder))]) {
+  for (const folder of named ? [named, ...enabled] : enabled) {
     const root = await realPathOrNull(folder.path);
     if (root !== null && liesUnder(candidate, root)) return candidate;
   }

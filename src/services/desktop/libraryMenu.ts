@@ -1,4 +1,5 @@
 /** Builds the tray's submenu for the library folders, and runs its actions. No action changes a file of the user. */
+import { stat } from 'node:fs/promises';
 import { appHome } from '../../config.js';
 import { shell } from '../../shell/index.js';
 import type { MenuItem } from '../../shell/types.js';
@@ -15,10 +16,14 @@ import {
 import { checkVolumePresence } from '../core/volumes.js';
 import type { ScanResult, ScanState, SkipReason } from '../library/libraryScanner.js';
 import { cancelScan, describeSkips, getScanState, startScan } from '../library/libraryScanner.js';
+import { errorCode } from '../util/records.js';
+import { createTaskQueue } from '../util/taskQueue.js';
 import { inBackground } from './actions.js';
 import { ignoredFilesLabel } from './glanceControls.js';
 import { shortenPath } from './shortPath.js';
 
+/** The errors of a folder that is missing or forbidden. All others mean that its drive does not work. */
+const ERRORS_OF_WORKING_DRIVES = ['ENOENT', 'ENOTDIR', 'EACCES'];
 const IGNORED_PATHS_SHOWN = 40;
 const IGNORED_BECAUSE: Record<SkipReason, string> = {
   unsupported_extension:
@@ -30,6 +35,11 @@ const IGNORED_BECAUSE: Record<SkipReason, string> = {
   already_imported: 'Already in the library under another path.',
   unreadable: 'Could not be read — check permissions.',
 };
+
+/** The last known problem of each folder's drive, by path. */
+const driveProblems = new Map<string, string | null>();
+const foldersBeingChecked = new Set<string>();
+const checkInTurn = createTaskQueue();
 
 /** Returns null while the library is switched off for the account, or not known yet. */
 export function buildLibrarySubmenu(): MenuItem[] | null {
@@ -65,8 +75,8 @@ export function libraryFolderProblem({ path }: Pick<LibraryFolder, 'path'>): str
   const state = getScanState();
   const report = state.phase === 'idle' && state.lastResult?.folders?.find((folder) => folder.path === path);
   if (report) return report.healthy ? null : report.problem;
-  const { present, reason } = checkVolumePresence(path);
-  return present ? null : reason;
+  checkDrive(path);
+  return driveProblems.get(path) ?? null;
 }
 
 export function scanProgressLabel(state: Exclude<ScanState, { phase: 'idle' }>): string {
@@ -211,6 +221,31 @@ async function showOutcome(failure: string, result: FolderOpResult): Promise<voi
   // Another device has removed the folder, or the library was switched off for the account.
   if (result.kind !== 'ok') await refreshLibraryFolders();
   updateTray();
+}
+
+/**
+ * Checks whether the folder's drive is connected, and updates the menu when that has changed. A network drive that is
+ * switched off may never answer. The menu does not wait for it, and only one drive is checked at a time, because each
+ * check occupies a thread that live streams need for their files.
+ */
+function checkDrive(path: string): void {
+  if (foldersBeingChecked.has(path)) return;
+  foldersBeingChecked.add(path);
+  const check = async () => {
+    const problem = await readDriveProblem(path);
+    foldersBeingChecked.delete(path);
+    if (problem === (driveProblems.get(path) ?? null)) return;
+    driveProblems.set(path, problem);
+    updateTray();
+  };
+  inBackground(checkInTurn(check));
+}
+
+async function readDriveProblem(path: string): Promise<string | null> {
+  const code = await stat(path).then(() => null, errorCode);
+  if (code !== null && !ERRORS_OF_WORKING_DRIVES.includes(code)) return `cannot read folder (${code})`;
+  const { present, reason } = checkVolumePresence(path); // this blocks, but the drive has just answered
+  return present ? null : reason;
 }
 
 async function showBox(type: 'info' | 'error', message: string, detail: string): Promise<void> {

@@ -1,6 +1,6 @@
 /**
  * Deletes cached media when a recording needs the disk space: while a recording runs or is about to start, on a nearly
- * full drive that also holds the caches. At other times a full drive does not limit the caches.
+ * full drive that also holds the caches. At other times, a nearly full drive costs only idle entries.
  */
 import { config } from '../../config.js';
 import { setSpaceMaker } from '../core/diskCheck.js';
@@ -26,11 +26,16 @@ type Cache = () => Promise<CacheEntry[]>;
 
 /** Short, because a conversion that only copies writes gigabytes in a few seconds. */
 const LOOK_INTERVAL_MS = 1000;
+/** Idle entries are deleted when the caches' drive has less free space. */
+const LOW_GB = 1;
+/** With less free space, nothing more may be written to the caches. Other programs need the rest. */
+const FULL_GB = 0.1;
 
 const caches: Cache[] = [];
 let timer: NodeJS.Timeout | null = null;
 let isSpaceNeeded = false;
 let spaceBeingMade: Promise<void> | null = null;
+let isTidying = false;
 
 /** `list` returns everything that the cache holds. */
 export function registerCache(list: Cache): void {
@@ -40,6 +45,10 @@ export function registerCache(list: Cache): void {
 /** While this returns true, no conversion may start. */
 export function isSpaceNeededToRecord(): boolean {
   return isSpaceNeeded;
+}
+
+export async function isCacheDriveFull(): Promise<boolean> {
+  return (await freeCacheGb()) < FULL_GB;
 }
 
 export function startSpaceWatch(): void {
@@ -57,6 +66,24 @@ export function stopSpaceWatch(): void {
 async function look(): Promise<void> {
   isSpaceNeeded = isRecordingNear() && (await isSpaceShort());
   if (isSpaceNeeded) await makeSpace();
+  else await tidyUp();
+}
+
+/** Deletes idle entries when the caches' drive is nearly full. Never rejects. */
+async function tidyUp(): Promise<void> {
+  if (isTidying) return;
+  isTidying = true;
+  try {
+    await discardWhile(async () => (await freeCacheGb()) < LOW_GB, ['idle'], 'the drive is nearly full');
+  } catch (error) {
+    console.warn('[cacheSpace] idle entries could not be deleted', error);
+  }
+  isTidying = false;
+}
+
+async function freeCacheGb(): Promise<number> {
+  const { volumePresent, unverified, availGb } = await readVolumeSpace(getMediaCacheDir());
+  return volumePresent && !unverified ? availGb : Infinity;
 }
 
 function isRecordingNear(): boolean {
@@ -75,7 +102,7 @@ async function isSpaceShort(): Promise<boolean> {
 
 /** Deletes entries until a recording has enough space. Never rejects; simultaneous calls share one run. */
 function makeSpace(): Promise<void> {
-  spaceBeingMade ??= discardUntilEnough()
+  spaceBeingMade ??= discardWhile(isSpaceShort, STATES, 'a recording needs the space')
     .catch((error: unknown) => console.warn('[cacheSpace] space could not be made', error))
     .finally(() => {
       spaceBeingMade = null;
@@ -83,17 +110,22 @@ function makeSpace(): Promise<void> {
   return spaceBeingMade;
 }
 
-async function discardUntilEnough(): Promise<void> {
-  for (const state of STATES) {
-    if (!(await isSpaceShort())) return;
+/** Deletes the entries in these states, the least recently used first, until there is enough space. */
+async function discardWhile(
+  isShort: () => Promise<boolean>,
+  states: readonly CacheEntry['state'][],
+  reason: string,
+): Promise<void> {
+  for (const state of states) {
+    if (!(await isShort())) return;
     const entries = (await Promise.all(caches.map((list) => list()))).flat();
     const oldestFirst = entries
       .filter((entry) => entry.state === state)
       .sort((a, b) => a.lastUsedMs - b.lastUsedMs);
     for (const { name, discard } of oldestFirst) {
       await discard();
-      console.log(`[cacheSpace] deleted ${name}: a recording needs the space`);
-      if (!(await isSpaceShort())) return;
+      console.log(`[cacheSpace] deleted ${name}: ${reason}`);
+      if (!(await isShort())) return;
     }
   }
 }

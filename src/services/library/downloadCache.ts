@@ -37,6 +37,8 @@ interface StoredDownload {
 const CAP_BYTES = 20 * 1024 ** 3;
 const MAX_IDLE_MS = 7 * 24 * 3_600_000;
 const IN_USE_MS = 10 * 60_000;
+/** The precision of modification times on FAT drives. */
+const MTIME_STEP_MS = 2000;
 const SWEEP_INTERVAL_MS = 3_600_000;
 const SPACE_POLL_MS = 1000;
 const STOP_LIMIT_MS = 5000;
@@ -114,16 +116,20 @@ export async function sweepDownloads(now = Date.now()): Promise<void> {
   }
 }
 
-/** Returns the size of the finished file and marks it as used; null when it is missing or older than its source. */
+/** Returns the size of the finished file and marks it as used; null when it is missing or its source was replaced. */
 async function useFinishedFile(path: string, source: string): Promise<number | null> {
   const [file, original] = await Promise.all([path, source].map((file) => stat(file).catch(() => null)));
-  if (!file) return null;
-  const now = Date.now();
-  // Ignore a modification time in the future: no download would ever be newer.
-  if (original && original.mtimeMs > file.mtimeMs && original.mtimeMs <= now) return null;
-  // Many drives do not update the access time when a file is read.
-  await utimes(path, now / 1000, file.mtimeMs / 1000).catch(() => {});
+  if (!file || (original && Math.abs(original.mtimeMs - file.mtimeMs) > MTIME_STEP_MS)) return null;
+  await stampFile(path, file.mtimeMs).catch(() => {});
   return file.size;
+}
+
+/**
+ * Sets a download's access time to now, because many drives do not update it when a file is read. The modification time
+ * is that of the source, which shows later whether the source was replaced.
+ */
+function stampFile(path: string, sourceMtimeMs: number): Promise<void> {
+  return utimes(path, Date.now() / 1000, sourceMtimeMs / 1000);
 }
 
 async function workThroughQueue(): Promise<void> {
@@ -154,6 +160,7 @@ async function prepare(path: string, partPath: string, job: DownloadJob, signal:
       job.progress = progress;
     };
     await convertToMp4({ source, quality, target: partPath, signal, onProgress });
+    await stampFile(partPath, (await stat(source)).mtimeMs);
     renameSync(partPath, path);
     jobs.delete(path);
     console.log(`[downloadCache] ready ${name}`);
@@ -172,7 +179,7 @@ async function listDownloads(): Promise<StoredDownload[]> {
     .map(async (name) => {
       const path = join(downloadsDir(), name);
       const stats = await stat(path).catch(() => null);
-      return stats && { path, bytes: stats.size, lastUsedMs: Math.max(stats.atimeMs, stats.mtimeMs) };
+      return stats && { path, bytes: stats.size, lastUsedMs: stats.atimeMs };
     });
   return (await Promise.all(files)).filter((file) => file !== null);
 }
@@ -186,9 +193,9 @@ async function listEntries(): Promise<CacheEntry[]> {
   }));
   if (current === null) return files;
   const { partPath, stopper, work } = current;
-  const discard = () => {
+  const discard = async () => {
     stopper.abort();
-    return settledWithin(work, STOP_LIMIT_MS);
+    await settledWithin(work, STOP_LIMIT_MS);
   };
   return [
     ...files,

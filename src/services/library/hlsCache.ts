@@ -10,13 +10,14 @@ import { fileVersion } from '../util/fileVersion.js';
 import { isSafeMediaId } from '../util/mediaId.js';
 import { isSpaceNeededToRecord } from './cacheSpace.js';
 import { isWhole, startGeneration, waitForPlaylistReady } from './hlsCache/generation.js';
+import { discardOldOffsets } from './hlsCache/offsets.js';
 import type { CacheKind } from './hlsCache/renditions.js';
 import {
   cacheIdFor,
   isBeingRecorded,
   isInUse,
   jobOf,
-  notePlaylistServed,
+  notePlaylistRequest,
   PLAYLIST_FILENAME,
   renditionOf,
   trackJob,
@@ -60,8 +61,14 @@ export async function ensurePlaylist(
     if (isSpaceNeededToRecord()) return null;
     job = startGeneration(rendition, { path, version, caps, offsetSec });
     trackJob(rendition, job);
+    if (offsetSec > 0) discardOldOffsets(id, rendition);
   }
-  if (job) await waitForPlaylistReady(rendition, job);
-  notePlaylistServed(rendition);
+  notePlaylistRequest(rendition);
+  try {
+    if (job) await waitForPlaylistReady(rendition, job);
+  } catch (error) {
+    if (job?.stopper.signal.aborted) return null; // the player has moved on, or a recording needs the space
+    throw error;
+  }
   return { playlistPath: join(rendition.dir, PLAYLIST_FILENAME), cacheDir: rendition.dir };
 }

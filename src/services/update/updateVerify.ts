@@ -81,7 +81,9 @@ export async function withMountedApp<T>(
     const mountPoint = status === 0 ? parseMountPoint(text) : null;
     if (mountPoint === null) throw new ImageError('mount', 'could not mount the disk image');
     try {
-      const name = findAppBundle(await readdir(mountPoint));
+      const entries = await readdir(mountPoint, { withFileTypes: true });
+      // A link could lead to an app that is replaced after it has been verified.
+      const name = findAppBundle(entries.filter((entry) => entry.isDirectory()).map((entry) => entry.name));
       if (name === null) throw new ImageError('contents', 'the image does not hold exactly one .app');
       return await use(join(mountPoint, name));
     } finally {

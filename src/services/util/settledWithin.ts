@@ -1,6 +1,10 @@
 import { within } from './within.js';
 
-/** Waits until the work has settled, but not longer than `limitMs`. The work itself continues. Never rejects. */
-export async function settledWithin(work: Promise<unknown>, limitMs: number): Promise<void> {
-  await within(limitMs, work, 'late').catch(() => {});
+/** Returns true when the work has settled, or false after `limitMs`. The work itself continues. Never rejects. */
+export function settledWithin(work: Promise<unknown>, limitMs: number): Promise<boolean> {
+  const settled = work.then(
+    () => true,
+    () => true,
+  );
+  return within(limitMs, settled, 'late').catch(() => false);
 }

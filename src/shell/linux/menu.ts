@@ -32,7 +32,7 @@ export class TrayMenu extends dbus.interface.Interface {
    * during a change still works.
    */
   private readonly clicks = new Map<number, () => void>();
-  /** Runs for a while after each update. */
+  /** Set after each update. Until it ends, the desktop hears of no other change. */
   private updateTimer: NodeJS.Timeout | null = null;
   /** True when the items have changed since the last update. */
   private hasChanged = false;

@@ -1,11 +1,13 @@
 /** Converts a source into a rendition. Players can start while ffmpeg is still writing segments and the playlist. */
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { buildAudioArgs, LOUDNORM_FILTER } from '../../media/audioArgs.js';
 import { orNull } from '../../util/orNull.js';
 import { errorText } from '../../util/records.js';
 import { within } from '../../util/within.js';
+import { isCacheDriveFull } from '../cacheSpace.js';
 import { convertVideo, encodeVideoArgs } from '../conversion.js';
 import { codecOf, probeMedia } from '../mediaProbe.js';
 import { discardFolder } from './discardFolder.js';
@@ -46,6 +48,8 @@ const SEGMENT_SEC = 6;
 const READY_SEGMENT_COUNT = 2;
 const READY_POLL_MS = 250;
 const READY_TIMEOUT_MS = 60_000;
+const FULL_DRIVE_CHECK_MS = 1000;
+const TS_PACKET_BYTES = 188;
 
 const VIDEO_CODECS_OF_CAPS: Record<string, string> = { m: 'mpeg2video', h: 'hevc' };
 const AUDIO_CODECS_OF_CAPS: Record<string, string> = { a: 'ac3', e: 'eac3' };
@@ -53,12 +57,12 @@ const AUDIO_CODECS_OF_CAPS: Record<string, string> = { a: 'ac3', e: 'eac3' };
 /** Starts to convert the source. An older conversion in the rendition's folder is removed at once. */
 export function startGeneration(rendition: Rendition, source: GenerationSource): GenerationJob {
   const stopper = new AbortController();
-  const done = generate(rendition, source, stopper.signal);
+  const done = stopWhenFull(rendition, stopper.signal, (signal) => generate(rendition, source, signal));
   done.catch((error: unknown) => {
     if (stopper.signal.aborted) return;
     console.warn(`[hlsCache] generate failed ${rendition.kind}:${rendition.cacheId}: ${errorText(error)}`);
   });
-  return { done, stop: () => stopper.abort() };
+  return { done, stopper };
 }
 
 /** Returns true when the whole source was converted, and has not changed since. */
@@ -96,6 +100,29 @@ export function directDecisions(source: SourceProbe, caps: string): CopyDecision
   };
 }
 
+/**
+ * Runs a conversion. Stops it and deletes its output when the drive is full: ffmpeg would continue, write empty segments
+ * and report success.
+ */
+async function stopWhenFull(
+  { dir }: Rendition,
+  signal: AbortSignal,
+  convert: (signal: AbortSignal) => Promise<void>,
+): Promise<void> {
+  const full = new AbortController();
+  const timer = setInterval(async () => {
+    if (await isCacheDriveFull()) full.abort(new Error('the drive is full'));
+  }, FULL_DRIVE_CHECK_MS).unref();
+  try {
+    await convert(AbortSignal.any([signal, full.signal]));
+  } catch (error) {
+    if (full.signal.aborted) await discardFolder(dir);
+    throw error;
+  } finally {
+    clearInterval(timer);
+  }
+}
+
 async function generate(
   { kind, cacheId, dir }: Rendition,
   { path, version, caps, offsetSec }: GenerationSource,
@@ -126,8 +153,19 @@ async function generate(
   });
   if (!readText(join(dir, PLAYLIST_FILENAME)).includes(ENDLIST_MARKER))
     throw new Error(`ffmpeg produced playlist without ENDLIST for ${name}`);
+  if (!(await areSegmentsWhole(dir))) throw new Error('the drive was full for a moment');
   writeFileSync(join(dir, COMPLETE_MARKER), `${new Date().toISOString()}\n${version}`);
   console.log(`[hlsCache] generate done ${name} → ${dir}`);
+}
+
+/** Returns false when a segment is empty or cut off. */
+async function areSegmentsWhole(dir: string): Promise<boolean> {
+  for (const name of await readdir(dir)) {
+    if (!name.endsWith('.ts')) continue;
+    const { size } = await stat(join(dir, name));
+    if (size === 0 || size % TS_PACKET_BYTES !== 0) return false;
+  }
+  return true;
 }
 
 async function probeSource(path: string, signal: AbortSignal): Promise<SourceProbe> {

@@ -5,6 +5,8 @@ import { join } from 'node:path';
 import { getMediaCacheDir } from '../../core/paths.js';
 import { getActiveRecordings } from '../../recording/recorder.js';
 import { isSafeMediaId } from '../../util/mediaId.js';
+import { settledWithin } from '../../util/settledWithin.js';
+import { discardFolder } from './discardFolder.js';
 
 /** Recordings and library videos. Each kind has its own folder. */
 export const CACHE_KINDS = ['rec', 'lib'] as const;
@@ -21,7 +23,12 @@ export interface Rendition {
 export interface GenerationJob {
   /** Rejects when the conversion fails or is stopped. */
   done: Promise<void>;
-  stop(): void;
+  stopper: AbortController;
+}
+
+export interface RequestTimes {
+  firstMs: number;
+  lastMs: number;
 }
 
 export const CACHE_FORMAT_VERSION = '3';
@@ -33,8 +40,10 @@ export const COMPLETE_MARKER = '.complete';
 const IN_USE_MS = 10 * 60_000;
 
 const jobs = new Map<string, GenerationJob>();
-/** When a playlist or segment of a rendition was last served in this run. */
-const lastServedMs = new Map<string, number>();
+/** The times of the first and the last request for a playlist or segment of a rendition in this run. */
+const requests = new Map<string, RequestTimes>();
+/** An ffmpeg that reads from an unreachable network drive may not end even when it is killed. */
+const STOP_LIMIT_MS = 5000;
 
 export function cacheRoot(): string {
   return join(getMediaCacheDir(), 'hls');
@@ -63,13 +72,12 @@ export function getSegmentPath(cacheId: string, name: string, kind: CacheKind = 
   if (!/^seg_\d+\.ts$/.test(name) || !isSafeMediaId(cacheId)) return null;
   const rendition = renditionOf(kind, cacheId);
   if (!existsSync(rendition.dir)) return null;
-  lastServedMs.set(keyOf(rendition), Date.now());
+  noteRequest(rendition);
   return join(rendition.dir, name);
 }
 
-export function notePlaylistServed(rendition: Rendition): void {
-  const now = Date.now();
-  lastServedMs.set(keyOf(rendition), now);
+export function notePlaylistRequest(rendition: Rendition): void {
+  const now = noteRequest(rendition);
   // The sweep uses access times, but many drives do not update them when a file is read.
   utimes(join(rendition.dir, PROFILE_FILENAME), now / 1000, now / 1000).catch(() => {});
 }
@@ -85,16 +93,34 @@ export function trackJob(rendition: Rendition, job: GenerationJob): void {
   job.done.then(forget, forget);
 }
 
-/** Returns true for ten minutes after a playlist or segment was served, because a paused player requests nothing. */
+/** Returns true for ten minutes after each request, because a paused player requests nothing. */
 export function isInUse(rendition: Rendition): boolean {
-  const key = keyOf(rendition);
-  const isRecent = Date.now() - (lastServedMs.get(key) ?? 0) < IN_USE_MS;
-  if (!isRecent) lastServedMs.delete(key);
-  return isRecent;
+  return Date.now() - requestTimes(rendition).lastMs < IN_USE_MS;
+}
+
+/** Returns zeros if there was no request in this run. */
+export function requestTimes(rendition: Rendition): RequestTimes {
+  return requests.get(keyOf(rendition)) ?? { firstMs: 0, lastMs: 0 };
+}
+
+/** Stops the conversion if it is running, and deletes the rendition. */
+export async function discardRendition(rendition: Rendition): Promise<void> {
+  const job = jobOf(rendition);
+  job?.stopper.abort();
+  if (job) await settledWithin(job.done, STOP_LIMIT_MS);
+  requests.delete(keyOf(rendition));
+  await discardFolder(rendition.dir);
 }
 
 export function isBeingRecorded(id: string): boolean {
   return getActiveRecordings().some(({ recordingId }) => recordingId === id);
+}
+
+function noteRequest(rendition: Rendition): number {
+  const now = Date.now();
+  const firstMs = requestTimes(rendition).firstMs || now;
+  requests.set(keyOf(rendition), { firstMs, lastMs: now });
+  return now;
 }
 
 function keyOf({ kind, cacheId }: Rendition): string {

@@ -5,7 +5,6 @@ import { join } from 'node:path';
 import { config } from '../../../config.js';
 import { formatFileSize } from '../../core/units.js';
 import { orNull } from '../../util/orNull.js';
-import { settledWithin } from '../../util/settledWithin.js';
 import type { CacheEntry } from '../cacheSpace.js';
 import { registerCache } from '../cacheSpace.js';
 import { deleteFolder, discardFolder, isDiscarded } from './discardFolder.js';
@@ -15,6 +14,7 @@ import {
   CACHE_KINDS,
   COMPLETE_MARKER,
   cacheRoot,
+  discardRendition,
   isBeingRecorded,
   isInUse,
   jobOf,
@@ -29,8 +29,6 @@ interface StoredRendition extends Rendition {
 
 const DEFAULT_CAP_BYTES = 10 * 1024 ** 3;
 const SWEEP_INTERVAL_MS = 3_600_000;
-/** An ffmpeg that reads from an unreachable network drive may not end even when it is killed. */
-const STOP_LIMIT_MS = 5000;
 
 let timer: NodeJS.Timeout | null = null;
 
@@ -59,7 +57,7 @@ export async function sweepCache(): Promise<void> {
     const isComplete = existsSync(join(dir, COMPLETE_MARKER));
     if (isComplete && total <= cap) continue;
     try {
-      await discardFolder(dir);
+      await discardRendition(rendition);
       total -= bytes;
       console.log(`[hlsCache] evicted ${nameOf(rendition)} (${formatFileSize(bytes, { zero: '0 B' })})`);
     } catch (error) {
@@ -101,16 +99,11 @@ async function measureFolder(dir: string): Promise<{ bytes: number; lastUsedMs: 
 }
 
 function entryOf(rendition: StoredRendition): CacheEntry {
-  const job = jobOf(rendition);
   return {
     name: nameOf(rendition),
-    state: job ? 'running' : isInUse(rendition) ? 'inUse' : 'idle',
+    state: jobOf(rendition) ? 'running' : isInUse(rendition) ? 'inUse' : 'idle',
     lastUsedMs: rendition.lastUsedMs,
-    async discard() {
-      job?.stop();
-      if (job) await settledWithin(job.done, STOP_LIMIT_MS);
-      await discardFolder(rendition.dir);
-    },
+    discard: () => discardRendition(rendition),
   };
 }
 

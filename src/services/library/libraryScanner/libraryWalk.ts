@@ -7,12 +7,15 @@ import type { LibraryFolder } from '../../core/libraryFolders.js';
 import { assertPathUnderFolders } from '../../core/libraryFolders.js';
 import { checkVolumePresence } from '../../core/volumes.js';
 import { isFlatLinkName } from '../../recording/recordingsOnDisk.js';
+import { onDrive } from '../../util/onDrive.js';
 import { errorCode, errorText } from '../../util/records.js';
+import { settledWithin } from '../../util/settledWithin.js';
+import { within } from '../../util/within.js';
 import type { ImportRecord } from '../importedRecordings.js';
 import { loadImportedRecordings } from '../importedRecordings.js';
 import { isRecordingToCome } from '../pendingImports.js';
 import type { DiscoveredFile } from '../videoProbe.js';
-import { isDriveThere } from './mountPoints.js';
+import { driveStateOf } from './mountPoints.js';
 import type { FolderReport, ScanAccount, SkipReason } from './skips.js';
 import { emptySkipCounts, recordSkip } from './skips.js';
 import type { ScanState } from './state.js';
@@ -53,6 +56,9 @@ const SKIP_BASENAMES = new Set([
 ]);
 const SIZE_FLOOR_BYTES = 100 * 1024;
 const PROGRESS_INTERVAL_MS = 250;
+/** Long enough for a sleeping hard disk to start. */
+const ANSWER_LIMIT_MS = 20_000;
+const UNANSWERED = 'drive does not answer';
 
 /** Returns the videos, and adds the ignored files and the state of each folder to `account`. Never rejects. */
 export async function walkFolders(
@@ -76,6 +82,7 @@ export async function walkFolders(
     const report = { path, healthy, problem, discovered: 0, skipped: emptySkipCounts() };
     account.folders.push(report);
     if (healthy) {
+      await visit(walk, path, report); // so that links to the folder itself are not followed
       await walkOne(walk, path, report);
     } else {
       console.warn(`[libraryScanner] skipping folder ${path}: ${problem}`);
@@ -92,13 +99,16 @@ export function buildImportedRealPathIndex(): ImportedRecordingIndex {
 
 export async function folderHealth(path: string): Promise<FolderHealth> {
   const unhealthy = (problem: string): FolderHealth => ({ healthy: false, problem });
+  const listing = onDrive(path, () => readdir(path));
+  // The other checks would block the whole agent while a network drive does not answer.
+  if (!(await settledWithin(listing, ANSWER_LIMIT_MS))) return unhealthy(UNANSWERED);
   const { present, reason } = checkVolumePresence(path);
   try {
-    const names = await readdir(path);
+    const names = await listing;
     // The folder can also be the parent of the drives, such as "/media/ann".
     const isDrive = present || names.some((name) => checkVolumePresence(join(path, name)).present);
     if (!isDrive) return unhealthy(reason ?? 'drive not mounted');
-    if (!(await isDriveThere(path, names.length === 0))) return unhealthy('drive not mounted');
+    if ((await driveStateOf(path, names.length === 0)) === 'absent') return unhealthy('drive not mounted');
     return { healthy: true, problem: null };
   } catch (error) {
     const code = errorCode(error) ?? 'error';
@@ -113,8 +123,11 @@ async function walkOne(walk: Walk, folder: string, report: FolderReport): Promis
   if (isScanStopped()) return;
   let entries: Dirent[];
   try {
-    entries = await readdir(folder, { withFileTypes: true });
-    if (!(await isDriveThere(folder, entries.length === 0))) throw new Error('drive not mounted');
+    const listing = onDrive(folder, () => readdir(folder, { withFileTypes: true }));
+    entries = await within(ANSWER_LIMIT_MS, listing, UNANSWERED); // a network drive can be mounted in any folder
+    const drive = await driveStateOf(folder, entries.length === 0);
+    if (drive === 'absent') throw new Error('drive not mounted');
+    if (drive === 'doubtful') walk.account.unread.add(resolve(folder));
   } catch (error) {
     console.warn(`[libraryScanner] readdir failed: ${folder}`, errorText(error));
     recordSkip(walk.account, report, folder, 'unreadable');
@@ -133,8 +146,10 @@ async function walkOne(walk: Walk, folder: string, report: FolderReport): Promis
 
 async function followLink(walk: Walk, path: string, report: FolderReport): Promise<void> {
   const stats = isScanStopped() ? null : await visit(walk, path, report);
-  if (stats?.isDirectory()) await walkOne(walk, path, report);
-  else if (stats?.isFile()) await considerFile(walk, path, Number(stats.size), report);
+  if (stats?.isDirectory()) {
+    // A link can lead to the whole disk, so only folders in the library are scanned.
+    if ((await locate(walk, path, report)) !== null) await walkOne(walk, path, report);
+  } else if (stats?.isFile()) await considerFile(walk, path, Number(stats.size), report);
 }
 
 async function visitFile(walk: Walk, path: string, report: FolderReport): Promise<void> {
@@ -157,18 +172,15 @@ async function visit(walk: Walk, path: string, report: FolderReport): Promise<Bi
 }
 
 async function considerFile(walk: Walk, path: string, bytes: number, report: FolderReport): Promise<void> {
-  const { account, files, folders, imported } = walk;
+  const { account, files, imported } = walk;
   const name = basename(path).toLowerCase();
   const ignore = (reason: SkipReason) => recordSkip(account, report, path, reason);
   if (SKIP_SUFFIXES.some((suffix) => name.endsWith(suffix))) return ignore('partial_download');
   if (!ALLOWED_EXTENSIONS.has(extname(name))) return ignore('unsupported_extension');
   if (bytes < SIZE_FLOOR_BYTES) return ignore('too_small');
 
-  const realPath = await assertPathUnderFolders(path, folders);
-  if (realPath === null) {
-    const isThere = await stat(path).catch(() => null);
-    return ignore(isThere ? 'outside_folder' : 'unreadable');
-  }
+  const realPath = await locate(walk, path, report);
+  if (realPath === null) return;
   if ([path, realPath].some((name) => isRecordingToCome(name, walk.accountId))) {
     account.inUse.add(path);
     return ignore('being_recorded');
@@ -181,4 +193,17 @@ async function considerFile(walk: Walk, path: string, bytes: number, report: Fol
   files.push({ source_path: path, size_bytes: bytes });
   report.discovered += 1;
   walk.showProgress({ phase: 'walking', discovered: files.length });
+}
+
+/** Returns the real path of a file or folder in the library. Otherwise counts it as ignored and returns null. */
+async function locate(
+  { account, folders }: Walk,
+  path: string,
+  report: FolderReport,
+): Promise<string | null> {
+  const realPath = await assertPathUnderFolders(path, folders);
+  if (realPath !== null) return realPath;
+  const isThere = await stat(path).catch(() => null); // its drive may have been unplugged a moment ago
+  recordSkip(account, report, path, isThere ? 'outside_folder' : 'unreadable');
+  return null;
 }

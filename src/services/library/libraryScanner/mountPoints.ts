@@ -6,7 +6,13 @@ import { checkVolumePresence } from '../../core/volumes.js';
 import { asRecord } from '../../util/records.js';
 import { createStateFile } from '../../util/stateFile.js';
 
-/** The folders on which a drive was mounted in the last scan. */
+/**
+ * `absent` is the empty mount point of an unplugged drive. `doubtful` is a mount point without its drive that contains
+ * files, such as a download that was saved while the drive was unplugged.
+ */
+export type DriveState = 'present' | 'absent' | 'doubtful';
+
+/** The folders on which a drive was mounted in any scan. */
 const mountPoints = createStateFile<Set<unknown>>({
   path: () => join(appHome(), '.trevik', 'library-mounts.json'),
   parse: (content) => {
@@ -18,18 +24,15 @@ const mountPoints = createStateFile<Set<unknown>>({
     console.warn('[libraryScanner] could not remember where drives are mounted', error),
 });
 
-/** Returns false for the empty mount point of an unplugged drive. Call it for every folder that is scanned. */
-export async function isDriveThere(folder: string, isEmpty: boolean): Promise<boolean> {
-  if (isEmpty && !checkVolumePresence(folder).present) return false;
+/** Returns whether the folder's drive is connected. Call it for every folder that is scanned. */
+export async function driveStateOf(folder: string, isEmpty: boolean): Promise<DriveState> {
+  if (isEmpty && !checkVolumePresence(folder).present) return 'absent';
   // A drive can be mounted anywhere, such as a network share in the user's home.
   const path = await realpath(folder);
   const [own, parent] = await Promise.all([stat(path), stat(dirname(path))]);
   const isMounted = own.dev !== parent.dev;
   const known = mountPoints.load();
-  if (isEmpty && !isMounted) return !known.has(path);
-  if (isMounted === known.has(path)) return true;
-  if (isMounted) known.add(path);
-  else known.delete(path);
-  mountPoints.save(known);
-  return true;
+  if (isMounted && !known.has(path)) mountPoints.save(known.add(path));
+  if (isMounted || !known.has(path)) return 'present';
+  return isEmpty ? 'absent' : 'doubtful';
 }

@@ -27,7 +27,7 @@ export interface FolderReport {
 export interface ScanAccount {
   skips: SkipSummary;
   folders: FolderReport[];
-  /** The files and folders that could not be read. Items at or below these paths are not deleted. */
+  /** What could not be read, or may be on an unplugged drive. Items at or below these paths are not deleted. */
   unread: Set<string>;
   /** The paths of existing recordings that the scan ignored. Their items are not deleted either. */
   inUse: Set<string>;

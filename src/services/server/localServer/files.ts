@@ -2,6 +2,7 @@
 import { closeSync, fstatSync, open, read, readFileSync } from 'node:fs';
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http';
 import { promisify } from 'node:util';
+import { onDrive } from '../../util/onDrive.js';
 import { errorText } from '../../util/records.js';
 import { firstHeader } from '../../viewers/streamPath.js';
 import { CORS, notFound } from './answers.js';
@@ -14,6 +15,8 @@ export const SEGMENT_TYPE = 'video/MP2T';
 /** Smaller reads would be much slower on disks and networks. */
 const READ_BYTES = 1024 * 1024;
 const MAX_SPARE_BUFFERS = 8;
+/** How many reads run at a time on one drive. */
+const DRIVE_READS = 2;
 /** Buffers for reuse, because allocating memory for every read takes as long as the read itself. */
 const spareBuffers: Buffer[] = [];
 
@@ -24,6 +27,8 @@ interface OpenFile {
   path: string;
   fd: number;
   size: number;
+  /** The device number of its drive. */
+  drive: number;
 }
 
 export function serveFile(res: ServerResponse, path: string, contentType: string): Promise<void> {
@@ -114,7 +119,7 @@ async function openFile(path: string): Promise<OpenFile | null> {
     return null; // the file is missing or cannot be read
   }
   const stats = fstatSync(fd);
-  if (stats.isFile()) return { path, fd, size: stats.size };
+  if (stats.isFile()) return { path, fd, size: stats.size, drive: stats.dev };
   closeSync(fd);
   return null;
 }
@@ -133,7 +138,7 @@ function parseRange(header: string, size: number): { first: number; last: number
  */
 async function sendBytes(res: ServerResponse, file: OpenFile, first: number, length: number): Promise<void> {
   try {
-    if (res.req.method !== 'HEAD') await copyBytes(res, file.fd, first, length);
+    if (res.req.method !== 'HEAD') await copyBytes(res, file, first, length);
     res.end();
   } catch (error) {
     console.warn(`[localServer] sending ${file.path} ended early: ${errorText(error)}`);
@@ -144,12 +149,22 @@ async function sendBytes(res: ServerResponse, file: OpenFile, first: number, len
 }
 
 /** Copies the bytes; the next piece is read while the previous one is being sent. */
-async function copyBytes(res: ServerResponse, fd: number, first: number, length: number): Promise<void> {
+async function copyBytes(
+  res: ServerResponse,
+  { fd, drive }: OpenFile,
+  first: number,
+  length: number,
+): Promise<void> {
   const buffers = [takeBuffer(), takeBuffer()] as const;
   let sending = Promise.resolve(true);
   for (let sent = 0, turn = 0; sent < length; turn = 1 - turn) {
     const buffer = turn === 0 ? buffers[0] : buffers[1];
-    const { bytesRead } = await readAsync(fd, buffer, 0, Math.min(length - sent, READ_BYTES), first + sent);
+    const wanted = Math.min(length - sent, READ_BYTES);
+    const { bytesRead } = await onDrive(
+      drive,
+      () => readAsync(fd, buffer, 0, wanted, first + sent),
+      DRIVE_READS,
+    );
     if (!(await sending)) return;
     if (bytesRead === 0) throw new Error(`${length - sent} bytes are missing`);
     sending = writeOut(res, buffer.subarray(0, bytesRead));

@@ -29,18 +29,18 @@ interface Variant {
   offsetSec: number;
 }
 
-export const libraryPlaylist = orNotFound('library remux', (request) => {
+export const libraryPlaylist = guarded('library remux', (request) => {
   const [, seconds] = request.params;
   return servePlaylist(request, { caps: '', offsetSec: Number(seconds) });
 });
 
-export const librarySegment = orNotFound('library segment handler', (request) => {
+export const librarySegment = guarded('library segment handler', (request) => {
   const [, seconds, name = ''] = request.params;
   return serveSegment(request, name, { caps: '', offsetSec: Number(seconds) });
 });
 
 /** Serves a conversion for players that decode more than H.264 and AAC: its playlist, profile and segments. */
-export const directPlay = orNotFound('direct play', async (request) => {
+export const directPlay = guarded('direct play', async (request) => {
   const [, caps = '', name = ''] = request.params;
   const variant = { caps, offsetSec: 0 };
   if (normalizeCaps(caps) !== caps) notFound(request.res);
@@ -50,20 +50,20 @@ export const directPlay = orNotFound('direct play', async (request) => {
 });
 
 /** Serves the unchanged file, for players that can play its container. */
-export const libraryFile = orNotFound('library direct handler', async ({ req, res, params }) => {
+export const libraryFile = guarded('library direct handler', async ({ req, res, params }) => {
   const path = await resolveLibraryItemPath(params[0] ?? '');
   if (path === null) notFound(res);
   else await serveFileWithRange(req, res, path, contentTypeForPath(path));
 });
 
-export const librarySubtitle = orNotFound('library subtitle handler', async ({ res, params }) => {
+export const librarySubtitle = guarded('library subtitle handler', async ({ res, params }) => {
   const [itemId = '', subtitleId = ''] = params;
   const path = await resolveLibrarySubtitlePath(itemId, subtitleId);
   if (path === null) notFound(res);
   else await serveFile(res, path, 'text/plain; charset=utf-8');
 });
 
-export const libraryDownload = orNotFound('download route', async ({ req, res, params }) => {
+export const libraryDownload = guarded('download route', async ({ req, res, params }) => {
   const [itemId = '', quality = '', form] = params;
   const source = await resolveLibraryItemPath(itemId);
   if (source === null || !isDownloadQuality(quality)) return notFound(res);
@@ -74,21 +74,19 @@ export const libraryDownload = orNotFound('download route', async ({ req, res, p
 });
 
 /** The picture that stands for the item. */
-export async function thumbnail({ req, res, params, query }: RouteRequest): Promise<void> {
-  const [itemId = ''] = params;
-  if (!isSafeMediaId(itemId)) return notFound(res);
-  try {
+export const thumbnail = guarded(
+  'thumb',
+  async ({ req, res, params, query }) => {
+    const [itemId = ''] = params;
+    if (!isSafeMediaId(itemId)) return notFound(res);
     const frame = await frameFor(itemId, query.get('w'), resolveLibraryItemPath);
     if (frame.kind !== 'file') return answerWithoutFrame(res, frame.kind);
     const headers = { ETag: frame.etag, 'Cache-Control': 'private, max-age=86400' };
     if (firstHeader(req, 'if-none-match') === frame.etag) res.writeHead(304, { ...CORS, ...headers }).end();
     else await serveFileWithHeaders(res, frame.path, 'image/jpeg', headers);
-  } catch (error) {
-    console.error(`[localServer] thumb failed for ${itemId}`, error);
-    if (!res.headersSent) internalError(res);
-    else if (!res.writableEnded) res.destroy();
-  }
-}
+  },
+  internalError,
+);
 
 function answerWithoutFrame(res: ServerResponse, reason: 'busy' | 'none' | 'recording'): void {
   if (reason === 'busy') {
@@ -99,15 +97,15 @@ function answerWithoutFrame(res: ServerResponse, reason: 'busy' | 'none' | 'reco
   res.writeHead(404, { ...CORS, 'Cache-Control': caching }).end('No frame');
 }
 
-/** Returns a handler that answers a failure like a missing item. Only the log names the cause. */
-function orNotFound(what: string, handler: Handler): Handler {
+/** Returns a handler that logs its failures. By default it answers them like a missing item, so only the log names them. */
+function guarded(what: string, handler: Handler, answerFailure = notFound): Handler {
   return async (request) => {
     const { res, params } = request;
     try {
       await handler(request);
     } catch (error) {
       console.error(`[localServer] ${what} failed for ${params[0]}`, error);
-      if (!res.headersSent) notFound(res);
+      if (!res.headersSent) answerFailure(res);
       else if (!res.writableEnded) res.destroy();
     }
   };
