@@ -55,7 +55,7 @@ export function alertsCard({ notifications }, page) {
     { wide: true, alert: unread.length > 0, trailing: buttons },
     h(
       'div',
-      { class: 'alerts' },
+      { class: 'entries' },
       unread.map(entryOf),
       read.length > 0 && quiet('Already read — kept here for a week:'),
       read.map(entryOf),

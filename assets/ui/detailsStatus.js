@@ -86,8 +86,12 @@ export function missedCard({ missed, notifications }, page) {
     'Missed recordings',
     { wide: true, alert: isNews, trailing: h('button', dismiss, '×') },
     row(sentence, '', isNews ? 'bad' : 'unknown'),
-    missed.items.map(({ title, channelNumber, atMs, reason }) =>
-      item(null, row(title, `Channel ${channelNumber} · ${dateLabel(atMs)}`), reason && quiet(reason)),
+    h(
+      'div',
+      { class: 'entries', tabindex: 0 }, // it contains no control through which the keyboard could scroll it
+      missed.items.map(({ title, channelNumber, atMs, reason }) =>
+        item(null, row(title, `Channel ${channelNumber} · ${dateLabel(atMs)}`), reason && quiet(reason)),
+      ),
     ),
     h('div', { class: 'buttons' }, h('button', { click: agent.openDashboard }, 'Find Another Airing')),
   );

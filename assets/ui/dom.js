@@ -6,7 +6,7 @@ const MARKS = {
   ok: ['fine', 'M3 8.5l3.5 3.5L13 4.5'],
   recording: ['recording', 'M8 3a5 5 0 100 10A5 5 0 008 3z'],
   warn: ['needs attention', 'M8 2.5L14.5 13.5h-13zM8 6.5v3.5M8 11.8v.1'],
-  bad: ['problem', 'M3 3h10v10H3zM6 6l4 4M10 6l-4 4'],
+  bad: ['problem', 'M5.2 1.5h5.6l3.7 3.7v5.6l-3.7 3.7H5.2l-3.7-3.7V5.2zM5.8 5.8l4.4 4.4M10.2 5.8l-4.4 4.4'],
   unknown: ['not known yet', 'M8 3a5 5 0 100 10A5 5 0 008 3z'],
 };
 

@@ -121,7 +121,7 @@ function eveningWithoutSpace(usual: DetailsSnapshot, now: number): DetailsSnapsh
 function fullEvening(usual: DetailsSnapshot, now: number): DetailsSnapshot {
   const inbox = inboxOf(now);
   const unread = inbox.filter(({ readAtMs }) => readAtMs === null);
-  const missed = [LONG_TITLE, 'Nature Hour', 'Quiz'].map((title, n) => ({
+  const missed = [LONG_TITLE, 'Nature Hour', 'Quiz', 'Harbour Stories'].map((title, n) => ({
     ...{ title, channelNumber: '5.1', atMs: now - (n + 2) * DAY_MS },
     reason: missReason('MACHINE_ASLEEP', '5.1'),
   }));
@@ -142,7 +142,7 @@ function fullEvening(usual: DetailsSnapshot, now: number): DetailsSnapshot {
       { hdhomerunId: OTHER_BOX, tunerIndex: 0, hold: { kind: 'external', targetIp: '192.168.1.9' } },
     ],
     deviceConfirm: { anyUnconfirmed: true, devices: [{ ...BOX, tuners: 2, confirmed: false }] },
-    missed: { count: 4, items: missed },
+    missed: { count: missed.length, items: missed },
     alerts: {
       unread: unread.length,
       items: unread.slice(0, 5),

@@ -9,12 +9,16 @@ import { redact } from '../util/redact.js';
 import type { DetailsSnapshot } from './statusSnapshot/snapshots.js';
 
 const LOG_LINES = 200;
+const MISSED_LISTED = 3;
 const BYTES_PER_MIB = 1_048_576;
 
 /** Every fact has a line. A fact that is not known reads "never", "unavailable", "?" or "-". */
 export function buildDiagnosticsText(snapshot: DetailsSnapshot): string {
   const { storage, encoder, connection, epg, missed, update } = snapshot;
-  const missedItems = missed.items.map(({ title, atMs }) => `${title} @ ${time(atMs)}`).join('; ');
+  const missedItems = missed.items
+    .slice(0, MISSED_LISTED)
+    .map(({ title, atMs }) => `${title} @ ${time(atMs)}`)
+    .join('; ');
   const lines = [
     'KORVA Agent diagnostics',
     `Generated: ${time(Date.now())}`,

@@ -84,6 +84,7 @@ export async function getDetailsSnapshot({ signedIn }: { signedIn: boolean }): P
   const { freeGb, volumePresent } = glance.disk;
   return {
     ...glance,
+    missed: missedSummary(Infinity), // the glance refers to this list for the rest of its own
     device: primary && {
       id: primary.DeviceID,
       name: primary.FriendlyName ?? '',
@@ -170,7 +171,7 @@ async function glanceOf(signedIn: boolean, diskInfo: DiskInfo | null): Promise<G
     deviceConfirm: deviceConfirm(),
     health,
     disk,
-    missed: missedSummary(),
+    missed: missedSummary(MISSED_SHOWN),
     alerts,
     epgLastSyncAtMs: getGuidePushState().lastSuccessAt,
     generatedAtMs: Date.now(),
@@ -239,9 +240,9 @@ function deviceConfirm(): DeviceConfirm {
   return { devices, anyUnconfirmed: devices.some((device) => !device.confirmed) };
 }
 
-function missedSummary(): GlanceSnapshot['missed'] {
+function missedSummary(shown: number): GlanceSnapshot['missed'] {
   const misses = visibleMisses(getMissedSchedules(), getMissedRecordingsAckMs());
-  const items = misses.slice(0, MISSED_SHOWN).map(({ title, channelNumber, startMs, reasonCode }) => ({
+  const items = misses.slice(0, shown).map(({ title, channelNumber, startMs, reasonCode }) => ({
     title,
     channelNumber,
     atMs: startMs,

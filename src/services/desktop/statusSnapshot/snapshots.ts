@@ -33,7 +33,7 @@ export interface GlanceSnapshot {
   deviceConfirm: DeviceConfirm;
   health: HealthItem[];
   disk: DiskSummary;
-  /** The missed recordings that the user has not acknowledged. `items` are the latest three. */
+  /** The missed recordings that the user has not acknowledged. `items` are the latest three in the glance, and all in the details. */
   missed: { count: number; items: MissedItem[] };
   alerts: AlertSummary;
   epgLastSyncAtMs: number | null;
