@@ -1,5 +1,5 @@
 import type { ChildProcess } from 'node:child_process';
-import { spawn } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
@@ -61,6 +61,19 @@ test('a held quit waits for the next quit request, and a listener that throws do
   agent.child.kill('SIGTERM');
   expect(await agent.ended).toBe(0);
   expect(agent.output()).toContain('pass 2');
+});
+
+test('ends although a network drive does not answer', async () => {
+  const pipe = join(process.env.HOME ?? '', 'pipe');
+  execFileSync('mkfifo', [pipe]); // reading it never ends, because nobody writes to it
+  process.env.DRIVE_WITHOUT_ANSWER = pipe;
+  const agent = start();
+  delete process.env.DRIVE_WITHOUT_ANSWER;
+  await agent.saw('running');
+  agent.child.kill('SIGTERM');
+  await agent.saw('pass 1');
+  agent.child.kill('SIGTERM');
+  await agent.ended;
 });
 
 test('restarts when the agent is launched while it quits', async () => {
