@@ -17,6 +17,7 @@ import { checkVolumePresence } from '../core/volumes.js';
 import type { ScanResult, ScanState, SkipReason } from '../library/libraryScanner.js';
 import { cancelScan, describeSkips, getScanState, startScan } from '../library/libraryScanner.js';
 import { errorCode } from '../util/records.js';
+import { settledWithin } from '../util/settledWithin.js';
 import { createTaskQueue } from '../util/taskQueue.js';
 import { inBackground } from './actions.js';
 import { ignoredFilesLabel } from './glanceControls.js';
@@ -24,6 +25,7 @@ import { shortenPath } from './shortPath.js';
 
 /** The errors of a folder that is missing or forbidden. All others mean that its drive does not work. */
 const ERRORS_OF_WORKING_DRIVES = ['ENOENT', 'ENOTDIR', 'EACCES'];
+const ANSWER_LIMIT_MS = 20_000; // a drive that sleeps needs a while
 const IGNORED_PATHS_SHOWN = 40;
 const IGNORED_BECAUSE: Record<SkipReason, string> = {
   unsupported_extension:
@@ -232,13 +234,18 @@ function checkDrive(path: string): void {
   if (foldersBeingChecked.has(path)) return;
   foldersBeingChecked.add(path);
   const check = async () => {
-    const problem = await readDriveProblem(path);
+    const reading = readDriveProblem(path);
+    if (!(await settledWithin(reading, ANSWER_LIMIT_MS))) noteDriveProblem(path, 'drive does not answer');
+    noteDriveProblem(path, await reading);
     foldersBeingChecked.delete(path);
-    if (problem === (driveProblems.get(path) ?? null)) return;
-    driveProblems.set(path, problem);
-    updateTray();
   };
   inBackground(checkInTurn(check));
+}
+
+function noteDriveProblem(path: string, problem: string | null): void {
+  if (problem === (driveProblems.get(path) ?? null)) return;
+  driveProblems.set(path, problem);
+  updateTray();
 }
 
 async function readDriveProblem(path: string): Promise<string | null> {
