@@ -2,13 +2,14 @@
  * Opens the agent's windows on a private display, in each of their states, and writes a picture of each:
  * `node --import tsx household/pictures.ts FOLDER`. Nothing of it reaches this computer's desktop.
  */
-import { fork } from 'node:child_process';
+import { execFile, fork } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
+import { promisify } from 'node:util';
 import { showDetails } from '../src/services/desktop/details.js';
 import { showDirectPort } from '../src/services/desktop/directPort.js';
 import { hideGlance, showGlance } from '../src/services/desktop/glance.js';
@@ -16,6 +17,7 @@ import { startAnsweringPages } from '../src/services/desktop/pageAnswers.js';
 import { createFakeShell } from '../src/shell/fake.js';
 import { setShell } from '../src/shell/index.js';
 import type { Page } from '../src/shell/linux/page.js';
+import { PAGE_ORIGIN, PAGES } from '../src/shell/linux/pageFiles.js';
 import { createWindows } from '../src/shell/linux/windows.js';
 import type { ShellWindow, WindowOptions } from '../src/shell/types.js';
 import type { Screen } from './desktop/desktop.js';
@@ -32,6 +34,8 @@ const SETTLE_MS = 1500;
 const REFRESH_MS = 5000;
 const OPEN_LIMIT_MS = 15_000;
 
+const POSTER_COLOURS = ['0xe07a5f', '0x81b29a', '0xf2cc8f', '0x8ecae6', '0xb5838d', '0x90be6d'];
+
 const THIS_FILE = fileURLToPath(import.meta.url);
 
 const [folder = 'pictures', screenIndex] = process.argv.slice(2);
@@ -44,7 +48,11 @@ if (screen) {
 mkdirSync(folder, { recursive: true });
 const home = mkdtempSync(join(tmpdir(), 'home-'));
 const ends = SCREENS.map(async (_, index) => {
-  const env = { ...process.env, HOME: join(home, String(index)) };
+  const env = {
+    ...process.env,
+    HOME: join(home, String(index)),
+    TREVIK_POSTER_HOST: new URL(PAGE_ORIGIN).host, // the posters lie beside the pages
+  };
   const [code] = await once(fork(THIS_FILE, [folder, String(index)], { env }), 'exit');
   if (code !== 0) process.exitCode = 1;
 });
@@ -54,7 +62,10 @@ rmSync(home, { recursive: true, force: true, maxRetries: 5 });
 async function photograph(screen: Screen): Promise<void> {
   const desktop = await startDesktop(['display'], screen);
   Object.assign(process.env, desktop.env);
-  const windows = createWindows(join(homedir(), 'browser'));
+  const pages = join(homedir(), 'pages');
+  cpSync(PAGES, pages, { recursive: true });
+  await paintPosters(join(pages, 'posters'));
+  const windows = createWindows(join(homedir(), 'browser'), pages);
   windows.connect(false);
   let page: Page | undefined; // of the newest window
   const open = async (options: WindowOptions) => {
@@ -77,26 +88,33 @@ async function photograph(screen: Screen): Promise<void> {
     writeFileSync(file, await desktop.photograph());
     console.log(file);
   };
+  /** Scrolls through the whole page, and takes a picture of each part. */
+  const takeParts = async (name: string) => {
+    for (let part = 1, isEnd = false; !isEnd; part += 1) {
+      isEnd = Boolean(
+        await page?.run(`(() => {
+          const main = document.querySelector('main');
+          main.scrollTop = ${part - 1} * (main.clientHeight - 40);
+          return main.scrollTop + main.clientHeight >= main.scrollHeight - 1;
+        })()`),
+      );
+      await take(`${name}-${part}`);
+    }
+  };
 
   await desktop.input('mousemove', '0', '0');
   const icon = { x: screen.width - 60, y: screen.taskbar ? screen.height - screen.taskbar : 0 };
-  for (const name of ['first', 'usual', 'signedOut', 'full'] as const) {
+  for (const name of ['first', 'usual', 'signedOut', 'noSpace', 'full'] as const) {
     state = states[name];
     await showGlance(icon);
     await take(`glance-${name}`);
     hideGlance();
-    await sleep(SETTLE_MS); // a window that loses the focus late would close the next glance
   }
   await showGlance(icon);
-  await page?.run(`for (const group of document.querySelectorAll('details:not([open])')) group.open = true`);
-  for (const [part, top] of [
-    ['middle', 600],
-    ['controls', 1200],
-    ['end', 9999],
-  ] as const) {
-    await page?.run(`document.querySelector('main').scrollTop = ${top}`);
-    await take(`glance-full-${part}`);
-  }
+  await page?.run(
+    `for (const group of document.querySelectorAll('details:not([open])')) group.firstChild.click()`,
+  );
+  await takeParts('glance-full-opened');
   hideGlance();
 
   const whenOpen = async () => {
@@ -107,15 +125,13 @@ async function photograph(screen: Screen): Promise<void> {
   showDetails();
   await whenOpen();
   await take('details-first');
-  for (const name of ['usual', 'full'] as const) {
+  for (const name of ['usual', 'noSpace', 'signedOut', 'full'] as const) {
     state = states[name];
     await sleep(REFRESH_MS);
     await take(`details-${name}`);
   }
   await page?.run(`document.querySelector('[aria-label^="Stop the recording"]').click()`);
-  await take('details-full-stop');
-  await page?.run(`document.querySelector('#cards').scrollTop = 9999`);
-  await take('details-full-end');
+  await takeParts('details-full-stop');
 
   showDirectPort();
   await whenOpen();
@@ -124,4 +140,15 @@ async function photograph(screen: Screen): Promise<void> {
   await take('port-refused');
   await windows.disconnect();
   await desktop.stop();
+}
+
+async function paintPosters(dir: string): Promise<void> {
+  mkdirSync(dir);
+  const paint = (colour: string, n: number) =>
+    promisify(execFile)('ffmpeg', [
+      ...['-v', 'error', '-f', 'lavfi', '-i'],
+      `gradients=s=200x300:n=2:c0=${colour}:c1=0x14213d:x0=0:y0=0:x1=160:y1=300`,
+      ...['-frames:v', '1', join(dir, `${n}.png`)],
+    ]);
+  await Promise.all(POSTER_COLOURS.map(paint));
 }

@@ -63,7 +63,7 @@ export class PublishedTiles {
   /** Returns by how many ms the beep follows each flash of the tile. */
   async beepDelays(tile: SlotRect & { slot: number }, fromMs: number, toMs = Infinity): Promise<number[]> {
     const frames = await this.frames(tile, fromMs, toMs);
-    const isLit = (frame: TileFrame | undefined) => frame !== undefined && frame.y[0] > FLASH_LUMA;
+    const isLit = (frame: TileFrame | undefined) => frame !== undefined && frame.y[1] > FLASH_LUMA;
     const flashes = frames.filter((frame, index) => index > 0 && isLit(frame) && !isLit(frames[index - 1]));
     const silence = ['-af', 'silencedetect=n=-30dB:d=0.3,ametadata=mode=print:key=lavfi.silence_end:file=-'];
     const printed = await measure(this.#published(`slot${tile.slot}`, fromMs, toMs), silence);

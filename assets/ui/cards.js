@@ -13,15 +13,21 @@ export function card(id, title, { wide = false, alert = false, trailing = null }
   );
 }
 
-/** `level` puts a mark before the label. */
-export function row(label, value = '', level = null) {
+/** `level` puts a mark before the label. `trailing` is a button at the end. */
+export function row(label, value = '', level = null, trailing = null) {
   return h(
     'div',
     { class: 'row' },
     level && mark(level),
     h('span', { class: 'label' }, label),
     value !== '' && h('span', { class: 'value' }, value),
+    trailing,
   );
+}
+
+/** A row with what belongs to it below. */
+export function item(id, ...lines) {
+  return h('div', { class: 'item', id }, lines);
 }
 
 export const quiet = (text) => h('p', { class: 'quiet wrap' }, text);

@@ -1,5 +1,6 @@
 /** The details window: everything that the agent knows about itself, as cards. */
-import { alertsCard, libraryCard, notificationsCard, recentCard, updateCard } from './detailsLists.js';
+import { alertsCard, notificationsCard } from './detailsAlerts.js';
+import { libraryCard, recentCard } from './detailsLibrary.js';
 import {
   accountCard,
   connectionCard,
@@ -11,13 +12,14 @@ import {
   systemCard,
 } from './detailsStatus.js';
 import { tunerCard } from './detailsTuners.js';
-import { createPainter, h, mark } from './dom.js';
+import { updateCard } from './detailsUpdate.js';
+import { createPainter, h } from './dom.js';
+import { headline, readSnapshot, snapshot } from './headline.js';
 
 const REFRESH_MS = 5000;
 /** While an update is being downloaded, its bar moves. */
 const DOWNLOAD_REFRESH_MS = 800;
 const COPIED_NOTE_MS = 2600;
-const MARK_FOR_OVERALL = { ok: 'ok', recording: 'recording', warn: 'warn', bad: 'bad', signedOut: 'bad' };
 const CARDS = [
   problemsCard,
   alertsCard,
@@ -39,48 +41,42 @@ const byId = (id) => document.getElementById(id);
 const paintHeadline = createPainter(byId('headline'));
 const paintCards = createPainter(byId('cards'));
 const paintFooter = createPainter(byId('footer'));
-let snapshot = null;
 let copied = false;
 let hasLogFile = false;
 
 /** What the cards may do with the page. */
-const page = { draw, refresh };
+const page = { draw, refresh, change };
 
 document.body.classList.toggle('darwin', agent.platform === 'darwin');
-drawHeadline('unknown', 'Checking…');
-drawFooter();
+draw();
 void keepFresh();
 
 async function keepFresh() {
+  const start = Date.now();
   await refresh();
   const phase = snapshot?.updateDownload?.phase;
   const isMoving = phase === 'downloading' || phase === 'verifying';
-  setTimeout(keepFresh, isMoving ? DOWNLOAD_REFRESH_MS : REFRESH_MS);
+  const period = isMoving ? DOWNLOAD_REFRESH_MS : REFRESH_MS;
+  // Count from the start of the request, because it can take seconds while a tuner does not answer.
+  setTimeout(keepFresh, Math.max(DOWNLOAD_REFRESH_MS, start + period - Date.now()));
 }
 
 async function refresh() {
-  try {
-    snapshot = await agent.getDetails();
-    hasLogFile = snapshot.hasLogFile;
-    draw();
-  } catch (error) {
-    console.error('the details could not be read', error);
-    drawHeadline('bad', 'Could not read agent status');
-  }
+  await readSnapshot(agent.getDetails);
+  hasLogFile = snapshot?.hasLogFile;
+  draw();
+}
+
+/** Shows the new state when the agent has finished the work. */
+async function change(work) {
+  await work.catch((error) => console.error('the change failed', error));
+  await refresh();
 }
 
 function draw() {
-  drawHeadline(MARK_FOR_OVERALL[snapshot.overall] ?? 'unknown', snapshot.headline);
-  paintCards(() => CARDS.map((card) => card(snapshot, page)));
+  paintHeadline(() => [h('span', { class: 'wordmark' }, 'KORVA'), headline()]);
+  if (snapshot !== null) paintCards(() => CARDS.map((card) => card(snapshot, page)));
   drawFooter();
-}
-
-function drawHeadline(level, text) {
-  paintHeadline(() => [
-    h('span', { class: 'wordmark' }, 'KORVA'),
-    mark(level),
-    h('h1', { 'aria-live': 'polite' }, text),
-  ]);
 }
 
 function drawFooter() {

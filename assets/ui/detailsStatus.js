@@ -1,5 +1,5 @@
 /** The cards about the agent's state. Each function returns its card, or null when there is nothing to show. */
-import { ago, card, dateLabel, durationWords, healthLevel, quiet, row } from './cards.js';
+import { ago, card, dateLabel, durationWords, healthLevel, item, quiet, row } from './cards.js';
 import { h } from './dom.js';
 import { clockTime, plural } from './words.js';
 
@@ -24,7 +24,14 @@ export function problemsCard({ health }) {
     'problems',
     title,
     { wide: true, alert },
-    problems.map(({ label, detail, level, action }) => [row(label, detail, level), quiet(action ?? advice)]),
+    problems.map(({ label, detail, level, action }) =>
+      item(
+        null,
+        row(label, detail, level),
+        quiet(action ?? advice),
+        label === 'Free space' && h('div', { class: 'buttons' }, changeFolderButton()),
+      ),
+    ),
   );
 }
 
@@ -64,15 +71,11 @@ export function missedCard({ missed, notifications }, page) {
   const named = notifications.inbox.filter(({ category }) => category === 'missed');
   if (missed.count <= named.length) return null;
   const isNews = named.some(({ readAtMs }) => !readAtMs);
-  const acknowledge = async () => {
-    await agent.acknowledgeMissed();
-    await page.refresh();
-  };
   const dismiss = {
     class: 'plain',
     title: 'Dismiss — a newly missed recording will bring this back',
     'aria-label': 'Dismiss missed recordings',
-    click: acknowledge,
+    click: () => page.change(agent.acknowledgeMissed()),
   };
   const sentence =
     missed.count === 1
@@ -83,10 +86,9 @@ export function missedCard({ missed, notifications }, page) {
     'Missed recordings',
     { wide: true, alert: isNews, trailing: h('button', dismiss, '×') },
     row(sentence, '', isNews ? 'bad' : 'unknown'),
-    missed.items.map(({ title, channelNumber, atMs, reason }) => [
-      row(title, `Channel ${channelNumber} · ${dateLabel(atMs)}`),
-      reason && quiet(reason),
-    ]),
+    missed.items.map(({ title, channelNumber, atMs, reason }) =>
+      item(null, row(title, `Channel ${channelNumber} · ${dateLabel(atMs)}`), reason && quiet(reason)),
+    ),
     h('div', { class: 'buttons' }, h('button', { click: agent.openDashboard }, 'Find Another Airing')),
   );
 }
@@ -104,10 +106,14 @@ export function storageCard({ storage, health }) {
     h(
       'div',
       { class: 'buttons' },
-      h('button', { click: agent.changeRecordingsFolder }, 'Change Folder…'),
+      changeFolderButton(),
       h('button', { click: agent.openRecordingsFolder }, 'Open Folder'),
     ),
   );
+}
+
+function changeFolderButton() {
+  return h('button', { click: agent.changeRecordingsFolder }, 'Change Folder…');
 }
 
 export function connectionCard(snapshot) {

@@ -23,12 +23,35 @@ export function h(tag, properties = {}, ...children) {
     if (typeof value === 'function')
       element.setAttribute(`data-on-${name}`, String(building.push(value) - 1));
     else if (value !== null && value !== undefined && value !== false)
-      element.setAttribute(name, value === true ? '' : String(value));
+      element.setAttribute(name, value === true && !name.startsWith('aria-') ? '' : String(value));
   }
   element.append(
     ...children.flat(Infinity).filter((child) => child !== null && child !== undefined && child !== false),
   );
   return element;
+}
+
+/** Whether the groups are open, by id. */
+const groups = new Map();
+
+/**
+ * Builds a group that the user can open and close. `open` matters only for its first paint: a repaint closes nothing
+ * that somebody is reading. `mustBeOpen` always matters.
+ */
+export function group(id, { open = false, mustBeOpen = false, ...properties }, heading, ...content) {
+  if (!groups.has(id)) groups.set(id, open);
+  const remember = ({ target }) => groups.set(id, !target.closest('details').open);
+  return h(
+    'details',
+    { id, open: mustBeOpen || groups.get(id), ...properties },
+    h('summary', { click: remember }, heading),
+    ...content,
+  );
+}
+
+/** The next paint decides again whether these groups are open. */
+export function forgetGroups(...ids) {
+  for (const id of ids) groups.delete(id);
 }
 
 /** Builds the mark of a level. Its shape tells the level as well as its colour. */
@@ -50,12 +73,14 @@ export function mark(level) {
 
 /**
  * Returns the function that repaints the container with what `build` returns. Elements with the same `id` stay the
- * same element. A click always calls the function of the newest paint.
+ * same element. A click always calls the function of the newest paint. A control with `aria-disabled` keeps the focus,
+ * unlike one with `disabled`, but cannot be used.
  */
 export function createPainter(container) {
   let functions = [];
   for (const event of ['click', 'change', 'toggle', 'submit', 'error']) {
     const listen = (happened) => {
+      if (event === 'click' && happened.target.closest('[aria-disabled]')) return happened.preventDefault();
       const element = happened.target.closest?.(`[data-on-${event}]`);
       if (element && container.contains(element))
         functions[Number(element.getAttribute(`data-on-${event}`))]?.(happened);
@@ -73,11 +98,6 @@ export function createPainter(container) {
     if (focused !== document.activeElement && container.contains(focused))
       focused.focus({ preventScroll: true });
   };
-}
-
-/** Gives the focus back to a control that lost it because it was disabled for a moment. */
-export function returnFocus(control) {
-  if (document.activeElement === document.body) control.focus({ preventScroll: true });
 }
 
 /**

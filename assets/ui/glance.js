@@ -1,51 +1,56 @@
 /** The glance: one sentence that says whether tonight is recorded, what needs a person, and the controls. */
-import { createPainter, h, mark } from './dom.js';
+import { createPainter, forgetGroups, group, h, mark } from './dom.js';
 import { cancelConfirm, drawControls, forgetConfirm, startControls } from './glanceControls.js';
+import { headline, readSnapshot, snapshot } from './headline.js';
 import { alertWhen, clockTime, dayPrefix, plural } from './words.js';
 
 const REFRESH_MS = 5000;
 const TICK_MS = 1000;
 /** Further ahead the time of day says more than a countdown. */
 const COUNTDOWN_MAX_MS = 6 * 3_600_000;
-const MARK_FOR_OVERALL = { ok: 'ok', recording: 'recording', warn: 'warn', bad: 'bad', signedOut: 'bad' };
+/** A longer list of alerts or missed recordings begins closed. */
+const OPEN_LIST_LENGTH = 2;
 
 const byId = (id) => document.getElementById(id);
 const agent = window.trevik;
 const paintHeadline = createPainter(byId('headline'));
 const paintStatus = createPainter(byId('status'));
-let snapshot = null;
-let lastHeight = 0;
+/** The ids of the tuner devices that the agent is marking as the user's own. */
+const confirming = new Set();
+/** The height of the page and the free part of the screen, as the agent was last told. */
+let lastFit = '';
 
 createPainter(byId('footer'))(() => [
   h('button', { click: agent.openDetails }, 'Show Details'),
   h('button', { click: agent.openDashboard }, 'Open Dashboard'),
 ]);
-drawHeadline('unknown', 'Checking…');
 startControls({ container: byId('controls'), refresh, measure });
 agent.onGlanceShown(() => {
   forgetConfirm();
+  forgetGroups('alerts', 'missed');
   void refresh();
 });
 addEventListener('keydown', ({ key }) => {
   if (key === 'Escape' && !cancelConfirm()) agent.closeGlance();
 });
 setInterval(refresh, REFRESH_MS);
-setInterval(() => snapshot && draw(), TICK_MS); // only the countdowns and bars can have changed
+setInterval(draw, TICK_MS); // only the countdowns and bars can have changed
+draw();
 void refresh();
 
 async function refresh() {
   void drawControls();
-  try {
-    snapshot = await agent.getGlance();
-    draw();
-  } catch (error) {
-    console.error('the glance could not be read', error);
-    drawHeadline('bad', 'Could not read agent status');
-  }
+  await readSnapshot(agent.getGlance);
+  draw();
 }
 
 function draw() {
-  drawHeadline(MARK_FOR_OVERALL[snapshot.overall] ?? 'unknown', snapshot.headline);
+  paintHeadline(headline);
+  if (snapshot !== null) drawStatus();
+  measure();
+}
+
+function drawStatus() {
   paintStatus(() => {
     const alerts = snapshot.alerts?.unread > 0 && alertStrip(snapshot.alerts);
     if (!snapshot.signedIn) return [alerts, signedOutNotice()];
@@ -59,21 +64,31 @@ function draw() {
       system(snapshot.health),
     ];
   });
-  measure();
 }
 
-function drawHeadline(level, text) {
-  paintHeadline(() => [mark(level), h('h1', { 'aria-live': 'polite' }, text)]);
-}
-
-/** Tells the agent how high the window must be to show everything. */
+/** Tells the agent how high the window must be to show everything, and again when the screen has changed. */
 function measure() {
   const body = document.querySelector('main');
   const borders = 2;
   const height = byId('headline').offsetHeight + body.scrollHeight + byId('footer').offsetHeight + borders;
-  if (height === lastHeight) return;
-  lastHeight = height;
+  const { availLeft, availTop, availWidth, availHeight } = screen;
+  const fit = [height, availLeft, availTop, availWidth, availHeight].join();
+  if (fit === lastFit) return;
+  lastFit = fit;
   agent.setGlanceHeight(height);
+}
+
+/**
+ * Builds a box with a list. A long list begins closed, so that it does not push the recordings off the screen: the
+ * heading says how many there are.
+ */
+function strip(id, level, heading, items, ...rest) {
+  return group(
+    id,
+    { class: `strip ${level}`, open: items.length <= OPEN_LIST_LENGTH, toggle: measure },
+    [mark(level), h('span', { class: 'title grow' }, heading)],
+    h('div', { class: 'list' }, items, rest),
+  );
 }
 
 function alertStrip({ unread, items, ...alerts }) {
@@ -83,19 +98,10 @@ function alertStrip({ unread, items, ...alerts }) {
     ? '“Not shown” — too many alerts arrived at once to display them all.'
     : has('unsupported') && '“Not shown” — this system cannot display notifications.';
   const ids = items.map(({ id }) => id);
-  return h(
-    'section',
-    { class: 'strip bad', id: 'alerts' },
-    h(
-      'div',
-      { class: 'row' },
-      mark('bad'),
-      h(
-        'p',
-        { class: 'title grow' },
-        unread === 1 ? '1 alert you may not have seen' : `${unread} alerts you may not have seen`,
-      ),
-    ),
+  return strip(
+    'alerts',
+    'bad',
+    unread === 1 ? '1 alert you may not have seen' : `${unread} alerts you may not have seen`,
     items.map(alertEntry),
     notShown && h('p', { class: 'quiet' }, notShown),
     hidden > 0 &&
@@ -135,21 +141,11 @@ function alertEntry({ id, title, body, atMs, occurredAtMs, delivery }) {
 }
 
 function missedStrip({ count, items }) {
-  const isNews = snapshot.alerts?.missedUnread;
   const rest = count - items.length;
-  return h(
-    'section',
-    { class: isNews ? 'strip bad' : 'strip' },
-    h(
-      'div',
-      { class: 'row' },
-      mark(isNews ? 'bad' : 'unknown'),
-      h(
-        'p',
-        { class: 'title grow' },
-        count === 1 ? 'A recording was missed' : `${count} recordings were missed`,
-      ),
-    ),
+  return strip(
+    'missed',
+    snapshot.alerts?.missedUnread ? 'bad' : 'unknown',
+    count === 1 ? 'A recording was missed' : `${count} recordings were missed`,
     items.map(({ title, atMs }) => h('p', { class: 'quiet wrap' }, `${title} · ${alertWhen(atMs)}`)),
     rest > 0 &&
       h('p', { class: 'quiet' }, `and ${rest} more — open Details to see ${rest === 1 ? 'it' : 'them'}`),
@@ -194,7 +190,11 @@ function deviceCard(devices) {
           ? h('p', {}, '✓ Confirmed')
           : h(
               'button',
-              { class: 'primary', click: ({ target }) => confirmDevice(target, id) },
+              {
+                class: 'primary',
+                'aria-disabled': confirming.has(id),
+                click: () => confirmDevice(id),
+              },
               'This is mine',
             ),
       );
@@ -202,14 +202,12 @@ function deviceCard(devices) {
   );
 }
 
-async function confirmDevice(button, id) {
-  button.disabled = true;
-  try {
-    await agent.runGlanceAction('confirm-device', id);
-    await refresh();
-  } finally {
-    button.disabled = false;
-  }
+async function confirmDevice(id) {
+  confirming.add(id);
+  draw();
+  await change(agent.runGlanceAction('confirm-device', id));
+  confirming.delete(id);
+  draw();
 }
 
 function recordingNow(recordings) {

@@ -1,12 +1,10 @@
 /** The glance's controls: the actions of the tray menu, in groups that open on a click. */
-import { createPainter, h, returnFocus } from './dom.js';
+import { createPainter, group, h } from './dom.js';
 
 const agent = window.trevik;
 let host = null;
 let paint = () => {};
 let sections = [];
-/** The groups that the user has opened, for as long as the page is loaded. */
-const openGroups = new Set();
 /** The action whose question is showing, or null. */
 let pendingConfirm = null;
 /** The action that the agent is carrying out, or null. */
@@ -51,35 +49,20 @@ function draw() {
 function drawSection({ id, title, summary, rows }) {
   const isAsking = rows.some((row) => row.confirm && row.action === pendingConfirm);
   return group(
-    id,
-    isAsking,
-    [h('span', {}, title), summary && h('span', { class: 'summary cut', title: summary }, summary)],
+    `group-${id}`,
+    { mustBeOpen: isAsking, toggle: host.measure },
+    [h('span', {}, title), summary && h('span', { class: 'summary', title: summary }, h('bdi', {}, summary))],
     h('div', { class: 'rows' }, rows.map(drawRow)),
   );
 }
 
-function group(id, mustBeOpen, heading, content) {
-  const remember = ({ target }) => {
-    if (target.id !== `group-${id}`) return;
-    if (target.open) openGroups.add(id);
-    else openGroups.delete(id);
-    host.measure();
-  };
-  return h(
-    'details',
-    { id: `group-${id}`, open: mustBeOpen || openGroups.has(id), toggle: remember },
-    h('summary', {}, heading),
-    content,
-  );
-}
-
 function drawRow(row) {
-  const disabled = busyAction === row.action && row.action !== undefined;
+  const isBusy = row.action !== undefined && row.action === busyAction;
   switch (row.kind) {
     case 'text':
       return h('p', { class: `wrap ${{ muted: 'quiet', warn: 'warning' }[row.tone] ?? ''}` }, row.text);
     case 'action':
-      return row.confirm && pendingConfirm === row.action ? drawConfirm(row) : drawAction(row, disabled);
+      return row.confirm && pendingConfirm === row.action ? drawConfirm(row) : drawAction(row, isBusy);
     case 'toggle':
       return h(
         'div',
@@ -90,7 +73,7 @@ function drawRow(row) {
           h('input', {
             type: 'checkbox',
             checked: row.checked,
-            disabled,
+            'aria-disabled': isBusy,
             change: ({ target }) => run(row.action, target.checked),
           }),
           h('span', {}, row.label),
@@ -100,7 +83,7 @@ function drawRow(row) {
     case 'choice':
       return h(
         'fieldset',
-        { 'aria-label': row.label, disabled },
+        { 'aria-label': row.label, 'aria-disabled': isBusy },
         row.options.map(({ value, label, checked }) =>
           h(
             'label',
@@ -113,7 +96,7 @@ function drawRow(row) {
     case 'safety':
       return group(
         'safety',
-        false,
+        { toggle: host.measure },
         h('span', {}, row.title),
         row.groups.map(({ title, points }) => [
           h('p', { class: 'title' }, title),
@@ -131,14 +114,14 @@ function drawRow(row) {
   }
 }
 
-function drawAction({ action, label, tone, confirm }, disabled) {
+function drawAction({ action, label, tone, confirm }, isBusy) {
   const click = () => {
     if (!confirm) return run(action);
     pendingConfirm = action;
     draw();
     document.getElementById('cancel')?.focus();
   };
-  return h('button', { id: `action-${action}`, class: tone, disabled, 'aria-busy': disabled, click }, label);
+  return h('button', { id: `action-${action}`, class: tone, 'aria-disabled': isBusy, click }, label);
 }
 
 function drawConfirm({ action, confirm }) {
@@ -180,7 +163,6 @@ function drawFolder({ id, path, enabled, problem }) {
 /** One action at a time: what is clicked meanwhile is not sent later. */
 async function run(action, argument) {
   if (busyAction !== null) return;
-  const control = document.activeElement;
   busyAction = action;
   pendingConfirm = null;
   draw();
@@ -190,8 +172,6 @@ async function run(action, argument) {
     console.error(`${action} failed`, error);
   } finally {
     busyAction = null;
-    await drawControls();
-    returnFocus(control);
     await host.refresh();
   }
 }

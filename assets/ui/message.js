@@ -1,6 +1,6 @@
 const box = await window.trevik.getMessage();
 document.title = box.title ?? document.title;
-document.querySelector('main').classList.add(box.type);
+document.querySelector('main').dataset.type = box.type;
 document.querySelector('#message').textContent = box.message;
 document.querySelector('#detail').textContent = box.detail ?? '';
 box.buttons.forEach((label, index) => {
@@ -13,4 +13,6 @@ box.buttons.forEach((label, index) => {
 addEventListener('keydown', ({ key }) => {
   if (key === 'Escape') window.close();
 });
+// The height depends on the typeface.
+await Promise.all(['400', '600'].map((weight) => document.fonts.load(`${weight} 14px Inter`)));
 window.trevik.setHeight(Math.ceil(document.querySelector('main').getBoundingClientRect().height));

@@ -10,6 +10,8 @@ import {
 } from '../../src/services/away/p2pProtocol.js';
 import { errorText } from '../../src/services/util/records.js';
 
+const MAX_TRIES = 5;
+
 export interface P2pPlayer {
   readonly channel: DataChannel;
   /** All received messages, oldest first. For a chunk, only the length of its payload. */
@@ -52,11 +54,7 @@ export async function offerP2p({
   label = P2P_CHANNEL_LABEL,
   protocol = P2P_PROTOCOL,
 }: P2pPlayerOptions = {}): Promise<P2pOffer> {
-  const connection = new PeerConnection('player', {
-    iceServers: [],
-    // As the offering side, the library sometimes checks the agent's certificate before it has stored the answer.
-    disableFingerprintVerification: true,
-  });
+  const connection = new PeerConnection('player', { iceServers: [] });
   const gathered = new Promise<void>((resolve) =>
     connection.onGatheringStateChange((state) => state === 'complete' && resolve()),
   );
@@ -65,22 +63,17 @@ export async function offerP2p({
   return { sdp: connection.localDescription()?.sdp ?? '', connection, channel };
 }
 
-/** Connects to an agent. `signal` sends the offer to the agent, as the backend does, and returns its answer. */
+/** Connects to an agent. `signal` sends an offer to the agent, as the backend does, and returns its answer. */
 export async function connectP2pPlayer(
   signal: (offer: string) => Promise<string>,
   options?: P2pPlayerOptions,
 ): Promise<P2pPlayer> {
-  const { sdp, connection, channel } = await offerP2p(options);
-  const opened = new Promise<void>((resolve) => channel.onOpen(resolve));
-  const closed = new Promise<void>((resolve) => channel.onClosed(resolve));
-  const answer = await signal(sdp);
-  try {
-    connection.setRemoteDescription(answer, 'answer');
-  } catch (error) {
-    // The agent may have closed the connection before the library has read the whole answer.
-    if (!errorText(error).includes('without ICE transport')) throw error;
+  let link: Awaited<ReturnType<typeof openChannel>> = null;
+  for (let tries = 0; link === null; tries++) {
+    if (tries === MAX_TRIES) throw new Error('the library could not connect');
+    link = await openChannel(signal, options);
   }
-  await Promise.race([opened, closed]);
+  const { connection, channel, closed } = link;
 
   const received: P2pPlayer['received'] = [];
   const waiting = new Map<number, { response: P2pResponse; pieces: Buffer[]; done(): void }>();
@@ -126,4 +119,30 @@ export async function connectP2pPlayer(
     },
     close: () => connection.close(),
   };
+}
+
+/**
+ * Returns null when the library has failed to connect. On a busy machine, the offering side sometimes rejects the agent's
+ * certificate, because it checks the certificate before it has stored the answer. The next offer then works.
+ */
+async function openChannel(
+  signal: (offer: string) => Promise<string>,
+  options?: P2pPlayerOptions,
+): Promise<{ connection: PeerConnection; channel: DataChannel; closed: Promise<void> } | null> {
+  const { sdp, connection, channel } = await offerP2p(options);
+  const opened = new Promise<void>((resolve) => channel.onOpen(resolve));
+  const closed = new Promise<void>((resolve) => channel.onClosed(resolve)).then(() => connection.close());
+  const failed = new Promise<null>((resolve) =>
+    connection.onStateChange((state) => state === 'failed' && resolve(null)),
+  );
+  const answer = await signal(sdp);
+  try {
+    connection.setRemoteDescription(answer, 'answer');
+  } catch (error) {
+    // The agent may have closed the connection before the library has read the whole answer.
+    if (!errorText(error).includes('without ICE transport')) throw error;
+  }
+  if ((await Promise.race([opened, closed, failed])) !== null) return { connection, channel, closed };
+  connection.close();
+  return null;
 }

@@ -1,5 +1,6 @@
 /** Measures at real speed whether picture and sound of every tile of a multiview stay in step. */
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { CompositeSources } from '../../src/services/multiview/sources.js';
 import { PublishedTiles } from '../publishedTiles.js';
 import type { TunerBox } from '../tuner/box.js';
 import { startTunerBox } from '../tuner/box.js';
@@ -7,10 +8,23 @@ import { FLASHING_CHANNELS } from '../tuner/channels.js';
 
 const IP = '127.1.0.1';
 const CHANNELS = FLASHING_CHANNELS.map(({ number }) => number);
+const FROM_PLAYLIST = CHANNELS.at(-1) ?? '';
+const SOURCES: CompositeSources = new Map([
+  [
+    FROM_PLAYLIST,
+    {
+      channel: FROM_PLAYLIST,
+      url: `http://${IP}:5004/auto/v${FROM_PLAYLIST}`,
+      consumesTuner: false,
+      drm: false,
+      tveNetworkId: null,
+    },
+  ],
+]);
 const SETTLE_MS = 15_000;
 const WATCHED_MS = 10_000; // at least two flashes
 /** How long a tile shows a channel before the next change. */
-const CHANGE_EVERY_MS = 5000;
+const CHANGE_EVERY_MS = 4000;
 
 type Multiview = Awaited<ReturnType<typeof loadMultiview>>;
 
@@ -62,10 +76,10 @@ function disturbances(
   { faults }: TunerBox,
 ): Record<string, () => unknown> {
   return {
-    'a start': () => multiview.startComposite('4sym', CHANNELS),
+    'a start': () => multiview.startComposite('4sym', CHANNELS, SOURCES),
     async 'four changes of channel in two tiles'() {
       for (const turn of [1, 2, 3, 4]) {
-        for (const tile of [0, 1]) multiview.assignSlot(tile, CHANNELS[(turn + tile) % 4] ?? '');
+        for (const tile of [0, 1]) multiview.assignSlot(tile, CHANNELS[(turn + tile) % 4] ?? '', SOURCES);
         await sleep(CHANGE_EVERY_MS);
       }
     },

@@ -1,12 +1,16 @@
 /** The states in which the agent's windows are tested and photographed: for each, what their pages are told. */
+import { config } from '../../src/config.js';
+import { directStatusWords } from '../../src/services/away/directAccess/words.js';
+import { formatGb } from '../../src/services/core/units.js';
 import { glanceControlsInput } from '../../src/services/desktop/glanceActions.js';
-import type { ControlSection } from '../../src/services/desktop/glanceControls.js';
+import type { ControlSection, GlanceControlsInput } from '../../src/services/desktop/glanceControls.js';
 import { buildGlanceControls } from '../../src/services/desktop/glanceControls.js';
-import type { HealthInput } from '../../src/services/desktop/statusSnapshot/health.js';
+import { buildLibraryShape } from '../../src/services/desktop/libraryShape.js';
 import { buildHeadline, buildHealth, overallMark } from '../../src/services/desktop/statusSnapshot/health.js';
 import type { DetailsSnapshot } from '../../src/services/desktop/statusSnapshot/snapshots.js';
 import { getDetailsSnapshot } from '../../src/services/desktop/statusSnapshot.js';
 import type { InboxEntry } from '../../src/services/notifications/notifyStore.js';
+import { missReason, problemReason } from '../../src/services/notifications/raisers.js';
 import type { TunerSignal } from '../../src/services/tuners/deviceClient.js';
 
 export interface PageState {
@@ -15,43 +19,35 @@ export interface PageState {
   controls: ControlSection[];
 }
 
-/** `first` is a new agent without a tuner, and `full` has every kind of trouble at once. */
-export type PageStates = Record<'first' | 'usual' | 'full' | 'signedOut', PageState>;
+/**
+ * `first` is a new agent without a tuner. In `noSpace`, one programme is being recorded and no other can be. `full` has
+ * every kind of content at once.
+ */
+export type PageStates = Record<'first' | 'usual' | 'noSpace' | 'full' | 'signedOut', PageState>;
 
 const MIN_MS = 60_000;
 const HOUR_MS = 60 * MIN_MS;
+const DAY_MS = 24 * HOUR_MS;
+const BOX = { id: '10AB20CD', name: 'HOME-2T', ip: '192.168.1.20' };
+const OTHER_BOX = '99CD10AB';
+const LONG_PATH = '/media/ada/The big drive in the living room';
 const LONG_TITLE = 'The Evening News with the Weather, the Traffic and Everything Else That Happened Today';
 /** A programme's title is text from outside. The pages must show it as it is. */
 export const MARKUP_TITLE = '<img src=x onerror="document.title=1">';
+const POSTERS = 6;
+/** Why an update must wait. */
+const BUSY = { safeNow: false, busyReason: 'Recording until 9:30 PM' };
 
 /** Builds the states with the agent's own functions. The shell must have been set. */
 export async function buildPageStates(): Promise<PageStates> {
   const now = Date.now();
   const snapshot = await getDetailsSnapshot({ signedIn: true });
   const controls = { ...glanceControlsInput(), recordingsDir: '/home/ada/Trevik/Recordings' };
+  const { mode, port } = controls.direct;
+  controls.direct.words = directStatusWords('on', port, { mode, onDemand: true });
 
-  const build = (change: Partial<DetailsSnapshot>, health: Partial<HealthInput> = {}): DetailsSnapshot => {
-    const state = { ...snapshot, storage: { ...snapshot.storage, dir: controls.recordingsDir }, ...change };
-    const rows = buildHealth({
-      ...HEALTHY,
-      epgLastSyncAtMs: now - 3 * HOUR_MS,
-      heartbeatLastOkAtMs: now,
-      ...health,
-    });
-    const { signedIn, alerts, recordingNow } = state;
-    const overall = overallMark(signedIn, rows, alerts.unread, recordingNow.length);
-    const headline = buildHeadline(overall, recordingNow, rows, alerts.unread, state);
-    return { ...state, health: rows, overall, headline };
-  };
-
-  const box = { id: '10AB', name: 'HOME-2T', ip: '192.168.1.20' };
-  const start = now + 95 * MIN_MS;
-  const times = { startMs: start, effStartMs: start, endMs: start + HOUR_MS, effEndMs: start + HOUR_MS };
-  const evening: Partial<DetailsSnapshot> = {
-    next: { id: 'film', title: 'Late Film', episodeTitle: undefined, channelNumber: '5.1', ...times },
-    scheduledCount: 4,
-    tuners: { total: 2, inUse: 0 },
-    device: { ...box, tunerCount: 2, deviceCount: 1 },
+  const first: DetailsSnapshot = {
+    ...snapshot,
     connection: {
       ...snapshot.connection,
       tunnel: 'connected',
@@ -59,35 +55,218 @@ export async function buildPageStates(): Promise<PageStates> {
       lanAddress: '192.168.1.5:8089',
       localServerHealthy: true,
     },
-    epg: {
-      ...snapshot.epg,
-      running: true,
-      lastSuccessAt: now - 3 * HOUR_MS,
-      lastChannels: 45,
-      nextRunAt: now + 17 * HOUR_MS,
-    },
-    updateCheck: { lastCheckAtMs: now - HOUR_MS, lastError: null },
-    encoder: {
-      ...snapshot.encoder,
-      verdict: 'accelerated',
-      summary: 'Quick Sync — hardware accelerated',
-    },
-    storage: { ...snapshot.storage, dir: controls.recordingsDir, recordingCount: 41 },
+    discoveryStatus: 'none',
+    epg: { ...snapshot.epg, running: true, nextRunAt: now + 5 * MIN_MS },
+    encoder: { ...snapshot.encoder, verdict: 'accelerated', summary: 'Quick Sync — hardware accelerated' },
+    storage: { ...snapshot.storage, dir: controls.recordingsDir, freeGb: 950.2, totalGb: 2000 },
+    updateCheck: { lastCheckAtMs: now - 2 * MIN_MS, lastError: null },
+    schedulerLastPollAtMs: now - 10_000,
     hasLogFile: true,
   };
-
-  const inbox = Array.from({ length: 8 }, (_, n): InboxEntry => {
-    const title = `Recording failed: ${[LONG_TITLE, MARKUP_TITLE][n] ?? `Programme ${n}`}`;
-    const rest = { atMs: now - n * 9 * HOUR_MS, readAtMs: n < 7 ? null : now } as const;
-    const delivery = n === 2 ? 'rateLimited' : 'shown';
-    const body = 'Every tuner was busy when it was due to start.';
-    return { id: `alert${n}`, category: 'recordingProblem', title, body, delivery, ...rest };
+  const usual = usualEvening(first, now);
+  const full = fullEvening(usual, now);
+  const signedOut = {
+    ...usual,
+    signedIn: false,
+    connection: { ...usual.connection, tunnel: 'signedOut' },
+  };
+  const stateOf = (state: DetailsSnapshot, input: GlanceControlsInput = controls): PageState => ({
+    snapshot: withHeadline(state),
+    controls: buildGlanceControls(input),
   });
+  return {
+    first: stateOf(first),
+    usual: stateOf(usual),
+    noSpace: stateOf(eveningWithoutSpace(usual, now)),
+    full: stateOf(full, { ...controls, ...fullControls(full) }),
+    signedOut: stateOf(signedOut),
+  };
+}
+
+function usualEvening(first: DetailsSnapshot, now: number): DetailsSnapshot {
+  const start = now + 95 * MIN_MS;
+  const times = { startMs: start, effStartMs: start, endMs: start + HOUR_MS, effEndMs: start + HOUR_MS };
+  const library = libraryOf(now, 950.2);
+  return {
+    ...first,
+    next: { id: 'film', title: 'Late Film', episodeTitle: undefined, channelNumber: '5.1', ...times },
+    scheduledCount: 4,
+    tuners: { total: 2, inUse: 0 },
+    discoveryStatus: 'ok',
+    device: { ...BOX, tunerCount: 2, deviceCount: 1 },
+    epg: { ...first.epg, lastSuccessAt: now - 3 * HOUR_MS, lastChannels: 45, nextRunAt: now + 17 * HOUR_MS },
+    storage: { ...first.storage, recordingCount: library.totalRecordings },
+    library,
+    notifications: { ...first.notifications, permissionExplained: true, lastTestAt: now - 9 * DAY_MS },
+  };
+}
+
+function newsNow(now: number): DetailsSnapshot['recordingNow'][number] {
+  const times = { startedAtMs: now - 20 * MIN_MS, endsAtMs: now + 40 * MIN_MS };
+  return { title: LONG_TITLE, channelNumber: '7.1', ...times };
+}
+
+function eveningWithoutSpace(usual: DetailsSnapshot, now: number): DetailsSnapshot {
+  return {
+    ...usual,
+    recordingNow: [newsNow(now)],
+    tuners: { total: 2, inUse: 1 },
+    tunerSignals: [signalOf(BOX.id, 0, 92, now)],
+    tunerHolds: [holdOf(0, LONG_TITLE, now - 20 * MIN_MS)],
+    storage: { ...usual.storage, freeGb: 1.9 },
+    library: libraryOf(now, 1.9),
+  };
+}
+
+function fullEvening(usual: DetailsSnapshot, now: number): DetailsSnapshot {
+  const inbox = inboxOf(now);
+  const unread = inbox.filter(({ readAtMs }) => readAtMs === null);
   const missed = [LONG_TITLE, 'Nature Hour', 'Quiz'].map((title, n) => ({
-    ...{ title, channelNumber: '5.1', atMs: now - (n + 1) * 30 * HOUR_MS },
-    reason: 'The computer was asleep.',
+    ...{ title, channelNumber: '5.1', atMs: now - (n + 2) * DAY_MS },
+    reason: missReason('MACHINE_ASLEEP', '5.1'),
   }));
-  const signal = (hdhomerunId: string, tunerIndex: number, quality: number | null): TunerSignal => ({
+  const oddNow = { title: MARKUP_TITLE, channelNumber: '6.1', startedAtMs: now - 5 * MIN_MS };
+  const connection = { tunnel: 'reconnecting', tunnelRetryInSec: 8, heartbeatLastOkAtMs: now - 12 * MIN_MS };
+  return {
+    ...usual,
+    recordingNow: [newsNow(now), { ...oddNow, endsAtMs: now + HOUR_MS }],
+    tuners: { total: 2, inUse: 2 },
+    tunerSignals: [
+      signalOf(BOX.id, 0, 92, now),
+      signalOf(BOX.id, 1, 47, now),
+      signalOf(OTHER_BOX, 0, null, now),
+    ],
+    tunerHolds: [
+      holdOf(0, LONG_TITLE, now - 20 * MIN_MS),
+      holdOf(1, MARKUP_TITLE, now - 5 * MIN_MS),
+      { hdhomerunId: OTHER_BOX, tunerIndex: 0, hold: { kind: 'external', targetIp: '192.168.1.9' } },
+    ],
+    deviceConfirm: { anyUnconfirmed: true, devices: [{ ...BOX, tuners: 2, confirmed: false }] },
+    missed: { count: 4, items: missed },
+    alerts: {
+      unread: unread.length,
+      items: unread.slice(0, 5),
+      missedShown: false,
+      missedUnread: true,
+      missedAcknowledged: false,
+    },
+    notifications: {
+      ...usual.notifications,
+      suppressedByRateLimit: 1,
+      holding: ['Connection lost'],
+      inbox,
+      unreadCount: unread.length,
+    },
+    connection: { ...usual.connection, ...connection },
+    storage: { ...usual.storage, dir: `${LONG_PATH}/Television/Recordings` },
+    epg: { ...usual.epg, lastSuccessAt: now - 2 * DAY_MS, lastSkipReason: 'The backend did not answer' },
+    ...updateUnderWay(usual),
+  };
+}
+
+function updateUnderWay({
+  update,
+  updateDownload,
+}: DetailsSnapshot): Pick<DetailsSnapshot, 'update' | 'updateDownload' | 'updateDownloadable'> {
+  const notesSummary = 'Recordings start faster.\nFixes the guide of channels with two numbers.';
+  const progress = { phase: 'downloading', percent: 40, progressText: '40 of 100 MB' } as const;
+  return {
+    update: { ...update, updateAvailable: true, latestVersion: '9.9.9', notesSummary, ...BUSY },
+    updateDownloadable: true,
+    updateDownload: { ...updateDownload, version: '9.9.9', ...progress },
+  };
+}
+
+function fullControls({ storage }: DetailsSnapshot): Partial<GlanceControlsInput> {
+  const films = { id: 'films', path: `${LONG_PATH}/Films and series`, enabled: true, problem: null };
+  const old = { id: 'old', path: '/media/ada/old', enabled: false, problem: 'The drive is not connected' };
+  return {
+    recordingsDir: storage.dir,
+    update: { available: true, headline: 'Version 9.9.9 is available', security: false, ...BUSY },
+    tve: { signInOpen: false, checking: false, working: 12, total: 31 },
+    library: { folders: [films, old], scan: { busy: false, line: '312 titles found', ignored: 3 } },
+  };
+}
+
+/** Adds the health rows, the overall mark and the headline that follow from the rest. */
+function withHeadline(state: DetailsSnapshot): DetailsSnapshot {
+  const { signedIn, connection, device, recordingNow, alerts } = state;
+  const health = buildHealth({
+    signedIn,
+    localServerHealthy: connection.localServerHealthy,
+    heartbeatRunning: true,
+    heartbeatLastOkAtMs: connection.heartbeatLastOkAtMs,
+    tunnelPhase: connection.tunnel,
+    tunnelRetryInSec: connection.tunnelRetryInSec,
+    deviceCount: device === null ? 0 : 1,
+    discoveryStatus: state.discoveryStatus,
+    noTunerSinceMs: null,
+    blockedSinceMs: null,
+    deviceName: device?.name ?? null,
+    tuners: state.tuners,
+    epgLastSyncAtMs: state.epg.lastSuccessAt,
+    freeGb: state.storage.freeGb,
+    recordedBytesPerHour: null,
+    volumeAbsentReason: null,
+  });
+  const overall = overallMark(signedIn, health, alerts.unread, recordingNow.length);
+  return {
+    ...state,
+    health,
+    overall,
+    headline: buildHeadline(overall, recordingNow, health, alerts.unread, state),
+  };
+}
+
+/** Seven unread alerts and a read one. The oldest unread ones are about missed recordings. */
+function inboxOf(now: number): InboxEntry[] {
+  const titles = [
+    LONG_TITLE,
+    MARKUP_TITLE,
+    'Quiz',
+    'Garden Hour',
+    'The Harbour',
+    LONG_TITLE,
+    'Nature Hour',
+    'Late Film',
+  ];
+  return titles.map((title, n) => {
+    const isMissed = n === 5 || n === 6;
+    return {
+      id: `alert${n}`,
+      category: isMissed ? 'missed' : 'recordingProblem',
+      title: isMissed ? `KORVA missed “${title}”` : `Recording failed: “${title}”`,
+      body: isMissed
+        ? `${missReason('MACHINE_ASLEEP', '5.1')} Nothing was recorded.`
+        : `${problemReason('NO_SIGNAL')} Nothing was saved.`,
+      delivery: n === 2 ? 'rateLimited' : 'shown',
+      atMs: now - n * 9 * HOUR_MS,
+      readAtMs: n < 7 ? null : now,
+    };
+  });
+}
+
+/** A folder of each kind: a pile, four posters, none, and a single recording. */
+function libraryOf(now: number, freeGb: number): DetailsSnapshot['library'] {
+  const poster = (n: number) => `https://${config.posterImageHost}/posters/${n % POSTERS}.png`;
+  const recordings = (title: string, count: number, posterUrl: (n: number) => string | undefined) =>
+    Array.from({ length: count }, (_, n) => ({
+      ...{ title, atMs: now - n * DAY_MS, sizeBytes: 7.2e9, durationSec: 4500, failed: false },
+      posterUrl: posterUrl(n),
+    }));
+  return buildLibraryShape(
+    [
+      ...recordings(LONG_TITLE, 20, () => poster(0)),
+      ...recordings('Nature Hour', 12, (n) => poster(n + 1)),
+      ...recordings('Quiz', 8, () => undefined),
+      ...recordings('The Harbour', 1, () => poster(5)),
+    ],
+    { freeText: formatGb(freeGb) },
+  );
+}
+
+function signalOf(hdhomerunId: string, tunerIndex: number, quality: number | null, now: number): TunerSignal {
+  return {
     ...{
       hdhomerunId,
       tunerIndex,
@@ -97,149 +276,13 @@ export async function buildPageStates(): Promise<PageStates> {
     },
     ...{ signalStrengthPct: quality, signalQualityPct: quality, symbolQualityPct: 100 },
     ...{ frequencyHz: 533e6, targetIp: null, networkRateBps: null, sampledAt: new Date(now).toISOString() },
-  });
-  const tile = (title: string, count: number) => ({
-    ...{ title, count, latestAtMs: now, sizeText: '12.0 GB' },
-    plan: { kind: 'single', poster: null } as const,
-  });
-  const heldSinceTs = new Date(now - 20 * MIN_MS).toISOString();
-  const full: Partial<DetailsSnapshot> = {
-    ...evening,
-    recordingNow: [
-      {
-        title: LONG_TITLE,
-        channelNumber: '7.1',
-        startedAtMs: now - 20 * MIN_MS,
-        endsAtMs: now + 40 * MIN_MS,
-      },
-      { title: MARKUP_TITLE, channelNumber: '6.1', startedAtMs: now - 5 * MIN_MS, endsAtMs: now + HOUR_MS },
-    ],
-    tuners: { total: 2, inUse: 2 },
-    tunerSignals: [signal(box.id, 0, 92), signal(box.id, 1, 47), signal('99CD', 0, null)],
-    tunerHolds: [
-      {
-        hdhomerunId: box.id,
-        tunerIndex: 0,
-        hold: { kind: 'recording', recordingId: 'news', title: LONG_TITLE, heldSinceTs },
-      },
-      {
-        hdhomerunId: box.id,
-        tunerIndex: 1,
-        hold: { kind: 'recording', recordingId: 'odd', title: MARKUP_TITLE, heldSinceTs },
-      },
-      { hdhomerunId: '99CD', tunerIndex: 0, hold: { kind: 'external', targetIp: '192.168.1.9' } },
-    ],
-    deviceConfirm: { anyUnconfirmed: true, devices: [{ ...box, tuners: 2, confirmed: false }] },
-    missed: { count: 4, items: missed },
-    alerts: {
-      unread: 7,
-      items: inbox.slice(0, 5),
-      missedShown: false,
-      missedUnread: false,
-      missedAcknowledged: true,
-    },
-    notifications: {
-      ...snapshot.notifications,
-      permissionExplained: true,
-      suppressedByRateLimit: 1,
-      holding: ['Low disk space'],
-      inbox,
-      unreadCount: 7,
-    },
-    update: {
-      ...snapshot.update,
-      updateAvailable: true,
-      latestVersion: '9.9.9',
-      notesSummary: 'Recordings start faster.\nFixes the guide of channels with two numbers.',
-      safeNow: false,
-      busyReason: 'Recording until 9:30 PM',
-    },
-    updateDownloadable: true,
-    updateDownload: {
-      ...snapshot.updateDownload,
-      phase: 'downloading',
-      version: '9.9.9',
-      percent: 40,
-      progressText: '40 of 100 MB',
-    },
-    library: {
-      ...snapshot.library,
-      totalRecordings: 41,
-      hoursRecorded: 52.5,
-      totalText: '310.4 GB',
-      freeText: '1.9 GB',
-      folders: [tile(LONG_TITLE, 20), tile('Nature Hour', 12), tile('Late Film', 1)],
-    },
-  };
-
-  const usualControls = buildGlanceControls(controls);
-  const fullControls = buildGlanceControls({
-    ...controls,
-    recordingsDir: '/media/ada/The big drive in the living room/Television/Recordings',
-    update: {
-      available: true,
-      headline: 'Version 9.9.9 is available',
-      busyReason: 'Recording until 9:30 PM',
-      safeNow: false,
-      security: false,
-    },
-    tve: { signInOpen: false, checking: false, working: 12, total: 31 },
-    library: {
-      folders: [
-        {
-          id: 'films',
-          path: '/media/ada/The big drive in the living room/Films and series',
-          enabled: true,
-          problem: null,
-        },
-        { id: 'old', path: '/media/ada/old', enabled: false, problem: 'The drive is not connected' },
-      ],
-      scan: { busy: false, line: '312 titles found', ignored: 3 },
-    },
-  });
-  const nothingFound = {
-    deviceCount: 0,
-    deviceName: null,
-    noTunerSinceMs: now - HOUR_MS,
-    epgLastSyncAtMs: null,
-  };
-  return {
-    first: {
-      snapshot: build({ discoveryStatus: 'none' }, { ...nothingFound, discoveryStatus: 'none' }),
-      controls: usualControls,
-    },
-    usual: { snapshot: build(evening), controls: usualControls },
-    full: {
-      snapshot: build(full, {
-        tunnelPhase: 'reconnecting',
-        tunnelRetryInSec: 8,
-        epgLastSyncAtMs: null,
-        freeGb: 1.9,
-      }),
-      controls: fullControls,
-    },
-    signedOut: {
-      snapshot: build({ ...evening, signedIn: false }, { signedIn: false }),
-      controls: usualControls,
-    },
   };
 }
 
-const HEALTHY: HealthInput = {
-  signedIn: true,
-  localServerHealthy: true,
-  heartbeatRunning: true,
-  heartbeatLastOkAtMs: null,
-  tunnelPhase: 'connected',
-  tunnelRetryInSec: null,
-  deviceCount: 1,
-  discoveryStatus: 'ok',
-  noTunerSinceMs: null,
-  blockedSinceMs: null,
-  deviceName: 'HOME-2T',
-  tuners: { total: 2, inUse: 0 },
-  epgLastSyncAtMs: null,
-  freeGb: 950.2,
-  recordedBytesPerHour: null,
-  volumeAbsentReason: null,
-};
+function holdOf(tunerIndex: number, title: string, sinceMs: number): DetailsSnapshot['tunerHolds'][number] {
+  const heldSinceTs = new Date(sinceMs).toISOString();
+  return {
+    ...{ hdhomerunId: BOX.id, tunerIndex },
+    hold: { kind: 'recording', recordingId: `recording${tunerIndex}`, title, heldSinceTs },
+  };
+}

@@ -264,22 +264,21 @@ test('uses a new certificate for new connections and continues running transfers
   expect((await transfer).body).toBe('first last');
 });
 
-test('cancels the local request when the viewer disconnects, and answers 502 when the local server fails', async () => {
+test('cancels the local requests when the viewer disconnects, and answers 502 when the local server fails', async () => {
   await start();
-  const abandoned = new Promise((resolve) => {
-    serve = (_, res) => void res.on('close', resolve).write('endless');
-  });
+  const cancelled = vi.fn();
+  serve = (_, res) => void res.on('close', cancelled).write('endless');
   const viewer = await openTls();
-  viewer.write(`GET ${MEDIA}?dt=${ticket()} HTTP/1.1\r\n\r\n`);
-  await once(viewer, 'data');
+  viewer.write(`GET ${MEDIA}?dt=${ticket()} HTTP/1.1\r\n\r\n`.repeat(2)); // the second waits for the first
+  await vi.waitFor(() => expect(listener.stats().served).toBe(2));
   viewer.destroy();
-  await abandoned;
+  await vi.waitFor(() => expect(cancelled).toHaveBeenCalledTimes(2));
 
   serve = (_, res) => void res.destroy();
   expect(await status(MEDIA, { headers: bearer(ticket()) })).toBe(502);
   serve = (_, res) => void res.write('half', () => res.destroy());
   await expect(ask(MEDIA, { headers: bearer(ticket()) })).rejects.toThrow('aborted');
-  expect(listener.stats()).toMatchObject({ served: 2, upstreamErrors: 2 });
+  expect(listener.stats()).toMatchObject({ served: 3, upstreamErrors: 2 });
 });
 
 test('rejects when the port is in use', async () => {

@@ -1,4 +1,4 @@
-/** When the agent takes offers, and what the backend, the tray and the user's switch have to do with it. */
+/** Tests when the agent accepts peer-to-peer offers, and which state the backend and the tray receive. */
 import { Module } from 'node:module';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { connectP2pPlayer } from '../../household/away/p2pPlayer.js';
@@ -22,6 +22,7 @@ afterEach(async () => {
   vi.useRealTimers();
   vi.unstubAllEnvs();
   p2p.stopP2pAccess();
+  await direct.stopDirectAccess();
   await home.close();
 });
 
@@ -30,7 +31,7 @@ function arm(): void {
   void direct.applyDirectFromHeartbeat(home.backend.direct.reply);
 }
 
-const told = () => farEnd.messages.filter(({ type }) => type === 'p2p_status').map(({ ready }) => ready);
+const reported = () => farEnd.messages.filter(({ type }) => type === 'p2p_status').map(({ ready }) => ready);
 
 async function offer(requestId: unknown = 'offer-1'): Promise<unknown> {
   farEnd.send({ type: 'p2p_offer', requestId, sdp: 'no offer' });
@@ -39,12 +40,12 @@ async function offer(requestId: unknown = 'offer-1'): Promise<unknown> {
   return answer;
 }
 
-test('sends p2p_status when a heartbeat arms it, when the confirmation expires, and on a new tunnel', async () => {
+test('sends p2p_status when a heartbeat allows direct access, when that expires, and on a new tunnel', async () => {
   farEnd = await home.connectTunnel();
   vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] });
   p2p.startP2pAccess();
   arm();
-  await until(() => told().at(-1) === true);
+  await until(() => reported().at(-1) === true);
   expect(farEnd.messages.at(-1)).toEqual({
     type: 'p2p_status',
     protocol: 'p2p/1',
@@ -53,11 +54,11 @@ test('sends p2p_status when a heartbeat arms it, when the confirmation expires, 
     peersPerViewer: 4,
   });
   vi.advanceTimersByTime(15 * 60_000 + 15_000);
-  await until(() => told().at(-1) === false);
-  expect(told()).toEqual([false, true, false]);
+  await until(() => reported().at(-1) === false);
+  expect(reported()).toEqual([false, true, false]);
   farEnd.socket.close();
   farEnd = await until(() => home.backend.tunnel.sockets[1]);
-  await until(() => told().length === 1);
+  await until(() => reported().length === 1);
 });
 
 test('answers every offer that has a valid requestId, with the reason when it is refused', async () => {
@@ -71,7 +72,7 @@ test('answers every offer that has a valid requestId, with the reason when it is
   for (const requestId of ['', 'x'.repeat(65), 5]) expect(await p2p.handleP2pOffer({ requestId })).toBeNull();
 });
 
-test('ends a running play when the switch is turned off, and connects again when it is turned on', async () => {
+test('disconnects the viewers when the user disables peer-to-peer or the backend withdraws direct access', async () => {
   const network = await startHomeNetwork();
   const connect = () =>
     connectP2pPlayer(async (sdp) => String((await p2p.handleP2pOffer({ requestId: 'a', sdp }))?.sdp));
@@ -84,7 +85,9 @@ test('ends a running play when the switch is turned off, and connects again when
   expect(p2p.p2pTrayWords()).toBe('Peer-to-peer: turned off');
   p2p.setP2pEnabledFromControls(true);
   expect(p2p.p2pTrayWords()).toBe('Peer-to-peer: ready');
-  (await connect()).close();
+  const next = await connect();
+  await direct.applyDirectFromHeartbeat(null);
+  await next.closed;
   await network.close();
 });
 

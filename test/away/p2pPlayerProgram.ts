@@ -1,4 +1,4 @@
-/** A player in a process of its own: it reads one recording, prints how much arrived and ends. Its parent passes on the offer. */
+/** A player in a separate process. It reads one recording and sends its length to the parent, which also gets its offers. */
 import { once } from 'node:events';
 import { connectP2pPlayer } from '../../household/away/p2pPlayer.js';
 

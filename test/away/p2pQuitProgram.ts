@@ -1,4 +1,4 @@
-/** Ends after a refused data channel and an open one, as the agent does at its quit. Run with `--expose-gc`. */
+/** Closes a refused and an accepted data channel, then exits in the same way as the agent. Run with `--expose-gc`. */
 import { connectP2pPlayer } from '../../household/away/p2pPlayer.js';
 import { createDirect } from '../../household/backend/direct.js';
 import { cleanUpWebRtc } from '../../src/services/away/p2pServer/webRtc.js';

@@ -1,4 +1,4 @@
-/** Players on real data channels, against a local server that does what the test says. */
+/** Tests the peer-to-peer server with real data channels. Each test chooses how the local server responds. */
 import { execFile, fork } from 'node:child_process';
 import { once } from 'node:events';
 import type { IncomingMessage, ServerResponse } from 'node:http';
@@ -18,7 +18,7 @@ import { createP2pServer } from '../../src/services/away/p2pServer.js';
 
 const PLAYLIST = '/stream/5.1/playlist.m3u8';
 const SEGMENT = '/recording/abc/seg_1.ts';
-/** Nobody answers there, and no name has to be looked up. */
+/** A STUN server that does not answer, and whose name needs no lookup. */
 const STUN = ['stun:127.0.0.1:9'];
 const backend = createDirect();
 const ticket = backend.ticket();
@@ -56,7 +56,7 @@ function connect(group?: string, options?: P2pPlayerOptions): Promise<P2pPlayer>
   }, options);
 }
 
-/** A player that asks for a connection and is never heard of again. */
+/** Sends the offer of a player that does not connect afterwards. */
 async function offerOnly(group: string): Promise<void> {
   await server.answer((await offerP2p()).sdp, STUN, group);
 }
@@ -124,7 +124,7 @@ test('answers 404 before it checks a ticket, 401 for every refused ticket, and 4
   });
 });
 
-test('sends nothing more of a cancelled request, even when its id is used again at once', async () => {
+test('sends nothing more for a cancelled request, even when its id is used again at once', async () => {
   start();
   const player = await connect();
   serve = (_, res) => void res.write(Buffer.alloc(500_000));
@@ -143,9 +143,13 @@ test('sends nothing more of a cancelled request, even when its id is used again 
 });
 
 test.each<[string, Serve, object]>([
-  ['does not begin an answer', () => {}, { status: 504, error: 'timeout' }],
-  ['closes at once', (req) => req.socket.destroy(), { status: 502, error: 'upstream error' }],
-  ['breaks off', (_, res) => res.write('half', () => res.destroy()), { status: 502, error: 'aborted' }],
+  ['does not respond', () => {}, { status: 504, error: 'timeout' }],
+  ['closes the connection', (req) => req.socket.destroy(), { status: 502, error: 'upstream error' }],
+  [
+    'closes the connection during the response',
+    (_, res) => res.write('half', () => res.destroy()),
+    { status: 502, error: 'aborted' },
+  ],
 ])('keeps the connection when the local server %s', async (_what, failing, failure) => {
   start({ upstreamTimeoutMs: 500 });
   const player = await connect();
@@ -157,6 +161,12 @@ test.each<[string, Serve, object]>([
 
 test.each<[string, (player: P2pPlayer) => void]>([
   ['a binary message', ({ channel }) => channel.sendMessageBinary(Buffer.from('{"t":"cancel","id":1}'))],
+  [
+    'a flood of messages',
+    ({ channel }) => {
+      for (let n = 0; n < 2000; n++) channel.sendMessage('{"t":"cancel","id":1}');
+    },
+  ],
   ['five broken frames', ({ channel }) => Array.from('12345', (text) => channel.sendMessage(text))],
   [
     'five forged tickets',
@@ -205,14 +215,14 @@ test('replaces idle connections when the server or the viewer has too many, and 
   expect(server.stats()).toMatchObject({ peersNow: 4, viewersNow: 3, refused: { busy: 2 } });
 });
 
-test('closes a connection whose player does not open a channel in time', async () => {
+test('closes a connection when its player does not open a channel in time', async () => {
   start({ connectTimeoutMs: 100 });
   await offerOnly('viewer-a');
   await vi.waitFor(() => expect(server.stats().peersNow).toBe(0));
   expect(server.stats()).toMatchObject({ connectTimeouts: 1, viewersFailed: 1 });
 });
 
-test('closes an idle connection, but not while a response is in progress', async () => {
+test('closes an idle connection, but not during a response', async () => {
   start({ idleMs: 1500 });
   const [silent, watching] = [await connect(), await connect()];
   serve = (_, res) => void res.write('x');
@@ -221,7 +231,7 @@ test('closes an idle connection, but not while a response is in progress', async
   expect(server.stats().peersNow).toBe(1);
 });
 
-test('refuses offers while no key is armed, with a video section, and after close()', async () => {
+test('refuses offers without a device key, with a video section, and after close()', async () => {
   const credentials = { deviceKey: null as Buffer | null, deviceId: null as string | null };
   start({ getCredentials: () => credentials });
   const refusal = async (offer: string) => (await server.answer(offer, STUN, null)) as object;
@@ -244,8 +254,13 @@ test('reaches a player on the internet without an open port, and buffers little 
   const program = fileURLToPath(new URL('./p2pPlayerProgram.ts', import.meta.url));
   const execArgv = [...enter, process.execPath, '--import', 'tsx'];
   const player = fork(program, [ticket, SEGMENT], { execPath, execArgv });
-  const answer = await server.answer((await once(player, 'message'))[0], STUN, null);
-  if (answer.ok) player.send(answer.sdp);
+  const received = new Promise<number>((resolve) => {
+    player.on('message', async (message) => {
+      if (typeof message === 'number') return resolve(message);
+      const answer = await server.answer(message, STUN, null);
+      if (answer.ok) player.send(answer.sdp);
+    });
+  });
   await vi.waitFor(() => expect(server.stats().bytesSent).toBeGreaterThan(0), {
     interval: 1,
     timeout: 20_000,
@@ -261,11 +276,11 @@ test('reaches a player on the internet without an open port, and buffers little 
   expect(await (await connect()).request(PLAYLIST, { ticket })).toMatchObject({ body: Buffer.from('short') });
 
   player.kill('SIGCONT');
-  expect((await once(player, 'message'))[0]).toBe(size);
+  expect(await received).toBe(size);
   expect(await home.openPorts()).toEqual([]);
 });
 
-test('gives the library STUN servers by their address, and leaves out names that nobody resolves', async () => {
+test('resolveStunServers returns addresses, and leaves out names that cannot be resolved', async () => {
   const servers = ['stun:192.0.2.1:3478', 'stun:stun.invalid:3478', 'stun:192.0.2.2'];
   expect(await resolveStunServers(servers)).toEqual(['stun:192.0.2.1:3478', 'stun:192.0.2.2']);
 });

@@ -24,6 +24,7 @@ import {
   serialisePinhole,
 } from '../../src/services/away/ipv6Pinhole.js';
 import { pcpMap } from '../../src/services/away/portMapping/pcp.js';
+import { discoverIgd } from '../../src/services/away/portMapping/upnp.js';
 import type { MappingRequest } from '../../src/services/away/portMapping.js';
 import {
   attemptMapping,
@@ -108,6 +109,19 @@ test.each(['pcp', 'natpmp', 'upnp'] as const)(
   },
 );
 
+test.each(['pcp', 'upnp'] as const)(
+  'leaves no port open when the router carries out a %s request after the agent has given up',
+  async (only) => {
+    const igd = only === 'upnp' ? await discoverIgd(ROUTER_IP) : null;
+    home.pauseRouter();
+    expect(await mapped({ only, igd })).toMatchObject({ ok: false });
+    home.resumeRouter();
+    const next = await mapped({ only, igd, internalPort: PORT + 1 }); // the router answers in order
+    if ('method' in next) await removeMapping(next);
+    expect([next, await home.openPorts()]).toMatchObject([{ method: only }, []]);
+  },
+);
+
 test('UPnP uses the next public port when the first is forwarded to another computer', async () => {
   await run('ip', ['address', 'add', `${NEIGHBOUR_IP}/24`, 'dev', 'eth0']);
   const neighbour = { clientIp: NEIGHBOUR_IP, bindClient: true, nonce: randomBytes(12), lifetimeSec: 1800 };
@@ -161,15 +175,26 @@ test('opens a pinhole to the stable IPv6 address, and closes it with the pinhole
   const stored = deserialisePinhole(serialisePinhole(attempt.pinhole));
   expect(stored).toEqual(attempt.pinhole);
   if (stored) await removePinhole(stored);
-  expect(await home.openPorts()).toEqual([]);
+  await vi.waitFor(async () => expect(await home.openPorts()).toEqual([]));
 });
 
-test('shortens the lifetime of a renewed pinhole when the router refuses to delete it', async () => {
+test('leaves no pinhole open when the router opens it after the agent has given up', async () => {
+  const request = { address: HOME_IPV6, leaseSec: 1800, gatewayV4: null, gatewayV6: { host: ROUTER_IPV6 } };
+  home.pauseRouter();
+  expect(await attemptPinhole({ ...request, port: PORT })).toMatchObject({ ok: false });
+  home.resumeRouter();
+  const next = await attemptPinhole({ ...request, port: PORT + 1 }); // the router answers in order
+  if (!next.ok) throw new Error(next.error);
+  await removePinhole(next.pinhole);
+  await vi.waitFor(async () => expect(await home.openPorts()).toEqual([]));
+});
+
+test('closes a renewed pinhole on a router that refuses to delete it', async () => {
   const request = { address: HOME_IPV6, port: PORT, leaseSec: 1800, gatewayV4: null };
   const attempt = await attemptPinhole({ ...request, gatewayV6: { host: ROUTER_IPV6 }, only: 'pcp' });
   if (!attempt.ok) throw new Error(attempt.error);
   const renewed = await renewPinhole(attempt.pinhole, 3600);
   expect(renewed).toEqual({ ...attempt.pinhole, lifetimeSec: 3600 });
-  await expect(removePinhole(renewed)).rejects.toThrow('PCP NOT_AUTHORIZED');
+  await removePinhole(renewed);
   await vi.waitFor(async () => expect(await home.openPorts()).toEqual([]));
 });

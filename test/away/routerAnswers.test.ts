@@ -1,5 +1,5 @@
 /** Tests how answers of routers are handled, including answers that the real router daemon never gives. */
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { PinholeRequest } from '../../src/services/away/ipv6Pinhole.js';
 import { attemptPinhole, deserialisePinhole, removePinhole } from '../../src/services/away/ipv6Pinhole.js';
 import { isTrustedIgdHost, readServices } from '../../src/services/away/portMapping/upnp.js';
@@ -109,6 +109,13 @@ test.each([
     });
   },
 );
+
+test('cancels a NAT-PMP request that the router does not answer', async () => {
+  router.onMessage = (message) => (message.length === 2 ? natPmpAnswer(message, 0) : undefined);
+  expect(await map('natpmp')).toMatchObject({ ok: false });
+  const lifetimes = () => router.messages.slice(1).map((message) => message.readUInt32BE(8));
+  await vi.waitFor(() => expect(lifetimes()).toEqual([1800, 1800, 1800, 0]));
+});
 
 test.each([
   ['only permanent leases', 725, 'UPnP router offers only permanent mappings (refused)'],

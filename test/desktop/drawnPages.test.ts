@@ -6,6 +6,7 @@ import { chromium } from 'playwright-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { PageStates } from '../../household/desktop/pageStates.js';
 import { buildPageStates, MARKUP_TITLE } from '../../household/desktop/pageStates.js';
+import { config } from '../../src/config.js';
 import { createFakeShell } from '../../src/shell/fake.js';
 import { setShell } from '../../src/shell/index.js';
 import { findBrowser } from '../../src/shell/linux/browser.js';
@@ -37,10 +38,10 @@ interface OpenPage {
   page: Page;
   /** The calls that would change something, as the agent receives them. */
   calls: unknown[][];
-  /** What the agent answers. */
+  /** What the agent answers. An error makes the call fail. */
   answers: Record<string, unknown>;
-  /** The addresses outside the agent that the page has asked for. */
-  strangers: string[];
+  /** The origins outside the agent that the page has asked for something. */
+  strangers: Set<string>;
   /** Waits until the page has asked for its state twice more, and so has drawn it once more. */
   repaint(): Promise<void>;
 }
@@ -50,7 +51,7 @@ async function open(name: keyof typeof SIZES, state: keyof PageStates): Promise<
   const context = await browser.newContext({ viewport: { width, height }, bypassCSP: true });
   const page = await context.newPage();
   const calls: unknown[][] = [];
-  const strangers: string[] = [];
+  const strangers = new Set<string>();
   const { snapshot, controls } = states[state];
   const answers: Record<string, unknown> = {
     ...{ getGlance: snapshot, getDetails: snapshot, getGlanceControls: controls, getDirectPort: 31_000 },
@@ -59,12 +60,13 @@ async function open(name: keyof typeof SIZES, state: keyof PageStates): Promise<
   await page.exposeFunction('callAgent', (call: string, args: unknown[]) => {
     if (call === 'getGlance' || call === 'getDetails') asked += 1;
     if (!call.startsWith('get') && call !== 'setGlanceHeight') calls.push([call, ...args]);
+    if (answers[call] instanceof Error) throw answers[call];
     return answers[call];
   });
   await page.addInitScript(BRIDGE);
   await page.route('**/*', async (route) => {
     const url = route.request().url();
-    if (!url.startsWith(PAGE_ORIGIN)) strangers.push(url);
+    if (!url.startsWith(PAGE_ORIGIN)) strangers.add(new URL(url).origin);
     const { status, headers, body } = await readPageFile(PAGES, url, undefined);
     const pairs = headers.map((header) => [header.name, header.value]);
     await route.fulfill({ status, headers: Object.fromEntries(pairs), body });
@@ -108,11 +110,16 @@ async function faultsOf(page: Page): Promise<unknown> {
   })()`);
 }
 
-test.each(['first', 'usual', 'full', 'signedOut'] as const)(
-  'in the state "%s", glance and details are accessible, fit their windows and ask nobody but the agent',
+test.each(['first', 'usual', 'noSpace', 'full', 'signedOut'] as const)(
+  'in the state "%s", glance and details are accessible, fit their windows and load nothing from elsewhere but posters',
   async (state) => {
     for (const name of ['glance', 'details'] as const) {
       const { page, strangers } = await open(name, state);
+      const footer = await page.locator('#footer').boundingBox();
+      if (name === 'glance' && states[state].snapshot.recordingNow.length > 0) {
+        const recordings = await page.getByText('Recording now', { exact: true }).boundingBox();
+        expect(recordings?.y).toBeLessThan((footer?.y ?? 0) - 100); // seen without scrolling
+      }
       await page.evaluate(`for (const group of document.querySelectorAll('details')) group.open = true`);
       if (state === 'full') {
         if (name === 'details')
@@ -124,22 +131,24 @@ test.each(['first', 'usual', 'full', 'signedOut'] as const)(
         expect(await page.locator('img[src=x]').count()).toBe(0);
       }
       expect(await faultsOf(page)).toEqual([]);
-      const footer = await page.locator('#footer').boundingBox();
       expect((footer?.y ?? 0) + (footer?.height ?? 0)).toBeLessThanOrEqual(SIZES[name][1]);
-      expect(strangers).toEqual([]);
+      await page.evaluate(`document.querySelector('main').scrollTop = 9999`);
+      const posters = name === 'details' && state !== 'first' ? [`https://${config.posterImageHost}`] : [];
+      await vi.waitFor(() => expect([...strangers]).toEqual(posters));
       await page.context().close();
     }
   },
 );
 
-test('a repaint keeps the focus, the scroll position, open lists and a half-pressed button', async () => {
+test('a repaint keeps the focus, the selection, the scroll position, open lists and a half-pressed button', async () => {
   const { page, calls, answers, repaint } = await open('details', 'full');
   await page.getByText('Choose what you are told about').click();
   const button = page.getByRole('button', { name: 'Send Test Notification' });
   await button.hover();
   await page.mouse.down();
-  const view = `[document.querySelector('#cards').scrollTop, document.activeElement.textContent,
-    document.querySelector('#cards details').open]`;
+  await page.evaluate(`getSelection().selectAllChildren(document.querySelector('.path'))`);
+  const view = `[document.querySelector('main').scrollTop, document.activeElement.textContent,
+    getSelection().toString(), document.querySelector('#switches').open]`;
   const before = await page.evaluate(view);
   const { updateDownload } = states.full.snapshot;
   const later = { ...updateDownload, percent: 60, progressText: '60 of 100 MB' };
@@ -147,15 +156,32 @@ test('a repaint keeps the focus, the scroll position, open lists and a half-pres
   await repaint();
   await page.getByText('60 of 100 MB').waitFor();
   expect(await page.evaluate(view)).toEqual(before);
-  expect(before).toEqual([expect.any(Number), 'Send Test Notification', true]);
+  expect(before).toEqual([
+    expect.any(Number),
+    'Send Test Notification',
+    states.full.snapshot.storage.dir,
+    true,
+  ]);
   await page.mouse.up();
   await vi.waitFor(() => expect(calls).toEqual([['testNotification']]));
+});
+
+test('while the agent cannot be asked, the headline says so above the last known state', async () => {
+  const { page, answers } = await open('glance', 'usual');
+  answers.getGlance = new Error('no answer');
+  await page.evaluate('window.showAgain()');
+  const failure = page.getByText('Could not read agent status');
+  await failure.waitFor();
+  await page.evaluate('new Promise((resolve) => setTimeout(resolve, 1500))'); // the page is drawn every second
+  expect(await failure.isVisible()).toBe(true);
+  expect(await page.getByText('Late Film').isVisible()).toBe(true);
 });
 
 test('alerts are marked as read only by a button, and only those on the screen', async () => {
   const { snapshot } = states.full;
   const idsOf = (entries: { id: string }[]) => entries.map(({ id }) => id);
   const glance = await open('glance', 'full');
+  await glance.page.getByText('7 alerts you may not have seen').click(); // a long list begins closed
   await glance.page.getByRole('button', { name: 'Got it (these 5)' }).click();
   await vi.waitFor(() => expect(glance.calls).toEqual([['markAlertsRead', idsOf(snapshot.alerts.items)]]));
 
@@ -177,7 +203,7 @@ test('a recording is stopped with the keyboard, after a question, and the answer
   await page.keyboard.press('Shift+Tab');
   await page.keyboard.press('Enter');
   await page.getByText('The tuner did not answer.').waitFor();
-  expect(calls).toEqual([['stopTuner', '10AB', 0]]);
+  expect(calls).toEqual([['stopTuner', '10AB20CD', 0]]);
 });
 
 test.each([

@@ -56,6 +56,13 @@ test.each<[string, Partial<HealthInput>, string, string, string]>([
     'warn',
     'Reconnecting in 8s',
   ],
+  [
+    'a computer that is not signed in',
+    { signedIn: false, heartbeatLastOkAtMs: null },
+    'KORVA connection',
+    'unknown',
+    'Sign in to enable remote viewing',
+  ],
   ['two recordings', { tuners: { total: 2, inUse: 2 } }, 'Tuners', 'ok', '2 of 2 in use · Living room'],
   [
     'a network blocked for 149 s',

@@ -1,17 +1,19 @@
 /** Requests films on a network drive that has stopped answering, and prints what the agent can still do. */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { until } from '../household.js';
+import { join } from 'node:path';
 import { startLibraryHousehold } from './libraryHousehold.js';
 
-/** Mounts a drive that no program serves, so that every access waits. */
+/** Mounts a drive that no program serves, so that every access to it waits. */
 const MOUNT =
   'exec 3<>/dev/fuse && mount -i -t fuse -o fd=3,rootmode=40000,user_id=0,group_id=0 dead "$0" && echo && exec sleep 90';
 
 const home = await startLibraryHousehold();
 const share = await home.addFolder('Share');
+const nested = join(await home.addFolder('Series'), 'Nested');
 await home.addFolder('Films');
 const film = home.addFilm('Films/Film.mkv');
+home.addFilm('Series/Nested/Film.mkv');
 const distant = ['1', '2', '3', '4', '5', '6'].map((name) => home.addFilm(`Share/${name}.mkv`));
 const { LOCAL_PORT } = await import('../../src/services/core/localPort.js');
 const { startLocalServer } = await import('../../src/services/server/localServer.js');
@@ -24,15 +26,20 @@ const request = async (path: string) => {
   return (await fetch(`http://127.0.0.1:${LOCAL_PORT}/library/${id}`)).status;
 };
 
-const drive = spawn('sh', ['-c', MOUNT, share], { stdio: ['ignore', 'pipe', 'inherit'] });
-await once(drive.stdout, 'data');
+const drives = await Promise.all(
+  [share, nested].map(async (folder) => {
+    const drive = spawn('sh', ['-c', MOUNT, folder], { stdio: ['ignore', 'pipe', 'inherit'] });
+    await once(drive.stdout, 'data');
+    return drive;
+  }),
+);
 const waiting = Promise.all(distant.map(request));
 await new Promise((resolve) => setTimeout(resolve, 500)); // until these requests have reached the drive
 print(`film on another drive: ${await request(film)}`);
 await home.scan();
 print(home.lastNotice() ?? '');
-drive.kill(); // the drive now reports errors
+for (const drive of drives) drive.kill(); // the drives now report errors
 print(`films on the drive: ${await waiting}`);
-await until(() => drive.exitCode !== null || drive.signalCode !== null);
+print(`items in the library: ${home.backend.libraryItems.items.length}`);
 await home.close();
 process.exit(0);

@@ -10,11 +10,11 @@ afterEach(() => void vi.useRealTimers());
 class Composite extends Writable {
   text = '';
   #isStopped = false;
-  #goOn = () => {};
+  #resume = () => {};
 
   override _write(chunk: Buffer, _: BufferEncoding, done: () => void): void {
     this.text += chunk.toString().replaceAll('\0', '.');
-    if (this.#isStopped) this.#goOn = done;
+    if (this.#isStopped) this.#resume = done;
     else done();
   }
 
@@ -24,7 +24,7 @@ class Composite extends Writable {
 
   async continue(): Promise<void> {
     this.#isStopped = false;
-    this.#goOn();
+    this.#resume();
     await vi.waitFor(() => expect(this.writableLength).toBe(0));
   }
 }

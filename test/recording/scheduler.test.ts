@@ -169,21 +169,40 @@ test('an agent that starts during an outage of the backend records what was sche
   home.backend.setFault('*', null);
 });
 
-test.each(['ffmpeg crashes', 'the tuner device restarts'])(
-  'records the rest of a programme when %s',
-  async (event) => {
-    home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
-    await start();
-    const first = await watchable();
-    if (event === 'ffmpeg crashes') first.process.kill('SIGKILL');
-    else await home.box.powerOff().then(() => home.box.powerOn());
-    await vi.waitFor(() => expect(home.outcomes).toMatchObject([{ result: 'partial' }]));
-    await nextPoll(); // the backend does not list the programme any more
-    expect((await watchable()).filePath).not.toBe(first.filePath);
-    await nextPoll();
-    await vi.waitFor(() => expect(rows()).toEqual(['partial', 'recording']));
-  },
-);
+test('settles a recording that a crash left behind as soon as the backend answers, even without a new connection', async () => {
+  const { reconcileActiveRecordings } = await import(
+    '../../src/services/recording/recordingReconciliation.js'
+  );
+  const { noteCapture, stopTracking } = await import('../../src/services/recording/captureNotes.js');
+  home.backend.recordings.begin('r-1', 'News');
+  noteCapture('r-1', 's-1', `${recordingsDir()}/gone.ts`);
+  stopTracking('r-1');
+  home.backend.setFault('*', 'down');
+  await reconcileActiveRecordings();
+  home.backend.setFault('*', null);
+  vi.setSystemTime(Date.now() + MIN);
+  await start();
+  await vi.waitFor(() => expect(rows()).toEqual(['failed']));
+});
+
+test.each([
+  ['ffmpeg crashes', 'partial'],
+  ['the tuner device restarts and the backend does not take the report', 'recording'],
+])('records the rest of a programme when %s', async (event, status) => {
+  if (status === 'recording') home.backend.setFault('POST /api/recordings/complete', 'silent');
+  home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
+  await start();
+  const first = await watchable();
+  if (event === 'ffmpeg crashes') first.process.kill('SIGKILL');
+  else await home.box.powerOff().then(() => home.box.powerOn());
+  await vi.waitFor(() => expect(recorder.getActiveRecordings()).toEqual([]));
+  await vi.waitFor(() => expect(rows()).toEqual([status])); // a partly recorded programme is not listed any more
+  await nextPoll();
+  expect((await watchable()).filePath).not.toBe(first.filePath);
+  await nextPoll();
+  await vi.waitFor(() => expect(rows()).toEqual([status, 'recording']));
+  home.backend.setFault('POST /api/recordings/complete', null);
+});
 
 test('a channel without reception adds one failed recording, and another one only when it is received again', async () => {
   const { channels } = home.box;

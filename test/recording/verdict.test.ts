@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { CaptureEnd, CaptureFacts } from '../../src/services/recording/recorder/verdict.js';
-import { judgeCapture } from '../../src/services/recording/recorder/verdict.js';
+import { isCutOff, judgeCapture } from '../../src/services/recording/recorder/verdict.js';
 
 const MIB = 1_048_576;
 /** A complete recording of one hour with two minutes of padding. */
@@ -86,6 +86,15 @@ test.each(cases)('%s', (_, end, facts, result, code, partialReason) => {
   const verdict = judgeCapture(end, { ...whole, ...facts });
   const told = 'partialReason' in verdict ? verdict.partialReason : undefined;
   expect([verdict.result, verdict.code, told]).toEqual([result, code, partialReason]);
+});
+
+test.each<[string, CaptureEnd, number, boolean]>([
+  ['a crash', killed, 3659, true],
+  ['a crash in the last minute', killed, 3660, false],
+  ['a source that ends', ended, 9, true],
+  ['a stop', { by: 'stop' }, 9, false],
+])('decides whether the rest of the programme is recorded after %s', (_, end, capturedSec, isRecorded) => {
+  expect(isCutOff(end, { ...whole, capturedSec })).toBe(isRecorded);
 });
 
 test('searches for a missing file only if it once existed', () => {

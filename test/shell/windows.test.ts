@@ -129,6 +129,15 @@ test('the agent’s own page can call its channels but not the network, and a we
   await vi.waitFor(() => expect(asked).toContain('/found-undefined'), WAIT);
   await vi.waitFor(() => expect(blurred).toHaveBeenCalled(), WAIT);
 
+  await window.show();
+  blurred.mockClear();
+  await window.hide();
+  await window.show({ x: 300, y: 200, width: 340, height: 320 });
+  await click(window, 310, 215);
+  await desktop.input('key', 'End', 'type', '!');
+  await vi.waitFor(() => expect(reports.at(-1)).toEqual(['typed', '“Copy” & paste!']), WAIT);
+  expect(blurred).not.toHaveBeenCalled(); // the window had the focus again at once
+
   const closed = vi.fn();
   theirs.onClosed(closed);
   await window.hide();
@@ -227,8 +236,10 @@ test('reports the windows of a killed browser as closed, and starts a new browse
   await vi.waitFor(() => expect(closed).toHaveBeenCalledOnce(), WAIT);
   await first.show();
   expect(first.isVisible()).toBe(false);
+  const warned = vi.spyOn(console, 'warn');
   const second = await windows.open({ title: 'Second', width: 300, height: 200, content: { url: site } });
   expect(second.isVisible()).toBe(true);
+  expect(warned).not.toHaveBeenCalled(); // a warning says that the window keeps its plain shape
   await second.close();
   const display = process.env.DISPLAY;
   delete process.env.DISPLAY;

@@ -1,10 +1,7 @@
 import { createHmac, randomBytes } from 'node:crypto';
 import { afterEach, expect, test } from 'vitest';
-import {
-  bindingPrefix,
-  isLocalAddress,
-  normaliseAddress,
-} from '../../src/services/viewers/directAddressBinding.js';
+import { isLocalAddress, normaliseAddress } from '../../src/services/util/ipAddress.js';
+import { bindingPrefix } from '../../src/services/viewers/directAddressBinding.js';
 import {
   decodeDeviceKey,
   isValidProbeNonce,

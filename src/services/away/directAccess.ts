@@ -15,18 +15,18 @@ import {
   getDirectCredentials,
   keepKeyCopy,
 } from './directAccess/arming.js';
+import { stopRenewals } from './directAccess/certRenewal.js';
 import { changed } from './directAccess/changes.js';
 import { listening } from './directAccess/listener.js';
 import { closeAll, enqueue, reconcile, removeLeftovers, settled } from './directAccess/reconcile.js';
-import { stopRenewals } from './directAccess/renewal.js';
 
 export { getDirectCredentials } from './directAccess/arming.js';
+export { setDirectDns01Hook } from './directAccess/certRenewal.js';
 export { setDirectChangeListener } from './directAccess/changes.js';
 export type { DirectHeartbeatBlock, DirectTrayState } from './directAccess/facts.js';
 export { getDirectHeartbeatBlock, getDirectTrayState } from './directAccess/facts.js';
 export type { DirectOpenResult } from './directAccess/onDemand.js';
 export { openDirectOnDemand } from './directAccess/onDemand.js';
-export { setDirectDns01Hook } from './directAccess/renewal.js';
 
 interface TxtRecord {
   name: string;

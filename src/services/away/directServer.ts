@@ -8,20 +8,20 @@ import type { Server } from 'node:https';
 import { createServer } from 'node:https';
 import type { AddressInfo, Socket } from 'node:net';
 import { pipeline } from 'node:stream/promises';
+import { isLocalAddress, normaliseAddress } from '../util/ipAddress.js';
 import { errorCode, errorText } from '../util/records.js';
 import { DEV_ORIGINS, PROD_ORIGINS } from '../viewers/browserOrigins.js';
 import type { DirectCredentials } from '../viewers/callerGate.js';
-import type { BindingKind } from '../viewers/directAddressBinding.js';
-import { isLocalAddress, normaliseAddress } from '../viewers/directAddressBinding.js';
-import { isValidProbeNonce, probeAnswer, verifyDirectTicket } from '../viewers/directTickets.js';
+import { isValidProbeNonce, probeAnswer } from '../viewers/directTickets.js';
 import { isHomeNetworkAddress } from '../viewers/homeNetwork.js';
 import { askLocalServer } from '../viewers/localRequest.js';
 import { firstHeader } from '../viewers/streamPath.js';
-import { createBindingLog } from './bindingLog.js';
 import { DEFAULT_OFFENDER_POLICY, OffenderTracker } from './directOffenders.js';
 import type { AwayTarget } from './directRoutes.js';
 import { forwardableStreamQuery, readAwayTarget } from './directRoutes.js';
 import { createSourceBuckets, sourceKey } from './directServer/admission.js';
+import type { TicketCheck, TicketCounts } from './ticketCheck.js';
+import { countUnder, createTicketCheck } from './ticketCheck.js';
 
 export interface DirectServerOptions extends Partial<DirectServerLimits> {
   port: number;
@@ -66,7 +66,7 @@ export interface DirectListener {
 }
 
 /** The numbers since the server started. */
-export interface DirectServerStats {
+export interface DirectServerStats extends TicketCounts {
   /** Requests that were answered by the local server. */
   served: number;
   probes: number;
@@ -74,12 +74,9 @@ export interface DirectServerStats {
   rateLimited: number;
   lockedOut: number;
   ticketChecks: number;
-  /** Refused media requests by reason. The reason "missing" means that there was no ticket. */
-  rejected: Record<string, number>;
   upstreamErrors: number;
   /** Connections that were closed before the TLS handshake. */
   refusedConnections: number;
-  binding: Partial<Record<BindingKind, number>>;
   blockedAttemptsToday: number;
   blockedSources: number;
 }
@@ -133,7 +130,7 @@ class Listener implements DirectListener {
   private readonly server: Server;
   private readonly offenders: OffenderTracker;
   private readonly takeToken: (source: string, now: number) => boolean;
-  private readonly logBinding = createBindingLog('direct');
+  private readonly checkTicket: TicketCheck;
   private readonly origins: readonly string[];
   /** The source of each open connection. */
   private readonly sockets = new Map<Socket, string>();
@@ -160,6 +157,7 @@ class Listener implements DirectListener {
       blockMs: limits.lockoutMs,
     });
     this.takeToken = createSourceBuckets(limits);
+    this.checkTicket = createTicketCheck('direct', options.getCredentials, this.counters);
     this.origins = options.devOrigins ? [...PROD_ORIGINS, ...DEV_ORIGINS] : PROD_ORIGINS;
     this.server = createServer({
       key: options.keyPem,
@@ -281,26 +279,18 @@ class Listener implements DirectListener {
       this.answer(res, 200, { 'content-type': 'text/plain; charset=utf-8' }, probeAnswer(deviceKey, nonce));
   }
 
-  /** Returns whether the request has a valid ticket. Counts the refusals. */
+  /** Returns whether the request has a valid ticket. */
   private hasValidTicket(req: IncomingMessage, { query }: AwayTarget, source: string): boolean {
-    const { rejected, binding } = this.counters;
     const bearer = /^Bearer(?: (.*))?$/.exec(req.headers.authorization ?? '');
     const ticket = bearer ? bearer[1]?.trim() : query.get('dt'); // for players that cannot send headers
     if (!ticket) {
-      rejected.missing = (rejected.missing ?? 0) + 1;
+      countUnder(this.counters.rejected, 'missing');
       return false;
     }
     const peer = normaliseAddress(req.socket.remoteAddress) ?? 'unknown';
-    const { deviceKey, deviceId } = this.options.getCredentials();
-    const verdict = verifyDirectTicket(ticket, deviceKey, deviceId, undefined, { peerAddress: peer });
-    if (verdict.binding) {
-      binding[verdict.binding] = (binding[verdict.binding] ?? 0) + 1;
-      this.logBinding(verdict.binding, ticket, peer);
-    }
-    if (verdict.ok) return true;
-    rejected[verdict.reason] = (rejected[verdict.reason] ?? 0) + 1;
-    this.noteRefused(source, verdict.reason, ticket, peer);
-    return false;
+    const refusal = this.checkTicket(ticket, peer);
+    if (refusal !== null) this.noteRefused(source, refusal, ticket, peer);
+    return refusal === null;
   }
 
   private noteRefused(source: string, reason: string, ticket: string, peer: string): void {
@@ -329,7 +319,9 @@ class Listener implements DirectListener {
       if (value !== undefined) headers[name] = value;
     }
     const viewer = new AbortController();
-    res.once('close', () => viewer.abort()); // cancels the local request when the viewer disconnects
+    const cancel = () => viewer.abort();
+    // The response does not report a disconnect while the viewer's earlier requests are still being answered.
+    req.socket.setMaxListeners(0).once('close', cancel);
     try {
       const request = { method: req.method ?? 'GET', path: target, headers };
       const answer = await askLocalServer('direct', request, viewer.signal);
@@ -348,6 +340,8 @@ class Listener implements DirectListener {
       console.warn(`[direct] loopback forward ${target} failed: ${errorText(error)}`);
       if (res.headersSent) res.destroy();
       else this.answer(res, 502);
+    } finally {
+      req.socket.off('close', cancel);
     }
   }
 

@@ -123,7 +123,7 @@ export async function renewPinhole(pinhole: Pinhole, leaseSec: number): Promise<
   throw new Error('pinhole cannot be renewed');
 }
 
-/** Resolves when the router has closed the pinhole. Sends nothing if the pinhole's data is incomplete. */
+/** Resolves when the router closes the pinhole, at once or in a moment. Sends nothing if the pinhole's data is incomplete. */
 export async function removePinhole(pinhole: Pinhole): Promise<void> {
   const { method, address, port, uniqueId, service, gateway, pcpNonce } = pinhole;
   if (method === 'upnp' && service && uniqueId !== null) {
@@ -134,10 +134,9 @@ export async function removePinhole(pinhole: Pinhole): Promise<void> {
   if (method === 'pcp' && gateway && pcpNonce) {
     const mapping = pcpMapping(address, port, pcpNonce);
     await pcpUnmap(gateway, mapping).catch(async (error) => {
+      if (!(error instanceof RouterRefusal)) throw error;
       // Some routers forget the nonce when a pinhole is renewed, and refuse to delete it. They still shorten its lifetime.
-      if (error instanceof RouterRefusal)
-        await pcpMap(gateway, { ...mapping, externalPort: port, lifetimeSec: 1 }).catch(() => {});
-      throw error;
+      await pcpMap(gateway, { ...mapping, externalPort: port, lifetimeSec: 1 });
     });
   }
 }

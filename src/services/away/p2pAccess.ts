@@ -1,6 +1,6 @@
 /**
- * Runs the agent's peer-to-peer server, follows the user's switch, and tells the backend and the tray how things stand.
- * Players come with the tickets of direct access, so a heartbeat arms both together.
+ * Starts and stops the peer-to-peer server as the user chooses, and reports its state to the backend and the tray. It
+ * accepts the tickets of direct access, so both are allowed by the same heartbeat reply.
  */
 import { config } from '../../config.js';
 import { getP2pEnabled, setP2pEnabled } from '../core/userConfig.js';
@@ -12,14 +12,14 @@ import { loadWebRtcModule } from './p2pServer/webRtc.js';
 import type { P2pServer, P2pStats } from './p2pServer.js';
 import { createP2pServer, DEFAULT_MAX_PEERS, P2P_PEERS_PER_VIEWER } from './p2pServer.js';
 
-/** Why there is no peer-to-peer for the rest of the run: the environment turns it off, or the library does not load. */
+/** Why peer-to-peer is not available in this run: the environment disables it, or the library cannot be loaded. */
 export type P2pUnavailable = 'env' | 'native';
 
 const READINESS_POLL_MS = 15_000;
 
 let server: P2pServer | null = null;
 let disabled: P2pUnavailable | null = null;
-/** The readiness that the backend was last told. */
+/** The state in the last message to the backend. */
 let toldReady = false;
 let readinessPoll: NodeJS.Timeout | undefined;
 let sendStatus: (message: JsonRecord) => void = () => {};
@@ -49,19 +49,19 @@ export function startP2pAccess(): void {
   console.log(
     `[p2p] ready to answer (${P2P_PROTOCOL}, up to ${maxPeers()} peers, ${peersPerViewer()} per viewer)`,
   );
-  // No event reports that the last confirmation of direct access has become too old.
+  // Direct access can expire without an event.
   readinessPoll = setInterval(() => notifyP2pReadiness(), READINESS_POLL_MS).unref();
   notifyP2pReadiness();
 }
 
-/** Ends every connection. */
+/** Closes all connections. */
 export function stopP2pAccess(): void {
   clearInterval(readinessPoll);
   server?.close();
   server = null;
 }
 
-/** Returns the answer for the backend, or null when the offer has no usable id to answer it by. */
+/** Returns the answer for the backend, or null when the offer has no valid id to answer to. */
 export async function handleP2pOffer(message: JsonRecord): Promise<JsonRecord | null> {
   const { requestId, sdp, iceServers, group } = message;
   if (typeof requestId !== 'string' || requestId === '' || requestId.length > 64) return null;
@@ -87,25 +87,26 @@ export function p2pStatusMessage(): JsonRecord {
   };
 }
 
-/** Sets the function that sends a message to the backend. The tunnel has a new one for every connection. */
+/** Sets the function that sends a message to the backend. */
 export function setP2pStatusSink(send: (message: JsonRecord) => void): void {
   sendStatus = send;
 }
 
-/** Tells the backend and the tray whether offers are answered now, when that has changed or with `force`. */
+/** Reports to the backend and the tray whether offers are accepted. Without `force`, only if that has changed. */
 export function notifyP2pReadiness(force = false): void {
   const ready = isP2pReady();
   if (!force && ready === toldReady) return;
   toldReady = ready;
+  if (!ready) server?.disconnectAll('direct access is not allowed'); // otherwise a download could continue for hours
   try {
     sendStatus(p2pStatusMessage());
   } catch {
-    // the backend gets the status again on every new tunnel
+    // every new tunnel sends the status again
   }
   tellTray();
 }
 
-/** Sets the function that is called when the readiness or the viewers may have changed. */
+/** Sets the function that is called when the state or the number of viewers may have changed. */
 export function setP2pTrayListener(listener: () => void): void {
   trayListener = listener;
 }
@@ -119,7 +120,7 @@ export function p2pTrayWords(): string {
   return `Peer-to-peer: on (${viewers} ${viewers === 1 ? 'viewer' : 'viewers'})`;
 }
 
-/** Sets the user's switch. Turning it off ends what is being watched over peer-to-peer. */
+/** Stores the user's choice. Disabling peer-to-peer disconnects its viewers. */
 export function setP2pEnabledFromControls(enabled: boolean): void {
   setP2pEnabled(enabled);
   console.log(`[p2p] switch → ${enabled ? 'on' : 'off'}`);
@@ -140,7 +141,7 @@ export function getP2pStats(): P2pStats | null {
   return server?.stats() ?? null;
 }
 
-/** True when an offer would be answered now. */
+/** Returns whether offers are accepted now. */
 export function isP2pReady(): boolean {
   const { deviceKey, deviceId } = getDirectCredentials();
   return server !== null && getP2pEnabled() && deviceKey !== null && deviceId !== null;
@@ -158,7 +159,7 @@ function maxPeers(): number {
   return wholeNumber(config.p2pMaxPeers, 32) ?? DEFAULT_MAX_PEERS;
 }
 
-/** Returns how many connections one viewer may hold. */
+/** Returns the maximum number of connections of one viewer. */
 export function peersPerViewer(): number {
   const wanted = wholeNumber(config.p2pPeersPerViewer, 8) ?? P2P_PEERS_PER_VIEWER;
   return Math.min(wanted, maxPeers());

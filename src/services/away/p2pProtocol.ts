@@ -1,6 +1,6 @@
 /**
- * The protocol "p2p/1": what a player away from home and this agent say to each other on a WebRTC data channel, and what
- * the backend passes on to set the connection up. Both sides read and write by this module.
+ * The protocol "p2p/1" between a player away from home and this agent: the messages on their WebRTC data channel, and the
+ * offer that sets up the connection.
  */
 
 import type { JsonRecord } from '../util/records.js';
@@ -8,9 +8,9 @@ import { isRecord } from '../util/records.js';
 
 export const P2P_PROTOCOL = 'p2p/1';
 export const P2P_CHANNEL_LABEL = 'korva';
-/** The default of RFC 8841, which every player accepts. */
+/** The default of RFC 8841, which all players support. */
 export const P2P_MAX_MESSAGE_BYTES = 65_536;
-/** The request's id in front of each piece of a body. */
+/** The length of the request id at the start of every chunk. */
 export const P2P_CHUNK_HEADER_BYTES = 4;
 export const P2P_DEFAULT_CHUNK_BYTES = P2P_MAX_MESSAGE_BYTES - P2P_CHUNK_HEADER_BYTES;
 
@@ -21,11 +21,11 @@ const MAX_CLIENT_FRAME_CHARS = MAX_PATH_CHARS + MAX_TICKET_CHARS + 256;
 const MAX_OFFER_CHARS = 20_000;
 const MAX_ICE_SERVERS = 4;
 
-/** The request headers that a player may send, each with its one form. */
+/** The request headers that a player may send, with their allowed values. */
 const P2P_REQUEST_HEADERS: Readonly<Record<string, RegExp>> = {
   range: /^bytes=(?:\d{1,15}-\d{0,15}|-\d{1,15})$/,
 };
-/** The response headers that a player gets. */
+/** The response headers that are sent to the player. */
 export const P2P_RESPONSE_HEADERS = [
   'content-type',
   'content-length',
@@ -44,27 +44,27 @@ export interface RequestFrame {
   /** The viewer's ticket. */
   tk: string;
 }
-/** Nothing more is sent for that request. */
+/** Cancels a request. The agent then sends nothing more for it. */
 export interface CancelFrame {
   t: 'cancel';
   id: number;
 }
 export type ClientFrame = RequestFrame | CancelFrame;
 
-/** The status and the headers; the body follows in chunks. */
+/** The status and headers of a response. Its body follows in chunks. */
 export interface HeadFrame {
   t: 'head';
   id: number;
   s: number;
   h: Record<string, string>;
 }
-/** The response is complete; `n` is the length of its body. */
+/** Ends a response. `n` is the length of its body. */
 export interface EndFrame {
   t: 'end';
   id: number;
   n: number;
 }
-/** The request has failed, before its head or after it. */
+/** Reports that a request has failed, before or after its head was sent. */
 export interface ErrorFrame {
   t: 'err';
   id: number;
@@ -73,7 +73,7 @@ export interface ErrorFrame {
 }
 export type AgentFrame = HeadFrame | EndFrame | ErrorFrame;
 
-/** The agent's reading. Returns null for anything that is not exactly a client frame. */
+/** Parses a player's message. Returns null if it is not a valid frame. */
 export function parseClientFrame(text: string): ClientFrame | null {
   if (text.length > MAX_CLIENT_FRAME_CHARS) return null;
   const frame = parseFrame(text);
@@ -86,7 +86,7 @@ export function parseClientFrame(text: string): ClientFrame | null {
   return headers && { t, id, m, p, h: headers, tk };
 }
 
-/** The player's reading. */
+/** Parses the agent's message, for players in tests. Returns null if it is not a valid frame. */
 export function parseAgentFrame(text: string): AgentFrame | null {
   const frame = parseFrame(text);
   if (frame === null) return null;
@@ -108,7 +108,7 @@ export function encodeChunk(id: number, payload: Uint8Array): Buffer {
   return message;
 }
 
-/** The player's reading. */
+/** Parses a chunk, for players in tests. */
 export function decodeChunk(message: Buffer): { id: number; payload: Buffer } | null {
   if (message.length < P2P_CHUNK_HEADER_BYTES) return null;
   const id = message.readUInt32BE();
@@ -119,7 +119,7 @@ export type OfferVerdict =
   | { ok: true; sdp: string }
   | { ok: false; reason: 'empty' | 'too_large' | 'not_sdp' | 'not_datachannel_only' };
 
-/** Admits an offer of one data channel and nothing else, and takes out its candidates for TCP. */
+/** Accepts only offers of a single data channel. Removes their TCP candidates. */
 export function sanitizeOffer(offer: unknown): OfferVerdict {
   if (typeof offer !== 'string' || offer === '') return { ok: false, reason: 'empty' };
   if (offer.length > MAX_OFFER_CHARS) return { ok: false, reason: 'too_large' };
@@ -132,7 +132,7 @@ export function sanitizeOffer(offer: unknown): OfferVerdict {
   return { ok: true, sdp: kept.join('\r\n') };
 }
 
-/** Returns the STUN servers of an offer that may be used; null when it names none. */
+/** Returns the valid STUN servers in an offer, or null when there are none. */
 export function sanitizeIceServers(servers: unknown): string[] | null {
   if (!Array.isArray(servers)) return null;
   const usable = servers
@@ -141,7 +141,7 @@ export function sanitizeIceServers(servers: unknown): string[] | null {
   return usable.length > 0 ? usable.slice(0, MAX_ICE_SERVERS) : null;
 }
 
-/** Returns the id that all connections of one play share, or null. */
+/** Returns the viewer's id in an offer, or null when it is missing or invalid. */
 export function sanitizeGroup(group: unknown): string | null {
   return typeof group === 'string' && /^[\w-]{8,64}$/.test(group) ? group : null;
 }
@@ -155,7 +155,7 @@ function parseFrame(text: string): (JsonRecord & { id: number }) | null {
   }
 }
 
-/** Unknown headers are left out; a known one of another form spoils the frame. */
+/** Leaves out unknown headers. Returns null if a known header has an invalid value. */
 function readHeaders(headers: unknown): Record<string, string> | null {
   if (!isRecord(headers)) return null;
   const accepted: Record<string, string> = {};

@@ -1,33 +1,34 @@
 /**
- * Lets players away from home connect to this agent without any port on the router, over WebRTC. The backend passes on
- * their offers; from then on nothing stands between a player and the agent.
+ * Connects players away from home to this agent over WebRTC, without an open port on the router. The backend only forwards
+ * a player's offer and the answer to it.
  */
 import { randomBytes } from 'node:crypto';
 import type { PeerConnection } from 'node-datachannel';
 import { config } from '../../config.js';
 import { errorText } from '../util/records.js';
 import type { DirectCredentials } from '../viewers/callerGate.js';
-import { createBindingLog } from './bindingLog.js';
 import { P2P_MAX_MESSAGE_BYTES, sanitizeGroup, sanitizeIceServers, sanitizeOffer } from './p2pProtocol.js';
 import type { P2pLimits, PeerContext } from './p2pServer/peer.js';
 import { Peer } from './p2pServer/peer.js';
 import type { P2pStats } from './p2pServer/stats.js';
-import { countUnder, newCounters } from './p2pServer/stats.js';
+import { newCounters } from './p2pServer/stats.js';
 import { resolveStunServers } from './p2pServer/stunServers.js';
 import { loadWebRtcModule } from './p2pServer/webRtc.js';
+import type { TicketCheck } from './ticketCheck.js';
+import { countUnder, createTicketCheck } from './ticketCheck.js';
 
 export type { P2pStats };
 
 export interface P2pServerOptions extends Partial<P2pLimits> {
-  /** Asked for every request, so that a withdrawal holds at once. */
+  /** Returns what tickets are checked against. Called for every offer and every request. */
   getCredentials(): DirectCredentials;
-  /** The most connections at once, in any state. */
+  /** The maximum number of connections, in any state. */
   maxPeers?: number;
-  /** The most connections of one viewer. */
+  /** The maximum number of connections of one viewer. */
   maxPeersPerViewer?: number;
-  /** How long a viewer must have been quiet before a new one may take its place, in milliseconds. */
+  /** After how many milliseconds without activity a new viewer can replace a viewer. */
   evictQuietMs?: number;
-  /** Called when a player has connected and when one that had connected is gone. */
+  /** Called when a player has connected or disconnected. */
   onChange?(): void;
 }
 
@@ -35,14 +36,16 @@ export type P2pRefusal = 'closed' | 'not_armed' | 'bad_offer' | 'busy' | 'unavai
 export type P2pAnswer = { ok: true; sdp: string } | { ok: false; error: P2pRefusal };
 
 export interface P2pServer {
-  /** The arguments may be whatever came from the backend. */
+  /** Answers an offer. The arguments come from the backend unchecked. */
   answer(offer: unknown, iceServers: unknown, group: unknown): Promise<P2pAnswer>;
   stats(): P2pStats;
-  /** Ends every connection and refuses all later offers. */
+  /** Closes all connections. The reason is logged. */
+  disconnectAll(reason: string): void;
+  /** Closes all connections and refuses all later offers. */
   close(): void;
 }
 
-/** Two viewers with four connections each, and room for a player that reloads. */
+/** Enough for two viewers with four connections each, and for a player that reloads. */
 export const DEFAULT_MAX_PEERS = 12;
 export const P2P_PEERS_PER_VIEWER = 4;
 const DEFAULT_LIMITS: P2pLimits = {
@@ -61,7 +64,7 @@ const DEFAULT_LIMITS: P2pLimits = {
 };
 const IDLE_CHECK_MS = 5000;
 const EVICT_QUIET_MS = 15_000;
-/** Begins the group of a connection whose offer named none. It counts as a viewer of its own. */
+/** Starts the viewer id of a connection whose offer contains none. It then counts as a separate viewer. */
 const UNGROUPED = 'peer-';
 const MAX_REMEMBERED_VIEWERS = 1000;
 
@@ -72,13 +75,12 @@ export function createP2pServer(options: P2pServerOptions): P2pServer {
 class Server implements P2pServer, PeerContext {
   readonly limits: P2pLimits;
   readonly counters = newCounters();
-  readonly logBinding = createBindingLog('p2p');
-  readonly getCredentials: () => DirectCredentials;
+  readonly checkTicket: TicketCheck;
   private readonly options: P2pServerOptions;
   private readonly maxPeers: number;
   private readonly maxPerViewer: number;
   private readonly peers = new Set<Peer>();
-  /** The viewers that have connected at least once. */
+  /** The ids of the viewers that have connected at least once. */
   private readonly connectedGroups = new Set<string>();
   private readonly idleSweep: NodeJS.Timeout;
   private closed = false;
@@ -86,7 +88,7 @@ class Server implements P2pServer, PeerContext {
   constructor(options: P2pServerOptions) {
     this.options = options;
     this.limits = { ...DEFAULT_LIMITS, ...options };
-    this.getCredentials = options.getCredentials;
+    this.checkTicket = createTicketCheck('p2p', options.getCredentials, this.counters);
     this.maxPeers = options.maxPeers ?? DEFAULT_MAX_PEERS;
     this.maxPerViewer = Math.min(options.maxPeersPerViewer ?? P2P_PEERS_PER_VIEWER, this.maxPeers);
     const checkMs = Math.min(IDLE_CHECK_MS, this.limits.idleMs / 4);
@@ -109,10 +111,14 @@ class Server implements P2pServer, PeerContext {
     };
   }
 
+  disconnectAll(reason: string): void {
+    for (const peer of this.peers) peer.teardown(reason);
+  }
+
   close(): void {
     this.closed = true;
     clearInterval(this.idleSweep);
-    for (const peer of this.peers) peer.teardown('server closed');
+    this.disconnectAll('server closed');
   }
 
   onConnected(peer: Peer, pair: string): void {
@@ -139,7 +145,7 @@ class Server implements P2pServer, PeerContext {
   private async tryAnswer(offer: unknown, iceServers: unknown, group: string | null): Promise<P2pAnswer> {
     const refuse = (error: P2pRefusal): P2pAnswer => ({ ok: false, error });
     if (this.closed) return refuse('closed');
-    const { deviceKey, deviceId } = this.getCredentials();
+    const { deviceKey, deviceId } = this.options.getCredentials();
     if (!deviceKey || !deviceId) return refuse('not_armed');
     const verdict = sanitizeOffer(offer);
     if (!verdict.ok) return refuse('bad_offer');
@@ -152,7 +158,7 @@ class Server implements P2pServer, PeerContext {
     if (typeof connection === 'string') return refuse(connection);
 
     const peer = new Peer(id, viewer, connection, this);
-    this.peers.add(peer); // from here on the connection counts: offers that come together cannot overfill the server
+    this.peers.add(peer); // must come before the next `await`, so that simultaneous offers cannot exceed the limit
     try {
       const sdp = await peer.answer(verdict.sdp);
       if (sdp === null) {
@@ -171,7 +177,7 @@ class Server implements P2pServer, PeerContext {
     }
   }
 
-  /** Makes room for a connection of this viewer, if need be by closing another one. Returns false when all are in use. */
+  /** Closes another connection if there are too many for a new one of this viewer. Returns false when all are in use. */
   private makeRoom(group: string): boolean {
     const own = [...this.peers].filter((peer) => peer.group === group);
     if (own.length >= this.maxPerViewer) {
@@ -220,7 +226,7 @@ class Server implements P2pServer, PeerContext {
         peer.teardown('idle');
   }
 
-  /** Returns the name of a connection for the log. It tells how many connections its viewer has. */
+  /** Returns the name of a connection for the log, with the number of connections that its viewer has. */
   private peerName({ id, group }: Peer): string {
     if (group.startsWith(UNGROUPED)) return id;
     const held = [...this.peers].filter((peer) => peer.group === group).length;
@@ -228,7 +234,7 @@ class Server implements P2pServer, PeerContext {
   }
 }
 
-/** Returns the error word for the backend when there can be no connection. */
+/** Creates a connection. When that fails, returns the error for the backend. */
 function openConnection(id: string, iceServers: string[]): PeerConnection | 'unavailable' | 'internal' {
   const library = loadWebRtcModule();
   if (library === null) return 'unavailable';

@@ -13,4 +13,4 @@ const details = createSingleWindow('details', () =>
   }),
 );
 
-export const showDetails = details.show;
+export const showDetails = () => void details.show();

@@ -1,8 +1,8 @@
 /** Shows the glance: a small window that opens beside the tray icon and closes when the user clicks elsewhere. */
 
 import { shell } from '../../shell/index.js';
-import type { Rect, ShellWindow } from '../../shell/types.js';
-import { errorText } from '../util/records.js';
+import type { Rect } from '../../shell/types.js';
+import { createSingleWindow } from './singleWindow.js';
 
 export interface Point {
   x: number;
@@ -19,9 +19,20 @@ const SCREEN_EDGE_MARGIN = 8;
 /** A click on the tray icon first takes the focus from the glance, which hides it. That click must not open it again. */
 const REOPEN_GUARD_MS = 250;
 
-/** The one window, from the first request on. It is hidden between openings. */
-let opening: Promise<ShellWindow | null> | null = null;
-let window: ShellWindow | null = null;
+/** It is hidden between openings. */
+const glance = createSingleWindow('glance', async () => {
+  const window = await shell().windows.open({
+    title: 'KORVA',
+    width: GLANCE_WIDTH,
+    height: GLANCE_FALLBACK_HEIGHT,
+    resizable: false,
+    popover: true,
+    position: icon ?? undefined,
+    content: { page: 'glance.html' },
+  });
+  window.onBlur(hideGlance);
+  return window;
+});
 let hiddenAt = Number.NEGATIVE_INFINITY;
 let height = GLANCE_FALLBACK_HEIGHT;
 /** Where the tray icon was clicked; null when the desktop does not tell. */
@@ -29,20 +40,18 @@ let icon: Point | null = null;
 
 /** For a click on the tray icon. */
 export function toggleGlance(at: Point | null): void {
-  if (window?.isVisible()) hideGlance();
+  if (glance.current()?.isVisible()) hideGlance();
   else if (Date.now() - hiddenAt >= REOPEN_GUARD_MS) void showGlance(at);
 }
 
 export async function showGlance(at: Point | null): Promise<void> {
   icon = at;
-  opening ??= openGlance();
-  const glance = await opening;
-  if (glance === null) return;
-  await glance.show(placeGlance(icon, height, await glance.workArea()));
-  glance.send('glance:shown');
+  await glance.show(async (window) => placeGlance(icon, height, await window.workArea()));
+  glance.current()?.send('glance:shown');
 }
 
 export function hideGlance(): void {
+  const window = glance.current();
   if (!window?.isVisible()) return;
   hiddenAt = Date.now();
   void window.hide();
@@ -66,36 +75,12 @@ export function placeGlance(at: Point | null, wantedHeight: number, area: Rect):
   };
 }
 
-async function openGlance(): Promise<ShellWindow | null> {
-  try {
-    const opened = await shell().windows.open({
-      title: 'KORVA',
-      width: GLANCE_WIDTH,
-      height: GLANCE_FALLBACK_HEIGHT,
-      resizable: false,
-      popover: true,
-      position: icon ?? undefined,
-      content: { page: 'glance.html' },
-    });
-    window = opened;
-    opened.onBlur(hideGlance);
-    opened.onClosed(() => {
-      window = null;
-      opening = null;
-    });
-    return opened;
-  } catch (error) {
-    console.warn(`[glance] cannot be shown: ${errorText(error)}`);
-    opening = null;
-    return null;
-  }
-}
-
 /** The page tells how high it is. While the glance is hidden, the new height waits, because a resize would show it. */
 export async function setGlanceHeight(asked: unknown): Promise<void> {
   if (typeof asked !== 'number' || !Number.isFinite(asked)) return;
   height = Math.min(MAX_HEIGHT, Math.max(MIN_HEIGHT, Math.round(asked)));
+  const window = glance.current();
   if (!window?.isVisible()) return;
   const place = placeGlance(icon, height, await window.workArea());
-  if (window?.isVisible()) await window.show(place);
+  if (window.isVisible()) await window.show(place);
 }

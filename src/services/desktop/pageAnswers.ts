@@ -62,7 +62,7 @@ const HANDLERS: BridgeHandlers = {
   },
   acknowledgeMissed: acknowledgeMissedRecordings,
 
-  setGlanceHeight: (height) => void setGlanceHeight(height),
+  setGlanceHeight: (height) => inBackground(setGlanceHeight(height)),
   closeGlance: hideGlance,
   openDetails: leavingGlance(showDetails),
   openDashboard: leavingGlance(openDashboard),

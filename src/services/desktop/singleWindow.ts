@@ -1,23 +1,40 @@
-/** Opens a window at the first request, and brings it to the front at the next ones. */
-import type { ShellWindow } from '../../shell/types.js';
+/** Opens a window at the first request, and shows the same one at the next. */
+import type { Rect, ShellWindow } from '../../shell/types.js';
 import { errorText } from '../util/records.js';
 
-/** `name` is for the log line that says why the window cannot be opened. */
-export function createSingleWindow(name: string, open: () => Promise<ShellWindow>): { show(): void } {
+export interface SingleWindow {
+  /** Never rejects. `place` returns where the window is to be; without it, the window stays where it is. */
+  show(place?: (window: ShellWindow) => Promise<Rect>): Promise<void>;
+  /** Returns the window, or null while there is none. */
+  current(): ShellWindow | null;
+}
+
+/** `name` is for the log line that says why the window cannot be shown. */
+export function createSingleWindow(name: string, open: () => Promise<ShellWindow>): SingleWindow {
   let opening: Promise<ShellWindow> | null = null;
+  let window: ShellWindow | null = null;
   const forget = () => {
     opening = null;
+    window = null;
   };
-  const show = async () => {
-    if (opening !== null) return (await opening).show();
-    opening = open();
-    (await opening).onClosed(forget);
+  const openFirst = async () => {
+    window = await open();
+    window.onClosed(forget);
+    return window;
   };
   return {
-    show: () =>
-      void show().catch((error: unknown) => {
-        forget();
-        console.warn(`[${name}] the window cannot be opened: ${errorText(error)}`);
-      }),
+    current: () => window,
+    async show(place) {
+      try {
+        if (opening === null) {
+          opening = openFirst();
+          opening.catch(forget);
+        }
+        const opened = await opening;
+        await opened.show(await place?.(opened));
+      } catch (error) {
+        console.warn(`[${name}] the window cannot be shown: ${errorText(error)}`);
+      }
+    },
   };
 }

@@ -39,6 +39,8 @@ const DEBOUNCE_MS = 60_000;
 const LEAVE: Verdict = { kind: 'leave' };
 
 let lastRunAt = 0;
+/** True when the backend has not answered the last request for its list. */
+let isListMissing = false;
 let listImportedFiles: () => Iterable<[recordingId: string, path: string]> = () => [];
 
 /** Sets the function that lists the files of the recordings in the library. */
@@ -76,11 +78,17 @@ export async function cleanupStaleRecordings(): Promise<void> {
       `[cleanup] Processed ${rows.length} stale recording(s): ${recovered} recovered, ${failed} failed`,
     );
   } catch (error) {
+    isListMissing = true;
     console.error('[cleanup] Failed to clean up stale recordings:', error);
   } finally {
     // Done even without an answer: a new computer has no session yet, and no recordings of an older version.
     startNotes();
   }
+}
+
+/** Called when the backend can be reached again. The tunnel may have stayed connected meanwhile. */
+export async function repeatFailedReconciliation(): Promise<void> {
+  if (isListMissing) await reconcileActiveRecordings();
 }
 
 /** Runs after every connection to the backend, at most once a minute. Never rejects. */
@@ -94,7 +102,9 @@ export async function reconcileActiveRecordings(): Promise<void> {
   let rows: RunningRow[];
   try {
     rows = await fetchRunningRows();
+    isListMissing = false;
   } catch (error) {
+    isListMissing = true;
     console.warn(`[reconciliation] GET failed — ${failureMessage(error)}`);
     return;
   }

@@ -27,6 +27,7 @@ import {
   updateRecordingDeadline,
   wasLeftToAnotherAgent,
 } from './recorder.js';
+import { repeatFailedReconciliation } from './recordingReconciliation.js';
 import type { Schedule, ScheduleWindow } from './schedule.js';
 import { effectiveWindow, normalizeSchedule } from './schedule.js';
 import { nextStep } from './scheduler/nextStep.js';
@@ -81,11 +82,16 @@ on('stop', (recordingId) => {
   completedScheduleIds.add(scheduleId);
   console.log(`[scheduler] Schedule ${scheduleId} marked completed — won't re-record`);
 });
+on('cutOff', (scheduleId) => {
+  completedScheduleIds.delete(scheduleId);
+  console.warn(`[scheduler] The recording of schedule ${scheduleId} failed — the next poll records the rest`);
+});
 onOutcome(({ scheduleId, code, willBeRetried }) => {
-  if (willBeRetried) tryAgain(scheduleId, code);
+  if (willBeRetried && code !== undefined) refusals.set(scheduleId, code);
 });
 on('refused', ({ schedule, code }) => {
-  tryAgain(schedule.id, code);
+  completedScheduleIds.delete(schedule.id);
+  refusals.set(schedule.id, code);
   // A recording that the user has just asked for may not be on the list yet.
   if (!listedSchedules().some(({ id }) => id === schedule.id)) listedSchedules().push(schedule);
   if (code === 'DEVICE_UNREACHABLE') reportMissingDevice();
@@ -166,6 +172,7 @@ async function poll(): Promise<void> {
   if (pollTimer === null || isQuitting()) return; // a recording that the quit interrupts must stay in the file
   if (schedules !== null) {
     if (isBackendAway || isAnyStartUnanswered()) void drainPendingCompletions();
+    void repeatFailedReconciliation();
     console.log(`[scheduler] Poll: ${schedules.length} schedule(s)`);
     const listed = new Set(schedules.map(({ id }) => id));
     disarm((id) => !listed.has(id));
@@ -193,12 +200,6 @@ function listedSchedules(): Schedule[] {
 function reportMissingDevice(): void {
   notifyDeviceUnreachable(true);
   retryDiscoveryNow();
-}
-
-/** Lets the next poll start the schedule again. */
-function tryAgain(scheduleId: string, code: string | undefined): void {
-  completedScheduleIds.delete(scheduleId);
-  if (code !== undefined) refusals.set(scheduleId, code);
 }
 
 /** Returns null when the backend does not answer. */

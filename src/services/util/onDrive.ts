@@ -4,14 +4,30 @@
  */
 import { createLimit } from './limit.js';
 
-const limits = new Map<string | number, ReturnType<typeof createLimit>>();
+interface Queue {
+  limit: ReturnType<typeof createLimit>;
+  /** The number of tasks that wait or run. */
+  tasks: number;
+}
+
+const queues = new Map<string | number, Queue>();
 
 /**
  * Runs the tasks of each drive in their order, at most `concurrency` at a time. A drive is named by its device number or
  * by a folder on it, always with the same `concurrency`.
  */
-export function onDrive<T>(drive: string | number, task: () => Promise<T>, concurrency = 1): Promise<T> {
-  const limit = limits.get(drive) ?? createLimit(concurrency);
-  limits.set(drive, limit);
-  return limit(task);
+export async function onDrive<T>(
+  drive: string | number,
+  task: () => Promise<T>,
+  concurrency = 1,
+): Promise<T> {
+  const queue = queues.get(drive) ?? { limit: createLimit(concurrency), tasks: 0 };
+  queues.set(drive, queue);
+  queue.tasks += 1;
+  try {
+    return await queue.limit(task);
+  } finally {
+    queue.tasks -= 1;
+    if (queue.tasks === 0) queues.delete(drive);
+  }
 }

@@ -16,6 +16,11 @@ import { findWindow, fixSize, makePopover, setMinSize } from './windowManager.js
 
 const APPEAR_LIMIT_MS = 15_000;
 const LOAD_LIMIT_MS = 10_000;
+const MOVE_LIMIT_MS = 1000;
+/** A shorter loss of the keyboard focus is no blur. */
+const BLUR_MIN_MS = 100;
+/** A window that is shown again has the keyboard focus after this time. */
+const FOCUS_LIMIT_MS = 500;
 /** A window that the user can resize leaves at least this much of a small screen free. */
 const SCREEN_MARGIN = { x: 80, y: 60 };
 
@@ -50,6 +55,8 @@ class AppWindow implements ShellWindow {
   private bridge: Bridge | null = null;
   private open = true;
   private visible = true;
+  /** When the window was last hidden and then shown. */
+  private shownAt = 0;
 
   constructor(browser: Browser, page: Page, ids: { targetId: unknown; windowId: unknown }) {
     this.browser = browser;
@@ -59,11 +66,13 @@ class AppWindow implements ShellWindow {
   }
 
   async show(place?: Rect): Promise<void> {
-    const bounds = place && { left: place.x, top: place.y, width: place.width, height: place.height };
-    if (!this.visible) await this.setBounds({ windowState: 'normal' });
-    if (bounds) await this.setBounds(bounds);
-    this.visible = this.open;
-    await this.focus();
+    if (this.open && !this.visible) {
+      this.visible = true;
+      this.shownAt = Date.now();
+      await this.setBounds({ windowState: 'normal' });
+    }
+    if (place) await this.move(place);
+    if (this.visible) await this.focus();
   }
 
   workArea(): Promise<Rect> {
@@ -108,12 +117,27 @@ class AppWindow implements ShellWindow {
       .catch(() => {});
   }
 
+  /**
+   * Repeats the request until the window is there. The browser forgets it while the window manager restores a window that
+   * was hidden.
+   */
+  private async move({ x, y, width, height }: Rect): Promise<void> {
+    const wanted = { left: x, top: y, width, height };
+    for (const end = Date.now() + MOVE_LIMIT_MS; this.visible && Date.now() < end; await sleep(20)) {
+      await this.setBounds(wanted);
+      const { windowId } = this.ids;
+      const answer = await this.browser.send('Browser.getWindowBounds', { windowId }).catch(() => null);
+      const bounds = asRecord(answer?.bounds);
+      if (Object.entries(wanted).every(([side, value]) => bounds[side] === value)) return;
+    }
+  }
+
   async installBridge(bridge: Bridge): Promise<void> {
     this.bridge = bridge;
     this.page.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name !== BINDING) return;
       if (payload === BLUR) {
-        if (this.visible) runAll('window blur', this.blurListeners);
+        void this.tellBlur();
         return;
       }
       void bridge.take(String(payload)).then((answer) => {
@@ -124,6 +148,16 @@ class AppWindow implements ShellWindow {
     await this.page.send('Runtime.enable');
     await this.page.send('Runtime.addBinding', { name: BINDING });
     await this.page.send('Page.addScriptToEvaluateOnNewDocument', { source: bridge.script(PAGE_ORIGIN) });
+  }
+
+  /**
+   * Calls the blur listeners if the page has really lost the focus. When a window is hidden and shown again at once, its
+   * page reports the blur late, and other windows get the focus for a moment.
+   */
+  private async tellBlur(): Promise<void> {
+    await sleep(Math.max(BLUR_MIN_MS, this.shownAt + FOCUS_LIMIT_MS - Date.now()));
+    const hasFocus = await this.page.run('document.hasFocus()').catch(() => true); // the page may have been closed
+    if (this.visible && !hasFocus) runAll('window blur', this.blurListeners);
   }
 
   private end(): void {
@@ -143,7 +177,7 @@ async function prepare(
 ): Promise<void> {
   const { title, content, popover = false, resizable = true } = options;
   const { page } = window;
-  const frame = await findWindow(pid, title); // before the page loads and changes the title
+  const frame = await findWindow(pid, title, page.ended); // before the page loads and changes the title
   if (popover && frame !== null) await makePopover(frame);
   const free = await freeScreen(page);
   const width = resizable ? Math.min(options.width, free.width - SCREEN_MARGIN.x) : options.width;

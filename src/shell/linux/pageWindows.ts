@@ -38,12 +38,13 @@ export async function prepareWindows(browser: Browser): Promise<void> {
       bounds: { windowState: 'minimized' },
     });
     const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
-    new Page(browser, String(sessionId)).ended
+    const { ended } = new Page(browser, String(sessionId));
+    ended
       .then(async () => {
         if (!browser.isOver) await openKeeperWindow(); // the user has closed it together with a tab
       })
       .catch(() => {});
-    const frame = await findWindow(browser.pid, KEEPER_TITLE);
+    const frame = await findWindow(browser.pid, KEEPER_TITLE, ended);
     if (frame !== null) await hideFromTaskbar(frame);
   }
 

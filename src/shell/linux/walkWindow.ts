@@ -18,9 +18,9 @@ const CLOSE_LIMIT_MS = 5000;
 export async function openWalkWindow(browser: Browser, options: WalkOptions): Promise<WalkWindow> {
   const { title, barHeight, barLinkPrefix, watcher } = options;
   const bar = await openEmptyWindow(browser, title);
-  const barWindow = await findWindow(browser.pid, title);
+  const barWindow = await findWindow(browser.pid, title, bar.page.ended);
   const network = await openEmptyWindow(browser, title);
-  const networkWindow = await findWindow(browser.pid, title);
+  const networkWindow = await findWindow(browser.pid, title, network.page.ended);
   const undo: (() => void)[] = [];
   const closed = Promise.race([bar.page.ended, network.page.ended]).then(async () => {
     await Promise.all([bar, network].map(({ targetId }) => closeTarget(browser, targetId)));

@@ -8,7 +8,10 @@ import { platformEnv } from '../../config.js';
 import { errorText } from '../../services/util/records.js';
 import { within } from '../../services/util/within.js';
 
-const APPEAR_LIMIT_MS = 3000;
+/** On a busy computer it can take many seconds until the browser has shown and named a window. */
+const APPEAR_LIMIT_MS = 15_000;
+/** The window manager may start at the same time as the agent. */
+const MANAGER_LIMIT_MS = 3000;
 const SCREEN_LIMIT_MS = 5000;
 const ANY_TYPE = 0;
 const WHOLE = 1000; // the most units to read of a property: more than any used here has
@@ -19,23 +22,39 @@ const MAX_SIZE = 32; // the same for its fields 7 and 8
 const STRUCTURE_EVENTS = 0x20000; // moved, resized, shown or hidden
 const DECORATIONS = 2; // the flag of _MOTIF_WM_HINTS for its field 2
 
-/** The windows that `findWindow` has returned before. Of several windows with one title, the newest is wanted. */
-const seen = new Set<number>();
+/**
+ * The windows that `findWindow` has returned before. Of several windows with one title, the newest is wanted. A window
+ * is known by its process, too, because a browser that is started again gets the numbers of the old one's windows.
+ */
+const seen = new Set<string>();
 
-/** Returns the newest window of a process with this title, or null when there is no window manager. */
-export function findWindow(pid: number, title: string): Promise<number | null> {
+/**
+ * Returns the newest window of a process with this title. Returns null when there is no window manager, or when the
+ * window's page has `ended` before the window appeared.
+ */
+export function findWindow(pid: number, title: string, ended: Promise<void>): Promise<number | null> {
+  let isOver = false;
+  void ended.then(() => {
+    isOver = true;
+  });
   return onScreen(async (screen) => {
-    for (const end = Date.now() + APPEAR_LIMIT_MS; Date.now() < end; await sleep(20)) {
+    const start = Date.now();
+    for (; !isOver && Date.now() - start < APPEAR_LIMIT_MS; await sleep(20)) {
+      const isLate = Date.now() - start > MANAGER_LIMIT_MS;
+      if (isLate && (await screen.read(screen.root, '_NET_SUPPORTING_WM_CHECK')).length === 0)
+        throw new Error('there is no window manager');
       for (const window of await screen.read(screen.root, '_NET_CLIENT_LIST')) {
-        if (seen.has(window)) continue;
+        const known = `${pid} ${window}`;
+        if (seen.has(known)) continue;
         const [owner] = await screen.read(window, '_NET_WM_PID');
         if (owner !== pid || (await screen.readText(window, '_NET_WM_NAME')) !== title) continue;
-        seen.add(window);
+        seen.add(known);
         return window;
       }
     }
+    if (isOver) return null;
     throw new Error('it did not appear');
-  });
+  }, APPEAR_LIMIT_MS + SCREEN_LIMIT_MS);
 }
 
 export async function fixSize(window: number, width: number, height: number): Promise<void> {
@@ -91,7 +110,10 @@ async function changeSizeHints(window: number, flags: number, sizes: number[]): 
 }
 
 /** Runs work on the X11 display. A failure is only logged: the window then keeps its normal frame and size. */
-async function onScreen<T>(work: (screen: Screen) => Promise<T>): Promise<T | null> {
+async function onScreen<T>(
+  work: (screen: Screen) => Promise<T>,
+  limitMs = SCREEN_LIMIT_MS,
+): Promise<T | null> {
   if (!platformEnv.DISPLAY) return null;
   const run = async () => {
     const { client, screen } = await connect();
@@ -102,7 +124,7 @@ async function onScreen<T>(work: (screen: Screen) => Promise<T>): Promise<T | nu
     }
   };
   try {
-    return await within(SCREEN_LIMIT_MS, run(), 'the display does not answer');
+    return await within(limitMs, run(), 'the display does not answer');
   } catch (error) {
     console.warn(`[shell] a window keeps its plain shape: ${errorText(error)}`);
     return null;

@@ -5,13 +5,13 @@ import { directV6Enabled } from '../directIpv6.js';
 import type { PinholeMethod } from '../ipv6Pinhole.js';
 import type { MappingMethod } from '../portMapping.js';
 import { armed, arming } from './arming.js';
+import type { AcmeState } from './certRenewal.js';
+import { getAcmeState } from './certRenewal.js';
 import { knownGlobalIpv6, refreshGlobalIpv6 } from './globalIpv6.js';
 import { listening } from './listener.js';
 import { lastGoodFor, learned, mapping } from './mapping.js';
 import type { ReportedPinholeState } from './pinhole.js';
 import { lastAnswer, pinhole, reportedPinholeState } from './pinhole.js';
-import type { AcmeState } from './renewal.js';
-import { getAcmeState } from './renewal.js';
 import { blockedAttemptsWords, directStatusWords, directV6Note, MANUAL_MODE_NOTE } from './words.js';
 
 /** While viewers cannot connect, only `mode`, `port`, `mappingError` and `acmeState` have a value. */

@@ -12,7 +12,6 @@ import {
   serialiseMapping,
 } from '../portMapping.js';
 import { arming } from './arming.js';
-import { isServing } from './listener.js';
 import { RouterGrant } from './routerGrant.js';
 
 const LEASE_SEC = 7200;
@@ -45,13 +44,8 @@ let lastGood: PortMapping | null | undefined;
 /** Asks the router to forward the port. `renewed` is the existing forward, when it is to be renewed. */
 export async function mapNow(port: number, renewed: PortMapping | null = null): Promise<void> {
   const { attempt, how } = await askForPort(port, renewed);
-  if (!isServing(port)) {
-    // Direct access was disabled or the port changed while the router was answering.
-    if (attempt.ok) mapping.hold(attempt.mapping);
-    return mapping.drop();
-  }
+  if (!(await mapping.settle(port, attempt.ok ? attempt.mapping : null))) return;
   if (!attempt.ok) {
-    mapping.lose(port);
     learned.error = attempt.error;
     learned.externalIp = attempt.gatewayExternalIp;
     learned.lanIp = attempt.lanIp ?? learned.lanIp;
@@ -59,7 +53,6 @@ export async function mapNow(port: number, renewed: PortMapping | null = null): 
     return;
   }
   const { method, externalPort, externalIp, lanIp, lifetimeSec } = attempt.mapping;
-  mapping.hold(attempt.mapping);
   rememberLastGood(attempt.mapping);
   learned.error = null;
   learned.externalIp = externalIp;

@@ -17,7 +17,6 @@ import {
 import { readGrant, readIgdService } from '../portMapping/stored.js';
 import { arming } from './arming.js';
 import { currentGlobalIpv6, knownGlobalIpv6 } from './globalIpv6.js';
-import { isServing } from './listener.js';
 import { leaseSec, resolveGateway } from './mapping.js';
 import { RouterGrant } from './routerGrant.js';
 
@@ -41,23 +40,18 @@ export const lastAnswer = {
 };
 
 export async function openPinhole(port: number): Promise<void> {
+  await pinhole.drop(); // it is for another port, or could not be renewed
   if (!directV6Enabled() || !arming.v6Allowed) return;
-  await pinhole.drop(); // closes the pinhole of another port
   const attempt = await askForPinhole(port);
-  if (!isServing(port)) {
-    if (attempt.ok) pinhole.hold(attempt.pinhole);
-    return pinhole.drop();
-  }
+  if (!(await pinhole.settle(port, attempt.ok ? attempt.pinhole : null))) return;
   if (!attempt.ok) {
     const { state, error } = attempt;
-    pinhole.lose(port);
     lastAnswer.state = state;
     lastAnswer.error = state === 'not_needed' || state === 'no_address' ? null : error;
     console.log(`[direct] IPv6 pinhole: ${state} (${error})`);
     return;
   }
   const { method, service, lifetimeSec } = attempt.pinhole;
-  pinhole.hold(attempt.pinhole);
   lastAnswer.state = 'open';
   lastAnswer.error = null;
   orNull(() => writeStoreFile(LAST_GOOD_FILE, JSON.stringify({ method, service })));
@@ -68,12 +62,9 @@ export async function openPinhole(port: number): Promise<void> {
 export async function prolongPinhole(held: Pinhole): Promise<void> {
   const address = await currentGlobalIpv6();
   if (address !== held.address) return openPinhole(held.port);
-  try {
-    pinhole.hold(await renewPinhole(held, leaseSec()));
-  } catch {
-    pinhole.lose(held.port);
-    await openPinhole(held.port);
-  }
+  const renewed = await renewPinhole(held, leaseSec()).catch(() => null);
+  if (renewed) await pinhole.settle(held.port, renewed);
+  else await openPinhole(held.port);
 }
 
 /** Returns the state for the backend. */

@@ -7,11 +7,11 @@ import type { ClockTimer } from '../../util/clockTimer.js';
 import { setClockTimer } from '../../util/clockTimer.js';
 import type { DirectListener } from '../directServer.js';
 import { armed, arming, demandActive, ON_DEMAND_IDLE_MS, STALE_MS } from './arming.js';
+import { startRenewals, stopRenewals } from './certRenewal.js';
 import { changed } from './changes.js';
 import { closeListener, ensureListener, listening, noteNoListener } from './listener.js';
 import { learned, mapNow, mapping } from './mapping.js';
 import { lastAnswer, openPinhole, pinhole, prolongPinhole } from './pinhole.js';
-import { startRenewals, stopRenewals } from './renewal.js';
 
 /** After a failure, how long to wait before asking the router again. */
 const ASK_AGAIN_MS = 30 * 60_000;

@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { errorText } from '../../util/records.js';
 import { within } from '../../util/within.js';
 import { directStoreDir, readStoreFile, writeStoreFile } from '../directCert.js';
+import { isServing } from './listener.js';
 
 export interface GrantKind<T> {
   /** Its name in log lines. */
@@ -36,19 +37,18 @@ export class RouterGrant<T extends { method: string; lifetimeSec: number }> {
     this.kind = kind;
   }
 
-  /** Stores a grant that the router has made or renewed. */
-  hold(grant: T): void {
-    this.held = grant;
-    this.renewAt = Date.now() + (grant.lifetimeSec > 0 ? (grant.lifetimeSec * 1000) / 2 : RENEW_ANYWAY_MS);
-    this.failed = null;
-    this.record(grant);
-  }
-
-  /** Call this when the router has refused the port or no longer has it. */
-  lose(port: number): void {
-    this.forget();
-    this.failed = { port, at: Date.now() };
-    this.record(null);
+  /**
+   * Stores the router's answer for a port: the new or renewed grant, or null when it failed. Returns false if viewers can
+   * no longer connect to the port, because direct access was disabled in the meantime. The port is then closed again.
+   */
+  async settle(port: number, grant: T | null): Promise<boolean> {
+    if (grant) this.hold(grant);
+    if (!isServing(port)) {
+      await this.drop();
+      return false;
+    }
+    if (!grant) this.lose(port);
+    return true;
   }
 
   failedSince(port: number, sinceMs: number): boolean {
@@ -86,6 +86,19 @@ export class RouterGrant<T extends { method: string; lifetimeSec: number }> {
         `[direct] could not remove the previous run's ${kind.name} (its lease will lapse): ${errorText(error)}`,
       );
     }
+    this.record(null);
+  }
+
+  private hold(grant: T): void {
+    this.held = grant;
+    this.renewAt = Date.now() + (grant.lifetimeSec > 0 ? (grant.lifetimeSec * 1000) / 2 : RENEW_ANYWAY_MS);
+    this.failed = null;
+    this.record(grant);
+  }
+
+  private lose(port: number): void {
+    this.forget();
+    this.failed = { port, at: Date.now() };
     this.record(null);
   }
 

@@ -1,48 +1,46 @@
-/** One WebRTC connection of a player, from its offer to its end. */
+/** Handles one WebRTC connection of a player, from its offer until it is closed. */
 import type { DataChannel, PeerConnection } from 'node-datachannel';
 import { settledWithin } from '../../util/settledWithin.js';
-import type { DirectCredentials } from '../../viewers/callerGate.js';
-import type { BindingKind } from '../../viewers/directAddressBinding.js';
 import {
   P2P_CHANNEL_LABEL,
   P2P_CHUNK_HEADER_BYTES,
   P2P_DEFAULT_CHUNK_BYTES,
   P2P_PROTOCOL,
 } from '../p2pProtocol.js';
+import type { TicketCheck } from '../ticketCheck.js';
 import { PeerRequests } from './requests.js';
 import type { P2pCounters } from './stats.js';
 import { describeSelectedPair, guard, selectedRemoteAddress } from './webRtc.js';
 
 export interface P2pLimits {
-  /** The most requests in progress on one connection. */
+  /** The maximum number of requests in progress on one connection. */
   maxConcurrent: number;
   ratePerSec: number;
   rateBurst: number;
-  /** How long an offer waits while this computer's addresses are being collected for the answer. */
+  /** How long to collect this computer's addresses for the answer to an offer. */
   gatherTimeoutMs: number;
   connectTimeoutMs: number;
   idleMs: number;
-  /** How long a connection that was lost may take to come back. */
+  /** How long to wait for an interrupted connection to recover. */
   disconnectGraceMs: number;
-  /** Forged tickets that end a connection. */
+  /** The number of forged tickets after which a connection is closed. */
   badTicketLimit: number;
-  /** Unreadable frames that end a connection. */
+  /** The number of invalid frames after which a connection is closed. */
   strikeLimit: number;
-  /** Responses are paused when the channel's send buffer holds more bytes than this. */
+  /** Responses are paused while the channel's send buffer contains more bytes than this. */
   highWaterBytes: number;
-  /** Paused responses continue when the send buffer has shrunk to this many bytes. */
+  /** Paused responses continue when the send buffer contains only this many bytes. */
   lowWaterBytes: number;
   upstreamTimeoutMs: number;
 }
 
-/** What all connections of one server share. */
+/** The part of the server that its connections use. */
 export interface PeerContext {
   readonly limits: P2pLimits;
   readonly counters: P2pCounters;
-  getCredentials(): DirectCredentials;
-  logBinding(kind: BindingKind, ticket: string, peerAddress: string | undefined): void;
+  readonly checkTicket: TicketCheck;
   onConnected(peer: Peer, pair: string): void;
-  /** Called once for each connection, after it has been closed. */
+  /** Called once for every connection, after it was closed. */
   onClosed(peer: Peer, reason: string): void;
 }
 
@@ -50,16 +48,16 @@ const MIN_CHUNK_BYTES = 1024;
 
 export class Peer {
   readonly id: string;
-  /** Names the viewer. All connections of one play have the same group. */
+  /** The viewer's id. A player can open several connections for one viewer. */
   readonly group: string;
   readonly createdAt = Date.now();
   lastActivity = this.createdAt;
-  /** Stays true when an established connection is lost. */
+  /** True if the connection was ever established, even when it is interrupted now. */
   connected = false;
   closed = false;
-  /** Null until the player has opened it. */
+  /** Null until the player opens it. */
   channel: DataChannel | null = null;
-  /** How many bytes of a response fit into one message. */
+  /** The maximum number of response bytes in one message. */
   chunkBytes = P2P_DEFAULT_CHUNK_BYTES;
   readonly requests: PeerRequests;
 
@@ -77,7 +75,7 @@ export class Peer {
     this.requests = new PeerRequests(this, context);
   }
 
-  /** Takes the player's offer and returns the answer to it; null when there is none. Throws when the offer is not valid. */
+  /** Returns the answer to the player's offer, or null when the connection has failed. Throws if the offer is invalid. */
   async answer(offer: string): Promise<string | null> {
     const { connection } = this;
     const gathered = new Promise<void>((resolve) => {
@@ -93,13 +91,13 @@ export class Peer {
     return description?.type === 'answer' && description.sdp !== '' ? description.sdp : null;
   }
 
-  /** Calls `onTimeout` unless the player opens its channel in time. */
+  /** Calls `onTimeout` if the player does not open its channel in time. */
   expectChannel(onTimeout: () => void): void {
     if (this.channel) return;
     this.connectTimer = setTimeout(onTimeout, this.context.limits.connectTimeoutMs).unref();
   }
 
-  /** Returns the address that the player's packets come from. It can change while the connection lasts. */
+  /** Returns the player's address. It can change during the connection. */
   currentAddress(): string | undefined {
     this.remoteAddress = selectedRemoteAddress(this.connection) ?? this.remoteAddress;
     return this.remoteAddress ?? undefined;
@@ -115,7 +113,7 @@ export class Peer {
       try {
         part?.close();
       } catch {
-        // it has closed by itself
+        // it was already closed
       }
     }
     this.context.onClosed(this, reason);

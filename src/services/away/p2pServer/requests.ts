@@ -1,41 +1,41 @@
-/** Answers the requests of one player's connection: each is checked, repeated on the local server and sent back in pieces. */
+/** Checks the requests on one player's connection, forwards them to the local server and sends its responses back. */
 import type { IncomingMessage } from 'node:http';
 import { finished } from 'node:stream/promises';
 import type { DataChannel } from 'node-datachannel';
 import { errorText } from '../../util/records.js';
-import { verifyDirectTicket } from '../../viewers/directTickets.js';
 import { askLocalServer } from '../../viewers/localRequest.js';
 import { VIEWER_HEADER } from '../../viewers/streamPath.js';
+import { countingFor } from '../directOffenders.js';
 import { forwardableStreamQuery, readAwayTarget } from '../directRoutes.js';
-import type { TokenBucket } from '../directServer/admission.js';
+import type { TokenBucket, TokenRate } from '../directServer/admission.js';
 import { takeToken } from '../directServer/admission.js';
 import type { AgentFrame, RequestFrame } from '../p2pProtocol.js';
 import { encodeChunk, P2P_RESPONSE_HEADERS, parseClientFrame } from '../p2pProtocol.js';
 import type { Peer, PeerContext } from './peer.js';
-import { countUnder } from './stats.js';
 
 interface InflightRequest {
   readonly connection: AbortController;
-  /** The local server's answer, once it has begun. */
+  /** The local server's response. Null until its head has arrived. */
   response: IncomingMessage | null;
-  /** Bytes of the body that were sent. */
+  /** The number of bytes of the body sent so far. */
   sent: number;
 }
 
-/** Refusals that only forged tickets get. An expired ticket, or one used from another network, is genuine. */
-const FORGED: readonly string[] = ['malformed', 'bad_signature'];
+/** The limit for all messages on one connection, far above what a player needs. */
+const MESSAGE_RATE: TokenRate = { ratePerSec: 200, rateBurst: 1000 };
 
 export class PeerRequests {
   private received = 0;
   private bytesSent = 0;
   private readonly peer: Peer;
   private readonly context: PeerContext;
-  /** The requests in progress, by the ids that the player chose. It may use an id again when its request is over. */
+  /** The requests in progress by id. The player chooses the ids, and can use an id again after its request has ended. */
   private readonly inflight = new Map<number, InflightRequest>();
   private readonly bucket: TokenBucket;
+  private readonly messages: TokenBucket = { tokens: MESSAGE_RATE.rateBurst, at: Date.now() };
   private strikes = 0;
   private badTickets = 0;
-  /** True while responses are held back because the player reads too slowly. */
+  /** True while responses are paused because the player receives too slowly. */
   private paused = false;
   private pauses = 0;
   private maxBuffered = 0;
@@ -53,6 +53,10 @@ export class PeerRequests {
   handleMessage(message: string | Buffer | ArrayBuffer): void {
     const { peer } = this;
     if (peer.closed) return;
+    if (!takeToken(this.messages, MESSAGE_RATE, Date.now())) {
+      peer.teardown('too many messages');
+      return;
+    }
     const frame = typeof message === 'string' ? parseClientFrame(message) : null;
     if (frame === null) {
       this.noteViolation(typeof message === 'string');
@@ -63,7 +67,7 @@ export class PeerRequests {
     else void this.handleRequest(frame);
   }
 
-  /** Called when the player has caught up. */
+  /** Continues the paused responses. Called when the send buffer is nearly empty. */
   resume(): void {
     if (!this.paused) return;
     this.paused = false;
@@ -74,7 +78,7 @@ export class PeerRequests {
     for (const id of [...this.inflight.keys()]) this.cancel(id);
   }
 
-  /** Returns for the log what the connection has served, and how well the player kept up. */
+  /** Returns how much was sent and how often responses were paused, for the log. */
   summary(): string {
     const peakKiB = Math.round(this.maxBuffered / 1024);
     const waited = this.pauses > 0 || this.maxBuffered > 0;
@@ -88,7 +92,7 @@ export class PeerRequests {
     entry?.connection.abort();
   }
 
-  /** A player that follows the protocol sends text only. */
+  /** Closes the connection after a binary message, which no player sends, or after several invalid frames. */
   private noteViolation(isText: boolean): void {
     this.context.counters.protocolViolations += 1;
     this.strikes += 1;
@@ -116,22 +120,15 @@ export class PeerRequests {
     await this.forward(frame, query === '' ? target.path : `${target.path}?${query}`);
   }
 
-  /** Sends the refusal itself. The player does not learn the reason. */
+  /** Returns whether the request has a valid ticket. Otherwise sends the refusal, which does not contain the reason. */
   private hasValidTicket({ id, tk }: RequestFrame): boolean {
     const { peer } = this;
     const { counters, limits } = this.context;
     counters.ticketChecks += 1;
-    const { deviceKey, deviceId } = this.context.getCredentials();
-    const peerAddress = peer.currentAddress();
-    const verdict = verifyDirectTicket(tk, deviceKey, deviceId, undefined, { peerAddress });
-    if (verdict.binding) {
-      countUnder(counters.binding, verdict.binding);
-      this.context.logBinding(verdict.binding, tk, peerAddress);
-    }
-    if (verdict.ok) return true;
-    countUnder(counters.rejected, verdict.reason);
+    const refusal = this.context.checkTicket(tk, peer.currentAddress());
+    if (refusal === null) return true;
     this.sendError(id, 401, 'unauthorized');
-    if (FORGED.includes(verdict.reason)) this.badTickets += 1;
+    if (countingFor(refusal) === 'every') this.badTickets += 1; // only forged tickets
     if (this.badTickets >= limits.badTicketLimit) peer.teardown(`${this.badTickets} bad tickets`);
     return false;
   }
@@ -140,7 +137,7 @@ export class PeerRequests {
     const { counters, limits } = this.context;
     const entry: InflightRequest = { connection: new AbortController(), response: null, sent: 0 };
     this.inflight.set(id, entry);
-    /** False after a cancel, even when the id is in use again: then nothing more may be sent for this request. */
+    // Nothing may be sent for a cancelled request, because the player may already use its id again.
     const isCurrent = () => this.inflight.get(id) === entry;
     const { connection } = entry;
     const limit = setTimeout(() => connection.abort(), limits.upstreamTimeoutMs).unref();
@@ -197,7 +194,7 @@ export class PeerRequests {
     this.transmit((channel) => channel.sendMessage(JSON.stringify(frame)));
   }
 
-  /** The library also answers false for what it has merely queued: only an exception is a failure. */
+  /** Sends a message. The library's result is ignored, because it is also false when the message was only queued. */
   private transmit(send: (channel: DataChannel) => boolean): void {
     const { peer } = this;
     if (peer.closed || !peer.channel) return;

@@ -1,40 +1,39 @@
-/** What the peer-to-peer server has counted since it was made. */
-import type { BindingKind } from '../../viewers/directAddressBinding.js';
+/** The statistics of the peer-to-peer server. */
+import type { TicketCounts } from '../ticketCheck.js';
 
-export interface P2pStats {
-  /** Connections now, in any state. */
-  peersNow: number;
-  peersConnectedNow: number;
-  /** Viewers with a connection now. One may hold several. */
-  viewersNow: number;
-  /** Offers that got an answer. */
+/** The numbers since the server started. */
+export interface P2pCounters extends TicketCounts {
+  /** Offers that were answered. */
   answered: number;
-  /** Offers that were refused, by the error word of the answer. */
+  /** Refused offers by the error in the answer. */
   refused: Record<string, number>;
   connected: number;
   /** Connections whose data channel did not open in time. */
   connectTimeouts: number;
   viewersConnected: number;
-  /** Viewers none of whose connections came about. */
+  /** Viewers whose connections all failed. */
   viewersFailed: number;
   requests: number;
   served: number;
   notFound: number;
   rateLimited: number;
   ticketChecks: number;
-  /** Refused tickets by their reason. */
-  rejected: Record<string, number>;
   upstreamErrors: number;
-  /** Binary messages, frames that cannot be read, and unexpected channels. */
+  /** Binary messages, invalid frames and unexpected channels. */
   protocolViolations: number;
   /** Bytes of response bodies. */
   bytesSent: number;
-  /** How the latest connection came about. */
+  /** The type of the latest connection, for the log. */
   lastPair: string | null;
-  binding: Partial<Record<BindingKind, number>>;
 }
 
-export type P2pCounters = Omit<P2pStats, 'peersNow' | 'peersConnectedNow' | 'viewersNow'>;
+export interface P2pStats extends P2pCounters {
+  /** Current connections, in any state. */
+  peersNow: number;
+  peersConnectedNow: number;
+  /** Viewers with a connection. One viewer can have several. */
+  viewersNow: number;
+}
 
 export function newCounters(): P2pCounters {
   return {
@@ -56,8 +55,4 @@ export function newCounters(): P2pCounters {
     lastPair: null,
     binding: {},
   };
-}
-
-export function countUnder<K extends string>(counts: Partial<Record<K, number>>, key: K): void {
-  counts[key] = (counts[key] ?? 0) + 1;
 }

@@ -1,10 +1,10 @@
-/** Looks up STUN servers for the WebRTC library, which would do so in a thread that nothing can stop, and hold up a quit. */
+/** Looks up the addresses of STUN servers. The WebRTC library could do so too, but its lookup would delay the quit. */
 import { Resolver } from 'node:dns/promises';
 import { isIPv4 } from 'node:net';
 
 const LOOKUP_LIMIT_MS = 1000;
 
-/** Returns the servers by their addresses. One that is not found in time is left out: a player may connect without. */
+/** Returns the servers with their addresses in place of their names. Leaves out servers that are not found in time. */
 export async function resolveStunServers(servers: readonly string[]): Promise<string[]> {
   const resolver = new Resolver();
   const limit = setTimeout(() => resolver.cancel(), LOOKUP_LIMIT_MS).unref();

@@ -1,14 +1,14 @@
-/** The WebRTC library, with what it takes to use it safely. */
+/** Loads the WebRTC library, and contains helpers for using it safely. */
 import { createRequire } from 'node:module';
 import type * as WebRtc from 'node-datachannel';
+import { normaliseAddress } from '../../util/ipAddress.js';
 import { errorText } from '../../util/records.js';
-import { normaliseAddress } from '../../viewers/directAddressBinding.js';
 
 export type WebRtcModule = typeof WebRtc;
 
 let loaded: WebRtcModule | null | undefined;
 
-/** Returns the library, or null where it does not load. Only the first call tries. */
+/** Returns the library, or null when it cannot be loaded. Only the first call tries to load it. */
 export function loadWebRtcModule(): WebRtcModule | null {
   if (loaded !== undefined) return loaded;
   try {
@@ -21,12 +21,12 @@ export function loadWebRtcModule(): WebRtcModule | null {
   return loaded;
 }
 
-/** Halts the event loop until the library's threads have ended. Does nothing when this run has not loaded it. */
+/** Blocks the event loop until the library's threads have ended. Does nothing if the library was never loaded. */
 export function cleanUpWebRtc(): void {
   loaded?.cleanup();
 }
 
-/** Wraps a callback for the library. An exception that reached it would end the process, and every recording with it. */
+/** Wraps a callback for the library, and logs its exceptions. Otherwise an exception would end the process. */
 export function guard<A extends unknown[]>(
   label: string,
   callback: (...args: A) => void,
@@ -40,7 +40,7 @@ export function guard<A extends unknown[]>(
   };
 }
 
-/** Returns the address from which the player's packets come, or null while there is none. */
+/** Returns the player's address, or null when there is no connection yet. */
 export function selectedRemoteAddress(connection: WebRtc.PeerConnection): string | null {
   try {
     return normaliseAddress(connection.getSelectedCandidatePair()?.remote.address);
@@ -49,7 +49,7 @@ export function selectedRemoteAddress(connection: WebRtc.PeerConnection): string
   }
 }
 
-/** Returns how the two sides are connected, for the log. Their addresses are left out. */
+/** Returns the type of the connection for the log, without the addresses. */
 export function describeSelectedPair(connection: WebRtc.PeerConnection): string {
   const describe = ({ type, transportType, address }: WebRtc.SelectedCandidateInfo) =>
     `${type}/${transportType}/${address === '' ? '?' : address.includes(':') ? 'v6' : 'v4'}`;

@@ -28,6 +28,7 @@ export async function natPmpMap(
     gateway,
     encodeMap(internalPort, externalPort, lifetimeSec),
     (data) => isMapAnswer(data) && data.readUInt16BE(8) === internalPort,
+    { cancel: encodeMap(internalPort, 0, 0) },
   );
   const code = answer.readUInt16BE(2);
   const name = RESULTS[code];

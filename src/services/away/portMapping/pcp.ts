@@ -1,6 +1,6 @@
 /** The Port Control Protocol (RFC 6887): asks a router to open a port, over IPv4 or IPv6. */
 import { isIPv4 } from 'node:net';
-import { v6Groups } from '../../viewers/directAddressBinding.js';
+import { v6Groups } from '../../util/ipAddress.js';
 import { MappingConflict, ProtocolAbsent, RouterFailure, RouterRefusal } from './failures.js';
 import type { Gateway } from './udp.js';
 import { askRouter } from './udp.js';
@@ -59,11 +59,13 @@ const REFUSED = ['NOT_AUTHORIZED', 'NO_RESOURCES', 'UNSUPP_PROTOCOL', 'USER_EX_Q
 
 export async function pcpMap(gateway: Gateway, request: PcpMapRequest): Promise<GrantedPort> {
   const { nonce, bindClient, clientIp, externalPort } = request;
+  // A repeated request counts as a renewal, after which some routers refuse to delete an IPv6 pinhole.
+  const cancel = encodeMap({ ...request, lifetimeSec: isIPv4(clientIp) ? 0 : 1 });
   const answer = await askRouter(
     gateway,
     encodeMap(request),
     (data) => isNatPmpAnswer(data) || isMapAnswer(data, nonce),
-    bindClient ? clientIp : undefined,
+    { bindAddress: bindClient ? clientIp : undefined, cancel },
   );
   if (isNatPmpAnswer(answer)) throw new ProtocolAbsent('gateway speaks NAT-PMP, not PCP');
   const code = answer.readUInt8(3);

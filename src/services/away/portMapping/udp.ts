@@ -16,12 +16,19 @@ const PCP_PORT = 5351;
 /** How long to wait after each try. The RFCs want nine tries in about a minute, but home routers answer fast or never. */
 const WAITS_MS = [250, 500, 1000];
 
+export interface AskOptions {
+  /** The address of this computer to send from. */
+  bindAddress?: string;
+  /** Cancels the request. Sent when the router does not answer, because a busy router can still carry it out later. */
+  cancel?: Buffer;
+}
+
 /** Sends a message and returns the first answer from the router for which `isAnswer` returns true. */
 export async function askRouter(
   { host, port = PCP_PORT }: Gateway,
   message: Buffer,
   isAnswer: (answer: Buffer) => boolean,
-  bindAddress?: string,
+  { bindAddress, cancel }: AskOptions = {},
 ): Promise<Buffer> {
   const socket = createSocket(socketType(host));
   const answer = new Promise<Buffer>((resolve, reject) => {
@@ -39,6 +46,7 @@ export async function askRouter(
       const data = await Promise.race([answer, sleep(waitMs, null, { ref: false })]);
       if (data !== null) return data;
     }
+    if (cancel) await new Promise((resolve) => socket.send(cancel, port, host, resolve));
     throw new ProtocolAbsent(`no answer from ${host}:${port}`);
   } finally {
     socket.close();

@@ -66,6 +66,8 @@ export async function upnpMap(
       ['NewLeaseDuration', lifetimeSec],
     ]);
   } catch (error) {
+    // Without an answer, a busy router can still open the port later.
+    if (!(error instanceof UpnpError)) await upnpUnmap(service, externalPort).catch(() => {});
     const code = error instanceof UpnpError ? error.code : null;
     if (code !== null && CONFLICT_CODES.includes(code))
       throw new MappingConflict(`UPnP ${code} for port ${externalPort}`, externalIp);

@@ -197,6 +197,8 @@ function connectionRow(input: HealthInput, now: number): HealthItem {
     ...{ label: CONNECTION_LABEL, level, detail },
     ...(action && { action }),
   });
+  // The account's row says what to do. The advice below would contradict it, because nothing is recorded.
+  if (!input.signedIn) return row('unknown', REMOTE_VIEWING_NEEDS_SIGN_IN);
   if (!heartbeatRunning) return row('unknown', 'Not started');
   if (lastOkAt === null) return row('warn', 'Connecting…', WAIT);
   if (now - lastOkAt > HEARTBEAT_STALE_MS) {

@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { orNull } from '../../util/orNull.js';
 import { isDiscarded } from './discardFolder.js';
 import type { Rendition } from './renditions.js';
-import { cacheRoot, discardRendition, renditionOf, requestTimes } from './renditions.js';
+import { cacheRoot, discardRendition, requestTimes } from './renditions.js';
 
 /** More than one, because several people can watch the same video. */
 const MAX_OFFSETS = 3;
@@ -16,15 +16,16 @@ const WATCHED_AFTER_MS = 10_000;
 
 /** Call this when a conversion from a new offset has started. Keeps it and two others, if possible ones being watched. */
 export function discardOldOffsets(itemId: string, newest: Rendition): void {
-  const names = orNull(() => readdirSync(join(cacheRoot(), newest.kind))) ?? [];
+  const { kind } = newest;
+  const names = orNull(() => readdirSync(join(cacheRoot(), kind))) ?? [];
   const others = names
     .filter((name) => name.startsWith(`${itemId}.t-`) && name !== newest.cacheId && !isDiscarded(name))
-    .map((name) => renditionOf(newest.kind, name))
+    .map((name) => ({ kind, cacheId: name, dir: join(cacheRoot(), kind, name) }))
     .map((rendition) => ({ rendition, ...requestTimes(rendition) }))
     .map((other) => ({ ...other, isWatched: other.lastMs - other.firstMs > WATCHED_AFTER_MS }))
     .sort((a, b) => Number(b.isWatched) - Number(a.isWatched) || b.lastMs - a.lastMs);
   for (const { rendition } of others.slice(MAX_OFFSETS - 1)) {
-    console.log(`[hlsCache] discarding lib:${rendition.cacheId}: the video plays from other offsets`);
+    console.log(`[hlsCache] discarding ${kind}:${rendition.cacheId}: the video plays from other offsets`);
     discardRendition(rendition).catch(() => {}); // the next sweep deletes the rest
   }
 }

@@ -10,6 +10,7 @@ import { isFlatLinkName } from '../../recording/recordingsOnDisk.js';
 import { onDrive } from '../../util/onDrive.js';
 import { errorCode, errorText } from '../../util/records.js';
 import { settledWithin } from '../../util/settledWithin.js';
+import { within } from '../../util/within.js';
 import type { ImportRecord } from '../importedRecordings.js';
 import { loadImportedRecordings } from '../importedRecordings.js';
 import { isRecordingToCome } from '../pendingImports.js';
@@ -57,6 +58,7 @@ const SIZE_FLOOR_BYTES = 100 * 1024;
 const PROGRESS_INTERVAL_MS = 250;
 /** Long enough for a sleeping hard disk to start. */
 const ANSWER_LIMIT_MS = 20_000;
+const UNANSWERED = 'drive does not answer';
 
 /** Returns the videos, and adds the ignored files and the state of each folder to `account`. Never rejects. */
 export async function walkFolders(
@@ -99,7 +101,7 @@ export async function folderHealth(path: string): Promise<FolderHealth> {
   const unhealthy = (problem: string): FolderHealth => ({ healthy: false, problem });
   const listing = onDrive(path, () => readdir(path));
   // The other checks would block the whole agent while a network drive does not answer.
-  if (!(await settledWithin(listing, ANSWER_LIMIT_MS))) return unhealthy('drive does not answer');
+  if (!(await settledWithin(listing, ANSWER_LIMIT_MS))) return unhealthy(UNANSWERED);
   const { present, reason } = checkVolumePresence(path);
   try {
     const names = await listing;
@@ -121,7 +123,8 @@ async function walkOne(walk: Walk, folder: string, report: FolderReport): Promis
   if (isScanStopped()) return;
   let entries: Dirent[];
   try {
-    entries = await readdir(folder, { withFileTypes: true });
+    const listing = onDrive(folder, () => readdir(folder, { withFileTypes: true }));
+    entries = await within(ANSWER_LIMIT_MS, listing, UNANSWERED); // a network drive can be mounted in any folder
     const drive = await driveStateOf(folder, entries.length === 0);
     if (drive === 'absent') throw new Error('drive not mounted');
     if (drive === 'doubtful') walk.account.unread.add(resolve(folder));

@@ -131,7 +131,7 @@ async function callStartLate(recordingId: string): Promise<StartAnswer> {
 
 /** Returns the id of a recording that the backend lists under the title, and that this agent does not know. */
 async function findLostStart(title: string): Promise<string | undefined> {
-  const rows = await fetchRunningRows();
+  const rows = await fetchRunningRows().catch(() => []);
   const isKnown = (id: string) => notedCaptures().has(id) || isTrackedOrEnded(id);
   return rows.find((row) => row.title === title && !isKnown(row.id))?.id;
 }

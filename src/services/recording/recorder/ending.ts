@@ -106,7 +106,8 @@ export async function judgeAndReport(recording: ActiveRecording, end: CaptureEnd
     requestedSec: Math.ceil((deadlineAt - startedMs) / 1000),
     programmeSec: Number.isNaN(programmeSec) ? undefined : programmeSec,
   };
-  const willBeRetried = isCutOff(end, seconds, recording.tunerUse !== null);
+  const willBeRetried = isCutOff(end, seconds);
+  if (willBeRetried) emit('cutOff', recording.scheduleId); // the report may take long
   const facts = { recordingId, title, filePath, isFileMade, ...seconds, willBeRetried };
   const tellOfAbsentDrive = (reason: string) => {
     const { programmeSec: expectedSec } = facts;

@@ -53,6 +53,8 @@ interface RecorderEvents {
   start: string;
   /** The id of a capture that is no longer active. Its outcome follows later. */
   stop: string;
+  /** The id of a schedule whose recording failed during the programme. Its outcome follows later. */
+  cutOff: string;
   outcome: RecordingOutcome;
   /** The backend's id replaces the id under which a recording began. */
   renamed: { from: string; to: string };
@@ -75,6 +77,7 @@ export const leftToOtherAgents = new Set<string>();
 const listeners: { [Event in keyof RecorderEvents]: ((value: RecorderEvents[Event]) => void)[] } = {
   start: [],
   stop: [],
+  cutOff: [],
   outcome: [],
   renamed: [],
   refused: [],

@@ -63,18 +63,12 @@ export function isLost(verdict: Verdict): verdict is Lost {
   return verdict.result === 'failed';
 }
 
-/**
- * Returns true when the capture failed during the programme, so that its rest must be recorded. A playlist that ends
- * without an error has nothing more to send.
- */
+/** Returns true when the source or ffmpeg failed during the programme, so that its rest must be recorded. */
 export function isCutOff(
   end: CaptureEnd,
   { capturedSec, requestedSec }: Pick<CaptureFacts, 'capturedSec' | 'requestedSec'>,
-  isFromTuner: boolean,
 ): boolean {
-  if (end.by !== 'exit' && end.by !== 'spawnError') return false;
-  const isEndOfPlaylist = !isFromTuner && end.by === 'exit' && end.code === 0;
-  return !isEndOfPlaylist && isShort(capturedSec, requestedSec);
+  return (end.by === 'exit' || end.by === 'spawnError') && isShort(capturedSec, requestedSec);
 }
 
 export function judgeCapture(end: CaptureEnd, facts: CaptureFacts): Verdict {

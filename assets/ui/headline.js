@@ -1,0 +1,27 @@
+/** The newest state of the agent, and the line about it that stands on top of the windows. */
+import { h, mark } from './dom.js';
+
+const MARK_FOR_OVERALL = { ok: 'ok', recording: 'recording', warn: 'warn', bad: 'bad', signedOut: 'bad' };
+
+/** The last state that was read, or null. When reading fails, it stays on the screen below a headline that says so. */
+export let snapshot = null;
+let hasFailed = false;
+
+export async function readSnapshot(read) {
+  try {
+    snapshot = await read();
+    hasFailed = false;
+  } catch (error) {
+    console.error('the agent could not be asked', error);
+    hasFailed = true;
+  }
+}
+
+export function headline() {
+  const [level, text] = hasFailed
+    ? ['bad', 'Could not read agent status']
+    : snapshot === null
+      ? ['unknown', 'Checking…']
+      : [MARK_FOR_OVERALL[snapshot.overall] ?? 'unknown', snapshot.headline];
+  return [mark(level), h('h1', { 'aria-live': 'polite' }, text)];
+}
