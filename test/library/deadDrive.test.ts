@@ -10,7 +10,7 @@ test.runIf(existsSync('/dev/fuse'))(
     const start = 'ip link set lo up && exec "$0" "$@"';
     const args = ['-rmn', 'sh', '-c', start, process.execPath, '--import', 'tsx', program];
     const { stdout } = await promisify(execFile)('unshare', args, {
-      timeout: 100_000,
+      timeout: 200_000,
       killSignal: 'SIGKILL',
     });
     expect(stdout.match(/(?<=^> ).*/gm)).toEqual([
@@ -22,5 +22,5 @@ test.runIf(existsSync('/dev/fuse'))(
       'items in the library: 8',
     ]);
   },
-  120_000,
+  240_000,
 );

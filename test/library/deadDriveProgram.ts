@@ -6,7 +6,7 @@ import { startLibraryHousehold } from './libraryHousehold.js';
 
 /** Mounts a drive that no program serves, so that every access to it waits. */
 const MOUNT =
-  'exec 3<>/dev/fuse && mount -i -t fuse -o fd=3,rootmode=40000,user_id=0,group_id=0 dead "$0" && echo && exec sleep 90';
+  'exec 3<>/dev/fuse && mount -i -t fuse -o fd=3,rootmode=40000,user_id=0,group_id=0 dead "$0" && echo && exec sleep 200';
 
 const home = await startLibraryHousehold();
 const share = await home.addFolder('Share');

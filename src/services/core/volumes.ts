@@ -46,7 +46,8 @@ export interface VolumeFs {
   space(path: string): Promise<{ availBytes: number; totalBytes: number } | null>;
 }
 
-const ANSWER_LIMIT_MS = 5000;
+/** A sleeping drive needs several seconds, and must not count as absent when a recording starts. */
+export const DRIVE_ANSWER_LIMIT_MS = 20_000;
 const QUICK_ANSWER_MS = 1000;
 
 /** The reads of `driveAnswers` that have not ended, by folder. */
@@ -85,7 +86,10 @@ export function driveAnswers(folder: string): Promise<boolean> {
     pending = { read, sinceMs: performance.now() };
     pendingReads.set(folder, pending);
   }
-  return settledWithin(pending.read, Math.max(0, pending.sinceMs + ANSWER_LIMIT_MS - performance.now()));
+  return settledWithin(
+    pending.read,
+    Math.max(0, pending.sinceMs + DRIVE_ANSWER_LIMIT_MS - performance.now()),
+  );
 }
 
 /** Returns true when `driveAnswers` has asked the folder's drive and is still waiting. */

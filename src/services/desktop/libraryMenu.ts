@@ -13,7 +13,7 @@ import {
   refreshLibraryFolders,
   setLibraryFolderEnabled,
 } from '../core/libraryFolders.js';
-import { checkVolumePresence } from '../core/volumes.js';
+import { checkVolumePresence, DRIVE_ANSWER_LIMIT_MS } from '../core/volumes.js';
 import type { ScanResult, ScanState, SkipReason } from '../library/libraryScanner.js';
 import { cancelScan, describeSkips, getScanState, startScan } from '../library/libraryScanner.js';
 import { errorCode } from '../util/records.js';
@@ -25,7 +25,6 @@ import { shortenPath } from './shortPath.js';
 
 /** The errors of a folder that is missing or forbidden. All others mean that its drive does not work. */
 const ERRORS_OF_WORKING_DRIVES = ['ENOENT', 'ENOTDIR', 'EACCES'];
-const ANSWER_LIMIT_MS = 20_000; // a drive that sleeps needs a while
 const IGNORED_PATHS_SHOWN = 40;
 const IGNORED_BECAUSE: Record<SkipReason, string> = {
   unsupported_extension:
@@ -235,7 +234,8 @@ function checkDrive(path: string): void {
   foldersBeingChecked.add(path);
   const check = async () => {
     const reading = readDriveProblem(path);
-    if (!(await settledWithin(reading, ANSWER_LIMIT_MS))) noteDriveProblem(path, 'drive does not answer');
+    if (!(await settledWithin(reading, DRIVE_ANSWER_LIMIT_MS)))
+      noteDriveProblem(path, 'drive does not answer');
     noteDriveProblem(path, await reading);
     foldersBeingChecked.delete(path);
   };
