@@ -26,29 +26,12 @@ export function secondsOf(plan: readonly Stretch[]): number {
 
 /** Writes the broadcast to a file. `output` are ffmpeg's arguments for the codecs. */
 export async function makeStation(path: string, plan: readonly Stretch[], output: string[]): Promise<void> {
-  const ffmpeg = spawn(
-    'ffmpeg',
-    [
-      ...[
-        '-v',
-        'error',
-        '-y',
-        '-f',
-        'rawvideo',
-        '-pix_fmt',
-        'gray',
-        '-s',
-        `${W}x${H}`,
-        '-r',
-        `${FPS}`,
-        '-i',
-        '-',
-      ],
-      ...['-f', 'lavfi', '-i', `anoisesrc=a=0.3:c=pink:r=48000:d=${secondsOf(plan)}`],
-      ...['-af', `volume=0:enable='${blackTimes(plan)}'`, '-pix_fmt', 'yuv420p', ...output, path],
-    ],
-    { stdio: ['pipe', 'inherit', 'inherit'] },
-  );
+  const picture = `-v error -y -f rawvideo -pix_fmt gray -s ${W}x${H} -r ${FPS} -i -`.split(' ');
+  const sound = ['-f', 'lavfi', '-i', `anoisesrc=a=0.3:c=pink:r=48000:d=${secondsOf(plan)}`];
+  const filter = ['-af', `volume=0:enable='${blackTimes(plan)}'`, '-pix_fmt', 'yuv420p'];
+  const ffmpeg = spawn('ffmpeg', [...picture, ...sound, ...filter, ...output, path], {
+    stdio: ['pipe', 'inherit', 'inherit'],
+  });
   const ended = once(ffmpeg, 'close');
   for (const frame of pictures(plan)) if (!ffmpeg.stdin.write(frame)) await once(ffmpeg.stdin, 'drain');
   ffmpeg.stdin.end();

@@ -1,8 +1,16 @@
 /** The pictures of recordings: the rules, and what players get. */
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync, truncateSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { writeFile } from 'node:fs/promises';
-import { homedir, loadavg, setPriority } from 'node:os';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { parseCropdetect } from '../../src/services/analysis/frameChoice/pictures.js';
@@ -11,14 +19,10 @@ import type { Candidate } from '../../src/services/analysis/frameChoice.js';
 import { isBetter } from '../../src/services/analysis/frameChoice.js';
 import type { Household } from '../household.js';
 import { startHousehold, until } from '../household.js';
-import { ANALYSIS_LIMIT_MS, addRecording, makeRecording } from './recordings.js';
+import { ANALYSIS_LIMIT_MS, addRecording, makeRecording, priorities, replaceInOs } from './recordings.js';
 
-vi.mock('node:os', async (original) => ({
-  ...(await original<typeof import('node:os')>()),
-  loadavg: vi.fn(() => [0]),
-  // While other tests run, ffmpeg would get so little processor time that the agent's time limit ends it.
-  setPriority: vi.fn(),
-}));
+let load = 0;
+replaceInOs({ loadavg: () => [load, 0, 0] });
 
 vi.setConfig({ testTimeout: ANALYSIS_LIMIT_MS, hookTimeout: ANALYSIS_LIMIT_MS });
 
@@ -113,11 +117,13 @@ describe('the thumbnail route', () => {
       crop: { w: 320, h: 180, x: 0, y: 30 },
     });
 
+    expect(readdirSync(join(thumbs(), 'film')).sort()).toEqual(['master.jpg', 'meta.json', 'w640.jpg']);
+
     const etag = answer?.headers.get('etag') ?? '';
     expect((await ask('film', '?w=640', { 'If-None-Match': etag })).status).toBe(304);
     expect((await ask('film', '', { 'If-None-Match': etag })).status).toBe(200);
     expect(readMeta().madeAt).toBe(meta.madeAt);
-    expect(new Set(vi.mocked(setPriority).mock.calls.map(([, niceness]) => niceness))).toEqual(new Set([15]));
+    expect(priorities).toEqual(new Set([15]));
   });
 
   test('answers 503 at once when 40 other pictures are waiting', async () => {
@@ -148,7 +154,7 @@ describe('the thumbnail route', () => {
     await addRecording(home, 'capture', null, { source_path: capture.filePath });
     const answer = await ask('capture');
     expect([answer.status, answer.headers.get('cache-control')]).toEqual([404, 'no-store']);
-    vi.mocked(loadavg).mockReturnValue([1000, 0, 0]);
+    load = 1000;
     await addRecording(home, 'new', recording);
     expect((await ask('new')).status).toBe(503);
     expect((await ask('film')).status).toBe(200);

@@ -26,29 +26,9 @@ async function streamInTwoRuns(recording: string, secondRunAt: number): Promise<
     ['a', 'b'].map(async (run) => {
       const part = run === 'a' ? ['-t', `${secondRunAt}`] : ['-ss', `${secondRunAt}`];
       const list = join(folder, `${run}.list`);
-      const segments = [
-        '-hls_time',
-        '4',
-        '-hls_list_size',
-        '0',
-        '-hls_segment_filename',
-        join(folder, `${run}%d.ts`),
-      ];
-      const args = [
-        '-v',
-        'error',
-        '-nostdin',
-        ...part,
-        '-i',
-        recording,
-        '-c',
-        'copy',
-        '-f',
-        'hls',
-        ...segments,
-        list,
-      ];
-      await promisify(execFile)('ffmpeg', args);
+      const hls = '-c copy -f hls -hls_time 4 -hls_list_size 0 -hls_segment_filename'.split(' ');
+      const input = ['-v', 'error', '-nostdin', ...part, '-i', recording];
+      await promisify(execFile)('ffmpeg', [...input, ...hls, join(folder, `${run}%d.ts`), list]);
       return readFileSync(list, 'utf8').match(/#EXTINF.*\n.*\n/g) ?? [];
     }),
   );

@@ -1,14 +1,27 @@
 /** Puts finished recordings of a simulated station into a household's library. */
 import { copyFileSync, mkdtempSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { syncBuiltinESMExports } from 'node:module';
+import os, { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { ItemRow } from '../../household/backend/libraryItems.js';
 import type { Stretch } from '../../household/tuner/station.js';
 import { makeStation } from '../../household/tuner/station.js';
 import type { Household } from '../household.js';
 
-/** Analyses run at a low priority, so they take long while other tests run. */
 export const ANALYSIS_LIMIT_MS = 100_000;
+
+/**
+ * The priorities that the agent has set. They have no effect here: at a low priority, the analyses would get almost no
+ * processor time while other tests run.
+ */
+export const priorities = new Set<number>();
+replaceInOs({ setPriority: (_pid: number, priority: number) => void priorities.add(priority) });
+
+/** Replaces functions of `node:os`, also for modules that import them by their names. */
+export function replaceInOs(functions: Partial<Record<keyof typeof os, unknown>>): void {
+  Object.assign(os, functions);
+  syncBuiltinESMExports();
+}
 
 const CODECS = '-c:v libx264 -preset ultrafast -g 20 -c:a aac -f mpegts'.split(' ');
 

@@ -92,10 +92,9 @@ test('the menu opens one details window, and the port from the prompt stands in 
   await vi.waitFor(async () => expect(await places('^Direct access port$')).toHaveLength(1), WAIT);
   await vi.waitFor(
     async () => {
-      // On a busy machine the details window may take the focus late. The prompt may have closed already.
-      await desktop
-        .input('search', '--name', '^Direct access port$', 'windowactivate', '--sync')
-        .catch(() => '');
+      // On a busy machine the details window may take the focus late. The prompt may have closed already, or close now:
+      // with `--sync`, xdotool would wait for it forever.
+      await desktop.input('search', '--name', '^Direct access port$', 'windowactivate').catch(() => '');
       await desktop.input('key', 'ctrl+a');
       await desktop.input('type', '40000');
       await desktop.input('key', 'Return');

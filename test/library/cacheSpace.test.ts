@@ -20,4 +20,4 @@ test('on a full drive, stops a conversion that does not fit; for a recording, al
   expect(stdout.match(/(?<=\[cacheSpace\] deleted lib:)\w+/g)).toEqual([
     ...['oldest', 'old', 'long', 'short'],
   ]);
-}, 120_000);
+}, 300_000); // it takes 45 seconds on an idle machine

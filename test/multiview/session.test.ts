@@ -69,7 +69,9 @@ test.each<[string, number, object]>([
 });
 
 test('grows from one tile to four and shrinks to two; tiles that stay keep their stream', async () => {
-  expect(await start('1up', RED)).toMatchObject({ status: 200, body: { active: true, epoch: 0 } });
+  // The tile has its tuner before the answer, so that no other request can take it.
+  const started = { active: true, epoch: 0, slots: [{ channel: RED, feederAlive: true }] };
+  expect(await start('1up', RED)).toMatchObject({ status: 200, body: started });
   await allPlay();
   const before = tunes();
   const grown = await command('layout', { layout: '4sym', channels: CHANNELS.join(',') });

@@ -2,7 +2,7 @@
 import { readdirSync } from 'node:fs';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Household } from '../household.js';
-import { startHousehold } from '../household.js';
+import { startHousehold, until } from '../household.js';
 import { recordingsDir, watchable } from './files.js';
 
 const MIN = 60_000;
@@ -366,7 +366,7 @@ test('a recording without a known tuner device does not wait for the next search
   home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
   await start();
   const { getPrimaryDevice } = await import('../../src/services/tuners/deviceClient.js');
-  await vi.waitFor(() => expect(getPrimaryDevice()).not.toBeNull());
+  await until(() => getPrimaryDevice() !== null); // `vi.waitFor` would advance the clock to the next search
   await nextPoll();
   await watchable();
 });

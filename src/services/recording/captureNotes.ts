@@ -19,7 +19,7 @@ export interface CaptureNote {
    * earlier file was then deleted.
    */
   file: string | null;
-  /** True while the recording has no id from the backend, because that was not asked yet or did not answer. */
+  /** True while the recording has no id from the backend, which was not asked yet or has not answered. */
   isStartUnanswered: boolean;
   /**
    * The programme's title while the answer to a start is missing. The answer may have been lost, and the backend then

@@ -69,7 +69,7 @@ const completedScheduleIds = new Set<string>();
 /** Why each schedule could not be recorded the last time. */
 const refusals = new Map<string, string>();
 const missedSchedules = new Map<string, { schedule: Schedule; endedAtMs: number }>();
-/** The last list from the backend; null until `listedSchedules` is needed. */
+/** The last list from the backend. Null until it has answered, or `listedSchedules` has read the stored list. */
 let lastPolledSchedules: Schedule[] | null = null;
 let lastPollAt: number | null = null;
 let pollTimer: NodeJS.Timeout | null = null;
@@ -169,7 +169,7 @@ export function getLastPollAt(): number | null {
 
 async function poll(): Promise<void> {
   const schedules = await fetchSchedules();
-  if (pollTimer === null || isQuitting()) return; // a recording that the quit interrupts must stay in the file
+  if (pollTimer === null || isQuitting()) return; // the stored list must keep a recording that the quit interrupts
   if (schedules !== null) {
     if (isBackendAway || isAnyStartUnanswered()) void drainPendingCompletions();
     void repeatFailedReconciliation();

@@ -55,6 +55,8 @@ class AppWindow implements ShellWindow {
   private bridge: Bridge | null = null;
   private open = true;
   private visible = true;
+  /** Where the window was last asked to be. */
+  private place: Rect | null = null;
   /** When the window was last hidden and then shown. */
   private shownAt = 0;
 
@@ -118,12 +120,14 @@ class AppWindow implements ShellWindow {
   }
 
   /**
-   * Repeats the request until the window is there. The browser forgets it while the window manager restores a window that
-   * was hidden.
+   * Repeats the request until the window is there, or has been asked to be elsewhere. The browser forgets it while the
+   * window manager restores a window that was hidden.
    */
-  private async move({ x, y, width, height }: Rect): Promise<void> {
-    const wanted = { left: x, top: y, width, height };
-    for (const end = Date.now() + MOVE_LIMIT_MS; this.visible && Date.now() < end; await sleep(20)) {
+  private async move(place: Rect): Promise<void> {
+    this.place = place;
+    const wanted = { left: place.x, top: place.y, width: place.width, height: place.height };
+    const end = Date.now() + MOVE_LIMIT_MS;
+    for (; this.visible && this.place === place && Date.now() < end; await sleep(20)) {
       await this.setBounds(wanted);
       const { windowId } = this.ids;
       const answer = await this.browser.send('Browser.getWindowBounds', { windowId }).catch(() => null);

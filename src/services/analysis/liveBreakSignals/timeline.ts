@@ -28,21 +28,18 @@ export const MAX_SEGMENT_S = 30;
 const PACKET = 188;
 const SYNC_BYTE = 0x47;
 
+/** The length of a segment, and its address some lines below. */
+const SEGMENT = /^#EXTINF:([\d.]+).*\s+(?:#(?!EXTINF).*\s+)*?([^#\s].*)$/gm;
+
 /** Returns the segments of a media playlist as ffmpeg writes it; null when the text is none. */
 export function parseMediaPlaylist(text: string): PlaylistSegment[] | null {
   if (!text.startsWith('#EXTM3U')) return null;
-  const segments: PlaylistSegment[] = [];
-  let first = 0;
-  let duration = Number.NaN;
-  for (const line of text.split(/\r?\n/).map((raw) => raw.trim())) {
-    const [, tag, value] = /^#(EXT-X-MEDIA-SEQUENCE|EXTINF):([\d.]+)/.exec(line) ?? [];
-    if (tag === 'EXTINF') duration = Number(value);
-    else if (tag) first = Number(value);
-    if (line === '' || line.startsWith('#')) continue;
-    if (Number.isFinite(duration)) segments.push({ seq: first + segments.length, uri: line, duration });
-    duration = Number.NaN;
-  }
-  return segments;
+  const first = Number(/^#EXT-X-MEDIA-SEQUENCE:(\d+)/m.exec(text)?.[1] ?? 0);
+  return Array.from(text.matchAll(SEGMENT), ([, duration, uri = ''], i) => ({
+    seq: first + i,
+    uri,
+    duration: Number(duration),
+  }));
 }
 
 export class LiveTimeline {

@@ -1,6 +1,6 @@
 /** Feeds the segments of one live stream to an ffmpeg of its own, and passes on what that finds. */
 import type { ChildProcess } from 'node:child_process';
-import { readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { startMediaProcess } from '../../media/mediaProcess.js';
@@ -215,9 +215,10 @@ function readPlaylist(path: string): PlaylistSegment[] | null {
 
 /** Returns the media playlist with the smallest picture, or null. */
 export function analysedPlaylistPath(folder: string): string | null {
+  const only = join(folder, 'stream.m3u8');
+  if (existsSync(only)) return only; // spares listing the folder, which can have thousands of segments
   const names = orNull(() => readdirSync(folder)) ?? [];
   const rungs = names.flatMap((name) => /^stream_(\d+)\.m3u8$/.exec(name)?.[1] ?? []).map(Number);
-  if (names.includes('stream.m3u8')) return join(folder, 'stream.m3u8');
   return rungs.length > 0 ? join(folder, `stream_${Math.max(...rungs)}.m3u8`) : null;
 }
 

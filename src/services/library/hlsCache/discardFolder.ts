@@ -1,6 +1,6 @@
 /** Deletes folders with thousands of files without delaying other file access. */
 import { renameSync, rmSync } from 'node:fs';
-import { readdir, rm, rmdir } from 'node:fs/promises';
+import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 
 const MARK = '.tmp-';
@@ -25,10 +25,10 @@ export async function discardFolder(dir: string): Promise<void> {
 
 /** Deletes one file at a time. `rm` with `recursive` would queue all files at once, and other file access behind them. */
 export async function deleteFolder(dir: string): Promise<void> {
-  for (const entry of await readdir(dir, { withFileTypes: true })) {
+  for (const entry of await readdir(dir, { withFileTypes: true }).catch(() => [])) {
     const path = join(dir, entry.name);
     if (entry.isDirectory()) await deleteFolder(path);
     else await rm(path, { force: true });
   }
-  await rmdir(dir);
+  await rm(dir, { recursive: true, force: true }); // a sweep may have deleted it at the same time
 }

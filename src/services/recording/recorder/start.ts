@@ -113,7 +113,8 @@ async function mayUseDevice(schedule: Schedule): Promise<boolean> {
 
 async function claimTuner({ schedule, isPoll }: Attempt): Promise<TunerUse | null> {
   const { id, channelNumber } = schedule;
-  // When the household knows of the refusal, a poll tries again only if there is hope. The tray would show a recording.
+  // Once the household knows of the refusal, a poll tries again only if a tuner may be free, because the tray shows
+  // every attempt as a recording.
   const isHopeless =
     isPoll &&
     isRefusalTold(id) &&
