@@ -3,6 +3,7 @@ import { execFile } from 'node:child_process';
 import { once } from 'node:events';
 import type { IncomingMessage } from 'node:http';
 import { createServer, get } from 'node:http';
+import { connect } from 'node:net';
 import { promisify } from 'node:util';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { loadProgramme } from '../../household/tuner/programmes.js';
@@ -168,6 +169,16 @@ test('a reader who leaves before a tuner is chosen leaves no session behind', as
   readBusyTuners = readNow;
   await join('7.1');
   expect(tunes()).toEqual(['connect /tuner0/v7.1']);
+});
+
+test('a player that requests two channels on one connection keeps no tuner after leaving', async () => {
+  const connection = connect(LOCAL_PORT, '127.0.0.1');
+  for (const channel of ['2.2', '7.1'])
+    connection.write(`GET ${urlOf(channel)} HTTP/1.1\r\nHost: home\r\n\r\n`);
+  const clients = () => raw.getRawStreamsInfo().map((info) => info.clients);
+  await vi.waitFor(() => expect(clients()).toEqual([1, 1]));
+  connection.destroy();
+  await vi.waitFor(() => expect(clients()).toEqual([0, 0]));
 });
 
 test('disconnects only the client that has stopped reading', async () => {

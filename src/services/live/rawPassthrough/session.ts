@@ -82,7 +82,8 @@ export class RawSession {
     this.#markAsRead();
     const { response } = reader;
     this.#waiting.add(reader);
-    response.once('close', () => this.#removeReaders([reader]));
+    // A response itself does not close if it is still queued behind another one on the same connection.
+    response.req.socket.once('close', () => this.#removeReaders([reader]));
     await this.#tuned;
     if (!this.#waiting.delete(reader)) return 'client_gone';
     if (this.#ended) return 'tuner_error';
@@ -209,7 +210,7 @@ export class RawSession {
       console.warn(
         `[raw:${this.channel}] a client stopped reading (${unread} bytes queued) — disconnecting it`,
       );
-      response.destroy();
+      response.req.socket.destroy();
     }
   }
 
