@@ -21,6 +21,7 @@ export interface DesktopConnection {
 }
 
 const DISCONNECT_LIMIT_MS = 1500;
+const EXIT_LIMIT_SEC = 2;
 const TAKEOVER_STALE_MS = 5000;
 const SECOND_LAUNCH = 'open\n';
 
@@ -36,6 +37,7 @@ export function createLifecycle(appName: string, desktop: DesktopConnection): Sh
 
   const exit = (code: number) => {
     if (relaunch) startSuccessor();
+    killIfExitHangs();
     process.exit(code);
   };
   const handleSecondLaunch = () => {
@@ -146,6 +148,17 @@ function listen(path: string, onSecondLaunch: () => void): Promise<void> {
     server.on('error', reject);
     server.listen(path, resolve);
   });
+}
+
+/**
+ * Starts a shell that kills this process if it is still there after `EXIT_LIMIT_SEC`. `process.exit` waits for every call
+ * to the file system, and a call to a network drive that is switched off may never return. The shell's input closes when
+ * this process ends.
+ */
+function killIfExitHangs(): void {
+  const script = `timeout ${EXIT_LIMIT_SEC} cat; [ $? -eq 124 ] && kill -9 ${process.pid}`;
+  const { PATH } = platformEnv;
+  spawn('sh', ['-c', script], { stdio: ['pipe', 'ignore', 'ignore'], detached: true, env: { PATH } });
 }
 
 /**

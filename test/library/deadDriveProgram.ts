@@ -38,6 +38,10 @@ await new Promise((resolve) => setTimeout(resolve, 500)); // until these request
 print(`film on another drive: ${await request(film)}`);
 await home.scan();
 print(home.lastNotice() ?? '');
+const { hasSufficientDiskSpace } = await import('../../src/services/core/diskCheck.js');
+process.env.TREVIK_RECORDINGS_DIR = share;
+const { reason } = await hasSufficientDiskSpace(1);
+print(`recordings on the drive: ${reason?.replace(share, 'Share')}`);
 for (const drive of drives) drive.kill(); // the drives now report errors
 print(`films on the drive: ${await waiting}`);
 print(`items in the library: ${home.backend.libraryItems.items.length}`);

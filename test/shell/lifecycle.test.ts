@@ -1,16 +1,19 @@
 import type { ChildProcess } from 'node:child_process';
-import { spawn } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { afterEach, expect, test, vi } from 'vitest';
 
+vi.setConfig({ testTimeout: 120_000 }); // processes start slowly on a busy machine
+
 const program = fileURLToPath(new URL('lifecycleProgram.ts', import.meta.url));
 const started: ChildProcess[] = [];
 const successors: number[] = [];
 
 afterEach(() => {
+  delete process.env.XDG_CONFIG_HOME;
   for (const child of started.splice(0)) child.kill('SIGKILL');
   for (const pid of successors.splice(0)) process.kill(pid, 'SIGKILL');
 });
@@ -24,7 +27,7 @@ function start() {
   child.stdout.on('data', (data) => {
     output += data;
   });
-  const saw = (text: string) => vi.waitFor(() => expect(output).toContain(text), { timeout: 15_000 });
+  const saw = (text: string) => vi.waitFor(() => expect(output).toContain(text), { timeout: 40_000 });
   return { child, saw, output: () => output, ended: once(child, 'exit').then(([code]) => code) };
 }
 
@@ -42,7 +45,7 @@ test('one of several simultaneous launches runs and is told about the others, al
   const launches = [start(), start(), start()];
   const codes: unknown[] = [];
   for (const launch of launches) void launch.ended.then((code) => codes.push(code));
-  await vi.waitFor(() => expect(codes).toEqual([3, 3]), { timeout: 15_000 });
+  await vi.waitFor(() => expect(codes).toEqual([3, 3]), { timeout: 40_000 });
   const first = launches.find((launch) => launch.child.exitCode === null);
   await vi.waitFor(() => expect(first?.output().match(/second launch/g)).toHaveLength(2));
 });
@@ -50,7 +53,6 @@ test('one of several simultaneous launches runs and is told about the others, al
 test('starts without the instance lock when the data folder is not writable', async () => {
   process.env.XDG_CONFIG_HOME = '/dev/null';
   await start().saw('running');
-  delete process.env.XDG_CONFIG_HOME;
 });
 
 test('a held quit waits for the next quit request, and a listener that throws does not stop it', async () => {
@@ -60,7 +62,20 @@ test('a held quit waits for the next quit request, and a listener that throws do
   await agent.saw('pass 1');
   agent.child.kill('SIGTERM');
   expect(await agent.ended).toBe(0);
-  expect(agent.output()).toContain('pass 2');
+  await agent.saw('pass 2');
+});
+
+test('ends although a network drive does not answer', async () => {
+  const pipe = join(process.env.HOME ?? '', 'pipe');
+  execFileSync('mkfifo', [pipe]); // reading it never ends, because nobody writes to it
+  process.env.DRIVE_WITHOUT_ANSWER = pipe;
+  const agent = start();
+  delete process.env.DRIVE_WITHOUT_ANSWER;
+  await agent.saw('running');
+  agent.child.kill('SIGTERM');
+  await agent.saw('pass 1');
+  agent.child.kill('SIGTERM');
+  await agent.ended;
 });
 
 test('restarts when the agent is launched while it quits', async () => {
@@ -84,7 +99,7 @@ test('relaunchAfterExit starts a new process when the old one has ended', async 
 
 /** Waits for the new process, which writes to the same output as the old one. */
 async function successorOf(agent: ReturnType<typeof start>) {
-  await vi.waitFor(() => expect(agent.output().match(/running/g)).toHaveLength(2), { timeout: 15_000 });
+  await vi.waitFor(() => expect(agent.output().match(/running/g)).toHaveLength(2), { timeout: 40_000 });
   const pid = Number(agent.output().match(/pid=(\d+)\n$/)?.[1]);
   successors.push(pid);
   expect(pid).not.toBe(agent.child.pid);

@@ -1,4 +1,5 @@
 /** A process with only a lifecycle. The test reads its output and sends it signals. */
+import { readFile } from 'node:fs/promises';
 import { createLinuxShell } from '../../src/shell/linux/index.js';
 
 const { lifecycle } = createLinuxShell();
@@ -21,4 +22,6 @@ process.on('SIGUSR2', () => {
   lifecycle.relaunchAfterExit();
   lifecycle.exit(75);
 });
+const { DRIVE_WITHOUT_ANSWER } = process.env;
+if (DRIVE_WITHOUT_ANSWER) void readFile(DRIVE_WITHOUT_ANSWER);
 say('running');

@@ -1,7 +1,8 @@
 /** Checks whether the recordings folder has enough free space. */
 import { config } from '../../config.js';
-import { getRecordingsDir } from './paths.js';
-import { readVolumeSpace } from './volumes.js';
+import { getRecordingsDir, resolveRecordingsDir } from './paths.js';
+import type { VolumeSpace } from './volumes.js';
+import { driveAnswers, readVolumeSpace } from './volumes.js';
 
 export interface DiskCheckResult {
   ok: boolean;
@@ -18,6 +19,14 @@ export function setSpaceMaker(make: () => Promise<void>): void {
   makeSpace = make;
 }
 
+/** Returns the space of the recordings folder's drive. A drive that does not answer counts as absent. */
+export async function readRecordingsSpace(): Promise<VolumeSpace> {
+  const path = resolveRecordingsDir();
+  if (await driveAnswers(path)) return readVolumeSpace(getRecordingsDir());
+  const none = { availBytes: 0, totalBytes: 0, availGb: 0, totalGb: 0, resolvedPath: null, volume: null };
+  return { ...none, path, volumePresent: false, reason: `${path} does not answer`, unverified: false };
+}
+
 /** Returns whether there is space to start a recording. If there is not, tries to free some first. */
 export async function checkSpaceToRecord(): Promise<DiskCheckResult> {
   const result = await hasSufficientDiskSpace(config.minDiskPreflightGb);
@@ -28,8 +37,8 @@ export async function checkSpaceToRecord(): Promise<DiskCheckResult> {
 
 /** Returns `ok: false` when the drive is absent, but `ok: true` when only its free space cannot be read. */
 export async function hasSufficientDiskSpace(minFreeGb: number): Promise<DiskCheckResult> {
-  const folder = getRecordingsDir();
-  const space = await readVolumeSpace(folder);
+  const space = await readRecordingsSpace();
+  const { path: folder } = space;
   if (!space.volumePresent) {
     console.warn(`[diskCheck] recordings volume absent for ${folder}: ${space.reason} — refusing`);
     return { ok: false, freeGb: 0, volumeAbsent: true, reason: space.reason ?? 'drive not mounted' };

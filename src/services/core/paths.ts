@@ -5,7 +5,7 @@ import { appHome, config } from '../../config.js';
 import { isInside } from '../util/isInside.js';
 import { errorText } from '../util/records.js';
 import { changeUserConfig, homeRecordingsDir, loadUserConfig } from './userConfig.js';
-import { checkVolumePresence } from './volumes.js';
+import { checkVolumePresence, isDriveSilent } from './volumes.js';
 
 export type RecordingsDirSource = 'env' | 'default' | 'config';
 export type FolderVerdict = { ok: true } | { ok: false; reason: string };
@@ -34,6 +34,7 @@ export function getMediaCacheDir(): string {
 /** Returns the real path of the recordings folder. Creates the folder when it is missing, unless its drive is absent. */
 export function getRecordingsDir(): string {
   const dir = resolveRecordingsDir();
+  if (isDriveSilent(dir)) return dir; // the calls below would block the agent
   try {
     if (checkVolumePresence(dir).present) mkdirSync(dir, { recursive: true });
     return realpathSync(dir);

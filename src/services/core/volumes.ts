@@ -4,6 +4,7 @@ import { stat, statfs } from 'node:fs/promises';
 import { dirname, join, resolve, win32 } from 'node:path';
 import { isInside } from '../util/isInside.js';
 import { orNull } from '../util/orNull.js';
+import { settledWithin } from '../util/settledWithin.js';
 import { BYTES_PER_GB } from './units.js';
 
 export interface VolumePresence {
@@ -45,6 +46,13 @@ export interface VolumeFs {
   space(path: string): Promise<{ availBytes: number; totalBytes: number } | null>;
 }
 
+/** A sleeping drive needs several seconds, and must not count as absent when a recording starts. */
+export const DRIVE_ANSWER_LIMIT_MS = 20_000;
+const QUICK_ANSWER_MS = 1000;
+
+/** The reads of `driveAnswers` that have not ended, by folder. */
+const pendingReads = new Map<string, { read: Promise<unknown>; sinceMs: number }>();
+
 /**
  * Where drives are mounted. Desktops use /media/<user>/<name>, and people who mount drives by hand often
  * /media/<name>.
@@ -63,6 +71,31 @@ export function volumeRootOf(path: string, platform: NodeJS.Platform = process.p
     if (match) return match[0];
   }
   return null;
+}
+
+/**
+ * Returns false while the folder's drive does not answer, like a network drive that is switched off. Await this before
+ * functions that read the drive without a promise: they would block the whole agent.
+ */
+export function driveAnswers(folder: string): Promise<boolean> {
+  let pending = pendingReads.get(folder);
+  if (pending === undefined) {
+    const read = stat(folder)
+      .catch(() => {}) // a missing folder is an answer, too
+      .finally(() => pendingReads.delete(folder));
+    pending = { read, sinceMs: performance.now() };
+    pendingReads.set(folder, pending);
+  }
+  return settledWithin(
+    pending.read,
+    Math.max(0, pending.sinceMs + DRIVE_ANSWER_LIMIT_MS - performance.now()),
+  );
+}
+
+/** Returns true when `driveAnswers` has asked the folder's drive and is still waiting. */
+export function isDriveSilent(folder: string): boolean {
+  const pending = pendingReads.get(folder);
+  return pending !== undefined && performance.now() - pending.sinceMs > QUICK_ANSWER_MS;
 }
 
 /** Checks whether the folder's drive is connected. Fast enough to call often, because it does not read the free space. */

@@ -13,10 +13,11 @@ import {
   refreshLibraryFolders,
   setLibraryFolderEnabled,
 } from '../core/libraryFolders.js';
-import { checkVolumePresence } from '../core/volumes.js';
+import { checkVolumePresence, DRIVE_ANSWER_LIMIT_MS } from '../core/volumes.js';
 import type { ScanResult, ScanState, SkipReason } from '../library/libraryScanner.js';
 import { cancelScan, describeSkips, getScanState, startScan } from '../library/libraryScanner.js';
 import { errorCode } from '../util/records.js';
+import { settledWithin } from '../util/settledWithin.js';
 import { createTaskQueue } from '../util/taskQueue.js';
 import { inBackground } from './actions.js';
 import { ignoredFilesLabel } from './glanceControls.js';
@@ -232,13 +233,19 @@ function checkDrive(path: string): void {
   if (foldersBeingChecked.has(path)) return;
   foldersBeingChecked.add(path);
   const check = async () => {
-    const problem = await readDriveProblem(path);
+    const reading = readDriveProblem(path);
+    if (!(await settledWithin(reading, DRIVE_ANSWER_LIMIT_MS)))
+      noteDriveProblem(path, 'drive does not answer');
+    noteDriveProblem(path, await reading);
     foldersBeingChecked.delete(path);
-    if (problem === (driveProblems.get(path) ?? null)) return;
-    driveProblems.set(path, problem);
-    updateTray();
   };
   inBackground(checkInTurn(check));
+}
+
+function noteDriveProblem(path: string, problem: string | null): void {
+  if (problem === (driveProblems.get(path) ?? null)) return;
+  driveProblems.set(path, problem);
+  updateTray();
 }
 
 async function readDriveProblem(path: string): Promise<string | null> {

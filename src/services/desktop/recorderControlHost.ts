@@ -9,7 +9,7 @@ import {
   setP2pEnabledFromControls,
 } from '../away/p2pAccess.js';
 import { updateTray } from '../core/agentState.js';
-import { getRecordingsDir } from '../core/paths.js';
+import { resolveRecordingsDir } from '../core/paths.js';
 import { getHardwareEncoding, getSurroundSound } from '../core/userConfig.js';
 import type { RecorderControlState } from '../link/recorderControls.js';
 import { plainStatus, RECORDER_CONTROL_PROTOCOL, setRecorderControlHost } from '../link/recorderControls.js';
@@ -64,6 +64,6 @@ export function recorderControlState(): RecorderControlState {
     },
     hardwareEncoding: { choice: hardwareEncodingIsAChoice(), enabled: getHardwareEncoding() },
     surroundSound: { enabled: getSurroundSound() },
-    recordingsDir: getRecordingsDir(),
+    recordingsDir: resolveRecordingsDir(),
   };
 }

@@ -143,8 +143,10 @@ export function visibleMisses<Missed extends Pick<MissedSchedule, 'effEndMs'>>(
 }
 
 async function glanceOf(signedIn: boolean, diskInfo: DiskInfo | null): Promise<GlanceSnapshot> {
-  const recordedBytesPerHour = await measuredBytesPerHourForDir(getRecordingsDir()).catch(() => null);
   const disk = diskSummary(diskInfo);
+  const recordedBytesPerHour = disk.volumePresent
+    ? await measuredBytesPerHourForDir(disk.dir).catch(() => null)
+    : null;
   const tuners = { total: getMaxConcurrentStreams(), inUse: tunersInUse() };
   const health = buildHealth(healthInput(signedIn, disk, tuners, recordedBytesPerHour));
   const recordingNow = getActiveRecordings().map(({ title, channelNumber, startedAt, deadlineAt }) => ({

@@ -2,7 +2,7 @@
 import { signIn } from '../../session/account.js';
 import { shell } from '../../shell/index.js';
 import type { MenuItem } from '../../shell/types.js';
-import { getRecordingsDir } from '../core/paths.js';
+import { resolveRecordingsDir } from '../core/paths.js';
 import { getHardwareEncoding, getSurroundSound } from '../core/userConfig.js';
 import { SURROUND_LABEL } from '../live/streamer.js';
 import {
@@ -57,7 +57,7 @@ export function buildTrayMenu(status: TrayStatusInput): MenuItem[] {
     LINE,
     directAccessMenu(),
     LINE,
-    { label: `Recordings: ${getRecordingsDir()}`, enabled: false },
+    { label: `Recordings: ${resolveRecordingsDir()}`, enabled: false },
     { label: 'Change Recording Folder…', click: () => inBackground(changeRecordingsFolder()) },
     { label: 'Open Recording Folder', click: () => inBackground(openRecordingsFolder()) },
     ...(libraryRows

@@ -4,9 +4,10 @@
  */
 import { setTimeout as delay } from 'node:timers/promises';
 import { config } from '../../../config.js';
+import { readRecordingsSpace } from '../../core/diskCheck.js';
 import { getRecordingsDir } from '../../core/paths.js';
 import { GB_PER_RECORDED_HOUR } from '../../core/units.js';
-import { areOnSameDrive, readVolumeSpace } from '../../core/volumes.js';
+import { areOnSameDrive } from '../../core/volumes.js';
 import { getActiveStreamsInfo, getStreamOutputDir, stopStream } from '../../live/streamer.js';
 import { notifyDiskCritical, notifyRecordingsPathProblem } from '../../notifications/raisers.js';
 import { abortForDiskSpace, getActiveRecordings } from '../../recording/recorder.js';
@@ -66,7 +67,7 @@ async function endLiveBuffers(): Promise<boolean> {
 
 /** Returns null when the free space cannot be measured. */
 async function readFreeGb(): Promise<number | null> {
-  const { volumePresent, unverified, availGb } = await readVolumeSpace(getRecordingsDir());
+  const { volumePresent, unverified, availGb } = await readRecordingsSpace();
   return volumePresent && !unverified ? availGb : null;
 }
 

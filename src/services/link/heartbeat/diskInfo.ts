@@ -1,6 +1,5 @@
 /** Collects information about the recordings drive, for the heartbeat and the windows. */
-import { getRecordingsDir } from '../../core/paths.js';
-import { readVolumeSpace } from '../../core/volumes.js';
+import { readRecordingsSpace } from '../../core/diskCheck.js';
 import { countRecordingFiles } from '../../recording/recordingsOnDisk.js';
 
 /** The heartbeat sends this record, with the fields in this order. A number is null when it could not be measured. */
@@ -17,9 +16,8 @@ export interface DiskInfo {
 
 /** `silent` logs nothing. Windows use it, because they call this every few seconds. */
 export async function collectDiskInfo({ silent = false } = {}): Promise<DiskInfo> {
-  const recordingsDir = getRecordingsDir();
-  const space = await readVolumeSpace(recordingsDir);
-  const { volumePresent, reason, unverified } = space;
+  const space = await readRecordingsSpace();
+  const { path: recordingsDir, volumePresent, reason, unverified } = space;
   if (!silent && !volumePresent) console.warn(`[heartbeat] recordings volume absent: ${reason}`);
   if (!silent && unverified) console.warn(`[heartbeat] statfs(${recordingsDir}) failed`);
   const measured = volumePresent && !unverified;
@@ -31,6 +29,6 @@ export async function collectDiskInfo({ silent = false } = {}): Promise<DiskInfo
     diskTotalBytes: measured ? space.totalBytes : null,
     volumePresent,
     volumeReason: reason,
-    recordingCount: await countRecordingFiles(recordingsDir),
+    recordingCount: volumePresent ? await countRecordingFiles(recordingsDir) : 0,
   };
 }
