@@ -140,15 +140,14 @@ export function processesOf(home: string): string[] {
   });
 }
 
-/** Returns a port that is not in use. */
+/**
+ * Returns a port that is not in use. It lies below those that the system gives to outgoing connections, so that none of
+ * them takes it before the agent listens.
+ */
 export function freePort(): Promise<number> {
-  return new Promise((resolve, reject) => {
-    const server = createServer().once('error', reject);
-    server.listen(0, '127.0.0.1', () => {
-      const address = server.address();
-      server.close(() =>
-        typeof address === 'object' && address ? resolve(address.port) : reject(new Error('no port')),
-      );
-    });
+  const port = 20_000 + Math.floor(Math.random() * 12_000);
+  return new Promise((resolve) => {
+    const server = createServer().once('error', () => resolve(freePort()));
+    server.listen(port, '127.0.0.1', () => server.close(() => resolve(port)));
   });
 }
