@@ -122,9 +122,10 @@ async function discardWhile(
     const oldestFirst = entries
       .filter((entry) => entry.state === state)
       .sort((a, b) => a.lastUsedMs - b.lastUsedMs);
-    for (const { name, discard } of oldestFirst) {
-      await discard();
-      console.log(`[cacheSpace] deleted ${name}: ${reason}`);
+    for (const entry of oldestFirst) {
+      if (entry.state !== state) continue; // a viewer has just opened it
+      await entry.discard();
+      console.log(`[cacheSpace] deleted ${entry.name}: ${reason}`);
       if (!(await isShort())) return;
     }
   }
