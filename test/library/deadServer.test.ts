@@ -7,7 +7,7 @@ test.runIf(existsSync('/dev/fuse'))(
   'plays films and live TV while a server with library folders and the recordings is switched off',
   async () => {
     const program = new URL('./deadServerProgram.ts', import.meta.url).pathname;
-    const start = 'ip link set lo up && exec "$0" "$@"';
+    const start = 'ip link set lo up && mount -t tmpfs tmpfs /media && exec "$0" "$@"';
     const args = ['-rmn', 'sh', '-c', start, process.execPath, '--import', 'tsx', program];
     const { stdout } = await promisify(execFile)('unshare', args, {
       timeout: 200_000,
@@ -15,7 +15,7 @@ test.runIf(existsSync('/dev/fuse'))(
     });
     const silent = ['Films', 'Kids', 'Music', 'News'].map((name) => `${name} (drive does not answer)`);
     expect(stdout.match(/(?<=^> ).*/gm)).toEqual([
-      'Scan complete: 0 new, 0 updated, 0 removed. 2 files ignored: 1 outside the folder, 1 unreadable. ' +
+      'Scan complete: 0 new, 0 updated, 0 removed. 3 files ignored: 1 outside the folder, 2 unreadable. ' +
         `4 folders not scanned: ${silent.join('; ')}`,
       '/library/id: 200',
       '/storage/summary: 500',

@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { symlinkSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import { startLibraryHousehold } from './libraryHousehold.js';
 
 /** Mounts a drive that no program serves, so that every access to it waits. */
@@ -15,6 +15,9 @@ for (const name of ['Films', 'Kids', 'Music', 'News']) shares.push(await home.ad
 const [share = ''] = shares;
 await home.addFolder('Local');
 const film = home.addFilm('Local/Film.mkv');
+const desktopDrives = relative(home.root, '/media/ann');
+await home.addFolder(desktopDrives);
+home.addFilm(join(desktopDrives, 'nas/Film.mkv'));
 symlinkSync(home.addFilm('Films/Distant.mkv'), join(home.root, 'Local/Distant.mkv'));
 symlinkSync(home.addFilm('Outside.mkv'), join(home.root, 'Local/Outside.mkv'));
 const { LOCAL_PORT } = await import('../../src/services/core/localPort.js');
@@ -27,7 +30,7 @@ const request = async (path: string) =>
 const { items } = home.backend.libraryItems;
 const playFilm = () => request(`/library/${items.find(({ source_path }) => source_path === film)?.id}`);
 
-const drives = shares.map((folder) =>
+const drives = [...shares, '/media/ann/nas'].map((folder) =>
   spawn('sh', ['-c', MOUNT, folder], { stdio: ['ignore', 'pipe', 'inherit'] }),
 );
 await Promise.all(drives.map(({ stdout }) => once(stdout, 'data')));

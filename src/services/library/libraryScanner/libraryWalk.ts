@@ -108,8 +108,7 @@ export async function folderHealth(path: string): Promise<FolderHealth> {
   try {
     const names = ((await listing) ?? []).map(({ name }) => name);
     // The folder can also be the parent of the drives, such as "/media/ann".
-    const isDrive = present || names.some((name) => checkVolumePresence(join(path, name)).present);
-    if (!isDrive) return unhealthy(reason ?? 'drive not mounted');
+    if (!present && !(await containsDrive(path, names))) return unhealthy(reason ?? 'drive not mounted');
     if ((await driveStateOf(path, names.length === 0)) === 'absent') return unhealthy('drive not mounted');
     return { healthy: true, problem: null };
   } catch (error) {
@@ -119,6 +118,14 @@ export async function folderHealth(path: string): Promise<FolderHealth> {
     const isForbidden = code === 'EACCES' || code === 'EPERM';
     return unhealthy(isForbidden ? 'no permission to read this folder' : `cannot read folder (${code})`);
   }
+}
+
+async function containsDrive(folder: string, names: readonly string[]): Promise<boolean> {
+  for (const path of names.map((name) => join(folder, name))) {
+    if (!(await driveAnswers(path, serverOf(path)))) return true; // a normal folder always answers
+    if (checkVolumePresence(path).present) return true;
+  }
+  return false;
 }
 
 async function walkOne(walk: Walk, folder: string, report: FolderReport): Promise<void> {
