@@ -355,8 +355,8 @@ function logBuildIdentity(): void {
   warnIfStale(build);
 }
 
-function settleRecordingsFolder(): void {
-  decideRecordingsDirAtBoot(notifyRecordingsPathProblem);
+async function settleRecordingsFolder(): Promise<void> {
+  await decideRecordingsDirAtBoot(notifyRecordingsPathProblem);
 }
 
 function showTray(): void {

@@ -24,6 +24,7 @@ test.runIf(existsSync('/dev/fuse'))(
       '/recording/1/1.ts: 404',
       '/stream/2.1/playlist.m3u8: 200',
       '/library/id: 200',
+      'at the next start: fellBackToDefault',
     ]);
   },
   240_000,

@@ -30,6 +30,8 @@ const request = async (path: string) =>
 const { items } = home.backend.libraryItems;
 const playFilm = () => request(`/library/${items.find(({ source_path }) => source_path === film)?.id}`);
 
+const { setRecordingsDir } = await import('../../src/services/core/paths.js');
+setRecordingsDir(join(share, 'Recordings'));
 const drives = [...shares, '/media/ann/nas'].map((folder) =>
   spawn('sh', ['-c', MOUNT, folder], { stdio: ['ignore', 'pipe', 'inherit'] }),
 );
@@ -40,12 +42,13 @@ const { nfoTmdbRef } = await import('../../src/services/library/nfoReader.js');
 for (const name of ['1', '2', '3', '4']) void nfoTmdbRef(join(share, name, 'Film.mkv')); // like a scan of new films
 print(await playFilm());
 
-process.env.TREVIK_RECORDINGS_DIR = join(share, 'Recordings');
 home.backend.schedules.add(60, 3600);
 await (await import('../../src/services/recording/scheduler.js')).readSchedules(); // it needs space soon
 const paths = ['/storage/summary', '/recording-folders', '/recording/1/stream.m3u8', '/recording/1/1.ts'];
 for (const answer of await Promise.all([...paths, '/stream/2.1/playlist.m3u8'].map(request))) print(answer);
 print(await playFilm());
+const { decideRecordingsDirAtBoot } = await import('../../src/services/core/recordingsFolder.js');
+print(`at the next start: ${(await decideRecordingsDirAtBoot(() => {})).outcome}`);
 for (const drive of drives) drive.kill(); // otherwise the exit would wait for the server
 await home.close();
 process.exit(0);

@@ -64,6 +64,7 @@ export function setRecordingsDir(dir: string): void {
 export function validateRecordingsDir(dir: string): FolderVerdict {
   const path = resolve(dir);
   const refuse = (reason: string): FolderVerdict => ({ ok: false, reason });
+  if (isDriveSilent(dir)) return refuse(`${dir} does not answer`);
   if (SYSTEM_FOLDERS.includes(path)) return refuse(`${path} is a system directory`);
   const volume = checkVolumePresence(path);
   if (!volume.present) return refuse(volume.reason ?? `the drive holding ${path} is not mounted`);

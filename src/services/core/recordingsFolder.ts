@@ -6,6 +6,7 @@ import { hasSufficientDiskSpace } from './diskCheck.js';
 import type { FolderVerdict, RecordingsDirSource } from './paths.js';
 import {
   getRecordingsDirSource,
+  recordingsDriveAnswers,
   resolveRecordingsDir,
   setRecordingsDir,
   validateRecordingsDir,
@@ -16,7 +17,7 @@ import {
   homeRecordingsDir,
   loadUserConfig,
 } from './userConfig.js';
-import { checkVolumePresence } from './volumes.js';
+import { checkVolumePresence, isDriveSilent } from './volumes.js';
 
 export interface FolderDecision {
   dir: string;
@@ -79,9 +80,10 @@ export function decideRecordingsDir(facts: FolderFacts): FolderDecision {
 }
 
 /** Decides the folder from the user's settings. Calls `notify` later if there is a problem. */
-export function decideRecordingsDirAtBoot(notify: (warning: string) => void): FolderDecision {
+export async function decideRecordingsDirAtBoot(notify: (warning: string) => void): Promise<FolderDecision> {
   const firstRun = !configFileExists();
   loadUserConfig();
+  await recordingsDriveAnswers(); // otherwise a network drive that is switched off would block the start
   const source = getRecordingsDirSource();
   const decision = decideRecordingsDir({
     dir: resolveRecordingsDir(),
@@ -89,7 +91,9 @@ export function decideRecordingsDirAtBoot(notify: (warning: string) => void): Fo
     defaultDir: getDefaultRecordingsDir(),
     validate: validateRecordingsDir,
     // If the drive is absent, the new folder would be created on the startup disk.
-    create: (dir) => void (checkVolumePresence(dir).present && mkdirSync(dir, { recursive: true })),
+    create(dir) {
+      if (!isDriveSilent(dir) && checkVolumePresence(dir).present) mkdirSync(dir, { recursive: true });
+    },
     store: setRecordingsDir,
   });
   console.log(`[paths] Recordings directory: ${decision.dir} (${source}, ${decision.outcome})`);
