@@ -163,6 +163,7 @@ async function listFolder(folder: string): Promise<Dirent[] | null> {
 
 async function followLink(walk: Walk, path: string, report: FolderReport): Promise<void> {
   if (isScanStopped()) return;
+  // The link can lead to a network drive that does not answer.
   const target = resolve(dirname(path), await readlink(path).catch(() => '.'));
   if (!(await driveAnswers(target, serverOf(target))))
     return recordSkip(walk.account, report, path, 'unreadable');
