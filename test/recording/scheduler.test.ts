@@ -1,6 +1,10 @@
 /** Tests the scheduler with real captures on a clock that jumps, as it does when a computer sleeps. */
+import { once } from 'node:events';
 import { readdirSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { loadProgramme } from '../../household/tuner/programmes.js';
 import type { Household } from '../household.js';
 import { startHousehold, until } from '../household.js';
 import { recordingsDir, watchable } from './files.js';
@@ -204,6 +208,26 @@ test.each([
   home.backend.setFault('POST /api/recordings/complete', null);
 });
 
+test('records a playlist that ends during the programme only once', async () => {
+  const film = (await loadProgramme('hd')).between(0, 4);
+  let reads = 0;
+  const server = createServer(({ url }, response) => {
+    if (url === '/film.ts') return response.end(film);
+    reads += 1;
+    return response.end('#EXTM3U\n#EXT-X-TARGETDURATION:4\n#EXTINF:4,\nfilm.ts\n#EXT-X-ENDLIST\n');
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const stream_url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/film.m3u8`;
+  home.backend.schedules.add(0, 6000, { source_type: 'playlist', stream_url });
+  await start();
+  await vi.waitFor(() => expect(home.outcomes).toMatchObject([{ code: 'STREAM_ENDED_EARLY' }]));
+  const before = reads;
+  await nextPoll();
+  await vi.waitFor(() => expect(reads).toBeGreaterThan(before));
+  expect(recorder.getActiveRecordings()).toEqual([]);
+  server.close();
+});
+
 test('a channel without reception adds one failed recording, and another one only when it is received again', async () => {
   const { channels } = home.box;
   home.box.channels = channels.map((channel) => ({ ...channel, reception: 'none' }));
@@ -304,7 +328,9 @@ test('a recording that finds a tuner at the next poll continues as if it had not
 test('a refused recording begins as soon as another one is stopped, also when the refusal was reported', async () => {
   const [id] = await Promise.all([home.record({}, 6000), home.record({}, 6000)]);
   home.backend.schedules.add(0, 6000, { title: 'Film', channel_number: '2.2' });
+  const refused = new Promise((resolve) => recorder.on('refused', resolve));
   await start();
+  await refused;
   await nextPoll();
   await vi.waitFor(() => expect(home.outcomes).toMatchObject([{ code: 'NO_TUNER_AVAILABLE' }]));
   await recorder.stopRecording(id);
