@@ -173,6 +173,17 @@ test('an agent that starts during an outage of the backend records what was sche
   home.backend.setFault('*', null);
 });
 
+test('an agent on standby that starts during an outage leaves the tuners to the other agent', async () => {
+  const { applyClaimResponse } = await import('../../src/services/recording/deviceClaim.js');
+  applyClaimResponse([{ hdhomerunId: home.box.deviceId, granted: false }], true);
+  home.backend.schedules.add(600, 1200, { channel_number: '2.1' });
+  await start();
+  vi.useRealTimers();
+  await home.restart();
+  await loadModules();
+  expect(scheduler.getUpcomingSchedules()).toEqual([]);
+});
+
 test('settles a recording that a crash left behind as soon as the backend answers, even without a new connection', async () => {
   const { reconcileActiveRecordings } = await import(
     '../../src/services/recording/recordingReconciliation.js'
