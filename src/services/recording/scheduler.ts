@@ -321,7 +321,9 @@ async function record(
     await warmTveForSchedule(schedule);
     // The computer may have slept, or the warm-up may have taken long.
     const leftMs = effectiveWindow(schedule).effEndMs - Date.now();
-    if (leftMs > 0) await startRecording(schedule, source.url, leftMs, { isPoll });
+    if (leftMs <= 0) return;
+    refusals.delete(id); // otherwise, after a refusal by the backend, the freed tuner would start the next attempt at once
+    await startRecording(schedule, source.url, leftMs, { isPoll });
   } catch (error) {
     console.error(`[scheduler] ${label} error for "${title}"`, error);
   }
