@@ -239,6 +239,23 @@ test('records a playlist that ends during the programme only once', async () => 
   server.close();
 });
 
+test.each([0, 1])(
+  'a stop after a failure also ends the rest of the recording, %i polls later',
+  async (polls) => {
+    home.backend.setFault('POST /api/recordings/complete', 'silent'); // so the dashboard still shows it as running
+    home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
+    await start();
+    const { process: ffmpeg, recordingId, scheduleId } = await watchable();
+    ffmpeg.kill('SIGKILL');
+    await vi.waitFor(() => expect(recorder.getActiveRecordings()).toEqual([]));
+    if (polls > 0) await nextPoll().then(() => watchable());
+    void recorder.stopRecording(recordingId);
+    await nextPoll();
+    expect(recorder.isStartingOrRecording(scheduleId)).toBe(false);
+    home.backend.setFault('POST /api/recordings/complete', null);
+  },
+);
+
 test('a channel without reception adds one failed recording, and another one only when it is received again', async () => {
   const { channels } = home.box;
   home.box.channels = channels.map((channel) => ({ ...channel, reception: 'none' }));
