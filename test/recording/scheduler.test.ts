@@ -184,6 +184,24 @@ test('an agent on standby that starts during an outage leaves the tuners to the 
   expect(scheduler.getUpcomingSchedules()).toEqual([]);
 });
 
+test('after a quit during a film, the next run of the agent records the rest, until the user stops it', async () => {
+  home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
+  await start();
+  const first = await watchable();
+  await recorder.salvageForShutdown(first.recordingId);
+  first.process.kill();
+  expect(rows()).toEqual(['partial']); // a partly recorded programme is not listed any more
+  vi.useRealTimers();
+  await home.restart();
+  await loadModules();
+  await scheduler.readSchedules();
+  scheduler.startScheduler();
+  const { recordingId } = await watchable();
+  await recorder.stopRecording(recordingId);
+  const { loadSchedules } = await import('../../src/services/recording/scheduler/storedSchedules.js');
+  expect(loadSchedules()).toEqual([]);
+});
+
 test('settles a recording that a crash left behind as soon as the backend answers, even without a new connection', async () => {
   const { reconcileActiveRecordings } = await import(
     '../../src/services/recording/recordingReconciliation.js'
