@@ -383,9 +383,9 @@ test('a refused recording begins as soon as another one is stopped, also when th
   await watchable('Film');
 });
 
-test('a recording that has waited for a tuner and is then refused by the backend is tried once per poll', async () => {
+test('a recording that has waited for a tuner and is then refused by the backend waits for the next poll', async () => {
   const [id] = await Promise.all([home.record({}, 6000), home.record({}, 6000)]);
-  home.backend.schedules.add(0, 6000, { title: 'Film', channel_number: '2.2' });
+  const film = home.backend.schedules.add(0, 6000, { title: 'Film', channel_number: '2.2' });
   const refused = new Promise((resolve) => recorder.on('refused', resolve));
   await start();
   await refused;
@@ -393,10 +393,8 @@ test('a recording that has waited for a tuner and is then refused by the backend
   const starts = () => home.backend.received('POST /api/recordings/start').length;
   const before = starts();
   await recorder.stopRecording(id);
-  await vi.waitFor(() => expect(starts()).toBeGreaterThan(before));
-  await nextPoll();
-  await nextPoll();
-  expect(starts() - before).toBeLessThanOrEqual(3);
+  await until(() => starts() > before && !recorder.isStartingOrRecording(film.id));
+  expect(starts()).toBe(before + 1);
 });
 
 test('a recording that was stopped while it waited for a tuner does not begin', async () => {

@@ -51,7 +51,8 @@ export async function stopRecording(recordingId: string): Promise<void> {
   const recording = activeRecordings.get(presentId(recordingId));
   if (recording === undefined) {
     if (cancelRefused(recordingId)) return;
-    emit('stop', presentId(recordingId)); // after a failure, the rest of the programme would be recorded
+    // If this recording has failed and the backend does not know that yet, the user means the rest of the programme.
+    emit('stop', presentId(recordingId));
     const rest = findBySchedule(notedCaptures().get(presentId(recordingId))?.scheduleId ?? '');
     if (rest !== undefined) return stopRecording(rest.recordingId);
     const isStarting =
