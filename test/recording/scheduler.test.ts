@@ -202,6 +202,15 @@ test('after a quit during a film, the next run of the agent records the rest, un
   expect(loadSchedules()).toEqual([]);
 });
 
+test('a sign-out removes the schedules, which would be recorded while the backend is away', async () => {
+  home.backend.schedules.add(600, 1200);
+  await start();
+  const { signOutNow } = await import('../../src/services/desktop/actions.js');
+  const { loadSchedules } = await import('../../src/services/recording/scheduler/storedSchedules.js');
+  await signOutNow();
+  expect([scheduler.getScheduledCount(), loadSchedules()]).toEqual([0, []]);
+});
+
 test('settles a recording that a crash left behind as soon as the backend answers, even without a new connection', async () => {
   const { reconcileActiveRecordings } = await import(
     '../../src/services/recording/recordingReconciliation.js'

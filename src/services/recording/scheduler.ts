@@ -149,6 +149,13 @@ export function stopScheduler(): void {
   console.log('[scheduler] Stopped');
 }
 
+/** Called after a sign-out. Otherwise the old account's programmes would be recorded while the backend is away. */
+export function forgetSchedules(): void {
+  disarm(() => true);
+  lastPolledSchedules = [];
+  storeList();
+}
+
 /** Returns the schedules whose recording has not started yet, soonest first. */
 export function getUpcomingSchedules(limit = 5): UpcomingSchedule[] {
   const now = Date.now();
