@@ -5,10 +5,10 @@ import { plural } from './words.js';
 
 const agent = window.trevik;
 
-export function libraryCard({ library, recordingNow, next }) {
+export function libraryCard({ library, storage, recordingNow, next }) {
   const open = h('button', { click: agent.openDashboard }, 'Open library in dashboard');
   const options = { wide: true, trailing: open };
-  if (library.totalRecordings === 0) return card('library', 'Library', options, nothingRecorded());
+  if (library.totalRecordings === 0) return card('library', 'Library', options, nothingListed(storage));
   const summary = [
     plural(library.totalRecordings, 'recording'),
     library.hoursRecorded && `≈ ${library.hoursRecorded} h`,
@@ -51,13 +51,13 @@ function poster(address) {
   return h('img', { src: address, alt: '', loading: 'lazy', decoding: 'async', error: remove });
 }
 
-export function recentCard({ recent }) {
+export function recentCard({ recent, storage }) {
   const trailing = h('button', { click: agent.openDashboard }, 'View all in dashboard');
   return card(
     'recent',
     'Recent recordings',
     { wide: true, trailing },
-    recent.length === 0 ? nothingRecorded() : recent.map(recentRow),
+    recent.length === 0 ? nothingListed(storage) : recent.map(recentRow),
   );
 }
 
@@ -86,6 +86,10 @@ function recentRow(recording) {
   );
 }
 
-function nothingRecorded() {
-  return quiet('Nothing recorded yet. Schedule something from the dashboard and it will appear here.');
+function nothingListed({ volumePresent }) {
+  return quiet(
+    volumePresent
+      ? 'Nothing recorded yet. Schedule something from the dashboard and it will appear here.'
+      : 'The recordings are listed here when their drive is connected.',
+  );
 }

@@ -105,7 +105,7 @@ export function storageCard({ storage, health }) {
     {},
     h('p', { class: 'path' }, storage.dir),
     row('Free space', space?.detail ?? 'unknown', space?.level),
-    row('Recordings kept', plural(storage.recordingCount, 'file')),
+    row('Recordings kept', storage.volumePresent ? plural(storage.recordingCount, 'file') : 'unknown'),
     storage.source === 'env' && row('Set by', 'TREVIK_RECORDINGS_DIR'),
     h(
       'div',

@@ -177,6 +177,15 @@ test('while the agent cannot be asked, the headline says so above the last known
   expect(await page.getByText('Late Film').isVisible()).toBe(true);
 });
 
+test('while the recordings drive is away, the details do not say that nothing was recorded', async () => {
+  const { page, answers } = await open('details', 'first');
+  await page.getByText(/^Nothing recorded yet/).waitFor();
+  const { snapshot } = states.first;
+  answers.getDetails = { ...snapshot, storage: { ...snapshot.storage, volumePresent: false } };
+  await page.getByText('The recordings are listed here when their drive is connected.').waitFor();
+  expect(await page.getByText(/^(Nothing recorded yet|0 files)/).count()).toBe(0);
+});
+
 test('alerts are marked as read only by a button, and only those on the screen', async () => {
   const { snapshot } = states.full;
   const idsOf = (entries: { id: string }[]) => entries.map(({ id }) => id);

@@ -14,6 +14,7 @@ test.runIf(existsSync('/dev/fuse'))(
       killSignal: 'SIGKILL',
     });
     expect(stdout.match(/(?<=^> ).*/gm)).toEqual([
+      'windows: Recording drive not mounted',
       'film on another drive: 200',
       'Scan complete: 0 new, 0 updated, 0 removed. 1 file ignored: 1 unreadable. ' +
         '1 folder not scanned: Share (drive does not answer)',

@@ -35,6 +35,12 @@ const drives = await Promise.all(
 );
 const waiting = Promise.all(distant.map(request));
 await new Promise((resolve) => setTimeout(resolve, 500)); // until these requests have reached the drive
+const { glanceControlsInput } = await import('../../src/services/desktop/glanceActions.js');
+const { getDetailsSnapshot } = await import('../../src/services/desktop/statusSnapshot.js');
+process.env.TREVIK_RECORDINGS_DIR = share;
+glanceControlsInput();
+print(`windows: ${(await getDetailsSnapshot({ signedIn: true })).headline}`);
+delete process.env.TREVIK_RECORDINGS_DIR;
 print(`film on another drive: ${await request(film)}`);
 await home.scan();
 print(home.lastNotice() ?? '');

@@ -81,7 +81,19 @@ test('returns the previous result while it looks for new recordings', async () =
   vi.advanceTimersByTime(30_000);
   expect(await disk.countRecordingFiles(root)).toBe(1);
   await vi.waitFor(async () => expect(await disk.countRecordingFiles(root)).toBe(2));
+  put('a/3.ts');
+  vi.advanceTimersByTime(300_000);
+  expect(await disk.countRecordingFiles(root)).toBe(3); // the previous result is too old
   vi.useRealTimers();
+});
+
+test('reads a hidden folder, such as a waste bin, as seldom as the others', async () => {
+  put('.bin/1.ts', 100 * MIB, 1);
+  const rate = await storage.measuredBytesPerHourForDir(root);
+  put('.bin/2.ts', 300 * MIB, 1);
+  expect(await storage.measuredBytesPerHourForDir(root)).toBe(rate);
+  disk.forgetSharedRecordings();
+  expect(await storage.measuredBytesPerHourForDir(root)).toBeGreaterThan(rate ?? Infinity);
 });
 
 test('deletes broken second names and empty folders, never captures, and nothing in a dry run', () => {

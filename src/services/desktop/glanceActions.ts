@@ -10,7 +10,7 @@ import {
 import { updateTray } from '../core/agentState.js';
 import type { LibraryFolder } from '../core/libraryFolders.js';
 import { getCachedLibraryFolders, isLibraryFeatureEnabled } from '../core/libraryFolders.js';
-import { getRecordingsDir } from '../core/paths.js';
+import { resolveRecordingsDir } from '../core/paths.js';
 import { addConfirmedDevice, getHardwareEncoding, getSurroundSound } from '../core/userConfig.js';
 import { cancelScan, getScanState, startScan } from '../library/libraryScanner.js';
 import {
@@ -59,7 +59,7 @@ export function glanceControlsInput(): GlanceControlsInput {
     direct: getDirectTrayState(),
     p2p: p2pTrayWords(),
     p2pSwitch: { on: isP2pSwitchOn(), available: p2pUnavailableReason() === null },
-    recordingsDir: getRecordingsDir(),
+    recordingsDir: resolveRecordingsDir(),
     tve: providerState(),
     library: libraryState(),
   };

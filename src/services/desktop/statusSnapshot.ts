@@ -2,9 +2,10 @@
 import { config } from '../../config.js';
 import { LOCAL_PORT } from '../core/localPort.js';
 import { getLogFilePath, getLogTail } from '../core/log.js';
-import { getRecordingsDir, getRecordingsDirSource } from '../core/paths.js';
+import { getRecordingsDirSource, resolveRecordingsDir } from '../core/paths.js';
 import { formatGb } from '../core/units.js';
 import { getConfirmedDevices } from '../core/userConfig.js';
+import { driveAnswers } from '../core/volumes.js';
 import { getGuidePushState } from '../guide/hdhrGuidePush.js';
 import type { DiskInfo } from '../link/heartbeat.js';
 import { collectDiskInfo, getHeartbeatState, getLocalIp } from '../link/heartbeat.js';
@@ -20,6 +21,7 @@ import { resolveFfmpegBin } from '../media/platform.js';
 import { getInbox, getMissedRecordingsAckMs, unreadAlertCount } from '../notifications/inbox.js';
 import { getNotifierState } from '../notifications/notifierState.js';
 import { missReason, thisComputer } from '../notifications/raisers.js';
+import type { ListedRecording } from '../recording/recentRecordings.js';
 import { getRecentRecordings, SCAN_MAX_ENTRIES } from '../recording/recentRecordings.js';
 import { getActiveRecordings } from '../recording/recorder.js';
 import type { MissedSchedule } from '../recording/scheduler.js';
@@ -73,7 +75,7 @@ export async function getDetailsSnapshot({ signedIn }: { signedIn: boolean }): P
   const [disk, devices, recordings] = await Promise.all([
     readDisk(),
     fetchDeviceStatusFacts().catch(() => []),
-    getRecentRecordings(SCAN_MAX_ENTRIES),
+    readRecordings(),
   ]);
   const glance = await glanceOf(signedIn, disk);
   const primary = getPrimaryDevice();
@@ -219,12 +221,17 @@ function readDisk(): Promise<DiskInfo | null> {
   return collectDiskInfo({ silent: true }).catch(() => null);
 }
 
+/** Returns no recordings while their drive does not answer, because reading it would block the agent. */
+async function readRecordings(): Promise<ListedRecording[]> {
+  return (await driveAnswers(resolveRecordingsDir())) ? getRecentRecordings(SCAN_MAX_ENTRIES) : [];
+}
+
 /** A drive that could not be read counts as present, because it may only be slow. */
 function diskSummary(disk: DiskInfo | null): DiskSummary {
   return {
     freeGb: disk?.diskFreeGb ?? null,
     totalGb: disk?.diskTotalGb ?? null,
-    dir: disk?.recordingsDir ?? getRecordingsDir(),
+    dir: disk?.recordingsDir ?? resolveRecordingsDir(),
     volumePresent: disk?.volumePresent ?? true,
     volumeReason: disk?.volumeReason ?? null,
   };

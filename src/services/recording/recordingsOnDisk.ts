@@ -48,12 +48,14 @@ export interface OrphanSweepResult {
 export const RECORDING_EXTENSION = '.ts';
 export const FLAT_LINK_NAME_RE = /^[0-9a-f-]{8,}\.ts$/i;
 const SHARED_FOR_MS = 30_000;
+/** Some callers ask once a day, and would otherwise get yesterday's result. */
+const MAX_AGE_MS = 5 * 60_000;
 
 /**
- * The result of the latest walk through each folder. The next walk may begin at `nextAt`, in the time of
- * `performance.now()`.
+ * The result of the latest walk through each folder. `endedAt` is the end of that walk, in the time of
+ * `performance.now()`, and infinite during the next walk.
  */
-const sharedWalks = new Map<string, { files: Promise<readonly RecordingFile[]>; nextAt: number }>();
+const sharedWalks = new Map<string, { files: Promise<readonly RecordingFile[]>; endedAt: number }>();
 
 export function isFlatLinkName(name: string): boolean {
   return FLAT_LINK_NAME_RE.test(name);
@@ -87,17 +89,19 @@ export function listRecordingFiles(
 /**
  * Returns all recordings below a folder, including files that are too small. The heartbeat and the windows ask often,
  * so the result is shared for 30 seconds, or until `forgetSharedRecordings` is called. After that time, callers get the old
- * result until the next walk has ended, because a walk through a slow drive would delay the windows.
+ * result until the next walk has ended, unless it is older than five minutes: a walk through a slow drive would delay the
+ * windows.
  */
 export function sharedRecordings(root: string): Promise<readonly RecordingFile[]> {
   const known = sharedWalks.get(root);
-  if (known && performance.now() < known.nextAt) return known.files;
+  const ageMs = performance.now() - (known?.endedAt ?? 0);
+  if (known && ageMs < SHARED_FOR_MS) return known.files;
   const files = readRecordings(root);
-  const shared = { files: known?.files ?? files, nextAt: Infinity };
+  const shared = { files: known && ageMs < MAX_AGE_MS ? known.files : files, endedAt: Infinity };
   sharedWalks.set(root, shared);
   void files.then(() => {
     shared.files = files;
-    shared.nextAt = performance.now() + SHARED_FOR_MS;
+    shared.endedAt = performance.now();
   });
   return shared.files;
 }
@@ -116,7 +120,7 @@ export async function countRecordingFiles(root: string): Promise<number> {
  * Like `listRecordingFiles`, without blocking. It reads one file after the other: on a slow network drive, several
  * reads at a time would occupy all threads that live streams need for their files.
  */
-export async function readRecordings(root: string): Promise<RecordingFile[]> {
+async function readRecordings(root: string): Promise<RecordingFile[]> {
   const files: RecordingFile[] = [];
   const read = async (folder: string): Promise<void> => {
     const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);

@@ -8,7 +8,7 @@ import { ASSUMED_BYTES_PER_HOUR, hoursRemaining } from '../core/units.js';
 import { readVolumeSpace } from '../core/volumes.js';
 import { mapInTurns } from '../util/mapInTurns.js';
 import type { RecordingFile } from './recordingsOnDisk.js';
-import { readRecordings, sharedRecordings } from './recordingsOnDisk.js';
+import { sharedRecordings } from './recordingsOnDisk.js';
 
 export { ASSUMED_BYTES_PER_HOUR };
 
@@ -114,7 +114,7 @@ async function measureFolders(
   for (const name of names.filter((folder) => folder.startsWith('.')))
     byFolder.set(
       name,
-      (await readRecordings(join(dir, name))).filter(({ viable }) => viable),
+      (await sharedRecordings(join(dir, name))).filter(({ viable }) => viable),
     );
   return mapInTurns([...byFolder], ([name, files]) => ({ name, ...measureFolder(files, maxFiles) }));
 }
