@@ -57,25 +57,13 @@ export class RouterGrant<T extends { method: string; lifetimeSec: number }> {
     return this.failed?.port === port && Date.now() - this.failed.at < sinceMs;
   }
 
-  /**
-   * Asks the router to close the port, and the earlier ones that it did not close. If that fails, the agent tries again
-   * next time, at the latest at its next start.
-   */
+  /** Asks the router to close the port, and earlier ones that it did not close. A failed request is repeated next time. */
   async drop(): Promise<void> {
-    const { held, kind, unclosed } = this;
+    const { held, unclosed } = this;
     this.forget();
     if (held) unclosed.set(held, Date.now() + held.lifetimeSec * 1000);
     if (unclosed.size === 0) return;
-    for (const [grant, leaseEndsAt] of unclosed) {
-      try {
-        await kind.remove(grant);
-        unclosed.delete(grant);
-        console.log(`[direct] removed ${grant.method} ${kind.name} for ${kind.describePort(grant)}`);
-      } catch (error) {
-        if (Date.now() >= leaseEndsAt) unclosed.delete(grant);
-        console.warn(`[direct] could not remove ${grant.method} ${kind.name}: ${errorText(error)}`);
-      }
-    }
+    await Promise.all([...unclosed].map(([grant, leaseEndsAt]) => this.close(grant, leaseEndsAt)));
     this.record();
   }
 
@@ -97,6 +85,18 @@ export class RouterGrant<T extends { method: string; lifetimeSec: number }> {
       );
     }
     this.record();
+  }
+
+  private async close(grant: T, leaseEndsAt: number): Promise<void> {
+    const { kind, unclosed } = this;
+    try {
+      await kind.remove(grant);
+      unclosed.delete(grant);
+      console.log(`[direct] removed ${grant.method} ${kind.name} for ${kind.describePort(grant)}`);
+    } catch (error) {
+      if (Date.now() >= leaseEndsAt) unclosed.delete(grant);
+      console.warn(`[direct] could not remove ${grant.method} ${kind.name}: ${errorText(error)}`);
+    }
   }
 
   private hold(grant: T): void {
