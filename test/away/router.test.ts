@@ -104,6 +104,7 @@ test.each(['pcp', 'natpmp', 'upnp'] as const)(
     const stored = deserialiseMapping(serialiseMapping(mapping));
     expect(stored).toEqual(mapping);
     if (stored) await removeMapping(stored);
+    await removeMapping(mapping); // closing it again is no error
     expect(await home.openPorts()).toEqual([]);
     expect(await reached(PUBLIC_IP)).toBe('nothing');
   },

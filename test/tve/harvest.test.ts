@@ -97,12 +97,15 @@ test('without a keyring, keeps the profile in memory, and deletes the one that a
   expect(existsSync(`${profile}-2`)).toBe(false);
 });
 
-test('keeps the provider sign-in after the browser has exited, and deletes it completely on sign-out', async () => {
+test('keeps the provider sign-in after the agent has restarted, and deletes it completely on sign-out', async () => {
   provider.signsInByItself = false;
   await noBrowserRuns();
   browser.cookies.keep(provider.login, [provider.signIn()]);
   expect(await look('plain')).toMatchObject({ ok: true });
-  await noBrowserRuns();
+  await browser.disconnect();
+  browser = createProviderBrowser(profile, 5000); // it has no cookies in memory
+  browser.connect(true);
+  setShell({ ...createFakeShell(), providerBrowser: browser });
   expect(await look('plain')).toMatchObject({ ok: true });
 
   writeFileSync(join(profile, 'mark'), '');

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import type { ServerResponse } from 'node:http';
 import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
@@ -159,6 +159,19 @@ test('opens a verified image, but deletes it instead if it has been replaced sin
     error: expect.stringMatching(/^This download did not pass verification and was deleted\. dmg-gatekeeper/),
   });
   expect(folders()).toEqual(before);
+});
+
+test('says so when the system has deleted the verified image from its temporary folder', async () => {
+  const desktop = createFakeShell();
+  setShell(desktop);
+  await download('/a.dmg');
+  rmSync(getDownloadStatus().installerPath ?? '');
+  await openInstaller();
+  expect(desktop.opened).toEqual([]);
+  expect(getDownloadStatus()).toMatchObject({
+    ...{ phase: 'failed', version: '2.0.1', installerPath: null },
+    error: 'The download is no longer on this computer.',
+  });
 });
 
 test('downloads only releases with an image, only on macOS, and names the file so that macOS recognises it', async () => {

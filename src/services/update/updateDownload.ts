@@ -1,4 +1,5 @@
 /** Downloads the installer of an offered release for macOS and verifies it. Installs nothing. */
+import { existsSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -92,6 +93,12 @@ export async function startUpdateDownload(release: ReleaseOffer | null): Promise
  */
 export async function openInstaller(): Promise<void> {
   if (status.phase !== 'ready') return;
+  const { version, installerPath: image } = status;
+  if (image !== null && !existsSync(image)) {
+    // Not a failed verification, which would look like an attack: the system empties its temporary folder.
+    status = { ...IDLE, phase: 'failed', version, error: 'The download is no longer on this computer.' };
+    return;
+  }
   await verifyAgain();
   const { phase, installerPath } = getDownloadStatus();
   if (phase === 'ready' && installerPath !== null) await shell().opener.openPath(installerPath);

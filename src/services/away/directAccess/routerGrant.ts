@@ -32,6 +32,8 @@ export class RouterGrant<T extends { method: string; lifetimeSec: number }> {
   /** The port and time of the last failed request. Null after a success. */
   failed: { port: number; at: number } | null = null;
   private readonly kind: GrantKind<T>;
+  /** The grants that the router did not close, with the time when their lease ends. */
+  private readonly unclosed = new Map<T, number>();
 
   constructor(kind: GrantKind<T>) {
     this.kind = kind;
@@ -55,18 +57,14 @@ export class RouterGrant<T extends { method: string; lifetimeSec: number }> {
     return this.failed?.port === port && Date.now() - this.failed.at < sinceMs;
   }
 
-  /** Asks the router to close the port. If that fails, the file is kept and the agent tries again at its next start. */
+  /** Asks the router to close the port, and earlier ones that it did not close. A failed request is repeated next time. */
   async drop(): Promise<void> {
-    const { held, kind } = this;
+    const { held, unclosed } = this;
     this.forget();
-    if (held === null) return;
-    try {
-      await kind.remove(held);
-      console.log(`[direct] removed ${held.method} ${kind.name} for ${kind.describePort(held)}`);
-      this.record(null);
-    } catch (error) {
-      console.warn(`[direct] could not remove ${held.method} ${kind.name}: ${errorText(error)}`);
-    }
+    if (held) unclosed.set(held, Date.now() + held.lifetimeSec * 1000);
+    if (unclosed.size === 0) return;
+    await Promise.all([...unclosed].map(([grant, leaseEndsAt]) => this.close(grant, leaseEndsAt)));
+    this.record();
   }
 
   /** Closes the port that a crashed agent has left open. */
@@ -86,20 +84,32 @@ export class RouterGrant<T extends { method: string; lifetimeSec: number }> {
         `[direct] could not remove the previous run's ${kind.name} (its lease will lapse): ${errorText(error)}`,
       );
     }
-    this.record(null);
+    this.record();
+  }
+
+  private async close(grant: T, leaseEndsAt: number): Promise<void> {
+    const { kind, unclosed } = this;
+    try {
+      await kind.remove(grant);
+      unclosed.delete(grant);
+      console.log(`[direct] removed ${grant.method} ${kind.name} for ${kind.describePort(grant)}`);
+    } catch (error) {
+      if (Date.now() >= leaseEndsAt) unclosed.delete(grant);
+      console.warn(`[direct] could not remove ${grant.method} ${kind.name}: ${errorText(error)}`);
+    }
   }
 
   private hold(grant: T): void {
     this.held = grant;
     this.renewAt = Date.now() + (grant.lifetimeSec > 0 ? (grant.lifetimeSec * 1000) / 2 : RENEW_ANYWAY_MS);
     this.failed = null;
-    this.record(grant);
+    this.record();
   }
 
   private lose(port: number): void {
     this.forget();
     this.failed = { port, at: Date.now() };
-    this.record(null);
+    this.record();
   }
 
   private forget(): void {
@@ -107,8 +117,11 @@ export class RouterGrant<T extends { method: string; lifetimeSec: number }> {
     this.renewAt = null;
   }
 
-  private record(grant: T | null): void {
+  /** Stores the grant that the next start has to close, if this process cannot. */
+  private record(): void {
     const { file, name, serialise } = this.kind;
+    const [unclosed] = this.unclosed.keys();
+    const grant = this.held ?? unclosed;
     try {
       if (grant) writeStoreFile(file, serialise(grant));
       else rmSync(join(directStoreDir(), file), { force: true });

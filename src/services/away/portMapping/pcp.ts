@@ -115,7 +115,10 @@ function isMapAnswer(data: Buffer, nonce: Uint8Array): boolean {
 
 function mapFailure(code: number, externalPort: number): RouterFailure {
   const name = RESULTS[code] ?? `result ${code}`;
-  if (name === 'CANNOT_PROVIDE_EXTERNAL') return new MappingConflict(`PCP ${name} for port ${externalPort}`);
+  // Some routers answer "no resources" when they do not have the mapping that is to be deleted.
+  const isMissing = externalPort === 0 && name === 'NO_RESOURCES';
+  if (isMissing || name === 'CANNOT_PROVIDE_EXTERNAL')
+    return new MappingConflict(`PCP ${name} for port ${externalPort}`);
   if (ABSENT.includes(name)) return new ProtocolAbsent(`PCP ${name}`);
   return new (REFUSED.includes(name) ? RouterRefusal : RouterFailure)(`PCP ${name}`);
 }

@@ -36,6 +36,7 @@ const WAN_SERVICES = ['WANIPConnection:2', 'WANIPConnection:1', 'WANPPPConnectio
 const MAPPING_DESCRIPTION = 'KORVA direct';
 const CONFLICT_CODES = [718, 729];
 const ONLY_PERMANENT_LEASES = 725;
+const NO_SUCH_MAPPING = 714;
 
 /** Returns the router's best service for port forwards. */
 export async function discoverIgd(gatewayHost: string): Promise<IgdService> {
@@ -81,12 +82,15 @@ export async function upnpMap(
   return { externalPort, lifetimeSec, externalIp };
 }
 
+/** Deletes a port forward. Also resolves when the router does not have it. */
 export async function upnpUnmap(service: IgdService, externalPort: number): Promise<void> {
   await soap(service, 'DeletePortMapping', [
     ['NewRemoteHost', ''],
     ['NewExternalPort', externalPort],
     ['NewProtocol', 'TCP'],
-  ]);
+  ]).catch((error) => {
+    if (!(error instanceof UpnpError && error.code === NO_SUCH_MAPPING)) throw error;
+  });
 }
 
 /** Returns the router's public address, or null: some routers do not report it but still forward ports. */
