@@ -98,21 +98,6 @@ async function recorded(agent: RunningAgent, titles: string[]): Promise<void> {
 /** Returns what the user was notified of. The last notifications come when the agent quits. */
 const alerts = (agent: RunningAgent) => agent.lines.filter((line) => /^\[notifier\] \w+: /.test(line));
 
-test('after a crash, both tuners record again long before the next poll, and nobody is told of a problem', async () => {
-  backend.schedules.rows = [];
-  const titles = ['First tuner', 'Second tuner'];
-  for (const title of titles) backend.schedules.add(0, 600, { title, channel_number: '2.1' });
-  const killed = await start();
-  await recorded(killed, titles);
-  await killed.stop('SIGKILL');
-  const agent = await start();
-  await recorded(agent, titles);
-  const statuses = [...backend.recordings.rows.values()].filter(({ title }) => titles.includes(title));
-  expect(statuses.map(({ status }) => status)).toEqual(['partial', 'partial', 'recording', 'recording']);
-  await agent.stop();
-  expect(alerts(agent)).toEqual([expect.stringContaining('2 recordings were cut short')]); // by this quit
-}, 120_000);
-
 test.each(['SIGTERM', 'SIGKILL'] as const)(
   'a film that ran during an outage is reported once after %s and a restart',
   async (signal) => {
@@ -138,3 +123,21 @@ test.each(['SIGTERM', 'SIGKILL'] as const)(
   },
   120_000,
 );
+
+test('after a crash or a quit, both tuners record again long before the next poll, and nobody is told of a problem', async () => {
+  backend.schedules.rows = [];
+  const titles = ['First tuner', 'Second tuner'];
+  for (const title of titles) backend.schedules.add(0, 600, { title, channel_number: '2.1' });
+  const killed = await start();
+  await recorded(killed, titles);
+  await killed.stop('SIGKILL');
+  const agent = await start();
+  await recorded(agent, titles);
+  const statuses = [...backend.recordings.rows.values()].filter(({ title }) => titles.includes(title));
+  expect(statuses.map(({ status }) => status)).toEqual(['partial', 'partial', 'recording', 'recording']);
+  await agent.stop();
+  expect(alerts(agent)).toEqual([expect.stringContaining('2 recordings were cut short')]); // by this quit
+  const last = await start();
+  await recorded(last, titles);
+  await last.stop();
+}, 120_000);

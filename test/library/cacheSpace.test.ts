@@ -1,6 +1,16 @@
 import { execFile } from 'node:child_process';
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { promisify } from 'node:util';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { startSpaceWatch, stopSpaceWatch } from '../../src/services/library/cacheSpace.js';
+import { getSegmentPath } from '../../src/services/library/hlsCache.js';
+
+vi.mock('../../src/services/core/volumes.js', async (original) => ({
+  ...(await original<typeof import('../../src/services/core/volumes.js')>()),
+  readVolumeSpace: async () => ({ volumePresent: true, unverified: false, availGb: 0.5 }),
+}));
 
 test('on a full drive, stops a conversion that does not fit; for a recording, also deletes those being watched', async () => {
   const program = new URL('./spaceProgram.ts', import.meta.url).pathname;
@@ -21,3 +31,23 @@ test('on a full drive, stops a conversion that does not fit; for a recording, al
     ...['oldest', 'old', 'long', 'short'],
   ]);
 }, 300_000); // it takes 45 seconds on an idle machine
+
+test('on a nearly full drive, keeps a conversion that a viewer opens while others are being deleted', async () => {
+  const conversions = join(process.env.HOME ?? '', 'Trevik', '.cache', 'hls', 'lib');
+  const add = (id: string, files: string[]) => {
+    mkdirSync(join(conversions, id), { recursive: true });
+    for (const name of files) writeFileSync(join(conversions, id, name), '');
+  };
+  add(
+    'old',
+    Array.from({ length: 2000 }, (_, index) => `seg_${index}.ts`),
+  );
+  add('chosen', ['seg_0.ts', '.complete']);
+  const log = vi.spyOn(console, 'log');
+  startSpaceWatch();
+  while (existsSync(join(conversions, 'old'))) await setImmediate();
+  expect(getSegmentPath('chosen', 'seg_0.ts', 'lib')).not.toBeNull();
+  await vi.waitFor(() => expect(log).toHaveBeenCalledWith(expect.stringContaining('deleted lib:old')));
+  stopSpaceWatch();
+  expect(readdirSync(conversions)).toEqual(['chosen']);
+});

@@ -18,6 +18,7 @@ test.runIf(existsSync('/dev/fuse'))(
       'film on another drive: 200',
       'Scan complete: 0 new, 0 updated, 0 removed. 1 file ignored: 1 unreadable. ' +
         '1 folder not scanned: Share (drive does not answer)',
+      'size of a recording on the drive: Share does not answer',
       'recordings on the drive: Share does not answer',
       'films on the drive: 404,404,404,404,404,404',
       'items in the library: 8',

@@ -46,6 +46,9 @@ await home.scan();
 print(home.lastNotice() ?? '');
 const { hasSufficientDiskSpace } = await import('../../src/services/core/diskCheck.js');
 process.env.TREVIK_RECORDINGS_DIR = share;
+const { sizeOnDisk } = await import('../../src/services/recording/recorder/captureFile.js');
+const whyUnknown = await new Promise<string>((tell) => void sizeOnDisk(join(share, 'Recording.ts'), tell));
+print(`size of a recording on the drive: ${whyUnknown.replace(share, 'Share')}`);
 const { reason } = await hasSufficientDiskSpace(1);
 print(`recordings on the drive: ${reason?.replace(share, 'Share')}`);
 for (const drive of drives) drive.kill(); // the drives now report errors

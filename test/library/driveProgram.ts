@@ -63,6 +63,10 @@ for (const title of ['away, with a file in its mount point', 'still away']) {
   await home.scan();
   print(title);
 }
+for (const at of Object.values(drives)) run('mount', '-t', 'tmpfs', 'empty', at);
+await home.scan();
+print('the server shares the folders without their disks');
+pullOut();
 plugIn();
 for (const phase of ['walking', 'subtitling', 'deleting'] as const) {
   await scanAndPullOut(

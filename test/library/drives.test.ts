@@ -25,6 +25,7 @@ test('keeps the items of films and subtitles on a drive that is unplugged before
     'away',
     'away, with a file in its mount point',
     'still away',
+    'the server shares the folders without their disks',
     'pulled out while walking',
     'pulled out while subtitling',
     'pulled out while deleting',

@@ -3,7 +3,7 @@ import { copyFileSync, mkdirSync, mkdtempSync, realpathSync, writeFileSync } fro
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { ScanResult } from '../../src/services/library/libraryScanner.js';
-import type { Household } from '../household.js';
+import type { Household, HouseholdOptions } from '../household.js';
 import { startHousehold } from '../household.js';
 import { makeFilm } from './films.js';
 
@@ -25,8 +25,9 @@ export interface LibraryHousehold extends Household {
 /** Starts the household. `root` defaults to a new temporary folder. */
 export async function startLibraryHousehold(
   root = realpathSync(mkdtempSync(join(tmpdir(), 'library-'))),
+  options: HouseholdOptions = {},
 ): Promise<LibraryHousehold> {
-  const home = await startHousehold();
+  const home = await startHousehold(options);
   const { desktop } = home;
   const film = await makeFilm(join(mkdtempSync(join(tmpdir(), 'film-')), 'film.mkv'), { seconds: 2 });
   const pathFor = (name: string) => {

@@ -1,6 +1,10 @@
 /** Tests the scheduler with real captures on a clock that jumps, as it does when a computer sleeps. */
+import { once } from 'node:events';
 import { readdirSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { loadProgramme } from '../../household/tuner/programmes.js';
 import type { Household } from '../household.js';
 import { startHousehold, until } from '../household.js';
 import { recordingsDir, watchable } from './files.js';
@@ -169,6 +173,44 @@ test('an agent that starts during an outage of the backend records what was sche
   home.backend.setFault('*', null);
 });
 
+test('an agent on standby that starts during an outage leaves the tuners to the other agent', async () => {
+  const { applyClaimResponse } = await import('../../src/services/recording/deviceClaim.js');
+  applyClaimResponse([{ hdhomerunId: home.box.deviceId, granted: false }], true);
+  home.backend.schedules.add(600, 1200, { channel_number: '2.1' });
+  await start();
+  vi.useRealTimers();
+  await home.restart();
+  await loadModules();
+  expect(scheduler.getUpcomingSchedules()).toEqual([]);
+});
+
+test('after a quit during a film, the next run of the agent records the rest, until the user stops it', async () => {
+  home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
+  await start();
+  const first = await watchable();
+  await recorder.salvageForShutdown(first.recordingId);
+  first.process.kill();
+  expect(rows()).toEqual(['partial']); // a partly recorded programme is not listed any more
+  vi.useRealTimers();
+  await home.restart();
+  await loadModules();
+  await scheduler.readSchedules();
+  scheduler.startScheduler();
+  const { recordingId } = await watchable();
+  await recorder.stopRecording(recordingId);
+  const { loadSchedules } = await import('../../src/services/recording/scheduler/storedSchedules.js');
+  expect(loadSchedules()).toEqual([]);
+});
+
+test('a sign-out removes the schedules, which would be recorded while the backend is away', async () => {
+  home.backend.schedules.add(600, 1200);
+  await start();
+  const { signOutNow } = await import('../../src/services/desktop/actions.js');
+  const { loadSchedules } = await import('../../src/services/recording/scheduler/storedSchedules.js');
+  await signOutNow();
+  expect([scheduler.getScheduledCount(), loadSchedules()]).toEqual([0, []]);
+});
+
 test('settles a recording that a crash left behind as soon as the backend answers, even without a new connection', async () => {
   const { reconcileActiveRecordings } = await import(
     '../../src/services/recording/recordingReconciliation.js'
@@ -203,6 +245,43 @@ test.each([
   await vi.waitFor(() => expect(rows()).toEqual([status, 'recording']));
   home.backend.setFault('POST /api/recordings/complete', null);
 });
+
+test('records a playlist that ends during the programme only once', async () => {
+  const film = (await loadProgramme('hd')).between(0, 4);
+  let reads = 0;
+  const server = createServer(({ url }, response) => {
+    if (url === '/film.ts') return response.end(film);
+    reads += 1;
+    return response.end('#EXTM3U\n#EXT-X-TARGETDURATION:4\n#EXTINF:4,\nfilm.ts\n#EXT-X-ENDLIST\n');
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const stream_url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/film.m3u8`;
+  home.backend.schedules.add(0, 6000, { source_type: 'playlist', stream_url });
+  await start();
+  await vi.waitFor(() => expect(home.outcomes).toMatchObject([{ code: 'STREAM_ENDED_EARLY' }]));
+  const before = reads;
+  await nextPoll();
+  await vi.waitFor(() => expect(reads).toBeGreaterThan(before));
+  expect(recorder.getActiveRecordings()).toEqual([]);
+  server.close();
+});
+
+test.each([0, 1])(
+  'a stop after a failure also ends the rest of the recording, %i polls later',
+  async (polls) => {
+    home.backend.setFault('POST /api/recordings/complete', 'silent'); // so the dashboard still shows it as running
+    home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
+    await start();
+    const { process: ffmpeg, recordingId, scheduleId } = await watchable();
+    ffmpeg.kill('SIGKILL');
+    await vi.waitFor(() => expect(recorder.getActiveRecordings()).toEqual([]));
+    if (polls > 0) await nextPoll().then(() => watchable());
+    void recorder.stopRecording(recordingId);
+    await nextPoll();
+    expect(recorder.isStartingOrRecording(scheduleId)).toBe(false);
+    home.backend.setFault('POST /api/recordings/complete', null);
+  },
+);
 
 test('a channel without reception adds one failed recording, and another one only when it is received again', async () => {
   const { channels } = home.box;
@@ -304,11 +383,27 @@ test('a recording that finds a tuner at the next poll continues as if it had not
 test('a refused recording begins as soon as another one is stopped, also when the refusal was reported', async () => {
   const [id] = await Promise.all([home.record({}, 6000), home.record({}, 6000)]);
   home.backend.schedules.add(0, 6000, { title: 'Film', channel_number: '2.2' });
+  const refused = new Promise((resolve) => recorder.on('refused', resolve));
   await start();
+  await refused;
   await nextPoll();
   await vi.waitFor(() => expect(home.outcomes).toMatchObject([{ code: 'NO_TUNER_AVAILABLE' }]));
   await recorder.stopRecording(id);
   await watchable('Film');
+});
+
+test('a recording that has waited for a tuner and is then refused by the backend waits for the next poll', async () => {
+  const [id] = await Promise.all([home.record({}, 6000), home.record({}, 6000)]);
+  const film = home.backend.schedules.add(0, 6000, { title: 'Film', channel_number: '2.2' });
+  const refused = new Promise((resolve) => recorder.on('refused', resolve));
+  await start();
+  await refused;
+  home.backend.setFault('POST /api/recordings/start', { status: 409 });
+  const starts = () => home.backend.received('POST /api/recordings/start').length;
+  const before = starts();
+  await recorder.stopRecording(id);
+  await until(() => starts() > before && !recorder.isStartingOrRecording(film.id));
+  expect(starts()).toBe(before + 1);
 });
 
 test('a recording that was stopped while it waited for a tuner does not begin', async () => {

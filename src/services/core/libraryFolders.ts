@@ -7,6 +7,7 @@ import { onDrive } from '../util/onDrive.js';
 import { realPathOrNull } from '../util/realPath.js';
 import { asRecord, textOrNull } from '../util/records.js';
 import { updateTray } from './agentState.js';
+import { driveAnswers, serverOf } from './volumes.js';
 
 export interface LibraryFolder {
   id: string;
@@ -202,10 +203,12 @@ export async function assertPathUnderFolders(
   const enabled = folders.filter((folder) => folder.enabled);
   if (enabled.length === 0) return null;
   const named = enabled.find(({ path }) => liesUnder(sourcePath, path));
-  const candidate = await onDrive(named?.path ?? '', () => realPathOrNull(sourcePath));
+  const drive = serverOf(sourcePath) ?? named?.path ?? '';
+  const candidate = await onDrive(drive, () => realPathOrNull(sourcePath));
   if (candidate === null) return null;
   // Try the folder that the path names first: another one may be a network drive that does not answer.
   for (const folder of named ? [named, ...enabled] : enabled) {
+    if (folder !== named && !(await driveAnswers(folder.path, serverOf(folder.path)))) continue;
     const root = await realPathOrNull(folder.path);
     if (root !== null && liesUnder(candidate, root)) return candidate;
   }

@@ -5,7 +5,7 @@ import { appHome, config } from '../../config.js';
 import { isInside } from '../util/isInside.js';
 import { errorText } from '../util/records.js';
 import { changeUserConfig, homeRecordingsDir, loadUserConfig } from './userConfig.js';
-import { checkVolumePresence, isDriveSilent } from './volumes.js';
+import { checkVolumePresence, driveAnswers, isDriveSilent } from './volumes.js';
 
 export type RecordingsDirSource = 'env' | 'default' | 'config';
 export type FolderVerdict = { ok: true } | { ok: false; reason: string };
@@ -29,6 +29,11 @@ export function resolveLiveBufferDir(): string {
 /** Returns the folder for files that can be created again from recordings and library files. */
 export function getMediaCacheDir(): string {
   return join(appHome(), 'Trevik', '.cache');
+}
+
+/** Returns false while the drive of the recordings does not answer. Await this before a request reads recordings. */
+export function recordingsDriveAnswers(): Promise<boolean> {
+  return driveAnswers(resolveRecordingsDir());
 }
 
 /** Returns the real path of the recordings folder. Creates the folder when it is missing, unless its drive is absent. */

@@ -3,6 +3,7 @@ import { lstatSync, readFileSync, readlinkSync, realpathSync, statSync } from 'n
 import { stat, statfs } from 'node:fs/promises';
 import { dirname, join, resolve, win32 } from 'node:path';
 import { isInside } from '../util/isInside.js';
+import { onDrive } from '../util/onDrive.js';
 import { orNull } from '../util/orNull.js';
 import { settledWithin } from '../util/settledWithin.js';
 import { BYTES_PER_GB } from './units.js';
@@ -50,7 +51,7 @@ export interface VolumeFs {
 export const DRIVE_ANSWER_LIMIT_MS = 20_000;
 const QUICK_ANSWER_MS = 1000;
 
-/** The reads of `driveAnswers` that have not ended, by folder. */
+/** The reads of `driveAnswers` that have not ended, by folder or server. */
 const pendingReads = new Map<string, { read: Promise<unknown>; sinceMs: number }>();
 
 /**
@@ -75,16 +76,17 @@ export function volumeRootOf(path: string, platform: NodeJS.Platform = process.p
 
 /**
  * Returns false while the folder's drive does not answer, like a network drive that is switched off. Await this before
- * functions that read the drive without a promise: they would block the whole agent.
+ * functions that read the drive without a promise: they would block the whole agent. Folders with the same `drive` share
+ * one read.
  */
-export function driveAnswers(folder: string): Promise<boolean> {
-  let pending = pendingReads.get(folder);
+export function driveAnswers(folder: string, drive = folder): Promise<boolean> {
+  let pending = pendingReads.get(drive);
   if (pending === undefined) {
-    const read = stat(folder)
+    const read = onDrive(drive, () => stat(folder))
       .catch(() => {}) // a missing folder is an answer, too
-      .finally(() => pendingReads.delete(folder));
+      .finally(() => pendingReads.delete(drive));
     pending = { read, sinceMs: performance.now() };
-    pendingReads.set(folder, pending);
+    pendingReads.set(drive, pending);
   }
   return settledWithin(
     pending.read,
@@ -96,6 +98,24 @@ export function driveAnswers(folder: string): Promise<boolean> {
 export function isDriveSilent(folder: string): boolean {
   const pending = pendingReads.get(folder);
   return pending !== undefined && performance.now() - pending.sinceMs > QUICK_ANSWER_MS;
+}
+
+/**
+ * Returns the name of the server if the path is on a network drive. A library can have many folders on one server: if a
+ * call for each of them waited while the server is switched off, they would occupy all threads of Node.js.
+ */
+export function serverOf(path: string): string | undefined {
+  const mounts = (orNull(readMounts) ?? []).filter(({ point }) => point === path || isInside(point, path));
+  const { source } = mounts.reduce((a, b) => (b.point.length >= a.point.length ? b : a), {
+    point: '',
+    source: '',
+  });
+  return /^\/\/[^/]+|^[^/]+:(?=\/)/.exec(source)?.[0]; // "//nas/films" or "nas:/films"
+}
+
+/** Runs a call for something in a folder, after the earlier ones for that folder or its server. */
+export function inTurn<T>(folder: string, call: () => Promise<T>): Promise<T> {
+  return onDrive(serverOf(folder) ?? folder, call);
 }
 
 /** Checks whether the folder's drive is connected. Fast enough to call often, because it does not read the free space. */
@@ -208,7 +228,7 @@ const realFs: VolumeFs = {
   realPath: (path) => orNull(() => realpathSync(path)),
   isLink: (path) => orNull(() => lstatSync(path).isSymbolicLink()) ?? false,
   linkTarget: (path) => orNull(() => readlinkSync(path)),
-  mountPoints: () => orNull(readMountPoints) ?? [],
+  mountPoints: () => (orNull(readMounts) ?? []).map(({ point }) => point),
   async space(path) {
     try {
       const stats = await statfs(path);
@@ -219,10 +239,13 @@ const realFs: VolumeFs = {
   },
 };
 
-/** Returns the mount points from the kernel's table, which encodes spaces and other characters as octal numbers. */
-function readMountPoints(): string[] {
+/** Returns the mounted drives from the kernel's table, which encodes spaces and other characters as octal numbers. */
+function readMounts(): { source: string; point: string }[] {
   const lines = readFileSync('/proc/self/mounts', 'utf8').split('\n');
   const decode = (text: string) =>
     text.replace(/\\([0-7]{3})/g, (_, octal) => String.fromCharCode(Number.parseInt(octal, 8)));
-  return lines.map((line) => decode(line.split(' ')[1] ?? ''));
+  return lines.map((line) => {
+    const [source = '', point = ''] = line.split(' ').map(decode);
+    return { source, point };
+  });
 }

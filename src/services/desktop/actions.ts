@@ -10,6 +10,7 @@ import { promptChangeRecordingsDir } from '../core/recordingsFolder.js';
 import { rotateLocalStreamTokenForSignOut, setSurroundSound } from '../core/userConfig.js';
 import { setRelayTicket } from '../link/relayLink.js';
 import { disconnectAccount } from '../link/tunnel.js';
+import { forgetSchedules } from '../recording/scheduler.js';
 import { rediscoverNow } from '../tuners/discovery.js';
 
 /** Where the user started an action, for the log. */
@@ -61,6 +62,7 @@ export async function signOutNow(): Promise<void> {
     rotateLocalStreamTokenForSignOut();
     setRelayTicket(null); // without an account, no heartbeat would end the relay connection
     disconnectAccount();
+    forgetSchedules();
     await forgetDirectKey();
   }
   signIn();

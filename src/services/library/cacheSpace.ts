@@ -3,8 +3,8 @@
  * full drive that also holds the caches. At other times, a nearly full drive costs only idle entries.
  */
 import { config } from '../../config.js';
-import { setSpaceMaker } from '../core/diskCheck.js';
-import { getMediaCacheDir, getRecordingsDir } from '../core/paths.js';
+import { readRecordingsSpace, setSpaceMaker } from '../core/diskCheck.js';
+import { getMediaCacheDir } from '../core/paths.js';
 import { areOnSameDrive, readVolumeSpace } from '../core/volumes.js';
 import { getActiveRecordings } from '../recording/recorder.js';
 import { getUpcomingSchedules } from '../recording/scheduler.js';
@@ -94,10 +94,9 @@ function isRecordingNear(): boolean {
 
 /** Returns true when recordings lack space on a drive that holds the caches as well. */
 async function isSpaceShort(): Promise<boolean> {
-  const recordingsDir = getRecordingsDir();
-  const { volumePresent, unverified, availGb } = await readVolumeSpace(recordingsDir);
+  const { path, volumePresent, unverified, availGb } = await readRecordingsSpace();
   if (!volumePresent || unverified || availGb >= config.minDiskPreflightGb) return false;
-  return areOnSameDrive(recordingsDir, getMediaCacheDir());
+  return areOnSameDrive(path, getMediaCacheDir());
 }
 
 /** Deletes entries until a recording has enough space. Never rejects; simultaneous calls share one run. */
@@ -122,9 +121,10 @@ async function discardWhile(
     const oldestFirst = entries
       .filter((entry) => entry.state === state)
       .sort((a, b) => a.lastUsedMs - b.lastUsedMs);
-    for (const { name, discard } of oldestFirst) {
-      await discard();
-      console.log(`[cacheSpace] deleted ${name}: ${reason}`);
+    for (const entry of oldestFirst) {
+      if (entry.state !== state) continue; // a viewer has just opened it
+      await entry.discard();
+      console.log(`[cacheSpace] deleted ${entry.name}: ${reason}`);
       if (!(await isShort())) return;
     }
   }

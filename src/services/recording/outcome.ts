@@ -31,8 +31,8 @@ export interface RecordingOutcome {
   expectedSec?: number;
   sizeBytes: number;
   /**
-   * True when the scheduler tries every minute to record the rest of the programme. Each attempt gets a new recording
-   * id.
+   * True when the scheduler tries every minute to record the rest of the programme; after a quit, in the agent's next
+   * run. Each attempt gets a new recording id.
    */
   willBeRetried: boolean;
 }

@@ -80,14 +80,24 @@ on('stop', (recordingId) => {
   const scheduleId = notedCaptures().get(recordingId)?.scheduleId;
   if (scheduleId === undefined) return;
   completedScheduleIds.add(scheduleId);
+  storeList();
   console.log(`[scheduler] Schedule ${scheduleId} marked completed — won't re-record`);
 });
 on('cutOff', (scheduleId) => {
   completedScheduleIds.delete(scheduleId);
-  console.warn(`[scheduler] The recording of schedule ${scheduleId} failed — the next poll records the rest`);
+  storeList();
+  console.warn(
+    `[scheduler] The recording of schedule ${scheduleId} was cut off — a later poll records the rest`,
+  );
 });
-onOutcome(({ scheduleId, code, willBeRetried }) => {
-  if (willBeRetried && code !== undefined) refusals.set(scheduleId, code);
+onOutcome(({ scheduleId, result, code, willBeRetried }) => {
+  if (!willBeRetried) return;
+  if (code !== undefined) refusals.set(scheduleId, code);
+  if (result !== 'partial') return;
+  lastPolledSchedules = listedSchedules().map((schedule) =>
+    schedule.id === scheduleId ? { ...schedule, isCutOff: true } : schedule,
+  );
+  storeList();
 });
 on('refused', ({ schedule, code }) => {
   completedScheduleIds.delete(schedule.id);
@@ -109,7 +119,8 @@ onTunerFreed(() => {
 export async function readSchedules(): Promise<void> {
   const schedules = await fetchSchedules();
   // A slow answer may come after the first poll.
-  if (schedules !== null && lastPollAt === null) lastPolledSchedules = schedules;
+  if (schedules !== null && lastPollAt === null)
+    lastPolledSchedules = withUnlisted(schedules, ({ isCutOff }) => isCutOff);
 }
 
 export function startScheduler(): void {
@@ -136,6 +147,13 @@ export function stopScheduler(): void {
   lastPolledSchedules = [];
   lastPollAt = null;
   console.log('[scheduler] Stopped');
+}
+
+/** Called after a sign-out. Otherwise the old account's programmes would be recorded while the backend is away. */
+export function forgetSchedules(): void {
+  disarm(() => true);
+  lastPolledSchedules = [];
+  storeList();
 }
 
 /** Returns the schedules whose recording has not started yet, soonest first. */
@@ -176,18 +194,30 @@ async function poll(): Promise<void> {
     console.log(`[scheduler] Poll: ${schedules.length} schedule(s)`);
     const listed = new Set(schedules.map(({ id }) => id));
     disarm((id) => !listed.has(id));
-    // The backend may not list a programme any more whose recording was cut off. The rest of it is recorded, too.
-    const isCutOff = (schedule: Schedule) =>
-      !listed.has(schedule.id) &&
-      wasRecordedHere(schedule.id) &&
-      effectiveWindow(schedule).effEndMs > Date.now();
-    lastPolledSchedules = [...schedules, ...listedSchedules().filter(isCutOff)];
+    lastPolledSchedules = withUnlisted(schedules, ({ id, isCutOff }) => isCutOff || wasRecordedHere(id));
     lastPollAt = Date.now();
   }
   isBackendAway = schedules === null;
   repeatUnansweredStarts();
   // Without an answer the last list counts, so that a recording that could not start is tried again.
   for (const schedule of listedSchedules()) scheduleItem(schedule, { isPoll: true });
+  storeList();
+}
+
+/**
+ * Adds the programmes that are still on and were recorded in part. The backend may not list them any more, but the rest of
+ * them is recorded, too.
+ */
+function withUnlisted(schedules: Schedule[], isPartlyRecorded: (schedule: Schedule) => boolean): Schedule[] {
+  const listed = new Set(schedules.map(({ id }) => id));
+  const isOn = (schedule: Schedule) => effectiveWindow(schedule).effEndMs > Date.now();
+  const others = listedSchedules().filter(({ id }) => !listed.has(id));
+  return [...schedules, ...others.filter((schedule) => isOn(schedule) && isPartlyRecorded(schedule))];
+}
+
+/** Stores what the agent's next run has to record. */
+function storeList(): void {
+  if (pollTimer === null) return;
   storeSchedules(listedSchedules().filter(({ id }) => !completedScheduleIds.has(id)));
 }
 
@@ -321,7 +351,9 @@ async function record(
     await warmTveForSchedule(schedule);
     // The computer may have slept, or the warm-up may have taken long.
     const leftMs = effectiveWindow(schedule).effEndMs - Date.now();
-    if (leftMs > 0) await startRecording(schedule, source.url, leftMs, { isPoll });
+    if (leftMs <= 0) return;
+    refusals.delete(id); // otherwise, after a refusal by the backend, the freed tuner would start the next attempt at once
+    await startRecording(schedule, source.url, leftMs, { isPoll });
   } catch (error) {
     console.error(`[scheduler] ${label} error for "${title}"`, error);
   }

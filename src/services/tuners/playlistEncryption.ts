@@ -1,6 +1,6 @@
 /**
  * Detects encrypted playlist channels, so that they are refused with a reason instead of failing inside
- * ffmpeg.
+ * ffmpeg, and playlists that have ended.
  */
 import type { Readable } from 'node:stream';
 import { createHttpClient } from '../../session/http.js';
@@ -37,6 +37,18 @@ export async function probeStreamEncryption(url: string): Promise<EncryptionVerd
     return verdict;
   } catch (error) {
     return { state: 'unknown', reason: errorText(error) };
+  }
+}
+
+/** Returns true when the playlist says that nothing will be added to it. Never rejects. */
+export async function hasPlaylistEnded(url: string): Promise<boolean> {
+  try {
+    const playlist = await readHead(url);
+    const variant = firstVariantUri(playlist.text, playlist.url);
+    const { text } = variant === null ? playlist : await readHead(variant);
+    return linesOf(text).includes('#EXT-X-ENDLIST');
+  } catch {
+    return false;
   }
 }
 

@@ -13,8 +13,8 @@ interface Queue {
 const queues = new Map<string | number, Queue>();
 
 /**
- * Runs the tasks of each drive in their order, at most `concurrency` at a time. A drive is named by its device number or
- * by a folder on it, always with the same `concurrency`.
+ * Runs the tasks of each drive in their order, at most `concurrency` at a time. A drive is named by its device number, its
+ * server or a folder on it, always with the same `concurrency`.
  */
 export async function onDrive<T>(
   drive: string | number,

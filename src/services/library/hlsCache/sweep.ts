@@ -101,7 +101,9 @@ async function measureFolder(dir: string): Promise<{ bytes: number; lastUsedMs: 
 function entryOf(rendition: StoredRendition): CacheEntry {
   return {
     name: nameOf(rendition),
-    state: jobOf(rendition) ? 'running' : isInUse(rendition) ? 'inUse' : 'idle',
+    get state() {
+      return jobOf(rendition) ? 'running' : isInUse(rendition) ? 'inUse' : 'idle';
+    },
     lastUsedMs: rendition.lastUsedMs,
     discard: () => discardRendition(rendition),
   };

@@ -1,16 +1,20 @@
 /** Finds the videos in the enabled library folders, and counts the files that it ignores. */
 import type { BigIntStats, Dirent } from 'node:fs';
-import { readdir, realpath, stat } from 'node:fs/promises';
-import { basename, extname, join, resolve } from 'node:path';
+import { readdir, readlink, realpath, stat } from 'node:fs/promises';
+import { basename, dirname, extname, join, resolve } from 'node:path';
 import { getAccount } from '../../../session/auth.js';
 import type { LibraryFolder } from '../../core/libraryFolders.js';
 import { assertPathUnderFolders } from '../../core/libraryFolders.js';
-import { checkVolumePresence } from '../../core/volumes.js';
+import {
+  checkVolumePresence,
+  DRIVE_ANSWER_LIMIT_MS,
+  driveAnswers,
+  inTurn,
+  serverOf,
+} from '../../core/volumes.js';
 import { isFlatLinkName } from '../../recording/recordingsOnDisk.js';
-import { onDrive } from '../../util/onDrive.js';
 import { errorCode, errorText } from '../../util/records.js';
 import { settledWithin } from '../../util/settledWithin.js';
-import { within } from '../../util/within.js';
 import type { ImportRecord } from '../importedRecordings.js';
 import { loadImportedRecordings } from '../importedRecordings.js';
 import { isRecordingToCome } from '../pendingImports.js';
@@ -56,8 +60,6 @@ const SKIP_BASENAMES = new Set([
 ]);
 const SIZE_FLOOR_BYTES = 100 * 1024;
 const PROGRESS_INTERVAL_MS = 250;
-/** Long enough for a sleeping hard disk to start. */
-const ANSWER_LIMIT_MS = 20_000;
 const UNANSWERED = 'drive does not answer';
 
 /** Returns the videos, and adds the ignored files and the state of each folder to `account`. Never rejects. */
@@ -99,15 +101,14 @@ export function buildImportedRealPathIndex(): ImportedRecordingIndex {
 
 export async function folderHealth(path: string): Promise<FolderHealth> {
   const unhealthy = (problem: string): FolderHealth => ({ healthy: false, problem });
-  const listing = onDrive(path, () => readdir(path));
+  const listing = listFolder(path);
   // The other checks would block the whole agent while a network drive does not answer.
-  if (!(await settledWithin(listing, ANSWER_LIMIT_MS))) return unhealthy(UNANSWERED);
+  if ((await listing.catch(() => [])) === null) return unhealthy(UNANSWERED);
   const { present, reason } = checkVolumePresence(path);
   try {
-    const names = await listing;
+    const names = ((await listing) ?? []).map(({ name }) => name);
     // The folder can also be the parent of the drives, such as "/media/ann".
-    const isDrive = present || names.some((name) => checkVolumePresence(join(path, name)).present);
-    if (!isDrive) return unhealthy(reason ?? 'drive not mounted');
+    if (!present && !(await containsDrive(path, names))) return unhealthy(reason ?? 'drive not mounted');
     if ((await driveStateOf(path, names.length === 0)) === 'absent') return unhealthy('drive not mounted');
     return { healthy: true, problem: null };
   } catch (error) {
@@ -119,12 +120,21 @@ export async function folderHealth(path: string): Promise<FolderHealth> {
   }
 }
 
+async function containsDrive(folder: string, names: readonly string[]): Promise<boolean> {
+  for (const path of names.map((name) => join(folder, name))) {
+    if (!(await driveAnswers(path, serverOf(path)))) return true; // a normal folder always answers
+    if (checkVolumePresence(path).present) return true;
+  }
+  return false;
+}
+
 async function walkOne(walk: Walk, folder: string, report: FolderReport): Promise<void> {
   if (isScanStopped()) return;
   let entries: Dirent[];
   try {
-    const listing = onDrive(folder, () => readdir(folder, { withFileTypes: true }));
-    entries = await within(ANSWER_LIMIT_MS, listing, UNANSWERED); // a network drive can be mounted in any folder
+    const listing = await listFolder(folder); // a network drive can be mounted in any folder
+    if (listing === null) throw new Error(UNANSWERED);
+    entries = listing;
     const drive = await driveStateOf(folder, entries.length === 0);
     if (drive === 'absent') throw new Error('drive not mounted');
     if (drive === 'doubtful') walk.account.unread.add(resolve(folder));
@@ -144,8 +154,19 @@ async function walkOne(walk: Walk, folder: string, report: FolderReport): Promis
   }
 }
 
+/** Returns null when the folder's drive does not answer. */
+async function listFolder(folder: string): Promise<Dirent[] | null> {
+  if (!(await driveAnswers(folder, serverOf(folder)))) return null;
+  const listing = inTurn(folder, () => readdir(folder, { withFileTypes: true }));
+  return (await settledWithin(listing, DRIVE_ANSWER_LIMIT_MS)) ? listing : null;
+}
+
 async function followLink(walk: Walk, path: string, report: FolderReport): Promise<void> {
-  const stats = isScanStopped() ? null : await visit(walk, path, report);
+  if (isScanStopped()) return;
+  const target = resolve(dirname(path), await readlink(path).catch(() => '.'));
+  if (!(await driveAnswers(target, serverOf(target))))
+    return recordSkip(walk.account, report, path, 'unreadable');
+  const stats = await visit(walk, path, report);
   if (stats?.isDirectory()) {
     // A link can lead to the whole disk, so only folders in the library are scanned.
     if ((await locate(walk, path, report)) !== null) await walkOne(walk, path, report);

@@ -8,7 +8,8 @@ import { createStateFile } from '../../util/stateFile.js';
 
 /**
  * `absent` is the empty mount point of an unplugged drive. `doubtful` is a mount point without its drive that contains
- * files, such as a download that was saved while the drive was unplugged.
+ * files, such as a download that was saved while the drive was unplugged. It is also a mounted drive without any file,
+ * because a server can share a folder before it has mounted the disk for it.
  */
 export type DriveState = 'present' | 'absent' | 'doubtful';
 
@@ -33,6 +34,7 @@ export async function driveStateOf(folder: string, isEmpty: boolean): Promise<Dr
   const isMounted = own.dev !== parent.dev;
   const known = mountPoints.load();
   if (isMounted && !known.has(path)) mountPoints.save(known.add(path));
-  if (isMounted || !known.has(path)) return 'present';
+  if (isMounted) return isEmpty ? 'doubtful' : 'present';
+  if (!known.has(path)) return 'present';
   return isEmpty ? 'absent' : 'doubtful';
 }

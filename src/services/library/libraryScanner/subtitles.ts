@@ -5,7 +5,7 @@ import { getApiClient } from '../../../session/api.js';
 import { failedStatus, failureMessage } from '../../../session/http.js';
 import type { LibraryFolder } from '../../core/libraryFolders.js';
 import { assertPathUnderFolders } from '../../core/libraryFolders.js';
-import { checkVolumePresence } from '../../core/volumes.js';
+import { checkVolumePresence, inTurn } from '../../core/volumes.js';
 import { forEachLimited } from '../../util/limit.js';
 import { asRecord, textOrNull } from '../../util/records.js';
 import { fetchItem } from '../libraryItems.js';
@@ -165,7 +165,7 @@ async function findSidecars(
 async function describeSidecar(videoPath: string, subPath: string): Promise<SubtitlePayload | null> {
   const name = basename(subPath);
   const match = matchSubtitle(parse(videoPath).name, name);
-  const stats = match && (await stat(subPath).catch(() => null));
+  const stats = match && (await inTurn(dirname(subPath), () => stat(subPath)).catch(() => null));
   if (!stats) return null;
   const { format, language, language_name, forced } = match;
   return {
@@ -200,7 +200,7 @@ async function postSubtitleWithBackoff(
 async function listSubtitles(folder: string): Promise<Map<string, string[]> | null> {
   try {
     const groups = new Map<string, string[]>();
-    for (const entry of await readdir(folder, { withFileTypes: true })) {
+    for (const entry of await inTurn(folder, () => readdir(folder, { withFileTypes: true }))) {
       if (!isSubtitleName(entry.name) || !(entry.isFile() || entry.isSymbolicLink())) continue;
       const group = groups.get(groupOf(entry.name)) ?? [];
       group.push(entry.name);

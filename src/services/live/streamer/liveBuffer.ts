@@ -4,7 +4,7 @@ import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { resolveLiveBufferDir } from '../../core/paths.js';
-import { checkVolumePresence } from '../../core/volumes.js';
+import { checkVolumePresence, isDriveSilent } from '../../core/volumes.js';
 import { errorText } from '../../util/records.js';
 import type { SegmentList } from './playlists.js';
 import { mediaPlaylists, readSegmentList } from './playlists.js';
@@ -33,6 +33,7 @@ const nextStartNumber = new Map<string, number>();
 export function resolveStreamBase(): StreamBase {
   const dir = resolveLiveBufferDir();
   try {
+    if (isDriveSilent(dir)) throw new Error('drive does not answer');
     const volume = checkVolumePresence(dir);
     if (!volume.present) throw new Error(volume.reason ?? 'drive not mounted');
     mkdirSync(dir, { recursive: true });

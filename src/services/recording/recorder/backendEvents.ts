@@ -71,7 +71,7 @@ export async function reportStart({ id, title }: Schedule): Promise<Begun | null
 /** Asks the backend for the ids of the running recordings that have none. Called at every poll. */
 export function repeatUnansweredStarts(): void {
   for (const { recordingId, filePath } of getActiveRecordings())
-    if (isWorthKeeping(filePath)) void settleStart(recordingId);
+    if (isStartUnanswered(recordingId) && isWorthKeeping(filePath)) void settleStart(recordingId);
 }
 
 /**

@@ -3,7 +3,8 @@ import { existsSync, linkSync, realpathSync, rmSync, statSync, symlinkSync } fro
 import { basename, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { config } from '../../../config.js';
-import { checkVolumePresence } from '../../core/volumes.js';
+import { resolveRecordingsDir } from '../../core/paths.js';
+import { checkVolumePresence, driveAnswers } from '../../core/volumes.js';
 import { isSafeMediaId } from '../../util/mediaId.js';
 import { errorCode, errorText } from '../../util/records.js';
 import type { CaptureNameParts } from '../recordingName.js';
@@ -63,6 +64,8 @@ export async function sizeOnDisk(
   for (let isWaiting = false; ; isWaiting = true) {
     let reason: string;
     try {
+      const folder = resolveRecordingsDir();
+      if (!(await driveAnswers(folder))) throw new Error(`${folder} does not answer`);
       const stats = statSync(path, { throwIfNoEntry: false });
       if (stats !== undefined) return stats.size;
       const volume = checkVolumePresence(path);

@@ -2,7 +2,7 @@
 import { rm } from 'node:fs/promises';
 import { getBlindIntervals } from '../../core/sleepJournal.js';
 import { stopProcess } from '../../media/platform.js';
-import { isStartUnanswered, presentId, stopTracking } from '../captureNotes.js';
+import { isStartUnanswered, notedCaptures, presentId, stopTracking } from '../captureNotes.js';
 import { completeWithRetry, completionReport } from '../pendingCompletions.js';
 import { reportFailure } from './backendEvents.js';
 import { ensureFlatSymlink, releaseCapturePath, removeFlatSymlink, sizeOnDisk } from './captureFile.js';
@@ -12,6 +12,7 @@ import {
   activeRecordings,
   detach,
   emit,
+  findBySchedule,
   getActiveRecordings,
   on,
   startingSchedules,
@@ -50,6 +51,10 @@ export async function stopRecording(recordingId: string): Promise<void> {
   const recording = activeRecordings.get(presentId(recordingId));
   if (recording === undefined) {
     if (cancelRefused(recordingId)) return;
+    // If this recording has failed and the backend does not know that yet, the user means the rest of the programme.
+    emit('stop', presentId(recordingId));
+    const rest = findBySchedule(notedCaptures().get(presentId(recordingId))?.scheduleId ?? '');
+    if (rest !== undefined) return stopRecording(rest.recordingId);
     const isStarting =
       startingSchedules.size > 0 ||
       getActiveRecordings().some(({ recordingId: id }) => isStartUnanswered(id));

@@ -5,13 +5,14 @@ import { checkSpaceToRecord } from '../../core/diskCheck.js';
 import { getRecordingsDir } from '../../core/paths.js';
 import { scheduleConsumesTuner } from '../../live/streamSource.js';
 import { acceptsStreams, getPrimaryDevice } from '../../tuners/deviceClient.js';
+import { hasPlaylistEnded } from '../../tuners/playlistEncryption.js';
 import { readTunerOccupancy } from '../../tuners/tunerChoice.js';
 import { letsDeviceChoose } from '../../tuners/tunerUrl.js';
 import type { TunerUse } from '../../tuners/tunerUse.js';
 import { canFreeTunerForRecording } from '../../tuners/tunerUse.js';
 import { errorText } from '../../util/records.js';
 import { isWebSourceUrl, NonWebSourceError } from '../../util/webSource.js';
-import { noteCapture, presentId, stopTracking } from '../captureNotes.js';
+import { noteCapture, presentId, stopTracking, wasRecordedHere } from '../captureNotes.js';
 import { mayRecordFrom } from '../deviceClaim.js';
 import type { OutcomeCode } from '../outcome.js';
 import { resolveCaptureDir } from '../recordingFolders.js';
@@ -76,6 +77,8 @@ export async function startRecording(
     const needsTuner = scheduleConsumesTuner(schedule);
     if (needsTuner && !(await mayUseDevice(schedule))) return;
     if (!needsTuner && !isWebSourceUrl(streamUrl)) throw new NonWebSourceError();
+    // The rest of a programme is recorded, but a playlist that has ended would be recorded from its beginning every minute.
+    if (!needsTuner && wasRecordedHere(id) && (await hasPlaylistEnded(streamUrl))) return;
     // Checked before the tuner is claimed, because no viewer should give way to a recording that cannot be saved.
     const problem = await findDiskProblem();
     if (needsTuner && problem === null) {

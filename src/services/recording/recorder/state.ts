@@ -53,7 +53,7 @@ interface RecorderEvents {
   start: string;
   /** The id of a capture that is no longer active. Its outcome follows later. */
   stop: string;
-  /** The id of a schedule whose recording failed during the programme. Its outcome follows later. */
+  /** The id of a schedule whose recording was cut off during the programme. Its outcome follows later. */
   cutOff: string;
   outcome: RecordingOutcome;
   /** The backend's id replaces the id under which a recording began. */

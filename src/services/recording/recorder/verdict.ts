@@ -63,12 +63,15 @@ export function isLost(verdict: Verdict): verdict is Lost {
   return verdict.result === 'failed';
 }
 
-/** Returns true when the source or ffmpeg failed during the programme, so that its rest must be recorded. */
+/**
+ * Returns true when a failure of the source or of ffmpeg, or a quit of the agent, ended the capture during the programme,
+ * so that its rest must be recorded.
+ */
 export function isCutOff(
   end: CaptureEnd,
   { capturedSec, requestedSec }: Pick<CaptureFacts, 'capturedSec' | 'requestedSec'>,
 ): boolean {
-  return (end.by === 'exit' || end.by === 'spawnError') && isShort(capturedSec, requestedSec);
+  return ['exit', 'spawnError', 'quit'].includes(end.by) && isShort(capturedSec, requestedSec);
 }
 
 export function judgeCapture(end: CaptureEnd, facts: CaptureFacts): Verdict {

@@ -2,7 +2,10 @@
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { shell } from '../../../shell/index.js';
+import { scheduleConsumesTuner } from '../../live/streamSource.js';
+import { getPrimaryDevice } from '../../tuners/deviceClient.js';
 import { createStateFile } from '../../util/stateFile.js';
+import { mayRecordFrom } from '../deviceClaim.js';
 import type { Schedule } from '../schedule.js';
 import { effectiveWindow, normalizeSchedule } from '../schedule.js';
 
@@ -18,6 +21,12 @@ export function loadSchedules(): Schedule[] {
   return file.load().filter((schedule) => effectiveWindow(schedule).effEndMs > Date.now());
 }
 
+/**
+ * Leaves out what another agent of the household records. Only the backend knows of that agent, so after a restart without
+ * the backend, both would record and take each other's tuners.
+ */
 export function storeSchedules(schedules: Schedule[]): void {
-  if (!isDeepStrictEqual(schedules, file.load())) file.save(schedules);
+  const { allowed } = mayRecordFrom(getPrimaryDevice()?.DeviceID);
+  const own = schedules.filter((schedule) => allowed || !scheduleConsumesTuner(schedule));
+  if (!isDeepStrictEqual(own, file.load())) file.save(own);
 }

@@ -6,6 +6,8 @@
 import type { ServerResponse } from 'node:http';
 import { setTimeout as delay } from 'node:timers/promises';
 import { config } from '../../../config.js';
+import { resolveLiveBufferDir } from '../../core/paths.js';
+import { driveAnswers } from '../../core/volumes.js';
 import type { QualityName, StreamTuning } from '../../live/streamer.js';
 import {
   declareCaptions,
@@ -59,6 +61,7 @@ export async function serveLivePlaylist(res: ServerResponse, request: LiveReques
     const error = "This channel is encrypted by its provider and can't be streamed";
     return json(res, 403, { error, code: 'drm' });
   }
+  if (!isJoin) await driveAnswers(resolveLiveBufferDir()); // otherwise the start could block the agent
   const deviceBusy = isJoin || device === null ? null : await readTunerOccupancy(device.ip);
   // The viewer has already switched channels; the stop request came before the stream started.
   if (res.destroyed) return;

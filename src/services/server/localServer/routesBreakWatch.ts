@@ -1,6 +1,8 @@
 /** Keeps a channel tuned for break detection, even if nobody watches it. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { finished } from 'node:stream/promises';
+import { resolveLiveBufferDir } from '../../core/paths.js';
+import { driveAnswers } from '../../core/volumes.js';
 import {
   Atsc3TunersBusyError,
   canStartBreakWatchStream,
@@ -65,6 +67,7 @@ async function watchBreaks(
   const mayStart = () => !source.consumesTuner || (device !== null && canStartBreakWatchStream());
   if (!mayStart()) return noTuner();
   if (await denyUnreadyNetwork(res, source)) return;
+  await driveAnswers(resolveLiveBufferDir()); // otherwise the start could block the agent
   const deviceBusy = device && (await readTunerOccupancy(device.ip));
   if (setBreakWatch(channel, ttlSec)) return watching(); // a viewer has started the channel in the meantime
   if (!mayStart()) return noTuner();

@@ -1,6 +1,6 @@
 /** Serves recordings by their ids, even while they are being recorded. */
 import { readFile, stat } from 'node:fs/promises';
-import { getRecordingsDir } from '../../core/paths.js';
+import { getRecordingsDir, recordingsDriveAnswers } from '../../core/paths.js';
 import { ensurePlaylist, getSegmentPath } from '../../library/hlsCache.js';
 import { flatLinkPathOf } from '../../recording/recorder/captureFile.js';
 import { getActiveRecordings } from '../../recording/recorder.js';
@@ -18,6 +18,7 @@ export async function recordingPlaylist({ res, params, path }: RouteRequest): Pr
   const [id] = params;
   if (!isSafeMediaId(id)) return json(res, 400, { error: 'Bad recording id' });
   if (denyIfOverRemoteLimit(res, path, 'recording', id)) return;
+  if (!(await recordingsDriveAnswers())) return notFound(res);
   const file = flatLinkPathOf(getRecordingsDir(), id);
   const isThere = file !== null && (await stat(file).catch(() => null)) !== null;
   if (!isThere) return notFound(res);
@@ -38,7 +39,8 @@ export function cachedSegment({ req, res, params }: RouteRequest): void | Promis
 }
 
 /** Serves the file that the playlist names. It is in the recordings folder under the recording's id. */
-export function recordingFile({ req, res, params }: RouteRequest): void | Promise<void> {
+export async function recordingFile({ req, res, params }: RouteRequest): Promise<void> {
+  if (!(await recordingsDriveAnswers())) return notFound(res);
   const file = containedPath(getRecordingsDir(), params[1] ?? '');
   return file === null ? notFound(res) : serveFileWithRange(req, res, file, SEGMENT_TYPE);
 }

@@ -1,6 +1,6 @@
 /** Answers questions about the agent and its tuners. */
 import { config } from '../../../config.js';
-import { getRecordingsDir } from '../../core/paths.js';
+import { getRecordingsDir, recordingsDriveAnswers } from '../../core/paths.js';
 import { checkVolumePresence } from '../../core/volumes.js';
 import { getRawStreamsInfo } from '../../live/rawPassthrough.js';
 import { getActiveStreamsInfo, getAtsc3InUseCount } from '../../live/streamer.js';
@@ -93,6 +93,7 @@ export async function deviceStatus({ res }: RouteRequest): Promise<void> {
 
 export async function storageSummary({ res }: RouteRequest): Promise<void> {
   try {
+    await requireRecordingsDrive();
     json(res, 200, await buildStorageSummary());
   } catch (error) {
     answerFailure(res, '/storage/summary failed', error, 'Storage summary unavailable');
@@ -101,12 +102,18 @@ export async function storageSummary({ res }: RouteRequest): Promise<void> {
 
 export async function recordingFolders({ res }: RouteRequest): Promise<void> {
   try {
+    await requireRecordingsDrive();
     const root = getRecordingsDir();
     const { present: volumePresent } = checkVolumePresence(root);
     json(res, 200, await listRecordingFolders(root, { volumePresent }));
   } catch (error) {
     answerFailure(res, '/recording-folders failed', error, 'Recording folders unavailable');
   }
+}
+
+/** Rejects while the drive does not answer, because reading it would block the agent. */
+async function requireRecordingsDrive(): Promise<void> {
+  if (!(await recordingsDriveAnswers())) throw new Error('the recordings drive does not answer');
 }
 
 export function exitJournal({ res, query }: RouteRequest): void {

@@ -1,0 +1,51 @@
+/** Switches off a server that holds library folders and the recordings, and prints what the agent can still do. */
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { symlinkSync } from 'node:fs';
+import { join, relative } from 'node:path';
+import { startLibraryHousehold } from './libraryHousehold.js';
+
+/** Mounts a drive that no program serves, so that every access to it waits. */
+const MOUNT =
+  'exec 3<>/dev/fuse && mount -i -t fuse -o fd=3,rootmode=40000,user_id=0,group_id=0 nas:/films "$0" && echo && exec sleep 200';
+
+const home = await startLibraryHousehold(undefined, { tuners: 1 });
+const shares: string[] = [];
+for (const name of ['Films', 'Kids', 'Music', 'News']) shares.push(await home.addFolder(name));
+const [share = ''] = shares;
+await home.addFolder('Local');
+const film = home.addFilm('Local/Film.mkv');
+const desktopDrives = relative(home.root, '/media/ann');
+await home.addFolder(desktopDrives);
+home.addFilm(join(desktopDrives, 'nas/Film.mkv'));
+symlinkSync(home.addFilm('Films/Distant.mkv'), join(home.root, 'Local/Distant.mkv'));
+symlinkSync(home.addFilm('Outside.mkv'), join(home.root, 'Local/Outside.mkv'));
+const { LOCAL_PORT } = await import('../../src/services/core/localPort.js');
+const { startLocalServer } = await import('../../src/services/server/localServer.js');
+startLocalServer();
+await home.scan();
+const print = (text: string) => void process.stdout.write(`> ${text}\n`);
+const request = async (path: string) =>
+  `${path.replace(/[\w-]{36}/, 'id')}: ${(await fetch(`http://127.0.0.1:${LOCAL_PORT}${path}`)).status}`;
+const { items } = home.backend.libraryItems;
+const playFilm = () => request(`/library/${items.find(({ source_path }) => source_path === film)?.id}`);
+
+const drives = [...shares, '/media/ann/nas'].map((folder) =>
+  spawn('sh', ['-c', MOUNT, folder], { stdio: ['ignore', 'pipe', 'inherit'] }),
+);
+await Promise.all(drives.map(({ stdout }) => once(stdout, 'data')));
+await home.scan();
+print(home.lastNotice() ?? '');
+const { nfoTmdbRef } = await import('../../src/services/library/nfoReader.js');
+for (const name of ['1', '2', '3', '4']) void nfoTmdbRef(join(share, name, 'Film.mkv')); // like a scan of new films
+print(await playFilm());
+
+process.env.TREVIK_RECORDINGS_DIR = join(share, 'Recordings');
+home.backend.schedules.add(60, 3600);
+await (await import('../../src/services/recording/scheduler.js')).readSchedules(); // it needs space soon
+const paths = ['/storage/summary', '/recording-folders', '/recording/1/stream.m3u8', '/recording/1/1.ts'];
+for (const answer of await Promise.all([...paths, '/stream/2.1/playlist.m3u8'].map(request))) print(answer);
+print(await playFilm());
+for (const drive of drives) drive.kill(); // otherwise the exit would wait for the server
+await home.close();
+process.exit(0);
