@@ -192,7 +192,17 @@ test('refuses tickets at once and leaves no port open when direct access is disa
   expect(await openPorts()).toEqual([]);
 });
 
-test('closes the old port later when the router did not receive the request to close it', async () => {
+test.each([
+  ['after 5 minutes', async () => void later(5.01)],
+  [
+    'when another port is opened',
+    async () => {
+      await setDirectPortFromTray(PORT + 1);
+      await setDirectModeFromTray('auto');
+      expect(await askFromInternet(PUBLIC_IP, PORT + 1)).toBe(400);
+    },
+  ],
+])('repeats a request to close the port that the router did not receive, %s', async (_when, wait) => {
   await beat({ status6: 'on' });
   const ignoreRequests = `table inet busy { chain input {
     type filter hook input priority -1; iifname lan0 meta l4proto { tcp, udp } drop; }; }`;
@@ -200,10 +210,8 @@ test('closes the old port later when the router did not receive the request to c
   await setDirectModeFromTray('off');
   await home.onRouter('nft', 'delete table inet busy');
   expect(await openPorts()).not.toEqual([]);
-  await setDirectPortFromTray(PORT + 1);
-  await setDirectModeFromTray('auto');
+  await wait();
   await vi.waitFor(async () => expect((await openPorts()).join()).not.toContain(` ${PORT} `));
-  expect(await askFromInternet(PUBLIC_IP, PORT + 1)).toBe(400);
 });
 
 test('closes the port after 15 minutes without a confirmation and opens it again with the next one', async () => {

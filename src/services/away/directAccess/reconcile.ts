@@ -30,6 +30,8 @@ const TIMED_STEPS: { dueAt(): number | null; act(): Promise<void> }[] = [
   { dueAt: () => mapping.renewAt, act: renewMapping },
   { dueAt: () => mapping.failed && mapping.failed.at + ASK_AGAIN_MS, act: askForMappingAgain },
   { dueAt: () => pinhole.renewAt, act: renewPinholeNow },
+  { dueAt: () => mapping.closeAgainAt, act: () => mapping.drop() },
+  { dueAt: () => pinhole.closeAgainAt, act: () => pinhole.drop() },
 ];
 
 /** Runs a step after all earlier ones. Resolves when the step has ended, even if it failed. */

@@ -24,6 +24,7 @@ export interface GrantKind<T> {
 /** How long to wait before renewing a grant without a lifetime. */
 const RENEW_ANYWAY_MS = 3_600_000;
 const LEFTOVER_LIMIT_MS = 3000;
+const CLOSE_AGAIN_MS = 5 * 60_000;
 
 export class RouterGrant<T extends { method: string; lifetimeSec: number }> {
   held: T | null = null;
@@ -34,6 +35,7 @@ export class RouterGrant<T extends { method: string; lifetimeSec: number }> {
   private readonly kind: GrantKind<T>;
   /** The grants that the router did not close, with the time when their lease ends. */
   private readonly unclosed = new Map<T, number>();
+  private lastCloseAt = 0;
 
   constructor(kind: GrantKind<T>) {
     this.kind = kind;
@@ -57,12 +59,18 @@ export class RouterGrant<T extends { method: string; lifetimeSec: number }> {
     return this.failed?.port === port && Date.now() - this.failed.at < sinceMs;
   }
 
+  /** When to call `drop` again because the router did not close a port. Null while a port is held, which stays open. */
+  get closeAgainAt(): number | null {
+    return this.held === null && this.unclosed.size > 0 ? this.lastCloseAt + CLOSE_AGAIN_MS : null;
+  }
+
   /** Asks the router to close the port, and earlier ones that it did not close. A failed request is repeated next time. */
   async drop(): Promise<void> {
     const { held, unclosed } = this;
     this.forget();
     if (held) unclosed.set(held, Date.now() + held.lifetimeSec * 1000);
     if (unclosed.size === 0) return;
+    this.lastCloseAt = Date.now();
     await Promise.all([...unclosed].map(([grant, leaseEndsAt]) => this.close(grant, leaseEndsAt)));
     this.record();
   }
