@@ -1,12 +1,7 @@
 /** Requests films on a network drive that has stopped answering, and prints what the agent can still do. */
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { join } from 'node:path';
+import { mountDeadDrive } from './deadDrives.js';
 import { startLibraryHousehold } from './libraryHousehold.js';
-
-/** Mounts a drive that no program serves, so that every access to it waits. */
-const MOUNT =
-  'exec 3<>/dev/fuse && mount -i -t fuse -o fd=3,rootmode=40000,user_id=0,group_id=0 dead "$0" && echo && exec sleep 200';
 
 const home = await startLibraryHousehold();
 const share = await home.addFolder('Share');
@@ -26,13 +21,7 @@ const request = async (path: string) => {
   return (await fetch(`http://127.0.0.1:${LOCAL_PORT}/library/${id}`)).status;
 };
 
-const drives = await Promise.all(
-  [share, nested].map(async (folder) => {
-    const drive = spawn('sh', ['-c', MOUNT, folder], { stdio: ['ignore', 'pipe', 'inherit'] });
-    await once(drive.stdout, 'data');
-    return drive;
-  }),
-);
+const drives = await Promise.all([share, nested].map((folder) => mountDeadDrive(folder, 'dead')));
 const waiting = Promise.all(distant.map(request));
 await new Promise((resolve) => setTimeout(resolve, 500)); // until these requests have reached the drive
 const { glanceControlsInput } = await import('../../src/services/desktop/glanceActions.js');

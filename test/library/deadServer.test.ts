@@ -1,20 +1,12 @@
-import { execFile } from 'node:child_process';
-import { existsSync } from 'node:fs';
-import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
+import { canMountDeadDrives, runWithOwnMounts } from './deadDrives.js';
 
-test.runIf(existsSync('/dev/fuse'))(
+test.runIf(canMountDeadDrives())(
   'plays films and live TV while a server with library folders and the recordings is switched off',
   async () => {
-    const program = new URL('./deadServerProgram.ts', import.meta.url).pathname;
-    const start = 'ip link set lo up && mount -t tmpfs tmpfs /media && exec "$0" "$@"';
-    const args = ['-rmn', 'sh', '-c', start, process.execPath, '--import', 'tsx', program];
-    const { stdout } = await promisify(execFile)('unshare', args, {
-      timeout: 200_000,
-      killSignal: 'SIGKILL',
-    });
+    const answers = await runWithOwnMounts('./deadServerProgram.ts', 'mount -t tmpfs tmpfs /media');
     const silent = ['Films', 'Kids', 'Music', 'News'].map((name) => `${name} (drive does not answer)`);
-    expect(stdout.match(/(?<=^> ).*/gm)).toEqual([
+    expect(answers).toEqual([
       'Scan complete: 0 new, 0 updated, 0 removed. 3 files ignored: 1 outside the folder, 2 unreadable. ' +
         `4 folders not scanned: ${silent.join('; ')}`,
       '/library/id: 200',

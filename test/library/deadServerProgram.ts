@@ -1,13 +1,8 @@
 /** Switches off a server that holds library folders and the recordings, and prints what the agent can still do. */
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { symlinkSync } from 'node:fs';
 import { join, relative } from 'node:path';
+import { mountDeadDrive } from './deadDrives.js';
 import { startLibraryHousehold } from './libraryHousehold.js';
-
-/** Mounts a drive that no program serves, so that every access to it waits. */
-const MOUNT =
-  'exec 3<>/dev/fuse && mount -i -t fuse -o fd=3,rootmode=40000,user_id=0,group_id=0 nas:/films "$0" && echo && exec sleep 200';
 
 const home = await startLibraryHousehold(undefined, { tuners: 1 });
 const shares: string[] = [];
@@ -32,10 +27,8 @@ const playFilm = () => request(`/library/${items.find(({ source_path }) => sourc
 
 const { setRecordingsDir } = await import('../../src/services/core/paths.js');
 setRecordingsDir(join(share, 'Recordings'));
-const drives = [...shares, '/media/ann/nas'].map((folder) =>
-  spawn('sh', ['-c', MOUNT, folder], { stdio: ['ignore', 'pipe', 'inherit'] }),
-);
-await Promise.all(drives.map(({ stdout }) => once(stdout, 'data')));
+const mounts = [...shares, '/media/ann/nas'].map((folder) => mountDeadDrive(folder, 'nas:/films'));
+const drives = await Promise.all(mounts);
 await home.scan();
 print(home.lastNotice() ?? '');
 const { nfoTmdbRef } = await import('../../src/services/library/nfoReader.js');
