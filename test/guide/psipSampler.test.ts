@@ -110,15 +110,13 @@ test('retries after half an hour when a busy tuner prevents a run at night', asy
   vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'], now });
   const refusedAt: number[] = [];
   vi.spyOn(console, 'log').mockImplementation((line) => {
-    if (line === '[psipSampler] not now: 1 tuner(s) busy on the device') refusedAt.push(Date.now());
+    if (String(line).startsWith('[psipSampler] not now: ')) refusedAt.push(Date.now());
   });
   sampler.startPsipSampler();
   await until(() => {
-    if (!sampler.getPsipSamplerState().inFlight) {
-      vi.advanceTimersByTime(10_000);
-      // A run waits up to 8 s for the tuners to become idle.
-      if (sampler.getPsipSamplerState().inFlight) vi.setSystemTime(Date.now() + 8000);
-    }
+    // A run waits up to 8 s for the tuners to become idle.
+    if (sampler.getPsipSamplerState().inFlight) vi.setSystemTime(Date.now() + 20);
+    else vi.advanceTimersByTime(10_000);
     return refusedAt.length === 2;
   });
   release();

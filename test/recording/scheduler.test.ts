@@ -357,7 +357,9 @@ test.each([0, 2])(
 test('reports a programme as missed because no tuner became free', async () => {
   home.backend.schedules.add(0, 50, { channel_number: '2.1' });
   await Promise.all([home.record(), home.record()]);
+  const refused = new Promise((resolve) => recorder.on('refused', resolve));
   await start();
+  await refused;
   await nextPoll();
   expect(scheduler.getMissedSchedules()).toMatchObject([{ reasonCode: 'NO_TUNER_AVAILABLE' }]);
 });
