@@ -1,4 +1,5 @@
 /** Starts every service of the agent in order, and stops them. */
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { config, isPackaged } from './config.js';
 import type { QuitTask } from './quit.js';
@@ -305,6 +306,7 @@ async function runStep({ run }: Step): Promise<void> {
   if (isQuitting()) return; // a service that starts now would not be stopped
   try {
     await run();
+    await nextTurn(); // the local server listens only then, and the agent must not call itself running before
   } catch (error) {
     console.error(`[main] ${run.name} failed`, error);
   }
