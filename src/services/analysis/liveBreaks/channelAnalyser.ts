@@ -3,6 +3,8 @@ import type { ChildProcess } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { resolveLiveBufferDir } from '../../core/paths.js';
+import { driveAnswers } from '../../core/volumes.js';
 import { startMediaProcess } from '../../media/mediaProcess.js';
 import { orNull } from '../../util/orNull.js';
 import { grayFrames, SAME_COLOURS, SAMPLED_PICTURES } from '../grayFrames.js';
@@ -65,8 +67,8 @@ export class ChannelAnalyser {
   }
 
   start(): void {
-    this.#timer = setInterval(() => this.#tick(), TICK_MS).unref();
-    this.#tick();
+    this.#timer = setInterval(() => void this.#tick(), TICK_MS).unref();
+    void this.#tick();
   }
 
   /** A stopped analyser cannot be started again. */
@@ -82,7 +84,9 @@ export class ChannelAnalyser {
     return window && this.#follower.body(window, this.#run !== null);
   }
 
-  #tick(): void {
+  async #tick(): Promise<void> {
+    // If the drive does not answer, the reads below would block the agent.
+    if (!(await driveAnswers(resolveLiveBufferDir())) || this.#timer === null) return;
     const playlist = analysedPlaylistPath(this.#folder);
     const segments = playlist === null ? null : readPlaylist(playlist);
     const [oldest, newest] = [segments?.[0], segments?.at(-1)];
