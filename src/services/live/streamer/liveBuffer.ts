@@ -1,9 +1,19 @@
 /** Manages the folders of live streams and the numbers of their segments, which only increase. */
-import { accessSync, constants, mkdirSync, readdirSync, renameSync, writeFileSync } from 'node:fs';
+import {
+  accessSync,
+  constants,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  statfsSync,
+  writeFileSync,
+} from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { config } from '../../../config.js';
 import { resolveLiveBufferDir } from '../../core/paths.js';
+import { BYTES_PER_GB } from '../../core/units.js';
 import { checkVolumePresence, isDriveSilent } from '../../core/volumes.js';
 import { errorText } from '../../util/records.js';
 import type { SegmentList } from './playlists.js';
@@ -18,6 +28,8 @@ interface StreamBase {
 }
 
 const FOLDER_PREFIX = 'trevik-stream-';
+/** The space that live streams leave free on a drive without recordings. */
+const RESERVE_GB = 0.5;
 /** Matches the segments of a single rendition and of a ladder. */
 const SEGMENT_NAME = /^stream(?:_\d)?(\d+)\.ts$/;
 
@@ -49,6 +61,14 @@ export function resolveStreamBase(): StreamBase {
     base = { dir: tmpdir(), fallback: true };
   }
   return base;
+}
+
+/** Returns true when live streams must not take more of the drive, because recordings or other programs need it. */
+export function isNearlyFull(dir: string): boolean {
+  // Without a folder of their own, live streams are on the drive of the recordings.
+  const neededGb = config.liveBufferDir === null ? config.minDiskPreflightGb : RESERVE_GB;
+  const { bavail, bsize } = statfsSync(dir);
+  return bavail * bsize < neededGb * BYTES_PER_GB;
 }
 
 /** Returns the folder of a channel's stream. A running stream keeps its folder. */
