@@ -53,7 +53,7 @@ test('learns the logo, and finds a break during which the stream was started aga
   });
   analyser.start();
   try {
-    expect(await until(() => analyser.body())).toMatchObject({ state: 'learning', logo: false, breaks: [] });
+    expect(analyser.body()).toMatchObject({ state: 'learning', logo: false, breaks: [] });
     const body = await until(() => {
       const now = analyser.body();
       return now?.state === 'show' && now;

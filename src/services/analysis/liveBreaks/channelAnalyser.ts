@@ -3,8 +3,7 @@ import type { ChildProcess } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { resolveLiveBufferDir } from '../../core/paths.js';
-import { driveAnswers } from '../../core/volumes.js';
+import { streamFolderAnswers } from '../../live/streamer.js';
 import { startMediaProcess } from '../../media/mediaProcess.js';
 import { orNull } from '../../util/orNull.js';
 import { grayFrames, SAME_COLOURS, SAMPLED_PICTURES } from '../grayFrames.js';
@@ -67,8 +66,10 @@ export class ChannelAnalyser {
   }
 
   start(): void {
-    this.#timer = setInterval(() => void this.#tick(), TICK_MS).unref();
-    void this.#tick();
+    this.#timer = setInterval(async () => {
+      if ((await streamFolderAnswers(this.#folder)) && this.#timer !== null) this.#tick();
+    }, TICK_MS).unref();
+    this.#tick();
   }
 
   /** A stopped analyser cannot be started again. */
@@ -84,9 +85,7 @@ export class ChannelAnalyser {
     return window && this.#follower.body(window, this.#run !== null);
   }
 
-  async #tick(): Promise<void> {
-    // If the drive does not answer, the reads below would block the agent.
-    if (!(await driveAnswers(resolveLiveBufferDir())) || this.#timer === null) return;
+  #tick(): void {
     const playlist = analysedPlaylistPath(this.#folder);
     const segments = playlist === null ? null : readPlaylist(playlist);
     const [oldest, newest] = [segments?.[0], segments?.at(-1)];
