@@ -21,6 +21,8 @@ const request = async (path: string) => {
   return (await fetch(`http://127.0.0.1:${LOCAL_PORT}/library/${id}`)).status;
 };
 
+const { warmFrame } = await import('../../src/services/analysis/episodeFrames.js');
+for (const [n, path] of distant.entries()) warmFrame(`recording-${n}`, path);
 const drives = await Promise.all([share, nested].map((folder) => mountDeadDrive(folder, 'dead')));
 const waiting = Promise.all(distant.map(request));
 await new Promise((resolve) => setTimeout(resolve, 500)); // until these requests have reached the drive
