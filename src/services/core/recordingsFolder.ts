@@ -1,10 +1,10 @@
 /** Decides which recordings folder to use at start-up, without asking the user, and lets the user change it later. */
-import { mkdirSync } from 'node:fs';
 import { config } from '../../config.js';
 import { shell } from '../../shell/index.js';
 import { hasSufficientDiskSpace } from './diskCheck.js';
 import type { FolderVerdict, RecordingsDirSource } from './paths.js';
 import {
+  createRecordingsDir,
   getRecordingsDirSource,
   recordingsDriveAnswers,
   resolveRecordingsDir,
@@ -17,7 +17,7 @@ import {
   homeRecordingsDir,
   loadUserConfig,
 } from './userConfig.js';
-import { checkVolumePresence, isDriveSilent } from './volumes.js';
+import { driveAnswers } from './volumes.js';
 
 export interface FolderDecision {
   dir: string;
@@ -90,10 +90,7 @@ export async function decideRecordingsDirAtBoot(notify: (warning: string) => voi
     source,
     defaultDir: getDefaultRecordingsDir(),
     validate: validateRecordingsDir,
-    // If the drive is absent, the new folder would be created on the startup disk.
-    create(dir) {
-      if (!isDriveSilent(dir) && checkVolumePresence(dir).present) mkdirSync(dir, { recursive: true });
-    },
+    create: createRecordingsDir,
     store: setRecordingsDir,
   });
   console.log(`[paths] Recordings directory: ${decision.dir} (${source}, ${decision.outcome})`);
@@ -112,7 +109,7 @@ export async function promptChangeRecordingsDir(repaint: () => void): Promise<bo
   const previous = resolveRecordingsDir();
   const chosen = await pickFolder(previous);
   if (chosen === null || chosen === previous) return false;
-  setRecordingsDir(chosen);
+  await storeChoice(chosen);
   repaint();
   const accepted = await checkInteractively(previous);
   repaint();
@@ -131,6 +128,7 @@ async function checkInteractively(previous: string): Promise<boolean> {
   for (;;) {
     const dir = resolveRecordingsDir();
     const source = getRecordingsDirSource();
+    await recordingsDriveAnswers();
     const verdict = validateRecordingsDir(dir);
     if (verdict.ok) {
       console.log(`[paths] Recordings directory: ${dir} (${source})`);
@@ -154,12 +152,17 @@ async function checkInteractively(previous: string): Promise<boolean> {
       cancelId: 1,
     });
     if (answer !== 0) {
-      setRecordingsDir(previous);
+      await storeChoice(previous);
       return false;
     }
     const chosen = await pickFolder(homeRecordingsDir());
-    if (chosen !== null) setRecordingsDir(chosen);
+    if (chosen !== null) await storeChoice(chosen);
   }
+}
+
+async function storeChoice(dir: string): Promise<void> {
+  await driveAnswers(dir); // otherwise a network drive that is switched off would block the agent
+  setRecordingsDir(dir);
 }
 
 function pickFolder(startIn: string): Promise<string | null> {
