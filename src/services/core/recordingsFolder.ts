@@ -1,4 +1,5 @@
 /** Decides which recordings folder to use at start-up, without asking the user, and lets the user change it later. */
+import { setTimeout as sleep } from 'node:timers/promises';
 import { config } from '../../config.js';
 import { shell } from '../../shell/index.js';
 import { hasSufficientDiskSpace } from './diskCheck.js';
@@ -17,7 +18,7 @@ import {
   homeRecordingsDir,
   loadUserConfig,
 } from './userConfig.js';
-import { driveAnswers } from './volumes.js';
+import { checkVolumePresence, DRIVE_ANSWER_LIMIT_MS, driveAnswers } from './volumes.js';
 
 export interface FolderDecision {
   dir: string;
@@ -38,6 +39,7 @@ export interface FolderFacts {
 
 /** How long the warning about a problem is delayed, because the notifier starts later. */
 const NOTICE_DELAY_MS = 5000;
+const DRIVE_CHECK_MS = 500;
 
 export function decideRecordingsDir(facts: FolderFacts): FolderDecision {
   const { dir, defaultDir } = facts;
@@ -83,7 +85,7 @@ export function decideRecordingsDir(facts: FolderFacts): FolderDecision {
 export async function decideRecordingsDirAtBoot(notify: (warning: string) => void): Promise<FolderDecision> {
   const firstRun = !configFileExists();
   loadUserConfig();
-  await recordingsDriveAnswers(); // otherwise a network drive that is switched off would block the start
+  await waitForDrive(resolveRecordingsDir());
   const source = getRecordingsDirSource();
   const decision = decideRecordingsDir({
     dir: resolveRecordingsDir(),
@@ -163,6 +165,17 @@ async function checkInteractively(previous: string): Promise<boolean> {
 async function storeChoice(dir: string): Promise<void> {
   await driveAnswers(dir); // otherwise a network drive that is switched off would block the agent
   setRecordingsDir(dir);
+}
+
+/**
+ * At login, the desktop mounts drives some seconds after it has started the agent. If the agent did not wait, it would
+ * change to the default folder at every login.
+ */
+async function waitForDrive(dir: string): Promise<void> {
+  const end = performance.now() + DRIVE_ANSWER_LIMIT_MS;
+  // A drive that does not answer is not waited for again. Looking at it would block the agent.
+  while ((await driveAnswers(dir)) && !checkVolumePresence(dir).present && performance.now() < end)
+    await sleep(DRIVE_CHECK_MS);
 }
 
 function pickFolder(startIn: string): Promise<string | null> {
