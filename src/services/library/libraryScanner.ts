@@ -13,7 +13,11 @@ import type { LibraryItemRow } from './libraryItems.js';
 import { fetchItemPages } from './libraryItems.js';
 import { registerLocalItem } from './libraryMaps.js';
 import { deleteAll, findDeleted } from './libraryScanner/deletion.js';
-import { buildImportedRealPathIndex, walkFolders } from './libraryScanner/libraryWalk.js';
+import {
+  buildImportedRealPathIndex,
+  reportSilentFolders,
+  walkFolders,
+} from './libraryScanner/libraryWalk.js';
 import { notify } from './libraryScanner/notify.js';
 import { postInBatches, probeAll } from './libraryScanner/posting.js';
 import type { ScanAccount } from './libraryScanner/skips.js';
@@ -116,6 +120,7 @@ async function scanInto(result: ScanResult, startedAt: number): Promise<void> {
   const isNeverLoaded = isLibraryFeatureEnabled() === null;
   if (refresh.kind === 'error' && isNeverLoaded) throw new Error(refresh.message);
   const agentId = await resolveAgentId();
+  endIfStopped();
   if (agentId === null) {
     result.error = 'could not resolve agent_id';
     return;
@@ -155,7 +160,8 @@ async function scanInto(result: ScanResult, startedAt: number): Promise<void> {
   endIfStopped();
 
   const paths = new Set(discovered.map(({ source_path }) => source_path));
-  result.removed = await deleteAll(findDeleted(existing, paths, folders, account));
+  result.removed = await deleteAll(await findDeleted(existing, paths, folders, account));
+  await reportSilentFolders(account);
   endIfStopped();
 }
 

@@ -2,7 +2,7 @@
 import { realpath, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { appHome } from '../../../config.js';
-import { checkVolumePresence } from '../../core/volumes.js';
+import { checkVolumePresence, inTurn } from '../../core/volumes.js';
 import { asRecord } from '../../util/records.js';
 import { createStateFile } from '../../util/stateFile.js';
 
@@ -29,8 +29,8 @@ const mountPoints = createStateFile<Set<unknown>>({
 export async function driveStateOf(folder: string, isEmpty: boolean): Promise<DriveState> {
   if (isEmpty && !checkVolumePresence(folder).present) return 'absent';
   // A drive can be mounted anywhere, such as a network share in the user's home.
-  const path = await realpath(folder);
-  const [own, parent] = await Promise.all([stat(path), stat(dirname(path))]);
+  const path = await inTurn(folder, () => realpath(folder));
+  const [own, parent] = await inTurn(folder, () => Promise.all([stat(path), stat(dirname(path))]));
   const isMounted = own.dev !== parent.dev;
   const known = mountPoints.load();
   if (isMounted && !known.has(path)) mountPoints.save(known.add(path));
