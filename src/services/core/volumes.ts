@@ -111,12 +111,19 @@ export function isDriveSilent(folder: string): boolean {
  * call for each of them waited while the server is switched off, they would occupy all threads of Node.js.
  */
 export function serverOf(path: string): string | undefined {
+  return /^\/\/[^/]+|^[^/]+:(?=\/)/.exec(mountSourceOf(path))?.[0]; // "//nas/films" or "nas:/films"
+}
+
+/** Returns true for a path on a disk of this computer. On other systems than Linux, it always returns false. */
+export function isOnLocalDisk(path: string): boolean {
+  return /^\/dev\/(?!fuse)/.test(mountSourceOf(path));
+}
+
+/** Returns what is mounted at the path or at the closest folder above it, such as "/dev/sdb1"; "" when unknown. */
+function mountSourceOf(path: string): string {
   const mounts = (orNull(readMounts) ?? []).filter(({ point }) => point === path || isInside(point, path));
-  const { source } = mounts.reduce((a, b) => (b.point.length >= a.point.length ? b : a), {
-    point: '',
-    source: '',
-  });
-  return /^\/\/[^/]+|^[^/]+:(?=\/)/.exec(source)?.[0]; // "//nas/films" or "nas:/films"
+  const none = { point: '', source: '' };
+  return mounts.reduce((a, b) => (b.point.length >= a.point.length ? b : a), none).source;
 }
 
 /**

@@ -12,7 +12,7 @@ import { loadImportedRecordings, readImportedRecordings } from './importedRecord
 import type { LibraryItemRow } from './libraryItems.js';
 import { fetchItemPages } from './libraryItems.js';
 import { registerLocalItem } from './libraryMaps.js';
-import { deleteAll, findDeleted } from './libraryScanner/deletion.js';
+import { acceptReplacedDrives, deleteAll, findDeleted } from './libraryScanner/deletion.js';
 import {
   buildImportedRealPathIndex,
   reportSilentFolders,
@@ -131,7 +131,13 @@ async function scanInto(result: ScanResult, startedAt: number): Promise<void> {
   endIfStopped();
 
   setScanState({ phase: 'walking', discovered: 0 });
-  const account: ScanAccount = { skips: emptySkips(), folders: [], unread: new Set(), inUse: new Set() };
+  const account: ScanAccount = {
+    skips: emptySkips(),
+    folders: [],
+    unread: new Set(),
+    doubtful: new Set(),
+    inUse: new Set(),
+  };
   await readImportedRecordings();
   const discovered = await walkFolders(folders, buildImportedRealPathIndex(), account);
   result.skipped = account.skips;
@@ -161,6 +167,7 @@ async function scanInto(result: ScanResult, startedAt: number): Promise<void> {
 
   const paths = new Set(discovered.map(({ source_path }) => source_path));
   result.removed = await deleteAll(await findDeleted(existing, paths, folders, account));
+  await acceptReplacedDrives(existing, paths, account);
   await reportSilentFolders(account);
   endIfStopped();
 }

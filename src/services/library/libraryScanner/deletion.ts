@@ -5,8 +5,10 @@ import { failedStatus, failureMessage } from '../../../session/http.js';
 import type { LibraryFolder } from '../../core/libraryFolders.js';
 import { getAgentId } from '../../core/userConfig.js';
 import { checkVolumePresence, driveAnswers, serverOf } from '../../core/volumes.js';
+import { isInside } from '../../util/isInside.js';
 import { forEachLimited } from '../../util/limit.js';
 import type { LibraryItemRow } from '../libraryItems.js';
+import { forgetMountPoint } from './mountPoints.js';
 import { sendWithBackoff } from './requests.js';
 import type { ScanAccount } from './skips.js';
 import { createProgress, setScanState } from './state.js';
@@ -42,6 +44,21 @@ export async function findDeleted(
   for (const folder of new Set(missing.map(([path]) => dirname(path))))
     if (await isDriveThere(folder)) present.add(folder);
   return missing.filter(([path]) => present.has(dirname(path))).map(([, row]) => row);
+}
+
+/**
+ * Finds the former mount points to which the user has copied every film of the drive. From the next scan on, films that are
+ * deleted there leave the library.
+ */
+export async function acceptReplacedDrives(
+  existing: ReadonlyMap<string, LibraryItemRow>,
+  discovered: ReadonlySet<string>,
+  { doubtful }: ScanAccount,
+): Promise<void> {
+  for (const folder of doubtful) {
+    const listed = [...existing.keys()].filter((path) => isInside(folder, path));
+    if (listed.length > 0 && listed.every((path) => discovered.has(path))) await forgetMountPoint(folder);
+  }
 }
 
 /** Returns false when the drive of a file or folder is unplugged or does not answer. */

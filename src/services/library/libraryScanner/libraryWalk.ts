@@ -139,7 +139,10 @@ async function walkOne(walk: Walk, folder: string, report: FolderReport): Promis
     entries = listing;
     const drive = await driveStateOf(folder, entries.length === 0);
     if (drive === 'absent') throw new Error('drive not mounted');
-    if (drive === 'doubtful') walk.account.unread.add(resolve(folder));
+    if (drive === 'doubtful') {
+      walk.account.unread.add(resolve(folder));
+      walk.account.doubtful.add(resolve(folder));
+    }
   } catch (error) {
     console.warn(`[libraryScanner] readdir failed: ${folder}`, errorText(error));
     recordSkip(walk.account, report, folder, 'unreadable');

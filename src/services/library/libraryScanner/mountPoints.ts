@@ -2,14 +2,14 @@
 import { realpath, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { appHome } from '../../../config.js';
-import { checkVolumePresence, inTurn } from '../../core/volumes.js';
+import { checkVolumePresence, inTurn, isOnLocalDisk } from '../../core/volumes.js';
 import { asRecord } from '../../util/records.js';
 import { createStateFile } from '../../util/stateFile.js';
 
 /**
  * `absent` is the empty mount point of an unplugged drive. `doubtful` is a mount point without its drive that contains
- * files, such as a download that was saved while the drive was unplugged. It is also a mounted drive without any file,
- * because a server can share a folder before it has mounted the disk for it.
+ * files, such as a download that was saved while the drive was unplugged. It is also a mounted network drive without any
+ * file, because a server can share a folder before it has mounted the disk for it.
  */
 export type DriveState = 'present' | 'absent' | 'doubtful';
 
@@ -34,7 +34,14 @@ export async function driveStateOf(folder: string, isEmpty: boolean): Promise<Dr
   const isMounted = own.dev !== parent.dev;
   const known = mountPoints.load();
   if (isMounted && !known.has(path)) mountPoints.save(known.add(path));
-  if (isMounted) return isEmpty ? 'doubtful' : 'present';
+  if (isMounted) return isEmpty && !isOnLocalDisk(path) ? 'doubtful' : 'present';
   if (!known.has(path)) return 'present';
   return isEmpty ? 'absent' : 'doubtful';
+}
+
+/** Call this for a folder that has replaced the drive that was mounted there. */
+export async function forgetMountPoint(folder: string): Promise<void> {
+  const path = await inTurn(folder, () => realpath(folder));
+  const known = mountPoints.load();
+  if (known.delete(path)) mountPoints.save(known);
 }
