@@ -69,6 +69,8 @@ const completedScheduleIds = new Set<string>();
 /** Why each schedule could not be recorded the last time. */
 const refusals = new Map<string, string>();
 const missedSchedules = new Map<string, { schedule: Schedule; endedAtMs: number }>();
+/** The schedules that the user records at once. The backend may never list them. */
+const instantScheduleIds = new Set<string>();
 /** The last list from the backend. Null until it has answered, or `listedSchedules` has read the stored list. */
 let lastPolledSchedules: Schedule[] | null = null;
 let lastPollAt: number | null = null;
@@ -102,8 +104,6 @@ onOutcome(({ scheduleId, result, code, willBeRetried }) => {
 on('refused', ({ schedule, code }) => {
   completedScheduleIds.delete(schedule.id);
   refusals.set(schedule.id, code);
-  // A recording that the user has just asked for may not be on the list yet.
-  if (!listedSchedules().some(({ id }) => id === schedule.id)) listedSchedules().push(schedule);
   if (code === 'DEVICE_UNREACHABLE') reportMissingDevice();
 });
 onTunerFreed(() => {
@@ -135,6 +135,18 @@ export function pollScheduleNow(): void {
   if (pollTimer !== null) void poll();
 }
 
+/**
+ * Adds a programme whose recording the user has just started from the dashboard. Like a listed one, it is tried again
+ * while it is on, and the rest of it is recorded after a failure.
+ */
+export function addInstantSchedule(schedule: Schedule): void {
+  completedScheduleIds.delete(schedule.id); // the user may have stopped it before
+  if (listedSchedules().some(({ id }) => id === schedule.id)) return;
+  instantScheduleIds.add(schedule.id);
+  listedSchedules().push(schedule);
+  storeList();
+}
+
 /** Stops polling. Recordings in progress continue. */
 export function stopScheduler(): void {
   if (pollTimer !== null) clearInterval(pollTimer);
@@ -143,6 +155,7 @@ export function stopScheduler(): void {
   completedScheduleIds.clear();
   refusals.clear();
   missedSchedules.clear();
+  instantScheduleIds.clear();
   forgetPreflightFailures();
   lastPolledSchedules = [];
   lastPollAt = null;
@@ -194,7 +207,11 @@ async function poll(): Promise<void> {
     console.log(`[scheduler] Poll: ${schedules.length} schedule(s)`);
     const listed = new Set(schedules.map(({ id }) => id));
     disarm((id) => !listed.has(id));
-    lastPolledSchedules = withUnlisted(schedules, ({ id, isCutOff }) => isCutOff || wasRecordedHere(id));
+    for (const id of listed) instantScheduleIds.delete(id);
+    lastPolledSchedules = withUnlisted(
+      schedules,
+      ({ id, isCutOff }) => isCutOff || wasRecordedHere(id) || instantScheduleIds.has(id),
+    );
     lastPollAt = Date.now();
   }
   isBackendAway = schedules === null;
@@ -205,14 +222,14 @@ async function poll(): Promise<void> {
 }
 
 /**
- * Adds the programmes that are still on and were recorded in part. The backend may not list them any more, but the rest of
- * them is recorded, too.
+ * Adds the wanted ones of the programmes that are still on and that the backend does not list, such as those that were
+ * recorded in part.
  */
-function withUnlisted(schedules: Schedule[], isPartlyRecorded: (schedule: Schedule) => boolean): Schedule[] {
+function withUnlisted(schedules: Schedule[], isWanted: (schedule: Schedule) => boolean): Schedule[] {
   const listed = new Set(schedules.map(({ id }) => id));
   const isOn = (schedule: Schedule) => effectiveWindow(schedule).effEndMs > Date.now();
   const others = listedSchedules().filter(({ id }) => !listed.has(id));
-  return [...schedules, ...others.filter((schedule) => isOn(schedule) && isPartlyRecorded(schedule))];
+  return [...schedules, ...others.filter((schedule) => isOn(schedule) && isWanted(schedule))];
 }
 
 /** Stores what the agent's next run has to record. */
