@@ -1,4 +1,4 @@
-/** The newest state of the agent, and the line about it that stands on top of the windows. */
+/** The newest state of the agent, and the lines about it that stand on top of the windows. */
 import { h, mark } from './dom.js';
 
 const MARK_FOR_OVERALL = { ok: 'ok', recording: 'recording', warn: 'warn', bad: 'bad', signedOut: 'bad' };
@@ -23,5 +23,14 @@ export function headline() {
     : snapshot === null
       ? ['unknown', 'Checking…']
       : [MARK_FOR_OVERALL[snapshot.overall] ?? 'unknown', snapshot.headline];
-  return [mark(level), h('h1', { 'aria-live': 'polite' }, text)];
+  const outlook = !hasFailed && snapshot?.outlook;
+  return [
+    mark(level),
+    h(
+      'div',
+      { class: 'grow wrap' },
+      h('h1', { 'aria-live': 'polite' }, text),
+      outlook && h('p', { class: 'outlook' }, outlook),
+    ),
+  ];
 }

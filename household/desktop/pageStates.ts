@@ -6,12 +6,20 @@ import { glanceControlsInput } from '../../src/services/desktop/glanceActions.js
 import type { ControlSection, GlanceControlsInput } from '../../src/services/desktop/glanceControls.js';
 import { buildGlanceControls } from '../../src/services/desktop/glanceControls.js';
 import { buildLibraryShape } from '../../src/services/desktop/libraryShape.js';
-import { buildHeadline, buildHealth, overallMark } from '../../src/services/desktop/statusSnapshot/health.js';
+import {
+  buildHeadline,
+  buildHealth,
+  buildOutlook,
+  overallMark,
+} from '../../src/services/desktop/statusSnapshot/health.js';
 import type { DetailsSnapshot } from '../../src/services/desktop/statusSnapshot/snapshots.js';
 import { getDetailsSnapshot } from '../../src/services/desktop/statusSnapshot.js';
 import type { InboxEntry } from '../../src/services/notifications/notifyStore.js';
 import { missReason, problemReason } from '../../src/services/notifications/raisers.js';
 import type { TunerSignal } from '../../src/services/tuners/deviceClient.js';
+import { adviseUpdate } from '../../src/services/update/updateAdvice.js';
+import type { UpdateState } from '../../src/services/update/updater.js';
+import { getUpdateState } from '../../src/services/update/updater.js';
 
 export interface PageState {
   /** It contains everything that the glance reads, too. */
@@ -35,8 +43,6 @@ const LONG_TITLE = 'The Evening News with the Weather, the Traffic and Everythin
 /** A programme's title is text from outside. The pages must show it as it is. */
 export const MARKUP_TITLE = '<img src=x onerror="document.title=1">';
 const POSTERS = 6;
-/** Why an update must wait. */
-const BUSY = { safeNow: false, busyReason: 'Recording until 9:30 PM' };
 
 /** Builds the states with the agent's own functions. The shell must have been set. */
 export async function buildPageStates(): Promise<PageStates> {
@@ -45,6 +51,7 @@ export async function buildPageStates(): Promise<PageStates> {
   const controls = { ...glanceControlsInput(), recordingsDir: '/home/ada/Trevik/Recordings' };
   const { mode, port } = controls.direct;
   controls.direct.words = directStatusWords('on', port, { mode, onDemand: true });
+  controls.p2p = 'Peer-to-peer: ready';
 
   const first: DetailsSnapshot = {
     ...snapshot,
@@ -126,10 +133,11 @@ function fullEvening(usual: DetailsSnapshot, now: number): DetailsSnapshot {
     reason: missReason('MACHINE_ASLEEP', '5.1'),
   }));
   const oddNow = { title: MARKUP_TITLE, channelNumber: '6.1', startedAtMs: now - 5 * MIN_MS };
+  const recordingNow = [newsNow(now), { ...oddNow, endsAtMs: now + HOUR_MS }];
   const connection = { tunnel: 'reconnecting', tunnelRetryInSec: 8, heartbeatLastOkAtMs: now - 12 * MIN_MS };
   return {
     ...usual,
-    recordingNow: [newsNow(now), { ...oddNow, endsAtMs: now + HOUR_MS }],
+    recordingNow,
     tuners: { total: 2, inUse: 2 },
     tunerSignals: [
       signalOf(BOX.id, 0, 92, now),
@@ -160,35 +168,33 @@ function fullEvening(usual: DetailsSnapshot, now: number): DetailsSnapshot {
     connection: { ...usual.connection, ...connection },
     storage: { ...usual.storage, dir: `${LONG_PATH}/Television/Recordings` },
     epg: { ...usual.epg, lastSuccessAt: now - 2 * DAY_MS, lastSkipReason: 'The backend did not answer' },
-    ...updateUnderWay(usual),
-  };
-}
-
-function updateUnderWay({
-  update,
-  updateDownload,
-}: DetailsSnapshot): Pick<DetailsSnapshot, 'update' | 'updateDownload' | 'updateDownloadable'> {
-  const notesSummary = 'Recordings start faster.\nFixes the guide of channels with two numbers.';
-  const progress = { phase: 'downloading', percent: 40, progressText: '40 of 100 MB' } as const;
-  return {
-    update: { ...update, updateAvailable: true, latestVersion: '9.9.9', notesSummary, ...BUSY },
+    update: adviseUpdate({ state: updateOffer(), activeRecordings: recordingNow, viewerCount: 0 }),
     updateDownloadable: true,
-    updateDownload: { ...updateDownload, version: '9.9.9', ...progress },
+    updateDownload: {
+      ...usual.updateDownload,
+      ...{ version: '9.9.9', phase: 'downloading', percent: 40, progressText: '40 of 100 MB' },
+    },
   };
 }
 
-function fullControls({ storage }: DetailsSnapshot): Partial<GlanceControlsInput> {
+function updateOffer(): UpdateState {
+  const notes = 'Recordings start faster.\nFixes the guide of channels with two numbers.';
+  const pageUrl = `https://${config.posterImageHost}/releases`;
+  return { ...getUpdateState(), latest: { version: '9.9.9', pageUrl, notes } };
+}
+
+function fullControls({ storage, update }: DetailsSnapshot): Partial<GlanceControlsInput> {
   const films = { id: 'films', path: `${LONG_PATH}/Films and series`, enabled: true, problem: null };
   const old = { id: 'old', path: '/media/ada/old', enabled: false, problem: 'The drive is not connected' };
   return {
     recordingsDir: storage.dir,
-    update: { available: true, headline: 'Version 9.9.9 is available', security: false, ...BUSY },
+    update: { ...update, available: true },
     tve: { signInOpen: false, checking: false, working: 12, total: 31 },
     library: { folders: [films, old], scan: { busy: false, line: '312 titles found', ignored: 3 } },
   };
 }
 
-/** Adds the health rows, the overall mark and the headline that follow from the rest. */
+/** Adds the health rows, the overall mark and the sentences on top that follow from the rest. */
 function withHeadline(state: DetailsSnapshot): DetailsSnapshot {
   const { signedIn, connection, device, recordingNow, alerts } = state;
   const health = buildHealth({
@@ -215,6 +221,7 @@ function withHeadline(state: DetailsSnapshot): DetailsSnapshot {
     health,
     overall,
     headline: buildHeadline(overall, recordingNow, health, alerts.unread, state),
+    outlook: buildOutlook(overall, recordingNow, health, state),
   };
 }
 
@@ -240,7 +247,7 @@ function inboxOf(now: number): InboxEntry[] {
         ? `${missReason('MACHINE_ASLEEP', '5.1')} Nothing was recorded.`
         : `${problemReason('NO_SIGNAL')} Nothing was saved.`,
       delivery: n === 2 ? 'rateLimited' : 'shown',
-      atMs: now - n * 9 * HOUR_MS,
+      atMs: now - (n + 1) * 9 * HOUR_MS,
       readAtMs: n < 7 ? null : now,
     };
   });

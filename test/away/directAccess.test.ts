@@ -174,8 +174,10 @@ test.each([
 ])('%s closes the port for IPv4 and IPv6', async (_what, close) => {
   await beat({ status6: 'on' });
   expect(await openPorts()).not.toEqual([]);
+  expect(getDirectTrayState().words).toBe('Direct: on');
   await close();
   expect(await openPorts()).toEqual([]);
+  expect(getDirectTrayState().words).toMatch(/^Direct: (off|on \(port .+ stays open)/);
   expect(readdirSync(directStoreDir())).not.toContain('mapping.json');
 });
 
@@ -221,6 +223,7 @@ test('closes the port after 15 minutes without a confirmation and opens it again
   expect(getDirectCredentials().deviceId).toBeNull();
   await vi.waitFor(async () => expect(await askFromInternet()).toBe(0));
   expect(await openPorts()).toEqual([]);
+  expect(getDirectTrayState().words).toBe('Direct: off');
   await beat();
   expect(await askFromInternet()).toBe(400);
 });

@@ -229,6 +229,22 @@ test('limits one address to 8 connections and 60 requests at once', async () => 
   agent.destroy();
 });
 
+test('closes a silent connection for a new one when there are too many, but never that of a viewer', async () => {
+  await start({ maxSockets: 4 });
+  const viewer = { headers: bearer(ticket()), agent: new Agent({ keepAlive: true, maxSockets: 1 }) };
+  expect(await status(MEDIA, viewer)).toBe(200);
+  const silent = await Promise.all([STRANGER, STRANGER, AT_HOME].map((from) => openTls(from)));
+  const closed = once(silent[0] ?? viewer.agent, 'close');
+  const other = { from: AT_HOME, headers: viewer.headers, agent: new Agent({ keepAlive: true }) };
+  expect(await status(MEDIA, other)).toBe(200);
+  await closed;
+  await openTls(AT_HOME); // now all connections belong to viewers
+  await expect(openTls(STRANGER)).rejects.toThrow();
+  expect(await status(MEDIA, viewer)).toBe(200);
+  expect(Object.values(viewer.agent.freeSockets)).toHaveLength(1);
+  for (const { agent } of [viewer, other]) agent.destroy();
+});
+
 test('closes a connection with an incomplete request without an answer', async () => {
   await start({ headersTimeoutMs: 100 });
   const half = await openTls();

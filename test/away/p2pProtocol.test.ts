@@ -14,7 +14,7 @@ const read = (changes: object) => parseClientFrame(JSON.stringify({ ...REQUEST, 
 test('reads a request frame without method or headers, and ignores unknown headers', () => {
   expect(read({})).toEqual({ ...REQUEST, m: 'GET', h: {} });
   expect(read({ m: 'HEAD', h: null, id: 2 ** 31 - 1 })).toMatchObject({ m: 'HEAD', h: {} });
-  const h = { Range: 'bytes=5-', 'If-Range': 'x', cookie: 1 };
+  const h = { Range: 'bytes=5-', 'If-Range': 'x', cookie: 1, constructor: 'x' };
   expect(read({ h })).toMatchObject({ h: { range: 'bytes=5-' } });
   expect(read({ t: 'cancel', p: 5 })).toEqual({ t: 'cancel', id: 1 });
 });

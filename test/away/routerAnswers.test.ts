@@ -125,7 +125,19 @@ test.each([
   router.onAction = (action) => (action === 'AddPortMapping' ? code : EXTERNAL_IP);
   const expected = { ok: false, error: `upnp: ${error}`, gatewayExternalIp: '5.5.5.5', lanIp: '127.0.0.1' };
   expect(await map('upnp', 0)).toEqual(expected);
-  expect(router.actions).toEqual(['GetExternalIPAddress', 'AddPortMapping']);
+  expect(router.actions.at(-1)).toBe('AddPortMapping');
+});
+
+test('deletes a UPnP forward that the router has not confirmed, but never the forward of another computer', async () => {
+  router.onAction = (action) => (action === 'AddPortMapping' ? null : EXTERNAL_IP);
+  expect(await map('upnp', 0)).toMatchObject({ ok: false, error: 'upnp: request failed' });
+  expect(router.actions.slice(-2)).toEqual(['AddPortMapping', 'DeletePortMapping']);
+
+  router.actions.length = 0;
+  router.onAction = () => `${EXTERNAL_IP}<NewInternalClient>192.168.1.9</NewInternalClient>`;
+  const error = `upnp: UPnP 718 for port ${PORT}; ports ${PORT}–${PORT} all taken`;
+  expect(await map('upnp', 0)).toMatchObject({ ok: false, error, gatewayExternalIp: '5.5.5.5' });
+  expect(router.actions).toEqual(['GetExternalIPAddress', 'GetSpecificPortMappingEntry']);
 });
 
 test('ignores an external address from UPnP that is no IP address', async () => {

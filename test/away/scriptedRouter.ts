@@ -11,8 +11,8 @@ export interface ScriptedRouter {
   service(serviceType: string): IgdService;
   /** Returns the answer to a PCP or NAT-PMP message, or undefined to send none. */
   onMessage: (message: Buffer) => Buffer | undefined;
-  /** Returns the answer to a UPnP action: a text for status 200, or a number for an error with this code. */
-  onAction: (action: string, body: string) => string | number;
+  /** Returns the answer to a UPnP action: a text for status 200, a number for an error with this code, or null for none. */
+  onAction: (action: string, body: string) => string | number | null;
   /** The messages and actions received so far. */
   readonly messages: Buffer[];
   readonly actions: string[];
@@ -26,6 +26,7 @@ export async function startScriptedRouter(): Promise<ScriptedRouter> {
     const action = /#(\w+)"$/.exec(String(request.headers.soapaction))?.[1] ?? '';
     router.actions.push(action);
     const answer = router.onAction(action, body);
+    if (answer === null) return;
     if (typeof answer === 'number') response.statusCode = 500;
     const fault = `<errorCode>${answer}</errorCode><errorDescription>go to http://evil.example</errorDescription>`;
     response.end(typeof answer === 'number' ? fault : answer);

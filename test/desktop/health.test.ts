@@ -4,6 +4,7 @@ import type { HealthInput } from '../../src/services/desktop/statusSnapshot/heal
 import {
   buildHeadline,
   buildHealth,
+  buildOutlook,
   formatWhen,
   overallMark,
 } from '../../src/services/desktop/statusSnapshot/health.js';
@@ -130,7 +131,7 @@ test.each<[Partial<HealthInput>, { unread?: number; recording?: number }, string
     { heartbeatLastOkAtMs: 0 },
     { unread: 3 },
     'bad',
-    'KORVA is unreachable — new recordings cannot start · 3 earlier failures you have not seen',
+    'KORVA is unreachable — scheduled recordings still start · 3 earlier failures you have not seen',
   ],
   [{ heartbeatLastOkAtMs: 0 }, { recording: 1 }, 'bad', 'Still recording — KORVA is unreachable'],
   [
@@ -153,6 +154,29 @@ test.each<[Partial<HealthInput>, { unread?: number; recording?: number }, string
     expect(buildHeadline(overall, Array(recording), health, unread, idle)).toBe(headline);
   },
 );
+
+test.each<[string, Partial<HealthInput>, { next?: boolean; recording?: number }, string | RegExp | null]>([
+  ['a calm hour', {}, { next: true }, null],
+  ['a recording', {}, { next: true, recording: 1 }, /^Next recording at 7:30\sPM: “Late Film”$/],
+  ['a recording and no other plan', {}, { recording: 1 }, 'Nothing else is scheduled to record'],
+  ['an outage', { heartbeatLastOkAtMs: 0 }, { next: true }, /^Next recording at/],
+  [
+    'no tuner',
+    { ...noDevice, discoveryStatus: 'none' },
+    { next: true },
+    'Nothing can record from the antenna until the tuner is found',
+  ],
+  ['little space', { freeGb: 3 }, { next: true }, 'No new recording can start until space is freed'],
+  ['an unplugged drive', { volumeAbsentReason: 'away' }, {}, /^Nothing can record until the drive/],
+])('below the headline, %s is followed by what comes next', (_, change, plan, outlook) => {
+  const health = buildHealth({ ...fine, ...change }, NOW);
+  const recordings = Array(plan.recording ?? 0);
+  const next = plan.next ? { title: 'Late Film', effStartMs: Date.parse('2026-03-03T19:30:00') } : null;
+  const overall = overallMark(true, health, 0, recordings.length);
+  const text = buildOutlook(overall, recordings, health, { next, scheduledCount: next ? 1 : 0 });
+  if (outlook === null) expect(text).toBeNull();
+  else expect(text).toMatch(outlook);
+});
 
 test.each([
   ['2026-03-03T19:30:00', /^at 7:30\sPM$/],

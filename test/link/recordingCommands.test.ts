@@ -56,6 +56,15 @@ test('an instant recording without a free tuner is reported and starts later, al
   await until(() => recorder.getActiveRecordings().some(({ scheduleId }) => scheduleId === schedule.id));
 });
 
+test('lists a programme that the user records at once, so that a failure costs only a part of it', async () => {
+  const { getUpcomingSchedules } = await import('../../src/services/recording/scheduler.js');
+  const backend = await home.connectTunnel();
+  const schedule = home.backend.schedules.add(60, 600, { channel_number: '2.1' });
+  backend.send({ type: 'recording:start', schedule: { ...schedule, start_padding_min: 0 } });
+  await until(() => home.backend.schedules.begun.size === 1);
+  expect(getUpcomingSchedules()).toMatchObject([{ id: schedule.id }]);
+});
+
 test('an instant recording ends after the programme and its padding', () => {
   const now = Date.parse('2026-03-01T20:00:00Z');
   const row = { id: 's', title: 'News', channel_number: '5.1', season: 3 };

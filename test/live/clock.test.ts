@@ -2,7 +2,7 @@
  * Tests what happens to a stream over time: a start that fails, a viewer who leaves, a tuner that is needed
  * elsewhere.
  */
-import { spawn } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -221,6 +221,24 @@ test('a stream that only serves break detection leaves one tuner free', () => {
   running('2.2');
   expect(live.canStartBreakWatchStream()).toBe(false);
   expect(live.getAvailableTunerCount()).toBe(1);
+});
+
+test('shortens the buffers of running and new streams while the drive has no space for a recording', async () => {
+  const { dir } = resolveStreamBase();
+  const drive = (...options: string[]) => execFileSync('mount', [...options, dir]);
+  drive('-t', 'tmpfs', '-o', 'size=8g', 'buffers');
+  live.startStream('2.2', ip, '480p');
+  await playable('2.2');
+  seconds(10);
+  expect(live.streamWindowMaxSec('2.2')).toBe(5400);
+
+  drive('-o', 'remount,size=5g');
+  seconds(10);
+  await vi.waitFor(() => expect(live.streamWindowMaxSec('2.2')).toBe(600));
+  live.startStream('5.1', ip, '480p');
+  expect(live.streamWindowMaxSec('5.1')).toBe(600);
+  live.stopAllStreams();
+  execFileSync('umount', ['--lazy', dir]);
 });
 
 test('new streams use the temporary folder when the buffer folder is not writable, and running ones keep theirs', () => {

@@ -157,14 +157,20 @@ describe.each(['asks for a stop', 'closes the connection'])('a viewer who gives 
     if (how === 'asks for a stop') await read(`/stream/${channel}/stop`);
   };
 
-  test('does not end the start for another one who waits for the channel', async () => {
+  test.each([
+    ['in another room', fromRoom],
+    ['at the same address', () => ({})],
+  ])('does not end the start for another one who waits for the channel %s', async (_, address) => {
     const before = tunes();
     const impatient = askFor('2.2');
-    const patient = read('/stream/2.2/playlist.m3u8', fromRoom(2));
+    const patient = read('/stream/2.2/playlist.m3u8', address(2));
     await vi.waitFor(() => expect(tunes()).toBe(before + 1));
+    impatient.giveUp();
+    await delay(400); // the stop request comes after the server has noticed the closed connection
     await leave('2.2', impatient);
+    const others = await Promise.all([start('7.1'), start('5.1')]);
+    expect(others.map(({ status }) => status)).toEqual([200, 503]);
     expect((await patient).status).toBe(200);
-    expect(tunes()).toBe(before + 1);
   });
 
   test('finds a tuner for every channel while zapping', async () => {
@@ -220,6 +226,16 @@ test('a raw viewer shares the tuner with all other viewers of the channel', asyn
   });
   expect(home.box.busyTuners()).toHaveLength(1);
   raw.destroy();
+});
+
+test('the last viewer of a channel whose encoder read a raw session leaves, and its tuner is free', async () => {
+  const raw = await open('/stream/2.2/raw.ts', fromRoom(1));
+  await once(raw, 'data');
+  expect((await read('/stream/2.2/playlist.m3u8', fromRoom(1))).status).toBe(200);
+  raw.destroy();
+  await read('/stream/2.2/stop', fromRoom(1));
+  expect((await start('7.1')).status).toBe(200);
+  expect((await start('5.1')).status).toBe(200);
 });
 
 test('shortens the playlist of a long home stream for viewers away from home', async () => {

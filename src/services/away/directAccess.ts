@@ -8,13 +8,7 @@ import { getDirectMode, isValidDirectPort, setDirectMode, setDirectPort } from '
 import { asRecord } from '../util/records.js';
 import { setDirectCredentials } from '../viewers/callerGate.js';
 import type { Dns01Hook } from './acmeClient.js';
-import {
-  applyArming,
-  arming,
-  forgetGrant,
-  getDirectCredentials,
-  keepKeyCopy,
-} from './directAccess/arming.js';
+import { applyArming, arming, getDirectCredentials, keepKeyCopy } from './directAccess/arming.js';
 import { stopRenewals } from './directAccess/certRenewal.js';
 import { changed } from './directAccess/changes.js';
 import { listening } from './directAccess/listener.js';
@@ -65,7 +59,7 @@ export function applyDirectFromHeartbeat(raw: unknown): Promise<void> {
 
 /** Deletes the key for tickets. Call it when the user signs out or another account signs in. */
 export async function forgetDirectKey(): Promise<void> {
-  forgetGrant();
+  applyArming({}); // like a reply that no longer allows direct access
   changed();
   await Promise.all([keepKeyCopy(null), enqueue(reconcile)]);
 }

@@ -134,6 +134,8 @@ class Listener implements DirectListener {
   private readonly origins: readonly string[];
   /** The source of each open connection. */
   private readonly sockets = new Map<Socket, string>();
+  /** The sources that have sent a valid ticket. They are deleted with their last connection. */
+  private readonly viewers = new Set<string>();
   private readonly counters: Omit<DirectServerStats, 'blockedAttemptsToday' | 'blockedSources'> = {
     served: 0,
     probes: 0,
@@ -170,7 +172,6 @@ class Listener implements DirectListener {
       connectionsCheckingInterval: Math.min(DEADLINE_CHECK_MS, limits.headersTimeoutMs),
       requireHostHeader: false, // otherwise Node.js answers such requests itself
     });
-    this.server.maxConnections = limits.maxSockets;
     this.server.setTimeout(limits.idleTimeoutMs);
     this.server.prependListener('connection', (socket: Socket) => this.admit(socket)); // runs before the TLS handshake
     this.server.on('clientError', (_error, socket) => socket.destroy()); // otherwise Node.js answers incomplete requests
@@ -232,14 +233,38 @@ class Listener implements DirectListener {
     const source = sourceKey(socket.remoteAddress);
     const isBlocked = this.offenders.blockedUntil(source, now) !== null;
     if (isBlocked) this.offenders.noteBlockedAttempt(now);
-    const held = [...this.sockets.values()].filter((other) => other === source).length;
-    if (isBlocked || held >= this.limits.perSourceSockets || !this.takeToken(source, now)) {
+    const isFull = this.socketsOf(source).length >= this.limits.perSourceSockets;
+    if (isBlocked || isFull || !this.takeToken(source, now) || !this.makeRoom()) {
       this.counters.refusedConnections += 1;
       socket.destroy();
       return;
     }
     this.sockets.set(socket, source);
-    socket.once('close', () => this.sockets.delete(socket));
+    socket.once('close', () => {
+      this.sockets.delete(socket);
+      if (this.socketsOf(source).length === 0) this.viewers.delete(source);
+    });
+  }
+
+  /**
+   * Closes a connection if there are too many for a new one: the oldest of the source that has the most. Returns false
+   * when all belong to viewers. Otherwise a few strangers with silent connections could keep viewers out.
+   */
+  private makeRoom(): boolean {
+    if (this.sockets.size < this.limits.maxSockets) return true;
+    const strangers = [...new Set(this.sockets.values())].filter((source) => !this.viewers.has(source));
+    const [most = []] = strangers
+      .map((source) => this.socketsOf(source))
+      .sort((one, other) => other.length - one.length);
+    const [oldest] = most;
+    if (!oldest) return false;
+    this.sockets.delete(oldest); // its `close` event comes later
+    oldest.destroy();
+    return true;
+  }
+
+  private socketsOf(source: string): Socket[] {
+    return [...this.sockets].filter(([, other]) => other === source).map(([socket]) => socket);
   }
 
   private async handle(req: IncomingMessage, res: ServerResponse): Promise<void> {
@@ -265,6 +290,7 @@ class Listener implements DirectListener {
     if (target.kind === 'probe') return this.answerProbe(res, target.query.get('n'));
     counters.ticketChecks += 1;
     if (!this.hasValidTicket(req, target, source)) return this.answer(res, 401);
+    this.viewers.add(source);
     this.options.onActivity?.();
     await this.forward(req, res, target);
   }

@@ -22,9 +22,9 @@ const MAX_OFFER_CHARS = 20_000;
 const MAX_ICE_SERVERS = 4;
 
 /** The request headers that a player may send, with their allowed values. */
-const P2P_REQUEST_HEADERS: Readonly<Record<string, RegExp>> = {
-  range: /^bytes=(?:\d{1,15}-\d{0,15}|-\d{1,15})$/,
-};
+const P2P_REQUEST_HEADERS: ReadonlyMap<string, RegExp> = new Map([
+  ['range', /^bytes=(?:\d{1,15}-\d{0,15}|-\d{1,15})$/],
+]);
 /** The response headers that are sent to the player. */
 export const P2P_RESPONSE_HEADERS = [
   'content-type',
@@ -161,7 +161,7 @@ function readHeaders(headers: unknown): Record<string, string> | null {
   const accepted: Record<string, string> = {};
   for (const [key, value] of Object.entries(headers)) {
     const name = key.toLowerCase();
-    const form = P2P_REQUEST_HEADERS[name];
+    const form = P2P_REQUEST_HEADERS.get(name);
     if (form === undefined) continue;
     if (typeof value !== 'string' || !form.test(value)) return null;
     accepted[name] = value;

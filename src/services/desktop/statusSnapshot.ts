@@ -49,7 +49,7 @@ import { wakeSettingsLine } from '../update/wakeCapability.js';
 import { getWatchdogState } from '../update/watchdog.js';
 import { buildLibraryShape } from './libraryShape.js';
 import type { HealthInput } from './statusSnapshot/health.js';
-import { buildHeadline, buildHealth, overallMark } from './statusSnapshot/health.js';
+import { buildHeadline, buildHealth, buildOutlook, overallMark } from './statusSnapshot/health.js';
 import type {
   AlertSummary,
   DetailsSnapshot,
@@ -159,17 +159,16 @@ async function glanceOf(signedIn: boolean, diskInfo: DiskInfo | null): Promise<G
   }));
   const alerts = alertSummary();
   const overall = overallMark(signedIn, health, alerts.unread, recordingNow.length);
-  const next = getUpcomingSchedules(1)[0] ?? null;
-  const scheduledCount = getScheduledCount();
+  const plan = { next: getUpcomingSchedules(1)[0] ?? null, scheduledCount: getScheduledCount() };
   return {
     overall,
-    headline: buildHeadline(overall, recordingNow, health, alerts.unread, { next, scheduledCount }),
+    headline: buildHeadline(overall, recordingNow, health, alerts.unread, plan),
+    outlook: buildOutlook(overall, recordingNow, health, plan),
     version: config.agentVersion,
     signedIn,
     computerLabel: thisComputer(),
     recordingNow,
-    next,
-    scheduledCount,
+    ...plan,
     tuners,
     discoveryStatus: getDiscoveryState().status,
     deviceConfirm: deviceConfirm(),

@@ -13,6 +13,8 @@ export interface MediaProcessOptions {
    * output, because a child with a full pipe stops. Standard error is always read here.
    */
   stdio?: StdioOptions;
+  /** The folder in which the child runs; by default the agent's own. */
+  cwd?: string;
   /** Called with every line that the child writes to its standard error, trimmed and redacted. */
   onErrorLine?: (line: string) => void;
   /** 15 for background work, so that recordings and live streams come first. The default is 0. */
@@ -68,6 +70,7 @@ export function startMediaProcess(
   const { stdio = ['ignore', 'pipe', 'pipe'], isWebInput = false, logTag } = options;
   const child = spawn(program === 'ffmpeg' ? resolveFfmpegBin() : resolveFfprobeBin(), args, {
     stdio,
+    cwd: options.cwd,
     windowsHide: true,
     timeout: options.timeLimitMs,
     signal: options.signal,

@@ -59,6 +59,10 @@ export interface MissedSchedule extends UpcomingSchedule {
 type Timers = Map<string, ClockTimer>;
 
 const MISSED_LOOKBACK_MS = 7 * 24 * 60 * 60 * 1000;
+/** How soon after a failure the rest of a programme is recorded. The device needs a moment to free the tuner. */
+const RESUME_DELAY_MS = 2000;
+/** A recording that fails sooner than this is tried again by the next poll, so that a bad source does not add many files. */
+const MIN_RESUMED_SEC = 60;
 
 const preFlightTimers: Timers = new Map();
 const recordingTimers: Timers = new Map();
@@ -66,11 +70,13 @@ const recordingTimers: Timers = new Map();
 const armedAs = new Map<string, string>();
 /** The schedules whose recording has ended in this run. They are not started again, unless a failure cut them off. */
 const completedScheduleIds = new Set<string>();
+/** The schedules that the backend did not find when their recording was to start. */
+const cancelledScheduleIds = new Set<string>();
+/** The schedules that the user records at once and that the backend has not listed. It may never list them. */
+const instantScheduleIds = new Set<string>();
 /** Why each schedule could not be recorded the last time. */
 const refusals = new Map<string, string>();
 const missedSchedules = new Map<string, { schedule: Schedule; endedAtMs: number }>();
-/** The schedules that the user records at once. The backend may never list them. */
-const instantScheduleIds = new Set<string>();
 /** The last list from the backend. Null until it has answered, or `listedSchedules` has read the stored list. */
 let lastPolledSchedules: Schedule[] | null = null;
 let lastPollAt: number | null = null;
@@ -85,13 +91,13 @@ on('stop', (recordingId) => {
   storeList();
   console.log(`[scheduler] Schedule ${scheduleId} marked completed — won't re-record`);
 });
-on('cutOff', (scheduleId) => {
+on('cutOff', ({ scheduleId, capturedSec }) => {
   completedScheduleIds.delete(scheduleId);
   storeList();
-  console.warn(
-    `[scheduler] The recording of schedule ${scheduleId} was cut off — a later poll records the rest`,
-  );
+  console.warn(`[scheduler] The recording of schedule ${scheduleId} was cut off — the rest will be recorded`);
+  if (capturedSec >= MIN_RESUMED_SEC) setTimeout(() => resume(scheduleId), RESUME_DELAY_MS).unref();
 });
+on('cancelled', (scheduleId) => void cancelledScheduleIds.add(scheduleId));
 onOutcome(({ scheduleId, result, code, willBeRetried }) => {
   if (!willBeRetried) return;
   if (code !== undefined) refusals.set(scheduleId, code);
@@ -119,8 +125,18 @@ onTunerFreed(() => {
 export async function readSchedules(): Promise<void> {
   const schedules = await fetchSchedules();
   // A slow answer may come after the first poll.
-  if (schedules !== null && lastPollAt === null)
-    lastPolledSchedules = withUnlisted(schedules, ({ isCutOff }) => isCutOff);
+  if (schedules !== null && lastPollAt === null) lastPolledSchedules = withUnlisted(schedules);
+}
+
+/**
+ * Called when the user asks for a recording that begins now. It is then tried again like a listed one, even if the
+ * backend does not list it.
+ */
+export function addSchedule(schedule: Schedule): void {
+  if (listedSchedules().some(({ id }) => id === schedule.id)) return;
+  instantScheduleIds.add(schedule.id);
+  listedSchedules().push(schedule);
+  storeList();
 }
 
 export function startScheduler(): void {
@@ -135,27 +151,16 @@ export function pollScheduleNow(): void {
   if (pollTimer !== null) void poll();
 }
 
-/**
- * Adds a programme whose recording the user has just started from the dashboard. Like a listed one, it is tried again
- * while it is on, and the rest of it is recorded after a failure.
- */
-export function addInstantSchedule(schedule: Schedule): void {
-  completedScheduleIds.delete(schedule.id); // the user may have stopped it before
-  if (listedSchedules().some(({ id }) => id === schedule.id)) return;
-  instantScheduleIds.add(schedule.id);
-  listedSchedules().push(schedule);
-  storeList();
-}
-
 /** Stops polling. Recordings in progress continue. */
 export function stopScheduler(): void {
   if (pollTimer !== null) clearInterval(pollTimer);
   pollTimer = null;
   disarm(() => true);
   completedScheduleIds.clear();
+  cancelledScheduleIds.clear();
+  instantScheduleIds.clear();
   refusals.clear();
   missedSchedules.clear();
-  instantScheduleIds.clear();
   forgetPreflightFailures();
   lastPolledSchedules = [];
   lastPollAt = null;
@@ -208,10 +213,7 @@ async function poll(): Promise<void> {
     const listed = new Set(schedules.map(({ id }) => id));
     disarm((id) => !listed.has(id));
     for (const id of listed) instantScheduleIds.delete(id);
-    lastPolledSchedules = withUnlisted(
-      schedules,
-      ({ id, isCutOff }) => isCutOff || wasRecordedHere(id) || instantScheduleIds.has(id),
-    );
+    lastPolledSchedules = withUnlisted(schedules);
     lastPollAt = Date.now();
   }
   isBackendAway = schedules === null;
@@ -222,14 +224,30 @@ async function poll(): Promise<void> {
 }
 
 /**
- * Adds the wanted ones of the programmes that are still on and that the backend does not list, such as those that were
- * recorded in part.
+ * Adds the programmes that are still on and were recorded in part or started by the user. The backend may not list them,
+ * but the rest of them is recorded, too. Should the user have cancelled one of them, the backend does not find it at the
+ * next start.
  */
-function withUnlisted(schedules: Schedule[], isWanted: (schedule: Schedule) => boolean): Schedule[] {
+function withUnlisted(schedules: Schedule[]): Schedule[] {
   const listed = new Set(schedules.map(({ id }) => id));
-  const isOn = (schedule: Schedule) => effectiveWindow(schedule).effEndMs > Date.now();
-  const others = listedSchedules().filter(({ id }) => !listed.has(id));
-  return [...schedules, ...others.filter((schedule) => isOn(schedule) && isWanted(schedule))];
+  const isPartlyRecorded = ({ id, isCutOff }: Schedule) => isCutOff || wasRecordedHere(id);
+  const unlisted = listedSchedules().filter(
+    (schedule) =>
+      !listed.has(schedule.id) &&
+      !cancelledScheduleIds.has(schedule.id) &&
+      effectiveWindow(schedule).effEndMs > Date.now() &&
+      (isPartlyRecorded(schedule) || instantScheduleIds.has(schedule.id)),
+  );
+  return [
+    ...schedules,
+    ...unlisted.map((schedule) => ({ ...schedule, isCutOff: isPartlyRecorded(schedule) })),
+  ];
+}
+
+/** Records the rest of a programme. */
+function resume(scheduleId: string): void {
+  const schedule = listedSchedules().find(({ id }) => id === scheduleId);
+  if (schedule !== undefined && pollTimer !== null && !isQuitting()) scheduleItem(schedule);
 }
 
 /** Stores what the agent's next run has to record. */

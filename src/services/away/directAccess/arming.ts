@@ -118,7 +118,7 @@ export function applyArming(block: JsonRecord): boolean {
 }
 
 /** Deletes the key from memory. Returns whether there was one. */
-export function forgetGrant(): boolean {
+function forgetGrant(): boolean {
   const held = arming.deviceKey !== null;
   Object.assign(arming, UNARMED);
   return held;

@@ -87,8 +87,9 @@ export function getDirectHeartbeatBlock(): DirectHeartbeatBlock {
 export function getDirectTrayState(): DirectTrayState {
   const [mode, port] = [getDirectMode(), getDirectPort()];
   const { backendStatus: status, backendStatus6: status6 } = arming;
-  // After the user has switched direct access off, the backend's results are out of date until the next heartbeat.
-  const [current, current6] = mode === 'off' ? [null, null] : [status, status6];
+  // The results are out of date when the user has just switched direct access off, or the backend no longer confirms it.
+  const isOutOfDate = mode === 'off' || (arming.deviceKey !== null && !armed());
+  const [current, current6] = isOutOfDate ? [null, null] : [status, status6];
   // The port on the router can differ from the port on this computer.
   const shownPort = mapping.held?.externalPort ?? lastGoodFor(port)?.externalPort ?? port;
   const context = {

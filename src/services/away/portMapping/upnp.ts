@@ -34,7 +34,8 @@ const WAN_SERVICES = ['WANIPConnection:2', 'WANIPConnection:1', 'WANPPPConnectio
   (name) => `urn:schemas-upnp-org:service:${name}`,
 );
 const MAPPING_DESCRIPTION = 'KORVA direct';
-const CONFLICT_CODES = [718, 729];
+const CONFLICT = 718;
+const CONFLICT_CODES = [CONFLICT, 729];
 const ONLY_PERMANENT_LEASES = 725;
 const NO_SUCH_MAPPING = 714;
 
@@ -55,6 +56,12 @@ export async function upnpMap(
   lanIp: string,
 ): Promise<GrantedPort> {
   const externalIp = await readExternalAddress(service);
+  const conflict = (code: number) => new MappingConflict(`UPnP ${code} for port ${externalPort}`, externalIp);
+  const target = await readForwardTarget(service, externalPort).catch((error: unknown) => {
+    throw new RouterFailure(describeFailure(error), externalIp);
+  });
+  // Some routers would replace the other computer's forward, and the deletion below would remove it.
+  if (target !== null && target !== lanIp) throw conflict(CONFLICT);
   try {
     await soap(service, 'AddPortMapping', [
       ['NewRemoteHost', ''],
@@ -70,8 +77,7 @@ export async function upnpMap(
     // Without an answer, a busy router can still open the port later.
     if (!(error instanceof UpnpError)) await upnpUnmap(service, externalPort).catch(() => {});
     const code = error instanceof UpnpError ? error.code : null;
-    if (code !== null && CONFLICT_CODES.includes(code))
-      throw new MappingConflict(`UPnP ${code} for port ${externalPort}`, externalIp);
+    if (code !== null && CONFLICT_CODES.includes(code)) throw conflict(code);
     // Permanent port forwards are not used, because they would stay open after a crash.
     const isPermanentOnly = code === ONLY_PERMANENT_LEASES;
     const why = isPermanentOnly
@@ -91,6 +97,19 @@ export async function upnpUnmap(service: IgdService, externalPort: number): Prom
   ]).catch((error) => {
     if (!(error instanceof UpnpError && error.code === NO_SUCH_MAPPING)) throw error;
   });
+}
+
+/** Returns the address of the computer to which a public port is forwarded, or null. Rejects without an answer. */
+async function readForwardTarget(service: IgdService, externalPort: number): Promise<string | null> {
+  const entry = await soap(service, 'GetSpecificPortMappingEntry', [
+    ['NewRemoteHost', ''],
+    ['NewExternalPort', externalPort],
+    ['NewProtocol', 'TCP'],
+  ]).catch((error) => {
+    if (error instanceof UpnpError) return ''; // there is no forward
+    throw error;
+  });
+  return soapValue(entry, 'NewInternalClient') || null;
 }
 
 /** Returns the router's public address, or null: some routers do not report it but still forward ports. */

@@ -89,7 +89,7 @@ export function overallMark(
   return recordingCount > 0 ? 'recording' : 'ok';
 }
 
-/** Returns the one sentence that says whether tonight is recorded. */
+/** Returns the sentence that says how the agent is, and in a calm hour what it records next. */
 export function buildHeadline(
   overall: OverallMark,
   recordingNow: readonly unknown[],
@@ -105,6 +105,28 @@ export function buildHeadline(
   if (idle?.next) return `Ready — “${idle.next.title}” records ${formatWhen(idle.next.effStartMs)}`;
   if (idle?.scheduledCount === 0) return 'Ready — nothing is scheduled to record yet';
   return 'Everything is working';
+}
+
+/**
+ * Returns the line below the headline. It says which recording comes next, or why none can start, and is null when the
+ * headline itself says that.
+ */
+export function buildOutlook(
+  overall: OverallMark,
+  recordingNow: readonly unknown[],
+  health: readonly HealthItem[],
+  { next, scheduledCount }: IdlePlan,
+): string | null {
+  if (overall === 'ok' || overall === 'signedOut') return null;
+  const problemOf = (label: HealthLabel) =>
+    health.find((item) => item.label === label && (item.level === 'bad' || item.level === 'warn'));
+  const space = problemOf('Free space');
+  if (space?.detail === DRIVE_NOT_MOUNTED) return 'Nothing can record until the drive is reconnected';
+  if (space) return 'No new recording can start until space is freed';
+  if (problemOf('Tuners')) return 'Nothing can record from the antenna until the tuner is found';
+  if (next) return `Next recording ${formatWhen(next.effStartMs)}: “${next.title}”`;
+  if (scheduledCount > 0) return null;
+  return recordingNow.length > 0 ? 'Nothing else is scheduled to record' : 'Nothing is scheduled to record';
 }
 
 /** Returns a time such as "at 7:30 PM" or "tomorrow at 7:30 PM", in the computer's locale. */
@@ -132,7 +154,7 @@ function currentSentence(recordingCount: number, health: readonly HealthItem[]):
   if (bad.length > 0) {
     return recordingCount > 0
       ? 'Still recording — KORVA is unreachable'
-      : 'KORVA is unreachable — new recordings cannot start';
+      : 'KORVA is unreachable — scheduled recordings still start';
   }
   if (recordingCount > 0) return recordingCount === 1 ? 'Recording now' : `Recording ${recordingCount} shows`;
   const warning = health.find(({ level }) => level === 'warn');

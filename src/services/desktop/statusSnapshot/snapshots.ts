@@ -20,6 +20,8 @@ import type { HealthItem, OverallMark } from './health.js';
 export interface GlanceSnapshot {
   overall: OverallMark;
   headline: string;
+  /** The line below the headline: which recording comes next, or why none can start. Null when the headline says it. */
+  outlook: string | null;
   version: string;
   signedIn: boolean;
   /** "This Mac" or "This PC". */

@@ -4,7 +4,7 @@ import { startRecording, stopRecording } from '../../recording/recorder.js';
 import type { Schedule } from '../../recording/schedule.js';
 import { effectiveWindow, normalizeSchedule } from '../../recording/schedule.js';
 import { warmTveForSchedule } from '../../recording/scheduler/preFlight.js';
-import { addInstantSchedule } from '../../recording/scheduler.js';
+import { addSchedule } from '../../recording/scheduler.js';
 import type { JsonRecord } from '../../util/records.js';
 import { isRecord, textOrNull } from '../../util/records.js';
 
@@ -31,7 +31,7 @@ export async function handleRecordingStart({ schedule: row }: JsonRecord): Promi
     return;
   }
   try {
-    addInstantSchedule(schedule);
+    addSchedule(schedule); // so that the rest is recorded if the recording fails
     await warmTveForSchedule(schedule);
     await startRecording(schedule, source.url, instantDurationMs(schedule, Date.now()));
   } catch (error) {
@@ -54,8 +54,8 @@ export async function handleRecordingStop(message: JsonRecord): Promise<void> {
 }
 
 /**
- * Returns the schedule in the command, without the episode: the backend sends that when the recording starts. A channel
- * without a guide has no times. An hour is recorded then.
+ * Returns the schedule in the command, without the episode: the backend sends that when the recording starts. If the guide
+ * has no times for the channel, an hour is recorded.
  */
 export function instantSchedule(row: JsonRecord, now: number): Schedule {
   const schedule = normalizeSchedule({

@@ -1,13 +1,23 @@
 /** Manages the folders of live streams and the numbers of their segments, which only increase. */
-import { accessSync, constants, mkdirSync, readdirSync, renameSync, writeFileSync } from 'node:fs';
+import {
+  accessSync,
+  constants,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  statfsSync,
+  writeFileSync,
+} from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { config } from '../../../config.js';
 import { resolveLiveBufferDir } from '../../core/paths.js';
+import { BYTES_PER_GB } from '../../core/units.js';
 import { checkVolumePresence, isDriveSilent } from '../../core/volumes.js';
 import { errorText } from '../../util/records.js';
 import type { SegmentList } from './playlists.js';
-import { mediaPlaylists, readSegmentList } from './playlists.js';
+import { isStreamFolderSilent, mediaPlaylists, readSegmentList } from './playlists.js';
 import { getPendingRetry } from './startFailures.js';
 import { activeStreams } from './state.js';
 
@@ -18,6 +28,8 @@ interface StreamBase {
 }
 
 const FOLDER_PREFIX = 'trevik-stream-';
+/** The space that live streams leave free on a drive without recordings. */
+const RESERVE_GB = 0.5;
 /** Matches the segments of a single rendition and of a ladder. */
 const SEGMENT_NAME = /^stream(?:_\d)?(\d+)\.ts$/;
 
@@ -51,6 +63,14 @@ export function resolveStreamBase(): StreamBase {
   return base;
 }
 
+/** Returns true when live streams must not take more of the drive, because recordings or other programs need it. */
+export function isNearlyFull(dir: string): boolean {
+  // Without a folder of their own, live streams are on the drive of the recordings.
+  const neededGb = config.liveBufferDir === null ? config.minDiskPreflightGb : RESERVE_GB;
+  const { bavail, bsize } = statfsSync(dir);
+  return bavail * bsize < neededGb * BYTES_PER_GB;
+}
+
 /** Returns the folder of a channel's stream. A running stream keeps its folder. */
 export function getStreamOutputDir(channel: string): string {
   const running = activeStreams.get(channel);
@@ -82,6 +102,7 @@ export function discardStreamFolder(channel: string, hlsDir: string): void {
 
 /** Returns the number of the newest segment; -1 when there is none. */
 export function highestSegmentOnDisk(hlsDir: string): number {
+  if (isStreamFolderSilent(hlsDir)) return -1;
   return listFolder(hlsDir).reduce(
     (highest, name) => Math.max(highest, Number(SEGMENT_NAME.exec(name)?.[1] ?? -1)),
     -1,
@@ -135,6 +156,7 @@ function isInUse(folder: string): boolean {
  * still being deleted.
  */
 async function removeAside(folder: string): Promise<void> {
+  if (isStreamFolderSilent(folder)) return; // the next start of the agent deletes it
   discarded += 1;
   // The folder of a channel never has a dot in its name.
   const aside = `${folder}.${process.pid}-${discarded}`;

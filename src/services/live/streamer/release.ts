@@ -3,12 +3,13 @@
  * tuner.
  */
 import { config } from '../../../config.js';
+import { driveAnswers } from '../../core/volumes.js';
 import { stopProcess } from '../../media/platform.js';
 import type { TunerUser } from '../../tuners/tunerUse.js';
 import { numberOrNull } from '../../util/records.js';
 import { setLiveStreams } from '../../viewers/remoteSessions.js';
 import { dropRawFeeds } from '../rawPassthrough.js';
-import { discardStreamFolder, saveSegmentNumbers } from './liveBuffer.js';
+import { discardStreamFolder, isNearlyFull, saveSegmentNumbers } from './liveBuffer.js';
 import { countPlayableSegments } from './playlists.js';
 import { PREWARM_MAX_MS, prewarmCapReached } from './prewarm.js';
 import {
@@ -23,6 +24,7 @@ import { activeStreams, demandOf, isBreakWatched, isWarm, trackClosingEncoder } 
 import { forgetStreamConsumer, isWantedByOthers, otherStreamConsumers } from './streamConsumers.js';
 import type { TouchKind } from './streamLiveness.js';
 import { applyTouch } from './streamLiveness.js';
+import { SHORT_WINDOW_SEC } from './timeshiftWindow.js';
 import type { ReleaseReason } from './warmHold.js';
 import { isWarmHoldOver, warmHoldFor, warmTtlMs } from './warmHold.js';
 
@@ -225,7 +227,10 @@ export function isChannelBreakWatched(channel: string): boolean {
 
 /** Starts the timer that looks for idle streams. It runs as long as there are streams. */
 export function ensureCleanupTimer(): void {
-  cleanupTimer ??= setInterval(reapIdleStreams, CLEANUP_INTERVAL_MS).unref();
+  cleanupTimer ??= setInterval(() => {
+    reapIdleStreams();
+    void shortenBuffers();
+  }, CLEANUP_INTERVAL_MS).unref();
 }
 
 export function clearStartupWatchdog(entry: LiveStreamEntry): void {
@@ -260,6 +265,28 @@ function reasonToReap(channel: string, entry: LiveStreamEntry, now: number): str
   holdWarm(entry, now);
   console.log(`[streamer] Channel ${channel} idle — held warm for a break watch`);
   return null;
+}
+
+/**
+ * Restarts a stream with a shorter buffer when the drive is nearly full. On a full drive, ffmpeg empties the playlist,
+ * and no recording could start. One stream at a time, because its old segments may be all the space that is needed.
+ */
+async function shortenBuffers(): Promise<void> {
+  const [longest] = [...activeStreams]
+    .filter(([, { windowSec, startupWatchdog }]) => windowSec > SHORT_WINDOW_SEC && startupWatchdog === null)
+    .sort(([, a], [, b]) => a.createdAt - b.createdAt);
+  if (!longest) return;
+  const [channel, entry] = longest;
+  try {
+    if (!(await driveAnswers(entry.hlsDir)) || !isNearlyFull(entry.hlsDir)) return;
+    if (activeStreams.get(channel) !== entry) return;
+    const minutes = SHORT_WINDOW_SEC / 60;
+    console.warn(`[streamer:${channel}] the drive is nearly full — viewers can only go back ${minutes} min`);
+    stopStream(channel);
+    entry.restart();
+  } catch (error) {
+    console.error(`[streamer:${channel}] the buffer could not be shortened`, error);
+  }
 }
 
 async function stopEncoder(channel: string, { process, hlsDir }: LiveStreamEntry): Promise<void> {

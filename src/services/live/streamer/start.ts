@@ -28,6 +28,7 @@ import { decideJoin } from './joinRule.js';
 import {
   continuedStartNumber,
   getStreamOutputDir,
+  isNearlyFull,
   reserveStartNumber,
   resolveStreamBase,
 } from './liveBuffer.js';
@@ -157,6 +158,8 @@ function begin(order: StartOrder): LiveStreamEntry {
   const args = encoderArgs(order, { ...input, ...folder, ...sound, probe });
   const child = startMediaProcess('ffmpeg', args, {
     logTag: '[streamer]',
+    // When ffmpeg shortens a playlist that it continues, it looks for the old segments in its working folder.
+    cwd: folder.hlsDir,
     isWebInput: !source.consumesTuner,
     onErrorLine: (line) => noteErrorLine(line),
   });
@@ -189,6 +192,17 @@ function begin(order: StartOrder): LiveStreamEntry {
     viaRaw: input.viaRaw,
     tunerUse: null,
     releaseTuner: () => {},
+    restart(change) {
+      const { prewarm, stereoWhy, warmSince, warmHoldMs, breakWatchUntil } = entry;
+      const next = begin({
+        ...order,
+        stereoWhy,
+        tuning: { ...tuning, deviceBusy: null, prewarm, ...change },
+      });
+      next.warmSince = warmSince;
+      next.warmHoldMs = warmHoldMs;
+      next.breakWatchUntil = breakWatchUntil;
+    },
   };
   const user = tunerUserOf(channel, entry);
   if (input.viaRaw) feedEncoder(channel, user);
@@ -196,14 +210,7 @@ function begin(order: StartOrder): LiveStreamEntry {
     entry.tunerUse = new TunerUse(user);
     entry.releaseTuner = entry.tunerUse.hold(deviceIp, tuner);
   }
-  const restart = (change = {}) => {
-    const { prewarm, stereoWhy, warmSince, warmHoldMs, breakWatchUntil } = entry;
-    const next = begin({ ...order, stereoWhy, tuning: { ...tuning, deviceBusy: null, prewarm, ...change } });
-    next.warmSince = warmSince;
-    next.warmHoldMs = warmHoldMs;
-    next.breakWatchUntil = breakWatchUntil;
-  };
-  const noteErrorLine = superviseStart({ channel, deviceIp, entry, restart });
+  const noteErrorLine = superviseStart({ channel, deviceIp, entry });
   activeStreams.set(channel, entry);
   cancelRetry(channel);
   ensureCleanupTimer();
@@ -267,7 +274,7 @@ interface StreamFolder {
 
 /** Prepares the channel's folder. When it holds a playlist, the new encoder continues it. */
 function prepareFolder({ channel, quality, tuning }: StartOrder): StreamFolder {
-  const { fallback } = resolveStreamBase();
+  const { dir, fallback } = resolveStreamBase();
   const hlsDir = getStreamOutputDir(channel);
   mkdirSync(hlsDir, { recursive: true });
   const rungs = abrLadderEnabled() ? QUALITY_LADDER[quality] : null;
@@ -283,7 +290,7 @@ function prepareFolder({ channel, quality, tuning }: StartOrder): StreamFolder {
     playlist: join(hlsDir, rungs === null ? SINGLE_VARIANT_PLAYLIST_NAME : variantPlaylistName(0)),
     startNumber: continued ?? reserveStartNumber(channel, hlsDir),
     cadence: cadenceFor({ steadySec, warmupStart, appending, ladder: rungs !== null }),
-    windowSec: streamWindowSec(fallback, configuredWindowSec()),
+    windowSec: streamWindowSec(fallback || isNearlyFull(dir), configuredWindowSec()),
   };
 }
 

@@ -51,6 +51,11 @@ export interface LiveStreamEntry {
   tunerUse: TunerUse | null;
   /** Call this when the encoder has ended. */
   releaseTuner(): void;
+  /**
+   * Starts the same stream again, on request without naming a tuner. Call this only after `stopStream` or when the
+   * encoder has ended. Throws the same errors as a normal start.
+   */
+  restart(change?: { forceAuto: true }): void;
 }
 
 /** The running streams by channel number, oldest first. */

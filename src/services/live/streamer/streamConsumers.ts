@@ -11,6 +11,13 @@ interface LastFetch {
   segmentAt: number | null;
 }
 
+interface StartWaits {
+  /** The consumer keys of the requests that wait. */
+  keys: string[];
+  /** The keys of requests that no longer wait. */
+  ended: Set<string>;
+}
+
 const CONSUMER_WINDOW_MS = 30_000;
 /** A player that fetched a segment within this time still watches. */
 const WATCHING_MS = 10_000;
@@ -18,8 +25,8 @@ const PRUNE_ABOVE_CHANNELS = 32;
 
 /** The last fetches, by channel and consumer key. */
 const consumers = new Map<string, Map<string, LastFetch>>();
-/** The consumer keys of the requests that wait for a channel's first playlist, by channel. */
-const waiting = new Map<string, string[]>();
+/** The requests for a channel's first playlist, by channel, as long as one of them waits. */
+const waiting = new Map<string, StartWaits>();
 
 /**
  * Returns the key of a viewer. At home the address tells viewers apart, over peer-to-peer their id. All others
@@ -30,9 +37,12 @@ export function consumerKey(path: StreamPath, viewer: string | null, address?: s
   return path === 'lan' && address ? `lan:${address}` : path;
 }
 
-/** Returns the channel whose playlist or segment is requested, or null. */
+/**
+ * Returns the channel whose playlist or segment is requested, or null. A reader of the raw session, such as the
+ * channel's own encoder, is no viewer of the shared stream.
+ */
 export function liveMediaChannel(url: string): string | null {
-  const channel = /^\/stream\/([^/]+)\/.*\.(?:m3u8|ts)$/.exec(url.replace(/\?.*$/s, ''))?.[1];
+  const channel = /^\/stream\/([^/]+)\/(?!raw\.ts$).*\.(?:m3u8|ts)$/.exec(url.replace(/\?.*$/s, ''))?.[1];
   if (channel === undefined) return null;
   try {
     return decodeURIComponent(channel);
@@ -69,12 +79,13 @@ export function otherStreamConsumers(channel: string, key: string, now = Date.no
 
 /** Notes a request that waits for the channel to start. The returned function ends the wait. */
 export function waitForStart(channel: string, key: string): () => void {
-  const keys = waiting.get(channel) ?? [];
-  waiting.set(channel, keys);
-  keys.push(key);
+  const waits = waiting.get(channel) ?? { keys: [], ended: new Set() };
+  waiting.set(channel, waits);
+  waits.keys.push(key);
   return () => {
-    keys.splice(keys.indexOf(key), 1);
-    if (keys.length === 0 && waiting.get(channel) === keys) waiting.delete(channel);
+    waits.keys.splice(waits.keys.indexOf(key), 1);
+    waits.ended.add(key);
+    if (waits.keys.length === 0 && waiting.get(channel) === waits) waiting.delete(channel);
   };
 }
 
@@ -83,9 +94,11 @@ export function isWantedByOthers(channel: string, key: string, now = Date.now())
   const isWatching = ([other, { segmentAt }]: [string, LastFetch]) =>
     other !== key && segmentAt !== null && now - segmentAt <= WATCHING_MS;
   if ([...(consumers.get(channel) ?? [])].some(isWatching)) return true;
-  // The viewer's own request may still wait. A second one from the same address is another player.
-  const waits = waiting.get(channel) ?? [];
-  return waits.length > (waits.includes(key) ? 1 : 0);
+  const waits = waiting.get(channel);
+  if (!waits) return false;
+  // The viewer's own request may still wait, unless it has ended. Any other one with the same key is another player's.
+  const isOwnWaiting = waits.keys.includes(key) && !waits.ended.has(key);
+  return waits.keys.length > (isOwnWaiting ? 1 : 0);
 }
 
 function isFresh(at: number, now: number): boolean {

@@ -24,11 +24,6 @@ export interface LiveStart {
   /** The address of the tuner device; empty when the stream uses none. */
   deviceIp: string;
   entry: LiveStreamEntry;
-  /**
-   * Starts the same stream again, on request without naming a tuner. Throws the same errors as a normal
-   * start.
-   */
-  restart(change?: { forceAuto: true }): void;
 }
 
 interface SupervisedStart extends LiveStart {
@@ -284,10 +279,10 @@ function retryWithLongProbe(start: SupervisedStart, why: string): () => void {
 }
 
 function retryLater(start: SupervisedStart, what: string, change?: { forceAuto: true }): () => void {
-  const { channel, entry, restart } = start;
+  const { channel, entry } = start;
   return scheduleRetry(channel, entry, () => {
     try {
-      restart(change);
+      entry.restart(change);
     } catch (error) {
       console.error(`[streamer:${channel}] ${what} failed: ${errorText(error)}`);
       // Other streams took the tuner first. That is not the channel's fault, so it causes no cooldown.

@@ -4,8 +4,7 @@ import { numberOrNull } from '../../util/records.js';
 const TIMESHIFT_DEFAULT_MIN = 90;
 const TIMESHIFT_MIN_MIN = 30;
 const TIMESHIFT_MAX_MIN = 180;
-/** Used in the temporary folder, which is often small or in memory. */
-const TIMESHIFT_FALLBACK_SEC = 600;
+export const SHORT_WINDOW_SEC = 600;
 
 /**
  * Returns the length of the live buffer in seconds: from the environment, else the user's setting, else the
@@ -19,6 +18,9 @@ export function timeshiftWindowSec(
   return Math.min(TIMESHIFT_MAX_MIN, Math.max(TIMESHIFT_MIN_MIN, Math.round(minutes))) * 60;
 }
 
-export function streamWindowSec(fallback: boolean, configuredSec: number): number {
-  return fallback ? TIMESHIFT_FALLBACK_SEC : configuredSec;
+/**
+ * `isSpaceShort` is true on a nearly full drive, and in the temporary folder, which is often small or in memory.
+ */
+export function streamWindowSec(isSpaceShort: boolean, configuredSec: number): number {
+  return isSpaceShort ? SHORT_WINDOW_SEC : configuredSec;
 }
