@@ -124,19 +124,31 @@ test.each(['SIGTERM', 'SIGKILL'] as const)(
   120_000,
 );
 
-test('after a crash or a quit, both tuners record again long before the next poll, and nobody is told of a problem', async () => {
+test('after crashes and quits, both tuners record again long before the next poll, and nobody is told of a problem', async () => {
   backend.schedules.rows = [];
   const titles = ['First tuner', 'Second tuner'];
   for (const title of titles) backend.schedules.add(0, 600, { title, channel_number: '2.1' });
-  const killed = await start();
-  await recorded(killed, titles);
-  await killed.stop('SIGKILL');
+  const statuses = () =>
+    [...backend.recordings.rows.values()]
+      .filter(({ title }) => titles.includes(title))
+      .map(({ status }) => status);
+  for (const _ of ['first crash', 'second crash']) {
+    const killed = await start();
+    await recorded(killed, titles);
+    await killed.stop('SIGKILL');
+  }
   const agent = await start();
   await recorded(agent, titles);
-  const statuses = [...backend.recordings.rows.values()].filter(({ title }) => titles.includes(title));
-  expect(statuses.map(({ status }) => status)).toEqual(['partial', 'partial', 'recording', 'recording']);
+  expect(statuses()).toEqual([...Array(4).fill('partial'), 'recording', 'recording']);
   await agent.stop();
   expect(alerts(agent)).toEqual([expect.stringContaining('2 recordings were cut short')]); // by this quit
+
+  const impatient = await start();
+  await recorded(impatient, titles);
+  backend.setFault('POST /api/recordings/complete', { delayMs: 3000 }); // the quit does not wait that long
+  await impatient.stop();
+  await vi.waitFor(() => expect(statuses()).toEqual(Array(8).fill('partial')));
+  backend.setFault('POST /api/recordings/complete', null);
   const last = await start();
   await recorded(last, titles);
   await last.stop();

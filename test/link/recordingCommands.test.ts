@@ -32,6 +32,15 @@ test('starts and stops a recording by commands of the backend, but not of a rela
   expect(home.backend.schedules.begun.size).toBe(1);
 });
 
+test('lists a programme that the user records at once, so that a failure costs only a part of it', async () => {
+  const { getUpcomingSchedules } = await import('../../src/services/recording/scheduler.js');
+  const backend = await home.connectTunnel();
+  const schedule = home.backend.schedules.add(60, 600, { channel_number: '2.1' });
+  backend.send({ type: 'recording:start', schedule: { ...schedule, start_padding_min: 0 } });
+  await until(() => home.backend.schedules.begun.size === 1);
+  expect(getUpcomingSchedules()).toMatchObject([{ id: schedule.id }]);
+});
+
 test('an instant recording ends after the programme and its padding', () => {
   const now = Date.parse('2026-03-01T20:00:00Z');
   const row = { id: 's', title: 'News', channel_number: '5.1', season: 3 };

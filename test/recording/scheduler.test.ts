@@ -145,16 +145,23 @@ test('a recording that the backend refuses after an outage continues under its f
 
 test('does not start a recording again whose start the backend has registered although its answer was lost', async () => {
   const { schedules, recordings, route } = home.backend;
-  const { title } = schedules.add(0, 6000, { channel_number: '2.1' });
-  route('POST /api/recordings/start', () => {
-    recordings.begin(`r-${recordings.rows.size}`, title);
-    return { status: 502 };
+  const unheard = schedules.add(0, 6000, { title: 'Film', channel_number: '2.1' });
+  const { title } = schedules.add(0, 6000, { channel_number: '2.2' });
+  let isOutage = true;
+  route('POST /api/recordings/start', ({ body }) => {
+    const recording_id = `r-${recordings.rows.size}`;
+    const isUnheard = body.schedule_id === unheard.id;
+    if (!isOutage || !isUnheard) recordings.begin(recording_id, isUnheard ? unheard.title : title);
+    return isOutage ? { status: 502 } : { body: { recording_id } };
   });
   await start();
-  const recording = await watchable();
+  const [film, news] = await Promise.all([watchable('Film'), watchable()]);
+  isOutage = false;
   await nextPoll();
-  await vi.waitFor(() => expect(recording.recordingId).toBe('r-0'));
-  expect(rows()).toEqual(['recording']);
+  await vi.waitFor(() => expect(film.recordingId).toBe('r-1'));
+  await nextPoll();
+  await vi.waitFor(() => expect(news.recordingId).toBe('r-0'));
+  expect(rows()).toEqual(['recording', 'recording']);
 });
 
 test('an agent that starts during an outage of the backend records what was scheduled before', async () => {
@@ -244,6 +251,37 @@ test.each([
   await nextPoll();
   await vi.waitFor(() => expect(rows()).toEqual([status, 'recording']));
   home.backend.setFault('POST /api/recordings/complete', null);
+});
+
+test.each(['is still scheduled', 'was cancelled in the meantime'])(
+  'seconds after a failure, asks the backend for the rest of a programme that %s',
+  async (state) => {
+    const isCancelled = state !== 'is still scheduled';
+    const film = home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
+    await start();
+    const { process: ffmpeg } = await watchable();
+    await nextPoll();
+    ffmpeg.kill('SIGKILL');
+    await vi.waitFor(() => expect(rows()).toEqual(['partial']));
+    if (isCancelled) home.backend.schedules.rows = [];
+    vi.advanceTimersByTime(5000);
+    await until(() => home.backend.received('POST /api/recordings/start').length === 2);
+    if (!isCancelled) return void (await watchable());
+    await until(() => !recorder.isStartingOrRecording(film.id));
+    await nextPoll();
+    expect([recorder.isStartingOrRecording(film.id), rows()]).toEqual([false, ['partial']]);
+  },
+);
+
+test('records the rest of a programme that the backend counts as recorded', async () => {
+  home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
+  await start();
+  const { process: ffmpeg } = await watchable();
+  home.backend.setFault('POST /api/recordings/start', { status: 409 });
+  ffmpeg.kill('SIGKILL');
+  await vi.waitFor(() => expect(rows()).toEqual(['partial']));
+  await nextPoll();
+  await watchable();
 });
 
 test('records a playlist that ends during the programme only once', async () => {

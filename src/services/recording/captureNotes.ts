@@ -22,8 +22,8 @@ export interface CaptureNote {
   /** True while the recording has no id from the backend, which was not asked yet or has not answered. */
   isStartUnanswered: boolean;
   /**
-   * The programme's title while the answer to a start is missing. The answer may have been lost, and the backend then
-   * lists the recording under this title.
+   * The programme's title once the backend has been asked to start the recording and has not answered. The answer may have
+   * been lost, and the backend then lists the recording under this title.
    */
   title: string | null;
   /** True from the start of the capture until it has been reported or given up. False after a restart. */
@@ -88,9 +88,22 @@ export function trackUnanswered(scheduleId: string, title: string | null): strin
   return id;
 }
 
+/** Called before the backend is asked to start a recording that already runs. The answer may be lost. */
+export function noteStartCall(recordingId: string, title: string | null): void {
+  const note = captures().get(recordingId);
+  if (note === undefined || note.title === title) return;
+  note.title = title;
+  save();
+}
+
 /** Returns true while the recording has no id from the backend. */
 export function isStartUnanswered(recordingId: string): boolean {
   return captures().get(recordingId)?.isStartUnanswered ?? false;
+}
+
+/** Returns true while the backend may list a new recording whose id has not arrived here yet. */
+export function isStartInFlight(): boolean {
+  return unnamedStarts > 0;
 }
 
 export function isAnyStartUnanswered(): boolean {
@@ -163,7 +176,7 @@ export function noteSaved(recordingId: string): void {
  */
 export function isTrackedOrEnded(recordingId: string): boolean {
   const note = captures().get(recordingId);
-  const mayBeStarting = unnamedStarts > 0 && note === undefined;
+  const mayBeStarting = isStartInFlight() && note === undefined;
   return mayBeStarting || note?.isTracked || ended.has(recordingId);
 }
 

@@ -5,6 +5,8 @@ import { asRecord, textOrNull } from '../util/records.js';
 export interface RunningRow {
   id: string;
   title: string;
+  /** Missing when the backend does not say to which schedule the recording belongs. */
+  scheduleId?: string;
 }
 
 /** Rejects when the backend does not answer. */
@@ -16,7 +18,8 @@ export async function fetchRunningRows(): Promise<RunningRow[]> {
     const row = asRecord(raw);
     const id = textOrNull(row.id ?? row.recording_id);
     const title = row.title ?? row.program_title;
-    if (id !== null) return [{ id, title: typeof title === 'string' ? title : 'Untitled' }];
+    const scheduleId = textOrNull(row.schedule_id ?? row.scheduleId) ?? undefined;
+    if (id !== null) return [{ id, title: typeof title === 'string' ? title : 'Untitled', scheduleId }];
     console.warn('[reconciliation] row missing id — skipping', raw);
     return [];
   });

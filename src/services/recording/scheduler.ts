@@ -59,6 +59,10 @@ export interface MissedSchedule extends UpcomingSchedule {
 type Timers = Map<string, ClockTimer>;
 
 const MISSED_LOOKBACK_MS = 7 * 24 * 60 * 60 * 1000;
+/** How soon after a failure the rest of a programme is recorded. The device needs a moment to free the tuner. */
+const RESUME_DELAY_MS = 2000;
+/** A recording that fails sooner than this is tried again by the next poll, so that a bad source does not add many files. */
+const MIN_RESUMED_SEC = 60;
 
 const preFlightTimers: Timers = new Map();
 const recordingTimers: Timers = new Map();
@@ -66,6 +70,8 @@ const recordingTimers: Timers = new Map();
 const armedAs = new Map<string, string>();
 /** The schedules whose recording has ended in this run. They are not started again, unless a failure cut them off. */
 const completedScheduleIds = new Set<string>();
+/** The schedules that the backend did not find when their recording was to start. */
+const cancelledScheduleIds = new Set<string>();
 /** Why each schedule could not be recorded the last time. */
 const refusals = new Map<string, string>();
 const missedSchedules = new Map<string, { schedule: Schedule; endedAtMs: number }>();
@@ -83,13 +89,13 @@ on('stop', (recordingId) => {
   storeList();
   console.log(`[scheduler] Schedule ${scheduleId} marked completed — won't re-record`);
 });
-on('cutOff', (scheduleId) => {
+on('cutOff', ({ scheduleId, capturedSec }) => {
   completedScheduleIds.delete(scheduleId);
   storeList();
-  console.warn(
-    `[scheduler] The recording of schedule ${scheduleId} was cut off — a later poll records the rest`,
-  );
+  console.warn(`[scheduler] The recording of schedule ${scheduleId} was cut off — the rest will be recorded`);
+  if (capturedSec >= MIN_RESUMED_SEC) setTimeout(() => resume(scheduleId), RESUME_DELAY_MS).unref();
 });
+on('cancelled', (scheduleId) => void cancelledScheduleIds.add(scheduleId));
 onOutcome(({ scheduleId, result, code, willBeRetried }) => {
   if (!willBeRetried) return;
   if (code !== undefined) refusals.set(scheduleId, code);
@@ -102,8 +108,6 @@ onOutcome(({ scheduleId, result, code, willBeRetried }) => {
 on('refused', ({ schedule, code }) => {
   completedScheduleIds.delete(schedule.id);
   refusals.set(schedule.id, code);
-  // A recording that the user has just asked for may not be on the list yet.
-  if (!listedSchedules().some(({ id }) => id === schedule.id)) listedSchedules().push(schedule);
   if (code === 'DEVICE_UNREACHABLE') reportMissingDevice();
 });
 onTunerFreed(() => {
@@ -119,8 +123,14 @@ onTunerFreed(() => {
 export async function readSchedules(): Promise<void> {
   const schedules = await fetchSchedules();
   // A slow answer may come after the first poll.
-  if (schedules !== null && lastPollAt === null)
-    lastPolledSchedules = withUnlisted(schedules, ({ isCutOff }) => isCutOff);
+  if (schedules !== null && lastPollAt === null) lastPolledSchedules = withUnlisted(schedules);
+}
+
+/** Called when the user asks for a recording that begins now. The backend may not have listed it yet. */
+export function addSchedule(schedule: Schedule): void {
+  if (listedSchedules().some(({ id }) => id === schedule.id)) return;
+  listedSchedules().push(schedule);
+  storeList();
 }
 
 export function startScheduler(): void {
@@ -141,6 +151,7 @@ export function stopScheduler(): void {
   pollTimer = null;
   disarm(() => true);
   completedScheduleIds.clear();
+  cancelledScheduleIds.clear();
   refusals.clear();
   missedSchedules.clear();
   forgetPreflightFailures();
@@ -194,7 +205,7 @@ async function poll(): Promise<void> {
     console.log(`[scheduler] Poll: ${schedules.length} schedule(s)`);
     const listed = new Set(schedules.map(({ id }) => id));
     disarm((id) => !listed.has(id));
-    lastPolledSchedules = withUnlisted(schedules, ({ id, isCutOff }) => isCutOff || wasRecordedHere(id));
+    lastPolledSchedules = withUnlisted(schedules);
     lastPollAt = Date.now();
   }
   isBackendAway = schedules === null;
@@ -206,13 +217,24 @@ async function poll(): Promise<void> {
 
 /**
  * Adds the programmes that are still on and were recorded in part. The backend may not list them any more, but the rest of
- * them is recorded, too.
+ * them is recorded, too. Should the user have cancelled one of them, the backend does not find it at the next start.
  */
-function withUnlisted(schedules: Schedule[], isPartlyRecorded: (schedule: Schedule) => boolean): Schedule[] {
+function withUnlisted(schedules: Schedule[]): Schedule[] {
   const listed = new Set(schedules.map(({ id }) => id));
-  const isOn = (schedule: Schedule) => effectiveWindow(schedule).effEndMs > Date.now();
-  const others = listedSchedules().filter(({ id }) => !listed.has(id));
-  return [...schedules, ...others.filter((schedule) => isOn(schedule) && isPartlyRecorded(schedule))];
+  const unlisted = listedSchedules().filter(
+    (schedule) =>
+      !listed.has(schedule.id) &&
+      !cancelledScheduleIds.has(schedule.id) &&
+      effectiveWindow(schedule).effEndMs > Date.now() &&
+      (schedule.isCutOff || wasRecordedHere(schedule.id)),
+  );
+  return [...schedules, ...unlisted.map((schedule) => ({ ...schedule, isCutOff: true }))];
+}
+
+/** Records the rest of a programme. */
+function resume(scheduleId: string): void {
+  const schedule = listedSchedules().find(({ id }) => id === scheduleId);
+  if (schedule !== undefined && pollTimer !== null && !isQuitting()) scheduleItem(schedule);
 }
 
 /** Stores what the agent's next run has to record. */

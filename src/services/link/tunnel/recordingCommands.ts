@@ -4,6 +4,7 @@ import { startRecording, stopRecording } from '../../recording/recorder.js';
 import type { Schedule } from '../../recording/schedule.js';
 import { effectiveWindow, normalizeSchedule } from '../../recording/schedule.js';
 import { warmTveForSchedule } from '../../recording/scheduler/preFlight.js';
+import { addSchedule } from '../../recording/scheduler.js';
 import type { JsonRecord } from '../../util/records.js';
 import { isRecord, textOrNull } from '../../util/records.js';
 
@@ -30,6 +31,7 @@ export async function handleRecordingStart({ schedule: row }: JsonRecord): Promi
     return;
   }
   try {
+    addSchedule(schedule); // so that the rest is recorded if the recording fails
     await warmTveForSchedule(schedule);
     await startRecording(schedule, source.url, instantDurationMs(schedule, Date.now()));
   } catch (error) {

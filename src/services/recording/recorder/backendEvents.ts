@@ -2,8 +2,8 @@
  * Tells the backend when recordings start or fail. Finished captures are reported through `pendingCompletions`.
  *
  * A recording does not wait long for the backend: without an answer it begins under an id made from its schedule's id,
- * and the backend is asked again until it answers. Its id then replaces the first one. The same happens when an earlier
- * recording of the programme has failed: the backend hears of the next one only when that receives something.
+ * and the backend is asked again until it answers. Its id then replaces the first one. The same happens when nothing was
+ * saved of an earlier recording of the programme: the backend hears of the next one only when that receives something.
  */
 import { existsSync } from 'node:fs';
 import { getApiClient } from '../../../session/api.js';
@@ -13,21 +13,24 @@ import type { JsonRecord } from '../../util/records.js';
 import { asRecord, textOrNull } from '../../util/records.js';
 import { within } from '../../util/within.js';
 import {
+  isStartInFlight,
   isStartUnanswered,
   isTrackedOrEnded,
   notedCaptures,
   noteEnd,
   noteStartAnswer,
+  noteStartCall,
   presentId,
   trackCapture,
   trackUnanswered,
+  wasRecordedHere,
 } from '../captureNotes.js';
 import { markCommercialDetectionOff, readStartOptions } from '../recordingOptions.js';
 import { fetchRunningRows } from '../runningRows.js';
 import type { Schedule } from '../schedule.js';
 import { ensureFlatSymlink, flatLinkPathOf, isWorthKeeping, removeFlatSymlink } from './captureFile.js';
 import type { Begun } from './state.js';
-import { emit, getActiveRecordings, on, renameRecording } from './state.js';
+import { emit, getActiveRecordings, on, renameRecording, unreported } from './state.js';
 
 type StartAnswer = Omit<Begun, 'recordingId'> & { recordingId: string | null };
 
@@ -38,14 +41,20 @@ const START_TIMEOUT_MS = 30_000;
 
 /** The start calls that are not answered yet, of recordings that run without the answer. */
 const calls = new Map<string, Promise<void>>();
-/** The answers to the starts of recordings that have not succeeded yet, by schedule id. */
+/** The answers to the starts of recordings of which nothing has been saved yet, by schedule id. */
 const answers = new Map<string, StartAnswer>();
 on('outcome', ({ scheduleId, willBeRetried }) => {
-  if (!willBeRetried) answers.delete(scheduleId);
+  if (!willBeRetried) forgetStartAnswer(scheduleId);
 });
 
+/** Called when a part of a programme has been saved. The backend is asked before the rest is recorded. */
+export function forgetStartAnswer(scheduleId: string): void {
+  answers.delete(scheduleId);
+}
+
 /** Starts a recording at the backend. Returns null when the backend refuses it; the next poll tries again. */
-export async function reportStart({ id, title }: Schedule): Promise<Begun | null> {
+export async function reportStart(schedule: Schedule): Promise<Begun | null> {
+  const { id, title } = schedule;
   const earlier = answers.get(id);
   if (earlier !== undefined) return { ...earlier, recordingId: trackUnanswered(id, null) };
   const call = callStart(id);
@@ -53,9 +62,12 @@ export async function reportStart({ id, title }: Schedule): Promise<Begun | null
   try {
     answer = await within(PATIENCE_MS, call, 'the backend takes too long');
   } catch (error) {
-    const status = failedStatus(error);
-    if (status !== null && status < 500) return null; // `postRecordingEvent` has logged it
-    console.warn(`[recorder] The backend does not answer — recording "${title}" all the same`);
+    const status = failedStatus(error); // `postRecordingEvent` has logged it
+    if (status === 404) emit('cancelled', id);
+    // The backend may count a programme as recorded although the agent has only saved a part of it.
+    const isRest = status === 409 && (schedule.isCutOff || wasRecordedHere(id));
+    if (status !== null && status < 500 && !isRest) return null;
+    console.warn(`[recorder] The backend has not started "${title}" — recording it all the same`);
   }
   const recordingId = answer?.recordingId ?? trackUnanswered(id, title);
   if (answer === null) void settle(recordingId, call);
@@ -124,16 +136,26 @@ function callStart(scheduleId: string): Promise<StartAnswer> {
 /** Starts a running recording at the backend, unless that lists it already because an earlier answer was lost. */
 async function callStartLate(recordingId: string): Promise<StartAnswer> {
   const { scheduleId = recordingId, title = null } = notedCaptures().get(recordingId) ?? {};
-  const listedId = title === null ? undefined : await findLostStart(title);
-  if (listedId === undefined) return callStart(scheduleId);
-  return { recordingId: listedId, saveFolder: null, options: readStartOptions() };
+  const listedId = title === null ? undefined : await findLostStart(scheduleId, title);
+  if (listedId !== undefined) return { recordingId: listedId, saveFolder: null, options: readStartOptions() };
+  const recording = [...unreported].find((one) => one.recordingId === recordingId);
+  noteStartCall(recordingId, title ?? recording?.title ?? null);
+  return callStart(scheduleId);
 }
 
-/** Returns the id of a recording that the backend lists under the title, and that this agent does not know. */
-async function findLostStart(title: string): Promise<string | undefined> {
+/**
+ * Returns the id of a recording that the backend lists for the schedule, and that this agent does not know. Where the list
+ * has no schedule ids, the titles are compared. Rejects when the recording may be another one that is being started now.
+ */
+async function findLostStart(scheduleId: string, title: string): Promise<string | undefined> {
   const rows = await fetchRunningRows().catch(() => []);
-  const isKnown = (id: string) => notedCaptures().has(id) || isTrackedOrEnded(id);
-  return rows.find((row) => row.title === title && !isKnown(row.id))?.id;
+  const unknown = rows.filter(
+    (row) =>
+      !notedCaptures().has(row.id) &&
+      (row.scheduleId === undefined ? row.title === title : row.scheduleId === scheduleId),
+  );
+  if (unknown.length > 0 && isStartInFlight()) throw new Error('another recording is being started');
+  return unknown.find(({ id }) => !isTrackedOrEnded(id))?.id;
 }
 
 /** Applies the answer to a recording that runs without it. Never rejects. */

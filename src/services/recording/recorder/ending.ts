@@ -4,7 +4,7 @@ import { getBlindIntervals } from '../../core/sleepJournal.js';
 import { stopProcess } from '../../media/platform.js';
 import { isStartUnanswered, notedCaptures, presentId, stopTracking } from '../captureNotes.js';
 import { completeWithRetry, completionReport } from '../pendingCompletions.js';
-import { reportFailure } from './backendEvents.js';
+import { forgetStartAnswer, reportFailure } from './backendEvents.js';
 import { ensureFlatSymlink, releaseCapturePath, removeFlatSymlink, sizeOnDisk } from './captureFile.js';
 import { cancelRefused, forgetRefusal } from './refusals.js';
 import type { ActiveRecording } from './state.js';
@@ -112,7 +112,8 @@ export async function judgeAndReport(recording: ActiveRecording, end: CaptureEnd
     programmeSec: Number.isNaN(programmeSec) ? undefined : programmeSec,
   };
   const willBeRetried = isCutOff(end, seconds);
-  if (willBeRetried) emit('cutOff', recording.scheduleId); // the report may take long
+  const { scheduleId } = recording;
+  if (willBeRetried) emit('cutOff', { scheduleId, capturedSec: seconds.capturedSec }); // the report may take long
   const facts = { recordingId, title, filePath, isFileMade, ...seconds, willBeRetried };
   const tellOfAbsentDrive = (reason: string) => {
     const { programmeSec: expectedSec } = facts;
@@ -141,8 +142,9 @@ function asleepMsSince(startedMs: number): number {
 }
 
 async function keep(recording: ActiveRecording, facts: EndedCapture, verdict: Saved): Promise<void> {
-  const { recordingId, filePath, flatLinkPath } = recording;
+  const { recordingId, scheduleId, filePath, flatLinkPath } = recording;
   const { bytes, capturedSec } = facts;
+  forgetStartAnswer(scheduleId);
   if (verdict.warning) console.warn(`[recorder] ${verdict.warning}`);
   ensureFlatSymlink(filePath, flatLinkPath);
   await completeWithRetry(

@@ -53,8 +53,10 @@ interface RecorderEvents {
   start: string;
   /** The id of a capture that is no longer active. Its outcome follows later. */
   stop: string;
-  /** The id of a schedule whose recording was cut off during the programme. Its outcome follows later. */
-  cutOff: string;
+  /** A schedule whose recording was cut off during the programme, and for how long it ran. Its outcome follows later. */
+  cutOff: { scheduleId: string; capturedSec: number };
+  /** The id of a schedule that the backend did not find when its recording was to start. */
+  cancelled: string;
   outcome: RecordingOutcome;
   /** The backend's id replaces the id under which a recording began. */
   renamed: { from: string; to: string };
@@ -78,6 +80,7 @@ const listeners: { [Event in keyof RecorderEvents]: ((value: RecorderEvents[Even
   start: [],
   stop: [],
   cutOff: [],
+  cancelled: [],
   outcome: [],
   renamed: [],
   refused: [],
