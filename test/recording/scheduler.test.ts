@@ -432,6 +432,24 @@ test('a refused recording begins as soon as another one is stopped, also when th
   await watchable('Film');
 });
 
+test('the rest of a programme gets its tuner back before a recording that waits for one', async () => {
+  const row = { channel_number: '2.1' };
+  const films = ['First', 'Second', 'Third'].map((title) =>
+    home.backend.schedules.add(0, 6000, { ...row, title }),
+  );
+  const refused = new Promise((resolve) => recorder.on('refused', resolve));
+  await start();
+  await refused;
+  const [film] = recorder.getActiveRecordings();
+  await watchable(film?.title);
+  await nextPoll();
+  film?.process.kill('SIGKILL');
+  await until(() => !recorder.getActiveRecordings().some((recording) => recording === film));
+  await until(() => vi.advanceTimersByTime(100) && recorder.getActiveRecordings().length === 2);
+  const waiting = films.find(({ id }) => !recorder.isStartingOrRecording(id));
+  expect(waiting?.id).not.toBe(film?.scheduleId);
+});
+
 test('a recording that has waited for a tuner and is then refused by the backend waits for the next poll', async () => {
   const [id] = await Promise.all([home.record({}, 6000), home.record({}, 6000)]);
   const film = home.backend.schedules.add(0, 6000, { title: 'Film', channel_number: '2.2' });

@@ -74,6 +74,8 @@ const completedScheduleIds = new Set<string>();
 const cancelledScheduleIds = new Set<string>();
 /** Why each schedule could not be recorded the last time. */
 const refusals = new Map<string, string>();
+/** The schedules whose recording has just been cut off, and continues in a moment. */
+const resuming = new Set<string>();
 const missedSchedules = new Map<string, { schedule: Schedule; endedAtMs: number }>();
 /** The last list from the backend. Null until it has answered, or `listedSchedules` has read the stored list. */
 let lastPolledSchedules: Schedule[] | null = null;
@@ -93,7 +95,9 @@ on('cutOff', ({ scheduleId, capturedSec }) => {
   completedScheduleIds.delete(scheduleId);
   storeList();
   console.warn(`[scheduler] The recording of schedule ${scheduleId} was cut off — the rest will be recorded`);
-  if (capturedSec >= MIN_RESUMED_SEC) setTimeout(() => resume(scheduleId), RESUME_DELAY_MS).unref();
+  if (capturedSec < MIN_RESUMED_SEC) return;
+  resuming.add(scheduleId);
+  setTimeout(() => resume(scheduleId), RESUME_DELAY_MS).unref();
 });
 on('cancelled', (scheduleId) => void cancelledScheduleIds.add(scheduleId));
 onOutcome(({ scheduleId, result, code, willBeRetried }) => {
@@ -111,7 +115,7 @@ on('refused', ({ schedule, code }) => {
   if (code === 'DEVICE_UNREACHABLE') reportMissingDevice();
 });
 onTunerFreed(() => {
-  if (pollTimer === null) return;
+  if (pollTimer === null || resuming.size > 0) return; // the tuner is needed for the rest of the programme
   for (const schedule of listedSchedules())
     if (refusals.get(schedule.id) === 'NO_TUNER_AVAILABLE') scheduleItem(schedule);
 });
@@ -233,6 +237,7 @@ function withUnlisted(schedules: Schedule[]): Schedule[] {
 
 /** Records the rest of a programme. */
 function resume(scheduleId: string): void {
+  resuming.delete(scheduleId);
   const schedule = listedSchedules().find(({ id }) => id === scheduleId);
   if (schedule !== undefined && pollTimer !== null && !isQuitting()) scheduleItem(schedule);
 }
