@@ -228,6 +228,16 @@ test('a raw viewer shares the tuner with all other viewers of the channel', asyn
   raw.destroy();
 });
 
+test('the last viewer of a channel whose encoder read a raw session leaves, and its tuner is free', async () => {
+  const raw = await open('/stream/2.2/raw.ts', fromRoom(1));
+  await once(raw, 'data');
+  expect((await read('/stream/2.2/playlist.m3u8', fromRoom(1))).status).toBe(200);
+  raw.destroy();
+  await read('/stream/2.2/stop', fromRoom(1));
+  expect((await start('7.1')).status).toBe(200);
+  expect((await start('5.1')).status).toBe(200);
+});
+
 test('shortens the playlist of a long home stream for viewers away from home', async () => {
   expect((await start('2.2')).status).toBe(200);
   expect((await read('/stream/2.2/stream.m3u8')).body).not.toContain('#EXT-X-START');

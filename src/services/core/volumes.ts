@@ -77,12 +77,16 @@ export function volumeRootOf(path: string, platform: NodeJS.Platform = process.p
 /**
  * Returns false while the folder's drive does not answer, like a network drive that is switched off. Await this before
  * functions that read the drive without a promise: they would block the whole agent. Folders with the same `drive` share
- * one read.
+ * one read. `ask` is what to read.
  */
-export function driveAnswers(folder: string, drive = folder): Promise<boolean> {
+export function driveAnswers(
+  folder: string,
+  drive = folder,
+  ask: () => Promise<unknown> = () => stat(folder),
+): Promise<boolean> {
   let pending = pendingReads.get(drive);
   if (pending === undefined) {
-    const read = onDrive(drive, () => stat(folder))
+    const read = onDrive(drive, ask)
       .catch(() => {}) // a missing folder is an answer, too
       .finally(() => pendingReads.delete(drive));
     pending = { read, sinceMs: performance.now() };

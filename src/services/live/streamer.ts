@@ -17,7 +17,13 @@ export {
   TunersBusyError,
 } from './streamer/admission.js';
 export { cleanupStaleStreamDirs, getStreamOutputDir } from './streamer/liveBuffer.js';
-export { declareCaptions, isPlayable, remoteLiveWindow, resolveReadyPlaylist } from './streamer/playlists.js';
+export {
+  declareCaptions,
+  isPlayable,
+  remoteLiveWindow,
+  resolveReadyPlaylist,
+  streamFolderAnswers,
+} from './streamer/playlists.js';
 export { isPrewarmQuery, isPrewarmUrl, PREWARM_MAX_MS, prewarmCapReached } from './streamer/prewarm.js';
 export type { QualityName } from './streamer/quality.js';
 export {

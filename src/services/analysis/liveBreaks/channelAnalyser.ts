@@ -3,6 +3,7 @@ import type { ChildProcess } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { streamFolderAnswers } from '../../live/streamer.js';
 import { startMediaProcess } from '../../media/mediaProcess.js';
 import { orNull } from '../../util/orNull.js';
 import { grayFrames, SAME_COLOURS, SAMPLED_PICTURES } from '../grayFrames.js';
@@ -65,7 +66,9 @@ export class ChannelAnalyser {
   }
 
   start(): void {
-    this.#timer = setInterval(() => this.#tick(), TICK_MS).unref();
+    this.#timer = setInterval(async () => {
+      if ((await streamFolderAnswers(this.#folder)) && this.#timer !== null) this.#tick();
+    }, TICK_MS).unref();
     this.#tick();
   }
 

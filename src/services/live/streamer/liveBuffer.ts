@@ -17,7 +17,7 @@ import { BYTES_PER_GB } from '../../core/units.js';
 import { checkVolumePresence, isDriveSilent } from '../../core/volumes.js';
 import { errorText } from '../../util/records.js';
 import type { SegmentList } from './playlists.js';
-import { mediaPlaylists, readSegmentList } from './playlists.js';
+import { isStreamFolderSilent, mediaPlaylists, readSegmentList } from './playlists.js';
 import { getPendingRetry } from './startFailures.js';
 import { activeStreams } from './state.js';
 
@@ -102,6 +102,7 @@ export function discardStreamFolder(channel: string, hlsDir: string): void {
 
 /** Returns the number of the newest segment; -1 when there is none. */
 export function highestSegmentOnDisk(hlsDir: string): number {
+  if (isStreamFolderSilent(hlsDir)) return -1;
   return listFolder(hlsDir).reduce(
     (highest, name) => Math.max(highest, Number(SEGMENT_NAME.exec(name)?.[1] ?? -1)),
     -1,
@@ -155,6 +156,7 @@ function isInUse(folder: string): boolean {
  * still being deleted.
  */
 async function removeAside(folder: string): Promise<void> {
+  if (isStreamFolderSilent(folder)) return; // the next start of the agent deletes it
   discarded += 1;
   // The folder of a channel never has a dot in its name.
   const aside = `${folder}.${process.pid}-${discarded}`;

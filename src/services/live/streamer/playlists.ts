@@ -1,6 +1,8 @@
 /** Reads the playlists that ffmpeg writes, and adapts them for players. */
 import { existsSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { open } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { driveAnswers, isDriveSilent } from '../../core/volumes.js';
 
 export const MASTER_PLAYLIST_NAME = 'master.m3u8';
 export const SINGLE_VARIANT_PLAYLIST_NAME = 'stream.m3u8';
@@ -13,6 +15,21 @@ const CAPTION_GROUP = '"cc"';
 const CAPTION_TAG =
   `#EXT-X-MEDIA:TYPE=CLOSED-CAPTIONS,GROUP-ID=${CAPTION_GROUP},` +
   'NAME="English",LANGUAGE="en",INSTREAM-ID="CC1",AUTOSELECT=YES,DEFAULT=NO';
+
+/**
+ * Returns false while the drive of a stream's folder does not answer. Players and timers that read the folder as long as
+ * the stream runs must await this before each read, which would otherwise block the whole agent.
+ */
+export function streamFolderAnswers(hlsDir: string): Promise<boolean> {
+  // For a network drive, only opening a file is certain to ask the server.
+  const openFile = async () => (await open(join(hlsDir, MASTER_PLAYLIST_NAME))).close();
+  return driveAnswers(hlsDir, dirname(hlsDir), openFile);
+}
+
+/** Returns true when `streamFolderAnswers` is waiting for the folder's drive. */
+export function isStreamFolderSilent(hlsDir: string): boolean {
+  return isDriveSilent(dirname(hlsDir));
+}
 
 export function variantPlaylistName(rung: number): string {
   return `stream_${rung}.m3u8`;
@@ -117,6 +134,7 @@ function withCaptionGroup(variant: string): string {
 }
 
 function readText(file: string): string | null {
+  if (isStreamFolderSilent(dirname(file))) return null;
   try {
     return readFileSync(file, 'utf8');
   } catch {

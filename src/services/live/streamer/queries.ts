@@ -47,9 +47,10 @@ export function isStartRetryPending(channel: string): boolean {
   return getPendingRetry(channel) !== null;
 }
 
-/** Returns true when the channel's stream uses no tuner. */
+/** Returns true when the channel's stream uses no tuner. While a failed start waits for its retry, its segments remain. */
 export function isM3uStreamActive(channel: string): boolean {
-  return activeStreams.get(channel)?.consumesTuner === false;
+  const entry = activeStreams.get(channel) ?? getPendingRetry(channel)?.entry;
+  return entry?.consumesTuner === false;
 }
 
 /** Returns true when the stream was pre-warmed and no viewer has taken it over yet. */

@@ -21,6 +21,8 @@ import {
   releaseStart,
   resolveReadyPlaylist,
   startStream,
+  stopStream,
+  streamFolderAnswers,
   streamRungCount,
   touchStream,
   waitForStart,
@@ -56,6 +58,7 @@ export async function serveLivePlaylist(res: ServerResponse, request: LiveReques
   const device = source.consumesTuner ? getPrimaryDevice() : null;
   if (source.consumesTuner && device === null)
     return json(res, 503, { error: 'No HDHomeRun device available' });
+  await stopStuckStream(channel);
   const isJoin = isStreamActive(channel); // a running stream needs no further checks
   if (!isJoin && (await isEncrypted(source))) {
     const error = "This channel is encrypted by its provider and can't be streamed";
@@ -94,6 +97,14 @@ export function homeStartTuning(path: StreamPath): StreamTuning {
   return path === 'lan' ? { segmentSec: HOME_SEGMENT_SEC, warmupStart: config.lanWarmup } : {};
 }
 
+/** Stops a stream whose drive no longer answers, so that the next one writes to another drive. */
+async function stopStuckStream(channel: string): Promise<void> {
+  if (!isStreamActive(channel)) return;
+  const folder = getStreamOutputDir(channel);
+  // Another viewer may have replaced the stream in the meantime.
+  if (!(await streamFolderAnswers(folder)) && getStreamOutputDir(channel) === folder) stopStream(channel);
+}
+
 /** Returns true when a playlist channel is encrypted. TV-provider channels are checked by their relay. */
 async function isEncrypted({
   channelNumber,
@@ -111,8 +122,10 @@ async function isEncrypted({
 /** Waits until the stream is playable and sends the playlist. Stops waiting when the viewer has left. */
 async function servePlayable(res: ServerResponse, channel: string): Promise<void> {
   for (let polls = 0; polls <= READY_POLLS; polls += 1) {
+    const folder = getStreamOutputDir(channel);
+    await streamFolderAnswers(folder);
     if (res.destroyed) return;
-    const playlist = resolveReadyPlaylist(getStreamOutputDir(channel), streamRungCount(channel));
+    const playlist = resolveReadyPlaylist(folder, streamRungCount(channel));
     if (playlist !== null && servePlaylistOnce(res, playlist, forNewPlayer) === 'served')
       return touchStream(channel);
     if (!isStreamingOrRetrying(channel)) {

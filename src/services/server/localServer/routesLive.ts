@@ -9,11 +9,13 @@ import {
   HOME_SEGMENT_SEC,
   isPlayable,
   isPrewarmQuery,
+  isStreamActive,
   isSurroundQuery,
   parseReleaseReason,
   QUALITY_RANK,
   releaseStream,
   remoteLiveWindow,
+  streamFolderAnswers,
   streamSegmentSec,
   streamWindowMaxSec,
   touchStream,
@@ -66,13 +68,10 @@ export async function livePlaylist(request: RouteRequest): Promise<void> {
  * Serves a running stream's media playlists. A request for one does not prove a viewer, because paused
  * players keep asking.
  */
-export function variantPlaylist({ res, params, path }: RouteRequest): void {
+export async function variantPlaylist({ res, params, path }: RouteRequest): Promise<void> {
   const [channel = '', name = ''] = params;
-  const file = streamFile(channel, name);
-  if (file === null) {
-    notFound(res);
-    return;
-  }
+  const file = await streamFile(channel, name);
+  if (file === null) return notFound(res);
   touchStream(channel, 'poll');
   const isLong = path !== 'lan' && streamSegmentSec(channel) === HOME_SEGMENT_SEC;
   const outcome = servePlaylistOnce(res, file, (text) => {
@@ -83,9 +82,9 @@ export function variantPlaylist({ res, params, path }: RouteRequest): void {
   else if (outcome === 'torn') playlistNotReady(res);
 }
 
-export function segment({ req, res, params }: RouteRequest): void | Promise<void> {
+export async function segment({ req, res, params }: RouteRequest): Promise<void> {
   const [channel = '', name = ''] = params;
-  const file = streamFile(channel, name);
+  const file = await streamFile(channel, name);
   if (file === null) return notFound(res);
   touchStream(channel);
   if (req.headers.range) return serveFileWithRange(req, res, file, SEGMENT_TYPE);
@@ -116,8 +115,10 @@ export function progress({ res, params, query, path }: RouteRequest): void {
   json(res, 200, { tracked, ...(isTold && { position }) });
 }
 
-export function startupStatus({ res, params }: RouteRequest): void {
-  json(res, 200, getStartupStatus(params[0] ?? ''));
+export async function startupStatus({ res, params }: RouteRequest): Promise<void> {
+  const [channel = ''] = params;
+  if (isStreamActive(channel)) await streamFolderAnswers(getStreamOutputDir(channel));
+  json(res, 200, getStartupStatus(channel));
 }
 
 /** Asking for the commercial breaks does not prove a viewer: players ask about channels that they do not show. */
@@ -135,11 +136,14 @@ export function breakState({ res, params }: RouteRequest): void {
 }
 
 /**
- * Returns the path of a stream's file. The channel must be streaming: "5_1" would lead to the folder of "5.1"
- * and bypass the rules for that channel.
+ * Returns the path of a stream's file, or null when it cannot be read. The channel must be streaming: "5_1" would lead to
+ * the folder of "5.1" and bypass the rules for that channel.
  */
-function streamFile(channel: string, name: string): string | null {
-  return isStreamingOrRetrying(channel) ? containedPath(getStreamOutputDir(channel), name) : null;
+async function streamFile(channel: string, name: string): Promise<string | null> {
+  if (!isStreamingOrRetrying(channel)) return null;
+  const folder = getStreamOutputDir(channel);
+  const file = containedPath(folder, name);
+  return file !== null && (await streamFolderAnswers(folder)) ? file : null;
 }
 
 function qualityOf(query: URLSearchParams): QualityName {
