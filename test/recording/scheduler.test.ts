@@ -206,7 +206,23 @@ test('after a quit during a film, the next run of the agent records the rest, un
   const { recordingId } = await watchable();
   await recorder.stopRecording(recordingId);
   const { loadSchedules } = await import('../../src/services/recording/scheduler/storedSchedules.js');
-  expect(loadSchedules()).toEqual([]);
+  expect(loadSchedules()).toMatchObject([{ isEnded: true }]);
+});
+
+test('the next run of the agent does not start a recording again that the user stopped at once', async () => {
+  const { id } = home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
+  await start();
+  const [recording] = await vi.waitUntil(
+    () => recorder.getActiveRecordings()[0] && recorder.getActiveRecordings(),
+  );
+  await recorder.stopRecording(recording?.recordingId ?? '');
+  expect(rows()).toEqual(['failed']); // the backend still lists the schedule
+  vi.useRealTimers();
+  await home.restart();
+  await loadModules();
+  await start();
+  expect(scheduler.getUpcomingSchedules(1)).toEqual([]);
+  expect(recorder.isStartingOrRecording(id)).toBe(false);
 });
 
 test('a sign-out removes the schedules, which would be recorded while the backend is away', async () => {

@@ -68,7 +68,7 @@ const preFlightTimers: Timers = new Map();
 const recordingTimers: Timers = new Map();
 /** The schedules for which the timers were set, as JSON. */
 const armedAs = new Map<string, string>();
-/** The schedules whose recording has ended in this run. They are not started again, unless a failure cut them off. */
+/** The schedules whose recording has ended. They are not started again, unless a failure cut them off. */
 const completedScheduleIds = new Set<string>();
 /** The schedules that the backend did not find when their recording was to start. */
 const cancelledScheduleIds = new Set<string>();
@@ -127,6 +127,11 @@ onTunerFreed(() => {
  * the rest of their programmes would be lost.
  */
 export async function readSchedules(): Promise<void> {
+  // Stored before these recordings are reported: after another crash only this list shows that their rest is missing.
+  lastPolledSchedules = listedSchedules().map((schedule) =>
+    wasRecordedHere(schedule.id) ? { ...schedule, isCutOff: true } : schedule,
+  );
+  storeSchedules(lastPolledSchedules);
   const schedules = await fetchSchedules();
   // A slow answer may come after the first poll.
   if (schedules !== null && lastPollAt === null) lastPolledSchedules = withUnlisted(schedules);
@@ -258,12 +263,17 @@ function resume(scheduleId: string): void {
 /** Stores what the agent's next run has to record. */
 function storeList(): void {
   if (pollTimer === null) return;
-  storeSchedules(listedSchedules().filter(({ id }) => !completedScheduleIds.has(id)));
+  storeSchedules(
+    listedSchedules().map((schedule) => ({ ...schedule, isEnded: completedScheduleIds.has(schedule.id) })),
+  );
 }
 
 /** Returns the backend's last list. Until it has answered, that is the list of the agent's last run. */
 function listedSchedules(): Schedule[] {
-  lastPolledSchedules ??= loadSchedules();
+  if (lastPolledSchedules === null) {
+    lastPolledSchedules = loadSchedules();
+    for (const { id, isEnded } of lastPolledSchedules) if (isEnded) completedScheduleIds.add(id);
+  }
   return lastPolledSchedules;
 }
 
