@@ -220,9 +220,13 @@ test('the next run of the agent does not start a recording again that the user s
   vi.useRealTimers();
   await home.restart();
   await loadModules();
+  fakeClock();
   await start();
-  expect(scheduler.getUpcomingSchedules(1)).toEqual([]);
+  await nextPoll();
   expect(recorder.isStartingOrRecording(id)).toBe(false);
+  await home.record({ id }); // the user records it after all
+  const { loadSchedules } = await import('../../src/services/recording/scheduler/storedSchedules.js');
+  expect(loadSchedules()).toMatchObject([{ isEnded: false }]);
 });
 
 test('a sign-out removes the schedules, which would be recorded while the backend is away', async () => {

@@ -86,6 +86,10 @@ let pollTimer: NodeJS.Timeout | null = null;
 /** True when the last poll got no answer. The reports of that time may still be in the journal. */
 let isBackendAway = false;
 
+on('start', (recordingId) => {
+  // The user may record a programme again after having stopped it.
+  if (completedScheduleIds.delete(notedCaptures().get(recordingId)?.scheduleId ?? '')) storeList();
+});
 on('stop', (recordingId) => {
   const scheduleId = notedCaptures().get(recordingId)?.scheduleId;
   if (scheduleId === undefined) return;
