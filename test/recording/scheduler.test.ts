@@ -107,7 +107,7 @@ test.each(['while the film runs', 'after its end'])(
   'records a film during an outage of the backend, and reports it once when the backend is back %s',
   async (back) => {
     const isOver = back === 'after its end';
-    const { recording, end } = await recordInOutage(isOver ? 'down' : { status: 502 });
+    const { recording, end } = await recordInOutage(isOver ? 'down' : { status: 429 });
     if (isOver) {
       end();
       await vi.waitFor(() => expect(home.outcomes).toHaveLength(1)); // the household need not wait for the backend
@@ -126,6 +126,20 @@ test.each(['while the film runs', 'after its end'])(
     expect(isCommercialDetectionOff(id)).toBe(true);
   },
 );
+
+test('records a film while the session has expired and cannot be renewed', async () => {
+  const { backend } = home;
+  const renewals = ['POST /auth/refresh', 'POST /api/auth/agent-session'];
+  backend.schedules.add(60, 6000, { channel_number: '2.1' });
+  await start();
+  backend.session.expireAccessTokens();
+  for (const route of renewals) backend.setFault(route, { status: 503 });
+  vi.advanceTimersByTime(MIN);
+  await watchable();
+  for (const route of renewals) backend.setFault(route, null);
+  await nextPoll();
+  await vi.waitFor(() => expect(rows()).toEqual(['recording']));
+});
 
 test('a recording that the backend refuses after an outage continues under its first id', async () => {
   const { film, end } = await recordInOutage('down');
