@@ -72,16 +72,18 @@ test('an instant recording without a known tuner device starts a search, and beg
   backend.send({ type: 'recording:start', schedule });
   await until(() => getPrimaryDevice() !== null);
   scheduler.pollScheduleNow();
-  await until(() => home.backend.schedules.begun.size === 1);
+  const { getActiveRecordings } = await import('../../src/services/recording/recorder.js');
+  await until(() => getActiveRecordings().length === 1);
   discovery.stopDiscoveryRetry();
 });
 
 test('lists a programme that the user records at once, so that a failure costs only a part of it', async () => {
   const { getUpcomingSchedules } = await import('../../src/services/recording/scheduler.js');
+  const { getActiveRecordings } = await import('../../src/services/recording/recorder.js');
   const backend = await home.connectTunnel();
   const schedule = home.backend.schedules.add(60, 600, { channel_number: '2.1' });
   backend.send({ type: 'recording:start', schedule: { ...schedule, start_padding_min: 0 } });
-  await until(() => home.backend.schedules.begun.size === 1);
+  await until(() => getActiveRecordings().length === 1);
   expect(getUpcomingSchedules()).toMatchObject([{ id: schedule.id }]);
 });
 
