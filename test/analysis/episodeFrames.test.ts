@@ -179,4 +179,16 @@ describe('the thumbnail route', () => {
     expect(removed).toBe(1);
     expect(Math.floor(bytes / 1024 / 1024)).toBe(400);
   });
+
+  test('looks for a picture again after a quit that interrupted the search', async () => {
+    const { source_path: pipe } = await addRecording(home, 'interrupted', null);
+    execFileSync('mkfifo', [pipe]);
+    const answer = ask('interrupted');
+    await until(() => existsSync(join(thumbs(), 'interrupted')));
+    (await import('../../src/quit.js')).installQuit([], []);
+    home.desktop.lifecycle.quit();
+    await writeFile(pipe, '');
+    expect((await answer).status).toBe(500);
+    expect(readdirSync(join(thumbs(), 'interrupted'))).toEqual([]);
+  });
 });
