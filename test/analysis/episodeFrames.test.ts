@@ -78,7 +78,8 @@ describe('the thumbnail route', () => {
   let home: Household;
   let recording: string;
   beforeAll(async () => {
-    const letterbox = ['-vf', 'format=yuv420p,pad=320:240:0:30'];
+    // 10 bits per colour, like many films
+    const letterbox = ['-vf', 'format=yuv420p10le,pad=320:240:0:30', '-pix_fmt', 'yuv420p10le'];
     [home, recording] = await Promise.all([
       startHousehold({ tuners: 1, localServer: true }),
       makeRecording(
