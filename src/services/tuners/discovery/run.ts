@@ -48,7 +48,7 @@ const lastLineups = new Map<string, LineupChannel[]>();
 
 /**
  * Never throws: every failure becomes a status. A thorough search also looks for new devices when the
- * remembered ones answer.
+ * remembered ones answer, and scans the network when nothing answers.
  */
 export async function discoverInner({
   thorough = false,
@@ -73,7 +73,9 @@ export async function discoverInner({
   }
   let sweep: SweepResult | null = null;
   if (ips.length === 0) {
-    sweep = await sweepSubnets(plan.sweepSubnets);
+    // A remembered address spares the scan. But the device may have moved, so a thorough search does not rely on it.
+    const { sweepSubnets: subnets } = thorough ? planDiscovery({ ...deps, knownDeviceIps: [] }) : plan;
+    sweep = await sweepSubnets(subnets);
     ips = sweep?.ips ?? [];
   }
   if (ips.length > 0) return report(ips, configured, onDevices);
