@@ -1,6 +1,7 @@
 /**
  * Searches for tuners in a simulated home network with a network card and broadcasts, and prints each result.
  */
+import { execFileSync } from 'node:child_process';
 import { startBackend } from '../../household/backend/backend.js';
 import { startTunerBox } from '../../household/tuner/box.js';
 import type { TunerDevice } from '../../src/services/tuners/deviceClient.js';
@@ -35,6 +36,9 @@ print('one moved, one switched off', await runDiscovery());
 await second.moveTo('192.168.77.23');
 await followPrimaryDevice();
 print('moved while it was in use', getCachedDevices());
+execFileSync('ip', ['route', 'del', 'default']);
+await second.moveTo('192.168.77.25');
+print('moved, in a network without a router', await runDiscovery());
 await second.powerOff();
 await first.moveTo('192.168.77.24');
 print('moved and deaf to broadcasts', await runDiscovery());
