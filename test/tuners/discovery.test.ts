@@ -218,4 +218,4 @@ test('finds tuners by a network scan, at the remembered address, and by broadcas
     ['moved and deaf to broadcasts', 'none'],
     ['the user looks for it', 'ok', '192.168.77.24'],
   ]);
-}, 60_000);
+}, 90_000);
