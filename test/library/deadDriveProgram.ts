@@ -21,6 +21,8 @@ const request = async (path: string) => {
   return (await fetch(`http://127.0.0.1:${LOCAL_PORT}/library/${id}`)).status;
 };
 
+const { warmFrame } = await import('../../src/services/analysis/episodeFrames.js');
+for (const [n, path] of distant.entries()) warmFrame(`recording-${n}`, path);
 const drives = await Promise.all([share, nested].map((folder) => mountDeadDrive(folder, 'dead')));
 process.env.TREVIK_RECORDINGS_DIR = share;
 const { startAnsweringPages } = await import('../../src/services/desktop/pageAnswers.js');
