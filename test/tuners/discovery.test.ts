@@ -217,5 +217,6 @@ test('finds tuners by a network scan, at the remembered address, and by broadcas
     ['moved, in a network without a router', 'ok', '192.168.77.25'],
     ['moved and deaf to broadcasts', 'none'],
     ['the user looks for it', 'ok', '192.168.77.24'],
+    ['moved while it was in use, and deaf to broadcasts', 'known', '192.168.77.23'],
   ]);
 }, 90_000);

@@ -43,5 +43,10 @@ await second.powerOff();
 await first.moveTo('192.168.77.24');
 print('moved and deaf to broadcasts', await runDiscovery());
 print('the user looks for it', await rediscoverNow());
+await first.moveTo('192.168.77.23');
+const realNow = Date.now;
+Date.now = () => realNow() + 300_000; // the agent looks for a lost tuner every five minutes
+await followPrimaryDevice();
+print('moved while it was in use, and deaf to broadcasts', getCachedDevices());
 stopDiscoveryRetry();
 await Promise.all([first.close(), second.close(), backend.close()]);
