@@ -7,8 +7,7 @@ import { buildAudioArgs, LOUDNORM_FILTER } from '../../media/audioArgs.js';
 import { orNull } from '../../util/orNull.js';
 import { errorText } from '../../util/records.js';
 import { within } from '../../util/within.js';
-import { isCacheDriveFull } from '../cacheSpace.js';
-import { convertVideo, encodeVideoArgs } from '../conversion.js';
+import { convertVideo, DriveFullError, encodeVideoArgs } from '../conversion.js';
 import { codecOf, probeMedia } from '../mediaProbe.js';
 import { discardFolder } from './discardFolder.js';
 import type { GenerationJob, Rendition } from './renditions.js';
@@ -50,7 +49,7 @@ const SEGMENT_SEC = 6;
 const READY_SEGMENT_COUNT = 2;
 const READY_POLL_MS = 250;
 const READY_TIMEOUT_MS = 60_000;
-const CHECK_INTERVAL_MS = 1000;
+const ABANDONED_CHECK_MS = 1000;
 const TS_PACKET_BYTES = 188;
 
 const VIDEO_CODECS_OF_CAPS: Record<string, string> = { m: 'mpeg2video', h: 'hevc' };
@@ -59,7 +58,17 @@ const AUDIO_CODECS_OF_CAPS: Record<string, string> = { a: 'ac3', e: 'eac3' };
 /** Starts to convert the source. An older conversion in the rendition's folder is removed at once. */
 export function startGeneration(rendition: Rendition, source: GenerationSource): GenerationJob {
   const stopper = new AbortController();
-  const done = stopEarly(rendition, stopper.signal, (signal) => generate(rendition, source, signal));
+  const timer = setInterval(() => {
+    if (stopper.signal.aborted || !isAbandoned(rendition)) return;
+    console.log(`[hlsCache] discarding ${rendition.kind}:${rendition.cacheId}: its viewer has left`);
+    discardRendition(rendition).catch(() => {}); // the next sweep deletes the rest
+  }, ABANDONED_CHECK_MS).unref();
+  const done = generate(rendition, source, stopper.signal)
+    .catch(async (error: unknown) => {
+      if (error instanceof DriveFullError) await discardFolder(rendition.dir);
+      throw error;
+    })
+    .finally(() => clearInterval(timer));
   done.catch((error: unknown) => {
     if (stopper.signal.aborted) return;
     console.warn(`[hlsCache] generate failed ${rendition.kind}:${rendition.cacheId}: ${errorText(error)}`);
@@ -100,33 +109,6 @@ export function directDecisions(source: SourceProbe, caps: string): CopyDecision
     video: source.videoCodec !== null && video.includes(source.videoCodec),
     audio: source.audioCodecs.length > 0 && source.audioCodecs.every((codec) => audio.includes(codec)),
   };
-}
-
-/**
- * Runs a conversion. Stops it and deletes its output when its viewer has left and others need the processor, or when the
- * drive is full: ffmpeg would continue, write empty segments and report success.
- */
-async function stopEarly(
-  rendition: Rendition,
-  signal: AbortSignal,
-  convert: (signal: AbortSignal) => Promise<void>,
-): Promise<void> {
-  const full = new AbortController();
-  const timer = setInterval(async () => {
-    if (!signal.aborted && isAbandoned(rendition)) {
-      console.log(`[hlsCache] discarding ${rendition.kind}:${rendition.cacheId}: its viewer has left`);
-      discardRendition(rendition).catch(() => {}); // the next sweep deletes the rest
-    }
-    if (await isCacheDriveFull()) full.abort(new Error('the drive is full'));
-  }, CHECK_INTERVAL_MS).unref();
-  try {
-    await convert(AbortSignal.any([signal, full.signal]));
-  } catch (error) {
-    if (full.signal.aborted) await discardFolder(rendition.dir);
-    throw error;
-  } finally {
-    clearInterval(timer);
-  }
 }
 
 async function generate(
