@@ -68,3 +68,9 @@ export async function readFilm(source: string): Promise<FilmFacts> {
     frames: Number(video.nb_read_packets),
   };
 }
+
+/** Returns the time of the first packet of each stream, in seconds. */
+export async function readStarts(path: string): Promise<number[]> {
+  const args = ['-v', 'error', '-show_entries', 'stream=start_time', '-of', 'csv=p=0', path];
+  return (await run('ffprobe', args)).stdout.trim().split(/\s+/).map(Number);
+}

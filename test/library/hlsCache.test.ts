@@ -19,7 +19,7 @@ import {
   stopCacheSweeper,
   sweepCache,
 } from '../../src/services/library/hlsCache.js';
-import { CONVERSION_LIMIT_MS, lengthenFilm, makeFilm, readFilm } from './films.js';
+import { CONVERSION_LIMIT_MS, lengthenFilm, makeFilm, readFilm, readStarts } from './films.js';
 
 vi.setConfig({ testTimeout: 3 * CONVERSION_LIMIT_MS });
 
@@ -118,6 +118,20 @@ test('opening many films leaves three conversions running, and those that were w
   await vi.waitFor(() => expect(left()).toEqual(['opened-1', 'opened-4', 'opened-5', 'opened-6']), 10_000);
   for (const cached of [watched, ...others.slice(2)]) process.kill(converterOf(cached), 'SIGKILL');
 });
+
+test.each([
+  ['h264', 'ac3'],
+  ['mpeg2', 'aac'],
+] as const)(
+  'from an offset between two keyframes of %s with %s, picture and sound start together',
+  async (video, audio) => {
+    const source = await makeFilm(join(films, `${video}.mkv`), { video, audio, rate: '25' });
+    const cached = (await ensurePlaylist(video, 'lib', source, '', 4)) as CachedPlaylist;
+    await whole(cached);
+    const [picture = 0, sound = 0] = await readStarts(join(cached.cacheDir, 'seg_00000.ts'));
+    expect(Math.abs(picture - sound)).toBeLessThan(0.15);
+  },
+);
 
 test('reuses a finished conversion until its source file is replaced, whatever the modification times are', async () => {
   const source = await makeFilm(join(films, 'replaced.mp4'));

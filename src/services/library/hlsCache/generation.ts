@@ -126,9 +126,11 @@ async function generate(
   const name = `${kind}:${cacheId}`;
   const codecs = `video=${source.videoCodec} audio=${source.audioCodecs.join(',')}`;
   const seconds = Math.floor(offsetSec);
+  // A copied stream starts at the keyframe before the offset. Without this, a converted one would start seconds later.
+  const seekArgs = copy.video === copy.audio ? [] : ['-noaccurate_seek'];
   await convertVideo({
     source: path,
-    inputArgs: seconds > 0 ? ['-ss', String(seconds)] : [],
+    inputArgs: seconds > 0 ? [...seekArgs, '-ss', String(seconds)] : [],
     outputArgs: [
       ...['-map', '0:a?', ...buildCodecArgs(copy, source.audioChannels)],
       ...['-f', 'hls', '-hls_time', String(SEGMENT_SEC), '-hls_segment_type', 'mpegts'],
