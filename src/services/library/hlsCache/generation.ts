@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { buildAudioArgs, LOUDNORM_FILTER } from '../../media/audioArgs.js';
+import { buildAudioArgs, LOUDNORM_FILTER, withAacLayout } from '../../media/audioArgs.js';
 import { orNull } from '../../util/orNull.js';
 import { errorText } from '../../util/records.js';
 import { within } from '../../util/within.js';
@@ -187,7 +187,10 @@ function buildCodecArgs(copy: CopyDecision, audioChannels: number): string[] {
       ];
   const audio = copy.audio
     ? ['-c:a', 'copy']
-    : ['-af', LOUDNORM_FILTER, ...buildAudioArgs({ channels: audioChannels, stereoBitrate: '160k' })];
+    : [
+        ...['-af', withAacLayout(LOUDNORM_FILTER)],
+        ...buildAudioArgs({ channels: audioChannels, stereoBitrate: '160k' }),
+      ];
   return [...video, ...audio];
 }
 
