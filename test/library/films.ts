@@ -1,5 +1,6 @@
 /** Creates small films for tests, and reads the results of conversions. */
 import { execFile } from 'node:child_process';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { promisify } from 'node:util';
 
 /** How long a test waits for a conversion. On a busy machine even a short film takes a while. */
@@ -45,6 +46,18 @@ export async function makeFilm(path: string, recipe: FilmRecipe = {}): Promise<s
 export async function lengthenFilm(film: string, times: number, path: string): Promise<string> {
   const input = ['-stream_loop', String(times - 1), '-i', film];
   await run('ffmpeg', ['-v', 'error', '-nostdin', '-y', ...input, '-c', 'copy', path]);
+  return path;
+}
+
+/** Copies a film and announces a second sound track without any sound, as some broadcasts do. Returns the copy's path. */
+export async function announceSilentTrack(film: string, path: string): Promise<string> {
+  const args = ['-v', 'error', '-nostdin', '-y', '-i', film, '-map', '0', '-map', '0:a', '-c', 'copy', path];
+  await run('ffmpeg', args);
+  const packets = readFileSync(path);
+  const isOfTrack = (at: number) => (packets.readUInt16BE(at + 1) & 0x1fff) === 0x102;
+  const starts = Array.from({ length: packets.length / 188 }, (_, index) => index * 188);
+  const kept = starts.filter((at) => !isOfTrack(at)).map((at) => packets.subarray(at, at + 188));
+  writeFileSync(path, Buffer.concat(kept));
   return path;
 }
 

@@ -19,7 +19,14 @@ import {
   stopCacheSweeper,
   sweepCache,
 } from '../../src/services/library/hlsCache.js';
-import { CONVERSION_LIMIT_MS, lengthenFilm, makeFilm, readFilm, readStarts } from './films.js';
+import {
+  announceSilentTrack,
+  CONVERSION_LIMIT_MS,
+  lengthenFilm,
+  makeFilm,
+  readFilm,
+  readStarts,
+} from './films.js';
 
 vi.setConfig({ testTimeout: 3 * CONVERSION_LIMIT_MS });
 
@@ -175,6 +182,16 @@ test('converts video with an odd width and height', async () => {
     frames: 60,
   });
 });
+
+test.each(['', 'am'])(
+  'plays a broadcast that announces a silent second sound track, for a player that decodes "%s"',
+  async (caps) => {
+    const broadcast = await announceSilentTrack(join(films, 'short.ts'), join(films, 'silent.ts'));
+    const cached = (await ensurePlaylist('silent', 'lib', broadcast, caps)) as CachedPlaylist;
+    await whole(cached);
+    expect((await readFilm(cached.playlistPath)).frames).toBe(600);
+  },
+);
 
 test('with the setting unknown, serves only videos being watched and starts no conversion; with it off, serves none', async () => {
   await whole(await play('watched', film));

@@ -8,7 +8,7 @@ import { orNull } from '../../util/orNull.js';
 import { errorText } from '../../util/records.js';
 import { within } from '../../util/within.js';
 import { convertVideo, DriveFullError, encodeVideoArgs } from '../conversion.js';
-import { codecOf, probeMedia } from '../mediaProbe.js';
+import { codecOf, probeMedia, soundTracksOf } from '../mediaProbe.js';
 import { discardFolder } from './discardFolder.js';
 import type { GenerationJob, Rendition } from './renditions.js';
 import {
@@ -36,6 +36,8 @@ export interface SourceProbe {
   audioCodecs: string[];
   /** The number of channels of the first audio stream, or 0. */
   audioChannels: number;
+  /** ffmpeg's arguments that select the audio streams. */
+  audioMap: string[];
 }
 
 /** True for streams that are copied unchanged, false for those that are converted. */
@@ -132,7 +134,7 @@ async function generate(
     source: path,
     inputArgs: seconds > 0 ? [...seekArgs, '-ss', String(seconds)] : [],
     outputArgs: [
-      ...['-map', '0:a?', ...buildCodecArgs(copy, source.audioChannels)],
+      ...[...source.audioMap, ...buildCodecArgs(copy, source.audioChannels)],
       ...['-f', 'hls', '-hls_time', String(SEGMENT_SEC), '-hls_segment_type', 'mpegts'],
       ...['-hls_playlist_type', 'event', '-hls_flags', 'independent_segments'],
       ...['-hls_segment_filename', join(dir, 'seg_%05d.ts'), join(dir, PLAYLIST_FILENAME)],
@@ -160,11 +162,12 @@ async function areSegmentsWhole(dir: string): Promise<boolean> {
 
 async function probeSource(path: string, signal: AbortSignal): Promise<SourceProbe> {
   const facts = await probeMedia(path, signal);
-  const audio = facts.streams.filter(({ type }) => type === 'audio');
+  const audio = soundTracksOf(facts);
   return {
     videoCodec: codecOf(facts, 'video'),
     audioCodecs: audio.map(({ codec }) => codec ?? 'unknown'),
     audioChannels: audio[0]?.channels ?? 0,
+    audioMap: audio.flatMap(({ index }) => ['-map', `0:a:${index}`]),
   };
 }
 
