@@ -172,6 +172,12 @@ test('converts again when the source disappeared during the first conversion', a
   expect(conversions()).toBe(2);
 });
 
+test('converts H.264 from an AVI file, whose pictures have no times', async () => {
+  const cached = await play('avi', await makeFilm(join(films, 'film.avi'), { audio: 'ac3', seconds: 4 }));
+  await whole(cached);
+  expect((await readFilm(cached.playlistPath)).frames).toBe(120);
+});
+
 test('converts video with an odd width and height', async () => {
   const odd = await makeFilm(join(films, 'odd.mkv'), { video: 'mjpeg', size: '161x91', seconds: 2 });
   const cached = await play('odd', odd);

@@ -54,6 +54,14 @@ export function codecOf({ streams }: MediaFacts, type: string): string | null {
 }
 
 /**
+ * Returns the codec of the video if it can be copied unchanged, else null. The pictures of an AVI file have no times, so
+ * that a copy would show them in the wrong order.
+ */
+export function copyableVideoOf(facts: MediaFacts): string | null {
+  return facts.container === 'avi' ? null : codecOf(facts, 'video');
+}
+
+/**
  * Returns the sound tracks that ffmpeg can convert, with their position among all sound tracks. Broadcasts can announce
  * tracks that they do not send, and ffmpeg fails when one of these is selected.
  */

@@ -2,7 +2,7 @@
 import { statSync } from 'node:fs';
 import { buildAudioArgs } from '../../media/audioArgs.js';
 import { convertVideo, encodeVideoArgs } from '../conversion.js';
-import { codecOf, probeMedia, soundTracksOf } from '../mediaProbe.js';
+import { copyableVideoOf, probeMedia, soundTracksOf } from '../mediaProbe.js';
 
 export const DOWNLOAD_QUALITIES = ['source', '720', '480'] as const;
 export type DownloadQuality = (typeof DOWNLOAD_QUALITIES)[number];
@@ -48,7 +48,7 @@ export async function convertToMp4({
       inputArgs: ['-progress', 'pipe:1'],
       outputArgs: [
         ...(sound ? ['-map', `0:a:${sound.index}`] : []),
-        ...downloadCodecArgs(quality, codecOf(facts, 'video'), sound?.codec ?? null),
+        ...downloadCodecArgs(quality, copyableVideoOf(facts), sound?.codec ?? null),
         ...['-movflags', '+faststart', '-f', 'mp4', target],
       ],
       signal: AbortSignal.any([signal, stall.signal]),

@@ -8,7 +8,7 @@ import { orNull } from '../../util/orNull.js';
 import { errorText } from '../../util/records.js';
 import { within } from '../../util/within.js';
 import { convertVideo, DriveFullError, encodeVideoArgs } from '../conversion.js';
-import { codecOf, probeMedia, soundTracksOf } from '../mediaProbe.js';
+import { codecOf, copyableVideoOf, probeMedia, soundTracksOf } from '../mediaProbe.js';
 import { discardFolder } from './discardFolder.js';
 import type { GenerationJob, Rendition } from './renditions.js';
 import {
@@ -33,6 +33,8 @@ export interface GenerationSource {
 /** The facts of a source that decide how it is converted. */
 export interface SourceProbe {
   videoCodec: string | null;
+  /** The same codec, or null if the video must be converted for every player. */
+  copyableVideo: string | null;
   audioCodecs: string[];
   /** The number of channels of the first audio stream, or 0. */
   audioChannels: number;
@@ -108,7 +110,7 @@ export function directDecisions(source: SourceProbe, caps: string): CopyDecision
   const video = ['h264', ...decodable(VIDEO_CODECS_OF_CAPS)];
   const audio = ['aac', ...decodable(AUDIO_CODECS_OF_CAPS)];
   return {
-    video: source.videoCodec !== null && video.includes(source.videoCodec),
+    video: source.copyableVideo !== null && video.includes(source.copyableVideo),
     audio: source.audioCodecs.length > 0 && source.audioCodecs.every((codec) => audio.includes(codec)),
   };
 }
@@ -165,6 +167,7 @@ async function probeSource(path: string, signal: AbortSignal): Promise<SourcePro
   const audio = soundTracksOf(facts);
   return {
     videoCodec: codecOf(facts, 'video'),
+    copyableVideo: copyableVideoOf(facts),
     audioCodecs: audio.map(({ codec }) => codec ?? 'unknown'),
     audioChannels: audio[0]?.channels ?? 0,
     audioMap: audio.flatMap(({ index }) => ['-map', `0:a:${index}`]),
