@@ -19,6 +19,7 @@ export function libraryCard({ library, storage, recordingNow, next }) {
     recordingNow.length > 0
       ? `Recording now: ${recordingNow[0].title}`
       : next && `Next: “${next.title}” ${dateLabel(next.startMs)}`;
+  shadeTiles(library.gradientStops);
   return card(
     'library',
     'Library',
@@ -27,6 +28,12 @@ export function libraryCard({ library, storage, recordingNow, next }) {
     quiet(summary.join(' · ')),
     news && quiet(news),
   );
+}
+
+/** Sets the gradient that keeps the captions readable. The pages allow no `style` attributes. */
+function shadeTiles(stops) {
+  const colours = stops.map(({ at, alpha }) => `rgb(0 0 0 / ${alpha}) ${Math.round(at * 100)}%`);
+  document.documentElement.style.setProperty('--shade', `linear-gradient(to bottom, ${colours.join(', ')})`);
 }
 
 function tile({ title, count, sizeText, plan }) {

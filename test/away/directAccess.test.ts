@@ -1,4 +1,5 @@
 /** Tests direct access with a real router: which ports are open, and the state that the backend and the tray receive. */
+import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
 import { readdirSync } from 'node:fs';
 import { createServer } from 'node:net';
@@ -6,7 +7,13 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { createDirect } from '../../household/backend/direct.js';
 import type { HomeNetwork } from '../../household/router/homeNetwork.js';
-import { HOME_IP, HOME_IPV6, PUBLIC_IP, startHomeNetwork } from '../../household/router/homeNetwork.js';
+import {
+  HOME_IP,
+  HOME_IPV6,
+  PUBLIC_IP,
+  ROUTER_IP,
+  startHomeNetwork,
+} from '../../household/router/homeNetwork.js';
 import { listening } from '../../src/services/away/directAccess/listener.js';
 import {
   applyDirectFromHeartbeat,
@@ -265,4 +272,19 @@ test('closes the port when the listener fails, and starts the listener again aft
   });
   later(1.01);
   await vi.waitFor(async () => expect(await askFromInternet()).toBe(400));
+});
+
+test('forwards to the new address when the address of this computer has changed', async () => {
+  await beat();
+  const change = `ip address del ${HOME_IP}/24 dev eth0
+    ip address add 192.168.77.20/24 dev eth0
+    ip route add default via ${ROUTER_IP}`;
+  execFileSync('sh', ['-ec', change]);
+  expect(await askFromInternet()).toBe(0);
+  await beat();
+  // The router still forwards the first port to the old address.
+  const { externalPort } = getDirectHeartbeatBlock();
+  expect(await askFromInternet(PUBLIC_IP, externalPort ?? 0)).toBe(400);
+  await stopDirectAccess();
+  await home.restartRouter(); // it does not let the new address close the port of the old one
 });

@@ -2,6 +2,7 @@
  * Opens and closes the listener and the router's port, as the backend and the user allow. The work is done in steps that
  * run one after the other. Every step reads the current state, so a change during one step is applied by the next.
  */
+import { getLocalAddresses } from '../../core/localAddresses.js';
 import { getDirectMode, getDirectPort } from '../../core/userConfig.js';
 import type { ClockTimer } from '../../util/clockTimer.js';
 import { setClockTimer } from '../../util/clockTimer.js';
@@ -93,7 +94,18 @@ export async function closeAll(): Promise<void> {
   await closeListener();
 }
 
+/** Returns whether the router forwards to an address that this computer no longer has. */
+export function hasMoved(): boolean {
+  return isFormerAddress(mapping.held?.lanIp) || isFormerAddress(pinhole.held?.address);
+}
+
+function isFormerAddress(address = ''): boolean {
+  return address !== '' && !getLocalAddresses().includes(address);
+}
+
 async function openPort(port: number): Promise<void> {
+  if (isFormerAddress(mapping.held?.lanIp)) await mapping.drop();
+  if (isFormerAddress(pinhole.held?.address)) await pinhole.drop();
   if (mapping.held?.internalPort !== port && !mapping.failedSince(port, ASK_AGAIN_MS)) {
     await mapping.drop();
     await mapNow(port);
