@@ -10,8 +10,9 @@ import type { DirectListener } from '../directServer.js';
 import { armed, arming, demandActive, ON_DEMAND_IDLE_MS, STALE_MS } from './arming.js';
 import { startRenewals, stopRenewals } from './certRenewal.js';
 import { changed } from './changes.js';
+import { currentGlobalIpv6 } from './globalIpv6.js';
 import { closeListener, ensureListener, listening, noteNoListener } from './listener.js';
-import { learned, mapNow, mapping } from './mapping.js';
+import { learned, mapNow, mapping, resolveGateway } from './mapping.js';
 import { lastAnswer, openPinhole, pinhole, prolongPinhole } from './pinhole.js';
 
 /** After a failure, how long to wait before asking the router again. */
@@ -104,8 +105,9 @@ function isFormerAddress(address = ''): boolean {
 }
 
 async function openPort(port: number): Promise<void> {
-  if (isFormerAddress(mapping.held?.lanIp)) await mapping.drop();
-  if (isFormerAddress(pinhole.held?.address)) await pinhole.drop();
+  // Without a network, this computer may soon get its former address again.
+  if (isFormerAddress(mapping.held?.lanIp) && (await resolveGateway())) await mapping.drop();
+  if (isFormerAddress(pinhole.held?.address) && (await currentGlobalIpv6())) await pinhole.drop();
   if (mapping.held?.internalPort !== port && !mapping.failedSince(port, ASK_AGAIN_MS)) {
     await mapping.drop();
     await mapNow(port);
