@@ -262,6 +262,20 @@ test('renews the forward after half of its lifetime, even if the router has rest
   expect(await askFromInternet()).toBe(400);
 });
 
+test('opens the IPv6 firewall within half an hour when this computer gets its IPv6 address late', async () => {
+  const address = (change: string) =>
+    execFileSync('ip', ['address', change, `${HOME_IPV6}/64`, 'dev', 'eth0', 'nodad']);
+  address('del');
+  await beat({ status6: 'checking' });
+  expect(getDirectHeartbeatBlock()).toMatchObject({ mappingOpen: true, pinholeState: 'no_address' });
+  address('add');
+  for (let minutes = 0; minutes < 31; minutes += 10) {
+    later(10);
+    await beat({ status6: 'checking' });
+  }
+  await vi.waitFor(() => expect(getDirectHeartbeatBlock().pinholeState).toBe('open'));
+});
+
 test('closes the port when the listener fails, and starts the listener again after a minute', async () => {
   await beat();
   Reflect.get(listening.listener ?? {}, 'server').emit('error', new Error('too many open files'));
