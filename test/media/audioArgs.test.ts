@@ -1,5 +1,10 @@
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
-import { buildAudioArgs } from '../../src/services/media/audioArgs.js';
+import { probeMedia } from '../../src/services/library/mediaProbe.js';
+import { buildAudioArgs, withAacLayout } from '../../src/services/media/audioArgs.js';
+import { runMediaProcess } from '../../src/services/media/mediaProcess.js';
 
 afterEach(() => {
   delete process.env.TREVIK_AUDIO_51;
@@ -15,4 +20,19 @@ test.each([
 ])('$channels channels, surround $surround, flag $flag', ({ flag, args, ...options }) => {
   if (flag !== undefined) process.env.TREVIK_AUDIO_51 = flag;
   expect(buildAudioArgs({ ...options, stereoBitrate: '160k' }).join(' ')).toBe(args);
+});
+
+test.each([
+  ['5.1(side)', 6],
+  ['stereo', 2],
+])('a player that joins later hears the surround output of a %s source', async (layout, channels) => {
+  const folder = mkdtempSync(join(tmpdir(), 'audio-'));
+  const { code } = await runMediaProcess('ffmpeg', [
+    ...['-f', 'lavfi', '-i', `anoisesrc=d=2,aformat=channel_layouts=${layout}`],
+    ...['-af', withAacLayout('anull', true)],
+    ...buildAudioArgs({ surround: true, stereoBitrate: '128k' }),
+    ...['-f', 'hls', '-hls_time', '1', join(folder, 'stream.m3u8')],
+  ]);
+  expect(code).toBe(0);
+  expect((await probeMedia(join(folder, 'stream1.ts'))).streams).toMatchObject([{ codec: 'aac', channels }]);
 });

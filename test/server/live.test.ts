@@ -218,7 +218,7 @@ test('a raw viewer shares the tuner with all other viewers of the channel', asyn
   const raw = await open('/stream/2.2/raw.ts');
   const [first] = await once(raw, 'data');
   expect([raw.statusCode, first[0]]).toEqual([200, 0x47]);
-  expect((await start('2.2')).status).toBe(200);
+  expect((await read('/stream/2.2/playlist.m3u8', fromRoom(1))).status).toBe(200);
   expect((await read('/tuners')).body).toMatchObject({
     inUse: 1,
     streams: [{ channel: '2.2' }],
@@ -226,6 +226,9 @@ test('a raw viewer shares the tuner with all other viewers of the channel', asyn
   });
   expect(home.box.busyTuners()).toHaveLength(1);
   raw.destroy();
+  // Neither the raw viewer nor the encoder, which reads the raw stream as well, watches the encoded stream.
+  await read('/stream/2.2/stop', fromRoom(1));
+  expect((await read('/tuners')).body).toMatchObject({ streams: [{ channel: '2.2', warm: true }] });
 });
 
 test('the last viewer of a channel whose encoder read a raw session leaves, and its tuner is free', async () => {

@@ -11,6 +11,9 @@ import { config } from '../../config.js';
 export const LOUDNORM_FILTER = 'loudnorm=I=-16:TP=-1.5:LRA=11';
 export const SURROUND_BITRATE = '384k';
 
+/** The speaker layouts that every AAC frame can name. */
+const AAC_LAYOUTS = 'mono|stereo|3.0|4.0|5.0|5.1';
+
 export interface AudioOptions {
   /** The number of channels in the source; null or missing when it is unknown. */
   channels?: number | null;
@@ -21,6 +24,15 @@ export interface AudioOptions {
 
 export function surroundAudioEnabled(): boolean {
   return config.surroundAudio;
+}
+
+/**
+ * Returns the audio filter for an output whose arguments come from `buildAudioArgs`. The 5.1 sound of broadcasts has
+ * side speakers instead of back ones. ffmpeg would describe that only in the first AAC frame, and players that join
+ * later would hear nothing.
+ */
+export function withAacLayout(filter: string, surround = surroundAudioEnabled()): string {
+  return surround ? `${filter},aresample,aformat=channel_layouts=${AAC_LAYOUTS}` : filter;
 }
 
 export function buildAudioArgs(options: AudioOptions): string[] {

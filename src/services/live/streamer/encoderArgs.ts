@@ -1,5 +1,5 @@
 /** Builds the ffmpeg arguments of live streams: one rendition, or several renditions from one decoder. */
-import { buildAudioArgs } from '../../media/audioArgs.js';
+import { buildAudioArgs, withAacLayout } from '../../media/audioArgs.js';
 import type { HwPipeline } from '../../media/hwPipeline.js';
 import { webSourceInputArgs } from '../../util/webSource.js';
 import type { ProbeKind } from '../probeCache.js';
@@ -64,7 +64,7 @@ export function buildSingleArgs(input: SingleInput): string[] {
     ...(hw ? ['-profile:v', 'baseline', '-level', '3.1'] : ['-profile:v', 'high', '-level', '4.1']),
     ...['-vf', hwVfFor(input.quality, hw)],
     ...(hw ? [] : ['-pix_fmt', 'yuv420p']),
-    ...['-af', input.audioFilter, ...audioOutput(input)],
+    ...['-af', audioFilter(input), ...audioOutput(input)],
     ...keyframeArgs(cadence),
     ...['-f', 'hls', '-hls_time', hlsTimeArg(cadence)],
     ...['-hls_list_size', String(listSizeFor(input.windowSec, cadence))],
@@ -88,7 +88,7 @@ export function buildLadderArgs(input: LadderInput): string[] {
     ...OPENING,
     ...(hw?.decodeArgs(BROADCAST_CODEC) ?? []),
     ...inputArgs(input),
-    ...['-filter_complex', buildLadderFilter(rungs, hw, input.audioFilter)],
+    ...['-filter_complex', buildLadderFilter(rungs, hw, audioFilter(input))],
     ...rungs.flatMap((_, i) => ['-map', `[v${i}]`, '-map', `[a${i}]`]),
     ...rungs.flatMap((quality, i) => rungEncoder(QUALITY_PROFILES[quality], i, hw)),
     ...(hw ? [] : [...SOFTWARE_SPEED, '-pix_fmt', 'yuv420p']),
@@ -158,6 +158,10 @@ function rungEncoder(profile: QualityProfile, i: number, hw: HwPipeline | null):
 
 function inputArgs({ streamUrl, webSource }: EncodeInput): string[] {
   return webSource ? webSourceInputArgs(streamUrl) : ['-i', streamUrl];
+}
+
+function audioFilter(input: EncodeInput): string {
+  return withAacLayout(input.audioFilter, input.surround);
 }
 
 function audioOutput({ surround }: EncodeInput): string[] {

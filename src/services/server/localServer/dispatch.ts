@@ -48,7 +48,8 @@ async function dispatch(req: IncomingMessage, res: ServerResponse): Promise<void
   if (route.multiview && denyPlaylistSource(res, path, compositeHasM3uSlot())) return;
   // A pre-warm request is not a viewer yet.
   if (!isPrewarmUrl(url)) {
-    if (liveChannel !== null)
+    // A reader of the raw stream, which can be the channel's own encoder, does not watch the encoded one.
+    if (liveChannel !== null && !pathname.endsWith('/raw.ts'))
       noteStreamConsumer(liveChannel, consumer, { isSegment: pathname.endsWith('.ts') });
     noteViewing(res, route, params[0] ?? '', path);
   }
