@@ -88,6 +88,9 @@ export function stopStream(channel: string): void {
     return;
   }
   entry.intentionalStop = true;
+  // An encoder that ends before its first picture would add an empty segment to the playlist. Players stumble over it
+  // when the channel continues in another quality.
+  if (entry.startupWatchdog !== null) entry.process.kill('SIGKILL');
   clearStartupWatchdog(entry);
   activeStreams.delete(channel);
   if (entry.viaRaw) dropRawFeeds(channel);
