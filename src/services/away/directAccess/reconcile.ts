@@ -28,7 +28,8 @@ const TIMED_STEPS: { dueAt(): number | null; act(): Promise<void> }[] = [
   { dueAt: () => listening.retryAt, act: reconcile },
   { dueAt: idleAt, act: reconcile },
   { dueAt: () => mapping.renewAt, act: renewMapping },
-  { dueAt: () => mapping.failed && mapping.failed.at + ASK_AGAIN_MS, act: askForMappingAgain },
+  { dueAt: () => mapping.failed && mapping.failed.at + ASK_AGAIN_MS, act: () => askAgain(mapping) },
+  { dueAt: () => pinhole.failed && pinhole.failed.at + ASK_AGAIN_MS, act: () => askAgain(pinhole) },
   { dueAt: () => pinhole.renewAt, act: renewPinholeNow },
   { dueAt: () => mapping.closeAgainAt, act: () => mapping.drop() },
   { dueAt: () => pinhole.closeAgainAt, act: () => pinhole.drop() },
@@ -142,8 +143,9 @@ async function renewMapping(): Promise<void> {
   changed();
 }
 
-async function askForMappingAgain(): Promise<void> {
-  mapping.failed = null; // the user may have enabled UPnP in the meantime
+/** Asks the router again after a failure. The user may have enabled UPnP, or IPv6 may have come up in the meantime. */
+async function askAgain(grant: typeof mapping | typeof pinhole): Promise<void> {
+  grant.failed = null;
   await reconcile();
 }
 
