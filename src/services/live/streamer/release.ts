@@ -89,6 +89,9 @@ export function stopStream(channel: string): void {
     return;
   }
   entry.intentionalStop = true;
+  // An encoder that is asked to end before its first picture adds an empty segment to the playlist, which stays there
+  // when the channel continues in another quality.
+  if (entry.startupWatchdog !== null) entry.process.kill('SIGKILL');
   clearStartupWatchdog(entry);
   activeStreams.delete(channel);
   if (entry.viaRaw) dropRawFeeds(channel);
