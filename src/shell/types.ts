@@ -194,7 +194,7 @@ export interface ShellKeychain {
   set(service: string, account: string, secret: string): Promise<void>;
   /** Also succeeds when there is no such entry. */
   delete(service: string, account: string): Promise<void>;
-  /** The listener is called when a keyring that was locked during a read has been opened. */
+  /** The listener is called when a keyring that was locked or missing during a read can be used. */
   onOpened(listener: () => void): void;
 }
 

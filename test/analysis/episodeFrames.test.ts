@@ -38,6 +38,11 @@ describe('the rules', () => {
     expect(candidateTimes(duration, markers)).toEqual(times);
   });
 
+  test('chooses times between the breaks of a long recording without filling the memory', () => {
+    const breaks = Array.from({ length: 40 }, (_, n) => span(400 * n, 400 * n + 100));
+    expect(candidateTimes(16_000, breaks)).toEqual([5712.6, 8711.8, 3367.2, 11057.2, 7148.2]);
+  });
+
   test('looks for the logo in twelve more windows that do not overlap the first ones', () => {
     const tried = candidateTimes(3600, []);
     const times = logoScanTimes(3600, [], tried);

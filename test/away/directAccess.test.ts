@@ -1,4 +1,5 @@
 /** Tests direct access with a real router: which ports are open, and the state that the backend and the tray receive. */
+import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
 import { readdirSync } from 'node:fs';
 import { createServer } from 'node:net';
@@ -6,7 +7,13 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { createDirect } from '../../household/backend/direct.js';
 import type { HomeNetwork } from '../../household/router/homeNetwork.js';
-import { HOME_IP, HOME_IPV6, PUBLIC_IP, startHomeNetwork } from '../../household/router/homeNetwork.js';
+import {
+  HOME_IP,
+  HOME_IPV6,
+  PUBLIC_IP,
+  ROUTER_IP,
+  startHomeNetwork,
+} from '../../household/router/homeNetwork.js';
 import { listening } from '../../src/services/away/directAccess/listener.js';
 import {
   applyDirectFromHeartbeat,
@@ -255,6 +262,20 @@ test('renews the forward after half of its lifetime, even if the router has rest
   expect(await askFromInternet()).toBe(400);
 });
 
+test('opens the IPv6 firewall within half an hour when this computer gets its IPv6 address late', async () => {
+  const address = (change: string) =>
+    execFileSync('ip', ['address', change, `${HOME_IPV6}/64`, 'dev', 'eth0', 'nodad']);
+  address('del');
+  await beat({ status6: 'checking' });
+  expect(getDirectHeartbeatBlock()).toMatchObject({ mappingOpen: true, pinholeState: 'no_address' });
+  address('add');
+  for (let minutes = 0; minutes < 31; minutes += 10) {
+    later(10);
+    await beat({ status6: 'checking' });
+  }
+  await vi.waitFor(() => expect(getDirectHeartbeatBlock().pinholeState).toBe('open'));
+});
+
 test('closes the port when the listener fails, and starts the listener again after a minute', async () => {
   await beat();
   Reflect.get(listening.listener ?? {}, 'server').emit('error', new Error('too many open files'));
@@ -265,4 +286,19 @@ test('closes the port when the listener fails, and starts the listener again aft
   });
   later(1.01);
   await vi.waitFor(async () => expect(await askFromInternet()).toBe(400));
+});
+
+test('forwards to the new address when the address of this computer has changed', async () => {
+  await beat();
+  const change = `ip address del ${HOME_IP}/24 dev eth0
+    ip address add 192.168.77.20/24 dev eth0
+    ip route add default via ${ROUTER_IP}`;
+  execFileSync('sh', ['-ec', change]);
+  expect(await askFromInternet()).toBe(0);
+  await beat();
+  // The router still forwards the first port to the old address.
+  const { externalPort } = getDirectHeartbeatBlock();
+  expect(await askFromInternet(PUBLIC_IP, externalPort ?? 0)).toBe(400);
+  await stopDirectAccess();
+  await home.restartRouter(); // it does not let the new address close the port of the old one
 });

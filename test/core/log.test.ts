@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
@@ -83,11 +83,14 @@ test('writes earlier lines to the log file, and replaces the older file when it 
   expect(statSync(join(dir, 'agent.1.log')).size).toBe(2 * 1024 * 1024 - 10);
 });
 
-test('logs only to memory when the folder cannot be created', () => {
-  const file = join(folder(), 'file');
-  writeFileSync(file, '');
-  expect(log.startFileLogging(join(file, 'logs'))).toBeNull();
+test.each<[string, (logs: string) => void]>([
+  ['the folder cannot be created', (logs) => writeFileSync(logs, '')],
+  ['the file cannot be written', (logs) => void mkdirSync(join(logs, 'agent.log'), { recursive: true })],
+])('logs only to memory when %s', (_, prevent) => {
+  const logs = join(folder(), 'logs');
+  prevent(logs);
   console.log('still here');
+  expect(log.startFileLogging(logs)).toBeNull();
   expect(texts()).toEqual(['still here']);
   expect(log.getLogFilePath()).toBeNull();
 });

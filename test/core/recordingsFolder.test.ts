@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { FakeShell } from '../../src/shell/fake.js';
+import { runWithOwnMounts } from '../library/deadDrives.js';
 
 type Folders = typeof import('../../src/services/core/recordingsFolder.js') &
   typeof import('../../src/services/core/paths.js');
@@ -85,3 +86,8 @@ test('lets the user keep the previous folder or choose another after an unusable
   expect(folders.getRecordingsDir()).toBe(good);
   expect(desktop.messages.at(-1)).toContain(`New recordings will be saved to:\n${good}`);
 });
+
+test('keeps the folder on a drive that the desktop mounts after the start', async () => {
+  const lines = await runWithOwnMounts('../core/lateDriveProgram.ts', 'mount -t tmpfs tmpfs /media');
+  expect(lines).toEqual(['/media/ann/usb/Recordings']);
+}, 60_000);

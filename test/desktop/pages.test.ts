@@ -101,9 +101,16 @@ test('opens only what belongs to the agent', async () => {
     call('ui:reveal-recording', path);
   call('ui:open-release-page');
   call('ui:open-installer');
-  expect(home.desktop.opened).toEqual([]);
-  for (const path of [recording, join(folder, 'deleted.ts'), folder]) call('ui:reveal-recording', path);
-  expect(home.desktop.opened).toEqual([recording, folder, folder]);
+  const { opened } = home.desktop;
+  for (const [path, shown] of [
+    [recording, recording],
+    [join(folder, 'deleted.ts'), folder],
+    [folder, folder],
+  ]) {
+    call('ui:reveal-recording', path);
+    await vi.waitFor(() => expect(opened).toHaveLength(1));
+    expect(opened.splice(0)).toEqual([shown]);
+  }
   expect(await call('ui:reveal-log-file')).toBe(false);
   expect(await call('wake:open-power-settings')).toEqual({ opened: false, reason: 'unsupported-platform' });
 });

@@ -21,7 +21,16 @@ const request = async (path: string) => {
   return (await fetch(`http://127.0.0.1:${LOCAL_PORT}/library/${id}`)).status;
 };
 
+const { warmFrame } = await import('../../src/services/analysis/episodeFrames.js');
+for (const [n, path] of distant.entries()) warmFrame(`recording-${n}`, path);
 const drives = await Promise.all([share, nested].map((folder) => mountDeadDrive(folder, 'dead')));
+process.env.TREVIK_RECORDINGS_DIR = share;
+const { startAnsweringPages } = await import('../../src/services/desktop/pageAnswers.js');
+startAnsweringPages();
+// The agent does not know yet that the drive is silent, so these two must not block it.
+home.desktop.callChannel('ui:reveal-recording', distant[0]);
+home.desktop.callChannel('ui:open-recordings-folder');
+delete process.env.TREVIK_RECORDINGS_DIR;
 const waiting = Promise.all(distant.map(request));
 await new Promise((resolve) => setTimeout(resolve, 500)); // until these requests have reached the drive
 const { glanceControlsInput } = await import('../../src/services/desktop/glanceActions.js');

@@ -1,6 +1,6 @@
 /** Mounts drives that no program serves. Every access to them waits, as on a network drive that is switched off. */
 import type { ChildProcess } from 'node:child_process';
-import { execFile, spawn, spawnSync } from 'node:child_process';
+import { execFile, execFileSync, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { promisify } from 'node:util';
 
@@ -18,6 +18,12 @@ export async function mountDeadDrive(folder: string, name: string): Promise<Chil
   });
   await once(drive.stdout, 'data');
   return drive;
+}
+
+/** Does the same before it returns, so that a running scan cannot continue meanwhile. Returns the id of the process. */
+export function mountDeadDriveNow(folder: string, name: string): number {
+  const start = `${MOUNT} && { sleep 200 >/dev/null 2>&1 & } && echo $!`;
+  return Number(execFileSync('sh', ['-c', start, folder, name], { encoding: 'utf8' }));
 }
 
 /** Runs a program of this folder that may mount drives, and returns the lines that it prints after "> ". */

@@ -1,6 +1,6 @@
 /** Scans folders on drives that are unplugged before and during scans, and prints the library's items after each scan. */
 import { execFileSync } from 'node:child_process';
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { ScanState } from '../../src/services/library/libraryScanner.js';
 import { startLibraryHousehold } from './libraryHousehold.js';
@@ -77,5 +77,17 @@ for (const phase of ['walking', 'subtitling', 'deleting'] as const) {
 }
 await home.scan();
 print('back again');
+
+const [drive = ''] = Object.keys(drives).filter((folder) => folder.endsWith('three'));
+pullOut();
+run('cp', '-r', `${drive}/.`, share);
+await home.scan();
+print('the films of a drive copied to its mount point');
+rmSync(`${share}/B.mkv`);
+await home.scan();
+print('one of the copies deleted');
+run('mount', '-t', 'tmpfs', '/dev/sdb1', share);
+await home.scan();
+print('all films on a disk deleted');
 await home.close();
 process.exit(0);

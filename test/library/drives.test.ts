@@ -9,12 +9,13 @@ interface Step {
   rows: [path: string, id: string, durationSec: number | null, ...subtitles: string[]][];
 }
 
-test('keeps the items of films and subtitles on a drive that is unplugged before or during a scan', async () => {
+test('keeps the items of films on an unplugged drive, and removes those of films deleted from a disk or from its copy', async () => {
   const program = new URL('./driveProgram.ts', import.meta.url).pathname;
   const drives = 'ip link set lo up && mount -t tmpfs tmpfs /media && exec "$0" "$@"';
   const args = ['-rmn', 'sh', '-c', drives, process.execPath, '--import', 'tsx', program];
   const { stdout } = await promisify(execFile)('unshare', args);
   const steps = stdout.match(/^\{"title".*/gm)?.map((line): Step => JSON.parse(line)) ?? [];
+  const [copied, lessOne, lessAll] = steps.splice(-3);
   const [first, whole, ...later] = steps;
   const pick = (step: Step | undefined, column: 1 | 2) => step?.rows.map((row) => row[column]);
   expect(pick(first, 2)).toEqual([null, null, null, null, null, null]);
@@ -32,5 +33,9 @@ test('keeps the items of films and subtitles on a drive that is unplugged before
     'back again',
   ]);
   for (const { title, rows } of later) expect(rows, title).toEqual(whole?.rows);
+  expect(copied?.rows).toEqual(whole?.rows);
+  const inShare = (whole?.rows ?? []).filter(([path]) => path.includes('/share/'));
+  expect(lessOne?.rows).toEqual(whole?.rows.filter((row) => row !== inShare[1]));
+  expect(lessAll?.rows).toEqual(whole?.rows.filter((row) => !inShare.includes(row)));
   expect(later[0]?.notice).toContain('2 folders not scanned: Films (/media/ann/one is ');
 }, 90_000);

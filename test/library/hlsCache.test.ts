@@ -101,6 +101,24 @@ test('seeking keeps three conversions from an offset: the newest, the one before
   await vi.waitFor(() => expect(left()).toEqual(['seek', 'seek.t-1', 'seek.t-4', 'seek.t-5']));
 });
 
+test('opening many films leaves three conversions running, and those that were watched for over a minute', async () => {
+  const later = (ms: number) => vi.setSystemTime(Date.now() + ms);
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const watched = await play('opened-1', longFilm);
+  later(61_000);
+  await play('opened-1', longFilm);
+  const others: CachedPlaylist[] = [];
+  for (const n of [2, 3, 4, 5, 6]) {
+    later(1000);
+    others.push(await play(`opened-${n}`, longFilm));
+  }
+  const left = () => readdirSync(join(root, 'lib')).filter((name) => /^opened-\d$/.test(name));
+  expect(left()).toHaveLength(6);
+  later(90_000);
+  await vi.waitFor(() => expect(left()).toEqual(['opened-1', 'opened-4', 'opened-5', 'opened-6']), 10_000);
+  for (const cached of [watched, ...others.slice(2)]) process.kill(converterOf(cached), 'SIGKILL');
+});
+
 test('reuses a finished conversion until its source file is replaced, whatever the modification times are', async () => {
   const source = await makeFilm(join(films, 'replaced.mp4'));
   const nextYear = Date.now() / 1000 + 31_536_000;

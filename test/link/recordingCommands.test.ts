@@ -32,6 +32,30 @@ test('starts and stops a recording by commands of the backend, but not of a rela
   expect(home.backend.schedules.begun.size).toBe(1);
 });
 
+test('an instant recording without a free tuner is reported and starts later, also if the backend does not list it', async () => {
+  const scheduler = await import('../../src/services/recording/scheduler.js');
+  const recorder = await import('../../src/services/recording/recorder.js');
+  let refusals = 0;
+  recorder.on('refused', () => {
+    refusals += 1;
+  });
+  const backend = await home.connectTunnel();
+  const schedule = home.backend.schedules.add(-60, 600, { channel_number: '2.1', end_time: undefined });
+  home.backend.route('GET /api/recordings/pending', () => ({ body: { schedules: [] } }));
+  scheduler.startScheduler();
+  await until(scheduler.getLastPollAt);
+
+  await home.record({ channel_number: '5.1' }, 3600);
+  const other = await home.record({ channel_number: '7.1' }, 3600);
+  backend.send({ type: 'recording:start', schedule });
+  await until(() => refusals === 1 && !recorder.isStartingOrRecording(schedule.id));
+  scheduler.pollScheduleNow();
+  await until(() => home.outcomes.length === 1);
+  expect(home.outcomes).toMatchObject([{ result: 'prevented', code: 'NO_TUNER_AVAILABLE' }]);
+  await recorder.stopRecording(other);
+  await until(() => recorder.getActiveRecordings().some(({ scheduleId }) => scheduleId === schedule.id));
+});
+
 test('lists a programme that the user records at once, so that a failure costs only a part of it', async () => {
   const { getUpcomingSchedules } = await import('../../src/services/recording/scheduler.js');
   const backend = await home.connectTunnel();
@@ -44,12 +68,13 @@ test('lists a programme that the user records at once, so that a failure costs o
 test('an instant recording ends after the programme and its padding', () => {
   const now = Date.parse('2026-03-01T20:00:00Z');
   const row = { id: 's', title: 'News', channel_number: '5.1', season: 3 };
-  const minutes = (more: object) => instantDurationMs(instantSchedule({ ...row, ...more }), now) / 60_000;
+  const minutes = (more: object) =>
+    instantDurationMs(instantSchedule({ ...row, ...more }, now), now) / 60_000;
   expect(minutes({ end_time: '2026-03-01T20:30:00Z', end_padding_min: 0 })).toBe(30);
   expect(minutes({ endTime: '2026-03-01T20:30:00Z' })).toBe(35);
   expect(minutes({ end_time: '2026-03-01T19:50:00Z' })).toBe(1);
   expect(minutes({ end_time: 'soon' })).toBe(60);
   expect(minutes({})).toBe(60);
-  expect(instantSchedule(row)).toMatchObject({ startPaddingSec: 120, seasonNumber: undefined });
-  expect(instantSchedule({ ...row, start_padding_min: 0 }).startPaddingSec).toBe(0);
+  expect(instantSchedule(row, now)).toMatchObject({ startPaddingSec: 120, seasonNumber: undefined });
+  expect(instantSchedule({ ...row, start_padding_min: 0 }, now).startPaddingSec).toBe(0);
 });

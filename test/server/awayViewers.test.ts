@@ -1,8 +1,13 @@
+import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { LOCAL_PORT } from '../../src/services/core/localPort.js';
 import { getRecordingsDir } from '../../src/services/core/paths.js';
 import { startLocalServer, stopLocalServer } from '../../src/services/server/localServer.js';
+import { askLocalServer } from '../../src/services/viewers/localRequest.js';
 import {
   getRemoteSessionsInfo,
   getRemoteUsage,
@@ -47,6 +52,21 @@ test('only a response with a playlist counts towards the limit of viewers', asyn
   expect(JSON.parse(refused.body.toString())).toMatchObject({ code: 'remote_stream_limit', limit: 2 });
   expect((await ask('/recording/three/stream.m3u8')).status).toBe(200);
   expect(watched()).toEqual(['one', 'two']);
+});
+
+test('sends no request of a viewer to another program that has the port', async () => {
+  const request = () =>
+    askLocalServer('relay', { method: 'GET', path: '/health', headers: {} }, AbortSignal.timeout(5000));
+  expect((await request()).resume().statusCode).toBe(200);
+  stopLocalServer();
+  const other = createServer((_, res) => res.end()).listen(LOCAL_PORT);
+  await once(other, 'listening');
+  startLocalServer();
+  await vi.waitFor(() => expect(request()).rejects.toThrow(`another program has port ${LOCAL_PORT}`));
+  await promisify(other.close.bind(other))();
+  stopLocalServer();
+  startLocalServer();
+  await vi.waitFor(async () => expect((await request()).resume().statusCode).toBe(200));
 });
 
 test('refuses everything except video over the relay', async () => {

@@ -218,6 +218,21 @@ async function standIn(
   return calls;
 }
 
+test('asks the power manager of each desktop not to send the idle computer to sleep', async () => {
+  const bus = await agentBus();
+  const power = createPower();
+  await power.connect(null, bus);
+  const allowSleep = power.preventSleep('Records television');
+  const asked = await standIn('org.gnome.SessionManager', 'Inhibit', 'u', () => [7]);
+  await vi.waitFor(() => expect(asked).toEqual([['KORVA', 0, 'Records television', 4]]));
+  await desktop.bus.connection.requestName('org.freedesktop.PowerManagement', 0);
+  await vi.waitFor(() => expect(asked[1]).toEqual(['KORVA', 'Records television']));
+  const released = await standIn('org.gnome.SessionManager', 'Uninhibit', '', () => []);
+  allowSleep();
+  await vi.waitFor(() => expect(released).toEqual([[7]]));
+  bus.connection.disconnect();
+});
+
 test('pickFolder returns the chosen folder, or null when the user cancels', async () => {
   const bus = await agentBus();
   const windows = createWindows('unused');

@@ -104,6 +104,20 @@ test('returns known secrets from memory when the keyring has ended, and rejects 
   expect(await createKeychain().connect(desktop.bus)).toBe(false);
 });
 
+test('uses a keyring that starts after the agent', async () => {
+  await desktop.start('keyring');
+  await (await freshKeychain()).set(SERVICE, 'jwt', 'stored');
+  await desktop.end('keyring');
+  const keychain = createKeychain();
+  const opened = vi.fn();
+  keychain.onOpened(opened);
+  expect(await keychain.connect(desktop.bus)).toBe(false);
+  await expect(keychain.get(SERVICE, 'jwt')).rejects.toThrow('no keyring');
+  await desktop.start('keyring');
+  await vi.waitFor(() => expect(opened).toHaveBeenCalledOnce());
+  expect(await keychain.get(SERVICE, 'jwt')).toBe('stored');
+});
+
 test('only the first read waits for a keyring that does not answer, and listeners are told when it does', async () => {
   await desktop.end('keyring');
   const searches: Message[] = [];

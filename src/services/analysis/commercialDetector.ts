@@ -3,7 +3,6 @@ import { join } from 'node:path';
 import { getApiClient } from '../../session/api.js';
 import { failedStatus, failureMessage } from '../../session/http.js';
 import { shell } from '../../shell/index.js';
-import { getRecordingsDir } from '../core/paths.js';
 import { setSkipDetection } from '../library/libraryImporter.js';
 import type { LibraryItemRow } from '../library/libraryItems.js';
 import { isCommercialDetectionOff } from '../recording/recordingOptions.js';
@@ -79,7 +78,6 @@ export function enqueueSkipDetection(
 
 /** Queues the recordings that need an analysis. Returns how many. */
 export async function backfillSkipDetection(): Promise<number> {
-  const recordingsDir = getRecordingsDir();
   const counts = { queued: 0, renewed: 0, missing: 0, off: 0 };
   try {
     for await (const item of listedItems())
@@ -99,7 +97,7 @@ export async function backfillSkipDetection(): Promise<number> {
   return queued;
 
   async function queueIfNeeded(item: LibraryItemRow): Promise<void> {
-    const file = await recordingFile(recordingsDir, item);
+    const file = await recordingFile(item);
     noteItemMarkers(item.id, item);
     if (file !== null) warmFrame(item.id, file);
     if (isCommercialDetectionOff(item.recording_id) || item.save_as?.commercial_detection === false) {

@@ -1,7 +1,9 @@
 /** Makes and serves one picture for each recording and film, without disturbing recordings and live streams. */
 import { stat } from 'node:fs/promises';
 import { availableParallelism, loadavg } from 'node:os';
+import { dirname } from 'node:path';
 import { config } from '../../config.js';
+import { driveAnswers, serverOf } from '../core/volumes.js';
 import { isSafeMediaId } from '../util/mediaId.js';
 import { errorText, numberOrNull } from '../util/records.js';
 import { createTaskQueue } from '../util/taskQueue.js';
@@ -111,7 +113,8 @@ async function warmStep(): Promise<void> {
   if (next === undefined) return stopWarming();
   const [itemId, file] = next;
   warmQueue.delete(itemId);
-  if (isBeingRecorded(file)) return;
+  // Each read of a drive that does not answer would occupy one of the four threads that Node.js has for files.
+  if (isBeingRecorded(file) || !(await driveAnswers(dirname(file), serverOf(file)))) return;
   try {
     const source = await stat(file);
     const { markersKnown } = await itemFacts(itemId);

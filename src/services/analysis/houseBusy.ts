@@ -1,8 +1,6 @@
 /** Tells the analyses when to wait: recordings and live streams come first. */
-import { realpathSync } from 'node:fs';
 import { getActiveStreamsInfo } from '../live/streamer.js';
 import { getActiveRecordings } from '../recording/recorder.js';
-import { orNull } from '../util/orNull.js';
 
 /** The niceness of all analysis processes. */
 export const BACKGROUND_NICENESS = 15;
@@ -19,11 +17,9 @@ export async function whenHouseIsQuiet(): Promise<void> {
   while (isHouseBusy()) await new Promise((resolve) => setTimeout(resolve, CAPTURE_POLL_MS).unref());
 }
 
-/** Returns true when a running recording writes this file. */
+/** Returns true when a running recording writes this file. `path` is its real path, or the one by recording id. */
 export function isBeingRecorded(path: string): boolean {
   return getActiveRecordings().some(
-    ({ filePath, flatLinkPath }) =>
-      path === filePath ||
-      (flatLinkPath !== null && (path === flatLinkPath || path === orNull(() => realpathSync(flatLinkPath)))),
+    ({ filePath, flatLinkPath }) => path === filePath || path === flatLinkPath,
   );
 }

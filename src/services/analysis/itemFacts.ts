@@ -13,6 +13,8 @@ export interface ItemFacts {
 type Listed = Pick<LibraryItemRow, 'skip_markers' | 'segment_markers' | 'channel_number'>;
 
 const FACTS_TTL_MS = 15 * 60_000;
+/** Short, because a player may be waiting for the picture. */
+const FACTS_TIMEOUT_MS = 8000;
 const factsCache = new Map<string, { atMs: number; facts: ItemFacts }>();
 
 /** Replaces what is known of an item. Only its channel stays known when the new facts have none. */
@@ -31,6 +33,6 @@ export function noteItemMarkers(itemId: string, listed: Listed): ItemFacts {
 export async function itemFacts(itemId: string): Promise<ItemFacts> {
   const known = factsCache.get(itemId);
   if (known && Date.now() - known.atMs < FACTS_TTL_MS) return known.facts;
-  const row = await fetchItem(itemId).then(parseItemRow, () => null);
+  const row = await fetchItem(itemId, FACTS_TIMEOUT_MS).then(parseItemRow, () => null);
   return row ? noteItemMarkers(itemId, row) : { markers: [], markersKnown: false, channel: null };
 }

@@ -1,5 +1,6 @@
 /** Lists the household's library items for the analyses, and finds the files of recordings. */
 import { access } from 'node:fs/promises';
+import { getRecordingsDir, recordingsDriveAnswers } from '../core/paths.js';
 import type { LibraryItemRow } from '../library/libraryItems.js';
 import { fetchItemPages } from '../library/libraryItems.js';
 import { flatLinkPathOf } from '../recording/recorder/captureFile.js';
@@ -16,12 +17,10 @@ export async function* listedItems(): AsyncGenerator<LibraryItemRow> {
   }
 }
 
-/** Returns the path under which a recording is played; null when its file is not on this computer. */
-export async function recordingFile(
-  recordingsDir: string,
-  { is_recording, recording_id }: LibraryItemRow,
-): Promise<string | null> {
-  const link = is_recording && recording_id ? flatLinkPathOf(recordingsDir, recording_id) : null;
+/** Returns the path under which a recording is played; null when its file cannot be read on this computer. */
+export async function recordingFile({ is_recording, recording_id }: LibraryItemRow): Promise<string | null> {
+  if (!is_recording || !recording_id || !(await recordingsDriveAnswers())) return null;
+  const link = flatLinkPathOf(getRecordingsDir(), recording_id);
   return link !== null && (await exists(link)) ? link : null;
 }
 

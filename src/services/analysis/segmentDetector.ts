@@ -2,7 +2,6 @@
 import { getApiClient } from '../../session/api.js';
 import { failedStatus, failureMessage } from '../../session/http.js';
 import { assertPathUnderEnabledFolder } from '../core/libraryFolders.js';
-import { getRecordingsDir } from '../core/paths.js';
 import type { LibraryItemRow } from '../library/libraryItems.js';
 import { resolveItemSourcePath } from '../library/libraryMaps.js';
 import { isSafeMediaId } from '../util/mediaId.js';
@@ -162,7 +161,7 @@ function createLoader(): LoadEpisode {
 async function loadEpisode(item: LibraryItemRow): Promise<EpisodeFingerprints | null> {
   const { id, duration_seconds, skip_markers } = item;
   if (!isSafeMediaId(id) || !duration_seconds) return null;
-  const file = (await recordingFile(getRecordingsDir(), item)) ?? (await libraryFile(id));
+  const file = (await recordingFile(item)) ?? (await libraryFile(id));
   if (file === null) return null;
   await whenHouseIsQuiet();
   const commercials = (skip_markers ?? [])

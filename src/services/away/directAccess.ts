@@ -12,7 +12,14 @@ import { applyArming, arming, getDirectCredentials, keepKeyCopy } from './direct
 import { stopRenewals } from './directAccess/certRenewal.js';
 import { changed } from './directAccess/changes.js';
 import { listening } from './directAccess/listener.js';
-import { closeAll, enqueue, reconcile, removeLeftovers, settled } from './directAccess/reconcile.js';
+import {
+  closeAll,
+  enqueue,
+  hasMoved,
+  reconcile,
+  removeLeftovers,
+  settled,
+} from './directAccess/reconcile.js';
 
 export { getDirectCredentials } from './directAccess/arming.js';
 export { setDirectDns01Hook } from './directAccess/certRenewal.js';
@@ -54,7 +61,7 @@ export function applyDirectFromHeartbeat(raw: unknown): Promise<void> {
   if (raw === undefined) return settled();
   const hasChanged = applyArming(asRecord(raw));
   const lacksListener = arming.deviceKey !== null && getDirectMode() !== 'off' && listening.listener === null;
-  return hasChanged || lacksListener ? enqueue(reconcile) : settled();
+  return hasChanged || lacksListener || hasMoved() ? enqueue(reconcile) : settled();
 }
 
 /** Deletes the key for tickets. Call it when the user signs out or another account signs in. */

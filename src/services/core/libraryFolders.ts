@@ -3,11 +3,10 @@ import { sep } from 'node:path';
 import { getApiClient } from '../../session/api.js';
 import { onAccountChange } from '../../session/auth.js';
 import { failedStatus, failureMessage } from '../../session/http.js';
-import { onDrive } from '../util/onDrive.js';
 import { realPathOrNull } from '../util/realPath.js';
 import { asRecord, textOrNull } from '../util/records.js';
 import { updateTray } from './agentState.js';
-import { driveAnswers, serverOf } from './volumes.js';
+import { askDrive, driveAnswers, serverOf } from './volumes.js';
 
 export interface LibraryFolder {
   id: string;
@@ -204,7 +203,7 @@ export async function assertPathUnderFolders(
   if (enabled.length === 0) return null;
   const named = enabled.find(({ path }) => liesUnder(sourcePath, path));
   const drive = serverOf(sourcePath) ?? named?.path ?? '';
-  const candidate = await onDrive(drive, () => realPathOrNull(sourcePath));
+  const candidate = await askDrive(drive, () => realPathOrNull(sourcePath)).catch(() => null);
   if (candidate === null) return null;
   // Try the folder that the path names first: another one may be a network drive that does not answer.
   for (const folder of named ? [named, ...enabled] : enabled) {

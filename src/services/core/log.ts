@@ -50,7 +50,7 @@ export function getLogFilePath(): string | null {
   return filePath;
 }
 
-/** Starts the log file with the lines captured so far. Returns its path, or null when the folder is not writable. */
+/** Starts the log file with the lines captured so far. Returns its path, or null when it cannot be written. */
 export function startFileLogging(folder: string): string | null {
   if (filePath !== null || fileFailed) return filePath;
   try {
@@ -60,8 +60,8 @@ export function startFileLogging(folder: string): string | null {
     for (const entry of ring) appendToFile(entry);
   } catch {
     fileFailed = true;
-    filePath = null;
   }
+  if (fileFailed) filePath = null; // also when the folder exists, but nothing can be written to the file
   return filePath;
 }
 

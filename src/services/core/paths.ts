@@ -36,22 +36,32 @@ export function recordingsDriveAnswers(): Promise<boolean> {
   return driveAnswers(resolveRecordingsDir());
 }
 
+/** Rejects while the drive of the recordings does not answer, because reading it would block the agent. */
+export async function requireRecordingsDrive(): Promise<void> {
+  if (!(await recordingsDriveAnswers())) throw new Error('the recordings drive does not answer');
+}
+
 /** Returns the real path of the recordings folder. Creates the folder when it is missing, unless its drive is absent. */
 export function getRecordingsDir(): string {
   const dir = resolveRecordingsDir();
   if (isDriveSilent(dir)) return dir; // the calls below would block the agent
   try {
-    if (checkVolumePresence(dir).present) mkdirSync(dir, { recursive: true });
+    createRecordingsDir(dir);
     return realpathSync(dir);
   } catch {
     return dir;
   }
 }
 
+/** Creates the folder, unless its drive is absent: it would then be created on the startup disk. May throw. */
+export function createRecordingsDir(dir: string): void {
+  if (!isDriveSilent(dir) && checkVolumePresence(dir).present) mkdirSync(dir, { recursive: true });
+}
+
 export function setRecordingsDir(dir: string): void {
   changeUserConfig({ recordingsDir: dir });
   try {
-    if (checkVolumePresence(dir).present) mkdirSync(dir, { recursive: true });
+    createRecordingsDir(dir);
   } catch {
     console.error(`[userConfig] Failed to mkdir ${dir}`);
   }

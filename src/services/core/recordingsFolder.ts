@@ -1,10 +1,11 @@
 /** Decides which recordings folder to use at start-up, without asking the user, and lets the user change it later. */
-import { mkdirSync } from 'node:fs';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { config } from '../../config.js';
 import { shell } from '../../shell/index.js';
 import { hasSufficientDiskSpace } from './diskCheck.js';
 import type { FolderVerdict, RecordingsDirSource } from './paths.js';
 import {
+  createRecordingsDir,
   getRecordingsDirSource,
   recordingsDriveAnswers,
   resolveRecordingsDir,
@@ -17,7 +18,7 @@ import {
   homeRecordingsDir,
   loadUserConfig,
 } from './userConfig.js';
-import { checkVolumePresence, isDriveSilent } from './volumes.js';
+import { checkVolumePresence, DRIVE_ANSWER_LIMIT_MS, driveAnswers } from './volumes.js';
 
 export interface FolderDecision {
   dir: string;
@@ -38,6 +39,7 @@ export interface FolderFacts {
 
 /** How long the warning about a problem is delayed, because the notifier starts later. */
 const NOTICE_DELAY_MS = 5000;
+const DRIVE_CHECK_MS = 500;
 
 export function decideRecordingsDir(facts: FolderFacts): FolderDecision {
   const { dir, defaultDir } = facts;
@@ -83,17 +85,14 @@ export function decideRecordingsDir(facts: FolderFacts): FolderDecision {
 export async function decideRecordingsDirAtBoot(notify: (warning: string) => void): Promise<FolderDecision> {
   const firstRun = !configFileExists();
   loadUserConfig();
-  await recordingsDriveAnswers(); // otherwise a network drive that is switched off would block the start
+  await waitForDrive(resolveRecordingsDir());
   const source = getRecordingsDirSource();
   const decision = decideRecordingsDir({
     dir: resolveRecordingsDir(),
     source,
     defaultDir: getDefaultRecordingsDir(),
     validate: validateRecordingsDir,
-    // If the drive is absent, the new folder would be created on the startup disk.
-    create(dir) {
-      if (!isDriveSilent(dir) && checkVolumePresence(dir).present) mkdirSync(dir, { recursive: true });
-    },
+    create: createRecordingsDir,
     store: setRecordingsDir,
   });
   console.log(`[paths] Recordings directory: ${decision.dir} (${source}, ${decision.outcome})`);
@@ -112,7 +111,7 @@ export async function promptChangeRecordingsDir(repaint: () => void): Promise<bo
   const previous = resolveRecordingsDir();
   const chosen = await pickFolder(previous);
   if (chosen === null || chosen === previous) return false;
-  setRecordingsDir(chosen);
+  await storeChoice(chosen);
   repaint();
   const accepted = await checkInteractively(previous);
   repaint();
@@ -131,6 +130,7 @@ async function checkInteractively(previous: string): Promise<boolean> {
   for (;;) {
     const dir = resolveRecordingsDir();
     const source = getRecordingsDirSource();
+    await recordingsDriveAnswers();
     const verdict = validateRecordingsDir(dir);
     if (verdict.ok) {
       console.log(`[paths] Recordings directory: ${dir} (${source})`);
@@ -154,12 +154,28 @@ async function checkInteractively(previous: string): Promise<boolean> {
       cancelId: 1,
     });
     if (answer !== 0) {
-      setRecordingsDir(previous);
+      await storeChoice(previous);
       return false;
     }
     const chosen = await pickFolder(homeRecordingsDir());
-    if (chosen !== null) setRecordingsDir(chosen);
+    if (chosen !== null) await storeChoice(chosen);
   }
+}
+
+async function storeChoice(dir: string): Promise<void> {
+  await driveAnswers(dir); // otherwise a network drive that is switched off would block the agent
+  setRecordingsDir(dir);
+}
+
+/**
+ * At login, the desktop mounts drives some seconds after it has started the agent. If the agent did not wait, it would
+ * change to the default folder at every login.
+ */
+async function waitForDrive(dir: string): Promise<void> {
+  const end = performance.now() + DRIVE_ANSWER_LIMIT_MS;
+  // A drive that does not answer is not waited for again. Looking at it would block the agent.
+  while ((await driveAnswers(dir)) && !checkVolumePresence(dir).present && performance.now() < end)
+    await sleep(DRIVE_CHECK_MS);
 }
 
 function pickFolder(startIn: string): Promise<string | null> {

@@ -3,7 +3,7 @@ import { lstatSync, readFileSync, readlinkSync, realpathSync, statSync } from 'n
 import { stat, statfs } from 'node:fs/promises';
 import { dirname, join, resolve, win32 } from 'node:path';
 import { isInside } from '../util/isInside.js';
-import { onDrive } from '../util/onDrive.js';
+import { busyMs, onDrive } from '../util/onDrive.js';
 import { orNull } from '../util/orNull.js';
 import { settledWithin } from '../util/settledWithin.js';
 import { BYTES_PER_GB } from './units.js';
@@ -47,9 +47,14 @@ export interface VolumeFs {
   space(path: string): Promise<{ availBytes: number; totalBytes: number } | null>;
 }
 
+/** Thrown when a drive does not answer, like a network drive that is switched off. */
+export class DriveSilentError extends Error {}
+
 /** A sleeping drive needs several seconds, and must not count as absent when a recording starts. */
 export const DRIVE_ANSWER_LIMIT_MS = 20_000;
 const QUICK_ANSWER_MS = 1000;
+/** How often a waiting call checks whether its drive still answers. */
+const DRIVE_CHECK_MS = 2000;
 
 /** The reads of `driveAnswers` that have not ended, by folder or server. */
 const pendingReads = new Map<string, { read: Promise<unknown>; sinceMs: number }>();
@@ -86,10 +91,11 @@ export function driveAnswers(
 ): Promise<boolean> {
   let pending = pendingReads.get(drive);
   if (pending === undefined) {
+    const busySinceMs = performance.now() - busyMs(drive); // an earlier call may be waiting for the drive
     const read = onDrive(drive, ask)
       .catch(() => {}) // a missing folder is an answer, too
       .finally(() => pendingReads.delete(drive));
-    pending = { read, sinceMs: performance.now() };
+    pending = { read, sinceMs: busySinceMs };
     pendingReads.set(drive, pending);
   }
   return settledWithin(
@@ -109,17 +115,43 @@ export function isDriveSilent(folder: string): boolean {
  * call for each of them waited while the server is switched off, they would occupy all threads of Node.js.
  */
 export function serverOf(path: string): string | undefined {
-  const mounts = (orNull(readMounts) ?? []).filter(({ point }) => point === path || isInside(point, path));
-  const { source } = mounts.reduce((a, b) => (b.point.length >= a.point.length ? b : a), {
-    point: '',
-    source: '',
-  });
-  return /^\/\/[^/]+|^[^/]+:(?=\/)/.exec(source)?.[0]; // "//nas/films" or "nas:/films"
+  return /^\/\/[^/]+|^[^/]+:(?=\/)/.exec(mountSourceOf(path))?.[0]; // "//nas/films" or "nas:/films"
 }
 
-/** Runs a call for something in a folder, after the earlier ones for that folder or its server. */
+/** Returns true for a path on a disk of this computer. On other systems than Linux, it always returns false. */
+export function isOnLocalDisk(path: string): boolean {
+  return /^\/dev\/(?!fuse)/.test(mountSourceOf(path));
+}
+
+/** Returns what is mounted at the path or at the closest folder above it, such as "/dev/sdb1"; "" when unknown. */
+function mountSourceOf(path: string): string {
+  const mounts = (orNull(readMounts) ?? []).filter(({ point }) => point === path || isInside(point, path));
+  const none = { point: '', source: '' };
+  return mounts.reduce((a, b) => (b.point.length >= a.point.length ? b : a), none).source;
+}
+
+/**
+ * Runs a call for something in a folder, after the earlier ones for that folder or its server. Rejects with a
+ * `DriveSilentError` when the drive does not answer.
+ */
 export function inTurn<T>(folder: string, call: () => Promise<T>): Promise<T> {
-  return onDrive(serverOf(folder) ?? folder, call);
+  return askDrive(serverOf(folder) ?? folder, call);
+}
+
+/** Like `inTurn`, for a drive that is named by its server or by a folder on it. */
+export async function askDrive<T>(drive: string, call: () => Promise<T>): Promise<T> {
+  const requireAnswers = () => {
+    if (isStuck(drive)) throw new DriveSilentError(`${drive} does not answer`);
+  };
+  requireAnswers();
+  const answer = onDrive(drive, call);
+  // The time in the queue does not count, because hundreds of calls can wait for their turn on a slow drive.
+  while (!(await settledWithin(answer, DRIVE_CHECK_MS))) requireAnswers();
+  return answer;
+}
+
+function isStuck(drive: string): boolean {
+  return busyMs(drive) > DRIVE_ANSWER_LIMIT_MS;
 }
 
 /** Checks whether the folder's drive is connected. Fast enough to call often, because it does not read the free space. */

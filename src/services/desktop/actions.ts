@@ -5,7 +5,7 @@ import { clearToken } from '../../session/auth.js';
 import { shell } from '../../shell/index.js';
 import { forgetDirectKey } from '../away/directAccess.js';
 import { updateTray } from '../core/agentState.js';
-import { getRecordingsDir } from '../core/paths.js';
+import { getRecordingsDir, requireRecordingsDrive } from '../core/paths.js';
 import { promptChangeRecordingsDir } from '../core/recordingsFolder.js';
 import { rotateLocalStreamTokenForSignOut, setSurroundSound } from '../core/userConfig.js';
 import { setRelayTicket } from '../link/relayLink.js';
@@ -47,6 +47,7 @@ export function openDashboard(): void {
 }
 
 export async function openRecordingsFolder(): Promise<void> {
+  await requireRecordingsDrive();
   await shell().opener.openPath(getRecordingsDir());
 }
 

@@ -2,13 +2,12 @@
  * Answers the agent's pages. A page never names an address or a program: what is opened comes from the agent's own
  * state.
  */
-import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { isSignedIn, signIn } from '../../session/account.js';
 import { shell } from '../../shell/index.js';
 import { getDirectTrayState } from '../away/directAccess.js';
 import { getLogFilePath } from '../core/log.js';
-import { getRecordingsDir } from '../core/paths.js';
+import { getRecordingsDir, requireRecordingsDrive } from '../core/paths.js';
 import { isCategoryId } from '../notifications/categories.js';
 import { acknowledgeMissedRecordings, dismissInbox, markInboxRead } from '../notifications/inbox.js';
 import {
@@ -22,6 +21,7 @@ import { currentUpdateAdvice } from '../update/currentUpdateAdvice.js';
 import { openInstaller, resetUpdateDownload, startUpdateDownload } from '../update/updateDownload.js';
 import { getUpdateState } from '../update/updater.js';
 import { isInside } from '../util/isInside.js';
+import { realPathOrNull } from '../util/realPath.js';
 import { changeRecordingsFolder, inBackground, openDashboard, openRecordingsFolder } from './actions.js';
 import type { BridgeHandlers } from './bridge.js';
 import { installBridge } from './bridge.js';
@@ -73,7 +73,7 @@ const HANDLERS: BridgeHandlers = {
   signIn: leavingGlance(signIn),
   openRecordingsFolder: () => inBackground(openRecordingsFolder()),
   changeRecordingsFolder: () => inBackground(changeRecordingsFolder()),
-  revealRecording,
+  revealRecording: (filePath) => inBackground(revealRecording(filePath)),
   dismissNotificationExplainer: markPermissionExplained,
 };
 
@@ -114,8 +114,9 @@ function openReleasePage(): void {
 }
 
 /** Shows a recording in the file manager, or the recordings folder when the file has been deleted. */
-function revealRecording(filePath: unknown): void {
+async function revealRecording(filePath: unknown): Promise<void> {
   if (typeof filePath !== 'string') return;
+  await requireRecordingsDrive();
   const path = resolve(filePath);
   const folder = getRecordingsDir();
   if (path !== folder && !isInside(folder, path)) {
@@ -123,7 +124,7 @@ function revealRecording(filePath: unknown): void {
     return;
   }
   const { opener } = shell();
-  inBackground(existsSync(path) ? opener.revealFile(path) : opener.openPath(folder));
+  await ((await realPathOrNull(path)) === null ? opener.openPath(folder) : opener.revealFile(path));
 }
 
 /** Returns undefined, which stands for all entries, when the page sent no list. */

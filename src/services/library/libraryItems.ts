@@ -54,8 +54,9 @@ export async function* fetchItemPages(agentId?: string): AsyncGenerator<LibraryI
 }
 
 /** Returns one item with all its fields, such as its `subtitles`. Rejects when the request fails. */
-export async function fetchItem(id: string): Promise<JsonRecord> {
-  const { data } = await getApiClient().get(`/api/library/items/${encodeURIComponent(id)}`);
+export async function fetchItem(id: string, timeoutMs?: number): Promise<JsonRecord> {
+  const path = `/api/library/items/${encodeURIComponent(id)}`;
+  const { data } = await getApiClient().get(path, { timeout: timeoutMs });
   return asRecord(asRecord(data).item);
 }
 

@@ -12,8 +12,12 @@ import { loadImportedRecordings, readImportedRecordings } from './importedRecord
 import type { LibraryItemRow } from './libraryItems.js';
 import { fetchItemPages } from './libraryItems.js';
 import { registerLocalItem } from './libraryMaps.js';
-import { deleteAll, findDeleted } from './libraryScanner/deletion.js';
-import { buildImportedRealPathIndex, walkFolders } from './libraryScanner/libraryWalk.js';
+import { acceptReplacedDrives, deleteAll, findDeleted } from './libraryScanner/deletion.js';
+import {
+  buildImportedRealPathIndex,
+  reportSilentFolders,
+  walkFolders,
+} from './libraryScanner/libraryWalk.js';
 import { notify } from './libraryScanner/notify.js';
 import { postInBatches, probeAll } from './libraryScanner/posting.js';
 import type { ScanAccount } from './libraryScanner/skips.js';
@@ -116,6 +120,7 @@ async function scanInto(result: ScanResult, startedAt: number): Promise<void> {
   const isNeverLoaded = isLibraryFeatureEnabled() === null;
   if (refresh.kind === 'error' && isNeverLoaded) throw new Error(refresh.message);
   const agentId = await resolveAgentId();
+  endIfStopped();
   if (agentId === null) {
     result.error = 'could not resolve agent_id';
     return;
@@ -126,7 +131,13 @@ async function scanInto(result: ScanResult, startedAt: number): Promise<void> {
   endIfStopped();
 
   setScanState({ phase: 'walking', discovered: 0 });
-  const account: ScanAccount = { skips: emptySkips(), folders: [], unread: new Set(), inUse: new Set() };
+  const account: ScanAccount = {
+    skips: emptySkips(),
+    folders: [],
+    unread: new Set(),
+    doubtful: new Set(),
+    inUse: new Set(),
+  };
   await readImportedRecordings();
   const discovered = await walkFolders(folders, buildImportedRealPathIndex(), account);
   result.skipped = account.skips;
@@ -155,7 +166,9 @@ async function scanInto(result: ScanResult, startedAt: number): Promise<void> {
   endIfStopped();
 
   const paths = new Set(discovered.map(({ source_path }) => source_path));
-  result.removed = await deleteAll(findDeleted(existing, paths, folders, account));
+  result.removed = await deleteAll(await findDeleted(existing, paths, folders, account));
+  await acceptReplacedDrives(existing, paths, account);
+  await reportSilentFolders(account);
   endIfStopped();
 }
 

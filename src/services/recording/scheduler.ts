@@ -72,6 +72,8 @@ const armedAs = new Map<string, string>();
 const completedScheduleIds = new Set<string>();
 /** The schedules that the backend did not find when their recording was to start. */
 const cancelledScheduleIds = new Set<string>();
+/** The schedules that the user records at once and that the backend has not listed. It may never list them. */
+const instantScheduleIds = new Set<string>();
 /** Why each schedule could not be recorded the last time. */
 const refusals = new Map<string, string>();
 const missedSchedules = new Map<string, { schedule: Schedule; endedAtMs: number }>();
@@ -126,9 +128,13 @@ export async function readSchedules(): Promise<void> {
   if (schedules !== null && lastPollAt === null) lastPolledSchedules = withUnlisted(schedules);
 }
 
-/** Called when the user asks for a recording that begins now. The backend may not have listed it yet. */
+/**
+ * Called when the user asks for a recording that begins now. It is then tried again like a listed one, even if the
+ * backend does not list it.
+ */
 export function addSchedule(schedule: Schedule): void {
   if (listedSchedules().some(({ id }) => id === schedule.id)) return;
+  instantScheduleIds.add(schedule.id);
   listedSchedules().push(schedule);
   storeList();
 }
@@ -152,6 +158,7 @@ export function stopScheduler(): void {
   disarm(() => true);
   completedScheduleIds.clear();
   cancelledScheduleIds.clear();
+  instantScheduleIds.clear();
   refusals.clear();
   missedSchedules.clear();
   forgetPreflightFailures();
@@ -205,6 +212,7 @@ async function poll(): Promise<void> {
     console.log(`[scheduler] Poll: ${schedules.length} schedule(s)`);
     const listed = new Set(schedules.map(({ id }) => id));
     disarm((id) => !listed.has(id));
+    for (const id of listed) instantScheduleIds.delete(id);
     lastPolledSchedules = withUnlisted(schedules);
     lastPollAt = Date.now();
   }
@@ -216,19 +224,24 @@ async function poll(): Promise<void> {
 }
 
 /**
- * Adds the programmes that are still on and were recorded in part. The backend may not list them any more, but the rest of
- * them is recorded, too. Should the user have cancelled one of them, the backend does not find it at the next start.
+ * Adds the programmes that are still on and were recorded in part or started by the user. The backend may not list them,
+ * but the rest of them is recorded, too. Should the user have cancelled one of them, the backend does not find it at the
+ * next start.
  */
 function withUnlisted(schedules: Schedule[]): Schedule[] {
   const listed = new Set(schedules.map(({ id }) => id));
+  const isPartlyRecorded = ({ id, isCutOff }: Schedule) => isCutOff || wasRecordedHere(id);
   const unlisted = listedSchedules().filter(
     (schedule) =>
       !listed.has(schedule.id) &&
       !cancelledScheduleIds.has(schedule.id) &&
       effectiveWindow(schedule).effEndMs > Date.now() &&
-      (schedule.isCutOff || wasRecordedHere(schedule.id)),
+      (isPartlyRecorded(schedule) || instantScheduleIds.has(schedule.id)),
   );
-  return [...schedules, ...unlisted.map((schedule) => ({ ...schedule, isCutOff: true }))];
+  return [
+    ...schedules,
+    ...unlisted.map((schedule) => ({ ...schedule, isCutOff: isPartlyRecorded(schedule) })),
+  ];
 }
 
 /** Records the rest of a programme. */

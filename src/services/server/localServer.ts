@@ -8,6 +8,7 @@ import { LOCAL_PORT } from '../core/localPort.js';
 import { startSpaceWatch, stopSpaceWatch } from '../library/cacheSpace.js';
 import { startDownloadSweeper, stopDownloadSweeper } from '../library/downloadCache.js';
 import { startCacheSweeper, stopCacheSweeper } from '../library/hlsCache.js';
+import { setLocalPortTaken } from '../viewers/localRequest.js';
 import { handleRequest } from './localServer/dispatch.js';
 
 export { M3U_LOCAL_ONLY_BODY, pathBarsM3u } from './localServer/playlistSources.js';
@@ -30,13 +31,14 @@ export function startLocalServer(): void {
   startDownloadSweeper();
   startSpaceWatch();
   started.on('error', (error: NodeJS.ErrnoException) => {
-    if (error.code === 'EADDRINUSE')
-      console.error(`[localServer] Port ${LOCAL_PORT} already in use — skipping local server.`);
-    else console.error('[localServer] Server error', error);
+    if (error.code !== 'EADDRINUSE') return console.error('[localServer] Server error', error);
+    setLocalPortTaken(true);
+    console.error(`[localServer] Port ${LOCAL_PORT} already in use — skipping local server.`);
   });
-  started.listen(LOCAL_PORT, '0.0.0.0', () =>
-    console.log(`[localServer] Listening on http://localhost:${LOCAL_PORT}`),
-  );
+  started.listen(LOCAL_PORT, '0.0.0.0', () => {
+    setLocalPortTaken(false);
+    console.log(`[localServer] Listening on http://localhost:${LOCAL_PORT}`);
+  });
 }
 
 /** Stops accepting connections; requests in progress continue. */

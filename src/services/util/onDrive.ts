@@ -8,6 +8,8 @@ interface Queue {
   limit: ReturnType<typeof createLimit>;
   /** The number of tasks that wait or run. */
   tasks: number;
+  /** When the last task was started. */
+  startedMs: number;
 }
 
 const queues = new Map<string | number, Queue>();
@@ -21,13 +23,26 @@ export async function onDrive<T>(
   task: () => Promise<T>,
   concurrency = 1,
 ): Promise<T> {
-  const queue = queues.get(drive) ?? { limit: createLimit(concurrency), tasks: 0 };
+  const queue = queues.get(drive) ?? {
+    limit: createLimit(concurrency),
+    tasks: 0,
+    startedMs: performance.now(),
+  };
   queues.set(drive, queue);
   queue.tasks += 1;
   try {
-    return await queue.limit(task);
+    return await queue.limit(() => {
+      queue.startedMs = performance.now();
+      return task();
+    });
   } finally {
     queue.tasks -= 1;
     if (queue.tasks === 0) queues.delete(drive);
   }
+}
+
+/** Returns how long the drive's current task has been running, in ms. It is 0 when no task is running. */
+export function busyMs(drive: string | number): number {
+  const queue = queues.get(drive);
+  return queue ? performance.now() - queue.startedMs : 0;
 }

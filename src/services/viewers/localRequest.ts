@@ -10,6 +10,16 @@ export const LOCAL_LIMIT_MS = 30_000;
 /** Thrown when the local server does not answer. */
 export class NoAnswerError extends Error {}
 
+let isPortTaken = false;
+
+/**
+ * Set while another program has the local server's port. It can be the agent of another user of this computer, which
+ * would show this household's viewers the recordings of that user.
+ */
+export function setLocalPortTaken(taken: boolean): void {
+  isPortTaken = taken;
+}
+
 /**
  * Resolves with the response as soon as its head has arrived, whatever its status. The signal closes the connection.
  * `label` tells the local server by which path the request came. It replaces a label in the viewer's headers.
@@ -19,6 +29,7 @@ export function askLocalServer(
   { method, path, headers }: { method: string; path: string; headers: Record<string, string> },
   signal: AbortSignal,
 ): Promise<IncomingMessage> {
+  if (isPortTaken) return Promise.reject(new NoAnswerError(`another program has port ${LOCAL_PORT}`));
   const passedOn = Object.entries(headers)
     .map(([name, value]) => [name.toLowerCase(), value])
     .filter(([name]) => name !== 'host');

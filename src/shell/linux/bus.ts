@@ -80,8 +80,9 @@ export class Bus {
     await this.call(BUS, 'AddMatch', 's', [
       `type='signal',sender='${BUS.name}',member='NameOwnerChanged',arg0='${name}'`,
     ]);
-    const owner = await this.call(BUS, 'GetNameOwner', 's', [name]).catch(() => []);
-    this.setOwner(name, String(owner[0] ?? ''));
+    const [owner = ''] = await this.call(BUS, 'GetNameOwner', 's', [name]).catch(() => []);
+    // If the service has just started, its signal may have told the listeners already.
+    if (owner === '' || owner !== this.owners.get(name)) this.setOwner(name, String(owner));
   }
 
   /**

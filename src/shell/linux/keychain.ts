@@ -18,7 +18,7 @@ const NONE = '/'; // the interface's word for "no object"
 type Attributes = Record<string, string>;
 
 export interface LinuxKeychain extends ShellKeychain {
-  /** False when this desktop has no keyring. */
+  /** Returns false when this desktop has no keyring now. It is used as soon as there is one. */
   connect(bus: Bus | null): Promise<boolean>;
 }
 
@@ -73,9 +73,19 @@ export function createKeychain(): LinuxKeychain {
   return {
     onOpened: (listener) => void opened.push(listener),
     async connect(bus) {
-      if (bus === null || !(await bus.offers(SERVICE).catch(() => false))) return false;
-      keyring = new Keyring(bus);
-      return true;
+      if (bus === null) return false;
+      if (await bus.offers(SERVICE).catch(() => false)) {
+        keyring = new Keyring(bus);
+        return true;
+      }
+      // At login, some keyrings start after the agent.
+      const watching = bus.watchName(SERVICE, (present) => {
+        if (!present || keyring !== null) return;
+        keyring = new Keyring(bus);
+        runAll('keyring opened', opened);
+      });
+      watching.catch(() => {});
+      return false;
     },
     async get(service, account) {
       const key = keyOf(service, account);

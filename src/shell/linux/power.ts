@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process';
 import { runAll } from '../listeners.js';
 import type { PowerEvent, ShellPower } from '../types.js';
-import type { Bus } from './bus.js';
+import type { Bus, BusTarget } from './bus.js';
 
 const LOGIND = {
   name: 'org.freedesktop.login1',
@@ -17,6 +17,43 @@ const SCREEN_SAVERS = [
   'org.mate.ScreenSaver',
   'org.xfce.ScreenSaver',
 ];
+/**
+ * The desktops' own services for keeping the computer awake. Their power managers send an idle computer to sleep without
+ * asking the login manager for its locks.
+ */
+const DESKTOP_LOCKS: DesktopLock[] = [
+  {
+    // GNOME, Cinnamon and MATE
+    service: {
+      name: 'org.gnome.SessionManager',
+      path: '/org/gnome/SessionManager',
+      interface: 'org.gnome.SessionManager',
+    },
+    signature: 'susu',
+    values: (reason) => ['KORVA', 0, reason, 4], // no window; 4 stands for sleep
+    release: 'Uninhibit',
+  },
+  {
+    // Xfce and KDE
+    service: {
+      name: 'org.freedesktop.PowerManagement',
+      path: '/org/freedesktop/PowerManagement/Inhibit',
+      interface: 'org.freedesktop.PowerManagement.Inhibit',
+    },
+    signature: 'ss',
+    values: (reason) => ['KORVA', reason],
+    release: 'UnInhibit',
+  },
+];
+
+interface DesktopLock {
+  service: BusTarget;
+  /** The types of the values that the service's method `Inhibit` takes. */
+  signature: string;
+  values(reason: string): unknown[];
+  /** The method that takes back what `Inhibit` has returned. */
+  release: string;
+}
 
 export interface LinuxPower extends ShellPower {
   /** Returns false when this computer does not report sleep and wake. */
@@ -29,6 +66,7 @@ export function createPower(): LinuxPower {
   const listeners: Record<PowerEvent, (() => void)[]> = { suspend: [], resume: [], lock: [], unlock: [] };
   let releaseDelay = () => {};
   let locked = false;
+  let desktop: Bus | null = null;
 
   const emit = (event: PowerEvent) => void runAll(event, listeners[event]);
   /** Takes the delay lock: while the agent holds it, the computer does not go to sleep yet. */
@@ -39,6 +77,7 @@ export function createPower(): LinuxPower {
 
   return {
     async connect(system, session) {
+      desktop = session;
       for (const name of SCREEN_SAVERS) {
         await session?.onSignal({ name, path: '', interface: name }, 'ActiveChanged', (active) => {
           if (active === locked) return; // some desktops report the lock under two names
@@ -61,7 +100,13 @@ export function createPower(): LinuxPower {
     },
     disconnect: () => releaseDelay(),
     on: (event, listener) => void listeners[event].push(listener),
-    preventSleep: (reason) => inhibit('idle', 'block', reason),
+    preventSleep(reason) {
+      const releases = [inhibit('idle', 'block', reason)];
+      for (const lock of DESKTOP_LOCKS) if (desktop) releases.push(holdDesktopLock(desktop, lock, reason));
+      return () => {
+        for (const release of releases) release();
+      };
+    },
   };
 }
 
@@ -76,4 +121,26 @@ function inhibit(what: 'sleep' | 'idle', mode: 'delay' | 'block', why: string): 
   child.on('error', () => {}); // without this program the agent cannot influence when the computer sleeps
   child.stdin.on('error', () => {});
   return () => void child.stdin.end();
+}
+
+/** Takes the lock as soon as its service runs, and again when the service has restarted. */
+function holdDesktopLock(
+  bus: Bus,
+  { service, signature, values, release }: DesktopLock,
+  reason: string,
+): () => void {
+  let isWanted = true;
+  let held: unknown[] = [];
+  const take = async () => {
+    held = await bus.call(service, 'Inhibit', signature, values(reason));
+  };
+  bus
+    .watchName(service.name, (present) => {
+      if (present && isWanted) take().catch(() => {}); // the login manager's lock remains
+    })
+    .catch(() => {});
+  return () => {
+    isWanted = false;
+    if (held.length > 0) bus.call(service, release, 'u', held).catch(() => {});
+  };
 }

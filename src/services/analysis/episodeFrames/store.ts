@@ -39,6 +39,13 @@ interface FrameMeta extends FrameState {
   refusedAsBreak: number;
 }
 
+interface StoredFolder {
+  itemId: string;
+  bytes: number;
+  /** When the newest file was written. */
+  newestMs: number;
+}
+
 /** Increase it when pictures are chosen differently. */
 export const FRAME_RULE = 2;
 const CACHE_CAP_BYTES = 512 * 1024 * 1024;
@@ -146,8 +153,10 @@ export async function trimFrames(
     if (errorCode(error) === 'ENOENT') return [];
     throw error;
   });
-  const folders = await Promise.all(names.filter(isSafeMediaId).map(measure));
-  const known = folders.filter((folder) => folder !== null).sort((a, b) => a.newestMs - b.newestMs);
+  const known: StoredFolder[] = [];
+  // One after the other: all at once, thousands of reads would delay those of the viewers.
+  for (const name of names.filter(isSafeMediaId)) known.push(...(await measure(name)));
+  known.sort((a, b) => a.newestMs - b.newestMs);
   let bytes = known.reduce((sum, folder) => sum + folder.bytes, 0);
   let removed = 0;
   for (const folder of known) {
@@ -160,15 +169,15 @@ export async function trimFrames(
   return { removed, bytes };
 }
 
-/** Returns null for a folder that cannot be read. */
-async function measure(itemId: string): Promise<{ itemId: string; bytes: number; newestMs: number } | null> {
+/** Returns nothing for a folder that cannot be read. */
+async function measure(itemId: string): Promise<StoredFolder[]> {
   const folder = folderOf(itemId);
   try {
     const files = await Promise.all((await readdir(folder)).map((name) => stat(join(folder, name))));
     const bytes = files.reduce((sum, file) => sum + file.size, 0);
-    return { itemId, bytes, newestMs: Math.max(0, ...files.map((file) => file.mtimeMs)) };
+    return [{ itemId, bytes, newestMs: Math.max(0, ...files.map((file) => file.mtimeMs)) }];
   } catch {
-    return null;
+    return [];
   }
 }
 

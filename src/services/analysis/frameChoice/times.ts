@@ -42,12 +42,14 @@ function contentSpans(durationSec: number, markers: readonly ItemMarker[]): Time
   for (const { start_sec, end_sec } of markers) {
     if (end_sec <= start_sec) continue;
     const cut = { start: start_sec - MARKER_PAD_SEC, end: end_sec + MARKER_PAD_SEC };
-    spans = spans.flatMap(({ start, end }) => [
+    const pieces = spans.flatMap(({ start, end }) => [
       { start, end: Math.min(end, cut.start) },
       { start: Math.max(start, cut.end), end },
     ]);
+    // Each marker would otherwise double the number of spans.
+    spans = pieces.filter(({ start, end }) => end - start >= MIN_SPAN_SEC);
   }
-  return spans.filter(({ start, end }) => end - start >= MIN_SPAN_SEC);
+  return spans;
 }
 
 /** Both ends of a recording show the programmes before and after. */

@@ -2,6 +2,7 @@
  * Opens and closes the listener and the router's port, as the backend and the user allow. The work is done in steps that
  * run one after the other. Every step reads the current state, so a change during one step is applied by the next.
  */
+import { getLocalAddresses } from '../../core/localAddresses.js';
 import { getDirectMode, getDirectPort } from '../../core/userConfig.js';
 import type { ClockTimer } from '../../util/clockTimer.js';
 import { setClockTimer } from '../../util/clockTimer.js';
@@ -9,8 +10,9 @@ import type { DirectListener } from '../directServer.js';
 import { armed, arming, demandActive, ON_DEMAND_IDLE_MS, STALE_MS } from './arming.js';
 import { startRenewals, stopRenewals } from './certRenewal.js';
 import { changed } from './changes.js';
+import { currentGlobalIpv6 } from './globalIpv6.js';
 import { closeListener, ensureListener, listening, noteNoListener } from './listener.js';
-import { learned, mapNow, mapping } from './mapping.js';
+import { learned, mapNow, mapping, resolveGateway } from './mapping.js';
 import { lastAnswer, openPinhole, pinhole, prolongPinhole } from './pinhole.js';
 
 /** After a failure, how long to wait before asking the router again. */
@@ -94,7 +96,19 @@ export async function closeAll(): Promise<void> {
   await closeListener();
 }
 
+/** Returns whether the router forwards to an address that this computer no longer has. */
+export function hasMoved(): boolean {
+  return isFormerAddress(mapping.held?.lanIp) || isFormerAddress(pinhole.held?.address);
+}
+
+function isFormerAddress(address = ''): boolean {
+  return address !== '' && !getLocalAddresses().includes(address);
+}
+
 async function openPort(port: number): Promise<void> {
+  // Without a network, this computer may soon get its former address again.
+  if (isFormerAddress(mapping.held?.lanIp) && (await resolveGateway())) await mapping.drop();
+  if (isFormerAddress(pinhole.held?.address) && (await currentGlobalIpv6())) await pinhole.drop();
   if (mapping.held?.internalPort !== port && !mapping.failedSince(port, ASK_AGAIN_MS)) {
     await mapping.drop();
     await mapNow(port);

@@ -16,6 +16,8 @@ import {
   CACHE_FORMAT_VERSION,
   COMPLETE_MARKER,
   cacheRoot,
+  discardRendition,
+  isAbandoned,
   PLAYLIST_FILENAME,
   PROFILE_FILENAME,
   VERSION_FILE,
@@ -48,7 +50,7 @@ const SEGMENT_SEC = 6;
 const READY_SEGMENT_COUNT = 2;
 const READY_POLL_MS = 250;
 const READY_TIMEOUT_MS = 60_000;
-const FULL_DRIVE_CHECK_MS = 1000;
+const CHECK_INTERVAL_MS = 1000;
 const TS_PACKET_BYTES = 188;
 
 const VIDEO_CODECS_OF_CAPS: Record<string, string> = { m: 'mpeg2video', h: 'hevc' };
@@ -57,7 +59,7 @@ const AUDIO_CODECS_OF_CAPS: Record<string, string> = { a: 'ac3', e: 'eac3' };
 /** Starts to convert the source. An older conversion in the rendition's folder is removed at once. */
 export function startGeneration(rendition: Rendition, source: GenerationSource): GenerationJob {
   const stopper = new AbortController();
-  const done = stopWhenFull(rendition, stopper.signal, (signal) => generate(rendition, source, signal));
+  const done = stopEarly(rendition, stopper.signal, (signal) => generate(rendition, source, signal));
   done.catch((error: unknown) => {
     if (stopper.signal.aborted) return;
     console.warn(`[hlsCache] generate failed ${rendition.kind}:${rendition.cacheId}: ${errorText(error)}`);
@@ -101,22 +103,26 @@ export function directDecisions(source: SourceProbe, caps: string): CopyDecision
 }
 
 /**
- * Runs a conversion. Stops it and deletes its output when the drive is full: ffmpeg would continue, write empty segments
- * and report success.
+ * Runs a conversion. Stops it and deletes its output when its viewer has left and others need the processor, or when the
+ * drive is full: ffmpeg would continue, write empty segments and report success.
  */
-async function stopWhenFull(
-  { dir }: Rendition,
+async function stopEarly(
+  rendition: Rendition,
   signal: AbortSignal,
   convert: (signal: AbortSignal) => Promise<void>,
 ): Promise<void> {
   const full = new AbortController();
   const timer = setInterval(async () => {
+    if (!signal.aborted && isAbandoned(rendition)) {
+      console.log(`[hlsCache] discarding ${rendition.kind}:${rendition.cacheId}: its viewer has left`);
+      discardRendition(rendition).catch(() => {}); // the next sweep deletes the rest
+    }
     if (await isCacheDriveFull()) full.abort(new Error('the drive is full'));
-  }, FULL_DRIVE_CHECK_MS).unref();
+  }, CHECK_INTERVAL_MS).unref();
   try {
     await convert(AbortSignal.any([signal, full.signal]));
   } catch (error) {
-    if (full.signal.aborted) await discardFolder(dir);
+    if (full.signal.aborted) await discardFolder(rendition.dir);
     throw error;
   } finally {
     clearInterval(timer);

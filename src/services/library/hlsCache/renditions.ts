@@ -38,6 +38,12 @@ export const PROFILE_FILENAME = 'profile.json';
 /** Written last. The playlist's end tag does not prove a complete rendition, because a stopped ffmpeg writes it, too. */
 export const COMPLETE_MARKER = '.complete';
 const IN_USE_MS = 10 * 60_000;
+/** How many of the conversions that nobody watches may run at the same time. */
+const MAX_UNWATCHED = 3;
+/** A viewer who has stayed for this time may only have paused. */
+const WATCHED_AFTER_MS = 60_000;
+/** Players request something at least this often. Paused ones may not. */
+const PLAYER_SILENCE_MS = 90_000;
 
 const jobs = new Map<string, GenerationJob>();
 /** The times of the first and the last request for a playlist or segment of a rendition in this run. */
@@ -96,6 +102,17 @@ export function trackJob(rendition: Rendition, job: GenerationJob): void {
 /** Returns true for ten minutes after each request, because a paused player requests nothing. */
 export function isInUse(rendition: Rendition): boolean {
   return Date.now() - requestTimes(rendition).lastMs < IN_USE_MS;
+}
+
+/**
+ * Returns true for a running conversion whose viewer has left within a minute, while several videos that were opened later
+ * are being converted. Otherwise someone who looks into many films would slow down all other viewers for an hour.
+ */
+export function isAbandoned(rendition: Rendition): boolean {
+  const { firstMs, lastMs } = requestTimes(rendition);
+  if (lastMs - firstMs > WATCHED_AFTER_MS || Date.now() - lastMs < PLAYER_SILENCE_MS) return false;
+  const openedLater = [...jobs.keys()].filter((key) => (requests.get(key)?.lastMs ?? 0) > lastMs);
+  return openedLater.length >= MAX_UNWATCHED;
 }
 
 /** Returns zeros if there was no request in this run. */

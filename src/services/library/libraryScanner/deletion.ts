@@ -4,9 +4,11 @@ import { getApiClient } from '../../../session/api.js';
 import { failedStatus, failureMessage } from '../../../session/http.js';
 import type { LibraryFolder } from '../../core/libraryFolders.js';
 import { getAgentId } from '../../core/userConfig.js';
-import { checkVolumePresence } from '../../core/volumes.js';
+import { checkVolumePresence, driveAnswers, serverOf } from '../../core/volumes.js';
+import { isInside } from '../../util/isInside.js';
 import { forEachLimited } from '../../util/limit.js';
 import type { LibraryItemRow } from '../libraryItems.js';
+import { forgetMountPoint } from './mountPoints.js';
 import { sendWithBackoff } from './requests.js';
 import type { ScanAccount } from './skips.js';
 import { createProgress, setScanState } from './state.js';
@@ -24,28 +26,45 @@ const DELETE_CONCURRENCY = 4;
 const PROGRESS_INTERVAL_MS = 250;
 
 /** Returns the items whose files were deleted: the walk did not find them although it could read their folder. */
-export function findDeleted(
+export async function findDeleted(
   existing: ReadonlyMap<string, LibraryItemRow>,
   discovered: ReadonlySet<string>,
   folders: readonly LibraryFolder[],
   { unread, inUse }: ScanAccount,
-): LibraryItemRow[] {
+): Promise<LibraryItemRow[]> {
   const installId = getAgentId();
-  const presence = new Map<string, boolean>();
-  const isVolumeThere = (path: string) => {
-    const folder = dirname(path);
-    const known = presence.get(folder) ?? checkVolumePresence(folder).present;
-    presence.set(folder, known);
-    return known;
-  };
-  const isDeleted = ([path, { origin_agent }]: [string, LibraryItemRow]) =>
+  const isMissing = ([path, { origin_agent }]: [string, LibraryItemRow]) =>
     !discovered.has(path) &&
     !inUse.has(path) &&
     pathFallsUnderEnabledFolder(path, folders) &&
     !isAtOrBelow(path, unread) &&
-    (origin_agent === undefined || origin_agent === installId) &&
-    isVolumeThere(path);
-  return [...existing].filter(isDeleted).map(([, row]) => row);
+    (origin_agent === undefined || origin_agent === installId);
+  const missing = [...existing].filter(isMissing);
+  const present = new Set<string>();
+  for (const folder of new Set(missing.map(([path]) => dirname(path))))
+    if (await isDriveThere(folder)) present.add(folder);
+  return missing.filter(([path]) => present.has(dirname(path))).map(([, row]) => row);
+}
+
+/**
+ * Finds the former mount points to which the user has copied every film of the drive. From the next scan on, films that are
+ * deleted there leave the library.
+ */
+export async function acceptReplacedDrives(
+  existing: ReadonlyMap<string, LibraryItemRow>,
+  discovered: ReadonlySet<string>,
+  { doubtful }: ScanAccount,
+): Promise<void> {
+  for (const folder of doubtful) {
+    const listed = [...existing.keys()].filter((path) => isInside(folder, path));
+    if (listed.length > 0 && listed.every((path) => discovered.has(path))) await forgetMountPoint(folder);
+  }
+}
+
+/** Returns false when the drive of a file or folder is unplugged or does not answer. */
+export async function isDriveThere(path: string): Promise<boolean> {
+  // The second check would block the whole agent while a network drive does not answer.
+  return (await driveAnswers(path, serverOf(path))) && checkVolumePresence(path).present;
 }
 
 /** Deletes the items from the library. Returns how many were deleted. */

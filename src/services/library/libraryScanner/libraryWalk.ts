@@ -5,16 +5,9 @@ import { basename, dirname, extname, join, resolve } from 'node:path';
 import { getAccount } from '../../../session/auth.js';
 import type { LibraryFolder } from '../../core/libraryFolders.js';
 import { assertPathUnderFolders } from '../../core/libraryFolders.js';
-import {
-  checkVolumePresence,
-  DRIVE_ANSWER_LIMIT_MS,
-  driveAnswers,
-  inTurn,
-  serverOf,
-} from '../../core/volumes.js';
+import { checkVolumePresence, DriveSilentError, driveAnswers, inTurn, serverOf } from '../../core/volumes.js';
 import { isFlatLinkName } from '../../recording/recordingsOnDisk.js';
 import { errorCode, errorText } from '../../util/records.js';
-import { settledWithin } from '../../util/settledWithin.js';
 import type { ImportRecord } from '../importedRecordings.js';
 import { loadImportedRecordings } from '../importedRecordings.js';
 import { isRecordingToCome } from '../pendingImports.js';
@@ -95,6 +88,15 @@ export async function walkFolders(
   return walk.files;
 }
 
+/** Call this after the scan. Reports the folders whose drive has stopped answering since the walk as not scanned. */
+export async function reportSilentFolders({ folders }: ScanAccount): Promise<void> {
+  for (const report of folders.filter(({ healthy }) => healthy)) {
+    if (await driveAnswers(report.path, serverOf(report.path))) continue;
+    report.healthy = false;
+    report.problem = UNANSWERED;
+  }
+}
+
 export function buildImportedRealPathIndex(): ImportedRecordingIndex {
   return new Map(loadImportedRecordings().map((record) => [record.real_path, record]));
 }
@@ -137,7 +139,10 @@ async function walkOne(walk: Walk, folder: string, report: FolderReport): Promis
     entries = listing;
     const drive = await driveStateOf(folder, entries.length === 0);
     if (drive === 'absent') throw new Error('drive not mounted');
-    if (drive === 'doubtful') walk.account.unread.add(resolve(folder));
+    if (drive === 'doubtful') {
+      walk.account.unread.add(resolve(folder));
+      walk.account.doubtful.add(resolve(folder));
+    }
   } catch (error) {
     console.warn(`[libraryScanner] readdir failed: ${folder}`, errorText(error));
     recordSkip(walk.account, report, folder, 'unreadable');
@@ -156,15 +161,19 @@ async function walkOne(walk: Walk, folder: string, report: FolderReport): Promis
 
 /** Returns null when the folder's drive does not answer. */
 async function listFolder(folder: string): Promise<Dirent[] | null> {
-  if (!(await driveAnswers(folder, serverOf(folder)))) return null;
-  const listing = inTurn(folder, () => readdir(folder, { withFileTypes: true }));
-  return (await settledWithin(listing, DRIVE_ANSWER_LIMIT_MS)) ? listing : null;
+  try {
+    return await inTurn(folder, () => readdir(folder, { withFileTypes: true }));
+  } catch (error) {
+    if (error instanceof DriveSilentError) return null;
+    throw error;
+  }
 }
 
 async function followLink(walk: Walk, path: string, report: FolderReport): Promise<void> {
   if (isScanStopped()) return;
   // The link can lead to a network drive that does not answer.
-  const target = resolve(dirname(path), await readlink(path).catch(() => '.'));
+  const folder = dirname(path);
+  const target = resolve(folder, await inTurn(folder, () => readlink(path)).catch(() => '.'));
   if (!(await driveAnswers(target, serverOf(target))))
     return recordSkip(walk.account, report, path, 'unreadable');
   const stats = await visit(walk, path, report);
@@ -182,7 +191,8 @@ async function visitFile(walk: Walk, path: string, report: FolderReport): Promis
 /** Returns the `stat` of a file or of a link's target; null when it was already found or cannot be read. */
 async function visit(walk: Walk, path: string, report: FolderReport): Promise<BigIntStats | null> {
   try {
-    const stats = await stat(path, { bigint: true }); // as plain numbers, two different large inodes can be equal
+    // As plain numbers, two different large inodes can be equal.
+    const stats = await inTurn(dirname(path), () => stat(path, { bigint: true }));
     const identity = stats.ino === 0n ? await realpath(path) : `${stats.dev}:${stats.ino}`;
     if (walk.visited.has(identity)) return null;
     walk.visited.add(identity);
@@ -225,7 +235,8 @@ async function locate(
 ): Promise<string | null> {
   const realPath = await assertPathUnderFolders(path, folders);
   if (realPath !== null) return realPath;
-  const isThere = await stat(path).catch(() => null); // its drive may have been unplugged a moment ago
+  // The drive may have been unplugged a moment ago.
+  const isThere = await inTurn(dirname(path), () => stat(path)).catch(() => null);
   recordSkip(account, report, path, isThere ? 'outside_folder' : 'unreadable');
   return null;
 }

@@ -2,14 +2,14 @@
 import { realpath, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { appHome } from '../../../config.js';
-import { checkVolumePresence } from '../../core/volumes.js';
+import { checkVolumePresence, inTurn, isOnLocalDisk } from '../../core/volumes.js';
 import { asRecord } from '../../util/records.js';
 import { createStateFile } from '../../util/stateFile.js';
 
 /**
  * `absent` is the empty mount point of an unplugged drive. `doubtful` is a mount point without its drive that contains
- * files, such as a download that was saved while the drive was unplugged. It is also a mounted drive without any file,
- * because a server can share a folder before it has mounted the disk for it.
+ * files, such as a download that was saved while the drive was unplugged. It is also a mounted network drive without any
+ * file, because a server can share a folder before it has mounted the disk for it.
  */
 export type DriveState = 'present' | 'absent' | 'doubtful';
 
@@ -29,12 +29,19 @@ const mountPoints = createStateFile<Set<unknown>>({
 export async function driveStateOf(folder: string, isEmpty: boolean): Promise<DriveState> {
   if (isEmpty && !checkVolumePresence(folder).present) return 'absent';
   // A drive can be mounted anywhere, such as a network share in the user's home.
-  const path = await realpath(folder);
-  const [own, parent] = await Promise.all([stat(path), stat(dirname(path))]);
+  const path = await inTurn(folder, () => realpath(folder));
+  const [own, parent] = await inTurn(folder, () => Promise.all([stat(path), stat(dirname(path))]));
   const isMounted = own.dev !== parent.dev;
   const known = mountPoints.load();
   if (isMounted && !known.has(path)) mountPoints.save(known.add(path));
-  if (isMounted) return isEmpty ? 'doubtful' : 'present';
+  if (isMounted) return isEmpty && !isOnLocalDisk(path) ? 'doubtful' : 'present';
   if (!known.has(path)) return 'present';
   return isEmpty ? 'absent' : 'doubtful';
+}
+
+/** Call this for a folder that has replaced the drive that was mounted there. */
+export async function forgetMountPoint(folder: string): Promise<void> {
+  const path = await inTurn(folder, () => realpath(folder));
+  const known = mountPoints.load();
+  if (known.delete(path)) mountPoints.save(known);
 }

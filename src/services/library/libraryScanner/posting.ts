@@ -1,6 +1,7 @@
 /** Probes the videos that a scan found and sends them to the backend. */
 import { getApiClient } from '../../../session/api.js';
 import { failedStatus, failureMessage } from '../../../session/http.js';
+import { driveAnswers, serverOf } from '../../core/volumes.js';
 import { forEachLimited } from '../../util/limit.js';
 import { asRecord, textOrNull } from '../../util/records.js';
 import { registerLocalItem } from '../libraryMaps.js';
@@ -77,12 +78,16 @@ export async function postInBatches(
 /** Returns the backend's `results`. The list is empty when the scan was stopped, and null when the batch failed. */
 async function postBatch(agentId: string, batch: ProbedItem[]): Promise<unknown[] | null> {
   const cache: ReadCache = new Map(); // so that a series' file is read once for all its episodes
-  const items = await Promise.all(
-    batch.map(async ({ source_path, ...probed }): Promise<LibraryItemPayload> => {
+  const payloads = await Promise.all(
+    batch.map(async ({ source_path, ...probed }): Promise<LibraryItemPayload[]> => {
       const reference = await nfoTmdbRef(source_path, cache);
-      return { ...(reference && { nfo_tmdb_ref: reference }), ...itemPayload(source_path, probed) };
+      // The facts about this video may be incomplete, so the next scan adds it.
+      if (!(await driveAnswers(source_path, serverOf(source_path)))) return [];
+      return [{ ...(reference && { nfo_tmdb_ref: reference }), ...itemPayload(source_path, probed) }];
     }),
   );
+  const items = payloads.flat();
+  if (items.length === 0) return [];
   try {
     const body = { agent_id: agentId, items };
     const reply = await sendWithBackoff(() => getApiClient().post('/api/library/items', body));

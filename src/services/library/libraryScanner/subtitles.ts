@@ -5,7 +5,7 @@ import { getApiClient } from '../../../session/api.js';
 import { failedStatus, failureMessage } from '../../../session/http.js';
 import type { LibraryFolder } from '../../core/libraryFolders.js';
 import { assertPathUnderFolders } from '../../core/libraryFolders.js';
-import { checkVolumePresence, inTurn } from '../../core/volumes.js';
+import { inTurn } from '../../core/volumes.js';
 import { forEachLimited } from '../../util/limit.js';
 import { asRecord, textOrNull } from '../../util/records.js';
 import { fetchItem } from '../libraryItems.js';
@@ -13,7 +13,7 @@ import { forgetLocalSubtitle, registerLocalSubtitle } from '../libraryMaps.js';
 import type { SubMatch } from '../subtitleDetector.js';
 import { isSubtitleName, matchSubtitle } from '../subtitleDetector.js';
 import type { DiscoveredFile } from '../videoProbe.js';
-import { deleteRow } from './deletion.js';
+import { deleteRow, isDriveThere } from './deletion.js';
 import { sendCounted, sendWithBackoff } from './requests.js';
 import { createProgress, isScanStopped, setScanState } from './state.js';
 
@@ -86,7 +86,7 @@ export async function processItemSubtitles(
   const isMissing = ({ path }: SubtitleRow) => !found?.has(path);
   // A subtitle may have been saved since the folder was listed.
   if (rows.some(isMissing)) found = await findSidecars(sourcePath, enabledFolders, new Map());
-  const isVideoThere = !rows.some(isMissing) || (await stat(sourcePath).catch(() => null)) !== null;
+  const isVideoThere = !rows.some(isMissing) || (await sizeOf(sourcePath)) !== null;
   if (found === null || !isVideoThere) return counts;
 
   for (const row of rows) {
@@ -103,7 +103,7 @@ export async function processItemSubtitles(
 
 /** Deletes a subtitle's row, unless the subtitle is on an unplugged drive. Returns true if the row was deleted. */
 async function removeRow(itemId: string, { id, path }: SubtitleRow): Promise<boolean> {
-  if (!checkVolumePresence(path).present) return false;
+  if (!(await isDriveThere(path))) return false;
   const row = `${encodeURIComponent(itemId)}/subtitles/${encodeURIComponent(id)}`;
   const isGone = await deleteRow(`/library/items/${row}`);
   if (isGone) forgetLocalSubtitle(id);
@@ -165,16 +165,22 @@ async function findSidecars(
 async function describeSidecar(videoPath: string, subPath: string): Promise<SubtitlePayload | null> {
   const name = basename(subPath);
   const match = matchSubtitle(parse(videoPath).name, name);
-  const stats = match && (await inTurn(dirname(subPath), () => stat(subPath)).catch(() => null));
-  if (!stats) return null;
+  const size = match && (await sizeOf(subPath));
+  if (!match || size === null) return null;
   const { format, language, language_name, forced } = match;
   return {
     source_path: subPath,
     source_filename: name,
     ...{ format, language, language_name, forced },
     default_track: false,
-    size_bytes: stats.size,
+    size_bytes: size,
   };
+}
+
+/** Returns the size of a file in bytes, or null when it cannot be read. */
+async function sizeOf(path: string): Promise<number | null> {
+  const stats = await inTurn(dirname(path), () => stat(path)).catch(() => null);
+  return stats?.size ?? null;
 }
 
 /** Returns the id of the subtitle's row, or null when the backend did not accept it. */

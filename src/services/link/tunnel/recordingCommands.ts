@@ -18,7 +18,7 @@ export async function handleRecordingStart({ schedule: row }: JsonRecord): Promi
     console.warn('[tunnel] recording:start missing schedule data');
     return;
   }
-  const schedule = instantSchedule(row);
+  const schedule = instantSchedule(row, Date.now());
   const { title } = schedule;
   console.log(`[tunnel] Received instant recording request: "${title}"`);
   if (schedule.channelNumber === '') {
@@ -53,18 +53,27 @@ export async function handleRecordingStop(message: JsonRecord): Promise<void> {
   }
 }
 
-/** Returns the schedule in the command, without the episode: the backend sends that when the recording starts. */
-export function instantSchedule(row: JsonRecord): Schedule {
+/**
+ * Returns the schedule in the command, without the episode: the backend sends that when the recording starts. If the guide
+ * has no times for the channel, an hour is recorded.
+ */
+export function instantSchedule(row: JsonRecord, now: number): Schedule {
   const schedule = normalizeSchedule({
     ...row,
     start_padding_min: row.start_padding_min ?? DEFAULT_START_PADDING_MIN,
     end_padding_min: row.end_padding_min ?? DEFAULT_END_PADDING_MIN,
   });
-  return { ...schedule, episodeTitle: undefined, seasonNumber: undefined, episodeNumber: undefined };
+  const { startMs, endMs } = effectiveWindow(schedule);
+  const endWithoutGuide = now + UNKNOWN_END_DURATION_MS - schedule.endPaddingSec * 1000;
+  return {
+    ...schedule,
+    startTime: Number.isNaN(startMs) ? new Date(now).toISOString() : schedule.startTime,
+    endTime: Number.isNaN(endMs) ? new Date(endWithoutGuide).toISOString() : schedule.endTime,
+    ...{ episodeTitle: undefined, seasonNumber: undefined, episodeNumber: undefined },
+  };
 }
 
 /** Returns the time until the programme and its padding end. */
 export function instantDurationMs(schedule: Schedule, now: number): number {
-  const { effEndMs } = effectiveWindow(schedule);
-  return Number.isNaN(effEndMs) ? UNKNOWN_END_DURATION_MS : Math.max(effEndMs - now, MIN_DURATION_MS);
+  return Math.max(effectiveWindow(schedule).effEndMs - now, MIN_DURATION_MS);
 }

@@ -37,12 +37,9 @@ export function consumerKey(path: StreamPath, viewer: string | null, address?: s
   return path === 'lan' && address ? `lan:${address}` : path;
 }
 
-/**
- * Returns the channel whose playlist or segment is requested, or null. A reader of the raw session, such as the
- * channel's own encoder, is no viewer of the shared stream.
- */
+/** Returns the channel whose playlist, segment or raw stream is requested, or null. */
 export function liveMediaChannel(url: string): string | null {
-  const channel = /^\/stream\/([^/]+)\/(?!raw\.ts$).*\.(?:m3u8|ts)$/.exec(url.replace(/\?.*$/s, ''))?.[1];
+  const channel = /^\/stream\/([^/]+)\/.*\.(?:m3u8|ts)$/.exec(url.replace(/\?.*$/s, ''))?.[1];
   if (channel === undefined) return null;
   try {
     return decodeURIComponent(channel);

@@ -3,7 +3,9 @@
  * 404, to reveal nothing about other files on this computer. Only the log names the reason.
  */
 import { access } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import { assertPathUnderEnabledFolder, describeFolderCache } from '../../core/libraryFolders.js';
+import { inTurn } from '../../core/volumes.js';
 import { assertOwnRecording } from '../../library/importedRecordings.js';
 import { resolveItemSourcePath, resolveSubtitleSourcePath } from '../../library/libraryMaps.js';
 
@@ -47,7 +49,7 @@ export function logLibraryDeny(itemId: string, reason: DenialReason, detail: str
 async function checkSourcePath(itemId: string, source: string, detail: string): Promise<string | null> {
   const realPath = (await assertPathUnderEnabledFolder(source)) ?? (await assertOwnRecording(source));
   if (realPath !== null) return realPath;
-  const isThere = await access(source).then(
+  const isThere = await inTurn(dirname(source), () => access(source)).then(
     () => true,
     () => false,
   );

@@ -1,6 +1,6 @@
 /** Answers questions about the agent and its tuners. */
 import { config } from '../../../config.js';
-import { getRecordingsDir, recordingsDriveAnswers } from '../../core/paths.js';
+import { getRecordingsDir, requireRecordingsDrive } from '../../core/paths.js';
 import { checkVolumePresence } from '../../core/volumes.js';
 import { getRawStreamsInfo } from '../../live/rawPassthrough.js';
 import { getActiveStreamsInfo, getAtsc3InUseCount } from '../../live/streamer.js';
@@ -109,11 +109,6 @@ export async function recordingFolders({ res }: RouteRequest): Promise<void> {
   } catch (error) {
     answerFailure(res, '/recording-folders failed', error, 'Recording folders unavailable');
   }
-}
-
-/** Rejects while the drive does not answer, because reading it would block the agent. */
-async function requireRecordingsDrive(): Promise<void> {
-  if (!(await recordingsDriveAnswers())) throw new Error('the recordings drive does not answer');
 }
 
 export function exitJournal({ res, query }: RouteRequest): void {
