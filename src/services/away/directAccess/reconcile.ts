@@ -10,7 +10,7 @@ import type { DirectListener } from '../directServer.js';
 import { armed, arming, demandActive, ON_DEMAND_IDLE_MS, STALE_MS } from './arming.js';
 import { startRenewals, stopRenewals } from './certRenewal.js';
 import { changed } from './changes.js';
-import { currentGlobalIpv6 } from './globalIpv6.js';
+import { knownGlobalIpv6 } from './globalIpv6.js';
 import { closeListener, ensureListener, listening, noteNoListener } from './listener.js';
 import { learned, mapNow, mapping, resolveGateway } from './mapping.js';
 import { lastAnswer, openPinhole, pinhole, prolongPinhole } from './pinhole.js';
@@ -96,19 +96,25 @@ export async function closeAll(): Promise<void> {
   await closeListener();
 }
 
-/** Returns whether the router forwards to an address that this computer no longer has. */
+/** Returns whether the router's port leads to an address that this computer no longer uses. */
 export function hasMoved(): boolean {
-  return isFormerAddress(mapping.held?.lanIp) || isFormerAddress(pinhole.held?.address);
+  return mappingHasMoved() || pinholeHasMoved();
 }
 
-function isFormerAddress(address = ''): boolean {
+function mappingHasMoved(): boolean {
+  const address = mapping.held?.lanIp ?? '';
   return address !== '' && !getLocalAddresses().includes(address);
+}
+
+function pinholeHasMoved(): boolean {
+  const address = knownGlobalIpv6();
+  return pinhole.held !== null && address !== null && address !== pinhole.held.address;
 }
 
 async function openPort(port: number): Promise<void> {
   // Without a network, this computer may soon get its former address again.
-  if (isFormerAddress(mapping.held?.lanIp) && (await resolveGateway())) await mapping.drop();
-  if (isFormerAddress(pinhole.held?.address) && (await currentGlobalIpv6())) await pinhole.drop();
+  if (mappingHasMoved() && (await resolveGateway())) await mapping.drop();
+  if (pinholeHasMoved()) await pinhole.drop();
   if (mapping.held?.internalPort !== port && !mapping.failedSince(port, ASK_AGAIN_MS)) {
     await mapping.drop();
     await mapNow(port);
