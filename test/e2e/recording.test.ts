@@ -37,8 +37,8 @@ afterAll(async () => {
   rmSync(home, { recursive: true, force: true });
 });
 
-const start = () =>
-  startAgent({ home, env: { ...desktop.env, BACKEND_URL: backend.url, HDHOMERUN_IP: box.ip } });
+const start = (waitFor?: string) =>
+  startAgent({ home, env: { ...desktop.env, BACKEND_URL: backend.url, HDHOMERUN_IP: box.ip }, waitFor });
 
 /** Processes that the agent has told to end may end a moment after it. */
 const nothingRuns = () => vi.waitFor(() => expect(processesOf(home)).toEqual([]));
@@ -136,6 +136,8 @@ test('after crashes and quits, both tuners record again long before the next pol
     const killed = await start();
     await recorded(killed, titles);
     await killed.stop('SIGKILL');
+    const killedAtStart = await start('[cleanup] Processed'); // it has reported the recordings and started no others
+    await killedAtStart.stop('SIGKILL');
   }
   const agent = await start();
   await recorded(agent, titles);

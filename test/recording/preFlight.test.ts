@@ -72,12 +72,14 @@ test('counts a tuner that this agent uses for live TV as free', async () => {
   expect(warned()).toEqual(['NO_TUNER_AVAILABLE']);
 });
 
-test('warns of busy tuners only if the recordings that use them do not end in time', async () => {
+test('warns of busy tuners only if other recordings use them and do not end in time', async () => {
   const { isTunerAvailable } = await import('../../src/services/tuners/deviceClient.js');
   for (const title of ['One', 'Two', 'Three']) await home.record({ title }, 3000);
   await vi.waitFor(async () => expect(await isTunerAvailable()).toBe(false));
   await check({});
   expect(warned()).toEqual(['NO_TUNER_AVAILABLE']);
+  await check({ id: home.backend.schedules.rows[0]?.id }); // the second check may come after the recording's start
+  expect(warned()).toHaveLength(1);
   await home.freeTuners();
   for (const title of ['One', 'Two', 'Three']) await home.record({ title }, 320);
   await vi.waitFor(async () => expect(await isTunerAvailable()).toBe(false));

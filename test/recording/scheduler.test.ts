@@ -107,7 +107,7 @@ test.each(['while the film runs', 'after its end'])(
   'records a film during an outage of the backend, and reports it once when the backend is back %s',
   async (back) => {
     const isOver = back === 'after its end';
-    const { recording, end } = await recordInOutage(isOver ? 'down' : { status: 502 });
+    const { recording, end } = await recordInOutage(isOver ? 'down' : { status: 429 });
     if (isOver) {
       end();
       await vi.waitFor(() => expect(home.outcomes).toHaveLength(1)); // the household need not wait for the backend
@@ -126,6 +126,20 @@ test.each(['while the film runs', 'after its end'])(
     expect(isCommercialDetectionOff(id)).toBe(true);
   },
 );
+
+test('records a film while the session has expired and cannot be renewed', async () => {
+  const { backend } = home;
+  const renewals = ['POST /auth/refresh', 'POST /api/auth/agent-session'];
+  backend.schedules.add(60, 6000, { channel_number: '2.1' });
+  await start();
+  backend.session.expireAccessTokens();
+  for (const route of renewals) backend.setFault(route, { status: 503 });
+  vi.advanceTimersByTime(MIN);
+  await watchable();
+  for (const route of renewals) backend.setFault(route, null);
+  await nextPoll();
+  await vi.waitFor(() => expect(rows()).toEqual(['recording']));
+});
 
 test('a recording that the backend refuses after an outage continues under its first id', async () => {
   const { film, end } = await recordInOutage('down');
@@ -206,7 +220,27 @@ test('after a quit during a film, the next run of the agent records the rest, un
   const { recordingId } = await watchable();
   await recorder.stopRecording(recordingId);
   const { loadSchedules } = await import('../../src/services/recording/scheduler/storedSchedules.js');
-  expect(loadSchedules()).toEqual([]);
+  expect(loadSchedules()).toMatchObject([{ isEnded: true }]);
+});
+
+test('the next run of the agent does not start a recording again that the user stopped at once', async () => {
+  const { id } = home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
+  await start();
+  const [recording] = await vi.waitUntil(
+    () => recorder.getActiveRecordings()[0] && recorder.getActiveRecordings(),
+  );
+  await recorder.stopRecording(recording?.recordingId ?? '');
+  expect(rows()).toEqual(['failed']); // the backend still lists the schedule
+  vi.useRealTimers();
+  await home.restart();
+  await loadModules();
+  fakeClock();
+  await start();
+  await nextPoll();
+  expect(recorder.isStartingOrRecording(id)).toBe(false);
+  await home.record({ id }); // the user records it after all
+  const { loadSchedules } = await import('../../src/services/recording/scheduler/storedSchedules.js');
+  expect(loadSchedules()).toMatchObject([{ isEnded: false }]);
 });
 
 test('a sign-out removes the schedules, which would be recorded while the backend is away', async () => {
@@ -280,6 +314,21 @@ test('records the rest of a programme that the backend counts as recorded', asyn
   home.backend.setFault('POST /api/recordings/start', { status: 409 });
   ffmpeg.kill('SIGKILL');
   await vi.waitFor(() => expect(rows()).toEqual(['partial']));
+  await nextPoll();
+  await watchable();
+});
+
+test('records the rest of a programme when a full drive has space again, and does not report the wait', async () => {
+  home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
+  await start();
+  const { recordingId } = await watchable();
+  await recorder.abortForDiskSpace(recordingId, 1);
+  process.env.TREVIK_RECORDINGS_DIR = '/media/nobody/Recordings';
+  const warned = vi.spyOn(console, 'warn');
+  await nextPoll();
+  await vi.waitFor(() => expect(JSON.stringify(warned.mock.calls)).toContain('waits for the drive'));
+  delete process.env.TREVIK_RECORDINGS_DIR;
+  expect([home.outcomes.length, rows()]).toEqual([1, ['partial']]);
   await nextPoll();
   await watchable();
 });
@@ -430,6 +479,24 @@ test('a refused recording begins as soon as another one is stopped, also when th
   await vi.waitFor(() => expect(home.outcomes).toMatchObject([{ code: 'NO_TUNER_AVAILABLE' }]));
   await recorder.stopRecording(id);
   await watchable('Film');
+});
+
+test('the rest of a programme gets its tuner back before a recording that waits for one', async () => {
+  const row = { channel_number: '2.1' };
+  const films = ['First', 'Second', 'Third'].map((title) =>
+    home.backend.schedules.add(0, 6000, { ...row, title }),
+  );
+  const refused = new Promise((resolve) => recorder.on('refused', resolve));
+  await start();
+  await refused;
+  const [film] = recorder.getActiveRecordings();
+  await watchable(film?.title);
+  await nextPoll();
+  film?.process.kill('SIGKILL');
+  await until(() => !recorder.getActiveRecordings().some((recording) => recording === film));
+  await until(() => vi.advanceTimersByTime(100) && recorder.getActiveRecordings().length === 2);
+  const waiting = films.find(({ id }) => !recorder.isStartingOrRecording(id));
+  expect(waiting?.id).not.toBe(film?.scheduleId);
 });
 
 test('a recording that has waited for a tuner and is then refused by the backend waits for the next poll', async () => {

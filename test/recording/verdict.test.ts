@@ -93,6 +93,7 @@ test.each<[string, CaptureEnd, number, boolean]>([
   ['a crash in the last minute', killed, 3660, false],
   ['a source that ends', ended, 9, true],
   ['a quit', { by: 'quit' }, 9, true],
+  ['an almost full drive', { by: 'diskFull', freeGb: 1 }, 9, true],
   ['a stop', { by: 'stop' }, 9, false],
 ])('decides whether the rest of the programme is recorded after %s', (_, end, capturedSec, isRecorded) => {
   expect(isCutOff(end, { ...whole, capturedSec })).toBe(isRecorded);

@@ -26,6 +26,8 @@ export interface Schedule {
   drm: boolean;
   /** True when a part was saved before a failure or a quit. The backend may not list the schedule any more. */
   isCutOff: boolean;
+  /** True in the stored list when the recording has ended, for example because the user stopped it. */
+  isEnded: boolean;
 }
 
 /** All times are epoch milliseconds, or NaN when the schedule has no valid time. */
@@ -71,6 +73,7 @@ export function normalizeSchedule(raw: unknown): Schedule {
     streamUrl: text('stream_url', 'streamUrl') ?? null,
     drm: row.drm === true,
     isCutOff: row.isCutOff === true,
+    isEnded: row.isEnded === true,
   };
 }
 

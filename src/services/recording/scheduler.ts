@@ -68,7 +68,7 @@ const preFlightTimers: Timers = new Map();
 const recordingTimers: Timers = new Map();
 /** The schedules for which the timers were set, as JSON. */
 const armedAs = new Map<string, string>();
-/** The schedules whose recording has ended in this run. They are not started again, unless a failure cut them off. */
+/** The schedules whose recording has ended. They are not started again, unless a failure cut them off. */
 const completedScheduleIds = new Set<string>();
 /** The schedules that the backend did not find when their recording was to start. */
 const cancelledScheduleIds = new Set<string>();
@@ -76,6 +76,8 @@ const cancelledScheduleIds = new Set<string>();
 const instantScheduleIds = new Set<string>();
 /** Why each schedule could not be recorded the last time. */
 const refusals = new Map<string, string>();
+/** The schedules whose recording has just been cut off, and continues in a moment. */
+const resuming = new Set<string>();
 const missedSchedules = new Map<string, { schedule: Schedule; endedAtMs: number }>();
 /** The last list from the backend. Null until it has answered, or `listedSchedules` has read the stored list. */
 let lastPolledSchedules: Schedule[] | null = null;
@@ -84,6 +86,10 @@ let pollTimer: NodeJS.Timeout | null = null;
 /** True when the last poll got no answer. The reports of that time may still be in the journal. */
 let isBackendAway = false;
 
+on('start', (recordingId) => {
+  // The user may record a programme again after having stopped it.
+  if (completedScheduleIds.delete(notedCaptures().get(recordingId)?.scheduleId ?? '')) storeList();
+});
 on('stop', (recordingId) => {
   const scheduleId = notedCaptures().get(recordingId)?.scheduleId;
   if (scheduleId === undefined) return;
@@ -95,7 +101,9 @@ on('cutOff', ({ scheduleId, capturedSec }) => {
   completedScheduleIds.delete(scheduleId);
   storeList();
   console.warn(`[scheduler] The recording of schedule ${scheduleId} was cut off — the rest will be recorded`);
-  if (capturedSec >= MIN_RESUMED_SEC) setTimeout(() => resume(scheduleId), RESUME_DELAY_MS).unref();
+  if (capturedSec < MIN_RESUMED_SEC) return;
+  resuming.add(scheduleId);
+  setTimeout(() => resume(scheduleId), RESUME_DELAY_MS).unref();
 });
 on('cancelled', (scheduleId) => void cancelledScheduleIds.add(scheduleId));
 onOutcome(({ scheduleId, result, code, willBeRetried }) => {
@@ -113,7 +121,7 @@ on('refused', ({ schedule, code }) => {
   if (code === 'DEVICE_UNREACHABLE') reportMissingDevice();
 });
 onTunerFreed(() => {
-  if (pollTimer === null) return;
+  if (pollTimer === null || resuming.size > 0) return; // the tuner is needed for the rest of the programme
   for (const schedule of listedSchedules())
     if (refusals.get(schedule.id) === 'NO_TUNER_AVAILABLE') scheduleItem(schedule);
 });
@@ -123,6 +131,11 @@ onTunerFreed(() => {
  * the rest of their programmes would be lost.
  */
 export async function readSchedules(): Promise<void> {
+  // Stored before these recordings are reported: after another crash only this list shows that their rest is missing.
+  lastPolledSchedules = listedSchedules().map((schedule) =>
+    wasRecordedHere(schedule.id) ? { ...schedule, isCutOff: true } : schedule,
+  );
+  storeSchedules(lastPolledSchedules);
   const schedules = await fetchSchedules();
   // A slow answer may come after the first poll.
   if (schedules !== null && lastPollAt === null) lastPolledSchedules = withUnlisted(schedules);
@@ -246,6 +259,7 @@ function withUnlisted(schedules: Schedule[]): Schedule[] {
 
 /** Records the rest of a programme. */
 function resume(scheduleId: string): void {
+  resuming.delete(scheduleId);
   const schedule = listedSchedules().find(({ id }) => id === scheduleId);
   if (schedule !== undefined && pollTimer !== null && !isQuitting()) scheduleItem(schedule);
 }
@@ -253,12 +267,17 @@ function resume(scheduleId: string): void {
 /** Stores what the agent's next run has to record. */
 function storeList(): void {
   if (pollTimer === null) return;
-  storeSchedules(listedSchedules().filter(({ id }) => !completedScheduleIds.has(id)));
+  storeSchedules(
+    listedSchedules().map((schedule) => ({ ...schedule, isEnded: completedScheduleIds.has(schedule.id) })),
+  );
 }
 
 /** Returns the backend's last list. Until it has answered, that is the list of the agent's last run. */
 function listedSchedules(): Schedule[] {
-  lastPolledSchedules ??= loadSchedules();
+  if (lastPolledSchedules === null) {
+    lastPolledSchedules = loadSchedules();
+    for (const { id, isEnded } of lastPolledSchedules) if (isEnded) completedScheduleIds.add(id);
+  }
   return lastPolledSchedules;
 }
 

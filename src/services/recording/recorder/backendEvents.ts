@@ -7,6 +7,7 @@
  */
 import { existsSync } from 'node:fs';
 import { getApiClient } from '../../../session/api.js';
+import { wasRefreshAnswered } from '../../../session/auth.js';
 import { failedBody, failedStatus, failureMessage, isWorthRepeating } from '../../../session/http.js';
 import { getRecordingsDir } from '../../core/paths.js';
 import type { JsonRecord } from '../../util/records.js';
@@ -64,9 +65,7 @@ export async function reportStart(schedule: Schedule): Promise<Begun | null> {
   } catch (error) {
     const status = failedStatus(error); // `postRecordingEvent` has logged it
     if (status === 404) emit('cancelled', id);
-    // The backend may count a programme as recorded although the agent has only saved a part of it.
-    const isRest = status === 409 && (schedule.isCutOff || wasRecordedHere(id));
-    if (status !== null && status < 500 && !isRest) return null;
+    if (isRefusal(status, schedule)) return null;
     console.warn(`[recorder] The backend has not started "${title}" — recording it all the same`);
   }
   const recordingId = answer?.recordingId ?? trackUnanswered(id, title);
@@ -78,6 +77,14 @@ export async function reportStart(schedule: Schedule): Promise<Begun | null> {
     `[recorder] Using recording_id="${recordingId}" (scheduleId="${id}", folder=${JSON.stringify(saveFolder)})`,
   );
   return { recordingId, saveFolder, options };
+}
+
+/** Returns true when the backend does not want the recording. Without an answer, it is recorded all the same. */
+function isRefusal(status: number | null, { id, isCutOff }: Schedule): boolean {
+  if (status === null || status === 429 || status >= 500) return false;
+  if (status === 401) return wasRefreshAnswered(); // otherwise the session may be valid, but could not be renewed
+  // The backend may count a programme as recorded although the agent has only saved a part of it.
+  return status !== 409 || !(isCutOff || wasRecordedHere(id));
 }
 
 /** Asks the backend for the ids of the running recordings that have none. Called at every poll. */

@@ -81,6 +81,11 @@ export async function startRecording(
     if (!needsTuner && wasRecordedHere(id) && (await hasPlaylistEnded(streamUrl))) return;
     // Checked before the tuner is claimed, because no viewer should give way to a recording that cannot be saved.
     const problem = await findDiskProblem();
+    if (problem !== null && wasRecordedHere(id)) {
+      // The household has heard of the problem when it ended the first part.
+      console.warn(`[recorder] ${problem.reason} — the rest of "${title}" waits for the drive`);
+      return;
+    }
     if (needsTuner && problem === null) {
       tunerUse = await claimTuner(attempt);
       if (tunerUse === null) return;

@@ -64,14 +64,14 @@ export function isLost(verdict: Verdict): verdict is Lost {
 }
 
 /**
- * Returns true when a failure of the source or of ffmpeg, or a quit of the agent, ended the capture during the programme,
- * so that its rest must be recorded.
+ * Returns true when a failure of the source or of ffmpeg, a full drive or a quit of the agent ended the capture during the
+ * programme, so that its rest must be recorded.
  */
 export function isCutOff(
   end: CaptureEnd,
   { capturedSec, requestedSec }: Pick<CaptureFacts, 'capturedSec' | 'requestedSec'>,
 ): boolean {
-  return ['exit', 'spawnError', 'quit'].includes(end.by) && isShort(capturedSec, requestedSec);
+  return end.by !== 'stop' && isShort(capturedSec, requestedSec);
 }
 
 export function judgeCapture(end: CaptureEnd, facts: CaptureFacts): Verdict {

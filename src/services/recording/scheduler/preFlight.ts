@@ -15,7 +15,7 @@ import {
   isTunerAvailable,
 } from '../../tuners/deviceClient.js';
 import { canFreeTunerForRecording } from '../../tuners/tunerUse.js';
-import { isTunerExpected } from '../recorder.js';
+import { isStartingOrRecording, isTunerExpected } from '../recorder.js';
 import type { Schedule } from '../schedule.js';
 
 export interface PreflightFailure {
@@ -92,7 +92,7 @@ export async function checkPreFlight(schedule: Schedule): Promise<PreflightFailu
 }
 
 async function checkTuner(schedule: Schedule): Promise<PreflightFailure | null> {
-  const { channelNumber } = schedule;
+  const { id, channelNumber } = schedule;
   const device = getPrimaryDevice();
   if (device === null || !(await isDeviceReachable(device))) {
     const message = 'HDHomeRun device is not reachable on the local network.';
@@ -102,7 +102,8 @@ async function checkTuner(schedule: Schedule): Promise<PreflightFailure | null> 
     const message = `Channel ${channelNumber} is not in the device lineup.`;
     return { code: 'CHANNEL_UNAVAILABLE', message };
   }
-  if ((await isTunerAvailable()) || canFreeTunerForRecording() || isTunerExpected(schedule)) return null;
+  const hasTuner = () => canFreeTunerForRecording() || isTunerExpected(schedule) || isStartingOrRecording(id);
+  if ((await isTunerAvailable()) || hasTuner()) return null;
   return { code: 'NO_TUNER_AVAILABLE', message: 'All tuners are currently in use.' };
 }
 
