@@ -547,14 +547,11 @@ test('waits for an unreachable tuner device without reporting a failure, and rep
   await nextPoll();
   expect(scheduler.getMissedSchedules()).toMatchObject([{ reasonCode: 'DEVICE_UNREACHABLE' }]);
   await home.box.powerOn();
-  await nextPoll();
-  await vi.waitFor(() => expect(home.box.openStreams()).toBe(1));
+  await vi.waitFor(() => expect(home.box.openStreams()).toBe(1)); // long before the next poll
   expect([home.outcomes, rows()]).toEqual([[], ['recording']]);
   const { getInbox } = await import('../../src/services/notifications/inbox.js');
-  expect(getInbox().map(({ title }) => title)).toEqual([
-    'KORVA missed “Over too soon”',
-    'KORVA can’t find your HDHomeRun tuner',
-  ]);
+  const told = ['KORVA missed “Over too soon”', 'KORVA can’t find your HDHomeRun tuner'];
+  await vi.waitFor(() => expect(getInbox().map(({ title }) => title)).toEqual(told));
 });
 
 test('a recording without a known tuner device does not wait for the next search', async () => {

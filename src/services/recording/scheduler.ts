@@ -10,6 +10,7 @@ import { failureMessage } from '../../session/http.js';
 import { missReasonCodeFor } from '../core/sleepJournal.js';
 import { resolveStreamUrl } from '../live/streamSource.js';
 import { notifyDeviceUnreachable, notifyMissed } from '../notifications/raisers.js';
+import { acceptsStreams, getPrimaryDevice } from '../tuners/deviceClient.js';
 import { retryDiscoveryNow } from '../tuners/discovery.js';
 import { onTunerFreed } from '../tuners/tunerUse.js';
 import type { ClockTimer } from '../util/clockTimer.js';
@@ -61,6 +62,8 @@ type Timers = Map<string, ClockTimer>;
 const MISSED_LOOKBACK_MS = 7 * 24 * 60 * 60 * 1000;
 /** How soon after a failure the rest of a programme is recorded. The device needs a moment to free the tuner. */
 const RESUME_DELAY_MS = 2000;
+/** How often a tuner device that does not answer is asked again while recordings wait for it. */
+const DEVICE_CHECK_MS = 5000;
 /** A recording that fails sooner than this is tried again by the next poll, so that a bad source does not add many files. */
 const MIN_RESUMED_SEC = 60;
 
@@ -83,6 +86,8 @@ const missedSchedules = new Map<string, { schedule: Schedule; endedAtMs: number 
 let lastPolledSchedules: Schedule[] | null = null;
 let lastPollAt: number | null = null;
 let pollTimer: NodeJS.Timeout | null = null;
+/** Runs while recordings wait for a tuner device that does not answer. */
+let deviceTimer: NodeJS.Timeout | null = null;
 /** True when the last poll got no answer. The reports of that time may still be in the journal. */
 let isBackendAway = false;
 
@@ -168,6 +173,7 @@ export function pollScheduleNow(): void {
 export function stopScheduler(): void {
   if (pollTimer !== null) clearInterval(pollTimer);
   pollTimer = null;
+  stopDeviceChecks();
   disarm(() => true);
   completedScheduleIds.clear();
   cancelledScheduleIds.clear();
@@ -284,6 +290,25 @@ function listedSchedules(): Schedule[] {
 function reportMissingDevice(): void {
   notifyDeviceUnreachable(true);
   retryDiscoveryNow();
+  if (pollTimer !== null) deviceTimer ??= setInterval(() => void checkDevice(), DEVICE_CHECK_MS).unref();
+}
+
+/** Starts the recordings that wait for the tuner device as soon as it answers, because it may only have restarted. */
+async function checkDevice(): Promise<void> {
+  const device = getPrimaryDevice();
+  const isBack = device !== null && (await acceptsStreams(device));
+  const waiting = listedSchedules().filter(
+    (schedule) =>
+      refusals.get(schedule.id) === 'DEVICE_UNREACHABLE' && effectiveWindow(schedule).effEndMs > Date.now(),
+  );
+  if (deviceTimer === null || (!isBack && waiting.length > 0)) return;
+  stopDeviceChecks();
+  for (const schedule of waiting) scheduleItem(schedule);
+}
+
+function stopDeviceChecks(): void {
+  if (deviceTimer !== null) clearInterval(deviceTimer);
+  deviceTimer = null;
 }
 
 /** Returns null when the backend does not answer. */
