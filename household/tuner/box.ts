@@ -296,8 +296,10 @@ export class TunerBox {
 
   async #listenForDiscovery(): Promise<void> {
     const direct = await openUdp(this.#ip);
-    // Listen on all addresses, because a socket on the box's own address receives no broadcasts.
-    this.#sockets = this.#options.answersBroadcasts ? [direct, await openUdp('255.255.255.255')] : [direct];
+    // A socket on the box's own address receives no broadcasts.
+    const broadcasts = ['255.255.255.255', this.#ip.replace(/\d+$/, '255')];
+    const others = this.#options.answersBroadcasts ? await Promise.all(broadcasts.map(openUdp)) : [];
+    this.#sockets = [direct, ...others];
     for (const socket of this.#sockets)
       socket.on('message', (message, sender) => {
         if (isDiscoverRequest(message))

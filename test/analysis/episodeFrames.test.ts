@@ -78,7 +78,8 @@ describe('the thumbnail route', () => {
   let home: Household;
   let recording: string;
   beforeAll(async () => {
-    const letterbox = ['-vf', 'format=yuv420p,pad=320:240:0:30'];
+    // 10 bits per colour, like many films
+    const letterbox = ['-vf', 'format=yuv420p10le,pad=320:240:0:30', '-pix_fmt', 'yuv420p10le'];
     [home, recording] = await Promise.all([
       startHousehold({ tuners: 1, localServer: true }),
       makeRecording(
@@ -178,5 +179,17 @@ describe('the thumbnail route', () => {
     const { removed, bytes } = await sweepFrames();
     expect(removed).toBe(1);
     expect(Math.floor(bytes / 1024 / 1024)).toBe(400);
+  });
+
+  test('looks for a picture again after a quit that interrupted the search', async () => {
+    const { source_path: pipe } = await addRecording(home, 'interrupted', null);
+    execFileSync('mkfifo', [pipe]);
+    const answer = ask('interrupted');
+    await until(() => existsSync(join(thumbs(), 'interrupted')));
+    (await import('../../src/quit.js')).installQuit([], []);
+    home.desktop.lifecycle.quit();
+    await writeFile(pipe, '');
+    expect((await answer).status).toBe(500);
+    expect(readdirSync(join(thumbs(), 'interrupted'))).toEqual([]);
   });
 });

@@ -262,6 +262,20 @@ test('renews the forward after half of its lifetime, even if the router has rest
   expect(await askFromInternet()).toBe(400);
 });
 
+test('opens the IPv6 firewall within half an hour when this computer gets its IPv6 address late', async () => {
+  const address = (change: string) =>
+    execFileSync('ip', ['address', change, `${HOME_IPV6}/64`, 'dev', 'eth0', 'nodad']);
+  address('del');
+  await beat({ status6: 'checking' });
+  expect(getDirectHeartbeatBlock()).toMatchObject({ mappingOpen: true, pinholeState: 'no_address' });
+  address('add');
+  for (let minutes = 0; minutes < 31; minutes += 10) {
+    later(10);
+    await beat({ status6: 'checking' });
+  }
+  await vi.waitFor(() => expect(getDirectHeartbeatBlock().pinholeState).toBe('open'));
+});
+
 test('closes the port when the listener fails, and starts the listener again after a minute', async () => {
   await beat();
   Reflect.get(listening.listener ?? {}, 'server').emit('error', new Error('too many open files'));
@@ -274,17 +288,22 @@ test('closes the port when the listener fails, and starts the listener again aft
   await vi.waitFor(async () => expect(await askFromInternet()).toBe(400));
 });
 
-test('forwards to the new address when the address of this computer has changed', async () => {
-  await beat();
+test('opens the port for the new IPv4 and IPv6 addresses when those of this computer have changed', async () => {
+  await beat({ status6: 'on' });
   const change = `ip address del ${HOME_IP}/24 dev eth0
     ip address add 192.168.77.20/24 dev eth0
-    ip route add default via ${ROUTER_IP}`;
+    ip route add default via ${ROUTER_IP}
+    ip address change ${HOME_IPV6}/64 dev eth0 preferred_lft 0
+    ip address add 2a00:1:2:3::20/64 dev eth0 nodad`;
   execFileSync('sh', ['-ec', change]);
   expect(await askFromInternet()).toBe(0);
-  await beat();
+  later(10);
+  await vi.waitFor(() => expect(getDirectHeartbeatBlock().globalIpv6).toBe('2a00:1:2:3::20'));
+  await beat({ status6: 'on' });
   // The router still forwards the first port to the old address.
   const { externalPort } = getDirectHeartbeatBlock();
   expect(await askFromInternet(PUBLIC_IP, externalPort ?? 0)).toBe(400);
+  expect(await askFromInternet('[2a00:1:2:3::20]')).toBe(400);
   await stopDirectAccess();
   await home.restartRouter(); // it does not let the new address close the port of the old one
 });

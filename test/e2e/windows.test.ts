@@ -102,6 +102,7 @@ test('the menu opens one details window, and the port from the prompt stands in 
     },
     { ...WAIT, interval: 1000 },
   );
-  await vi.waitFor(async () => expect(await places('^Direct access port$')).toEqual([]), WAIT);
+  // Only the details window is left. The search fails while a window disappears.
+  await vi.waitFor(async () => expect(await places('.')).toHaveLength(1), WAIT);
   expect(await places('^KORVA$')).toHaveLength(1);
 });

@@ -18,7 +18,9 @@ test('on a full drive, stops a conversion that does not fit; for a recording, al
   const args = ['-rmn', 'sh', '-c', drive, process.execPath, '--import', 'tsx', program];
   const { stdout, stderr } = await promisify(execFile)('unshare', args);
   expect(stderr).toContain('[hlsCache] generate failed lib:long.d-am: the drive is full');
+  expect(stderr).toContain('[downloadCache] failed film (source): the drive is full');
   expect(stdout.match(/(?<=^> ).*/gm)).toEqual([
+    'download: failed',
     'long plays',
     'short plays',
     'long plays',

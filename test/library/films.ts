@@ -1,5 +1,6 @@
 /** Creates small films for tests, and reads the results of conversions. */
 import { execFile } from 'node:child_process';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { promisify } from 'node:util';
 
 /** How long a test waits for a conversion. On a busy machine even a short film takes a while. */
@@ -48,6 +49,18 @@ export async function lengthenFilm(film: string, times: number, path: string): P
   return path;
 }
 
+/** Copies a film and announces a second sound track without any sound, as some broadcasts do. Returns the copy's path. */
+export async function announceSilentTrack(film: string, path: string): Promise<string> {
+  const args = ['-v', 'error', '-nostdin', '-y', '-i', film, '-map', '0', '-map', '0:a', '-c', 'copy', path];
+  await run('ffmpeg', args);
+  const packets = readFileSync(path);
+  const isOfTrack = (at: number) => (packets.readUInt16BE(at + 1) & 0x1fff) === 0x102;
+  const starts = Array.from({ length: packets.length / 188 }, (_, index) => index * 188);
+  const kept = starts.filter((at) => !isOfTrack(at)).map((at) => packets.subarray(at, at + 188));
+  writeFileSync(path, Buffer.concat(kept));
+  return path;
+}
+
 export interface FilmFacts {
   /** The video codec, then the audio codec. */
   codecs: string[];
@@ -67,4 +80,10 @@ export async function readFilm(source: string): Promise<FilmFacts> {
     size: `${video.width}x${video.height}`,
     frames: Number(video.nb_read_packets),
   };
+}
+
+/** Returns the time of the first packet of each stream, in seconds. */
+export async function readStarts(path: string): Promise<number[]> {
+  const args = ['-v', 'error', '-show_entries', 'stream=start_time', '-of', 'csv=p=0', path];
+  return (await run('ffprobe', args)).stdout.trim().split(/\s+/).map(Number);
 }

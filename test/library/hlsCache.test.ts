@@ -19,7 +19,14 @@ import {
   stopCacheSweeper,
   sweepCache,
 } from '../../src/services/library/hlsCache.js';
-import { CONVERSION_LIMIT_MS, lengthenFilm, makeFilm, readFilm } from './films.js';
+import {
+  announceSilentTrack,
+  CONVERSION_LIMIT_MS,
+  lengthenFilm,
+  makeFilm,
+  readFilm,
+  readStarts,
+} from './films.js';
 
 vi.setConfig({ testTimeout: 3 * CONVERSION_LIMIT_MS });
 
@@ -119,6 +126,20 @@ test('opening many films leaves three conversions running, and those that were w
   for (const cached of [watched, ...others.slice(2)]) process.kill(converterOf(cached), 'SIGKILL');
 });
 
+test.each([
+  ['h264', 'ac3'],
+  ['mpeg2', 'aac'],
+] as const)(
+  'from an offset between two keyframes of %s with %s, picture and sound start together',
+  async (video, audio) => {
+    const source = await makeFilm(join(films, `${video}.mkv`), { video, audio, rate: '25' });
+    const cached = (await ensurePlaylist(video, 'lib', source, '', 4)) as CachedPlaylist;
+    await whole(cached);
+    const [picture = 0, sound = 0] = await readStarts(join(cached.cacheDir, 'seg_00000.ts'));
+    expect(Math.abs(picture - sound)).toBeLessThan(0.15);
+  },
+);
+
 test('reuses a finished conversion until its source file is replaced, whatever the modification times are', async () => {
   const source = await makeFilm(join(films, 'replaced.mp4'));
   const nextYear = Date.now() / 1000 + 31_536_000;
@@ -151,6 +172,12 @@ test('converts again when the source disappeared during the first conversion', a
   expect(conversions()).toBe(2);
 });
 
+test('converts H.264 from an AVI file, whose pictures have no times', async () => {
+  const cached = await play('avi', await makeFilm(join(films, 'film.avi'), { audio: 'ac3', seconds: 4 }));
+  await whole(cached);
+  expect((await readFilm(cached.playlistPath)).frames).toBe(120);
+});
+
 test('converts video with an odd width and height', async () => {
   const odd = await makeFilm(join(films, 'odd.mkv'), { video: 'mjpeg', size: '161x91', seconds: 2 });
   const cached = await play('odd', odd);
@@ -161,6 +188,16 @@ test('converts video with an odd width and height', async () => {
     frames: 60,
   });
 });
+
+test.each(['', 'am'])(
+  'plays a broadcast that announces a silent second sound track, for a player that decodes "%s"',
+  async (caps) => {
+    const broadcast = await announceSilentTrack(join(films, 'short.ts'), join(films, 'silent.ts'));
+    const cached = (await ensurePlaylist('silent', 'lib', broadcast, caps)) as CachedPlaylist;
+    await whole(cached);
+    expect((await readFilm(cached.playlistPath)).frames).toBe(600);
+  },
+);
 
 test('with the setting unknown, serves only videos being watched and starts no conversion; with it off, serves none', async () => {
   await whole(await play('watched', film));

@@ -1,6 +1,6 @@
 /** Plays films and records on a drive that becomes too small for them, and prints which of them still work. */
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, readdirSync, statfsSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, statfsSync, statSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { startHousehold } from '../household.js';
@@ -13,6 +13,7 @@ const { config } = await import('../../src/config.js');
 const { setHlsCachedPlaylist } = await import('../../src/services/core/hlsCachedPlaylist.js');
 const { isSpaceNeededToRecord, startSpaceWatch } = await import('../../src/services/library/cacheSpace.js');
 const { ensurePlaylist } = await import('../../src/services/library/hlsCache.js');
+const { requestDownload } = await import('../../src/services/library/downloadCache.js');
 const { getActiveRecordings } = await import('../../src/services/recording/recorder.js');
 
 /** Resizes the drive so that this much of it is free. */
@@ -38,6 +39,20 @@ const short = await makeFilm(join(homedir(), 'short.ts'), { video: 'mpeg2', audi
 const long = await lengthenFilm(short, 200, join(homedir(), 'long.ts'));
 const neededMb = config.minDiskPreflightGb * 1000;
 setHlsCachedPlaylist(true);
+
+const film = await lengthenFilm(
+  await makeFilm(join(homedir(), 'film.mp4')),
+  20,
+  join(homedir(), 'films.mp4'),
+);
+leaveMb(statSync(film).size / MB - 0.1); // only the end of the download does not fit, which ffmpeg reports as success
+let download = '';
+await until(async () => {
+  download = (await requestDownload('film', 'source', film)).state;
+  return download === 'ready' || download === 'failed';
+});
+print(`download: ${download}`);
+leaveMb(1000);
 startSpaceWatch();
 
 addOld('oldest');

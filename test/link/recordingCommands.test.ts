@@ -56,12 +56,34 @@ test('an instant recording without a free tuner is reported and starts later, al
   await until(() => recorder.getActiveRecordings().some(({ scheduleId }) => scheduleId === schedule.id));
 });
 
+test('an instant recording without a known tuner device starts a search, and begins when the device is found', async () => {
+  const scheduler = await import('../../src/services/recording/scheduler.js');
+  const discovery = await import('../../src/services/tuners/discovery.js');
+  const { getPrimaryDevice } = await import('../../src/services/tuners/deviceClient.js');
+  const backend = await home.connectTunnel();
+  scheduler.startScheduler();
+  await until(scheduler.getLastPollAt);
+  await home.box.powerOff();
+  discovery.startDiscoveryRetry((await discovery.runDiscovery()).status);
+  expect(getPrimaryDevice()).toBeNull();
+  await home.box.powerOn();
+  const schedule = home.backend.schedules.add(-60, 600, { channel_number: '2.1' });
+  home.backend.route('GET /api/recordings/pending', () => ({ body: { schedules: [] } }));
+  backend.send({ type: 'recording:start', schedule });
+  await until(() => getPrimaryDevice() !== null);
+  scheduler.pollScheduleNow();
+  const { getActiveRecordings } = await import('../../src/services/recording/recorder.js');
+  await until(() => getActiveRecordings().length === 1);
+  discovery.stopDiscoveryRetry();
+});
+
 test('lists a programme that the user records at once, so that a failure costs only a part of it', async () => {
   const { getUpcomingSchedules } = await import('../../src/services/recording/scheduler.js');
+  const { getActiveRecordings } = await import('../../src/services/recording/recorder.js');
   const backend = await home.connectTunnel();
   const schedule = home.backend.schedules.add(60, 600, { channel_number: '2.1' });
   backend.send({ type: 'recording:start', schedule: { ...schedule, start_padding_min: 0 } });
-  await until(() => home.backend.schedules.begun.size === 1);
+  await until(() => getActiveRecordings().length === 1);
   expect(getUpcomingSchedules()).toMatchObject([{ id: schedule.id }]);
 });
 

@@ -1,5 +1,6 @@
 import { once } from 'node:events';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { FarEnd } from '../../household/backend/farEnd.js';
 import type { Household } from '../household.js';
 import { startHousehold, until } from '../household.js';
 
@@ -70,6 +71,19 @@ test('reconnects within 70 s when the backend stops answering', async () => {
   await waits(1);
   vi.advanceTimersByTime(1000);
   await until(() => phase() === 'connected');
+});
+
+test("an agent on standby waits 30 s when the household's recorder has replaced its connection", async () => {
+  const { applyClaimResponse } = await import('../../src/services/recording/deviceClaim.js');
+  const replace = (farEnd: FarEnd) => farEnd.socket.close(1000, 'replaced');
+  replace(await home.connectTunnel());
+  await waits(1);
+  vi.advanceTimersByTime(1000);
+  const second = await until(() => home.backend.tunnel.sockets[1]);
+  await second.request('/').answer;
+  applyClaimResponse([{ hdhomerunId: 'box', granted: false, ownerAgentLabel: 'Den' }], true);
+  replace(second);
+  await waits(30);
 });
 
 test('retries after refused connections, but not after a stop', async () => {

@@ -1,5 +1,7 @@
 /** Tests the shared streams on a box with two tuners. */
+import { statSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { startHousehold } from '../household.js';
 import { playable } from './playable.js';
@@ -71,6 +73,21 @@ test('continues a channel at another quality without a gap, even if its tuner is
   expect(after.names).toEqual(after.names.map((_, i) => `stream${after.first + i}.ts`));
   giveBack();
 });
+
+test('lists no empty segment after restarts in another quality before the first picture', async () => {
+  for (const afterMs of [700, 850, 1000]) {
+    live.startStream('2.2', ip, '480p', true, undefined, tuning);
+    await delay(afterMs);
+    live.startStream('2.2', ip, 'auto', true, undefined, tuning);
+    await playable('2.2');
+    const sizes = segmentsOf('2.2').names.map(
+      (name) => statSync(join(live.getStreamOutputDir('2.2'), name)).size,
+    );
+    expect(Math.min(...sizes)).toBeGreaterThan(0);
+    live.stopStream('2.2');
+    await vi.waitFor(() => expect(box.busyTuners()).toEqual([]));
+  }
+}, 60_000);
 
 test('another channel cannot take the tuner of a stream that is changing its quality', async () => {
   for (const channel of ['7.1', '2.2']) {

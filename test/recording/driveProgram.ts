@@ -51,8 +51,15 @@ process.stdout.write(`${JSON.stringify(['Plugged in again', statusOfPulledOut()]
 print();
 
 await begin('Filled');
-const { blocks, bfree, bsize } = statfsSync(DRIVE);
-run('mount', '-o', `remount,size=${(blocks - bfree) * bsize + 1_000_000}`, 'drive', DRIVE);
+await until(() => {
+  const { blocks, bfree, bsize } = statfsSync(DRIVE);
+  try {
+    run('mount', '-o', `remount,size=${(blocks - bfree) * bsize + 1_000_000}`, 'drive', DRIVE);
+    return true;
+  } catch {
+    return false; // on a busy computer, the recording can be larger by now
+  }
+});
 await until(() => home.outcomes.length > 0);
 await home.record({ title: 'No room' });
 print();

@@ -200,7 +200,7 @@ test('finds tuners by a network scan, at the remembered address, and by broadcas
   const program = new URL('./homeNetworkProgram.ts', import.meta.url).pathname;
   const network = [
     ...['ip link set lo up', 'ip link add home0 type bridge', 'ip link set home0 up'],
-    ...['1', '20', '21', '22', '23'].map((host) => `ip addr add 192.168.77.${host}/24 dev home0`),
+    ...['1', '20', '21', '22', '23', '24', '25'].map((host) => `ip addr add 192.168.77.${host}/24 dev home0`),
     ...['ip route add default dev home0', 'exec "$0" "$@"'],
   ].join(' && ');
   rmSync(rememberedFile);
@@ -214,5 +214,9 @@ test('finds tuners by a network scan, at the remembered address, and by broadcas
     ['the user looks again', 'ok', '192.168.77.20', '192.168.77.21'],
     ['one moved, one switched off', 'ok', '192.168.77.22'],
     ['moved while it was in use', 'known', '192.168.77.23'],
+    ['moved, in a network without a router', 'ok', '192.168.77.25'],
+    ['moved and deaf to broadcasts', 'none'],
+    ['the user looks for it', 'ok', '192.168.77.24'],
+    ['moved while it was in use, and deaf to broadcasts', 'known', '192.168.77.23'],
   ]);
-}, 60_000);
+}, 90_000);

@@ -1,6 +1,7 @@
 /**
  * Searches for tuners in a simulated home network with a network card and broadcasts, and prints each result.
  */
+import { execFileSync } from 'node:child_process';
 import { startBackend } from '../../household/backend/backend.js';
 import { startTunerBox } from '../../household/tuner/box.js';
 import type { TunerDevice } from '../../src/services/tuners/deviceClient.js';
@@ -35,5 +36,17 @@ print('one moved, one switched off', await runDiscovery());
 await second.moveTo('192.168.77.23');
 await followPrimaryDevice();
 print('moved while it was in use', getCachedDevices());
+execFileSync('ip', ['route', 'del', 'default']);
+await second.moveTo('192.168.77.25');
+print('moved, in a network without a router', await runDiscovery());
+await second.powerOff();
+await first.moveTo('192.168.77.24');
+print('moved and deaf to broadcasts', await runDiscovery());
+print('the user looks for it', await rediscoverNow());
+await first.moveTo('192.168.77.23');
+const realNow = Date.now;
+Date.now = () => realNow() + 300_000; // the agent looks for a lost tuner every five minutes
+await followPrimaryDevice();
+print('moved while it was in use, and deaf to broadcasts', getCachedDevices());
 stopDiscoveryRetry();
 await Promise.all([first.close(), second.close(), backend.close()]);

@@ -2,6 +2,7 @@
 import { once } from 'node:events';
 import { startMediaProcess } from '../media/mediaProcess.js';
 import { fileVersion } from '../util/fileVersion.js';
+import { isCacheDriveFull } from './cacheSpace.js';
 
 export interface Conversion {
   source: string;
@@ -17,24 +18,47 @@ export interface Conversion {
   onOutput?: (text: string) => void;
 }
 
+/** Thrown when the result does not fit on the drive of the caches. */
+export class DriveFullError extends Error {}
+
 const MAX_ERROR_CHARS = 300;
+const FULL_DRIVE_CHECK_MS = 1000;
 /** ffmpeg's messages when a drive is unplugged or a network share stops answering. It then still exits with status 0. */
 const READ_FAILURE = /(?:Input\/output error|Host is down|timed out)$/;
+/** ffmpeg can report success after these messages, too. */
+const WRITE_FAILURE = /(?:No space left on device|Disk quota exceeded)$/;
 
-/** Rejects when ffmpeg fails, when it is stopped, or when it has not read the whole source. */
+/**
+ * Rejects when ffmpeg fails, when it is stopped, or when it has not read the whole source. Also stops it and rejects when
+ * the drive of the caches is full, because other programs need the rest of the space.
+ */
 export async function convertVideo(conversion: Conversion): Promise<void> {
+  const full = new AbortController();
+  const timer = setInterval(async () => {
+    if (await isCacheDriveFull()) full.abort(new DriveFullError('the drive is full'));
+  }, FULL_DRIVE_CHECK_MS).unref();
+  try {
+    await runConversion({ ...conversion, signal: AbortSignal.any([conversion.signal, full.signal]) });
+  } finally {
+    clearInterval(timer);
+  }
+}
+
+async function runConversion(conversion: Conversion): Promise<void> {
   const { source, inputArgs, outputArgs, signal, logTag, niceness, onErrorLine, onOutput } = conversion;
   const version = await fileVersion(source);
   const base = ['-nostdin', '-y', '-hide_banner', '-loglevel', 'error'];
   const input = [...inputArgs, '-i', source, '-map', '0:v:0', '-dn', '-sn'];
   let errors = '';
   let isReadWhole = true;
+  let isWrittenWhole = true;
   const child = startMediaProcess('ffmpeg', [...base, ...input, ...outputArgs], {
     stdio: ['ignore', onOutput ? 'pipe' : 'ignore', 'pipe'],
     ...{ signal, logTag, niceness },
     onErrorLine(line) {
       if (errors.length < MAX_ERROR_CHARS) errors += `${line}\n`;
       if (READ_FAILURE.test(line)) isReadWhole = false;
+      if (WRITE_FAILURE.test(line)) isWrittenWhole = false;
       onErrorLine?.(line);
     },
   });
@@ -43,6 +67,7 @@ export async function convertVideo(conversion: Conversion): Promise<void> {
     signal.throwIfAborted(); // throws the reason of the abort, which says more
     throw error;
   });
+  if (!isWrittenWhole) throw new DriveFullError('the drive is full');
   if (code !== 0) {
     const details = errors.trim().slice(0, MAX_ERROR_CHARS);
     throw new Error(`ffmpeg exit code=${code} signal=${killedBy}: ${details}`);

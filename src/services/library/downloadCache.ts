@@ -152,7 +152,7 @@ async function workThroughQueue(): Promise<void> {
 /** Never rejects. A job that was stopped to make space stays at the head of the queue. */
 async function prepare(path: string, partPath: string, job: DownloadJob, signal: AbortSignal): Promise<void> {
   const { source, quality } = job;
-  const name = basename(path, '.mp4');
+  const name = `${basename(path, `.${quality}.mp4`)} (${quality})`;
   job.progress = 0;
   try {
     mkdirSync(downloadsDir(), { recursive: true });

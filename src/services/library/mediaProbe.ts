@@ -53,6 +53,23 @@ export function codecOf({ streams }: MediaFacts, type: string): string | null {
   return streams.find((stream) => stream.type === type)?.codec ?? null;
 }
 
+/**
+ * Returns the codec of the video if it can be copied unchanged, else null. The pictures of an AVI file have no times, so
+ * that a copy would show them in the wrong order.
+ */
+export function copyableVideoOf(facts: MediaFacts): string | null {
+  return facts.container === 'avi' ? null : codecOf(facts, 'video');
+}
+
+/**
+ * Returns the sound tracks that ffmpeg can convert, with their position among all sound tracks. Broadcasts can announce
+ * tracks that they do not send, and ffmpeg fails when one of these is selected.
+ */
+export function soundTracksOf({ streams }: MediaFacts): (MediaStream & { index: number })[] {
+  const tracks = streams.filter(({ type }) => type === 'audio').map((track, index) => ({ ...track, index }));
+  return tracks.filter(({ channels }) => channels !== 0);
+}
+
 function parseFacts(value: unknown): MediaFacts {
   const { format, streams } = asRecord(value);
   const { format_name, duration } = asRecord(format);

@@ -15,7 +15,8 @@ import {
 } from '../../session/auth.js';
 import { p2pStatusMessage, setP2pStatusSink } from '../away/p2pAccess.js';
 import { setHlsCachedPlaylist } from '../core/hlsCachedPlaylist.js';
-import { backendBackoff } from './backoff.js';
+import { standbyLabel } from '../recording/deviceClaim.js';
+import { BACKOFF_MAX_MS, backendBackoff } from './backoff.js';
 import { keepAlive } from './keepalive.js';
 import { handleMessage } from './tunnel/dispatch.js';
 import { dialSocket, makeLink, sendJson, sendOn } from './tunnel/links.js';
@@ -191,7 +192,10 @@ function followLoss(code: number, reason: string): void {
     );
     return;
   }
-  const delayMs = backendBackoff.next();
+  const isStandby = standbyLabel() !== null;
+  // The backend keeps one connection per account. If an agent on standby reconnected at once, it and the household's
+  // recorder would end each other's connection every second, and with it the streams of viewers away from home.
+  const delayMs = isStandby ? BACKOFF_MAX_MS : backendBackoff.next();
   console.log(
     `[tunnel] Disconnected (code=${code} reason=${reason || 'none'}) — reconnecting in ${delayMs / 1000}s`,
   );

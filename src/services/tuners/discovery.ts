@@ -24,6 +24,8 @@ export interface DiscoveryState {
 const RETRY_DELAYS_MS = [15_000, 30_000, 60_000, 120_000, 300_000];
 const RETRY_STEADY_MS = 900_000;
 const LOST_DEVICE_LOOK_MS = 300_000;
+/** Only some of these looks include a scan of the network, because it contacts every address. */
+const LOOKS_PER_SCAN = 3;
 
 let state: DiscoveryState = {
   at: 0,
@@ -33,6 +35,8 @@ let state: DiscoveryState = {
   blockedSinceMs: null,
 };
 let lookedForLostAt = Number.NEGATIVE_INFINITY;
+/** How often the primary device has been looked for since it was lost. */
+let looksForLost = 0;
 /** Null while a search is in progress, and when none is due. */
 let retryTimer: NodeJS.Timeout | null = null;
 let retryAttempt = 0;
@@ -84,7 +88,8 @@ export async function followPrimaryDevice(): Promise<void> {
   const lost = getPrimaryDevice();
   if (lost === null || Date.now() - lookedForLostAt < LOST_DEVICE_LOOK_MS) return;
   lookedForLostAt = Date.now();
-  const found = await findMovedDevice(lost);
+  const found = await findMovedDevice(lost, looksForLost % LOOKS_PER_SCAN === 0);
+  looksForLost = found === null ? looksForLost + 1 : 0;
   if (found === null || getPrimaryDevice() !== lost) return;
   const devices = getCachedDevices().map((device) => (device === lost ? found : device));
   rememberDevices(devices);

@@ -38,6 +38,11 @@ export function createLinuxShell(): Shell {
     connectOpener(session);
     const keyring = keychain.connect(session).catch(() => false);
     void keyring.then(providerBrowser.connect);
+    keychain.onOpened(() => {
+      // The keyring may have started after the agent. The browsers use it from their next start on.
+      providerBrowser.connect(true);
+      windows.connect(true);
+    });
     const parts: [name: string, present: boolean | Promise<boolean>][] = [
       ['display', keyring.then(windows.connect)],
       ['browser', findBrowser() !== null],

@@ -2,6 +2,7 @@
 import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { isQuitting } from '../../../quit.js';
 import { getMediaCacheDir } from '../../core/paths.js';
 import { readJsonFile, writeFileAtomic } from '../../util/atomicFile.js';
 import { isSafeMediaId } from '../../util/mediaId.js';
@@ -88,6 +89,8 @@ export async function makeMaster(
   mkdirSync(folder, { recursive: true });
   deleteFiles(folder, isGrab); // the agent may have ended during the last search
   const { chosen, bug, refusedAsBreak, cpuSec } = await chooseFrame(file, folder, facts);
+  // At the end of a login session ffmpeg is told to end as well. The next run of the agent must search again.
+  if (!chosen && isQuitting()) throw new Error('the agent is quitting');
   const meta: FrameMeta = {
     sourceSize: size,
     sourceMtimeMs: mtimeMs,

@@ -98,7 +98,8 @@ export interface Grab {
 export async function grab(file: string, video: FrameProbe, at: number, path: string): Promise<Grab> {
   // One field is enough, and shows no comb where something moves.
   const field = video.interlaced ? ['field=top'] : [];
-  const detection = [...field, 'cropdetect=limit=24:round=2:reset=0'].join(',');
+  // The limit is for 8 bits per colour. In the 10 bits of many films, black is brighter than that.
+  const detection = [...field, 'format=yuv420p', 'cropdetect=limit=24:round=2:reset=0'].join(',');
   const bars = await runQuietly('ffmpeg', [...windowInput(file, at), '-vf', detection, '-f', 'null', '-']);
   const frameH = video.interlaced ? Math.floor(video.height / 2) : video.height;
   const crop = bars.code === 0 ? parseCropdetect(bars.errors, video.width, frameH) : null;

@@ -10,8 +10,9 @@ import type { DirectListener } from '../directServer.js';
 import { armed, arming, demandActive, ON_DEMAND_IDLE_MS, STALE_MS } from './arming.js';
 import { startRenewals, stopRenewals } from './certRenewal.js';
 import { changed } from './changes.js';
+import { knownGlobalIpv6 } from './globalIpv6.js';
 import { closeListener, ensureListener, listening, noteNoListener } from './listener.js';
-import { learned, mapNow, mapping } from './mapping.js';
+import { learned, mapNow, mapping, resolveGateway } from './mapping.js';
 import { lastAnswer, openPinhole, pinhole, prolongPinhole } from './pinhole.js';
 
 /** After a failure, how long to wait before asking the router again. */
@@ -29,7 +30,8 @@ const TIMED_STEPS: { dueAt(): number | null; act(): Promise<void> }[] = [
   { dueAt: () => listening.retryAt, act: reconcile },
   { dueAt: idleAt, act: reconcile },
   { dueAt: () => mapping.renewAt, act: renewMapping },
-  { dueAt: () => mapping.failed && mapping.failed.at + ASK_AGAIN_MS, act: askForMappingAgain },
+  { dueAt: () => mapping.failed && mapping.failed.at + ASK_AGAIN_MS, act: () => askAgain(mapping) },
+  { dueAt: () => pinhole.failed && pinhole.failed.at + ASK_AGAIN_MS, act: () => askAgain(pinhole) },
   { dueAt: () => pinhole.renewAt, act: renewPinholeNow },
   { dueAt: () => mapping.closeAgainAt, act: () => mapping.drop() },
   { dueAt: () => pinhole.closeAgainAt, act: () => pinhole.drop() },
@@ -94,18 +96,25 @@ export async function closeAll(): Promise<void> {
   await closeListener();
 }
 
-/** Returns whether the router forwards to an address that this computer no longer has. */
+/** Returns whether the router's port leads to an address that this computer no longer uses. */
 export function hasMoved(): boolean {
-  return isFormerAddress(mapping.held?.lanIp) || isFormerAddress(pinhole.held?.address);
+  return mappingHasMoved() || pinholeHasMoved();
 }
 
-function isFormerAddress(address = ''): boolean {
+function mappingHasMoved(): boolean {
+  const address = mapping.held?.lanIp ?? '';
   return address !== '' && !getLocalAddresses().includes(address);
 }
 
+function pinholeHasMoved(): boolean {
+  const address = knownGlobalIpv6();
+  return pinhole.held !== null && address !== null && address !== pinhole.held.address;
+}
+
 async function openPort(port: number): Promise<void> {
-  if (isFormerAddress(mapping.held?.lanIp)) await mapping.drop();
-  if (isFormerAddress(pinhole.held?.address)) await pinhole.drop();
+  // Without a network, this computer may soon get its former address again.
+  if (mappingHasMoved() && (await resolveGateway())) await mapping.drop();
+  if (pinholeHasMoved()) await pinhole.drop();
   if (mapping.held?.internalPort !== port && !mapping.failedSince(port, ASK_AGAIN_MS)) {
     await mapping.drop();
     await mapNow(port);
@@ -154,8 +163,9 @@ async function renewMapping(): Promise<void> {
   changed();
 }
 
-async function askForMappingAgain(): Promise<void> {
-  mapping.failed = null; // the user may have enabled UPnP in the meantime
+/** Asks the router again after a failure. The user may have enabled UPnP, or IPv6 may have come up in the meantime. */
+async function askAgain(grant: typeof mapping | typeof pinhole): Promise<void> {
+  grant.failed = null;
   await reconcile();
 }
 

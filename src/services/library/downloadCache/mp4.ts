@@ -2,7 +2,7 @@
 import { statSync } from 'node:fs';
 import { buildAudioArgs } from '../../media/audioArgs.js';
 import { convertVideo, encodeVideoArgs } from '../conversion.js';
-import { codecOf, probeMedia } from '../mediaProbe.js';
+import { copyableVideoOf, probeMedia, soundTracksOf } from '../mediaProbe.js';
 
 export const DOWNLOAD_QUALITIES = ['source', '720', '480'] as const;
 export type DownloadQuality = (typeof DOWNLOAD_QUALITIES)[number];
@@ -30,6 +30,7 @@ export async function convertToMp4({
   onProgress,
 }: Mp4Request): Promise<void> {
   const facts = await probeMedia(source, signal);
+  const [sound] = soundTracksOf(facts);
   const stall = new AbortController();
   let writtenUs = 0;
   let lastSeen = '';
@@ -46,8 +47,9 @@ export async function convertToMp4({
       source,
       inputArgs: ['-progress', 'pipe:1'],
       outputArgs: [
-        ...downloadCodecArgs(quality, codecOf(facts, 'video'), codecOf(facts, 'audio')),
-        ...['-map', '0:a:0?', '-movflags', '+faststart', '-f', 'mp4', target],
+        ...(sound ? ['-map', `0:a:${sound.index}`] : []),
+        ...downloadCodecArgs(quality, copyableVideoOf(facts), sound?.codec ?? null),
+        ...['-movflags', '+faststart', '-f', 'mp4', target],
       ],
       signal: AbortSignal.any([signal, stall.signal]),
       niceness: NICENESS,

@@ -7,9 +7,8 @@ import { buildAudioArgs, LOUDNORM_FILTER, withAacLayout } from '../../media/audi
 import { orNull } from '../../util/orNull.js';
 import { errorText } from '../../util/records.js';
 import { within } from '../../util/within.js';
-import { isCacheDriveFull } from '../cacheSpace.js';
-import { convertVideo, encodeVideoArgs } from '../conversion.js';
-import { codecOf, probeMedia } from '../mediaProbe.js';
+import { convertVideo, DriveFullError, encodeVideoArgs } from '../conversion.js';
+import { codecOf, copyableVideoOf, probeMedia, soundTracksOf } from '../mediaProbe.js';
 import { discardFolder } from './discardFolder.js';
 import type { GenerationJob, Rendition } from './renditions.js';
 import {
@@ -34,9 +33,13 @@ export interface GenerationSource {
 /** The facts of a source that decide how it is converted. */
 export interface SourceProbe {
   videoCodec: string | null;
+  /** The same codec, or null if the video must be converted for every player. */
+  copyableVideo: string | null;
   audioCodecs: string[];
   /** The number of channels of the first audio stream, or 0. */
   audioChannels: number;
+  /** ffmpeg's arguments that select the audio streams. */
+  audioMap: string[];
 }
 
 /** True for streams that are copied unchanged, false for those that are converted. */
@@ -50,7 +53,7 @@ const SEGMENT_SEC = 6;
 const READY_SEGMENT_COUNT = 2;
 const READY_POLL_MS = 250;
 const READY_TIMEOUT_MS = 60_000;
-const CHECK_INTERVAL_MS = 1000;
+const ABANDONED_CHECK_MS = 1000;
 const TS_PACKET_BYTES = 188;
 
 const VIDEO_CODECS_OF_CAPS: Record<string, string> = { m: 'mpeg2video', h: 'hevc' };
@@ -59,7 +62,17 @@ const AUDIO_CODECS_OF_CAPS: Record<string, string> = { a: 'ac3', e: 'eac3' };
 /** Starts to convert the source. An older conversion in the rendition's folder is removed at once. */
 export function startGeneration(rendition: Rendition, source: GenerationSource): GenerationJob {
   const stopper = new AbortController();
-  const done = stopEarly(rendition, stopper.signal, (signal) => generate(rendition, source, signal));
+  const timer = setInterval(() => {
+    if (stopper.signal.aborted || !isAbandoned(rendition)) return;
+    console.log(`[hlsCache] discarding ${rendition.kind}:${rendition.cacheId}: its viewer has left`);
+    discardRendition(rendition).catch(() => {}); // the next sweep deletes the rest
+  }, ABANDONED_CHECK_MS).unref();
+  const done = generate(rendition, source, stopper.signal)
+    .catch(async (error: unknown) => {
+      if (error instanceof DriveFullError) await discardFolder(rendition.dir);
+      throw error;
+    })
+    .finally(() => clearInterval(timer));
   done.catch((error: unknown) => {
     if (stopper.signal.aborted) return;
     console.warn(`[hlsCache] generate failed ${rendition.kind}:${rendition.cacheId}: ${errorText(error)}`);
@@ -97,36 +110,9 @@ export function directDecisions(source: SourceProbe, caps: string): CopyDecision
   const video = ['h264', ...decodable(VIDEO_CODECS_OF_CAPS)];
   const audio = ['aac', ...decodable(AUDIO_CODECS_OF_CAPS)];
   return {
-    video: source.videoCodec !== null && video.includes(source.videoCodec),
+    video: source.copyableVideo !== null && video.includes(source.copyableVideo),
     audio: source.audioCodecs.length > 0 && source.audioCodecs.every((codec) => audio.includes(codec)),
   };
-}
-
-/**
- * Runs a conversion. Stops it and deletes its output when its viewer has left and others need the processor, or when the
- * drive is full: ffmpeg would continue, write empty segments and report success.
- */
-async function stopEarly(
-  rendition: Rendition,
-  signal: AbortSignal,
-  convert: (signal: AbortSignal) => Promise<void>,
-): Promise<void> {
-  const full = new AbortController();
-  const timer = setInterval(async () => {
-    if (!signal.aborted && isAbandoned(rendition)) {
-      console.log(`[hlsCache] discarding ${rendition.kind}:${rendition.cacheId}: its viewer has left`);
-      discardRendition(rendition).catch(() => {}); // the next sweep deletes the rest
-    }
-    if (await isCacheDriveFull()) full.abort(new Error('the drive is full'));
-  }, CHECK_INTERVAL_MS).unref();
-  try {
-    await convert(AbortSignal.any([signal, full.signal]));
-  } catch (error) {
-    if (full.signal.aborted) await discardFolder(rendition.dir);
-    throw error;
-  } finally {
-    clearInterval(timer);
-  }
 }
 
 async function generate(
@@ -144,11 +130,13 @@ async function generate(
   const name = `${kind}:${cacheId}`;
   const codecs = `video=${source.videoCodec} audio=${source.audioCodecs.join(',')}`;
   const seconds = Math.floor(offsetSec);
+  // A copied stream starts at the keyframe before the offset. Without this, a converted one would start seconds later.
+  const seekArgs = copy.video === copy.audio ? [] : ['-noaccurate_seek'];
   await convertVideo({
     source: path,
-    inputArgs: seconds > 0 ? ['-ss', String(seconds)] : [],
+    inputArgs: seconds > 0 ? [...seekArgs, '-ss', String(seconds)] : [],
     outputArgs: [
-      ...['-map', '0:a?', ...buildCodecArgs(copy, source.audioChannels)],
+      ...[...source.audioMap, ...buildCodecArgs(copy, source.audioChannels)],
       ...['-f', 'hls', '-hls_time', String(SEGMENT_SEC), '-hls_segment_type', 'mpegts'],
       ...['-hls_playlist_type', 'event', '-hls_flags', 'independent_segments'],
       ...['-hls_segment_filename', join(dir, 'seg_%05d.ts'), join(dir, PLAYLIST_FILENAME)],
@@ -176,11 +164,13 @@ async function areSegmentsWhole(dir: string): Promise<boolean> {
 
 async function probeSource(path: string, signal: AbortSignal): Promise<SourceProbe> {
   const facts = await probeMedia(path, signal);
-  const audio = facts.streams.filter(({ type }) => type === 'audio');
+  const audio = soundTracksOf(facts);
   return {
     videoCodec: codecOf(facts, 'video'),
+    copyableVideo: copyableVideoOf(facts),
     audioCodecs: audio.map(({ codec }) => codec ?? 'unknown'),
     audioChannels: audio[0]?.channels ?? 0,
+    audioMap: audio.flatMap(({ index }) => ['-map', `0:a:${index}`]),
   };
 }
 

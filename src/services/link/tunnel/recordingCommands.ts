@@ -4,7 +4,7 @@ import { startRecording, stopRecording } from '../../recording/recorder.js';
 import type { Schedule } from '../../recording/schedule.js';
 import { effectiveWindow, normalizeSchedule } from '../../recording/schedule.js';
 import { warmTveForSchedule } from '../../recording/scheduler/preFlight.js';
-import { addSchedule } from '../../recording/scheduler.js';
+import { addSchedule, pollScheduleNow } from '../../recording/scheduler.js';
 import type { JsonRecord } from '../../util/records.js';
 import { isRecord, textOrNull } from '../../util/records.js';
 
@@ -25,13 +25,14 @@ export async function handleRecordingStart({ schedule: row }: JsonRecord): Promi
     console.error('[tunnel] recording:start missing channel number');
     return;
   }
+  addSchedule(schedule); // so that the rest is recorded if the recording fails or cannot begin yet
   const source = resolveStreamUrl(schedule);
   if (!source.ok) {
     console.error(`[tunnel] Cannot instant-record "${title}" (${source.code}): ${source.message}`);
+    pollScheduleNow(); // the scheduler searches for a missing tuner, and tells the user
     return;
   }
   try {
-    addSchedule(schedule); // so that the rest is recorded if the recording fails
     await warmTveForSchedule(schedule);
     await startRecording(schedule, source.url, instantDurationMs(schedule, Date.now()));
   } catch (error) {

@@ -3,13 +3,14 @@
  * tuner.
  */
 import { config } from '../../../config.js';
+import { driveAnswers } from '../../core/volumes.js';
 import { stopProcess } from '../../media/platform.js';
 import type { TunerUser } from '../../tuners/tunerUse.js';
 import { numberOrNull } from '../../util/records.js';
 import { setLiveStreams } from '../../viewers/remoteSessions.js';
 import { dropRawFeeds } from '../rawPassthrough.js';
 import { discardStreamFolder, isNearlyFull, saveSegmentNumbers } from './liveBuffer.js';
-import { countPlayableSegments, streamFolderAnswers } from './playlists.js';
+import { countPlayableSegments } from './playlists.js';
 import { PREWARM_MAX_MS, prewarmCapReached } from './prewarm.js';
 import {
   cancelRetry,
@@ -88,6 +89,9 @@ export function stopStream(channel: string): void {
     return;
   }
   entry.intentionalStop = true;
+  // An encoder that is asked to end before its first picture adds an empty segment to the playlist, which stays there
+  // when the channel continues in another quality.
+  if (entry.startupWatchdog !== null) entry.process.kill('SIGKILL');
   clearStartupWatchdog(entry);
   activeStreams.delete(channel);
   if (entry.viaRaw) dropRawFeeds(channel);
@@ -277,7 +281,7 @@ async function shortenBuffers(): Promise<void> {
   if (!longest) return;
   const [channel, entry] = longest;
   try {
-    if (!(await streamFolderAnswers(entry.hlsDir)) || !isNearlyFull(entry.hlsDir)) return;
+    if (!(await driveAnswers(entry.hlsDir)) || !isNearlyFull(entry.hlsDir)) return;
     if (activeStreams.get(channel) !== entry) return;
     const minutes = SHORT_WINDOW_SEC / 60;
     console.warn(`[streamer:${channel}] the drive is nearly full — viewers can only go back ${minutes} min`);

@@ -1,5 +1,6 @@
 /** Runs a capture. When the device refuses because all tuners are busy, another ffmpeg is started. */
 import { existsSync, rmSync } from 'node:fs';
+import { recordingsDriveAnswers } from '../../core/paths.js';
 import { errorText } from '../../util/records.js';
 import type { CaptureExit } from './capture.js';
 import { spawnCapture } from './capture.js';
@@ -76,10 +77,11 @@ function wasRefused({ refused, code }: CaptureExit, filePath: string): boolean {
 }
 
 function linkWhenThere(recording: ActiveRecording): void {
-  const look = () => {
+  const look = async () => {
     const { filePath, flatLinkPath } = recording;
+    const answers = await recordingsDriveAnswers();
     if (!isActive(recording)) return;
-    recording.isFileMade = existsSync(filePath);
+    recording.isFileMade = answers && existsSync(filePath);
     if (recording.isFileMade) ensureFlatSymlink(filePath, flatLinkPath);
     else linkWhenThere(recording);
   };

@@ -53,7 +53,6 @@ async function dispatch(req: IncomingMessage, res: ServerResponse): Promise<void
       noteStreamConsumer(liveChannel, consumer, { isSegment: pathname.endsWith('.ts') });
     noteViewing(res, route, params[0] ?? '', path);
   }
-  if (!route.handler) return notFound(res);
   if (route.readOnly && denyNonReadMethods(req, res)) return;
   await route.handler({ req, res, params, query, path, viewer, consumer });
 }

@@ -37,6 +37,5 @@ export interface Route {
    * causing a 404.
    */
   checksId?: true;
-  /** Missing while the service behind the route does not exist yet; the response is then a 404. */
-  handler?: (request: RouteRequest) => void | Promise<void>;
+  handler: (request: RouteRequest) => void | Promise<void>;
 }

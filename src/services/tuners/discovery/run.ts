@@ -48,7 +48,7 @@ const lastLineups = new Map<string, LineupChannel[]>();
 
 /**
  * Never throws: every failure becomes a status. A thorough search also looks for new devices when the
- * remembered ones answer.
+ * remembered ones answer, and scans the network when nothing answers.
  */
 export async function discoverInner({
   thorough = false,
@@ -73,7 +73,8 @@ export async function discoverInner({
   }
   let sweep: SweepResult | null = null;
   if (ips.length === 0) {
-    sweep = await sweepSubnets(plan.sweepSubnets);
+    // A remembered address spares the scan. But the device may have moved, so a thorough search does not rely on it.
+    sweep = await sweepSubnets(thorough ? subnetsToSearch() : plan.sweepSubnets);
     ips = sweep?.ips ?? [];
   }
   if (ips.length > 0) return report(ips, configured, onDevices);
@@ -97,11 +98,14 @@ export async function discoverInner({
 
 /**
  * Searches for a primary device that no longer answers at its address, and tells the backend the new
- * addresses of its channels.
+ * addresses of its channels. With `scans`, it also scans the network, because some firewalls drop the
+ * replies to broadcasts.
  */
-export async function findMovedDevice(lost: TunerDevice): Promise<TunerDevice | null> {
+export async function findMovedDevice(lost: TunerDevice, scans: boolean): Promise<TunerDevice | null> {
   const ips = new Set((await Promise.all([udpDiscover(), cloudDiscover()])).flat());
   ips.delete(lost.ip);
+  if (ips.size === 0 && scans)
+    for (const ip of (await sweepSubnets(subnetsToSearch()))?.ips ?? []) ips.add(ip);
   for (const ip of ips) {
     const { device } = await probeDevice(ip);
     if (device?.DeviceID !== lost.DeviceID) continue;
@@ -135,6 +139,11 @@ function logDirectProbes(probes: readonly ProbeResult[]): void {
       `[hdhomerun] Configured address(es) did not answer — falling back (${detail}, timeout ${DIRECT_PROBE_TIMEOUT_MS}ms)`,
     );
   }
+}
+
+/** Returns the networks that are scanned when no address is remembered. */
+function subnetsToSearch(): string[] {
+  return planDiscovery({ ...discoveryDeps(), knownDeviceIps: [] }).sweepSubnets;
 }
 
 async function sweepSubnets(subnets: readonly string[]): Promise<SweepResult | null> {

@@ -4,6 +4,7 @@
  */
 import { createSocket } from 'node:dgram';
 import { isIPv4 } from 'node:net';
+import { networkInterfaces } from 'node:os';
 import { config } from '../../../config.js';
 import { httpGetJson, httpGetText } from '../../util/httpGet.js';
 import { asRecord, errorCode } from '../../util/records.js';
@@ -91,12 +92,33 @@ export function udpDiscover(): Promise<string[]> {
     socket.on('message', (_, sender) => ips.add(sender.address));
     socket.bind(0, () => {
       socket.setBroadcast(true);
-      for (const message of DISCOVER_MESSAGES)
-        socket.send(message, config.hdhrDiscoveryPort, '255.255.255.255', (error) => {
-          if (error) end(); // the request was not sent, so no reply will come
+      const requests = broadcastAddresses().flatMap((to) =>
+        DISCOVER_MESSAGES.map((message) => ({ to, message })),
+      );
+      let failed = 0;
+      for (const { to, message } of requests)
+        socket.send(message, config.hdhrDiscoveryPort, to, (error) => {
+          if (error) failed += 1;
+          if (failed === requests.length) end(); // no request was sent, so no reply will come
         });
     });
   });
+}
+
+/**
+ * Returns the general broadcast address and that of each network of this computer. The general one reaches only the
+ * network that leads to the internet, which with a VPN is not the home network.
+ */
+function broadcastAddresses(): string[] {
+  const networks = Object.values(networkInterfaces()).flatMap((addresses = []) =>
+    addresses.flatMap(({ address, netmask, family, internal }) => {
+      if (family !== 'IPv4' || internal) return [];
+      const mask = netmask.split('.').map(Number);
+      const parts = address.split('.').map((part, index) => Number(part) | (255 - (mask[index] ?? 255)));
+      return parts.join('.');
+    }),
+  );
+  return [...new Set(['255.255.255.255', ...networks])];
 }
 
 /** Asks the tuner maker's cloud for the devices behind this home's internet address. */
