@@ -64,6 +64,8 @@ const MISSED_LOOKBACK_MS = 7 * 24 * 60 * 60 * 1000;
 const RESUME_DELAY_MS = 2000;
 /** How often a tuner device that does not answer is asked again while recordings wait for it. */
 const DEVICE_CHECK_MS = 5000;
+/** A schedule that the backend did not find this often is cancelled. Once may be an error, such as during an update. */
+const CANCELLED_AFTER = 2;
 /** A recording that fails sooner than this is tried again by the next poll, so that a bad source does not add many files. */
 const MIN_RESUMED_SEC = 60;
 
@@ -73,8 +75,8 @@ const recordingTimers: Timers = new Map();
 const armedAs = new Map<string, string>();
 /** The schedules whose recording has ended. They are not started again, unless a failure cut them off. */
 const completedScheduleIds = new Set<string>();
-/** The schedules that the backend did not find when their recording was to start. */
-const cancelledScheduleIds = new Set<string>();
+/** How often the backend did not find a schedule when its recording was to start. */
+const notFoundCounts = new Map<string, number>();
 /** The schedules that the user records at once and that the backend has not listed. It may never list them. */
 const instantScheduleIds = new Set<string>();
 /** Why each schedule could not be recorded the last time. */
@@ -110,7 +112,9 @@ on('cutOff', ({ scheduleId, capturedSec }) => {
   resuming.add(scheduleId);
   setTimeout(() => resume(scheduleId), RESUME_DELAY_MS).unref();
 });
-on('cancelled', (scheduleId) => void cancelledScheduleIds.add(scheduleId));
+on('notFound', (scheduleId) => {
+  notFoundCounts.set(scheduleId, (notFoundCounts.get(scheduleId) ?? 0) + 1);
+});
 onOutcome(({ scheduleId, result, code, willBeRetried }) => {
   if (!willBeRetried) return;
   if (code !== undefined) refusals.set(scheduleId, code);
@@ -176,7 +180,7 @@ export function stopScheduler(): void {
   stopDeviceChecks();
   disarm(() => true);
   completedScheduleIds.clear();
-  cancelledScheduleIds.clear();
+  notFoundCounts.clear();
   instantScheduleIds.clear();
   refusals.clear();
   missedSchedules.clear();
@@ -231,7 +235,10 @@ async function poll(): Promise<void> {
     console.log(`[scheduler] Poll: ${schedules.length} schedule(s)`);
     const listed = new Set(schedules.map(({ id }) => id));
     disarm((id) => !listed.has(id));
-    for (const id of listed) instantScheduleIds.delete(id);
+    for (const id of listed) {
+      instantScheduleIds.delete(id);
+      notFoundCounts.delete(id);
+    }
     lastPolledSchedules = withUnlisted(schedules);
     lastPollAt = Date.now();
   }
@@ -253,7 +260,7 @@ function withUnlisted(schedules: Schedule[]): Schedule[] {
   const unlisted = listedSchedules().filter(
     (schedule) =>
       !listed.has(schedule.id) &&
-      !cancelledScheduleIds.has(schedule.id) &&
+      (notFoundCounts.get(schedule.id) ?? 0) < CANCELLED_AFTER &&
       effectiveWindow(schedule).effEndMs > Date.now() &&
       (isPartlyRecorded(schedule) || instantScheduleIds.has(schedule.id)),
   );

@@ -64,7 +64,7 @@ export async function reportStart(schedule: Schedule): Promise<Begun | null> {
     answer = await within(PATIENCE_MS, call, 'the backend takes too long');
   } catch (error) {
     const status = failedStatus(error); // `postRecordingEvent` has logged it
-    if (status === 404) emit('cancelled', id);
+    if (status === 404) emit('notFound', id);
     if (isRefusal(status, schedule)) return null;
     console.warn(`[recorder] The backend has not started "${title}" — recording it all the same`);
   }
