@@ -92,19 +92,26 @@ test.each(['while the film runs', 'after its end'])(
   },
 );
 
-test('records a film while the session has expired and cannot be renewed', async () => {
-  const { backend } = home;
-  const renewals = ['POST /auth/refresh', 'POST /api/auth/agent-session'];
-  backend.schedules.add(60, 6000, { channel_number: '2.1' });
-  await start();
-  backend.session.expireAccessTokens();
-  for (const route of renewals) backend.setFault(route, { status: 503 });
-  vi.advanceTimersByTime(MIN);
-  await watchable();
-  for (const route of renewals) backend.setFault(route, null);
-  await nextPoll();
-  await vi.waitFor(() => expect(rows()).toEqual(['recording']));
-});
+test.each(['the session has expired and cannot be renewed', 'the keyring is locked'])(
+  'records a film while %s',
+  async (problem) => {
+    const { backend, desktop } = home;
+    const renewals =
+      problem === 'the keyring is locked' ? [] : ['POST /auth/refresh', 'POST /api/auth/agent-session'];
+    backend.schedules.add(60, 6000, { channel_number: '2.1' });
+    await start();
+    const keyring = vi.spyOn(desktop.keychain, 'get');
+    if (renewals.length === 0) keyring.mockRejectedValue(new Error('the keyring is locked'));
+    else backend.session.expireAccessTokens();
+    for (const route of renewals) backend.setFault(route, { status: 503 });
+    vi.advanceTimersByTime(MIN);
+    await watchable();
+    keyring.mockRestore();
+    for (const route of renewals) backend.setFault(route, null);
+    await nextPoll();
+    await vi.waitFor(() => expect(rows()).toEqual(['recording']));
+  },
+);
 
 test('a recording that the backend refuses after an outage continues under its first id', async () => {
   const { film, end } = await recordInOutage('down');
