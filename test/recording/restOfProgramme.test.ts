@@ -6,7 +6,7 @@ import { expect, test, vi } from 'vitest';
 import { loadProgramme } from '../../household/tuner/programmes.js';
 import { until } from '../household.js';
 import { watchable } from './files.js';
-import { fakeClock, home, loadModules, nextPoll, recorder, rows, scheduler, start } from './scheduledHome.js';
+import { fakeClock, home, loadModules, MIN, nextPoll, recorder, rows, scheduler, start } from './scheduledHome.js';
 
 test('after a quit during a film, the next run of the agent records the rest, until the user stops it', async () => {
   home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
@@ -27,7 +27,7 @@ test('after a quit during a film, the next run of the agent records the rest, un
 });
 
 test('the next run of the agent does not start a recording again that the user stopped at once', async () => {
-  const { id } = home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
+  const film = home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
   await start();
   const [recording] = await vi.waitUntil(
     () => recorder.getActiveRecordings()[0] && recorder.getActiveRecordings(),
@@ -40,10 +40,10 @@ test('the next run of the agent does not start a recording again that the user s
   fakeClock();
   await start();
   await nextPoll();
-  expect(recorder.isStartingOrRecording(id)).toBe(false);
-  await home.record({ id }); // the user records it after all
-  const { loadSchedules } = await import('../../src/services/recording/scheduler/storedSchedules.js');
-  expect(loadSchedules()).toMatchObject([{ isEnded: false }]);
+  expect(recorder.isStartingOrRecording(film.id)).toBe(false);
+  scheduler.addSchedule(scheduler.normalizeSchedule(film)); // the user records it after all
+  await nextPoll();
+  await watchable();
 });
 
 test.each([
@@ -150,6 +150,23 @@ test.each([0, 1])(
     home.backend.setFault('POST /api/recordings/complete', null);
   },
 );
+
+test('a stop after a failure also ends the rest of the recording while that is being started', async () => {
+  home.backend.setFault('POST /api/recordings/complete', 'silent');
+  home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
+  await start();
+  const { process: ffmpeg, recordingId, scheduleId } = await watchable();
+  ffmpeg.kill('SIGKILL');
+  await vi.waitFor(() => expect(recorder.getActiveRecordings()).toEqual([]));
+  vi.advanceTimersByTime(MIN);
+  await until(() => recorder.isStartingOrRecording(scheduleId));
+  expect(recorder.getActiveRecordings()).toEqual([]);
+  void recorder.stopRecording(recordingId);
+  await until(() => !recorder.isStartingOrRecording(scheduleId));
+  await nextPoll();
+  expect(recorder.isStartingOrRecording(scheduleId)).toBe(false);
+  home.backend.setFault('POST /api/recordings/complete', null);
+});
 
 test('a channel without reception adds one failed recording, and another one only when it is received again', async () => {
   const { channels } = home.box;

@@ -93,10 +93,6 @@ let deviceTimer: NodeJS.Timeout | null = null;
 /** True when the last poll got no answer. The reports of that time may still be in the journal. */
 let isBackendAway = false;
 
-on('start', (recordingId) => {
-  // The user may record a programme again after having stopped it.
-  if (completedScheduleIds.delete(notedCaptures().get(recordingId)?.scheduleId ?? '')) storeList();
-});
 on('stop', (recordingId) => {
   const scheduleId = notedCaptures().get(recordingId)?.scheduleId;
   if (scheduleId === undefined) return;
@@ -155,9 +151,12 @@ export async function readSchedules(): Promise<void> {
  * backend does not list it.
  */
 export function addSchedule(schedule: Schedule): void {
-  if (listedSchedules().some(({ id }) => id === schedule.id)) return;
-  instantScheduleIds.add(schedule.id);
-  listedSchedules().push(schedule);
+  const listed = listedSchedules();
+  completedScheduleIds.delete(schedule.id); // the user may have stopped it before
+  if (!listed.some(({ id }) => id === schedule.id)) {
+    instantScheduleIds.add(schedule.id);
+    listed.push(schedule);
+  }
   storeList();
 }
 
