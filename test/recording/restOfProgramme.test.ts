@@ -6,7 +6,17 @@ import { expect, test, vi } from 'vitest';
 import { loadProgramme } from '../../household/tuner/programmes.js';
 import { until } from '../household.js';
 import { watchable } from './files.js';
-import { fakeClock, home, loadModules, MIN, nextPoll, recorder, rows, scheduler, start } from './scheduledHome.js';
+import {
+  fakeClock,
+  home,
+  loadModules,
+  MIN,
+  nextPoll,
+  recorder,
+  rows,
+  scheduler,
+  start,
+} from './scheduledHome.js';
 
 test('after a quit during a film, the next run of the agent records the rest, until the user stops it', async () => {
   home.backend.schedules.add(0, 6000, { channel_number: '2.1' });

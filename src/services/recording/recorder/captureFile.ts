@@ -1,9 +1,8 @@
 /** Manages a capture's file: its unique path, its final size, and its second name by recording id. */
 import { existsSync, linkSync, realpathSync, rmSync, statSync, symlinkSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { config } from '../../../config.js';
-import { resolveRecordingsDir } from '../../core/paths.js';
 import { checkVolumePresence, driveAnswers } from '../../core/volumes.js';
 import { isSafeMediaId } from '../../util/mediaId.js';
 import { errorCode, errorText } from '../../util/records.js';
@@ -64,7 +63,7 @@ export async function sizeOnDisk(
   for (let isWaiting = false; ; isWaiting = true) {
     let reason: string;
     try {
-      const folder = resolveRecordingsDir();
+      const folder = dirname(path); // not the recordings folder, which the user may have changed since
       if (!(await driveAnswers(folder))) throw new Error(`${folder} does not answer`);
       const stats = statSync(path, { throwIfNoEntry: false });
       if (stats !== undefined) return stats.size;
