@@ -3,12 +3,11 @@
  * more.
  */
 import { existsSync, statSync } from 'node:fs';
-import { dirname } from 'node:path';
 import { config } from '../../config.js';
 import { getApiClient } from '../../session/api.js';
 import { failureMessage } from '../../session/http.js';
 import { getRecordingsDir, recordingsDriveAnswers } from '../core/paths.js';
-import { checkVolumePresence, driveAnswers } from '../core/volumes.js';
+import { checkVolumePresence } from '../core/volumes.js';
 import { errorText } from '../util/records.js';
 import type { CaptureNote } from './captureNotes.js';
 import {
@@ -20,7 +19,7 @@ import {
   startNotes,
 } from './captureNotes.js';
 import { completeWithRetry, completionReport, isCompletionPending, sizeInMib } from './pendingCompletions.js';
-import { ensureFlatSymlink, flatLinkPathOf } from './recorder/captureFile.js';
+import { captureDriveAnswers, ensureFlatSymlink, flatLinkPathOf } from './recorder/captureFile.js';
 import { isShort } from './recorder/verdict.js';
 import type { RunningRow } from './runningRows.js';
 import { fetchRunningRows } from './runningRows.js';
@@ -177,9 +176,9 @@ async function settleStuckRows(
 
 async function judge(row: RunningRow, listFiles: (recordingsDir: string) => string[]): Promise<Verdict> {
   const notedFile = notedCaptures().get(row.id)?.file ?? null;
-  // A drive that does not answer would block the whole agent below. The user may have chosen another one since.
+  // Reading a drive that does not answer would block the whole agent.
   if (!(await recordingsDriveAnswers())) return LEAVE;
-  if (notedFile !== null && !(await driveAnswers(dirname(notedFile)))) return LEAVE;
+  if (notedFile !== null && !(await captureDriveAnswers(notedFile))) return LEAVE;
   if (isTrackedOrEnded(row.id) || isCompletionPending(row.id)) return LEAVE;
   const recordingsDir = getRecordingsDir();
   const note = notedCaptures().get(row.id);

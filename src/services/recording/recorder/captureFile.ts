@@ -43,6 +43,14 @@ function claimOf(path: string): string {
   return path.toLowerCase();
 }
 
+/**
+ * Returns false while the drive of a capture does not answer. Await this before reading the file, which would otherwise block
+ * the agent. The recordings folder may be on another drive by now, because the user has changed it.
+ */
+export function captureDriveAnswers(path: string): Promise<boolean> {
+  return driveAnswers(dirname(path));
+}
+
 /** Returns true when the file is large enough to be kept as a recording. */
 export function isWorthKeeping(path: string): boolean {
   try {
@@ -63,8 +71,7 @@ export async function sizeOnDisk(
   for (let isWaiting = false; ; isWaiting = true) {
     let reason: string;
     try {
-      const folder = dirname(path); // not the recordings folder, which the user may have changed since
-      if (!(await driveAnswers(folder))) throw new Error(`${folder} does not answer`);
+      if (!(await captureDriveAnswers(path))) throw new Error(`${dirname(path)} does not answer`);
       const stats = statSync(path, { throwIfNoEntry: false });
       if (stats !== undefined) return stats.size;
       const volume = checkVolumePresence(path);
