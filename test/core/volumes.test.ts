@@ -1,7 +1,12 @@
 import { dirname } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { VolumeFs } from '../../src/services/core/volumes.js';
-import { askDrive, checkVolumePresence, driveAnswers, readVolumeSpace } from '../../src/services/core/volumes.js';
+import {
+  askDrive,
+  checkVolumePresence,
+  driveAnswers,
+  readVolumeSpace,
+} from '../../src/services/core/volumes.js';
 
 /** A simulated file system: the device of each folder, and the target of each link. */
 function disk(devices: Record<string, number>, links: Record<string, string> = {}): Partial<VolumeFs> {
