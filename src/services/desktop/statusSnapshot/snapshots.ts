@@ -82,8 +82,8 @@ export interface DetailsSnapshot extends GlanceSnapshot {
   device: { id: string; name: string; ip: string; tunerCount: number; deviceCount: number } | null;
   /** One for each busy tuner. */
   tunerSignals: TunerSignal[];
-  /** Who uses each of these tuners, in the same order. */
-  tunerHolds: { hdhomerunId: string; tunerIndex: number; hold: TunerHold }[];
+  /** Who uses each of these tuners, in the same order. Null stands for the agent's background work, such as a scan. */
+  tunerHolds: { hdhomerunId: string; tunerIndex: number; hold: TunerHold | null }[];
   storage: DiskSummary & { source: RecordingsDirSource; recordingCount: number };
   encoder: {
     ffmpegPath: string;
