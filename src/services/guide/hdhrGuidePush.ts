@@ -102,6 +102,10 @@ export function startHdhrGuidePush(): void {
   schedule(delayMs);
   const minutes = Math.round(delayMs / 60_000);
   console.log(`[hdhrGuidePush] started (XMLTV every 20–28 h; first fetch in ${minutes} min)`);
+  // The account may have changed while no push was running, or the last run may have ended before it could fetch.
+  void pushForOtherAccount(
+    (account, served) => account !== null && served !== undefined && account !== served,
+  );
 }
 
 /** Stops the schedule. A push in progress still completes its requests, but its result is ignored. */
@@ -116,12 +120,18 @@ export function stopHdhrGuidePush(): void {
 
 /** Schedules a push in one minute if the signed-in account is not the one that received the last guide. */
 export async function guidePushSignedIn(): Promise<void> {
+  await pushForOtherAccount((account, served) => account === null || account !== served);
+}
+
+/** `isOther` gets the signed-in account and the one that received the last guide. */
+async function pushForOtherAccount(
+  isOther: (account: string | null, served: string | undefined) => boolean,
+): Promise<void> {
   if (!state.running) return;
   const startedIn = generation;
   const account = await currentAccount();
   // A push in progress checks for a changed account itself.
-  if (generation !== startedIn || inFlight) return;
-  if (account !== null && account === mark.load().account) return;
+  if (generation !== startedIn || inFlight || !isOther(account, mark.load().account)) return;
   consecutiveFailures = 0;
   state.lastSuccessAt = null;
   schedule(INITIAL_DELAY_MS);
