@@ -5,7 +5,7 @@
 import { join } from 'node:path';
 import { config } from '../../config.js';
 import { getApiClient } from '../../session/api.js';
-import { getToken, jwtSub } from '../../session/auth.js';
+import { getAccount } from '../../session/auth.js';
 import { createHttpClient, failedStatus } from '../../session/http.js';
 import { shell } from '../../shell/index.js';
 import type { TunerDevice } from '../tuners/deviceClient.js';
@@ -129,7 +129,7 @@ async function pushForOtherAccount(
 ): Promise<void> {
   if (!state.running) return;
   const startedIn = generation;
-  const account = await currentAccount();
+  const account = await getAccount();
   // A push in progress checks for a changed account itself.
   if (generation !== startedIn || inFlight || !isOther(account, mark.load().account)) return;
   consecutiveFailures = 0;
@@ -224,7 +224,7 @@ async function runGuidePushOnce(): Promise<GuidePushOutcome> {
   }
   if (guide.length === 0) return skip(await reportFailure('guide fetch returned no listings'));
 
-  const account = await currentAccount();
+  const account = await getAccount();
   const results: JsonRecord[] = [];
   let failure: string | null = null;
   try {
@@ -236,7 +236,7 @@ async function runGuidePushOnce(): Promise<GuidePushOutcome> {
     failure = `backend push failed: ${errorText(error)}`;
   }
   // If the account has changed since the first post, neither account has the whole guide.
-  const accountNow = await currentAccount();
+  const accountNow = await getAccount();
   if (accountNow !== null && accountNow !== account) return skip(OTHER_ACCOUNT);
   if (failure !== null) return skip(failure);
   const programmes = guide.reduce((total, { Guide }) => total + Guide.length, 0);
@@ -283,8 +283,4 @@ async function fetchXmltv(deviceAuth: string): Promise<string> {
 
 function isStaleAuthStatus(status: number | null): boolean {
   return status === 401 || status === 403;
-}
-
-async function currentAccount(): Promise<string | null> {
-  return jwtSub(await getToken());
 }
