@@ -85,6 +85,17 @@ test('returns a result for every channel, and from the second scan on tunes each
   expect(await status()).toMatchObject({ state: 'idle', total: 0, results: [] });
 });
 
+test('measures the other channels of a frequency when the device refuses the first', async () => {
+  const { channels } = home.box;
+  home.box.channels = channels.map((channel) => ({
+    ...channel,
+    drm: channel.drm || channel.number === '2.1',
+  }));
+  const [refused, neighbour] = (await scan()).status.results;
+  home.box.channels = channels;
+  expect([refused?.error, neighbour?.ok]).toEqual(['http_403', true]);
+});
+
 test('reports the progress of a running scan, refuses a second scan with 409, and cancels on DELETE', async () => {
   await vi.waitFor(async () => expect((await ask('POST')).status).toBe(202));
   expect(await ask('POST')).toMatchObject({
