@@ -194,20 +194,27 @@ test('a channel without reception adds one failed recording, and another one onl
   await vi.waitFor(() => expect(rows()).toEqual(['failed', 'recording']));
 });
 
-test('the rest of a programme gets its tuner back before a recording that waits for one', async () => {
-  const row = { channel_number: '2.1' };
-  const films = ['First', 'Second', 'Third'].map((title) =>
-    home.backend.schedules.add(0, 6000, { ...row, title }),
-  );
-  const refused = new Promise((resolve) => recorder.on('refused', resolve));
-  await start();
-  await refused;
-  const [film] = recorder.getActiveRecordings();
-  await watchable(film?.title);
-  await nextPoll();
-  film?.process.kill('SIGKILL');
-  await until(() => !recorder.getActiveRecordings().some((recording) => recording === film));
-  await until(() => vi.advanceTimersByTime(100) && recorder.getActiveRecordings().length === 2);
-  const waiting = films.find(({ id }) => !recorder.isStartingOrRecording(id));
-  expect(waiting?.id).not.toBe(film?.scheduleId);
-});
+test.each([false, true])(
+  'the rest of a programme gets its tuner back before a recording that waits for one; another tuner is free: %s',
+  async (isOtherFreed) => {
+    const row = { channel_number: '2.1' };
+    const films = ['First', 'Second', 'Third'].map((title) =>
+      home.backend.schedules.add(0, 6000, { ...row, title }),
+    );
+    const refused = new Promise((resolve) => recorder.on('refused', resolve));
+    await start();
+    await refused;
+    await until(() => recorder.getActiveRecordings().length === 2);
+    const [film, other] = recorder.getActiveRecordings();
+    await watchable(film?.title);
+    await nextPoll();
+    const waiting = films.find(({ id }) => !recorder.isStartingOrRecording(id))?.id ?? '';
+    film?.process.kill('SIGKILL');
+    await until(() => !recorder.getActiveRecordings().some((recording) => recording === film));
+    if (isOtherFreed) await recorder.stopRecording(other?.recordingId ?? '');
+    vi.advanceTimersByTime(3000);
+    const recorded = () => recorder.getActiveRecordings().map(({ scheduleId }) => scheduleId);
+    await until(() => recorded().length === 2 && recorder.isStartingOrRecording(waiting) === isOtherFreed);
+    expect(recorded()).toContain(film?.scheduleId);
+  },
+);

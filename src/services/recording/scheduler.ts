@@ -106,7 +106,7 @@ on('cutOff', ({ scheduleId, capturedSec }) => {
   console.warn(`[scheduler] The recording of schedule ${scheduleId} was cut off — the rest will be recorded`);
   if (capturedSec < MIN_RESUMED_SEC) return;
   resuming.add(scheduleId);
-  setTimeout(() => resume(scheduleId), RESUME_DELAY_MS).unref();
+  setTimeout(() => void resume(scheduleId), RESUME_DELAY_MS).unref();
 });
 on('notFound', (scheduleId) => {
   notFoundCounts.set(scheduleId, (notFoundCounts.get(scheduleId) ?? 0) + 1);
@@ -125,11 +125,7 @@ on('refused', ({ schedule, code }) => {
   refusals.set(schedule.id, code);
   if (code === 'DEVICE_UNREACHABLE') reportMissingDevice();
 });
-onTunerFreed(() => {
-  if (pollTimer === null || resuming.size > 0) return; // the tuner is needed for the rest of the programme
-  for (const schedule of listedSchedules())
-    if (refusals.get(schedule.id) === 'NO_TUNER_AVAILABLE') scheduleItem(schedule);
-});
+onTunerFreed(startWaiting);
 
 /**
  * Called before the recordings that a crash cut off are reported. The backend may not list them any more after that, and
@@ -244,7 +240,7 @@ async function poll(): Promise<void> {
   isBackendAway = schedules === null;
   void repeatUnansweredStarts();
   // Without an answer the last list counts, so that a recording that could not start is tried again.
-  for (const schedule of listedSchedules()) scheduleItem(schedule, { isPoll: true });
+  for (const schedule of listedSchedules()) void scheduleItem(schedule, { isPoll: true });
   storeList();
 }
 
@@ -270,10 +266,18 @@ function withUnlisted(schedules: Schedule[]): Schedule[] {
 }
 
 /** Records the rest of a programme. */
-function resume(scheduleId: string): void {
-  resuming.delete(scheduleId);
+async function resume(scheduleId: string): Promise<void> {
   const schedule = listedSchedules().find(({ id }) => id === scheduleId);
-  if (schedule !== undefined && pollTimer !== null && !isQuitting()) scheduleItem(schedule);
+  if (schedule !== undefined && pollTimer !== null && !isQuitting()) await scheduleItem(schedule);
+  resuming.delete(scheduleId);
+  startWaiting(); // another tuner may have become free in the meantime
+}
+
+/** Starts the recordings that wait for a tuner, unless the rest of a programme needs it. */
+function startWaiting(): void {
+  if (pollTimer === null || resuming.size > 0) return;
+  for (const schedule of listedSchedules())
+    if (refusals.get(schedule.id) === 'NO_TUNER_AVAILABLE') void scheduleItem(schedule);
 }
 
 /** Stores what the agent's next run has to record. */
@@ -309,7 +313,7 @@ async function checkDevice(): Promise<void> {
   );
   if (deviceTimer === null || (!isBack && waiting.length > 0)) return;
   stopDeviceChecks();
-  for (const schedule of waiting) scheduleItem(schedule);
+  for (const schedule of waiting) void scheduleItem(schedule);
 }
 
 function stopDeviceChecks(): void {
@@ -332,7 +336,8 @@ async function fetchSchedules(): Promise<Schedule[] | null> {
   }
 }
 
-function scheduleItem(schedule: Schedule, { isPoll = false } = {}): void {
+/** Does the next step for a schedule. Resolves when its recording runs or cannot start, if that was the step. */
+async function scheduleItem(schedule: Schedule, { isPoll = false } = {}): Promise<void> {
   const { id, title, startTime, endTime } = schedule;
   const window = effectiveWindow(schedule);
   const now = Date.now();
@@ -366,7 +371,7 @@ function scheduleItem(schedule: Schedule, { isPoll = false } = {}): void {
       console.log(
         `[scheduler] Catch-up: "${title}" should be recording — starting now with ${leftSec}s remaining`,
       );
-      void record(schedule, { verb: 'catch up', label: 'Catch-up recording', isPoll });
+      await record(schedule, { verb: 'catch up', label: 'Catch-up recording', isPoll });
       break;
     }
     case 'arm':
