@@ -88,6 +88,17 @@ test('stays disabled and hidden until the backend supplies a list of networks fo
   expect(sources.tveMasterUrl('lake')).toMatch(/\/tve\/[\w-]{24}\/lake\/master\.m3u8$/);
 });
 
+test('keeps its networks when something other than the backend answers', async () => {
+  await control.startTve();
+  backend.setFault('GET /api/tve/catalog', { body: '<!doctype html><title>Log in to this Wi-Fi</title>' });
+  await control.startTve();
+  expect(statuses()).toEqual(all('unknown'));
+  await control.stopTve();
+  await startAgain(fake.secrets);
+  await control.startTve();
+  expect(statuses()).toEqual(all('unknown'));
+});
+
 test('posts every verdict to the backend, keeps it after a restart, and does not check a blocked network again', async () => {
   act = (page) => (page.url.includes('hill') ? wall(page) : refuse(page));
   await control.startTve();
