@@ -173,6 +173,22 @@ test('deletes the provider sign-in when another account signs in, and stays disa
   });
 });
 
+test('deletes the provider sign-in for another account, also after a check while nobody was signed in', async () => {
+  await control.startTve();
+  await control.stopTve();
+  await startAgain(); // the keyring is empty after a sign-out
+  await control.startTve();
+  control.checkTveNetworks();
+  await checked();
+  backend.session.account = 'bob';
+  await backend.session.signIn(fake.keychain);
+  const clear = vi.fn(async () => {});
+  fake.clearProvider = clear;
+  await control.startTve();
+  expect(clear).toHaveBeenCalledOnce();
+  expect(statuses()).toEqual(all('unknown'));
+});
+
 test('adopts stored verdicts that name no account, and after a provider sign-out marks networks as needs_sign_in', async () => {
   await control.startTve();
   await control.stopTve();

@@ -110,7 +110,9 @@ export function targetFor(id: string): HarvestTarget | null {
 /** Loads the stored verdicts, unless they are another account's. */
 export function initTveState(): void {
   const { account: storedFor, networks } = readStateFile('status.json');
-  if (textOrNull(storedFor) !== null && account !== null && storedFor !== account) return;
+  // While nobody is signed in, the file must continue to name the account that the provider sign-in belongs to.
+  account ??= textOrNull(storedFor);
+  if (textOrNull(storedFor) !== null && storedFor !== account) return;
   if (!Array.isArray(networks)) return;
   for (const verdict of networks.filter(isVerdict)) verdicts.set(verdict.id, verdict);
 }
