@@ -30,7 +30,7 @@ export function headline() {
       'div',
       { class: 'grow wrap' },
       h('h1', { 'aria-live': 'polite' }, text),
-      outlook && h('p', { class: 'outlook' }, outlook),
+      outlook && h('p', { class: 'outlook' }, outlook.willRecord && mark('ok'), outlook.text),
     ),
   ];
 }

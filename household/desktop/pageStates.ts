@@ -75,6 +75,7 @@ export async function buildPageStates(): Promise<PageStates> {
   const signedOut = {
     ...usual,
     signedIn: false,
+    schedulerLastPollAtMs: now - HOUR_MS,
     connection: { ...usual.connection, tunnel: 'signedOut' },
   };
   const stateOf = (state: DetailsSnapshot, input: GlanceControlsInput = controls): PageState => ({
@@ -166,6 +167,7 @@ function fullEvening(usual: DetailsSnapshot, now: number): DetailsSnapshot {
       unreadCount: unread.length,
     },
     connection: { ...usual.connection, ...connection },
+    schedulerLastPollAtMs: connection.heartbeatLastOkAtMs,
     storage: { ...usual.storage, dir: `${LONG_PATH}/Television/Recordings` },
     epg: { ...usual.epg, lastSuccessAt: now - 2 * DAY_MS, lastSkipReason: 'The backend did not answer' },
     update: adviseUpdate({ state: updateOffer(), activeRecordings: recordingNow, viewerCount: 0 }),

@@ -87,6 +87,11 @@ export function wasRefreshAnswered(): boolean {
   return refreshWasAnswered;
 }
 
+/** True while the session may be valid although requests are refused: the keychain is locked, or a refresh got no answer. */
+export function isSessionUncertain(): boolean {
+  return keychainFails || !refreshWasAnswered;
+}
+
 export async function getToken(): Promise<string | null> {
   try {
     const token = await readSecret(ACCESS_TOKEN);

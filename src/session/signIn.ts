@@ -212,7 +212,10 @@ async function signIn(): Promise<boolean> {
     const session = await exchangeCode(config.backendUrl, code, attempt, post, getAgentId());
     await closeWindow();
     if (session === null) return false;
-    await storeSession(session);
+    await storeSession(session).catch((error: unknown) => {
+      void explainLostSignIn(errorText(error));
+      throw error;
+    });
     return true;
   } catch (error) {
     if (!(error instanceof NoDisplayError)) throw error;
@@ -250,6 +253,17 @@ async function closeWindow(): Promise<void> {
     console.warn('[auth] Could not close the login window', errorText(error));
   });
   openWindow = null;
+}
+
+/** The browser has just told the user that the sign-in succeeded. */
+async function explainLostSignIn(reason: string): Promise<void> {
+  await shell().dialogs.showMessage({
+    type: 'error',
+    title: 'KORVA',
+    message: 'Your sign-in could not be stored',
+    detail: `Reason: ${reason}.\n\nKORVA keeps the sign-in in the keyring of this desktop. Unlock the keyring, or install one such as gnome-keyring, and sign in again.`,
+    buttons: ['OK'],
+  });
 }
 
 function withoutTrailingSlashes(origin: string): string {

@@ -3,6 +3,7 @@ import { execFileSync } from 'node:child_process';
 import {
   existsSync,
   mkdirSync,
+  mkdtempSync,
   readdirSync,
   readFileSync,
   truncateSync,
@@ -10,10 +11,10 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
-import { homedir } from 'node:os';
+import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
-import { parseCropdetect } from '../../src/services/analysis/frameChoice/pictures.js';
+import { grab, parseCropdetect } from '../../src/services/analysis/frameChoice/pictures.js';
 import { candidateTimes, logoScanTimes } from '../../src/services/analysis/frameChoice/times.js';
 import type { Candidate } from '../../src/services/analysis/frameChoice.js';
 import { isBetter } from '../../src/services/analysis/frameChoice.js';
@@ -60,6 +61,16 @@ describe('the rules', () => {
     ['', 1920, 1080, null],
   ])('reads the bars %s in a picture of %i x %i', (errors, width, height, crop) => {
     expect(parseCropdetect(errors, width, height)).toEqual(crop);
+  });
+
+  test('takes a picture of the window, although the film has few keyframes and looks different later', async () => {
+    const folder = mkdtempSync(join(tmpdir(), 'film-'));
+    const [film, picture] = [join(folder, 'film.mkv'), join(folder, 'picture.jpg')];
+    const source = "testsrc2=s=160x120:r=3:d=120,drawbox=c=gray:t=fill:enable='gte(t,14)',pad=160:160:0:20";
+    execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', source, '-g', '30', film]); // one in ten seconds
+    const video = { width: 160, height: 160, interlaced: false, durationSec: 120 };
+    expect(await grab(film, video, 0, picture)).toMatchObject({ crop: { h: 120, y: 20 } });
+    expect(existsSync(picture)).toBe(true);
   });
 
   test('a picture of the programme is better than a bright card, and a card is better than a commercial', () => {

@@ -155,27 +155,34 @@ test.each<[Partial<HealthInput>, { unread?: number; recording?: number }, string
   },
 );
 
-test.each<[string, Partial<HealthInput>, { next?: boolean; recording?: number }, string | RegExp | null]>([
-  ['a calm hour', {}, { next: true }, null],
-  ['a recording', {}, { next: true, recording: 1 }, /^Next recording at 7:30\sPM: “Late Film”$/],
-  ['a recording and no other plan', {}, { recording: 1 }, 'Nothing else is scheduled to record'],
-  ['an outage', { heartbeatLastOkAtMs: 0 }, { next: true }, /^Next recording at/],
+test.each<[string, Partial<HealthInput>, { next?: boolean; recording?: number }, string, boolean?]>([
+  ['a calm hour', {}, { next: true }, ''],
+  ['a recording', {}, { next: true, recording: 1 }, '“Late Film” records at 7:30 PM', true],
+  ['an outage', { heartbeatLastOkAtMs: 0 }, { next: true }, '“Late Film” records at 7:30 PM', true],
+  ['a recording without another plan', {}, { recording: 1 }, 'Nothing else is scheduled to record', false],
   [
-    'no tuner',
+    'a missing tuner',
     { ...noDevice, discoveryStatus: 'none' },
     { next: true },
     'Nothing can record from the antenna until the tuner is found',
+    false,
   ],
-  ['little space', { freeGb: 3 }, { next: true }, 'No new recording can start until space is freed'],
-  ['an unplugged drive', { volumeAbsentReason: 'away' }, {}, /^Nothing can record until the drive/],
-])('below the headline, %s is followed by what comes next', (_, change, plan, outlook) => {
+  ['little space', { freeGb: 3 }, { next: true }, '“Late Film” will not record until space is freed', false],
+  [
+    'an unplugged drive',
+    { volumeAbsentReason: 'away' },
+    {},
+    'No recording can start until the drive is reconnected',
+    false,
+  ],
+])('during %s, the line below the headline says what comes next', (_, change, plan, text, willRecord) => {
   const health = buildHealth({ ...fine, ...change }, NOW);
   const recordings = Array(plan.recording ?? 0);
   const next = plan.next ? { title: 'Late Film', effStartMs: Date.parse('2026-03-03T19:30:00') } : null;
   const overall = overallMark(true, health, 0, recordings.length);
-  const text = buildOutlook(overall, recordings, health, { next, scheduledCount: next ? 1 : 0 });
-  if (outlook === null) expect(text).toBeNull();
-  else expect(text).toMatch(outlook);
+  const outlook = buildOutlook(overall, recordings, health, { next, scheduledCount: next ? 1 : 0 });
+  expect(outlook?.text.replace('\u202f', ' ') ?? '').toBe(text);
+  expect(outlook?.willRecord).toBe(willRecord);
 });
 
 test.each([

@@ -38,7 +38,7 @@ test('names who uses each tuner, and stops only the chosen recording', async () 
   const holds = new Map(tunerHolds.map(({ tunerIndex, hold }) => [tunerIndex, hold]));
   expect(holds.get(free)).toEqual({ kind: 'external', targetIp: '192.168.1.77' });
   expect(tunerSignals.flatMap((one) => (one.isRecording ? [] : one.tunerIndex))).toEqual([free]);
-  const recorded = tunerHolds.flatMap(({ hold }) => (hold.kind === 'recording' ? hold.recordingId : []));
+  const recorded = tunerHolds.flatMap(({ hold }) => (hold?.kind === 'recording' ? hold.recordingId : []));
   expect(recorded.sort()).toEqual([news, film].sort());
   expect(recordingNow.map(({ title }) => title)).toEqual(['News', 'Film']);
   expect([overall, headline]).toEqual(['recording', 'Recording 2 shows']);
@@ -48,12 +48,24 @@ test('names who uses each tuner, and stops only the chosen recording', async () 
   expect(await call('tuner:stop', device, 1.5)).toEqual(nameless);
   expect(await call('tuner:stop', 7, 0)).toEqual(nameless);
   expect(await call('tuner:stop', device, free)).toMatchObject({ ok: false });
-  const filmTuner = tunerHolds.find(({ hold }) => hold.kind === 'recording' && hold.recordingId === film);
+  const filmTuner = tunerHolds.find(({ hold }) => hold?.kind === 'recording' && hold.recordingId === film);
   expect(await call('tuner:stop', device, filmTuner?.tunerIndex)).toEqual({
     ok: true,
     message: 'Stopped “Film”. The tuner is free.',
   });
   expect((await glance()).recordingNow.map(({ title }) => title)).toEqual(['News']);
+  leave();
+  await home.freeTuners();
+});
+
+test('does not advise to quit the agent because its own scan uses a tuner', async () => {
+  const { holdBackgroundTuner } = await import('../../src/services/tuners/backgroundTuners.js');
+  const leave = home.box.occupy(0, '2.1', '127.0.0.1');
+  const end = holdBackgroundTuner({ label: 'scan', yieldTuner() {} });
+  const holds = async () => (await details()).tunerHolds.map(({ hold }) => hold?.kind);
+  await vi.waitFor(async () => expect(await holds()).toEqual([undefined]), 5000);
+  end();
+  expect(await holds()).toEqual(['unknown']);
   leave();
   await home.freeTuners();
 });

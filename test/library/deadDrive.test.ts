@@ -11,6 +11,7 @@ test.runIf(canMountDeadDrives())(
         '1 folder not scanned: Share (drive does not answer)',
       'size of a recording on the drive: Share does not answer',
       'recordings on the drive: Share does not answer',
+      'folders on the drive: {"folders":[],"volumePresent":false,"root":"Share","separator":"/"}',
       'films on the drive: 404,404,404,404,404,404',
       'items in the library: 8',
     ]);

@@ -49,6 +49,8 @@ const whyUnknown = await new Promise<string>((tell) => void sizeOnDisk(join(shar
 print(`size of a recording on the drive: ${whyUnknown.replace(share, 'Share')}`);
 const { reason } = await hasSufficientDiskSpace(1);
 print(`recordings on the drive: ${reason?.replace(share, 'Share')}`);
+const listing = await (await fetch(`http://127.0.0.1:${LOCAL_PORT}/recording-folders`)).text();
+print(`folders on the drive: ${listing.replace(share, 'Share')}`);
 for (const drive of drives) drive.kill(); // the drives now report errors
 print(`films on the drive: ${await waiting}`);
 print(`items in the library: ${home.backend.libraryItems.items.length}`);

@@ -33,6 +33,14 @@ await home.scan();
 print(home.lastNotice() ?? '');
 const { nfoTmdbRef } = await import('../../src/services/library/nfoReader.js');
 for (const name of ['1', '2', '3', '4']) void nfoTmdbRef(join(share, name, 'Film.mkv')); // like a scan of new films
+const { noteRecordingEnd, noteRecordingStart } = await import('../../src/services/library/pendingImports.js');
+const { retryPendingImports } = await import('../../src/services/library/libraryImporter.js');
+const { getAccount } = await import('../../src/session/auth.js');
+const filePath = join(share, 'Recordings', 'Old.ts');
+const old = { scheduleId: 's', recordingId: 'r', programTitle: 'Old', channelNumber: '2.1', filePath };
+noteRecordingStart({ ...old, account: await getAccount() });
+noteRecordingEnd(old);
+for (let connection = 0; connection < 5; connection += 1) void retryPendingImports();
 print(await playFilm());
 
 home.backend.schedules.add(60, 3600);

@@ -10,6 +10,7 @@ const run = promisify(execFile);
 
 const VIDEO = {
   h264: '-c:v libx264 -preset ultrafast -g 30',
+  h264TenBit: '-c:v libx264 -preset ultrafast -pix_fmt yuv420p10le',
   mpeg2: '-c:v mpeg2video -b:v 1M -g 15',
   /** Supports odd sizes, which the others refuse. */
   mjpeg: '-c:v mjpeg',
@@ -46,6 +47,13 @@ export async function makeFilm(path: string, recipe: FilmRecipe = {}): Promise<s
 export async function lengthenFilm(film: string, times: number, path: string): Promise<string> {
   const input = ['-stream_loop', String(times - 1), '-i', film];
   await run('ffmpeg', ['-v', 'error', '-nostdin', '-y', ...input, '-c', 'copy', path]);
+  return path;
+}
+
+/** Copies a film and tells players to turn the picture, like the video of a phone. Returns the copy's path. */
+export async function turnFilm(film: string, path: string): Promise<string> {
+  const turn = ['-c', 'copy', '-metadata:s:v', 'rotate=90'];
+  await run('ffmpeg', ['-v', 'error', '-nostdin', '-y', '-i', film, ...turn, path]);
   return path;
 }
 

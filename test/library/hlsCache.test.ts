@@ -26,6 +26,7 @@ import {
   makeFilm,
   readFilm,
   readStarts,
+  turnFilm,
 } from './films.js';
 
 vi.setConfig({ testTimeout: 3 * CONVERSION_LIMIT_MS });
@@ -172,10 +173,22 @@ test('converts again when the source disappeared during the first conversion', a
   expect(conversions()).toBe(2);
 });
 
-test('converts H.264 from an AVI file, whose pictures have no times', async () => {
-  const cached = await play('avi', await makeFilm(join(films, 'film.avi'), { audio: 'ac3', seconds: 4 }));
-  await whole(cached);
-  expect((await readFilm(cached.playlistPath)).frames).toBe(120);
+test('converts H.264 video that players cannot show from a copy', async () => {
+  const make = (name: string, video: 'h264' | 'h264TenBit') =>
+    makeFilm(join(films, name), { video, audio: 'ac3', seconds: 4 });
+  const sources = [
+    [await make('no times.avi', 'h264'), '160x90'],
+    [await make('ten bits.mkv', 'h264TenBit'), '160x90'],
+    [await turnFilm(await make('upright.mp4', 'h264'), join(films, 'phone.mp4')), '90x160'],
+  ] as const;
+  for (const [index, [source, size]] of sources.entries()) {
+    const cached = await play(`copy-${index}`, source);
+    await whole(cached);
+    const result = { codecs: ['h264', 'aac'], size, frames: 120 };
+    expect([source, await readFilm(cached.playlistPath)]).toEqual([source, result]);
+    const profile = readFileSync(join(cached.cacheDir, 'profile.json'), 'utf8');
+    expect([source, profile]).toEqual([source, expect.stringContaining('{"video":"transcode"')]);
+  }
 });
 
 test('converts video with an odd width and height', async () => {

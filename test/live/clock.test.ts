@@ -200,6 +200,12 @@ test('a recording gets a tuner from idle streams first, and then from watched on
   expect(live.isStreamActive('900')).toBe(true);
 });
 
+test('tells viewers that all tuners are in use when a recording takes the tuner of a starting channel', () => {
+  live.startStream('2.2', ip);
+  expect(freeTuner({ purpose: 'recording', channel: '5.1' })).toBe('2.2');
+  expect(live.getStartupStatus('2.2').failure).toEqual({ reason: 'All tuners in use', retryable: true });
+});
+
 test('stops only as many idle streams as needed, although the device still reports their tuners as busy', () => {
   const now = Date.now();
   running('2.2', { warmSince: now - 5000 });

@@ -129,6 +129,17 @@ test("a live stream reads the channel's raw session instead of using a second tu
   expect(session()).toMatchObject({ channel: '2.2', warm: true });
 });
 
+test('a raw session keeps its tuner for the encoder that is about to read it when its viewer leaves', async () => {
+  const recording = new TunerUse({ purpose: 'recording', channel: '7.1', label: 'recording' });
+  const viewer = await join('2.2');
+  live.startStream('2.2', ip, '480p');
+  viewer.leave();
+  await vi.waitFor(() => expect(session()).toMatchObject({ clients: 0 }), { interval: 1 });
+  expect(live.admitRawTuner('5.1')).toBe(false);
+  await playable('2.2');
+  recording.leave();
+});
+
 test('an idle raw session gives up the last tuner for another channel, a watched one does not', async () => {
   const giveBack = box.occupy(1, '7.1');
   const recording = new TunerUse({ purpose: 'recording', channel: '7.1', label: 'recording' });

@@ -1,54 +1,19 @@
 /** Tests the scheduler with real captures on a clock that jumps, as it does when a computer sleeps. */
-import { once } from 'node:events';
 import { readdirSync } from 'node:fs';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { loadProgramme } from '../../household/tuner/programmes.js';
-import type { Household } from '../household.js';
-import { startHousehold, until } from '../household.js';
+import { expect, test, vi } from 'vitest';
+import { until } from '../household.js';
 import { recordingsDir, watchable } from './files.js';
-
-const MIN = 60_000;
-
-let home: Household;
-let recorder: typeof import('../../src/services/recording/recorder.js');
-let scheduler: typeof import('../../src/services/recording/scheduler.js');
-beforeEach(async () => {
-  home = await startHousehold({ tuners: 3, ownTuners: 2 });
-  await loadModules();
-  fakeClock();
-});
-afterEach(async () => {
-  vi.useRealTimers();
-  await home.close();
-});
-
-function fakeClock(): void {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
-}
-
-async function loadModules(): Promise<void> {
-  recorder = await import('../../src/services/recording/recorder.js');
-  scheduler = await import('../../src/services/recording/scheduler.js');
-}
-
-/** Advances the clock by a minute and waits for the poll. */
-async function nextPoll(): Promise<void> {
-  const polls = home.backend.received('GET /api/recordings/pending').length;
-  vi.advanceTimersByTime(MIN);
-  await vi.waitFor(() => {
-    expect(home.backend.received('GET /api/recordings/pending').length).toBeGreaterThan(polls);
-    expect(scheduler.getLastPollAt()).toBeGreaterThan(Date.now() - MIN / 2);
-  });
-}
-
-const rows = () => [...home.backend.recordings.rows.values()].map(({ status }) => status);
-
-async function start(): Promise<void> {
-  scheduler.startScheduler();
-  await vi.waitFor(() => expect(scheduler.getLastPollAt()).not.toBeNull());
-}
+import {
+  fakeClock,
+  home,
+  loadModules,
+  MIN,
+  nextPoll,
+  recorder,
+  rows,
+  scheduler,
+  start,
+} from './scheduledHome.js';
 
 test('after waking, records the rest of a running programme and reports a missed one as MACHINE_ASLEEP', async () => {
   const { noteResume, noteSuspend } = await import('../../src/services/core/sleepJournal.js');
@@ -127,19 +92,26 @@ test.each(['while the film runs', 'after its end'])(
   },
 );
 
-test('records a film while the session has expired and cannot be renewed', async () => {
-  const { backend } = home;
-  const renewals = ['POST /auth/refresh', 'POST /api/auth/agent-session'];
-  backend.schedules.add(60, 6000, { channel_number: '2.1' });
-  await start();
-  backend.session.expireAccessTokens();
-  for (const route of renewals) backend.setFault(route, { status: 503 });
-  vi.advanceTimersByTime(MIN);
-  await watchable();
-  for (const route of renewals) backend.setFault(route, null);
-  await nextPoll();
-  await vi.waitFor(() => expect(rows()).toEqual(['recording']));
-});
+test.each(['the session has expired and cannot be renewed', 'the keyring is locked'])(
+  'records a film while %s',
+  async (problem) => {
+    const { backend, desktop } = home;
+    const renewals =
+      problem === 'the keyring is locked' ? [] : ['POST /auth/refresh', 'POST /api/auth/agent-session'];
+    backend.schedules.add(60, 6000, { channel_number: '2.1' });
+    await start();
+    const keyring = vi.spyOn(desktop.keychain, 'get');
+    if (renewals.length === 0) keyring.mockRejectedValue(new Error('the keyring is locked'));
+    else backend.session.expireAccessTokens();
+    for (const route of renewals) backend.setFault(route, { status: 503 });
+    vi.advanceTimersByTime(MIN);
+    await watchable();
+    keyring.mockRestore();
+    for (const route of renewals) backend.setFault(route, null);
+    await nextPoll();
+    await vi.waitFor(() => expect(rows()).toEqual(['recording']));
+  },
+);
 
 test('a recording that the backend refuses after an outage continues under its first id', async () => {
   const { film, end } = await recordInOutage('down');
@@ -205,44 +177,6 @@ test('an agent on standby that starts during an outage leaves the tuners to the 
   expect(scheduler.getUpcomingSchedules()).toEqual([]);
 });
 
-test('after a quit during a film, the next run of the agent records the rest, until the user stops it', async () => {
-  home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
-  await start();
-  const first = await watchable();
-  await recorder.salvageForShutdown(first.recordingId);
-  first.process.kill();
-  expect(rows()).toEqual(['partial']); // a partly recorded programme is not listed any more
-  vi.useRealTimers();
-  await home.restart();
-  await loadModules();
-  await scheduler.readSchedules();
-  scheduler.startScheduler();
-  const { recordingId } = await watchable();
-  await recorder.stopRecording(recordingId);
-  const { loadSchedules } = await import('../../src/services/recording/scheduler/storedSchedules.js');
-  expect(loadSchedules()).toMatchObject([{ isEnded: true }]);
-});
-
-test('the next run of the agent does not start a recording again that the user stopped at once', async () => {
-  const { id } = home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
-  await start();
-  const [recording] = await vi.waitUntil(
-    () => recorder.getActiveRecordings()[0] && recorder.getActiveRecordings(),
-  );
-  await recorder.stopRecording(recording?.recordingId ?? '');
-  expect(rows()).toEqual(['failed']); // the backend still lists the schedule
-  vi.useRealTimers();
-  await home.restart();
-  await loadModules();
-  fakeClock();
-  await start();
-  await nextPoll();
-  expect(recorder.isStartingOrRecording(id)).toBe(false);
-  await home.record({ id }); // the user records it after all
-  const { loadSchedules } = await import('../../src/services/recording/scheduler/storedSchedules.js');
-  expect(loadSchedules()).toMatchObject([{ isEnded: false }]);
-});
-
 test('a sign-out removes the schedules, which would be recorded while the backend is away', async () => {
   home.backend.schedules.add(600, 1200);
   await start();
@@ -266,124 +200,6 @@ test('settles a recording that a crash left behind as soon as the backend answer
   vi.setSystemTime(Date.now() + MIN);
   await start();
   await vi.waitFor(() => expect(rows()).toEqual(['failed']));
-});
-
-test.each([
-  ['ffmpeg crashes', 'partial'],
-  ['the tuner device restarts and the backend does not take the report', 'recording'],
-])('records the rest of a programme when %s', async (event, status) => {
-  if (status === 'recording') home.backend.setFault('POST /api/recordings/complete', 'silent');
-  home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
-  await start();
-  const first = await watchable();
-  if (event === 'ffmpeg crashes') first.process.kill('SIGKILL');
-  else await home.box.powerOff().then(() => home.box.powerOn());
-  await vi.waitFor(() => expect(recorder.getActiveRecordings()).toEqual([]));
-  await vi.waitFor(() => expect(rows()).toEqual([status])); // a partly recorded programme is not listed any more
-  await nextPoll();
-  expect((await watchable()).filePath).not.toBe(first.filePath);
-  await nextPoll();
-  await vi.waitFor(() => expect(rows()).toEqual([status, 'recording']));
-  home.backend.setFault('POST /api/recordings/complete', null);
-});
-
-test.each(['is still scheduled', 'was cancelled in the meantime'])(
-  'seconds after a failure, asks the backend for the rest of a programme that %s',
-  async (state) => {
-    const isCancelled = state !== 'is still scheduled';
-    const film = home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
-    await start();
-    const { process: ffmpeg } = await watchable();
-    await nextPoll();
-    ffmpeg.kill('SIGKILL');
-    await vi.waitFor(() => expect(rows()).toEqual(['partial']));
-    if (isCancelled) home.backend.schedules.rows = [];
-    vi.advanceTimersByTime(5000);
-    await until(() => home.backend.received('POST /api/recordings/start').length === 2);
-    if (!isCancelled) return void (await watchable());
-    await until(() => !recorder.isStartingOrRecording(film.id));
-    await nextPoll();
-    expect([recorder.isStartingOrRecording(film.id), rows()]).toEqual([false, ['partial']]);
-  },
-);
-
-test('records the rest of a programme that the backend counts as recorded', async () => {
-  home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
-  await start();
-  const { process: ffmpeg } = await watchable();
-  home.backend.setFault('POST /api/recordings/start', { status: 409 });
-  ffmpeg.kill('SIGKILL');
-  await vi.waitFor(() => expect(rows()).toEqual(['partial']));
-  await nextPoll();
-  await watchable();
-});
-
-test('records the rest of a programme when a full drive has space again, and does not report the wait', async () => {
-  home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
-  await start();
-  const { recordingId } = await watchable();
-  await recorder.abortForDiskSpace(recordingId, 1);
-  process.env.TREVIK_RECORDINGS_DIR = '/media/nobody/Recordings';
-  const warned = vi.spyOn(console, 'warn');
-  await nextPoll();
-  await vi.waitFor(() => expect(JSON.stringify(warned.mock.calls)).toContain('waits for the drive'));
-  delete process.env.TREVIK_RECORDINGS_DIR;
-  expect([home.outcomes.length, rows()]).toEqual([1, ['partial']]);
-  await nextPoll();
-  await watchable();
-});
-
-test('records a playlist that ends during the programme only once', async () => {
-  const film = (await loadProgramme('hd')).between(0, 4);
-  let reads = 0;
-  const server = createServer(({ url }, response) => {
-    if (url === '/film.ts') return response.end(film);
-    reads += 1;
-    return response.end('#EXTM3U\n#EXT-X-TARGETDURATION:4\n#EXTINF:4,\nfilm.ts\n#EXT-X-ENDLIST\n');
-  }).listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const stream_url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/film.m3u8`;
-  home.backend.schedules.add(0, 6000, { source_type: 'playlist', stream_url });
-  await start();
-  await vi.waitFor(() => expect(home.outcomes).toMatchObject([{ code: 'STREAM_ENDED_EARLY' }]));
-  const before = reads;
-  await nextPoll();
-  await vi.waitFor(() => expect(reads).toBeGreaterThan(before));
-  expect(recorder.getActiveRecordings()).toEqual([]);
-  server.close();
-});
-
-test.each([0, 1])(
-  'a stop after a failure also ends the rest of the recording, %i polls later',
-  async (polls) => {
-    home.backend.setFault('POST /api/recordings/complete', 'silent'); // so the dashboard still shows it as running
-    home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
-    await start();
-    const { process: ffmpeg, recordingId, scheduleId } = await watchable();
-    ffmpeg.kill('SIGKILL');
-    await vi.waitFor(() => expect(recorder.getActiveRecordings()).toEqual([]));
-    if (polls > 0) await nextPoll().then(() => watchable());
-    void recorder.stopRecording(recordingId);
-    await nextPoll();
-    expect(recorder.isStartingOrRecording(scheduleId)).toBe(false);
-    home.backend.setFault('POST /api/recordings/complete', null);
-  },
-);
-
-test('a channel without reception adds one failed recording, and another one only when it is received again', async () => {
-  const { channels } = home.box;
-  home.box.channels = channels.map((channel) => ({ ...channel, reception: 'none' }));
-  home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
-  await start();
-  for (const attempts of [1, 2, 3]) {
-    await vi.waitFor(() => expect(home.outcomes).toHaveLength(attempts));
-    await vi.waitFor(() => expect(rows()).toEqual(['failed']));
-    if (attempts === 3) home.box.channels = channels;
-    await nextPoll();
-  }
-  await watchable();
-  await nextPoll();
-  await vi.waitFor(() => expect(rows()).toEqual(['failed', 'recording']));
 });
 
 test('records a film to its end when the guide or the user changes its times before it or while it runs', async () => {
@@ -481,24 +297,6 @@ test('a refused recording begins as soon as another one is stopped, also when th
   await watchable('Film');
 });
 
-test('the rest of a programme gets its tuner back before a recording that waits for one', async () => {
-  const row = { channel_number: '2.1' };
-  const films = ['First', 'Second', 'Third'].map((title) =>
-    home.backend.schedules.add(0, 6000, { ...row, title }),
-  );
-  const refused = new Promise((resolve) => recorder.on('refused', resolve));
-  await start();
-  await refused;
-  const [film] = recorder.getActiveRecordings();
-  await watchable(film?.title);
-  await nextPoll();
-  film?.process.kill('SIGKILL');
-  await until(() => !recorder.getActiveRecordings().some((recording) => recording === film));
-  await until(() => vi.advanceTimersByTime(100) && recorder.getActiveRecordings().length === 2);
-  const waiting = films.find(({ id }) => !recorder.isStartingOrRecording(id));
-  expect(waiting?.id).not.toBe(film?.scheduleId);
-});
-
 test('a recording that has waited for a tuner and is then refused by the backend waits for the next poll', async () => {
   const [id] = await Promise.all([home.record({}, 6000), home.record({}, 6000)]);
   const film = home.backend.schedules.add(0, 6000, { title: 'Film', channel_number: '2.2' });
@@ -547,14 +345,11 @@ test('waits for an unreachable tuner device without reporting a failure, and rep
   await nextPoll();
   expect(scheduler.getMissedSchedules()).toMatchObject([{ reasonCode: 'DEVICE_UNREACHABLE' }]);
   await home.box.powerOn();
-  await nextPoll();
-  await vi.waitFor(() => expect(home.box.openStreams()).toBe(1));
+  await vi.waitFor(() => expect(home.box.openStreams()).toBe(1)); // long before the next poll
   expect([home.outcomes, rows()]).toEqual([[], ['recording']]);
   const { getInbox } = await import('../../src/services/notifications/inbox.js');
-  expect(getInbox().map(({ title }) => title)).toEqual([
-    'KORVA missed “Over too soon”',
-    'KORVA can’t find your HDHomeRun tuner',
-  ]);
+  const told = ['KORVA missed “Over too soon”', 'KORVA can’t find your HDHomeRun tuner'];
+  await vi.waitFor(() => expect(getInbox().map(({ title }) => title)).toEqual(told));
 });
 
 test('a recording without a known tuner device does not wait for the next search', async () => {

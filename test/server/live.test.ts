@@ -138,17 +138,20 @@ function askFor(channel: string) {
   return { status, giveUp: () => giveUp.abort() };
 }
 
-test('one of two rooms that watch a channel leaves, and the other keeps its picture', async () => {
-  const watch = async (room: number) => {
-    await read('/stream/2.2/playlist.m3u8?quality=480p', fromRoom(room));
-    const list = String((await read('/stream/2.2/stream.m3u8', fromRoom(room))).body);
-    return read(`/stream/2.2/${/^stream\d+\.ts$/m.exec(list)?.[0]}`, fromRoom(room));
+test.each([
+  ['in two rooms', fromRoom],
+  ['away on the same path', () => from('relay')],
+])('one of two viewers %s leaves a channel, and the other keeps the picture', async (_, viewer) => {
+  const watch = async (number: number) => {
+    await read('/stream/2.2/playlist.m3u8?quality=480p', viewer(number));
+    const list = String((await read('/stream/2.2/stream.m3u8', viewer(number))).body);
+    return read(`/stream/2.2/${/^stream\d+\.ts$/m.exec(list)?.[0]}`, viewer(number));
   };
   await Promise.all([watch(1), watch(2), start('7.1')]);
-  await read('/stream/2.2/stop', fromRoom(1));
-  expect((await read('/stream/5.1/playlist.m3u8', fromRoom(1))).body).toMatchObject({ code: 'tuners_busy' });
-  await read('/stream/2.2/stop', fromRoom(2));
-  expect((await read('/stream/5.1/playlist.m3u8', fromRoom(1))).status).toBe(200);
+  await read('/stream/2.2/stop', viewer(1));
+  expect((await read('/stream/5.1/playlist.m3u8', viewer(1))).body).toMatchObject({ code: 'tuners_busy' });
+  await read('/stream/2.2/stop', viewer(2));
+  expect((await read('/stream/5.1/playlist.m3u8', viewer(1))).status).toBe(200);
 });
 
 describe.each(['asks for a stop', 'closes the connection'])('a viewer who gives up and %s', (how) => {

@@ -135,6 +135,15 @@ test('rejects for all callers when the window cannot be opened, and starts anew 
   expect(await next).toBe(true);
 });
 
+test('tells the user when the session cannot be stored', async () => {
+  desktop.keychain.set = () => Promise.reject(new Error('this desktop has no keyring'));
+  const asked = signIn.openLoginWindow();
+  asked.catch(() => {}); // it is awaited below
+  await signInAtDashboard();
+  await expect(asked).rejects.toThrow('no keyring');
+  expect(desktop.messages).toEqual([expect.stringContaining('Reason: this desktop has no keyring.')]);
+});
+
 test('a sign-in without a display returns false', async () => {
   const { NoDisplayError } = await import('../../src/shell/types.js');
   desktop.windows.open = () => Promise.reject(new NoDisplayError());

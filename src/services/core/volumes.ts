@@ -195,6 +195,12 @@ export function checkVolumePresence(
   return { present: true, volume, resolvedPath, reason: null };
 }
 
+/** Returns false when the drive of a file or folder is unplugged or does not answer. */
+export async function isDriveThere(path: string): Promise<boolean> {
+  // The second check would block the whole agent while a network drive does not answer.
+  return (await driveAnswers(path, serverOf(path))) && checkVolumePresence(path).present;
+}
+
 export async function readVolumeSpace(folder: string, fs: Partial<VolumeFs> = {}): Promise<VolumeSpace> {
   const presence = checkVolumePresence(folder, { fs });
   const facts = {

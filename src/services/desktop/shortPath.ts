@@ -2,7 +2,7 @@
 
 /** Returns at most `max` characters: the end of a long path, because people recognise the folder's name. */
 export function shortPath(path: string, max = 42): string {
-  return path.length <= max ? path : `…${path.slice(1 - max)}`;
+  return path.length <= max ? path : `…${path.slice(1 - max).trimStart()}`;
 }
 
 /** The same for a row of the tray menu, which has more room. */

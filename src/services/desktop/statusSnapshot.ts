@@ -33,6 +33,7 @@ import {
 } from '../recording/scheduler.js';
 import { measuredBytesPerHourForDir } from '../recording/storageSummary.js';
 import { currentTunerHoldSources, holdOfTuner } from '../server/tunerHolds.js';
+import { backgroundTunerCount } from '../tuners/backgroundTuners.js';
 import type { DeviceStatusFacts } from '../tuners/deviceClient.js';
 import {
   fetchDeviceStatusFacts,
@@ -281,8 +282,10 @@ function tunerFacts(
   const tunerHolds = tunerSignals.map(({ hdhomerunId, tunerIndex, targetIp }) => {
     const device = devices.find((one) => one.hdhomerunId === hdhomerunId);
     const tuner = device?.tuners.find(({ index }) => index === tunerIndex);
-    const hold = device && tuner ? holdOfTuner(tuner, device.ip, allTuners, sources) : null;
-    return { hdhomerunId, tunerIndex, hold: hold ?? ({ kind: 'unknown', targetIp } as const) };
+    const known = device && tuner ? holdOfTuner(tuner, device.ip, allTuners, sources) : null;
+    const hold = known ?? ({ kind: 'unknown', targetIp } as const);
+    const isOwnWork = hold.kind === 'unknown' && backgroundTunerCount() > 0;
+    return { hdhomerunId, tunerIndex, hold: isOwnWork ? null : hold };
   });
   return { tunerSignals, tunerHolds };
 }

@@ -1,11 +1,13 @@
 /** Adds every finished recording to the household's library. */
+import type { Stats } from 'node:fs';
 import { realpath, stat } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import { config } from '../../config.js';
 import { getApiClient } from '../../session/api.js';
 import { getAccount } from '../../session/auth.js';
 import { failedStatus, failureMessage, isWorthRepeating } from '../../session/http.js';
 import { resolveAgentId } from '../core/libraryFolders.js';
-import { checkVolumePresence } from '../core/volumes.js';
+import { inTurn, isDriveThere } from '../core/volumes.js';
 import { isStartUnanswered } from '../recording/captureNotes.js';
 import type { ImportContext } from '../recording/recorder.js';
 import { getActiveRecordings, on, onOutcome, setRecordingImporter } from '../recording/recorder.js';
@@ -75,7 +77,7 @@ export function startRecordingImport(): void {
 /** Retries the imports that an outage, a quit or a crash prevented. */
 export async function retryPendingImports(): Promise<void> {
   for (const recording of pendingImports(await getAccount())) {
-    const stats = await stat(recording.filePath).catch(() => null);
+    const stats = await statOrNull(recording.filePath);
     // The recorder has reported recordings below this size as failed.
     const isTooSmall = stats !== null && stats.size < config.minRecordingSizeBytes;
     if (isTooSmall) forgetImport(recording.recordingId);
@@ -127,9 +129,9 @@ async function runImport(context: ImportContext): Promise<ImportResult> {
     forgetImport(recordingId);
     return refuse('already-imported', `schedule ${scheduleId} already imported — skipping`);
   }
-  const stats = await stat(filePath).catch(() => null);
+  const stats = await statOrNull(filePath);
   if (stats === null) {
-    if (checkVolumePresence(filePath).present) forgetImport(recordingId);
+    if (await isDriveThere(filePath)) forgetImport(recordingId);
     return refuse('file-missing', `file missing, cannot import: ${filePath}`);
   }
   const isSameAccount = note === undefined || note.account === (await getAccount());
@@ -153,6 +155,11 @@ async function runImport(context: ImportContext): Promise<ImportResult> {
   const result = settleImport(context, realPath, item.duration_seconds, asRecord(reply));
   forgetImport(recordingId);
   return result;
+}
+
+/** Returns null when there is no such file, or when its drive does not answer. */
+function statOrNull(path: string): Promise<Stats | null> {
+  return inTurn(dirname(path), () => stat(path)).catch(() => null);
 }
 
 async function describeRecording(context: ImportContext, bytes: number) {

@@ -9,6 +9,10 @@ export interface MediaStream {
   codec: string | null;
   width: number | null;
   height: number | null;
+  /** How the picture is stored, such as "yuv420p". */
+  pixelFormat: string | null;
+  /** True when players must turn the picture, as in most videos of phones. */
+  isRotated: boolean;
   /** The number of audio channels. */
   channels: number | null;
 }
@@ -53,12 +57,14 @@ export function codecOf({ streams }: MediaFacts, type: string): string | null {
   return streams.find((stream) => stream.type === type)?.codec ?? null;
 }
 
-/**
- * Returns the codec of the video if it can be copied unchanged, else null. The pictures of an AVI file have no times, so
- * that a copy would show them in the wrong order.
- */
-export function copyableVideoOf(facts: MediaFacts): string | null {
-  return facts.container === 'avi' ? null : codecOf(facts, 'video');
+/** Returns the codec of the video if players that know this codec can play a copy of it, else null. */
+export function copyableVideoOf({ container, streams }: MediaFacts): string | null {
+  const video = streams.find(({ type }) => type === 'video');
+  // The pictures of an AVI file have no times, so that a copy would show them in the wrong order.
+  if (video === undefined || container === 'avi') return null;
+  // Browsers and most devices decode H.264 only with 8 bits for each colour.
+  const isUnusual = video.codec === 'h264' && !/^yuvj?420p$/.test(video.pixelFormat ?? 'yuv420p');
+  return isUnusual ? null : video.codec;
 }
 
 /**
@@ -77,12 +83,15 @@ function parseFacts(value: unknown): MediaFacts {
     container: textOrNull(format_name),
     durationSec: numberOrNull(duration),
     streams: (Array.isArray(streams) ? streams : []).map((stream) => {
-      const { codec_type, codec_name, width, height, channels } = asRecord(stream);
+      const { codec_type, codec_name, width, height, pix_fmt, side_data_list, channels } = asRecord(stream);
+      const sideData = Array.isArray(side_data_list) ? side_data_list : [];
       return {
         type: textOrNull(codec_type),
         codec: textOrNull(codec_name),
         width: numberOrNull(width),
         height: numberOrNull(height),
+        pixelFormat: textOrNull(pix_fmt),
+        isRotated: sideData.some((data) => Boolean(numberOrNull(asRecord(data).rotation))),
         channels: numberOrNull(channels),
       };
     }),

@@ -10,6 +10,7 @@ import { failureMessage } from '../../session/http.js';
 import { missReasonCodeFor } from '../core/sleepJournal.js';
 import { resolveStreamUrl } from '../live/streamSource.js';
 import { notifyDeviceUnreachable, notifyMissed } from '../notifications/raisers.js';
+import { acceptsStreams, getPrimaryDevice } from '../tuners/deviceClient.js';
 import { retryDiscoveryNow } from '../tuners/discovery.js';
 import { onTunerFreed } from '../tuners/tunerUse.js';
 import type { ClockTimer } from '../util/clockTimer.js';
@@ -61,6 +62,10 @@ type Timers = Map<string, ClockTimer>;
 const MISSED_LOOKBACK_MS = 7 * 24 * 60 * 60 * 1000;
 /** How soon after a failure the rest of a programme is recorded. The device needs a moment to free the tuner. */
 const RESUME_DELAY_MS = 2000;
+/** How often a tuner device that does not answer is asked again while recordings wait for it. */
+const DEVICE_CHECK_MS = 5000;
+/** A schedule that the backend did not find this often is cancelled. Once may be an error, such as during an update. */
+const CANCELLED_AFTER = 2;
 /** A recording that fails sooner than this is tried again by the next poll, so that a bad source does not add many files. */
 const MIN_RESUMED_SEC = 60;
 
@@ -70,8 +75,8 @@ const recordingTimers: Timers = new Map();
 const armedAs = new Map<string, string>();
 /** The schedules whose recording has ended. They are not started again, unless a failure cut them off. */
 const completedScheduleIds = new Set<string>();
-/** The schedules that the backend did not find when their recording was to start. */
-const cancelledScheduleIds = new Set<string>();
+/** How often the backend did not find a schedule when its recording was to start. */
+const notFoundCounts = new Map<string, number>();
 /** The schedules that the user records at once and that the backend has not listed. It may never list them. */
 const instantScheduleIds = new Set<string>();
 /** Why each schedule could not be recorded the last time. */
@@ -83,6 +88,8 @@ const missedSchedules = new Map<string, { schedule: Schedule; endedAtMs: number 
 let lastPolledSchedules: Schedule[] | null = null;
 let lastPollAt: number | null = null;
 let pollTimer: NodeJS.Timeout | null = null;
+/** Runs while recordings wait for a tuner device that does not answer. */
+let deviceTimer: NodeJS.Timeout | null = null;
 /** True when the last poll got no answer. The reports of that time may still be in the journal. */
 let isBackendAway = false;
 
@@ -105,7 +112,9 @@ on('cutOff', ({ scheduleId, capturedSec }) => {
   resuming.add(scheduleId);
   setTimeout(() => resume(scheduleId), RESUME_DELAY_MS).unref();
 });
-on('cancelled', (scheduleId) => void cancelledScheduleIds.add(scheduleId));
+on('notFound', (scheduleId) => {
+  notFoundCounts.set(scheduleId, (notFoundCounts.get(scheduleId) ?? 0) + 1);
+});
 onOutcome(({ scheduleId, result, code, willBeRetried }) => {
   if (!willBeRetried) return;
   if (code !== undefined) refusals.set(scheduleId, code);
@@ -168,9 +177,10 @@ export function pollScheduleNow(): void {
 export function stopScheduler(): void {
   if (pollTimer !== null) clearInterval(pollTimer);
   pollTimer = null;
+  stopDeviceChecks();
   disarm(() => true);
   completedScheduleIds.clear();
-  cancelledScheduleIds.clear();
+  notFoundCounts.clear();
   instantScheduleIds.clear();
   refusals.clear();
   missedSchedules.clear();
@@ -225,7 +235,10 @@ async function poll(): Promise<void> {
     console.log(`[scheduler] Poll: ${schedules.length} schedule(s)`);
     const listed = new Set(schedules.map(({ id }) => id));
     disarm((id) => !listed.has(id));
-    for (const id of listed) instantScheduleIds.delete(id);
+    for (const id of listed) {
+      instantScheduleIds.delete(id);
+      notFoundCounts.delete(id);
+    }
     lastPolledSchedules = withUnlisted(schedules);
     lastPollAt = Date.now();
   }
@@ -247,7 +260,7 @@ function withUnlisted(schedules: Schedule[]): Schedule[] {
   const unlisted = listedSchedules().filter(
     (schedule) =>
       !listed.has(schedule.id) &&
-      !cancelledScheduleIds.has(schedule.id) &&
+      (notFoundCounts.get(schedule.id) ?? 0) < CANCELLED_AFTER &&
       effectiveWindow(schedule).effEndMs > Date.now() &&
       (isPartlyRecorded(schedule) || instantScheduleIds.has(schedule.id)),
   );
@@ -284,6 +297,25 @@ function listedSchedules(): Schedule[] {
 function reportMissingDevice(): void {
   notifyDeviceUnreachable(true);
   retryDiscoveryNow();
+  if (pollTimer !== null) deviceTimer ??= setInterval(() => void checkDevice(), DEVICE_CHECK_MS).unref();
+}
+
+/** Starts the recordings that wait for the tuner device as soon as it answers, because it may only have restarted. */
+async function checkDevice(): Promise<void> {
+  const device = getPrimaryDevice();
+  const isBack = device !== null && (await acceptsStreams(device));
+  const waiting = listedSchedules().filter(
+    (schedule) =>
+      refusals.get(schedule.id) === 'DEVICE_UNREACHABLE' && effectiveWindow(schedule).effEndMs > Date.now(),
+  );
+  if (deviceTimer === null || (!isBack && waiting.length > 0)) return;
+  stopDeviceChecks();
+  for (const schedule of waiting) scheduleItem(schedule);
+}
+
+function stopDeviceChecks(): void {
+  if (deviceTimer !== null) clearInterval(deviceTimer);
+  deviceTimer = null;
 }
 
 /** Returns null when the backend does not answer. */

@@ -80,7 +80,8 @@ export async function probe(file: string): Promise<FrameProbe | null> {
 function windowInput(file: string, at: number, seconds = WINDOW_SEC): string[] {
   return [
     ...['-v', 'info', '-nostdin', '-hide_banner', '-benchmark', '-skip_frame', 'nokey'],
-    ...['-ss', at.toFixed(1), '-i', file, '-t', String(seconds), '-an', '-sn', '-dn', '-threads', '1'],
+    // The length belongs before the file: after it, the search for the most typical picture would read on beyond it.
+    ...['-ss', at.toFixed(1), '-t', String(seconds), '-i', file, '-an', '-sn', '-dn', '-threads', '1'],
   ];
 }
 
@@ -98,8 +99,9 @@ export interface Grab {
 export async function grab(file: string, video: FrameProbe, at: number, path: string): Promise<Grab> {
   // One field is enough, and shows no comb where something moves.
   const field = video.interlaced ? ['field=top'] : [];
-  // The limit is for 8 bits per colour. In the 10 bits of many films, black is brighter than that.
-  const detection = [...field, 'format=yuv420p', 'cropdetect=limit=24:round=2:reset=0'].join(',');
+  // The limit is for 8 bits per colour: in the 10 bits of many films, black is brighter than that. By default, the first
+  // two pictures would be skipped, and some films have only one keyframe in a window.
+  const detection = [...field, 'format=yuv420p', 'cropdetect=limit=24:round=2:reset=0:skip=0'].join(',');
   const bars = await runQuietly('ffmpeg', [...windowInput(file, at), '-vf', detection, '-f', 'null', '-']);
   const frameH = video.interlaced ? Math.floor(video.height / 2) : video.height;
   const crop = bars.code === 0 ? parseCropdetect(bars.errors, video.width, frameH) : null;

@@ -53,6 +53,12 @@ export interface IdlePlan {
   scheduledCount: number;
 }
 
+/** Says whether there will be another recording. */
+export interface Outlook {
+  willRecord: boolean;
+  text: string;
+}
+
 export const CONNECTION_LABEL = 'KORVA connection';
 const HEARTBEAT_STALE_MS = 5 * 60_000;
 const EPG_STALE_MS = 30 * 3_600_000;
@@ -107,26 +113,30 @@ export function buildHeadline(
   return 'Everything is working';
 }
 
-/**
- * Returns the line below the headline. It says which recording comes next, or why none can start, and is null when the
- * headline itself says that.
- */
+/** Returns the line below the headline; null when the headline already says what is recorded next. */
 export function buildOutlook(
   overall: OverallMark,
   recordingNow: readonly unknown[],
   health: readonly HealthItem[],
   { next, scheduledCount }: IdlePlan,
-): string | null {
+): Outlook | null {
   if (overall === 'ok' || overall === 'signedOut') return null;
   const problemOf = (label: HealthLabel) =>
     health.find((item) => item.label === label && (item.level === 'bad' || item.level === 'warn'));
   const space = problemOf('Free space');
-  if (space?.detail === DRIVE_NOT_MOUNTED) return 'Nothing can record until the drive is reconnected';
-  if (space) return 'No new recording can start until space is freed';
-  if (problemOf('Tuners')) return 'Nothing can record from the antenna until the tuner is found';
-  if (next) return `Next recording ${formatWhen(next.effStartMs)}: “${next.title}”`;
+  if (space) {
+    const remedy = space.detail === DRIVE_NOT_MOUNTED ? 'the drive is reconnected' : 'space is freed';
+    const what = next ? `“${next.title}” will not record` : 'No recording can start';
+    return { willRecord: false, text: `${what} until ${remedy}` };
+  }
+  if (problemOf('Tuners'))
+    return { willRecord: false, text: 'Nothing can record from the antenna until the tuner is found' };
+  if (next) return { willRecord: true, text: `“${next.title}” records ${formatWhen(next.effStartMs)}` };
   if (scheduledCount > 0) return null;
-  return recordingNow.length > 0 ? 'Nothing else is scheduled to record' : 'Nothing is scheduled to record';
+  return {
+    willRecord: false,
+    text: `Nothing${recordingNow.length > 0 ? ' else' : ''} is scheduled to record`,
+  };
 }
 
 /** Returns a time such as "at 7:30 PM" or "tomorrow at 7:30 PM", in the computer's locale. */

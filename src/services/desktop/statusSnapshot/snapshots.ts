@@ -14,14 +14,14 @@ import type { UpdateAdvice } from '../../update/updateAdvice.js';
 import type { DownloadStatus } from '../../update/updateDownload.js';
 import type { WakeSettingsLine } from '../../update/wakeCapability.js';
 import type { LibraryShape } from '../libraryShape.js';
-import type { HealthItem, OverallMark } from './health.js';
+import type { HealthItem, Outlook, OverallMark } from './health.js';
 
 /** The agent's state in short, for the glance. Times are in ms since 1970, sizes in GB of 10⁹ bytes. */
 export interface GlanceSnapshot {
   overall: OverallMark;
   headline: string;
-  /** The line below the headline: which recording comes next, or why none can start. Null when the headline says it. */
-  outlook: string | null;
+  /** Null when the headline says what is recorded next. */
+  outlook: Outlook | null;
   version: string;
   signedIn: boolean;
   /** "This Mac" or "This PC". */
@@ -82,8 +82,8 @@ export interface DetailsSnapshot extends GlanceSnapshot {
   device: { id: string; name: string; ip: string; tunerCount: number; deviceCount: number } | null;
   /** One for each busy tuner. */
   tunerSignals: TunerSignal[];
-  /** Who uses each of these tuners, in the same order. */
-  tunerHolds: { hdhomerunId: string; tunerIndex: number; hold: TunerHold }[];
+  /** Who uses each of these tuners, in the same order. Null stands for the agent's background work, such as a scan. */
+  tunerHolds: { hdhomerunId: string; tunerIndex: number; hold: TunerHold | null }[];
   storage: DiskSummary & { source: RecordingsDirSource; recordingCount: number };
   encoder: {
     ffmpegPath: string;

@@ -165,9 +165,10 @@ async function areSegmentsWhole(dir: string): Promise<boolean> {
 async function probeSource(path: string, signal: AbortSignal): Promise<SourceProbe> {
   const facts = await probeMedia(path, signal);
   const audio = soundTracksOf(facts);
+  const isRotated = facts.streams.some((stream) => stream.isRotated); // HLS segments cannot tell players to turn it
   return {
     videoCodec: codecOf(facts, 'video'),
-    copyableVideo: copyableVideoOf(facts),
+    copyableVideo: isRotated ? null : copyableVideoOf(facts),
     audioCodecs: audio.map(({ codec }) => codec ?? 'unknown'),
     audioChannels: audio[0]?.channels ?? 0,
     audioMap: audio.flatMap(({ index }) => ['-map', `0:a:${index}`]),

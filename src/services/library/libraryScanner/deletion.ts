@@ -4,7 +4,7 @@ import { getApiClient } from '../../../session/api.js';
 import { failedStatus, failureMessage } from '../../../session/http.js';
 import type { LibraryFolder } from '../../core/libraryFolders.js';
 import { getAgentId } from '../../core/userConfig.js';
-import { checkVolumePresence, driveAnswers, serverOf } from '../../core/volumes.js';
+import { isDriveThere } from '../../core/volumes.js';
 import { isInside } from '../../util/isInside.js';
 import { forEachLimited } from '../../util/limit.js';
 import type { LibraryItemRow } from '../libraryItems.js';
@@ -59,12 +59,6 @@ export async function acceptReplacedDrives(
     const listed = [...existing.keys()].filter((path) => isInside(folder, path));
     if (listed.length > 0 && listed.every((path) => discovered.has(path))) await forgetMountPoint(folder);
   }
-}
-
-/** Returns false when the drive of a file or folder is unplugged or does not answer. */
-export async function isDriveThere(path: string): Promise<boolean> {
-  // The second check would block the whole agent while a network drive does not answer.
-  return (await driveAnswers(path, serverOf(path))) && checkVolumePresence(path).present;
 }
 
 /** Deletes the items from the library. Returns how many were deleted. */

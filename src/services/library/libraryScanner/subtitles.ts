@@ -5,7 +5,7 @@ import { getApiClient } from '../../../session/api.js';
 import { failedStatus, failureMessage } from '../../../session/http.js';
 import type { LibraryFolder } from '../../core/libraryFolders.js';
 import { assertPathUnderFolders } from '../../core/libraryFolders.js';
-import { inTurn } from '../../core/volumes.js';
+import { inTurn, isDriveThere } from '../../core/volumes.js';
 import { forEachLimited } from '../../util/limit.js';
 import { asRecord, textOrNull } from '../../util/records.js';
 import { fetchItem } from '../libraryItems.js';
@@ -13,7 +13,7 @@ import { forgetLocalSubtitle, registerLocalSubtitle } from '../libraryMaps.js';
 import type { SubMatch } from '../subtitleDetector.js';
 import { isSubtitleName, matchSubtitle } from '../subtitleDetector.js';
 import type { DiscoveredFile } from '../videoProbe.js';
-import { deleteRow, isDriveThere } from './deletion.js';
+import { deleteRow } from './deletion.js';
 import { sendCounted, sendWithBackoff } from './requests.js';
 import { createProgress, isScanStopped, setScanState } from './state.js';
 

@@ -50,6 +50,8 @@ export class RawSession {
   #releaseTuner = () => {};
   /** The live stream whose encoder reads this session. */
   #fedStream: TunerUser | null = null;
+  /** True from the start of that encoder until it reads. */
+  #awaitsEncoder = false;
   #served = false;
   #ended = false;
 
@@ -75,12 +77,15 @@ export class RawSession {
 
   feed(stream: TunerUser): void {
     this.#fedStream = stream;
+    this.#awaitsEncoder = true;
+    if (this.warmSince !== null) this.#endIn(RAW_LINGER_MS, 'its encoder never read it');
   }
 
   /** Resolves when the reader receives the stream, or when that has failed. */
   async serve(reader: Reader): Promise<'started' | 'client_gone' | 'tuner_error'> {
     this.#markAsRead();
-    const { response } = reader;
+    const { response, feed } = reader;
+    if (feed) this.#awaitsEncoder = false;
     this.#waiting.add(reader);
     // A response itself does not close if it is still queued behind another one on the same connection.
     response.req.socket.once('close', () => this.#removeReaders([reader]));
@@ -115,6 +120,7 @@ export class RawSession {
 
   /** Disconnects the encoder before it returns. */
   dropFeeds(): void {
+    this.#awaitsEncoder = false;
     const feeds = this.#readers().filter(({ feed }) => feed);
     for (const { response } of feeds) response.destroy();
     this.#removeReaders(feeds);
@@ -219,15 +225,20 @@ export class RawSession {
   }
 
   #demand(): TunerDemand {
-    const readers = this.#readers();
-    if (readers.length === 0 && this.warmSince !== null) return { by: 'nobody', since: this.warmSince };
-    const isOnlyFeeding = readers.length > 0 && readers.every(({ feed }) => feed);
-    const demand = isOnlyFeeding ? this.#fedStream?.demand?.() : undefined;
-    return demand ?? { by: 'viewer', since: this.startedAt };
+    const hasOtherReaders = this.#readers().some(({ feed }) => !feed);
+    const demand = this.#isFeeding() && !hasOtherReaders ? this.#fedStream?.demand?.() : undefined;
+    if (demand) return demand;
+    if (this.#readers().length === 0 && this.warmSince !== null)
+      return { by: 'nobody', since: this.warmSince };
+    return { by: 'viewer', since: this.startedAt };
+  }
+
+  #isFeeding(): boolean {
+    return this.#awaitsEncoder || this.#readers().some(({ feed }) => feed);
   }
 
   #giveUp(reason: string): void {
-    if (this.#readers().some(({ feed }) => feed)) this.#fedStream?.giveUp?.(reason);
+    if (this.#isFeeding()) this.#fedStream?.giveUp?.(reason);
     this.end(`surrendered: ${reason}`);
   }
 

@@ -9,6 +9,7 @@ import type { TunerUser } from '../../tuners/tunerUse.js';
 import { numberOrNull } from '../../util/records.js';
 import { setLiveStreams } from '../../viewers/remoteSessions.js';
 import { dropRawFeeds } from '../rawPassthrough.js';
+import { TunersBusyError } from './admission.js';
 import { discardStreamFolder, isNearlyFull, saveSegmentNumbers } from './liveBuffer.js';
 import { countPlayableSegments } from './playlists.js';
 import { PREWARM_MAX_MS, prewarmCapReached } from './prewarm.js';
@@ -18,6 +19,7 @@ import {
   forgetStartFailures,
   getPendingRetry,
   handoverRetries,
+  recordStartFailure,
 } from './startFailures.js';
 import type { LiveStreamEntry } from './state.js';
 import { activeStreams, demandOf, isBreakWatched, isWarm, trackClosingEncoder } from './state.js';
@@ -188,6 +190,8 @@ export function tunerUserOf(channel: string, entry: LiveStreamEntry): TunerUser 
       if (by !== 'viewer') {
         const idle = seconds(Date.now(), since);
         console.log(`[streamer] Reclaiming warm channel ${channel} (idle ${idle}s) — ${reason}`);
+      } else if (entry.startupWatchdog !== null) {
+        recordStartFailure(channel, new TunersBusyError().message, false); // what its viewers are told
       }
       stopStream(channel);
     },

@@ -4,11 +4,14 @@
  */
 import type { StreamPath } from '../../viewers/streamPath.js';
 
-interface LastFetch {
+interface Fetches {
   /** The time of the last playlist or segment. */
   at: number;
-  /** The time of the last segment, which only a player that is playing fetches; null when there was none. */
-  segmentAt: number | null;
+  /**
+   * The times at which each segment was fetched lately. Only a player that is playing fetches segments, and each one
+   * once, so that players with the same key can be counted.
+   */
+  segments: Map<string, number[]>;
 }
 
 interface StartWaits {
@@ -24,7 +27,7 @@ const WATCHING_MS = 10_000;
 const PRUNE_ABOVE_CHANNELS = 32;
 
 /** The last fetches, by channel and consumer key. */
-const consumers = new Map<string, Map<string, LastFetch>>();
+const consumers = new Map<string, Map<string, Fetches>>();
 /** The requests for a channel's first playlist, by channel, as long as one of them waits. */
 const waiting = new Map<string, StartWaits>();
 
@@ -48,14 +51,17 @@ export function liveMediaChannel(url: string): string | null {
   }
 }
 
+/** `segment` is the name of the segment, when one was fetched. */
 export function noteStreamConsumer(
   channel: string,
   key: string,
-  { isSegment = false, now = Date.now() } = {},
+  { segment, now = Date.now() }: { segment?: string; now?: number } = {},
 ): void {
-  const seen = consumers.get(channel) ?? new Map<string, LastFetch>();
-  const segmentAt = isSegment ? now : (seen.get(key)?.segmentAt ?? null);
-  consumers.set(channel, seen.set(key, { at: now, segmentAt }));
+  const seen = consumers.get(channel) ?? new Map<string, Fetches>();
+  const segments = seen.get(key)?.segments ?? new Map<string, number[]>();
+  for (const [name, times] of segments) if (!isRecent(times, now)) segments.delete(name);
+  if (segment !== undefined) segments.set(segment, [...(segments.get(segment) ?? []), now]);
+  consumers.set(channel, seen.set(key, { at: now, segments }));
   for (const [other, { at }] of seen) if (!isFresh(at, now)) seen.delete(other);
   if (consumers.size <= PRUNE_ABOVE_CHANNELS) return;
   for (const [name, keys] of consumers) {
@@ -63,9 +69,17 @@ export function noteStreamConsumer(
   }
 }
 
-/** A viewer who has left does not count any more until the next fetch. */
+/**
+ * A viewer who has left does not count any more until the next fetch. Another one with the same key still does, if most
+ * segments were fetched twice: a single player may repeat a request.
+ */
 export function forgetStreamConsumer(channel: string, key: string): void {
-  consumers.get(channel)?.delete(key);
+  const fetches = consumers.get(channel)?.get(key);
+  if (!fetches) return;
+  const remaining = [...fetches.segments].filter(([, times]) => times.length > 1);
+  if (remaining.length * 2 > fetches.segments.size)
+    fetches.segments = new Map(remaining.map(([name, times]) => [name, times.slice(1)]));
+  else consumers.get(channel)?.delete(key);
 }
 
 /** Returns the keys of the other recent viewers of the channel, sorted. */
@@ -86,16 +100,21 @@ export function waitForStart(channel: string, key: string): () => void {
   };
 }
 
-/** Returns true when somebody other than this viewer watches the channel or waits for it to start. */
+/** Returns true when somebody watches the channel, or somebody other than this viewer waits for it to start. */
 export function isWantedByOthers(channel: string, key: string, now = Date.now()): boolean {
-  const isWatching = ([other, { segmentAt }]: [string, LastFetch]) =>
-    other !== key && segmentAt !== null && now - segmentAt <= WATCHING_MS;
-  if ([...(consumers.get(channel) ?? [])].some(isWatching)) return true;
+  const fetched = [...(consumers.get(channel)?.values() ?? [])].flatMap(({ segments }) => [
+    ...segments.values(),
+  ]);
+  if (fetched.some((times) => isRecent(times, now))) return true;
   const waits = waiting.get(channel);
   if (!waits) return false;
   // The viewer's own request may still wait, unless it has ended. Any other one with the same key is another player's.
   const isOwnWaiting = waits.keys.includes(key) && !waits.ended.has(key);
   return waits.keys.length > (isOwnWaiting ? 1 : 0);
+}
+
+function isRecent(times: readonly number[], now: number): boolean {
+  return now - (times.at(-1) ?? 0) <= WATCHING_MS;
 }
 
 function isFresh(at: number, now: number): boolean {

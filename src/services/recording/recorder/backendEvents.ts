@@ -7,7 +7,7 @@
  */
 import { existsSync } from 'node:fs';
 import { getApiClient } from '../../../session/api.js';
-import { wasRefreshAnswered } from '../../../session/auth.js';
+import { isSessionUncertain } from '../../../session/auth.js';
 import { failedBody, failedStatus, failureMessage, isWorthRepeating } from '../../../session/http.js';
 import { getRecordingsDir } from '../../core/paths.js';
 import type { JsonRecord } from '../../util/records.js';
@@ -64,7 +64,7 @@ export async function reportStart(schedule: Schedule): Promise<Begun | null> {
     answer = await within(PATIENCE_MS, call, 'the backend takes too long');
   } catch (error) {
     const status = failedStatus(error); // `postRecordingEvent` has logged it
-    if (status === 404) emit('cancelled', id);
+    if (status === 404) emit('notFound', id);
     if (isRefusal(status, schedule)) return null;
     console.warn(`[recorder] The backend has not started "${title}" — recording it all the same`);
   }
@@ -82,7 +82,7 @@ export async function reportStart(schedule: Schedule): Promise<Begun | null> {
 /** Returns true when the backend does not want the recording. Without an answer, it is recorded all the same. */
 function isRefusal(status: number | null, { id, isCutOff }: Schedule): boolean {
   if (status === null || status === 429 || status >= 500) return false;
-  if (status === 401) return wasRefreshAnswered(); // otherwise the session may be valid, but could not be renewed
+  if (status === 401) return !isSessionUncertain();
   // The backend may count a programme as recorded although the agent has only saved a part of it.
   return status !== 409 || !(isCutOff || wasRecordedHere(id));
 }

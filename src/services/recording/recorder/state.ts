@@ -56,7 +56,7 @@ interface RecorderEvents {
   /** A schedule whose recording was cut off during the programme, and for how long it ran. Its outcome follows later. */
   cutOff: { scheduleId: string; capturedSec: number };
   /** The id of a schedule that the backend did not find when its recording was to start. */
-  cancelled: string;
+  notFound: string;
   outcome: RecordingOutcome;
   /** The backend's id replaces the id under which a recording began. */
   renamed: { from: string; to: string };
@@ -80,7 +80,7 @@ const listeners: { [Event in keyof RecorderEvents]: ((value: RecorderEvents[Even
   start: [],
   stop: [],
   cutOff: [],
-  cancelled: [],
+  notFound: [],
   outcome: [],
   renamed: [],
   refused: [],

@@ -50,7 +50,7 @@ async function dispatch(req: IncomingMessage, res: ServerResponse): Promise<void
   if (!isPrewarmUrl(url)) {
     // A reader of the raw stream, which can be the channel's own encoder, does not watch the encoded one.
     if (liveChannel !== null && !pathname.endsWith('/raw.ts'))
-      noteStreamConsumer(liveChannel, consumer, { isSegment: pathname.endsWith('.ts') });
+      noteStreamConsumer(liveChannel, consumer, { segment: /[^/]+\.ts$/.exec(pathname)?.[0] });
     noteViewing(res, route, params[0] ?? '', path);
   }
   if (route.readOnly && denyNonReadMethods(req, res)) return;

@@ -1,0 +1,48 @@
+/** Runs the scheduler of a simulated household for the tests of a file, on a clock that they move. */
+import { afterEach, beforeEach, expect, vi } from 'vitest';
+import type { Household } from '../household.js';
+import { startHousehold } from '../household.js';
+
+export const MIN = 60_000;
+
+export let home: Household;
+export let recorder: typeof import('../../src/services/recording/recorder.js');
+export let scheduler: typeof import('../../src/services/recording/scheduler.js');
+beforeEach(async () => {
+  home = await startHousehold({ tuners: 3, ownTuners: 2 });
+  await loadModules();
+  fakeClock();
+});
+afterEach(async () => {
+  vi.useRealTimers();
+  await home.close();
+});
+
+export function fakeClock(): void {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
+}
+
+/** Call this after a restart of the household. */
+export async function loadModules(): Promise<void> {
+  recorder = await import('../../src/services/recording/recorder.js');
+  scheduler = await import('../../src/services/recording/scheduler.js');
+}
+
+/** Advances the clock by a minute and waits for the poll. */
+export async function nextPoll(): Promise<void> {
+  const polls = home.backend.received('GET /api/recordings/pending').length;
+  vi.advanceTimersByTime(MIN);
+  await vi.waitFor(() => {
+    expect(home.backend.received('GET /api/recordings/pending').length).toBeGreaterThan(polls);
+    expect(scheduler.getLastPollAt()).toBeGreaterThan(Date.now() - MIN / 2);
+  });
+}
+
+/** Returns the states of the recordings at the backend, oldest first. */
+export const rows = () => [...home.backend.recordings.rows.values()].map(({ status }) => status);
+
+/** Starts the scheduler and waits for its first poll. */
+export async function start(): Promise<void> {
+  scheduler.startScheduler();
+  await vi.waitFor(() => expect(scheduler.getLastPollAt()).not.toBeNull());
+}
