@@ -172,11 +172,14 @@ test('the sign-in window keeps its bar above the network page when moved or resi
   await vi.waitFor(() => expect(heard).toEqual(['skip']), 20_000);
 
   walk.load(provider.pageOf('sign-in'));
-  await vi.waitFor(async () => {
-    await walk.focus();
-    await desktop.input('key', 'Return'); // closes the page's message box
-    expect(provider.pageLoads('window')).toBe(2);
-  }, 30_000);
+  await vi.waitFor(
+    async () => {
+      await walk.focus();
+      await desktop.input('key', 'Return'); // closes the page's message box
+      expect(provider.pageLoads('window')).toBe(2);
+    },
+    { timeout: 30_000, interval: 1500 }, // a message box ignores keys that are pressed in quick succession
+  );
   await vi.waitFor(() => expect(heard).toContain('/sign-in/master.m3u8'), 30_000);
   await walk.close();
   expect(closed).toHaveBeenCalledOnce();
