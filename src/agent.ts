@@ -131,7 +131,6 @@ const READY: Step[] = [
   { why: 'the log says which code is running', run: logBuildIdentity },
   { why: 'recordings and live streams need their folder', run: settleRecordingsFolder },
   { why: 'the tray icon shows the state of the agent from here on', run: showTray },
-  { why: 'a click on the icon opens a window, whose page asks for the state', run: startAnsweringPages },
   { why: 'testing the encoders takes seconds, and the first live stream needs the result', run: findEncoder },
   { why: 'the services must be told about the session that the next step finds', run: watchAccount },
   { why: 'the later steps send requests to the backend', run: checkSession, asksBackend: true },
@@ -279,6 +278,7 @@ export async function startAgent(mediaEnvNote: string | null): Promise<void> {
   if (process.platform === 'linux') registerWithDesktop(mediaEnvNote);
   if (process.platform === 'darwin' && isPackaged()) void ensureLaunchdSupervision(process.execPath);
   installQuit(QUIT_FIRST, QUIT_THEN);
+  startAnsweringPages(); // a page that loads earlier could never ask for the state
   lifecycle.onSecondLaunch(() => {
     console.log('[main] Second launch — this agent is already running');
     showDetails();

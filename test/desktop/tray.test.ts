@@ -91,6 +91,15 @@ test('signing out changes the LAN token, even if the keyring cannot delete a cre
   expect(getLocalStreamToken()).not.toBe(before);
 });
 
+test('answers the details window that a second launch opens while the agent still starts', async () => {
+  const fake = createFakeShell();
+  fake.lifecycle.whenReady = () => new Promise(() => {});
+  setShell(fake);
+  const { startAgent: start } = await import('../../src/agent.js');
+  void start(null);
+  expect(await fake.callChannel('status:details')).toHaveProperty('headline');
+});
+
 const CALM: TrayStatusInput = {
   unread: 0,
   authDead: false,
