@@ -243,7 +243,7 @@ async function poll(): Promise<void> {
     lastPollAt = Date.now();
   }
   isBackendAway = schedules === null;
-  repeatUnansweredStarts();
+  void repeatUnansweredStarts();
   // Without an answer the last list counts, so that a recording that could not start is tried again.
   for (const schedule of listedSchedules()) scheduleItem(schedule, { isPoll: true });
   storeList();

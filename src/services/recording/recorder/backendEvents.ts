@@ -9,7 +9,7 @@ import { existsSync } from 'node:fs';
 import { getApiClient } from '../../../session/api.js';
 import { isSessionUncertain } from '../../../session/auth.js';
 import { failedBody, failedStatus, failureMessage, isWorthRepeating } from '../../../session/http.js';
-import { getRecordingsDir } from '../../core/paths.js';
+import { getRecordingsDir, recordingsDriveAnswers } from '../../core/paths.js';
 import type { JsonRecord } from '../../util/records.js';
 import { asRecord, textOrNull } from '../../util/records.js';
 import { within } from '../../util/within.js';
@@ -88,7 +88,9 @@ function isRefusal(status: number | null, { id, isCutOff }: Schedule): boolean {
 }
 
 /** Asks the backend for the ids of the running recordings that have none. Called at every poll. */
-export function repeatUnansweredStarts(): void {
+export async function repeatUnansweredStarts(): Promise<void> {
+  const isAnyUnanswered = getActiveRecordings().some(({ recordingId }) => isStartUnanswered(recordingId));
+  if (!isAnyUnanswered || !(await recordingsDriveAnswers())) return;
   for (const { recordingId, filePath } of getActiveRecordings())
     if (isStartUnanswered(recordingId) && isWorthKeeping(filePath)) void settleStart(recordingId);
 }
