@@ -284,8 +284,8 @@ async function shortenBuffers(): Promise<void> {
   if (!longest) return;
   const [channel, entry] = longest;
   try {
-    if (!(await streamFolderAnswers(entry.hlsDir)) || !isNearlyFull(entry.hlsDir)) return;
-    if (activeStreams.get(channel) !== entry) return;
+    if (!(await streamFolderAnswers(entry.hlsDir)) || activeStreams.get(channel) !== entry) return;
+    if (!isNearlyFull(entry.hlsDir)) return;
     const minutes = SHORT_WINDOW_SEC / 60;
     console.warn(`[streamer:${channel}] the drive is nearly full — viewers can only go back ${minutes} min`);
     stopStream(channel);
