@@ -151,13 +151,13 @@ export const config = Object.freeze({
 
   // update
   /** Links of an offered release that lead anywhere else than to the backend or to these domains are replaced. */
-  ownDomains: (env.TREVIK_OWN_DOMAINS || 'trevik.invalid,korva.invalid').split(','),
+  ownDomains: listOf(env.TREVIK_OWN_DOMAINS || 'trevik.invalid,korva.invalid'),
   /** Where the releases are built: its domains, its name and our account there. Release notes are shown without them. */
   releaseHost: {
-    domains: (
+    domains: listOf(
       env.TREVIK_RELEASE_HOST_DOMAINS ||
-      'code-forge.invalid,code-forge-content.invalid,code-forge-pages.invalid'
-    ).split(','),
+        'code-forge.invalid,code-forge-content.invalid,code-forge-pages.invalid',
+    ),
     name: env.TREVIK_RELEASE_HOST_NAME || 'Code Forge',
     account: env.TREVIK_RELEASE_HOST_ACCOUNT || 'trevik-builds',
   },
@@ -256,6 +256,15 @@ function packageVersion(): string {
     // the version is unknown
   }
   return '0.0.0-unknown';
+}
+
+/** Leaves out empty items: an empty domain would match every host name. */
+function listOf(text: string): string[] {
+  return text
+    .toLowerCase()
+    .split(',')
+    .map((item) => item.trim())
+    .filter(Boolean);
 }
 
 function positiveOr(fallback: number, text: string | undefined): number {

@@ -147,7 +147,7 @@ function drawConfirm({ action, confirm }) {
 function drawFolder({ id, path, enabled, problem }) {
   return h(
     'div',
-    { id: `folder-${id}` },
+    { id: `folder-${id}`, class: 'folder' },
     h('p', { class: enabled ? 'path' : 'path quiet' }, path),
     !enabled && h('p', { class: 'quiet' }, 'Disabled'),
     problem && h('p', { class: 'warning' }, problem),

@@ -212,10 +212,13 @@ async function signIn(): Promise<boolean> {
     const session = await exchangeCode(config.backendUrl, code, attempt, post, getAgentId());
     await closeWindow();
     if (session === null) return false;
-    await storeSession(session).catch((error: unknown) => {
+    try {
+      await shell().keychain.unlock(); // otherwise the user would have only 5 s to type its password
+      await storeSession(session);
+    } catch (error) {
       void explainLostSignIn(errorText(error));
       throw error;
-    });
+    }
     return true;
   } catch (error) {
     if (!(error instanceof NoDisplayError)) throw error;

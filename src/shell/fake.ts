@@ -172,6 +172,7 @@ export function createFakeShell(userDataDir = mkdtempSync(join(tmpdir(), 'shell-
       show: (notification) => void fake.notificationsShown.push(notification),
     },
     keychain: {
+      unlock: async () => {},
       get: async (service, account) => fake.secrets.get(entry(service, account)) ?? null,
       set: async (service, account, secret) => void fake.secrets.set(entry(service, account), secret),
       delete: async (service, account) => void fake.secrets.delete(entry(service, account)),

@@ -186,8 +186,10 @@ export interface ShellNotifications {
   show(notification: DesktopNotification): void;
 }
 
-/** Stores secrets in the desktop's keyring and nowhere else. Every call ends within 5 s. */
+/** Stores secrets in the desktop's keyring and nowhere else. Every call except `unlock` ends within 5 s. */
 export interface ShellKeychain {
+  /** Gives the user ten minutes to unlock a locked keyring. Rejects when the user does not. */
+  unlock(): Promise<void>;
   /** Returns null only when there is no such entry. Rejects when the keyring cannot be read. */
   get(service: string, account: string): Promise<string | null>;
   /** After a failure the secret is still available in this run, and is stored if the keyring opens later. */

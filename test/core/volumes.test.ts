@@ -1,7 +1,12 @@
 import { dirname } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { VolumeFs } from '../../src/services/core/volumes.js';
-import { checkVolumePresence, readVolumeSpace } from '../../src/services/core/volumes.js';
+import {
+  askDrive,
+  checkVolumePresence,
+  driveAnswers,
+  readVolumeSpace,
+} from '../../src/services/core/volumes.js';
 
 /** A simulated file system: the device of each folder, and the target of each link. */
 function disk(devices: Record<string, number>, links: Record<string, string> = {}): Partial<VolumeFs> {
@@ -118,4 +123,22 @@ test('reports unreadable free space differently from an absent drive', async () 
   const space = await readVolumeSpace('/tmp');
   expect(space).toMatchObject({ unverified: false, availGb: Math.round(space.availBytes / 1e7) / 100 });
   expect(space.totalBytes).toBeGreaterThan(space.availBytes);
+});
+
+test('a slow drive counts as answering however many calls wait, and as silent 20 s after its last answer', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const read = (ms: number) => () => new Promise<void>((resolve) => setTimeout(resolve, ms));
+  for (let call = 0; call < 100; call += 1) void askDrive('//nas', read(500));
+  const answers = driveAnswers('/films', '//nas', read(500));
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(await answers).toBe(true);
+
+  void askDrive('//nas', read(100));
+  const last = askDrive('//nas', read(60_000)).catch((error: Error) => error.message);
+  const silent = driveAnswers('/films', '//nas', read(0));
+  await vi.advanceTimersByTimeAsync(20_200);
+  expect(await Promise.race([last, 'waits'])).toBe('//nas does not answer');
+  expect(await Promise.race([silent, 'waits'])).toBe(false);
+  expect(await Promise.race([driveAnswers('/films', '//nas'), vi.advanceTimersByTimeAsync(1)])).toBe(false);
 });

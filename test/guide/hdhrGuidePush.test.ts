@@ -129,6 +129,18 @@ test('pushes the whole guide again a minute after another account signs in, even
   expect(await nextAttempt()).toBeGreaterThan(19);
 });
 
+test('pushes the guide a minute after the start when another account has signed in since the last push', async () => {
+  push.startHdhrGuidePush();
+  await nextAttempt();
+  push.stopHdhrGuidePush();
+  await signIn('dave');
+  push.startHdhrGuidePush();
+  await until(() => push.getGuidePushState().lastSuccessAt === null);
+  traffic();
+  expect(await nextAttempt()).toBe(1 / 60);
+  expect(traffic().accounts).toEqual(new Set(['dave']));
+});
+
 test('retries once with a fresh DeviceAuth when the guide host refuses it, and never logs or reports it', async () => {
   const printed = (['log', 'warn', 'error'] as const).map((name) => vi.spyOn(console, name));
   await signIn('bob');

@@ -85,6 +85,17 @@ test('returns a result for every channel, and from the second scan on tunes each
   expect(await status()).toMatchObject({ state: 'idle', total: 0, results: [] });
 });
 
+test('measures the other channels of a frequency when the device refuses the first', async () => {
+  const { channels } = home.box;
+  home.box.channels = channels.map((channel) => ({
+    ...channel,
+    drm: channel.drm || channel.number === '2.1',
+  }));
+  const [refused, neighbour] = (await scan()).status.results;
+  home.box.channels = channels;
+  expect([refused?.error, neighbour?.ok]).toEqual(['http_403', true]);
+});
+
 test('reports the progress of a running scan, refuses a second scan with 409, and cancels on DELETE', async () => {
   await vi.waitFor(async () => expect((await ask('POST')).status).toBe(202));
   expect(await ask('POST')).toMatchObject({
@@ -102,12 +113,18 @@ test('reports the progress of a running scan, refuses a second scan with 409, an
   expect(await ask('PUT')).toMatchObject({ status: 405 });
 });
 
-test('marks the remaining channels as scan_time_limit when a scan takes longer than 3 minutes', async () => {
+test.each([
+  ['a channel is measured', /connect$/],
+  ['the device still refuses the tuner after the previous channel', /connect close refuse$/],
+])('marks the remaining channels as scan_time_limit when 3 minutes are over while %s', async (_, events) => {
+  const before = home.box.log.length;
   await vi.waitFor(async () => expect((await ask('POST')).status).toBe(202));
+  const kinds = () => home.box.log.slice(before).flatMap(({ kind }) => (kind === 'page' ? [] : kind));
+  await vi.waitFor(() => expect(kinds().join(' ')).toMatch(events), { interval: 10 });
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 181_000 });
   const { state, results } = await finished();
   expect(state).toBe('done');
-  expect(results.map(({ error }) => error).slice(1)).toEqual(results.slice(1).map(() => 'scan_time_limit'));
+  expect(results.map(({ error }) => error).slice(2)).toEqual(Array(5).fill('scan_time_limit'));
 });
 
 test('cancels the scan when another client takes its tuner, and refuses to start without a free tuner', async () => {

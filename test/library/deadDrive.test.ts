@@ -14,6 +14,7 @@ test.runIf(canMountDeadDrives())(
       'folders on the drive: {"folders":[],"volumePresent":false,"root":"Share","separator":"/"}',
       'films on the drive: 404,404,404,404,404,404',
       'items in the library: 8',
+      'recordings on the drive that are imported later: 1',
     ]);
   },
   240_000,

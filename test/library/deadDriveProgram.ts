@@ -54,5 +54,11 @@ print(`folders on the drive: ${listing.replace(share, 'Share')}`);
 for (const drive of drives) drive.kill(); // the drives now report errors
 print(`films on the drive: ${await waiting}`);
 print(`items in the library: ${home.backend.libraryItems.items.length}`);
+const { importRecording } = await import('../../src/services/library/libraryImporter.js');
+const { noteRecordingStart, pendingImports } = await import('../../src/services/library/pendingImports.js');
+const news = { scheduleId: 's', recordingId: 'r', programTitle: 'News', channelNumber: '2.1' };
+noteRecordingStart({ ...news, filePath: join(share, 'News.ts'), account: 'ann' });
+await importRecording({ ...news, filePath: join(share, 'News.ts') });
+print(`recordings on the drive that are imported later: ${pendingImports('ann').length}`);
 await home.close();
 process.exit(0);

@@ -11,7 +11,7 @@ test.runIf(canMountDeadDrives())(
         `4 folders not scanned: ${silent.join('; ')}`,
       '/library/id: 200',
       '/storage/summary: 500',
-      '/recording-folders: 500',
+      '/recording-folders: 200',
       '/recording/1/stream.m3u8: 404',
       '/recording/1/1.ts: 404',
       '/stream/2.1/playlist.m3u8: 200',

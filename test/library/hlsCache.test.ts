@@ -12,6 +12,7 @@ import {
 import { join } from 'node:path';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { setHlsCachedPlaylist } from '../../src/services/core/hlsCachedPlaylist.js';
+import { isAbandoned, renditionOf } from '../../src/services/library/hlsCache/renditions.js';
 import type { CachedPlaylist } from '../../src/services/library/hlsCache.js';
 import {
   ensurePlaylist,
@@ -124,6 +125,8 @@ test('opening many films leaves three conversions running, and those that were w
   expect(left()).toHaveLength(6);
   later(90_000);
   await vi.waitFor(() => expect(left()).toEqual(['opened-1', 'opened-4', 'opened-5', 'opened-6']), 10_000);
+  for (const n of [1, 5, 6]) await play(`opened-${n}`, longFilm);
+  expect(isAbandoned(renditionOf('lib', 'opened-4'))).toBe(false); // it is paused, and only two were opened after it
   for (const cached of [watched, ...others.slice(2)]) process.kill(converterOf(cached), 'SIGKILL');
 });
 

@@ -135,6 +135,20 @@ test('rejects for all callers when the window cannot be opened, and starts anew 
   expect(await next).toBe(true);
 });
 
+test('stores the session after the user has unlocked the keyring, however long that takes', async () => {
+  let typePassword = () => {};
+  const unlocked = new Promise<void>((resolve) => {
+    typePassword = resolve;
+  });
+  desktop.keychain.unlock = vi.fn(() => unlocked);
+  const asked = signIn.openLoginWindow();
+  await signInAtDashboard();
+  await vi.waitFor(() => expect(desktop.keychain.unlock).toHaveBeenCalled());
+  expect(desktop.secrets.size).toBe(0);
+  typePassword();
+  expect(await asked).toBe(true);
+});
+
 test('tells the user when the session cannot be stored', async () => {
   desktop.keychain.set = () => Promise.reject(new Error('this desktop has no keyring'));
   const asked = signIn.openLoginWindow();

@@ -83,6 +83,18 @@ test('a locked keyring shows one prompt for all calls and rejects them in time, 
   });
 });
 
+test('unlock waits until the user has typed the password, so that the next secret is stored', async () => {
+  await lockKeyring();
+  const keychain = await freshKeychain();
+  const unlocked = keychain.unlock();
+  await expect(keychain.set(SERVICE, 'jwt', 'early')).rejects.toThrow('in time');
+  await desktop.input('search', '--sync', '--onlyvisible', '--class', 'gcr-prompter');
+  await desktop.input('type', KEYRING_PASSWORD);
+  await desktop.input('key', 'Return');
+  await unlocked;
+  await keychain.set(SERVICE, 'jwt', 'stored');
+});
+
 test('works again after the keyring has restarted during a prompt', async () => {
   await lockKeyring();
   const keychain = await freshKeychain();

@@ -43,9 +43,12 @@ await second.powerOff();
 await first.moveTo('192.168.77.24');
 print('moved and deaf to broadcasts', await runDiscovery());
 print('the user looks for it', await rediscoverNow());
-await first.moveTo('192.168.77.23');
 const realNow = Date.now;
+await first.powerOff();
 Date.now = () => realNow() + 300_000; // the agent looks for a lost tuner every five minutes
+await followPrimaryDevice();
+await first.moveTo('192.168.77.23');
+Date.now = () => realNow() + 3_600_000; // in the meantime, it was at its old address again
 await followPrimaryDevice();
 print('moved while it was in use, and deaf to broadcasts', getCachedDevices());
 stopDiscoveryRetry();

@@ -88,6 +88,17 @@ test('stays disabled and hidden until the backend supplies a list of networks fo
   expect(sources.tveMasterUrl('lake')).toMatch(/\/tve\/[\w-]{24}\/lake\/master\.m3u8$/);
 });
 
+test('keeps its networks when something other than the backend answers', async () => {
+  await control.startTve();
+  backend.setFault('GET /api/tve/catalog', { body: '<!doctype html><title>Log in to this Wi-Fi</title>' });
+  await control.startTve();
+  expect(statuses()).toEqual(all('unknown'));
+  await control.stopTve();
+  await startAgain(fake.secrets);
+  await control.startTve();
+  expect(statuses()).toEqual(all('unknown'));
+});
+
 test('posts every verdict to the backend, keeps it after a restart, and does not check a blocked network again', async () => {
   act = (page) => (page.url.includes('hill') ? wall(page) : refuse(page));
   await control.startTve();
@@ -160,6 +171,22 @@ test('deletes the provider sign-in when another account signs in, and stays disa
     account: 'bob',
     networks: [],
   });
+});
+
+test('deletes the provider sign-in for another account, also after a check while nobody was signed in', async () => {
+  await control.startTve();
+  await control.stopTve();
+  await startAgain(); // the keyring is empty after a sign-out
+  await control.startTve();
+  control.checkTveNetworks();
+  await checked();
+  backend.session.account = 'bob';
+  await backend.session.signIn(fake.keychain);
+  const clear = vi.fn(async () => {});
+  fake.clearProvider = clear;
+  await control.startTve();
+  expect(clear).toHaveBeenCalledOnce();
+  expect(statuses()).toEqual(all('unknown'));
 });
 
 test('adopts stored verdicts that name no account, and after a provider sign-out marks networks as needs_sign_in', async () => {

@@ -97,6 +97,20 @@ test('without a keyring, keeps the profile in memory, and deletes the one that a
   expect(existsSync(`${profile}-2`)).toBe(false);
 });
 
+test('keeps the profile from the next start of the browser on when the keyring starts after the agent', async () => {
+  const memory = process.env.XDG_RUNTIME_DIR ?? '';
+  const profiles = () => readdirSync(memory).filter((name) => name.startsWith('provider-browser-'));
+  const other = createProviderBrowser(`${profile}-3`, 500);
+  const page = await other.openHidden('about:blank', {});
+  const [early = ''] = profiles();
+  other.connect(true);
+  page.close();
+  await vi.waitFor(() => expect(processesOf(join(memory, early))).toEqual([]), 30_000);
+  await other.openHidden('about:blank', {});
+  expect([profiles(), existsSync(`${profile}-3`)]).toEqual([[], true]);
+  await other.disconnect();
+});
+
 test('keeps the provider sign-in after the agent has restarted, and deletes it completely on sign-out', async () => {
   provider.signsInByItself = false;
   await noBrowserRuns();
@@ -158,11 +172,14 @@ test('the sign-in window keeps its bar above the network page when moved or resi
   await vi.waitFor(() => expect(heard).toEqual(['skip']), 20_000);
 
   walk.load(provider.pageOf('sign-in'));
-  await vi.waitFor(async () => {
-    await walk.focus();
-    await desktop.input('key', 'Return'); // closes the page's message box
-    expect(provider.pageLoads('window')).toBe(2);
-  }, 30_000);
+  await vi.waitFor(
+    async () => {
+      await walk.focus();
+      await desktop.input('key', 'Return'); // closes the page's message box
+      expect(provider.pageLoads('window')).toBe(2);
+    },
+    { timeout: 30_000, interval: 1500 }, // a message box ignores keys that are pressed in quick succession
+  );
   await vi.waitFor(() => expect(heard).toContain('/sign-in/master.m3u8'), 30_000);
   await walk.close();
   expect(closed).toHaveBeenCalledOnce();

@@ -4,6 +4,7 @@ import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
+import { gzipSync } from 'node:zlib';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { normalizeSchedule } from '../../src/services/recording/schedule.js';
 import type { HarvestFailureReason, HarvestResult } from '../../src/services/tve/harvestResult.js';
@@ -29,6 +30,8 @@ let base: string;
 let token: string;
 let asked: IncomingMessage[];
 let mediaPlaylist: string;
+/** If true, the site compresses its responses although nobody asks for that. */
+let compresses: boolean;
 let now: number;
 let relay: string;
 let harvests: string[];
@@ -40,6 +43,7 @@ beforeEach(async () => {
   setShell(createFakeShell());
   token = 'one';
   asked = [];
+  compresses = false;
   mediaPlaylist = '#EXTM3U\n#EXTINF:2,\nseg1.ts?t=TOKEN\n';
   site = createServer(serveSite);
   await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve));
@@ -71,7 +75,11 @@ function serveSite(req: IncomingMessage, res: ServerResponse): void {
   if (pathname === '/moved.m3u8')
     return void res.writeHead(302, { location: `/deep${req.url}`.replace('moved', 'video') }).end();
   if (searchParams.get('t') !== token) return void res.writeHead(403).end();
-  if (pathname.endsWith('.m3u8')) return void res.end(mediaPlaylist.replaceAll('TOKEN', token));
+  if (pathname.endsWith('.m3u8')) {
+    const text = mediaPlaylist.replaceAll('TOKEN', token);
+    if (compresses) res.setHeader('content-encoding', 'gzip');
+    return void res.end(compresses ? gzipSync(text) : text);
+  }
   const { range } = req.headers;
   if (range === undefined)
     return void res.writeHead(200, { 'content-type': 'video/mp2t' }).end('whole segment');
@@ -120,6 +128,12 @@ test('serves the master playlist, the media playlist and the segments, and sends
   expect(redact(`open ${relay.replace(/\/tve.*/, '')}${segmentOf(text)}: failed`)).toMatch(
     /\/tve\/…\/lake\/r\/… failed$/,
   );
+});
+
+test('reads playlists that a cache sends compressed to everybody', async () => {
+  compresses = true;
+  await prepareNetwork('lake');
+  expect(await playlist()).toMatchObject({ status: 200, text: expect.stringContaining('/r/') });
 });
 
 test('answers 404 to requests without its secret or with an address that it has not signed', async () => {

@@ -161,6 +161,15 @@ test('opens a verified image, but deletes it instead if it has been replaced sin
   expect(folders()).toEqual(before);
 });
 
+test('does not eject the volume of an image that the user has open', async () => {
+  setShell(createFakeShell());
+  mac.openVolume = join(homedir(), 'Volumes/KORVA');
+  await download('/a.dmg');
+  await openInstaller();
+  expect(getDownloadStatus().phase).toBe('ready');
+  expect([...mac.mounted]).toEqual([mac.openVolume]);
+});
+
 test('says so when the system has deleted the verified image from its temporary folder', async () => {
   const desktop = createFakeShell();
   setShell(desktop);

@@ -52,6 +52,8 @@ const SOUND = {
 export const mac = {
   answers: { ...SOUND } as Record<keyof typeof SOUND, ToolAnswer | undefined>,
   canMount: true,
+  /** The folder at which the user has mounted the image already, if any. */
+  openVolume: null as string | null,
   /** The names at the top of the image. */
   contents: ['KORVA.app', 'Applications'],
   /** True if the image contains a link to the app, which is beside the image. */
@@ -62,6 +64,7 @@ export const mac = {
   reset() {
     Object.assign(mac, {
       canMount: true,
+      openVolume: null,
       contents: ['KORVA.app', 'Applications'],
       isLink: false,
       commit: COMMIT,
@@ -85,7 +88,7 @@ export async function runTool(program: string, args: string[]): Promise<ToolAnsw
 
 function attach(folder: string): ToolAnswer {
   if (!mac.canMount) return said('hdiutil: attach failed - no mountable file systems\n', 1);
-  const volume = join(folder, 'dmg.Xy12Zz');
+  const volume = mac.openVolume ?? join(folder, 'dmg.Xy12Zz');
   for (const name of mac.contents) writeApp(join(volume, name));
   if (mac.isLink) {
     renameSync(join(volume, 'KORVA.app'), join(folder, 'KORVA.app'));

@@ -53,11 +53,9 @@ export class DriveSilentError extends Error {}
 /** A sleeping drive needs several seconds, and must not count as absent when a recording starts. */
 export const DRIVE_ANSWER_LIMIT_MS = 20_000;
 const QUICK_ANSWER_MS = 1000;
-/** How often a waiting call checks whether its drive still answers. */
-const DRIVE_CHECK_MS = 2000;
 
 /** The reads of `driveAnswers` that have not ended, by folder or server. */
-const pendingReads = new Map<string, { read: Promise<unknown>; sinceMs: number }>();
+const pendingReads = new Map<string, Promise<unknown>>();
 
 /**
  * Where drives are mounted. Desktops use /media/<user>/<name>, and people who mount drives by hand often
@@ -89,25 +87,19 @@ export function driveAnswers(
   drive = folder,
   ask: () => Promise<unknown> = () => stat(folder),
 ): Promise<boolean> {
-  let pending = pendingReads.get(drive);
-  if (pending === undefined) {
-    const busySinceMs = performance.now() - busyMs(drive); // an earlier call may be waiting for the drive
-    const read = onDrive(drive, ask)
+  let read = pendingReads.get(drive);
+  if (read === undefined) {
+    read = onDrive(drive, ask)
       .catch(() => {}) // a missing folder is an answer, too
       .finally(() => pendingReads.delete(drive));
-    pending = { read, sinceMs: busySinceMs };
-    pendingReads.set(drive, pending);
+    pendingReads.set(drive, read);
   }
-  return settledWithin(
-    pending.read,
-    Math.max(0, pending.sinceMs + DRIVE_ANSWER_LIMIT_MS - performance.now()),
-  );
+  return endsWhileAnswering(drive, read);
 }
 
 /** Returns true when `driveAnswers` has asked the folder's drive and is still waiting. */
 export function isDriveSilent(folder: string): boolean {
-  const pending = pendingReads.get(folder);
-  return pending !== undefined && performance.now() - pending.sinceMs > QUICK_ANSWER_MS;
+  return pendingReads.has(folder) && busyMs(folder) > QUICK_ANSWER_MS;
 }
 
 /**
@@ -140,18 +132,23 @@ export function inTurn<T>(folder: string, call: () => Promise<T>): Promise<T> {
 
 /** Like `inTurn`, for a drive that is named by its server or by a folder on it. */
 export async function askDrive<T>(drive: string, call: () => Promise<T>): Promise<T> {
-  const requireAnswers = () => {
-    if (isStuck(drive)) throw new DriveSilentError(`${drive} does not answer`);
-  };
-  requireAnswers();
-  const answer = onDrive(drive, call);
-  // The time in the queue does not count, because hundreds of calls can wait for their turn on a slow drive.
-  while (!(await settledWithin(answer, DRIVE_CHECK_MS))) requireAnswers();
+  const isStuck = busyMs(drive) > DRIVE_ANSWER_LIMIT_MS; // another call would occupy memory until the drive is back
+  const answer = isStuck ? null : onDrive(drive, call);
+  if (answer === null || !(await endsWhileAnswering(drive, answer)))
+    throw new DriveSilentError(`${drive} does not answer`);
   return answer;
 }
 
-function isStuck(drive: string): boolean {
-  return busyMs(drive) > DRIVE_ANSWER_LIMIT_MS;
+/**
+ * Returns false when the drive stops answering before the work ends. The time in the queue does not count, because
+ * hundreds of calls can wait for their turn on a slow drive.
+ */
+async function endsWhileAnswering(drive: string, work: Promise<unknown>): Promise<boolean> {
+  for (;;) {
+    const patienceMs = Math.max(0, DRIVE_ANSWER_LIMIT_MS - busyMs(drive));
+    if (await settledWithin(work, patienceMs)) return true;
+    if (busyMs(drive) >= DRIVE_ANSWER_LIMIT_MS) return false;
+  }
 }
 
 /** Checks whether the folder's drive is connected. Fast enough to call often, because it does not read the free space. */

@@ -5,7 +5,7 @@
 import { join } from 'node:path';
 import { config } from '../../config.js';
 import { getApiClient } from '../../session/api.js';
-import { getToken, jwtSub } from '../../session/auth.js';
+import { getAccount } from '../../session/auth.js';
 import { createHttpClient, failedStatus } from '../../session/http.js';
 import { shell } from '../../shell/index.js';
 import type { TunerDevice } from '../tuners/deviceClient.js';
@@ -102,6 +102,10 @@ export function startHdhrGuidePush(): void {
   schedule(delayMs);
   const minutes = Math.round(delayMs / 60_000);
   console.log(`[hdhrGuidePush] started (XMLTV every 20–28 h; first fetch in ${minutes} min)`);
+  // The account may have changed while no push was running, or the last run may have ended before it could fetch.
+  void pushForOtherAccount(
+    (account, served) => account !== null && served !== undefined && account !== served,
+  );
 }
 
 /** Stops the schedule. A push in progress still completes its requests, but its result is ignored. */
@@ -116,12 +120,18 @@ export function stopHdhrGuidePush(): void {
 
 /** Schedules a push in one minute if the signed-in account is not the one that received the last guide. */
 export async function guidePushSignedIn(): Promise<void> {
+  await pushForOtherAccount((account, served) => account === null || account !== served);
+}
+
+/** `isOther` gets the signed-in account and the one that received the last guide. */
+async function pushForOtherAccount(
+  isOther: (account: string | null, served: string | undefined) => boolean,
+): Promise<void> {
   if (!state.running) return;
   const startedIn = generation;
-  const account = await currentAccount();
+  const account = await getAccount();
   // A push in progress checks for a changed account itself.
-  if (generation !== startedIn || inFlight) return;
-  if (account !== null && account === mark.load().account) return;
+  if (generation !== startedIn || inFlight || !isOther(account, mark.load().account)) return;
   consecutiveFailures = 0;
   state.lastSuccessAt = null;
   schedule(INITIAL_DELAY_MS);
@@ -214,7 +224,7 @@ async function runGuidePushOnce(): Promise<GuidePushOutcome> {
   }
   if (guide.length === 0) return skip(await reportFailure('guide fetch returned no listings'));
 
-  const account = await currentAccount();
+  const account = await getAccount();
   const results: JsonRecord[] = [];
   let failure: string | null = null;
   try {
@@ -226,7 +236,7 @@ async function runGuidePushOnce(): Promise<GuidePushOutcome> {
     failure = `backend push failed: ${errorText(error)}`;
   }
   // If the account has changed since the first post, neither account has the whole guide.
-  const accountNow = await currentAccount();
+  const accountNow = await getAccount();
   if (accountNow !== null && accountNow !== account) return skip(OTHER_ACCOUNT);
   if (failure !== null) return skip(failure);
   const programmes = guide.reduce((total, { Guide }) => total + Guide.length, 0);
@@ -273,8 +283,4 @@ async function fetchXmltv(deviceAuth: string): Promise<string> {
 
 function isStaleAuthStatus(status: number | null): boolean {
   return status === 401 || status === 403;
-}
-
-async function currentAccount(): Promise<string | null> {
-  return jwtSub(await getToken());
 }

@@ -217,8 +217,10 @@ async function measureAll(scan: ScanRun): Promise<void> {
     });
     isHandover = true;
     if (scan.state !== 'running') return;
-    if (outcome.kind === 'taken') stop(scan, 'cancelled', outcome.reason);
-    else book.record(channel, outcome.frequencyHz, outcome.reading);
+    if (outcome.kind === 'taken') {
+      // An overdue scan no longer waits for the device to free the tuner, so a refusal says nothing then.
+      if (!isOverdue(scan)) stop(scan, 'cancelled', outcome.reason);
+    } else book.record(channel, outcome.frequencyHz, outcome.reading);
   }
 }
 

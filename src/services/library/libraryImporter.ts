@@ -18,7 +18,7 @@ import {
 } from '../recording/recordingOptions.js';
 import { setImportedFiles } from '../recording/recordingReconciliation.js';
 import type { JsonRecord } from '../util/records.js';
-import { asRecord, errorText, textOrNull } from '../util/records.js';
+import { asRecord, errorCode, errorText, textOrNull } from '../util/records.js';
 import { loadImportedRecordings, readImportedRecordings, saveImportRecord } from './importedRecordings.js';
 import { registerLocalItem } from './libraryMaps.js';
 import {
@@ -77,7 +77,7 @@ export function startRecordingImport(): void {
 /** Retries the imports that an outage, a quit or a crash prevented. */
 export async function retryPendingImports(): Promise<void> {
   for (const recording of pendingImports(await getAccount())) {
-    const stats = await statOrNull(recording.filePath);
+    const stats = await statInTurn(recording.filePath).catch(() => null);
     // The recorder has reported recordings below this size as failed.
     const isTooSmall = stats !== null && stats.size < config.minRecordingSizeBytes;
     if (isTooSmall) forgetImport(recording.recordingId);
@@ -129,9 +129,10 @@ async function runImport(context: ImportContext): Promise<ImportResult> {
     forgetImport(recordingId);
     return refuse('already-imported', `schedule ${scheduleId} already imported — skipping`);
   }
-  const stats = await statOrNull(filePath);
-  if (stats === null) {
-    if (await isDriveThere(filePath)) forgetImport(recordingId);
+  const stats = await statInTurn(filePath).catch((error: unknown) => errorCode(error));
+  if (stats === null || typeof stats === 'string') {
+    // After any other error, such as that of a lost network drive, the recording is imported later.
+    if (stats === 'ENOENT' && (await isDriveThere(filePath))) forgetImport(recordingId);
     return refuse('file-missing', `file missing, cannot import: ${filePath}`);
   }
   const isSameAccount = note === undefined || note.account === (await getAccount());
@@ -157,9 +158,9 @@ async function runImport(context: ImportContext): Promise<ImportResult> {
   return result;
 }
 
-/** Returns null when there is no such file, or when its drive does not answer. */
-function statOrNull(path: string): Promise<Stats | null> {
-  return inTurn(dirname(path), () => stat(path)).catch(() => null);
+/** Rejects when there is no such file, or when its drive does not answer. */
+function statInTurn(path: string): Promise<Stats> {
+  return inTurn(dirname(path), () => stat(path));
 }
 
 async function describeRecording(context: ImportContext, bytes: number) {

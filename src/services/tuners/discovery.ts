@@ -86,7 +86,9 @@ export async function rediscoverNow(): Promise<DiscoveryResult> {
  */
 export async function followPrimaryDevice(): Promise<void> {
   const lost = getPrimaryDevice();
-  if (lost === null || Date.now() - lookedForLostAt < LOST_DEVICE_LOOK_MS) return;
+  const sinceLastLookMs = Date.now() - lookedForLostAt;
+  if (lost === null || sinceLastLookMs < LOST_DEVICE_LOOK_MS) return;
+  if (sinceLastLookMs > 2 * LOST_DEVICE_LOOK_MS) looksForLost = 0; // the device has answered since then
   lookedForLostAt = Date.now();
   const found = await findMovedDevice(lost, looksForLost % LOOKS_PER_SCAN === 0);
   looksForLost = found === null ? looksForLost + 1 : 0;

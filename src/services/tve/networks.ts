@@ -3,7 +3,7 @@ import { getApiClient } from '../../session/api.js';
 import { failedStatus } from '../../session/http.js';
 import { tveNetworkIdOf } from '../tuners/channelSourceMap.js';
 import type { JsonRecord } from '../util/records.js';
-import { asRecord, errorText, isRecord, textOrNull } from '../util/records.js';
+import { errorText, isRecord, textOrNull } from '../util/records.js';
 import type { HarvestFailureReason, HarvestResult, HarvestTarget } from './harvestResult.js';
 import { readStateFile, removeStateFile, writeStateFile } from './tveFiles.js';
 
@@ -69,8 +69,9 @@ let probing: Promise<void> | null = null;
 export async function refreshCatalog(): Promise<boolean> {
   try {
     const { data } = await getApiClient().get('/api/tve/catalog');
-    const rows = asRecord(data).networks;
-    setCatalog(parseCatalog(rows).sort(byPriority), true);
+    // A proxy's error page is not a list. Treated as an empty one, it would remove all networks for hours.
+    if (!isRecord(data)) throw new Error('something other than the backend answered');
+    setCatalog(parseCatalog(data.networks).sort(byPriority), true);
     writeStateFile('catalog.json', { networks: catalog });
   } catch (error) {
     const status = failedStatus(error);
@@ -109,7 +110,9 @@ export function targetFor(id: string): HarvestTarget | null {
 /** Loads the stored verdicts, unless they are another account's. */
 export function initTveState(): void {
   const { account: storedFor, networks } = readStateFile('status.json');
-  if (textOrNull(storedFor) !== null && account !== null && storedFor !== account) return;
+  // While nobody is signed in, the file must continue to name the account that the provider sign-in belongs to.
+  account ??= textOrNull(storedFor);
+  if (textOrNull(storedFor) !== null && storedFor !== account) return;
   if (!Array.isArray(networks)) return;
   for (const verdict of networks.filter(isVerdict)) verdicts.set(verdict.id, verdict);
 }

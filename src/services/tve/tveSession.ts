@@ -4,6 +4,9 @@
 import type { IncomingMessage } from 'node:http';
 import * as http from 'node:http';
 import * as https from 'node:https';
+import type { Readable } from 'node:stream';
+import { pipeline } from 'node:stream';
+import { createBrotliDecompress, createUnzip } from 'node:zlib';
 import { shell } from '../../shell/index.js';
 import { isFetchableUrl } from '../tuners/channelSourceMap.js';
 import { errorCode } from '../util/records.js';
@@ -14,8 +17,8 @@ export interface UpstreamResponse {
   status: number;
   url: string;
   headers: http.IncomingHttpHeaders;
-  /** The caller must read or destroy it. */
-  body: IncomingMessage;
+  /** Uncompressed. The caller must read or destroy it. */
+  body: Readable;
 }
 
 export type UpstreamFetch = (
@@ -36,6 +39,13 @@ const UPSTREAM_TIMEOUT_MS = 15_000;
 const MAX_PLAYLIST_BYTES = 2 * 1024 * 1024; // a live window is far smaller
 const MAX_REDIRECTS = 10;
 const REPLAYED_HEADERS = ['referer', 'origin', 'user-agent', 'accept-language'];
+
+/** The requests do not ask for compression, but some caches answer everybody with what a browser has asked for. */
+const DECODERS = new Map([
+  ['gzip', createUnzip],
+  ['deflate', createUnzip],
+  ['br', createBrotliDecompress],
+]);
 
 const keepAlive = { keepAlive: true }; // a new connection for each segment costs about 50% more
 const agents = { http: new http.Agent(keepAlive), https: new https.Agent(keepAlive) };
@@ -61,7 +71,7 @@ export async function sessionUpstreamFetch(
     const { statusCode: status = 0, headers: answered } = body;
     cookies.keep(address, answered['set-cookie'] ?? []);
     if (status < 300 || status > 399 || answered.location === undefined)
-      return { status, url: address, headers: answered, body };
+      return { status, url: address, ...decoded(body) };
     body.destroy();
     address = new URL(answered.location, address).href;
     if (!isFetchableUrl(address)) throw new Error('redirected to an address that is not of the web');
@@ -111,7 +121,15 @@ function request(
   });
 }
 
-async function readBody(body: IncomingMessage): Promise<string> {
+function decoded(response: IncomingMessage): Pick<UpstreamResponse, 'headers' | 'body'> {
+  const { 'content-encoding': encoding = '', 'content-length': _, ...headers } = response.headers;
+  const decoder = DECODERS.get(encoding.toLowerCase())?.();
+  if (decoder === undefined) return { headers: response.headers, body: response };
+  pipeline(response, decoder, () => {}); // whoever reads the decoder gets the error
+  return { headers, body: decoder };
+}
+
+async function readBody(body: Readable): Promise<string> {
   const chunks: Buffer[] = [];
   let bytes = 0;
   for await (const chunk of body as AsyncIterable<Buffer>) {

@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs';
 import { mkdtemp, readdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { APP_ARCHIVE } from '../media/platform.js';
 import { asRecord, textOrNull } from '../util/records.js';
 import type { Finding } from './appArtifactChecks.js';
@@ -87,7 +87,9 @@ export async function withMountedApp<T>(
       if (name === null) throw new ImageError('contents', 'the image does not hold exactly one .app');
       return await use(join(mountPoint, name));
     } finally {
-      await runTool('hdiutil', ['detach', mountPoint, '-force']);
+      // If the user has opened the image, `hdiutil` returns that volume, which may be in use.
+      const isOurs = mountPoint.includes(`/${basename(folder)}/`);
+      if (isOurs) await runTool('hdiutil', ['detach', mountPoint, '-force']);
     }
   } finally {
     await rm(folder, { recursive: true, force: true }).catch(() => {}); // the system clears its temporary folder

@@ -35,10 +35,10 @@ export function createKeychain(): LinuxKeychain {
     if (keyring === null) throw new Error('this desktop has no keyring');
     return keyring;
   };
-  const write = (work: (keyring: Keyring) => Promise<void>): Promise<void> => {
+  const write = <T>(work: (keyring: Keyring) => Promise<T>, limitMs = LIMIT_MS): Promise<T> => {
     const done = writes.then(() => work(open()));
     writes = done.catch(() => {});
-    return within(LIMIT_MS, done, 'the keyring did not open in time');
+    return within(limitMs, done, 'the keyring did not open in time');
   };
 
   /** The pending reads, by entry. A second read of the same entry waits for the first one's result. */
@@ -72,6 +72,9 @@ export function createKeychain(): LinuxKeychain {
 
   return {
     onOpened: (listener) => void opened.push(listener),
+    async unlock() {
+      if (keyring !== null) await write((keyring) => keyring.openCollection(), DIALOG_LIMIT_MS);
+    },
     async connect(bus) {
       if (bus === null) return false;
       if (await bus.offers(SERVICE).catch(() => false)) {
@@ -147,10 +150,16 @@ class Keyring {
     return value.toString('utf8');
   }
 
-  async write(attributes: Attributes, label: string, secret: string): Promise<void> {
+  /** Returns the collection for new secrets. The user may have to unlock it, or to choose a password for a new one. */
+  async openCollection(): Promise<string> {
     const [alias] = await this.call(ROOT, 'Service', 'ReadAlias', 's', ['default']);
     const collection = alias === NONE ? await this.createCollection() : String(alias);
     await this.unlock(collection);
+    return collection;
+  }
+
+  async write(attributes: Attributes, label: string, secret: string): Promise<void> {
+    const collection = await this.openCollection();
     const properties = {
       'org.freedesktop.Secret.Item.Label': new dbus.Variant('s', label),
       'org.freedesktop.Secret.Item.Attributes': new dbus.Variant('a{ss}', attributes),

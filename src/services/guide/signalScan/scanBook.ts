@@ -59,7 +59,9 @@ export class ScanBook {
   record(channel: LineupChannel, frequencyHz: number | null, reading: ScanReading): void {
     if (frequencyHz !== null) {
       this.learnFrequency(channel, frequencyHz);
-      if (!this.#byFrequency.has(frequencyHz)) this.#byFrequency.set(frequencyHz, reading);
+      // A channel that the device refuses says nothing about the others on its frequency.
+      const isRefused = reading.error?.startsWith('http_');
+      if (!isRefused && !this.#byFrequency.has(frequencyHz)) this.#byFrequency.set(frequencyHz, reading);
     }
     const { GuideNumber, GuideName } = channel;
     this.#rows.set(GuideNumber, { channel: GuideNumber, channelName: GuideName, frequencyHz, ...reading });

@@ -111,7 +111,7 @@ export function isInUse(rendition: Rendition): boolean {
 export function isAbandoned(rendition: Rendition): boolean {
   const { firstMs, lastMs } = requestTimes(rendition);
   if (lastMs - firstMs > WATCHED_AFTER_MS || Date.now() - lastMs < PLAYER_SILENCE_MS) return false;
-  const openedLater = [...jobs.keys()].filter((key) => (requests.get(key)?.lastMs ?? 0) > lastMs);
+  const openedLater = [...jobs.keys()].filter((key) => (requests.get(key)?.firstMs ?? 0) > lastMs);
   return openedLater.length >= MAX_UNWATCHED;
 }
 

@@ -24,6 +24,7 @@ export interface PostCounts {
 }
 
 const PROBE_CONCURRENCY = 4;
+const READ_CONCURRENCY = 4;
 const PROGRESS_INTERVAL_MS = 500;
 const BATCH_SIZE = 500;
 
@@ -78,15 +79,18 @@ export async function postInBatches(
 /** Returns the backend's `results`. The list is empty when the scan was stopped, and null when the batch failed. */
 async function postBatch(agentId: string, batch: ProbedItem[]): Promise<unknown[] | null> {
   const cache: ReadCache = new Map(); // so that a series' file is read once for all its episodes
-  const payloads = await Promise.all(
-    batch.map(async ({ source_path, ...probed }): Promise<LibraryItemPayload[]> => {
-      const reference = await nfoTmdbRef(source_path, cache);
-      // The facts about this video may be incomplete, so the next scan adds it.
-      if (!(await driveAnswers(source_path, serverOf(source_path)))) return [];
-      return [{ ...(reference && { nfo_tmdb_ref: reference }), ...itemPayload(source_path, probed) }];
-    }),
-  );
-  const items = payloads.flat();
+  const payloads: LibraryItemPayload[] = [];
+  // Few at a time: the requests of players for films on the same server wait in the same queue.
+  await forEachLimited(batch.entries(), READ_CONCURRENCY, async ([index, { source_path, ...probed }]) => {
+    const reference = await nfoTmdbRef(source_path, cache);
+    // The facts about this video may be incomplete, so the next scan adds it.
+    if (!(await driveAnswers(source_path, serverOf(source_path)))) return;
+    payloads[index] = {
+      ...(reference && { nfo_tmdb_ref: reference }),
+      ...itemPayload(source_path, probed),
+    };
+  });
+  const items = payloads.flat(); // without the gaps
   if (items.length === 0) return [];
   try {
     const body = { agent_id: agentId, items };
