@@ -134,7 +134,7 @@ const READY: Step[] = [
   { why: 'recordings and live streams need their folder', run: () => folderFound },
   { why: 'testing the encoders takes seconds, and the first live stream needs the result', run: findEncoder },
   { why: 'the services must be told about the session that the next step finds', run: watchAccount },
-  { why: 'the later steps send requests to the backend', run: checkSession, asksBackend: true },
+  { why: 'the later steps send requests to the backend', run: checkAccount, asksBackend: true },
   {
     why: 'the next steps can take a while, and the tray should not say "Starting" until then',
     run: showOnline,
@@ -378,6 +378,11 @@ function findEncoder(): void {
 function watchAccount(): void {
   setAgentIdReader(getAgentId);
   setAccountListeners(ACCOUNT);
+}
+
+async function checkAccount(): Promise<void> {
+  await checkSession();
+  updateTray(); // a slow backend answers after the tray has said "Online"
 }
 
 function showOnline(): void {

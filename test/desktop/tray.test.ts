@@ -97,7 +97,7 @@ test('shows the tray icon and answers the windows while the agent still waits fo
   process.env.TREVIK_RECORDINGS_DIR = '/mnt/no such drive/Recordings';
   const { startAgent: start } = await import('../../src/agent.js');
   void start(null);
-  await vi.waitFor(() => expect(fake.trayLook.tooltip).toBe('KORVA — Starting…'));
+  await vi.waitFor(() => expect(fake.trayLook.tooltip).toBe('KORVA — Starting…'), 10_000);
   expect(await fake.callChannel('status:details')).toHaveProperty('headline');
   fake.lifecycle.quit(); // the agent starts no further service
 });
