@@ -155,6 +155,10 @@ test('does not start a recording again whose start the backend has registered al
   await start();
   const [film, news] = await Promise.all([watchable('Film'), watchable()]);
   isOutage = false;
+  home.backend.setFault('GET /api/recordings', 'down');
+  await nextPoll();
+  await until(() => home.backend.received('GET /api/recordings').length === 2);
+  home.backend.setFault('GET /api/recordings', null);
   await nextPoll();
   await vi.waitFor(() => expect(film.recordingId).toBe('r-1'));
   await nextPoll();

@@ -162,10 +162,14 @@ async function callStartLate(recordingId: string): Promise<StartAnswer> {
 
 /**
  * Returns the id of a recording that the backend lists for the schedule, and that this agent does not know. Where the list
- * has no schedule ids, the titles are compared. Rejects when the recording may be another one that is being started now.
+ * has no schedule ids, the titles are compared. Rejects when the backend does not answer, or when the recording may be
+ * another one that is being started now.
  */
 async function findLostStart(scheduleId: string, title: string): Promise<string | undefined> {
-  const rows = await fetchRunningRows().catch(() => []);
+  const rows = await fetchRunningRows().catch((error: unknown) => {
+    if (failedStatus(error) === null) throw error; // the list may be there at the next attempt
+    return [];
+  });
   const unknown = rows.filter(
     (row) =>
       !notedCaptures().has(row.id) &&
