@@ -175,6 +175,7 @@ test('the rest of a programme gets its tuner back before a recording that waits 
   const refused = new Promise((resolve) => recorder.on('refused', resolve));
   await start();
   await refused;
+  await until(() => recorder.getActiveRecordings().length === 2);
   const [film] = recorder.getActiveRecordings();
   await watchable(film?.title);
   await nextPoll();
