@@ -172,6 +172,23 @@ test('serves the last good playlist while one harvest replaces expired tokens', 
   expect(harvests).toEqual(['lake', 'lake']);
 });
 
+test('continues the segment numbers when the network begins to count anew, because ffmpeg waits for the next number', async () => {
+  const key = '#EXT-X-KEY:METHOD=AES-128,URI="key"\n'; // without an IV, the number is part of the decryption
+  const numberAfter = async (seconds: number, number: number, tags = '') => {
+    now += seconds * 1000;
+    const segments = '#EXTINF:2,\ns.ts?t=TOKEN\n'.repeat(3);
+    mediaPlaylist = `#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:${number}\n${tags}${segments}`;
+    return Number(/^#EXT-X-MEDIA-SEQUENCE:(\d+)$/m.exec((await playlist()).text)?.[1]);
+  };
+  await prepareNetwork('lake');
+  expect(await numberAfter(0, 1000)).toBe(1000);
+  expect(await numberAfter(2, 999)).toBe(999); // another server, which is a little behind
+  expect(await numberAfter(6, 7)).toBe(1004);
+  expect(await numberAfter(2, 8)).toBe(1005);
+  expect(await numberAfter(2, 9, key)).toBe(9);
+  expect(await numberAfter(2, 5000)).toBeGreaterThan(5000);
+});
+
 test('reports a network as ready only after its cached harvest still works, else harvests again', async () => {
   await prepareNetwork('lake');
   expect(await prepareNetwork('tve:lake')).toEqual({ ok: true });

@@ -1,0 +1,43 @@
+/**
+ * Keeps the numbers of a stream's segments growing. After a new harvest, the network may number its segments lower than
+ * before. ffmpeg would then wait for the number that follows its last one, and a recording would stop growing.
+ */
+
+export interface Numbering {
+  /** What is added to the network's numbers. */
+  offset: number;
+  /** The highest number that a playlist has announced so far, plus one. */
+  end: number;
+  /** When that number was announced, in milliseconds since the epoch. */
+  endAt: number;
+}
+
+const NUMBER_TAG = '#EXT-X-MEDIA-SEQUENCE:';
+/** Without an `IV`, the number of a segment is part of its decryption, so it must stay as it is. */
+const KEY_WITHOUT_IV = /^#EXT-X-KEY:(?!.*METHOD=NONE)(?!.*\bIV=)/m;
+
+/** Returns the playlist with numbers that continue those of earlier playlists. */
+export function continueNumbers(
+  playlist: string,
+  previous: Numbering | null,
+  now: number,
+): { playlist: string; numbering: Numbering | null } {
+  const durations = Array.from(playlist.matchAll(/^#EXTINF:([\d.]+)/gm), ([, seconds]) => Number(seconds));
+  const count = durations.length;
+  if (count === 0 || KEY_WITHOUT_IV.test(playlist)) return { playlist, numbering: previous };
+  const first = Number(/^#EXT-X-MEDIA-SEQUENCE:(\d+)/m.exec(playlist)?.[1] ?? 0);
+  let { offset, end, endAt } = previous ?? { offset: 0, end: 0, endAt: now };
+  // Servers differ by a few segments in how new their playlists are. That is no new numbering.
+  if (first + count + offset < end - count) {
+    const segmentMs = (durations.reduce((sum, seconds) => sum + seconds, 0) * 1000) / count;
+    offset = end + Math.round((now - endAt) / segmentMs) - first - count;
+  }
+  if (first + count + offset > end) {
+    end = first + count + offset;
+    endAt = now;
+  }
+  const numbering = { offset, end, endAt };
+  if (offset === 0) return { playlist, numbering };
+  const [start = '', ...rest] = playlist.split('\n').filter((line) => !line.startsWith(NUMBER_TAG));
+  return { playlist: [start, `${NUMBER_TAG}${first + offset}`, ...rest].join('\n'), numbering };
+}
