@@ -173,11 +173,10 @@ test('serves the last good playlist while one harvest replaces expired tokens', 
 });
 
 test('continues the segment numbers when the network begins to count anew, because ffmpeg waits for the next number', async () => {
-  const key = '#EXT-X-KEY:METHOD=AES-128,URI="key"\n'; // without an IV, the number is part of the decryption
-  const numberAfter = async (seconds: number, number: number, tags = '') => {
+  const numberAfter = async (seconds: number, number: number) => {
     now += seconds * 1000;
     const segments = '#EXTINF:2,\ns.ts?t=TOKEN\n'.repeat(3);
-    mediaPlaylist = `#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:${number}\n${tags}${segments}`;
+    mediaPlaylist = `#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:${number}\n#EXT-X-KEY:METHOD=AES-128,URI="key"\n${segments}`;
     return Number(/^#EXT-X-MEDIA-SEQUENCE:(\d+)$/m.exec((await playlist()).text)?.[1]);
   };
   await prepareNetwork('lake');
@@ -185,7 +184,10 @@ test('continues the segment numbers when the network begins to count anew, becau
   expect(await numberAfter(2, 999)).toBe(999); // another server, which is a little behind
   expect(await numberAfter(6, 7)).toBe(1004);
   expect(await numberAfter(2, 8)).toBe(1005);
-  expect(await numberAfter(2, 9, key)).toBe(9);
+  // Without an IV, the network's own number is part of the decryption.
+  expect((await playlist()).text.match(/IV=0x\w+/g)).toEqual(
+    [8, 9, 10].map((n) => `IV=0x${n.toString(16).padStart(32, '0')}`),
+  );
   expect(await numberAfter(2, 5000)).toBeGreaterThan(5000);
 });
 

@@ -13,8 +13,7 @@ export interface Numbering {
 }
 
 const NUMBER_TAG = '#EXT-X-MEDIA-SEQUENCE:';
-/** Without an `IV`, the number of a segment is part of its decryption, so it must stay as it is. */
-const KEY_WITHOUT_IV = /^#EXT-X-KEY:(?!.*METHOD=NONE)(?!.*\bIV=)/m;
+const KEY_TAG = '#EXT-X-KEY:';
 
 /** Returns the playlist with numbers that continue those of earlier playlists. */
 export function continueNumbers(
@@ -24,7 +23,7 @@ export function continueNumbers(
 ): { playlist: string; numbering: Numbering | null } {
   const durations = Array.from(playlist.matchAll(/^#EXTINF:([\d.]+)/gm), ([, seconds]) => Number(seconds));
   const count = durations.length;
-  if (count === 0 || KEY_WITHOUT_IV.test(playlist)) return { playlist, numbering: previous };
+  if (count === 0) return { playlist, numbering: previous };
   const first = Number(/^#EXT-X-MEDIA-SEQUENCE:(\d+)/m.exec(playlist)?.[1] ?? 0);
   let { offset, end, endAt } = previous ?? { offset: 0, end: 0, endAt: now };
   // Servers differ by a few segments in how new their playlists are. That is no new numbering.
@@ -38,6 +37,23 @@ export function continueNumbers(
   }
   const numbering = { offset, end, endAt };
   if (offset === 0) return { playlist, numbering };
-  const [start = '', ...rest] = playlist.split('\n').filter((line) => !line.startsWith(NUMBER_TAG));
-  return { playlist: [start, `${NUMBER_TAG}${first + offset}`, ...rest].join('\n'), numbering };
+  const lines = withVectors(playlist.trimEnd().split('\n'), first);
+  const [start = '', ...rest] = lines.filter((line) => !line.startsWith(NUMBER_TAG));
+  return { playlist: `${[start, `${NUMBER_TAG}${first + offset}`, ...rest].join('\n')}\n`, numbering };
+}
+
+/**
+ * A key without an initialisation vector takes the segment's number for it (RFC 8216, section 5.2). Writes the network's
+ * number there before each segment.
+ */
+function withVectors(lines: readonly string[], first: number): string[] {
+  let number = first;
+  let key: string | null = null;
+  return lines.flatMap((line) => {
+    if (line.startsWith(KEY_TAG)) key = /METHOD=NONE|\bIV=/.test(line) ? null : line;
+    if (line.startsWith('#')) return [line];
+    const vector = number.toString(16).padStart(32, '0');
+    number += 1;
+    return key === null ? [line] : [`${key},IV=0x${vector}`, line];
+  });
 }
