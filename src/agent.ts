@@ -129,12 +129,12 @@ const READY: Step[] = [
   { why: 'a missed recording is explained by the times when the computer slept', run: watchSleep },
   { why: 'the log says whether this computer can wake for a recording', run: logWakeCapability },
   { why: 'the log says which code is running', run: logBuildIdentity },
-  { why: 'recordings and live streams need their folder', run: settleRecordingsFolder },
+  { why: 'it can take 20 s, because the drive may be mounted some time after the login', run: findFolder },
   { why: 'the tray icon shows the state of the agent from here on', run: showTray },
-  { why: 'a click on the icon opens a window, whose page asks for the state', run: startAnsweringPages },
+  { why: 'recordings and live streams need their folder', run: () => folderFound },
   { why: 'testing the encoders takes seconds, and the first live stream needs the result', run: findEncoder },
   { why: 'the services must be told about the session that the next step finds', run: watchAccount },
-  { why: 'the later steps send requests to the backend', run: checkSession, asksBackend: true },
+  { why: 'the later steps send requests to the backend', run: checkAccount, asksBackend: true },
   {
     why: 'the next steps can take a while, and the tray should not say "Starting" until then',
     run: showOnline,
@@ -272,6 +272,7 @@ const ACCOUNT: AccountListeners = {
 };
 
 let letComputerSleep = () => {};
+let folderFound = Promise.resolve();
 let tunersReported = Promise.resolve();
 
 export async function startAgent(mediaEnvNote: string | null): Promise<void> {
@@ -279,6 +280,7 @@ export async function startAgent(mediaEnvNote: string | null): Promise<void> {
   if (process.platform === 'linux') registerWithDesktop(mediaEnvNote);
   if (process.platform === 'darwin' && isPackaged()) void ensureLaunchdSupervision(process.execPath);
   installQuit(QUIT_FIRST, QUIT_THEN);
+  startAnsweringPages(); // a page that loads earlier could never ask for the state
   lifecycle.onSecondLaunch(() => {
     console.log('[main] Second launch — this agent is already running');
     showDetails();
@@ -357,8 +359,12 @@ function logBuildIdentity(): void {
   warnIfStale(build);
 }
 
-async function settleRecordingsFolder(): Promise<void> {
-  await decideRecordingsDirAtBoot(notifyRecordingsPathProblem);
+/** Loads the user's settings at once. `folderFound` resolves when the recordings folder is decided. */
+function findFolder(): void {
+  folderFound = decideRecordingsDirAtBoot(notifyRecordingsPathProblem).then(
+    () => {},
+    (error: unknown) => console.error('[main] the recordings folder could not be decided', error),
+  );
 }
 
 function showTray(): void {
@@ -372,6 +378,11 @@ function findEncoder(): void {
 function watchAccount(): void {
   setAgentIdReader(getAgentId);
   setAccountListeners(ACCOUNT);
+}
+
+async function checkAccount(): Promise<void> {
+  await checkSession();
+  updateTray(); // a slow backend answers after the tray has said "Online"
 }
 
 function showOnline(): void {

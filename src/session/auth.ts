@@ -223,10 +223,13 @@ export function clearToken(): Promise<void> {
       [AGENT_CREDENTIAL, ACCESS_TOKEN, REFRESH_TOKEN].map((account) => deleteSecret(account)),
     );
     onTokenChange();
+    const failure = deletions.find((deletion) => deletion.status === 'rejected');
+    if (failure === undefined) {
+      refreshFailures = AUTH_DEAD_THRESHOLD; // nothing is left to refresh with
+      onAuthDead(true);
+    }
     await revoked;
-    for (const deletion of deletions) if (deletion.status === 'rejected') throw deletion.reason;
-    refreshFailures = AUTH_DEAD_THRESHOLD; // nothing is left to refresh with
-    onAuthDead(true);
+    if (failure !== undefined) throw failure.reason;
   });
 }
 

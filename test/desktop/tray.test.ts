@@ -91,6 +91,17 @@ test('signing out changes the LAN token, even if the keyring cannot delete a cre
   expect(getLocalStreamToken()).not.toBe(before);
 });
 
+test('shows the tray icon and answers the windows while the agent still waits for the recordings drive', async () => {
+  const fake = createFakeShell();
+  setShell(fake);
+  process.env.TREVIK_RECORDINGS_DIR = '/mnt/no such drive/Recordings';
+  const { startAgent: start } = await import('../../src/agent.js');
+  void start(null);
+  await vi.waitFor(() => expect(fake.trayLook.tooltip).toBe('KORVA — Starting…'), 10_000);
+  expect(await fake.callChannel('status:details')).toHaveProperty('headline');
+  fake.lifecycle.quit(); // the agent starts no further service
+});
+
 const CALM: TrayStatusInput = {
   unread: 0,
   authDead: false,

@@ -10,6 +10,8 @@ test.runIf(canMountDeadDrives())(
       'Scan complete: 0 new, 0 updated, 0 removed. 1 file ignored: 1 unreadable. ' +
         '1 folder not scanned: Share (drive does not answer)',
       'size of a recording on the drive: Share does not answer',
+      'stuck recording on the drive: recording',
+      'films to delete: {"confirmed":1,"refused":0,"skipped":1,"failed":0}',
       'recordings on the drive: Share does not answer',
       'folders on the drive: {"folders":[],"volumePresent":false,"root":"Share","separator":"/"}',
       'films on the drive: 404,404,404,404,404,404',

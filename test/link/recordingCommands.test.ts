@@ -60,19 +60,22 @@ test('an instant recording without a known tuner device starts a search, and beg
   const scheduler = await import('../../src/services/recording/scheduler.js');
   const discovery = await import('../../src/services/tuners/discovery.js');
   const { getPrimaryDevice } = await import('../../src/services/tuners/deviceClient.js');
+  const { getActiveRecordings, stopRecording } = await import('../../src/services/recording/recorder.js');
   const backend = await home.connectTunnel();
   scheduler.startScheduler();
   await until(scheduler.getLastPollAt);
+  const schedule = home.backend.schedules.add(-60, 600, { channel_number: '2.1' });
+  backend.send({ type: 'recording:start', schedule });
+  const { recordingId } = await until(() => getActiveRecordings()[0]);
+  await stopRecording(recordingId); // the user changes their mind below
   await home.box.powerOff();
   discovery.startDiscoveryRetry((await discovery.runDiscovery()).status);
   expect(getPrimaryDevice()).toBeNull();
   await home.box.powerOn();
-  const schedule = home.backend.schedules.add(-60, 600, { channel_number: '2.1' });
   home.backend.route('GET /api/recordings/pending', () => ({ body: { schedules: [] } }));
   backend.send({ type: 'recording:start', schedule });
   await until(() => getPrimaryDevice() !== null);
   scheduler.pollScheduleNow();
-  const { getActiveRecordings } = await import('../../src/services/recording/recorder.js');
   await until(() => getActiveRecordings().length === 1);
   discovery.stopDiscoveryRetry();
 });

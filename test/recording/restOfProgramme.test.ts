@@ -6,7 +6,17 @@ import { expect, test, vi } from 'vitest';
 import { loadProgramme } from '../../household/tuner/programmes.js';
 import { until } from '../household.js';
 import { watchable } from './files.js';
-import { fakeClock, home, loadModules, nextPoll, recorder, rows, scheduler, start } from './scheduledHome.js';
+import {
+  fakeClock,
+  home,
+  loadModules,
+  MIN,
+  nextPoll,
+  recorder,
+  rows,
+  scheduler,
+  start,
+} from './scheduledHome.js';
 
 test('after a quit during a film, the next run of the agent records the rest, until the user stops it', async () => {
   home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
@@ -27,7 +37,7 @@ test('after a quit during a film, the next run of the agent records the rest, un
 });
 
 test('the next run of the agent does not start a recording again that the user stopped at once', async () => {
-  const { id } = home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
+  const film = home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
   await start();
   const [recording] = await vi.waitUntil(
     () => recorder.getActiveRecordings()[0] && recorder.getActiveRecordings(),
@@ -40,10 +50,10 @@ test('the next run of the agent does not start a recording again that the user s
   fakeClock();
   await start();
   await nextPoll();
-  expect(recorder.isStartingOrRecording(id)).toBe(false);
-  await home.record({ id }); // the user records it after all
-  const { loadSchedules } = await import('../../src/services/recording/scheduler/storedSchedules.js');
-  expect(loadSchedules()).toMatchObject([{ isEnded: false }]);
+  expect(recorder.isStartingOrRecording(film.id)).toBe(false);
+  scheduler.addSchedule(scheduler.normalizeSchedule(film)); // the user records it after all
+  await nextPoll();
+  await watchable();
 });
 
 test.each([
@@ -151,6 +161,23 @@ test.each([0, 1])(
   },
 );
 
+test('a stop after a failure also ends the rest of the recording while that is being started', async () => {
+  home.backend.setFault('POST /api/recordings/complete', 'silent');
+  home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
+  await start();
+  const { process: ffmpeg, recordingId, scheduleId } = await watchable();
+  ffmpeg.kill('SIGKILL');
+  await vi.waitFor(() => expect(recorder.getActiveRecordings()).toEqual([]));
+  vi.advanceTimersByTime(MIN);
+  await until(() => recorder.isStartingOrRecording(scheduleId));
+  expect(recorder.getActiveRecordings()).toEqual([]);
+  void recorder.stopRecording(recordingId);
+  await until(() => !recorder.isStartingOrRecording(scheduleId));
+  await nextPoll();
+  expect(recorder.isStartingOrRecording(scheduleId)).toBe(false);
+  home.backend.setFault('POST /api/recordings/complete', null);
+});
+
 test('a channel without reception adds one failed recording, and another one only when it is received again', async () => {
   const { channels } = home.box;
   home.box.channels = channels.map((channel) => ({ ...channel, reception: 'none' }));
@@ -167,20 +194,27 @@ test('a channel without reception adds one failed recording, and another one onl
   await vi.waitFor(() => expect(rows()).toEqual(['failed', 'recording']));
 });
 
-test('the rest of a programme gets its tuner back before a recording that waits for one', async () => {
-  const row = { channel_number: '2.1' };
-  const films = ['First', 'Second', 'Third'].map((title) =>
-    home.backend.schedules.add(0, 6000, { ...row, title }),
-  );
-  const refused = new Promise((resolve) => recorder.on('refused', resolve));
-  await start();
-  await refused;
-  const [film] = recorder.getActiveRecordings();
-  await watchable(film?.title);
-  await nextPoll();
-  film?.process.kill('SIGKILL');
-  await until(() => !recorder.getActiveRecordings().some((recording) => recording === film));
-  await until(() => vi.advanceTimersByTime(100) && recorder.getActiveRecordings().length === 2);
-  const waiting = films.find(({ id }) => !recorder.isStartingOrRecording(id));
-  expect(waiting?.id).not.toBe(film?.scheduleId);
-});
+test.each([false, true])(
+  'the rest of a programme gets its tuner back before a recording that waits for one; another tuner is free: %s',
+  async (isOtherFreed) => {
+    const row = { channel_number: '2.1' };
+    const films = ['First', 'Second', 'Third'].map((title) =>
+      home.backend.schedules.add(0, 6000, { ...row, title }),
+    );
+    const refused = new Promise((resolve) => recorder.on('refused', resolve));
+    await start();
+    await refused;
+    await until(() => recorder.getActiveRecordings().length === 2);
+    const [film, other] = recorder.getActiveRecordings();
+    await watchable(film?.title);
+    await nextPoll();
+    const waiting = films.find(({ id }) => !recorder.isStartingOrRecording(id))?.id ?? '';
+    film?.process.kill('SIGKILL');
+    await until(() => !recorder.getActiveRecordings().some((recording) => recording === film));
+    if (isOtherFreed) await recorder.stopRecording(other?.recordingId ?? '');
+    vi.advanceTimersByTime(3000);
+    const recorded = () => recorder.getActiveRecordings().map(({ scheduleId }) => scheduleId);
+    await until(() => recorded().length === 2 && recorder.isStartingOrRecording(waiting) === isOtherFreed);
+    expect(recorded()).toContain(film?.scheduleId);
+  },
+);

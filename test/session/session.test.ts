@@ -229,7 +229,7 @@ test('signing out deletes all credentials while the backend is down, and fails w
   expect(desktop.secrets.size).toBe(0);
 });
 
-test('signing out deletes the credentials before the backend has answered', async () => {
+test('signing out deletes the credentials and shows it before the backend has answered', async () => {
   await backend.session.signIn(desktop.keychain);
   let answer = () => {};
   const held = () => new Promise<object>((resolve) => (answer = () => resolve({})));
@@ -239,6 +239,7 @@ test('signing out deletes the credentials before the backend has answered', asyn
     over = true;
   });
   await vi.waitFor(() => expect(desktop.secrets.size).toBe(0));
+  await vi.waitFor(() => expect(deadCalls).toEqual([true]));
   expect(over).toBe(false);
   await vi.waitFor(() => expect(backend.received('POST /api/auth/agent-session/revoke')).toHaveLength(1));
   answer();

@@ -218,6 +218,24 @@ async function standIn(
   return calls;
 }
 
+test('notices a service that starts while the agent is busy', async () => {
+  const bus = await agentBus();
+  const { connection } = bus;
+  const call = connection.call.bind(connection);
+  connection.call = (message) => {
+    const answer = call(message);
+    if (message.member === 'GetNameOwner') {
+      void desktop.bus.connection.requestName('org.example.Late', 0);
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200); // the answer and the signal arrive together
+    }
+    return answer;
+  };
+  const seen: boolean[] = [];
+  await bus.watchName('org.example.Late', (present) => void seen.push(present));
+  await vi.waitFor(() => expect(seen.at(-1)).toBe(true));
+  connection.disconnect();
+});
+
 test('asks the power manager of each desktop not to send the idle computer to sleep', async () => {
   const bus = await agentBus();
   const power = createPower();

@@ -52,6 +52,7 @@ beforeAll(async () => {
   Object.assign(process.env, desktop.env);
   web = createServer((request, response) => {
     asked.push(request.url ?? '');
+    if (request.url === '/silent') return;
     response.setHeader('content-type', 'text/html');
     response.end(`<title>Theirs</title><script>fetch('/found-' + typeof window.trevik)</script>`);
   });
@@ -153,6 +154,14 @@ async function click(window: ShellWindow, x: number, y: number) {
   await window.show();
   await desktop.input('mousemove', String(x), String(y), 'click', '1');
 }
+
+test('opens further windows while the server of a web page does not answer', async () => {
+  const size = { width: 480, height: 600 };
+  const theirs = await windows.open({ title: 'Silent', ...size, content: { url: `${site}/silent` } });
+  const ours = await windows.open({ title: 'Beside it', ...size, content: { page: 'page.html' } });
+  expect([theirs.isVisible(), ours.isVisible()]).toEqual([true, true]);
+  await Promise.all([theirs.close(), ours.close()]);
+});
 
 test('leaves no browser running when the agent quits while a window is opening', async () => {
   const profile = join(home, 'leaving');

@@ -97,6 +97,20 @@ test('without a keyring, keeps the profile in memory, and deletes the one that a
   expect(existsSync(`${profile}-2`)).toBe(false);
 });
 
+test('keeps the profile from the next start of the browser on when the keyring starts after the agent', async () => {
+  const memory = process.env.XDG_RUNTIME_DIR ?? '';
+  const profiles = () => readdirSync(memory).filter((name) => name.startsWith('provider-browser-'));
+  const other = createProviderBrowser(`${profile}-3`, 500);
+  const page = await other.openHidden('about:blank', {});
+  const [early = ''] = profiles();
+  other.connect(true);
+  page.close();
+  await vi.waitFor(() => expect(processesOf(join(memory, early))).toEqual([]), 30_000);
+  await other.openHidden('about:blank', {});
+  expect([profiles(), existsSync(`${profile}-3`)]).toEqual([[], true]);
+  await other.disconnect();
+});
+
 test('keeps the provider sign-in after the agent has restarted, and deletes it completely on sign-out', async () => {
   provider.signsInByItself = false;
   await noBrowserRuns();

@@ -6,9 +6,9 @@ import { getApiClient } from '../../session/api.js';
 import { failedStatus } from '../../session/http.js';
 import type { LibraryFolder } from '../core/libraryFolders.js';
 import { assertPathUnderFolders, getCachedLibraryFolders, resolveAgentId } from '../core/libraryFolders.js';
-import { getRecordingsDir, resolveRecordingsDir } from '../core/paths.js';
+import { getRecordingsDir, recordingsDriveAnswers, resolveRecordingsDir } from '../core/paths.js';
 import { getAgentId } from '../core/userConfig.js';
-import { checkVolumePresence } from '../core/volumes.js';
+import { isDriveThere } from '../core/volumes.js';
 import { asRecord } from '../util/records.js';
 import { forgetSharedRecordings } from './recordingsOnDisk.js';
 
@@ -111,6 +111,7 @@ function parseItem({ id, source_path: path, agent_id, origin_agent }: Record<str
 }
 
 async function purge(path: string, folders: LibraryFolder[]): Promise<Verdict> {
+  if (!(await isDriveThere(path))) return 'skipped'; // the file may still exist, so the entry stays in the queue
   try {
     const stats = await lstat(path);
     if (stats.isDirectory()) {
@@ -118,7 +119,7 @@ async function purge(path: string, folders: LibraryFolder[]): Promise<Verdict> {
       return 'refused';
     }
   } catch (error) {
-    if (isMissing(error)) return missingVerdict(path);
+    if (isMissing(error)) return 'confirmed';
     console.warn(`[purgeWorker] lstat failed for ${path}`, error);
     return 'failed';
   }
@@ -145,18 +146,11 @@ async function purge(path: string, folders: LibraryFolder[]): Promise<Verdict> {
 }
 
 /**
- * Returns the verdict for a missing file. When its drive is disconnected, the file may still exist, so the
- * entry stays in the queue.
- */
-function missingVerdict(path: string): Verdict {
-  return checkVolumePresence(path).present ? 'confirmed' : 'skipped';
-}
-
-/**
  * Deletes the other names of a recording, `<recordingId>.ts` in the recordings folder, and returns them. On
  * Windows these are hard links, which would keep the disk space in use.
  */
 async function unlinkFlatSiblings(target: string): Promise<string[]> {
+  if (!(await recordingsDriveAnswers())) return [];
   const recordingsDir = getRecordingsDir();
   const removed: string[] = [];
   try {

@@ -6,7 +6,7 @@ import { existsSync, statSync } from 'node:fs';
 import { config } from '../../config.js';
 import { getApiClient } from '../../session/api.js';
 import { failureMessage } from '../../session/http.js';
-import { getRecordingsDir } from '../core/paths.js';
+import { getRecordingsDir, recordingsDriveAnswers } from '../core/paths.js';
 import { checkVolumePresence } from '../core/volumes.js';
 import { errorText } from '../util/records.js';
 import type { CaptureNote } from './captureNotes.js';
@@ -19,7 +19,7 @@ import {
   startNotes,
 } from './captureNotes.js';
 import { completeWithRetry, completionReport, isCompletionPending, sizeInMib } from './pendingCompletions.js';
-import { ensureFlatSymlink, flatLinkPathOf } from './recorder/captureFile.js';
+import { captureDriveAnswers, ensureFlatSymlink, flatLinkPathOf } from './recorder/captureFile.js';
 import { isShort } from './recorder/verdict.js';
 import type { RunningRow } from './runningRows.js';
 import { fetchRunningRows } from './runningRows.js';
@@ -135,9 +135,8 @@ export async function reconcileActiveRecordings(): Promise<void> {
  * backend has no rows for them.
  */
 async function reportUnknownCaptures(): Promise<void> {
-  const recordingsDir = getRecordingsDir();
   for (const [id, { isStartUnanswered, scheduleId }] of [...notedCaptures()]) {
-    const verdict = isStartUnanswered ? judge({ id, title: '' }, recordingsDir, () => []) : LEAVE;
+    const verdict = isStartUnanswered ? await judge({ id, title: '' }, () => []) : LEAVE;
     if (verdict.kind === 'leave') continue;
     if (verdict.kind === 'found') {
       console.log(`[reconciliation] reporting ${verdict.path}, which the backend does not know yet`);
@@ -155,16 +154,15 @@ async function settleStuckRows(
   report: Report,
 ): Promise<{ recovered: number; failed: number; skipped: number }> {
   const count = { recovered: 0, failed: 0, skipped: 0 };
-  const recordingsDir = getRecordingsDir();
   let files: string[] | undefined; // the walk is slow, and most files are found without it
   for (const row of rows) {
-    const verdict = judge(row, recordingsDir, () => (files ??= walkRecordings(recordingsDir)));
+    const verdict = await judge(row, (recordingsDir) => (files ??= walkRecordings(recordingsDir)));
     if (verdict.kind === 'leave') {
       count.skipped += 1;
     } else if (verdict.kind === 'found') {
       // The crash may have come before the second name was created, and players ask for a recording by its
       // id.
-      const alias = flatLinkPathOf(recordingsDir, row.id);
+      const alias = flatLinkPathOf(getRecordingsDir(), row.id);
       if (alias !== null && !existsSync(alias)) ensureFlatSymlink(verdict.path, alias);
       await report.recovered(row, verdict);
       count.recovered += 1;
@@ -176,10 +174,15 @@ async function settleStuckRows(
   return count;
 }
 
-function judge(row: RunningRow, recordingsDir: string, listFiles: () => string[]): Verdict {
+async function judge(row: RunningRow, listFiles: (recordingsDir: string) => string[]): Promise<Verdict> {
+  const notedFile = notedCaptures().get(row.id)?.file ?? null;
+  // Reading a drive that does not answer would block the whole agent.
+  if (!(await recordingsDriveAnswers())) return LEAVE;
+  if (notedFile !== null && !(await captureDriveAnswers(notedFile))) return LEAVE;
   if (isTrackedOrEnded(row.id) || isCompletionPending(row.id)) return LEAVE;
+  const recordingsDir = getRecordingsDir();
   const note = notedCaptures().get(row.id);
-  const path = findFile(row, note, listFiles, recordingsDir);
+  const path = findFile(row, note, () => listFiles(recordingsDir), recordingsDir);
   const isBegunElsewhere = path === null && note === undefined && areNotesComplete();
   if (isBegunElsewhere) return LEAVE; // another agent of the household may be recording this
   const verdict: Verdict = path === null ? { kind: 'missing' } : measure(path, note);

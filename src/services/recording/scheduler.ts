@@ -13,8 +13,6 @@ import { notifyDeviceUnreachable, notifyMissed } from '../notifications/raisers.
 import { acceptsStreams, getPrimaryDevice } from '../tuners/deviceClient.js';
 import { retryDiscoveryNow } from '../tuners/discovery.js';
 import { onTunerFreed } from '../tuners/tunerUse.js';
-import type { ClockTimer } from '../util/clockTimer.js';
-import { setClockTimer } from '../util/clockTimer.js';
 import { asRecord, isRecord } from '../util/records.js';
 import { isAnyStartUnanswered, notedCaptures, wasRecordedHere } from './captureNotes.js';
 import { drainPendingCompletions } from './pendingCompletions.js';
@@ -34,10 +32,15 @@ import { effectiveWindow, normalizeSchedule } from './schedule.js';
 import { nextStep } from './scheduler/nextStep.js';
 import {
   forgetPreflightFailures,
-  runPreFlight,
   storedPreflightFailure,
   warmTveForSchedule,
 } from './scheduler/preFlight.js';
+import {
+  cancelStartTimers,
+  countStartTimers,
+  hasStartTimers,
+  setStartTimers,
+} from './scheduler/startTimers.js';
 import { loadSchedules, storeSchedules } from './scheduler/storedSchedules.js';
 
 export type { Schedule } from './schedule.js';
@@ -57,8 +60,6 @@ export interface MissedSchedule extends UpcomingSchedule {
   reasonCode?: string;
 }
 
-type Timers = Map<string, ClockTimer>;
-
 const MISSED_LOOKBACK_MS = 7 * 24 * 60 * 60 * 1000;
 /** How soon after a failure the rest of a programme is recorded. The device needs a moment to free the tuner. */
 const RESUME_DELAY_MS = 2000;
@@ -69,10 +70,6 @@ const CANCELLED_AFTER = 2;
 /** A recording that fails sooner than this is tried again by the next poll, so that a bad source does not add many files. */
 const MIN_RESUMED_SEC = 60;
 
-const preFlightTimers: Timers = new Map();
-const recordingTimers: Timers = new Map();
-/** The schedules for which the timers were set, as JSON. */
-const armedAs = new Map<string, string>();
 /** The schedules whose recording has ended. They are not started again, unless a failure cut them off. */
 const completedScheduleIds = new Set<string>();
 /** How often the backend did not find a schedule when its recording was to start. */
@@ -93,10 +90,6 @@ let deviceTimer: NodeJS.Timeout | null = null;
 /** True when the last poll got no answer. The reports of that time may still be in the journal. */
 let isBackendAway = false;
 
-on('start', (recordingId) => {
-  // The user may record a programme again after having stopped it.
-  if (completedScheduleIds.delete(notedCaptures().get(recordingId)?.scheduleId ?? '')) storeList();
-});
 on('stop', (recordingId) => {
   const scheduleId = notedCaptures().get(recordingId)?.scheduleId;
   if (scheduleId === undefined) return;
@@ -110,7 +103,7 @@ on('cutOff', ({ scheduleId, capturedSec }) => {
   console.warn(`[scheduler] The recording of schedule ${scheduleId} was cut off — the rest will be recorded`);
   if (capturedSec < MIN_RESUMED_SEC) return;
   resuming.add(scheduleId);
-  setTimeout(() => resume(scheduleId), RESUME_DELAY_MS).unref();
+  setTimeout(() => void resume(scheduleId), RESUME_DELAY_MS).unref();
 });
 on('notFound', (scheduleId) => {
   notFoundCounts.set(scheduleId, (notFoundCounts.get(scheduleId) ?? 0) + 1);
@@ -129,11 +122,7 @@ on('refused', ({ schedule, code }) => {
   refusals.set(schedule.id, code);
   if (code === 'DEVICE_UNREACHABLE') reportMissingDevice();
 });
-onTunerFreed(() => {
-  if (pollTimer === null || resuming.size > 0) return; // the tuner is needed for the rest of the programme
-  for (const schedule of listedSchedules())
-    if (refusals.get(schedule.id) === 'NO_TUNER_AVAILABLE') scheduleItem(schedule);
-});
+onTunerFreed(startWaiting);
 
 /**
  * Called before the recordings that a crash cut off are reported. The backend may not list them any more after that, and
@@ -155,9 +144,12 @@ export async function readSchedules(): Promise<void> {
  * backend does not list it.
  */
 export function addSchedule(schedule: Schedule): void {
-  if (listedSchedules().some(({ id }) => id === schedule.id)) return;
-  instantScheduleIds.add(schedule.id);
-  listedSchedules().push(schedule);
+  const listed = listedSchedules();
+  completedScheduleIds.delete(schedule.id); // the user may have stopped it before
+  if (!listed.some(({ id }) => id === schedule.id)) {
+    instantScheduleIds.add(schedule.id);
+    listed.push(schedule);
+  }
   storeList();
 }
 
@@ -178,7 +170,7 @@ export function stopScheduler(): void {
   if (pollTimer !== null) clearInterval(pollTimer);
   pollTimer = null;
   stopDeviceChecks();
-  disarm(() => true);
+  cancelStartTimers(() => true);
   completedScheduleIds.clear();
   notFoundCounts.clear();
   instantScheduleIds.clear();
@@ -192,7 +184,7 @@ export function stopScheduler(): void {
 
 /** Called after a sign-out. Otherwise the old account's programmes would be recorded while the backend is away. */
 export function forgetSchedules(): void {
-  disarm(() => true);
+  cancelStartTimers(() => true);
   lastPolledSchedules = [];
   storeList();
 }
@@ -218,7 +210,7 @@ export function getMissedSchedules(sinceMs = MISSED_LOOKBACK_MS): MissedSchedule
 
 /** Returns the number of recordings that have a timer. */
 export function getScheduledCount(): number {
-  return recordingTimers.size;
+  return countStartTimers();
 }
 
 /** Returns the time of the last successful poll; null before the first. */
@@ -234,7 +226,7 @@ async function poll(): Promise<void> {
     void repeatFailedReconciliation();
     console.log(`[scheduler] Poll: ${schedules.length} schedule(s)`);
     const listed = new Set(schedules.map(({ id }) => id));
-    disarm((id) => !listed.has(id));
+    cancelStartTimers((id) => !listed.has(id));
     for (const id of listed) {
       instantScheduleIds.delete(id);
       notFoundCounts.delete(id);
@@ -245,7 +237,7 @@ async function poll(): Promise<void> {
   isBackendAway = schedules === null;
   void repeatUnansweredStarts();
   // Without an answer the last list counts, so that a recording that could not start is tried again.
-  for (const schedule of listedSchedules()) scheduleItem(schedule, { isPoll: true });
+  for (const schedule of listedSchedules()) void scheduleItem(schedule, { isPoll: true });
   storeList();
 }
 
@@ -271,10 +263,18 @@ function withUnlisted(schedules: Schedule[]): Schedule[] {
 }
 
 /** Records the rest of a programme. */
-function resume(scheduleId: string): void {
-  resuming.delete(scheduleId);
+async function resume(scheduleId: string): Promise<void> {
   const schedule = listedSchedules().find(({ id }) => id === scheduleId);
-  if (schedule !== undefined && pollTimer !== null && !isQuitting()) scheduleItem(schedule);
+  if (schedule !== undefined && pollTimer !== null && !isQuitting()) await scheduleItem(schedule);
+  resuming.delete(scheduleId);
+  startWaiting(); // another tuner may have become free in the meantime
+}
+
+/** Starts the recordings that wait for a tuner, unless the rest of a programme needs it. */
+function startWaiting(): void {
+  if (pollTimer === null || resuming.size > 0) return;
+  for (const schedule of listedSchedules())
+    if (refusals.get(schedule.id) === 'NO_TUNER_AVAILABLE') void scheduleItem(schedule);
 }
 
 /** Stores what the agent's next run has to record. */
@@ -310,7 +310,7 @@ async function checkDevice(): Promise<void> {
   );
   if (deviceTimer === null || (!isBack && waiting.length > 0)) return;
   stopDeviceChecks();
-  for (const schedule of waiting) scheduleItem(schedule);
+  for (const schedule of waiting) void scheduleItem(schedule);
 }
 
 function stopDeviceChecks(): void {
@@ -333,19 +333,20 @@ async function fetchSchedules(): Promise<Schedule[] | null> {
   }
 }
 
-function scheduleItem(schedule: Schedule, { isPoll = false } = {}): void {
+/** Does the next step for a schedule. Resolves when its recording runs or cannot start, if that was the step. */
+async function scheduleItem(schedule: Schedule, { isPoll = false } = {}): Promise<void> {
   const { id, title, startTime, endTime } = schedule;
   const window = effectiveWindow(schedule);
   const now = Date.now();
   const isValid = !Number.isNaN(window.effStartMs + window.effEndMs);
-  if (isValid && armedAs.get(id) !== JSON.stringify(schedule)) disarm((armed) => armed === id);
+  if (isValid && !hasStartTimers(schedule)) cancelStartTimers((set) => set === id);
   const step = nextStep(window, now, {
     isCompleted: completedScheduleIds.has(id),
     isActive: isStartingOrRecording(id),
     hardCapAt: getActiveRecordings().find(({ scheduleId }) => scheduleId === id)?.hardCapAt ?? Infinity,
     wasRecordedHere: wasRecordedHere(id),
     isLeftToAnother: wasLeftToAnotherAgent(id),
-    isArmed: recordingTimers.has(id),
+    isArmed: hasStartTimers(schedule),
   });
   switch (step) {
     case 'reject':
@@ -362,16 +363,18 @@ function scheduleItem(schedule: Schedule, { isPoll = false } = {}): void {
       updateRecordingDeadline(id, window);
       break;
     case 'catchUp': {
-      disarm((armed) => armed === id); // the poll started it first
+      cancelStartTimers((set) => set === id); // the poll started it first
       const leftSec = Math.round((window.effEndMs - now) / 1000);
       console.log(
         `[scheduler] Catch-up: "${title}" should be recording — starting now with ${leftSec}s remaining`,
       );
-      void record(schedule, { verb: 'catch up', label: 'Catch-up recording', isPoll });
+      await record(schedule, { verb: 'catch up', label: 'Catch-up recording', isPoll });
       break;
     }
     case 'arm':
-      arm(schedule, window.effStartMs, now);
+      setStartTimers(schedule, window.effStartMs, () => {
+        void record(schedule, { verb: 'record', label: 'Recording', isPoll: false });
+      });
       break;
   }
 }
@@ -393,31 +396,6 @@ function missCauseFor(schedule: Schedule): string | undefined {
   const isVague = last === 'FFMPEG_FAILED' || last === 'SPAWN_FAILED';
   const cause = isVague ? (foundBefore ?? last) : (last ?? foundBefore);
   return cause ?? missReasonCodeFor(effStartMs, effEndMs) ?? undefined;
-}
-
-function arm(schedule: Schedule, effStartMs: number, now: number): void {
-  const { id, title } = schedule;
-  armedAs.set(id, JSON.stringify(schedule));
-  const untilStartMs = effStartMs - now;
-  const untilPreFlightMs = untilStartMs - config.preFlightWindowMs;
-  const preFlight = () => {
-    // After a sleep the check would come too late, and its result would be reported as the reason for the
-    // miss.
-    if (Date.now() >= effStartMs) return;
-    runPreFlight(schedule).catch((error: unknown) =>
-      console.error(`[scheduler] Pre-flight error for "${title}"`, error),
-    );
-  };
-  if (untilPreFlightMs > 0) {
-    setTimer(preFlightTimers, id, now + untilPreFlightMs, preFlight);
-    console.log(`[scheduler] Pre-flight in ${minutes(untilPreFlightMs)} min for "${title}"`);
-  } else {
-    preFlight();
-  }
-  setTimer(recordingTimers, id, effStartMs, () => {
-    void record(schedule, { verb: 'record', label: 'Recording', isPoll: false });
-  });
-  console.log(`[scheduler] Recording scheduled in ${minutes(untilStartMs)} min: "${title}"`);
 }
 
 /** Records a schedule. Never rejects, because the recorder reports failures itself. */
@@ -445,28 +423,7 @@ async function record(
   }
 }
 
-function setTimer(timers: Timers, id: string, atMs: number, action: () => void): void {
-  const fire = () => {
-    timers.delete(id);
-    action();
-  };
-  timers.set(id, setClockTimer(atMs, fire));
-}
-
-/** Cancels the timers of some schedules. */
-function disarm(isMeant: (id: string) => boolean): void {
-  for (const id of [...armedAs.keys()].filter(isMeant)) {
-    for (const timers of [preFlightTimers, recordingTimers]) {
-      timers.get(id)?.cancel();
-      timers.delete(id);
-    }
-    armedAs.delete(id);
-  }
-}
-
 function viewOf(schedule: Schedule): UpcomingSchedule {
   const { id, title, episodeTitle, channelNumber } = schedule;
   return { id, title, episodeTitle, channelNumber, ...effectiveWindow(schedule) };
 }
-
-const minutes = (ms: number): number => Math.round(ms / 60_000);

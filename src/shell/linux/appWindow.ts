@@ -16,6 +16,8 @@ import { findWindow, fixSize, makePopover, setMinSize } from './windowManager.js
 
 const APPEAR_LIMIT_MS = 15_000;
 const LOAD_LIMIT_MS = 10_000;
+/** A slower web page loads in the visible window, because other windows wait until this one is there. */
+const WEB_PAGE_LIMIT_MS = 3000;
 const MOVE_LIMIT_MS = 1000;
 /** A shorter loss of the keyboard focus is no blur. */
 const BLUR_MIN_MS = 100;
@@ -198,12 +200,13 @@ async function prepare(
   if ('page' in content) {
     await window.installBridge(bridge);
     await servePageFiles(page, pages, content.imagesFrom);
-    await load(page, `${PAGE_ORIGIN}/${content.page}`);
+    await load(window, `${PAGE_ORIGIN}/${content.page}`);
   } else {
-    await load(page, content.url);
+    await settledWithin(load(window, content.url), WEB_PAGE_LIMIT_MS);
   }
-  await forgetEmptyPage(window);
-  await page.send('Emulation.clearDeviceMetricsOverride');
+  const cleared = page.send('Emulation.clearDeviceMetricsOverride');
+  if ('page' in content) await cleared;
+  else cleared.catch(() => {}); // the browser does this only after the web server has answered
   await window.setBounds({ left: x, top: y, width, height });
   // A popover has no border that the user could drag, and its page may change its size.
   if (!resizable && !popover && frame !== null) await fixSize(frame, width, height);
@@ -264,12 +267,14 @@ async function forgetEmptyPage(window: AppWindow): Promise<void> {
 }
 
 /** Resolves when the page has content, or after a time limit: the browser then shows what is wrong. */
-async function load(page: Page, url: string): Promise<void> {
+async function load(window: AppWindow, url: string): Promise<void> {
+  const { page } = window;
   let stopListening = () => {};
   const loaded = new Promise<void>((resolve) => {
     stopListening = page.on('Page.domContentEventFired', () => resolve());
   });
-  await page.send('Page.navigate', { url }).catch(() => {});
+  page.send('Page.navigate', { url }).catch(() => {}); // answered only after the server has answered
   await settledWithin(loaded, LOAD_LIMIT_MS);
   stopListening();
+  await forgetEmptyPage(window);
 }

@@ -76,13 +76,17 @@ export class Bus {
       listener(this.owners.has(name));
       return;
     }
-    this.watchers.set(name, [listener]);
+    let wasSignalled = false;
+    const noteSignal = () => {
+      wasSignalled = true;
+    };
+    this.watchers.set(name, [noteSignal, listener]);
     await this.call(BUS, 'AddMatch', 's', [
       `type='signal',sender='${BUS.name}',member='NameOwnerChanged',arg0='${name}'`,
     ]);
     const [owner = ''] = await this.call(BUS, 'GetNameOwner', 's', [name]).catch(() => []);
-    // If the service has just started, its signal may have told the listeners already.
-    if (owner === '' || owner !== this.owners.get(name)) this.setOwner(name, String(owner));
+    // If the service has just started or ended, the signal about that is newer than this answer.
+    if (!wasSignalled) this.setOwner(name, String(owner));
   }
 
   /**

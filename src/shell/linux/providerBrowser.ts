@@ -59,6 +59,7 @@ export function createProviderBrowser(folder: string, idleLimitMs = IDLE_LIMIT_M
     ownPage: KEEPER_ADDRESS,
     async start() {
       if (!keepsProfile) memoryProfile ??= await createMemoryProfile();
+      else if (memoryProfile !== null) await leaveMemoryProfile();
       return startBrowser(memoryProfile ?? folder, cookies);
     },
     beforeIdleEnd: syncCookies,
@@ -82,6 +83,15 @@ export function createProviderBrowser(folder: string, idleLimitMs = IDLE_LIMIT_M
     const dropped = memoryProfile;
     memoryProfile = null;
     if (dropped !== null) await removeProfile(dropped);
+  }
+
+  /** Called when the keyring has started after the browser. The stored profile has the sign-ins of earlier runs. */
+  async function leaveMemoryProfile(): Promise<void> {
+    if (existsSync(folder)) {
+      cookies.forget();
+      cookies = createCookies();
+    }
+    await dropMemoryProfile();
   }
 
   return {

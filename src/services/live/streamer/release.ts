@@ -3,7 +3,6 @@
  * tuner.
  */
 import { config } from '../../../config.js';
-import { driveAnswers } from '../../core/volumes.js';
 import { stopProcess } from '../../media/platform.js';
 import type { TunerUser } from '../../tuners/tunerUse.js';
 import { numberOrNull } from '../../util/records.js';
@@ -11,7 +10,7 @@ import { setLiveStreams } from '../../viewers/remoteSessions.js';
 import { dropRawFeeds } from '../rawPassthrough.js';
 import { TunersBusyError } from './admission.js';
 import { discardStreamFolder, isNearlyFull, saveSegmentNumbers } from './liveBuffer.js';
-import { countPlayableSegments } from './playlists.js';
+import { countPlayableSegments, streamFolderAnswers } from './playlists.js';
 import { PREWARM_MAX_MS, prewarmCapReached } from './prewarm.js';
 import {
   cancelRetry,
@@ -285,8 +284,8 @@ async function shortenBuffers(): Promise<void> {
   if (!longest) return;
   const [channel, entry] = longest;
   try {
-    if (!(await driveAnswers(entry.hlsDir)) || !isNearlyFull(entry.hlsDir)) return;
-    if (activeStreams.get(channel) !== entry) return;
+    if (!(await streamFolderAnswers(entry.hlsDir)) || activeStreams.get(channel) !== entry) return;
+    if (!isNearlyFull(entry.hlsDir)) return;
     const minutes = SHORT_WINDOW_SEC / 60;
     console.warn(`[streamer:${channel}] the drive is nearly full — viewers can only go back ${minutes} min`);
     stopStream(channel);

@@ -9,7 +9,7 @@ import { existsSync } from 'node:fs';
 import { getApiClient } from '../../../session/api.js';
 import { isSessionUncertain } from '../../../session/auth.js';
 import { failedBody, failedStatus, failureMessage, isWorthRepeating } from '../../../session/http.js';
-import { getRecordingsDir, recordingsDriveAnswers } from '../../core/paths.js';
+import { getRecordingsDir } from '../../core/paths.js';
 import type { JsonRecord } from '../../util/records.js';
 import { asRecord, textOrNull } from '../../util/records.js';
 import { within } from '../../util/within.js';
@@ -29,7 +29,13 @@ import {
 import { markCommercialDetectionOff, readStartOptions } from '../recordingOptions.js';
 import { fetchRunningRows } from '../runningRows.js';
 import type { Schedule } from '../schedule.js';
-import { ensureFlatSymlink, flatLinkPathOf, isWorthKeeping, removeFlatSymlink } from './captureFile.js';
+import {
+  captureDriveAnswers,
+  ensureFlatSymlink,
+  flatLinkPathOf,
+  isWorthKeeping,
+  removeFlatSymlink,
+} from './captureFile.js';
 import type { Begun } from './state.js';
 import { emit, getActiveRecordings, on, renameRecording, unreported } from './state.js';
 
@@ -89,10 +95,9 @@ function isRefusal(status: number | null, { id, isCutOff }: Schedule): boolean {
 
 /** Asks the backend for the ids of the running recordings that have none. Called at every poll. */
 export async function repeatUnansweredStarts(): Promise<void> {
-  const isAnyUnanswered = getActiveRecordings().some(({ recordingId }) => isStartUnanswered(recordingId));
-  if (!isAnyUnanswered || !(await recordingsDriveAnswers())) return;
   for (const { recordingId, filePath } of getActiveRecordings())
-    if (isStartUnanswered(recordingId) && isWorthKeeping(filePath)) void settleStart(recordingId);
+    if (isStartUnanswered(recordingId) && (await captureDriveAnswers(filePath)) && isWorthKeeping(filePath))
+      void settleStart(recordingId);
 }
 
 /**

@@ -1,9 +1,8 @@
 /** Manages a capture's file: its unique path, its final size, and its second name by recording id. */
 import { existsSync, linkSync, realpathSync, rmSync, statSync, symlinkSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { config } from '../../../config.js';
-import { resolveRecordingsDir } from '../../core/paths.js';
 import { checkVolumePresence, driveAnswers } from '../../core/volumes.js';
 import { isSafeMediaId } from '../../util/mediaId.js';
 import { errorCode, errorText } from '../../util/records.js';
@@ -44,6 +43,14 @@ function claimOf(path: string): string {
   return path.toLowerCase();
 }
 
+/**
+ * Returns false while the drive of a capture does not answer. Await this before reading the file, which would otherwise block
+ * the agent. The recordings folder may be on another drive by now, because the user has changed it.
+ */
+export function captureDriveAnswers(path: string): Promise<boolean> {
+  return driveAnswers(dirname(path));
+}
+
 /** Returns true when the file is large enough to be kept as a recording. */
 export function isWorthKeeping(path: string): boolean {
   try {
@@ -64,8 +71,7 @@ export async function sizeOnDisk(
   for (let isWaiting = false; ; isWaiting = true) {
     let reason: string;
     try {
-      const folder = resolveRecordingsDir();
-      if (!(await driveAnswers(folder))) throw new Error(`${folder} does not answer`);
+      if (!(await captureDriveAnswers(path))) throw new Error(`${dirname(path)} does not answer`);
       const stats = statSync(path, { throwIfNoEntry: false });
       if (stats !== undefined) return stats.size;
       const volume = checkVolumePresence(path);

@@ -52,13 +52,16 @@ export async function stopRecording(recordingId: string): Promise<void> {
   if (recording === undefined) {
     if (cancelRefused(recordingId)) return;
     // If this recording has failed and the backend does not know that yet, the user means the rest of the programme.
+    const scheduleId = notedCaptures().get(presentId(recordingId))?.scheduleId;
     emit('stop', presentId(recordingId));
-    const rest = findBySchedule(notedCaptures().get(presentId(recordingId))?.scheduleId ?? '');
+    const rest = findBySchedule(scheduleId ?? '');
     if (rest !== undefined) return stopRecording(rest.recordingId);
-    const isStarting =
-      startingSchedules.size > 0 ||
-      getActiveRecordings().some(({ recordingId: id }) => isStartUnanswered(id));
-    if (isStarting) stopsAhead.add(recordingId);
+    const mayBeStarting =
+      scheduleId === undefined
+        ? startingSchedules.size > 0 ||
+          getActiveRecordings().some(({ recordingId: id }) => isStartUnanswered(id))
+        : startingSchedules.has(scheduleId);
+    if (mayBeStarting) stopsAhead.add(recordingId);
     return;
   }
   console.log(`[recorder] Manual stop for ${recordingId}`);
@@ -67,9 +70,13 @@ export async function stopRecording(recordingId: string): Promise<void> {
   await judgeAndReport(recording, { by: 'stop' });
 }
 
-/** Stops a recording that has just got its id, if that was asked for before. */
+/** Stops a recording that has just got its id, if that was asked for before, perhaps by the id of an earlier part. */
 export function stopIfAsked(recordingId: string): void {
-  if (stopsAhead.delete(recordingId)) void stopRecording(recordingId);
+  const notes = notedCaptures();
+  const scheduleId = notes.get(recordingId)?.scheduleId;
+  const wasAsked = [...stopsAhead].filter((id) => notes.get(id)?.scheduleId === scheduleId);
+  for (const id of wasAsked) stopsAhead.delete(id);
+  if (wasAsked.length > 0) void stopRecording(recordingId);
 }
 
 /** Stops a recording because its drive is almost full. */

@@ -1,10 +1,9 @@
 /** Runs a capture. When the device refuses because all tuners are busy, another ffmpeg is started. */
 import { existsSync, rmSync } from 'node:fs';
-import { recordingsDriveAnswers } from '../../core/paths.js';
 import { errorText } from '../../util/records.js';
 import type { CaptureExit } from './capture.js';
 import { spawnCapture } from './capture.js';
-import { ensureFlatSymlink, isWorthKeeping, releaseCapturePath } from './captureFile.js';
+import { captureDriveAnswers, ensureFlatSymlink, isWorthKeeping, releaseCapturePath } from './captureFile.js';
 import { armDeadline } from './deadline.js';
 import { judgeAndReport } from './ending.js';
 import type { ActiveRecording, PlannedRecording } from './state.js';
@@ -79,7 +78,7 @@ function wasRefused({ refused, code }: CaptureExit, filePath: string): boolean {
 function linkWhenThere(recording: ActiveRecording): void {
   const look = async () => {
     const { filePath, flatLinkPath } = recording;
-    const answers = await recordingsDriveAnswers();
+    const answers = await captureDriveAnswers(filePath);
     if (!isActive(recording)) return;
     recording.isFileMade = answers && existsSync(filePath);
     if (recording.isFileMade) ensureFlatSymlink(filePath, flatLinkPath);
