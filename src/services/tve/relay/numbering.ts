@@ -28,8 +28,9 @@ export function continueNumbers(
   let { offset, end, endAt } = previous ?? { offset: 0, end: 0, endAt: now };
   // Servers differ by a few segments in how new their playlists are. That is no new numbering.
   if (first + count + offset < end - count) {
-    const segmentMs = (durations.reduce((sum, seconds) => sum + seconds, 0) * 1000) / count;
-    offset = end + Math.round((now - endAt) / segmentMs) - first - count;
+    const windowMs = durations.reduce((sum, seconds) => sum + seconds, 0) * 1000;
+    const missed = windowMs > 0 ? Math.round(((now - endAt) / windowMs) * count) : 0;
+    offset = end + missed - first - count;
   }
   if (first + count + offset > end) {
     end = first + count + offset;
