@@ -28,6 +28,8 @@ let site: Server;
 let base: string;
 /** The only token that the site currently accepts. */
 let token: string;
+/** How the site answers requests with another token. */
+let refusal: number;
 let asked: IncomingMessage[];
 let mediaPlaylist: string;
 /** If true, the site compresses its responses although nobody asks for that. */
@@ -42,6 +44,7 @@ beforeEach(async () => {
   rmSync(join(process.env.HOME ?? '', '.trevik'), { recursive: true, force: true });
   setShell(createFakeShell());
   token = 'one';
+  refusal = 403;
   asked = [];
   compresses = false;
   mediaPlaylist = '#EXTM3U\n#EXTINF:2,\nseg1.ts?t=TOKEN\n';
@@ -74,7 +77,7 @@ function serveSite(req: IncomingMessage, res: ServerResponse): void {
   const { pathname, searchParams } = new URL(req.url ?? '', base);
   if (pathname === '/moved.m3u8')
     return void res.writeHead(302, { location: `/deep${req.url}`.replace('moved', 'video') }).end();
-  if (searchParams.get('t') !== token) return void res.writeHead(403).end();
+  if (searchParams.get('t') !== token) return void res.writeHead(refusal).end();
   if (pathname.endsWith('.m3u8')) {
     const text = mediaPlaylist.replaceAll('TOKEN', token);
     if (compresses) res.setHeader('content-encoding', 'gzip');
@@ -199,6 +202,12 @@ test('reports a network as ready only after its cached harvest still works, else
   now += HOUR_MS;
   expect(await prepareNetwork('lake')).toEqual({ ok: true });
   expect(harvests).toHaveLength(2);
+  token = 'three';
+  refusal = 400; // some sites answer so when a session has ended
+  now += HOUR_MS;
+  expect(await prepareNetwork('lake')).toEqual({ ok: true });
+  expect((await playlist()).text).toContain('/r/');
+  expect(harvests).toHaveLength(3);
 });
 
 test('reports before a recording starts that its network needs a sign-in or does not play', async () => {
