@@ -14,6 +14,8 @@ export interface Numbering {
 
 const NUMBER_TAG = '#EXT-X-MEDIA-SEQUENCE:';
 const KEY_TAG = '#EXT-X-KEY:';
+/** The playlist of another server of the network can be this many segments older than the last one. */
+const MAX_LAG = 5;
 
 /** Returns the playlist with numbers that continue those of earlier playlists. */
 export function continueNumbers(
@@ -26,8 +28,7 @@ export function continueNumbers(
   if (count === 0) return { playlist, numbering: previous };
   const first = Number(/^#EXT-X-MEDIA-SEQUENCE:(\d+)/m.exec(playlist)?.[1] ?? 0);
   let { offset, end, endAt } = previous ?? { offset: 0, end: 0, endAt: now };
-  // Servers differ by a few segments in how new their playlists are. That is no new numbering.
-  if (first + count + offset < end - count) {
+  if (first + count + offset < end - MAX_LAG) {
     const windowMs = durations.reduce((sum, seconds) => sum + seconds, 0) * 1000;
     const missed = windowMs > 0 ? Math.round(((now - endAt) / windowMs) * count) : 0;
     offset = end + missed - first - count;
