@@ -176,6 +176,18 @@ test('leaves no browser running when the agent quits while a window is opening',
   await vi.waitFor(() => expect(processesOf(profile)).toEqual([]), WAIT);
 });
 
+test('a window of a fixed size has room for its page on a screen with a high resolution', async () => {
+  process.env.GDK_SCALE = '2';
+  const own = createWindows(join(home, 'sharp'), pages);
+  own.connect(false);
+  const size = { width: 300, height: 200, resizable: false };
+  await own.open({ title: 'Sharp', ...size, content: { page: 'page.html' } });
+  delete process.env.GDK_SCALE;
+  const place = () => desktop.input('search', '--name', '^Ours$', 'getwindowgeometry');
+  await vi.waitFor(async () => expect(await place()).toContain('600x400'), WAIT);
+  await own.disconnect();
+});
+
 test('serves only files from the folder of the pages', async () => {
   const read = async (path: string) => (await readPageFile(pages, `${PAGE_ORIGIN}${path}`, undefined)).status;
   expect(await read('/page.js')).toBe(200);

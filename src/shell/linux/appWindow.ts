@@ -186,6 +186,7 @@ async function prepare(
   const frame = await findWindow(pid, title, page.ended); // before the page loads and changes the title
   if (popover && frame !== null) await makePopover(frame);
   const free = await freeScreen(page);
+  const scale = await screenScale(page);
   const width = resizable ? Math.min(options.width, free.width - SCREEN_MARGIN.x) : options.width;
   const height = resizable ? Math.min(options.height, free.height - SCREEN_MARGIN.y) : options.height;
   const { x, y } = options.position ?? {
@@ -209,9 +210,8 @@ async function prepare(
   else cleared.catch(() => {}); // the browser does this only after the web server has answered
   await window.setBounds({ left: x, top: y, width, height });
   // A popover has no border that the user could drag, and its page may change its size.
-  if (!resizable && !popover && frame !== null) await fixSize(frame, width, height);
-  if (options.minSize && frame !== null)
-    await setMinSize(frame, options.minSize.width, options.minSize.height);
+  if (!resizable && !popover && frame !== null) await fixSize(frame, { width, height }, scale);
+  if (options.minSize && frame !== null) await setMinSize(frame, options.minSize, scale);
   await window.focus();
 }
 
@@ -241,6 +241,11 @@ export async function freeScreen(page: Page): Promise<Rect> {
     ),
   );
   return { x: Number(x), y: Number(y), width: Number(width), height: Number(height) };
+}
+
+/** Returns how many pixels of the screen one pixel of the page has. It is 2 on many screens with a high resolution. */
+export async function screenScale(page: Page): Promise<number> {
+  return Number(await page.run('devicePixelRatio'));
 }
 
 /**

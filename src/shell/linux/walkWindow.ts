@@ -5,7 +5,7 @@
 import { asRecord } from '../../services/util/records.js';
 import { settledWithin } from '../../services/util/settledWithin.js';
 import type { WalkOptions, WalkWindow } from '../types.js';
-import { freeScreen, openEmptyWindow } from './appWindow.js';
+import { freeScreen, openEmptyWindow, screenScale } from './appWindow.js';
 import type { Browser } from './browser.js';
 import { watchTraffic } from './pageTraffic.js';
 import { allowWindows, closeTarget } from './pageWindows.js';
@@ -36,8 +36,8 @@ export async function openWalkWindow(browser: Browser, options: WalkOptions): Pr
     const top = Math.round(free.y + (free.height - TITLE_BAR_HEIGHT - bounds.height) / 2);
     await browser.send('Browser.setWindowBounds', { windowId, bounds: { ...bounds, left, top } });
     if (barWindow !== null && networkWindow !== null) {
-      await setMinSize(barWindow, options.minWidth, options.minHeight);
-      const scale = Number(await network.page.run('devicePixelRatio'));
+      const scale = await screenScale(network.page);
+      await setMinSize(barWindow, { width: options.minWidth, height: options.minHeight }, scale);
       undo.push(await joinWindows(barWindow, networkWindow, Math.round(barHeight * scale)));
     }
     undo.push(allowWindows(browser, network.targetId));

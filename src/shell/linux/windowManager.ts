@@ -57,12 +57,20 @@ export function findWindow(pid: number, title: string, ended: Promise<void>): Pr
   }, APPEAR_LIMIT_MS + SCREEN_LIMIT_MS);
 }
 
-export async function fixSize(window: number, width: number, height: number): Promise<void> {
-  await changeSizeHints(window, MIN_SIZE | MAX_SIZE, [width, height, width, height]);
+interface Size {
+  width: number;
+  height: number;
 }
 
-export async function setMinSize(window: number, width: number, height: number): Promise<void> {
-  await changeSizeHints(window, MIN_SIZE, [width, height]);
+/** `size` is in pixels of the page, of which each has `scale` pixels of the screen. */
+export async function fixSize(window: number, size: Size, scale: number): Promise<void> {
+  const fixed = screenSize(size, scale);
+  await changeSizeHints(window, MIN_SIZE | MAX_SIZE, [...fixed, ...fixed]);
+}
+
+/** The same for the least size of a window that the user can resize. */
+export async function setMinSize(window: number, size: Size, scale: number): Promise<void> {
+  await changeSizeHints(window, MIN_SIZE, screenSize(size, scale));
 }
 
 /** Removes the frame, keeps the window above the others and hides it from the task bar. */
@@ -97,6 +105,10 @@ export async function joinWindows(outer: number, inner: number, top: number): Pr
   client.ChangeWindowAttributes(outer, { eventMask: STRUCTURE_EVENTS });
   await follow();
   return () => client.terminate();
+}
+
+function screenSize({ width, height }: Size, scale: number): [width: number, height: number] {
+  return [Math.ceil(width * scale), Math.ceil(height * scale)];
 }
 
 async function changeSizeHints(window: number, flags: number, sizes: number[]): Promise<void> {
