@@ -12,6 +12,7 @@ test.runIf(canMountDeadDrives())(
       'size of a recording on the drive: Share does not answer',
       'stuck recording on the drive: recording',
       'films to delete: {"confirmed":1,"refused":0,"skipped":1,"failed":0}',
+      'recordings started at the backend: 0',
       'recordings on the drive: Share does not answer',
       'folders on the drive: {"folders":[],"volumePresent":false,"root":"Share","separator":"/"}',
       'films on the drive: 404,404,404,404,404,404',

@@ -55,6 +55,15 @@ const { runPurgeOnce } = await import('../../src/services/recording/purgeWorker.
 for (const source_path of [...distant.slice(0, 1), film])
   home.backend.libraryItems.purgeQueue.push({ id: source_path, source_path });
 print(`films to delete: ${JSON.stringify(await runPurgeOnce())}`);
+const { noteCapture, trackUnanswered } = await import('../../src/services/recording/captureNotes.js');
+const { completeWithRetry, completionReport } = await import(
+  '../../src/services/recording/pendingCompletions.js'
+);
+const unknown = trackUnanswered(home.backend.schedules.add(0, 600).id, null);
+const recorded = join(share, 'Recording.ts');
+noteCapture(unknown, unknown, recorded);
+await completeWithRetry(completionReport(unknown, recorded, 2_000_000, 600));
+print(`recordings started at the backend: ${home.backend.schedules.begun.size}`);
 const { reason } = await hasSufficientDiskSpace(1);
 print(`recordings on the drive: ${reason?.replace(share, 'Share')}`);
 const listing = await (await fetch(`http://127.0.0.1:${LOCAL_PORT}/recording-folders`)).text();

@@ -319,6 +319,19 @@ test('does not settle a capture from before its row exists until after its end',
   expect(attempts()).toBe(1);
 });
 
+test('settles a recording as soon as its drive is back, even without a new connection to the backend', async () => {
+  await beginCapture('x', 'News', put('News/a.ts'));
+  await start();
+  process.env.TREVIK_RECORDINGS_DIR = '/media/nobody/Recordings';
+  await reconciliation.cleanupStaleRecordings();
+  await reconciliation.repeatFailedReconciliation();
+  delete process.env.TREVIK_RECORDINGS_DIR;
+  expect(row('x')?.status).toBe('recording');
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
+  await reconciliation.repeatFailedReconciliation();
+  expect(row('x')?.status).toBe('completed');
+});
+
 test('runs at most once a minute and repeats a failure report that the backend did not receive', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   await beginCapture('x', 'News', put('News/a.ts', MIB - 1));

@@ -50,6 +50,18 @@ test('starts a programme on time when the computer wakes shortly before it', asy
   await vi.waitFor(() => expect(recorder.getActiveRecordings()).toHaveLength(1));
 });
 
+test('a programme that the user records before its start and stops does not begin again', async () => {
+  const { handleRecordingStart } = await import('../../src/services/link/tunnel/recordingCommands.js');
+  const schedule = home.backend.schedules.add(600, 1200, { channel_number: '2.1' });
+  await start();
+  await handleRecordingStart({ schedule });
+  const [recording] = recorder.getActiveRecordings();
+  await recorder.stopRecording(recording?.recordingId ?? '');
+  vi.advanceTimersByTime(10 * MIN);
+  await nextPoll();
+  expect(home.backend.received('POST /api/recordings/start')).toHaveLength(1);
+});
+
 /** Records a film from its start on, while the backend is away. */
 async function recordInOutage(fault: 'down' | { status: number }) {
   const film = home.backend.schedules.add(60, 6000, { channel_number: '2.1' });

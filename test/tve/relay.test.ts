@@ -28,6 +28,8 @@ let site: Server;
 let base: string;
 /** The only token that the site currently accepts. */
 let token: string;
+/** How the site answers requests with another token. */
+let refusal: number;
 let asked: IncomingMessage[];
 let mediaPlaylist: string;
 /** If true, the site compresses its responses although nobody asks for that. */
@@ -42,6 +44,7 @@ beforeEach(async () => {
   rmSync(join(process.env.HOME ?? '', '.trevik'), { recursive: true, force: true });
   setShell(createFakeShell());
   token = 'one';
+  refusal = 403;
   asked = [];
   compresses = false;
   mediaPlaylist = '#EXTM3U\n#EXTINF:2,\nseg1.ts?t=TOKEN\n';
@@ -74,7 +77,7 @@ function serveSite(req: IncomingMessage, res: ServerResponse): void {
   const { pathname, searchParams } = new URL(req.url ?? '', base);
   if (pathname === '/moved.m3u8')
     return void res.writeHead(302, { location: `/deep${req.url}`.replace('moved', 'video') }).end();
-  if (searchParams.get('t') !== token) return void res.writeHead(403).end();
+  if (searchParams.get('t') !== token) return void res.writeHead(refusal).end();
   if (pathname.endsWith('.m3u8')) {
     const text = mediaPlaylist.replaceAll('TOKEN', token);
     if (compresses) res.setHeader('content-encoding', 'gzip');
@@ -172,6 +175,25 @@ test('serves the last good playlist while one harvest replaces expired tokens', 
   expect(harvests).toEqual(['lake', 'lake']);
 });
 
+test('continues the segment numbers when the network begins to count anew, because ffmpeg waits for the next number', async () => {
+  const numberAfter = async (seconds: number, number: number) => {
+    now += seconds * 1000;
+    const segments = '#EXTINF:2,\ns.ts?t=TOKEN\n'.repeat(3);
+    mediaPlaylist = `#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:${number}\n#EXT-X-KEY:METHOD=AES-128,URI="key"\n${segments}`;
+    return Number(/^#EXT-X-MEDIA-SEQUENCE:(\d+)$/m.exec((await playlist()).text)?.[1]);
+  };
+  await prepareNetwork('lake');
+  expect(await numberAfter(0, 1000)).toBe(1000);
+  expect(await numberAfter(2, 999)).toBe(999); // another server, which is a little behind
+  expect(await numberAfter(6, 7)).toBe(1004);
+  expect(await numberAfter(2, 8)).toBe(1005);
+  // Without an IV, the network's own number is part of the decryption.
+  expect((await playlist()).text.match(/IV=0x\w+/g)).toEqual(
+    [8, 9, 10].map((n) => `IV=0x${n.toString(16).padStart(32, '0')}`),
+  );
+  expect(await numberAfter(2, 5000)).toBeGreaterThan(5000);
+});
+
 test('reports a network as ready only after its cached harvest still works, else harvests again', async () => {
   await prepareNetwork('lake');
   expect(await prepareNetwork('tve:lake')).toEqual({ ok: true });
@@ -180,6 +202,12 @@ test('reports a network as ready only after its cached harvest still works, else
   now += HOUR_MS;
   expect(await prepareNetwork('lake')).toEqual({ ok: true });
   expect(harvests).toHaveLength(2);
+  token = 'three';
+  refusal = 400; // some sites answer so when a session has ended
+  now += HOUR_MS;
+  expect(await prepareNetwork('lake')).toEqual({ ok: true });
+  expect((await playlist()).text).toContain('/r/');
+  expect(harvests).toHaveLength(3);
 });
 
 test('reports before a recording starts that its network needs a sign-in or does not play', async () => {

@@ -6,8 +6,8 @@ import { existsSync, statSync } from 'node:fs';
 import { config } from '../../config.js';
 import { getApiClient } from '../../session/api.js';
 import { failureMessage } from '../../session/http.js';
-import { getRecordingsDir, recordingsDriveAnswers } from '../core/paths.js';
-import { checkVolumePresence } from '../core/volumes.js';
+import { getRecordingsDir, resolveRecordingsDir } from '../core/paths.js';
+import { checkVolumePresence, isDriveThere } from '../core/volumes.js';
 import { errorText } from '../util/records.js';
 import type { CaptureNote } from './captureNotes.js';
 import {
@@ -19,7 +19,7 @@ import {
   startNotes,
 } from './captureNotes.js';
 import { completeWithRetry, completionReport, isCompletionPending, sizeInMib } from './pendingCompletions.js';
-import { captureDriveAnswers, ensureFlatSymlink, flatLinkPathOf } from './recorder/captureFile.js';
+import { ensureFlatSymlink, flatLinkPathOf } from './recorder/captureFile.js';
 import { isShort } from './recorder/verdict.js';
 import type { RunningRow } from './runningRows.js';
 import { fetchRunningRows } from './runningRows.js';
@@ -39,8 +39,8 @@ const DEBOUNCE_MS = 60_000;
 const LEAVE: Verdict = { kind: 'leave' };
 
 let lastRunAt = 0;
-/** True when the backend has not answered the last request for its list. */
-let isListMissing = false;
+/** True when the last pass has left something to do: the backend did not answer, or a drive was away. */
+let isIncomplete = false;
 let listImportedFiles: () => Iterable<[recordingId: string, path: string]> = () => [];
 
 /** Sets the function that lists the files of the recordings in the library. */
@@ -78,7 +78,7 @@ export async function cleanupStaleRecordings(): Promise<void> {
       `[cleanup] Processed ${rows.length} stale recording(s): ${recovered} recovered, ${failed} failed`,
     );
   } catch (error) {
-    isListMissing = true;
+    isIncomplete = true;
     console.error('[cleanup] Failed to clean up stale recordings:', error);
   } finally {
     // Done even without an answer: a new computer has no session yet, and no recordings of an older version.
@@ -86,9 +86,9 @@ export async function cleanupStaleRecordings(): Promise<void> {
   }
 }
 
-/** Called when the backend can be reached again. The tunnel may have stayed connected meanwhile. */
+/** Called at every poll, because the tunnel may have stayed connected since the last pass. */
 export async function repeatFailedReconciliation(): Promise<void> {
-  if (isListMissing) await reconcileActiveRecordings();
+  if (isIncomplete) await reconcileActiveRecordings();
 }
 
 /** Runs after every connection to the backend, at most once a minute. Never rejects. */
@@ -102,9 +102,9 @@ export async function reconcileActiveRecordings(): Promise<void> {
   let rows: RunningRow[];
   try {
     rows = await fetchRunningRows();
-    isListMissing = false;
+    isIncomplete = false;
   } catch (error) {
-    isListMissing = true;
+    isIncomplete = true;
     console.warn(`[reconciliation] GET failed — ${failureMessage(error)}`);
     return;
   }
@@ -175,10 +175,8 @@ async function settleStuckRows(
 }
 
 async function judge(row: RunningRow, listFiles: (recordingsDir: string) => string[]): Promise<Verdict> {
-  const notedFile = notedCaptures().get(row.id)?.file ?? null;
-  // Reading a drive that does not answer would block the whole agent.
-  if (!(await recordingsDriveAnswers())) return LEAVE;
-  if (notedFile !== null && !(await captureDriveAnswers(notedFile))) return LEAVE;
+  const drives = [resolveRecordingsDir(), notedCaptures().get(row.id)?.file ?? resolveRecordingsDir()];
+  for (const drive of drives) if (!(await isDriveThere(drive))) return leaveForLater();
   if (isTrackedOrEnded(row.id) || isCompletionPending(row.id)) return LEAVE;
   const recordingsDir = getRecordingsDir();
   const note = notedCaptures().get(row.id);
@@ -186,9 +184,14 @@ async function judge(row: RunningRow, listFiles: (recordingsDir: string) => stri
   const isBegunElsewhere = path === null && note === undefined && areNotesComplete();
   if (isBegunElsewhere) return LEAVE; // another agent of the household may be recording this
   const verdict: Verdict = path === null ? { kind: 'missing' } : measure(path, note);
-  // Checked last, because a drive may be disconnected during the search, and its recordings are not lost.
-  const drives = [recordingsDir, note?.file ?? recordingsDir];
-  return drives.every((drive) => checkVolumePresence(drive).present) ? verdict : LEAVE;
+  // Checked again, because a drive may be disconnected during the search, and its recordings are not lost.
+  return drives.every((drive) => checkVolumePresence(drive).present) ? verdict : leaveForLater();
+}
+
+/** Leaves a recording until its drive is back. */
+function leaveForLater(): Verdict {
+  isIncomplete = true;
+  return LEAVE;
 }
 
 function measure(path: string, note: CaptureNote | undefined): Verdict {

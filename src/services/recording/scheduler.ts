@@ -94,6 +94,7 @@ on('stop', (recordingId) => {
   const scheduleId = notedCaptures().get(recordingId)?.scheduleId;
   if (scheduleId === undefined) return;
   completedScheduleIds.add(scheduleId);
+  cancelStartTimers((set) => set === scheduleId); // the user may have recorded it before its start
   storeList();
   console.log(`[scheduler] Schedule ${scheduleId} marked completed — won't re-record`);
 });

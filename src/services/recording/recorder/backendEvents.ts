@@ -9,7 +9,7 @@ import { existsSync } from 'node:fs';
 import { getApiClient } from '../../../session/api.js';
 import { isSessionUncertain } from '../../../session/auth.js';
 import { failedBody, failedStatus, failureMessage, isWorthRepeating } from '../../../session/http.js';
-import { getRecordingsDir } from '../../core/paths.js';
+import { getRecordingsDir, requireRecordingsDrive } from '../../core/paths.js';
 import type { JsonRecord } from '../../util/records.js';
 import { asRecord, textOrNull } from '../../util/records.js';
 import { within } from '../../util/within.js';
@@ -149,7 +149,10 @@ function callStart(scheduleId: string): Promise<StartAnswer> {
 
 /** Starts a running recording at the backend, unless that lists it already because an earlier answer was lost. */
 async function callStartLate(recordingId: string): Promise<StartAnswer> {
-  const { scheduleId = recordingId, title = null } = notedCaptures().get(recordingId) ?? {};
+  const { scheduleId = recordingId, title = null, file = null } = notedCaptures().get(recordingId) ?? {};
+  // The answer changes the name under which the file is played.
+  await requireRecordingsDrive();
+  if (file !== null && !(await captureDriveAnswers(file))) throw new Error('its drive does not answer');
   const listedId = title === null ? undefined : await findLostStart(scheduleId, title);
   if (listedId !== undefined) return { recordingId: listedId, saveFolder: null, options: readStartOptions() };
   const recording = [...unreported].find((one) => one.recordingId === recordingId);

@@ -8,6 +8,7 @@ import type { FetchedText } from '../tveSession.js';
 import { readText } from '../tveSession.js';
 import { resourcePath } from './addresses.js';
 import type { MediaKind, RelayEntry } from './entries.js';
+import { continueNumbers } from './numbering.js';
 import type { RelayDeps } from './state.js';
 
 export type MediaState =
@@ -51,7 +52,10 @@ export async function readMedia(
     return { state: 'drm', why };
   }
   try {
-    entry.lastPlaylists[kind] = rewriteMediaPlaylist(text, finalUrl, (url) => resourcePath(entry.id, url));
+    const rewritten = rewriteMediaPlaylist(text, finalUrl, (url) => resourcePath(entry.id, url));
+    const { playlist, numbering } = continueNumbers(rewritten, entry.numbering[kind], deps.now());
+    entry.lastPlaylists[kind] = playlist;
+    entry.numbering[kind] = numbering;
     return { state: 'good', why };
   } catch (error) {
     console.warn(

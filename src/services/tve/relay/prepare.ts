@@ -23,10 +23,10 @@ export async function prepareNetwork(reference: string): Promise<PrepareResult> 
     entry.lastUse = deps.now();
     adoptPersistedFreeze(entry, entry.lastUse);
     if (hasGoodHarvest(entry)) {
-      // The harvest may be hours old, and ffmpeg fails if the first playlist has expired.
+      // The harvest may be hours old, and ffmpeg fails if it cannot read the first playlist.
       const { state } = await readMedia(deps, entry, 'video');
       if (state === 'drm') return DRM;
-      if (state !== 'expired') return { ok: true };
+      if (state === 'good') return { ok: true };
     }
   }
   const result = await harvestNetwork(id, 'tune');
