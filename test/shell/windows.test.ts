@@ -3,7 +3,9 @@ import type { Server } from 'node:http';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import x11 from 'x11';
 import type { Desktop } from '../../household/desktop/desktop.js';
 import { startDesktop } from '../../household/desktop/desktop.js';
 import { processesOf } from '../../household/harness.js';
@@ -176,15 +178,29 @@ test('leaves no browser running when the agent quits while a window is opening',
   await vi.waitFor(() => expect(processesOf(profile)).toEqual([]), WAIT);
 });
 
-test('a window of a fixed size has room for its page on a screen with a high resolution', async () => {
-  process.env.GDK_SCALE = '2';
+/** Sets the resolution of the display, from which browsers that start later choose the scale of their pages. */
+async function setResolution(dpi: number): Promise<void> {
+  const [replace, resourceManager, string] = [0, 23, 31] as const;
+  const { client, screen } = await promisify(x11.createClient)();
+  const data = [...Buffer.from(`Xft.dpi: ${dpi}\n`)];
+  client.ChangeProperty(replace, screen[0].root, resourceManager, string, 8, data);
+  await promisify(client.GetGeometry).call(client, screen[0].root); // waits until the display has done it
+  client.terminate();
+}
+
+test('a window has room for its page, and moves at once, on a screen with a high resolution', async () => {
+  await setResolution(168);
   const own = createWindows(join(home, 'sharp'), pages);
   own.connect(false);
-  const size = { width: 300, height: 200, resizable: false };
-  await own.open({ title: 'Sharp', ...size, content: { page: 'page.html' } });
-  delete process.env.GDK_SCALE;
+  const size = { width: 300, height: 200 };
+  const options = { title: 'Sharp', resizable: false, content: { page: 'page.html' } };
+  const window = await own.open({ ...options, ...size });
+  await setResolution(96);
   const place = () => desktop.input('search', '--name', '^Ours$', 'getwindowgeometry');
-  await vi.waitFor(async () => expect(await place()).toContain('600x400'), WAIT);
+  await vi.waitFor(async () => expect(await place()).toContain('525x350'), WAIT);
+  const began = Date.now();
+  await window.show({ x: 101, y: 53, ...size });
+  expect(Date.now() - began).toBeLessThan(1000); // after a second it would give up
   await own.disconnect();
 });
 

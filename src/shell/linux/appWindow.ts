@@ -19,6 +19,8 @@ const LOAD_LIMIT_MS = 10_000;
 /** A slower web page loads in the visible window, because other windows wait until this one is there. */
 const WEB_PAGE_LIMIT_MS = 3000;
 const MOVE_LIMIT_MS = 1000;
+/** With a scale such as 1.75, the browser rounds the place of a window by up to this many pixels. */
+const ROUNDING = 2;
 /** A shorter loss of the keyboard focus is no blur. */
 const BLUR_MIN_MS = 100;
 /** A window that is shown again has the keyboard focus after this time. */
@@ -134,7 +136,8 @@ class AppWindow implements ShellWindow {
       const { windowId } = this.ids;
       const answer = await this.browser.send('Browser.getWindowBounds', { windowId }).catch(() => null);
       const bounds = asRecord(answer?.bounds);
-      if (Object.entries(wanted).every(([side, value]) => bounds[side] === value)) return;
+      const isThere = (side: string, value: number) => Math.abs(Number(bounds[side]) - value) <= ROUNDING;
+      if (Object.entries(wanted).every(([side, value]) => isThere(side, value))) return;
     }
   }
 

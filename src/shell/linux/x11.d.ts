@@ -14,7 +14,7 @@ declare module 'x11' {
       length: number,
       done: Done<{ data: Buffer }>,
     ): void;
-    ChangeProperty(mode: 0, window: number, name: number, type: number, bits: 32, data: number[]): void;
+    ChangeProperty(mode: 0, window: number, name: number, type: number, bits: 8 | 32, data: number[]): void;
     SendClientMessage(to: number, about: number, type: number, bits: 32, data: number[]): void;
     GetGeometry(window: number, done: Done<{ width: number; height: number }>): void;
     TranslateCoordinates(
