@@ -305,7 +305,10 @@ test('opens web addresses in the user’s browser and shows files in their folde
   writeFileSync(join(home, '.config/mimeapps.list'), chosen);
   expect(await opener.openExternal('https://dashboard.trevik.invalid/?a=1&b=$(id)')).toBe(true);
   expect(await opener.openExternal('file:///etc/passwd')).toBe(false);
-  expect(readFileSync(log, 'utf8')).toBe('https://dashboard.trevik.invalid/?a=1&b=$(id)\n');
+  // The browser is started in the background.
+  await vi.waitFor(() =>
+    expect(readFileSync(log, 'utf8')).toBe('https://dashboard.trevik.invalid/?a=1&b=$(id)\n'),
+  );
 
   const shown = await standIn('org.freedesktop.FileManager1', 'ShowItems', '', () => []);
   expect(await opener.revealFile('/mnt/My show #1.ts')).toBe(true);
