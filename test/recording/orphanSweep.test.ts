@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { getRecordingsDir } from '../../src/services/core/paths.js';
 import {
   orphansAmong,
@@ -33,11 +33,14 @@ async function capture(path: string, orphaned: boolean): Promise<number> {
   const shell = spawn('sh', ['-c', orphaned ? ffmpeg : `${ffmpeg}; wait`, path], {
     stdio: ['ignore', 'pipe', 'ignore'],
   });
+  const ended = new Promise((resolve) => shell.once('exit', resolve));
   const pid = await new Promise<number>((resolve) =>
     shell.stdout.once('data', (chunk) => resolve(Number(chunk))),
   );
   started.push(pid);
-  if (orphaned) await new Promise((resolve) => shell.once('exit', resolve));
+  // The shell's copy becomes ffmpeg a moment later.
+  await vi.waitFor(() => expect(readFileSync(`/proc/${pid}/cmdline`, 'utf8')).toMatch(/^ffmpeg/));
+  if (orphaned) await ended;
   return pid;
 }
 
