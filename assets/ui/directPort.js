@@ -14,5 +14,9 @@ document.querySelector('form').addEventListener('submit', async (event) => {
   error.hidden = false;
   port.select();
 });
-port.value = String(await window.trevik.getDirectPort());
-port.select();
+const current = String(await window.trevik.getDirectPort());
+// On a busy computer the user may already have typed another port.
+if (port.value === '') {
+  port.value = current;
+  port.select();
+}

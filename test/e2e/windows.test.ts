@@ -88,12 +88,13 @@ test('the menu opens one details window, and the port from the prompt stands in 
   await vi.waitFor(async () => expect(await places('^KORVA$')).toHaveLength(1), WAIT);
 
   const direct = async () => find(await host.openMenu(), 'Direct Access')?.rows;
-  await host.clickRow(find(await direct(), 'Change Port'));
-  await vi.waitFor(async () => expect(await places('^Direct access port$')).toHaveLength(1), WAIT);
   await vi.waitFor(
     async () => {
-      // On a busy machine the details window may take the focus late. The prompt may have closed already, or close now:
-      // with `--sync`, xdotool would wait for it forever.
+      // On a busy machine the details window may take the focus late, and with it some of the keys.
+      if ((await places('^Direct access port$')).length === 0)
+        await host.clickRow(find(await direct(), 'Change Port'));
+      await vi.waitFor(async () => expect(await places('^Direct access port$')).toHaveLength(1), WAIT);
+      // The prompt may close now: with `--sync`, xdotool would wait for it forever.
       await desktop.input('search', '--name', '^Direct access port$', 'windowactivate').catch(() => '');
       await desktop.input('key', 'ctrl+a');
       await desktop.input('type', '40000');

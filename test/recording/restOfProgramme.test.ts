@@ -212,9 +212,11 @@ test.each([false, true])(
     film?.process.kill('SIGKILL');
     await until(() => !recorder.getActiveRecordings().some((recording) => recording === film));
     if (isOtherFreed) await recorder.stopRecording(other?.recordingId ?? '');
-    vi.advanceTimersByTime(3000);
     const recorded = () => recorder.getActiveRecordings().map(({ scheduleId }) => scheduleId);
-    await until(() => recorded().length === 2 && recorder.isStartingOrRecording(waiting) === isOtherFreed);
+    await until(() => {
+      vi.advanceTimersByTime(100);
+      return recorded().length === 2 && recorder.isStartingOrRecording(waiting) === isOtherFreed;
+    });
     expect(recorded()).toContain(film?.scheduleId);
   },
 );
