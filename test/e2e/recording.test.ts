@@ -1,5 +1,5 @@
 /** Tests recordings of the whole agent during quits, crashes and outages. */
-import { mkdtempSync, rmSync, statSync } from 'node:fs';
+import { mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -34,7 +34,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await Promise.all([backend.close(), desktop.stop(), box.close()]);
-  rmSync(home, { recursive: true, force: true });
+  rmSync(home, { recursive: true, force: true, maxRetries: 10 });
 });
 
 const start = (waitFor?: string) =>
@@ -44,9 +44,16 @@ const start = (waitFor?: string) =>
 const nothingRuns = () => vi.waitFor(() => expect(processesOf(home)).toEqual([]));
 const capturesRunning = () => processesOf(home).filter((command) => command.includes('-f mpegts')).length;
 
+/** Call this while no agent runs. Otherwise the next one would record the rest of earlier programmes, too. */
+function clearSchedules(): void {
+  backend.schedules.rows = [];
+  for (const name of readdirSync(home, { recursive: true, encoding: 'utf8' }))
+    if (name.endsWith('schedules.json')) rmSync(join(home, name));
+}
+
 /** Schedules a running programme, starts the agent, and waits until enough has been recorded to be kept. */
 async function recordIn(title: string): Promise<{ agent: RunningAgent; file: string }> {
-  backend.schedules.rows = []; // otherwise the rest of an earlier programme would be recorded, too
+  clearSchedules();
   backend.schedules.add(0, 600, { title, channel_number: '2.1' });
   const agent = await start();
   const line = await agent.line(`Started: "${title}"`);
@@ -101,7 +108,7 @@ const alerts = (agent: RunningAgent) => agent.lines.filter((line) => /^\[notifie
 test.each(['SIGTERM', 'SIGKILL'] as const)(
   'a film that ran during an outage is reported once after %s and a restart',
   async (signal) => {
-    backend.schedules.rows = [];
+    clearSchedules();
     const film = backend.schedules.add(0, 600, { title: signal, channel_number: '2.1' });
     backend.setFault('POST /api/recordings/start', 'down');
     const agent = await start();
@@ -125,7 +132,7 @@ test.each(['SIGTERM', 'SIGKILL'] as const)(
 );
 
 test('after crashes and quits, both tuners record again long before the next poll, and nobody is told of a problem', async () => {
-  backend.schedules.rows = [];
+  clearSchedules();
   const titles = ['First tuner', 'Second tuner'];
   for (const title of titles) backend.schedules.add(0, 600, { title, channel_number: '2.1' });
   const statuses = () =>
