@@ -74,7 +74,7 @@ test('continues a channel at another quality without a gap, even if its tuner is
   giveBack();
 });
 
-test('lists no empty segment after restarts in another quality before the first picture', async () => {
+test('a stream that changes its quality before its first picture lists no empty segment', async () => {
   for (const afterMs of [700, 850, 1000]) {
     live.startStream('2.2', ip, '480p', true, undefined, tuning);
     await delay(afterMs);

@@ -97,7 +97,7 @@ test('without a keyring, keeps the profile in memory, and deletes the one that a
   expect(existsSync(`${profile}-2`)).toBe(false);
 });
 
-test('keeps the profile from the next start of the browser on when the keyring starts after the agent', async () => {
+test('when the keyring starts after the agent, the next start of the browser uses the stored profile', async () => {
   const memory = process.env.XDG_RUNTIME_DIR ?? '';
   const profiles = () => readdirSync(memory).filter((name) => name.startsWith('provider-browser-'));
   const other = createProviderBrowser(`${profile}-3`, 500);

@@ -74,7 +74,7 @@ const MIN_RESUMED_SEC = 60;
 const completedScheduleIds = new Set<string>();
 /** How often the backend did not find a schedule when its recording was to start. */
 const notFoundCounts = new Map<string, number>();
-/** The schedules that the user records at once and that the backend has not listed. It may never list them. */
+/** The schedules that the user started at once, until the backend lists them. It may never do that. */
 const instantScheduleIds = new Set<string>();
 /** Why each schedule could not be recorded the last time. */
 const refusals = new Map<string, string>();

@@ -29,7 +29,7 @@ export interface ScanAccount {
   folders: FolderReport[];
   /** What could not be read, or may be on an unplugged drive. Items at or below these paths are not deleted. */
   unread: Set<string>;
-  /** Those of them that contain files although their drive may be unplugged. */
+  /** The paths in `unread` that contain files although their drive may be unplugged. */
   doubtful: Set<string>;
   /** The paths of existing recordings that the scan ignored. Their items are not deleted either. */
   inUse: Set<string>;

@@ -6,7 +6,7 @@ import type { Schedule } from '../schedule.js';
 import { runPreFlight } from './preFlight.js';
 
 interface SetTimers {
-  /** The schedule for which they were set, as JSON. */
+  /** The schedule for which the timers were set, as JSON. */
   schedule: string;
   timers: ClockTimer[];
 }

@@ -8,7 +8,7 @@ export interface Numbering {
   offset: number;
   /** The highest number that a playlist has announced so far, plus one. */
   end: number;
-  /** When that number was announced, in milliseconds since the epoch. */
+  /** When a playlist announced `end`, in milliseconds since the epoch. */
   endAt: number;
 }
 
