@@ -197,26 +197,24 @@ test('a channel without reception adds one failed recording, and another one onl
 test.each([false, true])(
   'the rest of a programme gets its tuner back before a recording that waits for one; another tuner is free: %s',
   async (isOtherFreed) => {
-    const row = { channel_number: '2.1' };
-    const films = ['First', 'Second', 'Third'].map((title) =>
-      home.backend.schedules.add(0, 6000, { ...row, title }),
+    for (const title of ['First', 'Second', 'Third'])
+      home.backend.schedules.add(0, 6000, { channel_number: '2.1', title });
+    const refused = new Promise<string>((resolve) =>
+      recorder.on('refused', ({ schedule }) => resolve(schedule.id)),
     );
-    const refused = new Promise((resolve) => recorder.on('refused', resolve));
+    const cutOff = new Promise((resolve) => recorder.on('cutOff', resolve));
     await start();
-    await refused;
+    const waiting = await refused;
     await until(() => recorder.getActiveRecordings().length === 2);
     const [film, other] = recorder.getActiveRecordings();
     await watchable(film?.title);
     await nextPoll();
-    const waiting = films.find(({ id }) => !recorder.isStartingOrRecording(id))?.id ?? '';
     film?.process.kill('SIGKILL');
-    await until(() => !recorder.getActiveRecordings().some((recording) => recording === film));
+    await cutOff;
     if (isOtherFreed) await recorder.stopRecording(other?.recordingId ?? '');
+    vi.advanceTimersByTime(3000);
     const recorded = () => recorder.getActiveRecordings().map(({ scheduleId }) => scheduleId);
-    await until(() => {
-      vi.advanceTimersByTime(100);
-      return recorded().length === 2 && recorder.isStartingOrRecording(waiting) === isOtherFreed;
-    });
+    await until(() => recorded().length === 2 && recorder.isStartingOrRecording(waiting) === isOtherFreed);
     expect(recorded()).toContain(film?.scheduleId);
   },
 );
