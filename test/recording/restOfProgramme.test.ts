@@ -36,6 +36,40 @@ test('after a quit during a film, the next run of the agent records the rest, un
   expect(loadSchedules()).toMatchObject([{ isEnded: true }]);
 });
 
+test.each(['viewers', 'other recordings'])(
+  'the rest of a cancelled programme takes no tuner from %s, and nobody is told that it was not recorded',
+  async (users) => {
+    const film = home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
+    await start();
+    const { recordingId, process: ffmpeg } = await watchable();
+    await recorder.salvageForShutdown(recordingId);
+    ffmpeg.kill();
+    home.backend.schedules.rows = [];
+    vi.useRealTimers();
+    await home.restart();
+    await loadModules();
+    fakeClock();
+    const streamer = await import('../../src/services/live/streamer.js');
+    const channels = ['5.1', '7.1'];
+    for (const channel_number of channels)
+      if (users === 'viewers')
+        streamer.startStream(channel_number, home.box.ip, '480p', true, undefined, { deviceBusy: null });
+      else home.backend.schedules.add(0, 6000, { channel_number });
+    const asked = () =>
+      home.backend
+        .received('POST /api/recordings/start')
+        .filter(({ body }) => JSON.stringify(body).includes(film.id)).length;
+    await scheduler.readSchedules();
+    await start();
+    await until(() => asked() === 2 && !recorder.isStartingOrRecording(film.id));
+    await until(
+      () => recorder.getActiveRecordings().length + channels.filter(streamer.isStreamActive).length === 2,
+    );
+    for (const _ of ['first', 'second', 'third']) await nextPoll();
+    expect(home.outcomes.map(({ result }) => result)).toEqual(['partial']);
+  },
+);
+
 test('the next run of the agent does not start a recording again that the user stopped at once', async () => {
   const film = home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
   await start();

@@ -86,11 +86,17 @@ export async function startRecording(
       console.warn(`[recorder] ${problem.reason} — the rest of "${title}" waits for the drive`);
       return;
     }
+    let begun: Begun | null = null;
+    // The user may have cancelled the rest of a programme. Only the backend knows, and no viewer should give way to it.
+    if (schedule.isCutOff && !isRefusalTold(id)) {
+      begun = takeRefused(id) ?? (await reportStart(schedule));
+      if (begun === null) return;
+    }
     if (needsTuner && problem === null) {
-      tunerUse = await claimTuner(attempt);
+      tunerUse = await claimTuner(attempt, begun);
       if (tunerUse === null) return;
     }
-    const begun = takeRefused(id) ?? (await reportStart(schedule));
+    begun ??= takeRefused(id) ?? (await reportStart(schedule));
     if (begun === null) return;
     if (problem === null) await beginCapture(attempt, begun, tunerUse);
     else await prevent(attempt, begun, problem);
@@ -119,7 +125,7 @@ async function mayUseDevice(schedule: Schedule): Promise<boolean> {
   return false;
 }
 
-async function claimTuner({ schedule, isPoll }: Attempt): Promise<TunerUse | null> {
+async function claimTuner({ schedule, isPoll }: Attempt, begun: Begun | null): Promise<TunerUse | null> {
   const { id, channelNumber } = schedule;
   // Once the household knows of the refusal, a poll tries again only if a tuner may be free, because the tray shows
   // every attempt as a recording.
@@ -129,7 +135,7 @@ async function claimTuner({ schedule, isPoll }: Attempt): Promise<TunerUse | nul
     !canFreeTunerForRecording() &&
     (await isDeviceFull(getPrimaryDevice()?.ip ?? '', channelNumber));
   const tunerUse = isHopeless ? null : reserveTuner(schedule);
-  if (tunerUse === null) await refuse(schedule, { isPoll, reason: describeBusyTuners() });
+  if (tunerUse === null) await refuse(schedule, { begun, isPoll, reason: describeBusyTuners() });
   return tunerUse;
 }
 
