@@ -176,6 +176,22 @@ test('only segment requests keep a stream running, and one of them revives a rel
   expect(live.isStreamActive('5.1')).toBe(false);
 });
 
+test('a watched playlist channel can be started again a minute after its encoder has stopped working', async () => {
+  const url = `http://${ip}:5004/auto/v2.2`;
+  const source = { channelNumber: '900', sourceType: 'm3u', url, consumesTuner: false, drm: false };
+  live.startStream('900', '', '480p', true, source);
+  await playable('900');
+  const folder = live.getStreamOutputDir('900');
+  seconds(1);
+  activeStreams.get('900')?.process.kill('SIGSTOP');
+  for (let i = 0; i < 7; i += 1) {
+    live.touchStream('900');
+    seconds(10);
+  }
+  await vi.waitFor(() => expect(live.isStreamActive('900')).toBe(false));
+  expect(existsSync(folder)).toBe(true);
+});
+
 test('a break watch keeps a stream without viewers running until it expires', () => {
   running('2.2');
   expect(live.setBreakWatch('2.2', live.clampBreakWatchSec('60'))).toBe(true);
