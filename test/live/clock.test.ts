@@ -21,6 +21,7 @@ const { reserveStartNumber, resolveStreamBase } = await import(
 const { mediaPlaylists, readSegmentList } = await import('../../src/services/live/streamer/playlists.js');
 const { ensureCleanupTimer, tunerUserOf } = await import('../../src/services/live/streamer/release.js');
 const { activeStreams } = await import('../../src/services/live/streamer/state.js');
+const { superviseStart } = await import('../../src/services/live/streamer/supervision.js');
 const live = await import('../../src/services/live/streamer.js');
 const { freeTuner, TunerUse } = await import('../../src/services/tuners/tunerUse.js');
 
@@ -174,6 +175,18 @@ test('only segment requests keep a stream running, and one of them revives a rel
   live.releaseStream('5.1', 'exit');
   seconds(6);
   expect(live.isStreamActive('5.1')).toBe(false);
+});
+
+test('logs an error of an encoder at most every 10 s, however many a weak signal causes', () => {
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
+  running('2.2', { releaseTuner() {} });
+  const entry = activeStreams.get('2.2') ?? expect.fail();
+  const noteErrorLine = superviseStart({ channel: '2.2', deviceIp: ip, entry });
+  for (let line = 0; line < 200; line += 1) {
+    noteErrorLine('[mpeg2video @ 0x1] Invalid mb type in P-frame');
+    vi.advanceTimersByTime(100);
+  }
+  expect(logged).toHaveBeenCalledTimes(2);
 });
 
 test('a watched playlist channel can be started again a minute after its encoder has stopped working', async () => {
