@@ -60,6 +60,7 @@ export async function stopDirectAccess(): Promise<void> {
 export function applyDirectFromHeartbeat(raw: unknown): Promise<void> {
   if (raw === undefined) return settled();
   const hasChanged = applyArming(asRecord(raw));
+  if (hasChanged) changed(); // peer-to-peer access does not wait for the router
   const lacksListener = arming.deviceKey !== null && getDirectMode() !== 'off' && listening.listener === null;
   return hasChanged || lacksListener || hasMoved() ? enqueue(reconcile) : settled();
 }
