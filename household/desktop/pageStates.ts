@@ -211,6 +211,7 @@ function withHeadline(state: DetailsSnapshot): DetailsSnapshot {
     noTunerSinceMs: null,
     blockedSinceMs: null,
     deviceName: device?.name ?? null,
+    deviceSilentSinceMs: null,
     tuners: state.tuners,
     epgLastSyncAtMs: state.epg.lastSuccessAt,
     freeGb: state.storage.freeGb,

@@ -70,6 +70,20 @@ test('does not advise to quit the agent because its own scan uses a tuner', asyn
   await home.freeTuners();
 });
 
+test('a tuner that is switched off does not count as free', async () => {
+  const { getTunerStatuses } = await import('../../src/services/tuners/deviceClient.js');
+  const row = async () => (await glance()).health.find(({ label }) => label === 'Tuners');
+  await home.box.powerOff();
+  await getTunerStatuses();
+  expect(await row()).toMatchObject({
+    level: 'unknown',
+    detail: expect.stringMatching(/nothing has answered/),
+  });
+  await home.box.powerOn();
+  await getTunerStatuses();
+  expect(await row()).toMatchObject({ level: 'ok', detail: '3 free · Household tuner' });
+});
+
 test('shows the alerts and the missed recordings until the user has seen them', async () => {
   const { fire } = await import('../../src/services/notifications/notifier.js');
   const { visibleMisses } = await import('../../src/services/desktop/statusSnapshot.js');

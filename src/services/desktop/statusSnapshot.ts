@@ -39,6 +39,7 @@ import {
   fetchDeviceStatusFacts,
   getCachedDevices,
   getPrimaryDevice,
+  getPrimarySilentSince,
   tunerSignalsOf,
 } from '../tuners/deviceClient.js';
 import { getDiscoveryState } from '../tuners/discovery.js';
@@ -203,6 +204,7 @@ function healthInput(
     noTunerSinceMs: discovery.noTunerSinceMs,
     blockedSinceMs: discovery.blockedSinceMs,
     deviceName: getPrimaryDevice()?.FriendlyName ?? null,
+    deviceSilentSinceMs: tuners.inUse > 0 ? null : getPrimarySilentSince(),
     tuners,
     epgLastSyncAtMs: getGuidePushState().lastSuccessAt,
     freeGb: disk.freeGb,

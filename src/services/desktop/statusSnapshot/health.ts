@@ -37,6 +37,8 @@ export interface HealthInput {
   blockedSinceMs: number | null;
   /** The name of the primary device. */
   deviceName: string | null;
+  /** The time since which the primary device has not answered; null while it answers or sends a channel. */
+  deviceSilentSinceMs: number | null;
   tuners: { total: number; inUse: number };
   epgLastSyncAtMs: number | null;
   /** The free space of the recordings drive; null when it was not measured. */
@@ -66,6 +68,7 @@ const EPG_STALE_MS = 30 * 3_600_000;
 const TUNER_UNCERTAINTY_GRACE_MS = 150_000;
 const DAY_MS = 86_400_000;
 const DRIVE_NOT_MOUNTED = 'Recording drive not mounted';
+const TUNER_SILENT = 'Your HDHomeRun does not answer';
 const NO_REMOTE_VIEWING = 'No remote viewing';
 const REMOTE_VIEWING_NEEDS_SIGN_IN = 'Sign in to enable remote viewing';
 const WAIT = 'Nothing to do — this usually clears on its own within a minute.';
@@ -184,7 +187,7 @@ function headlineFor({ label, level, detail }: HealthItem): string {
     case 'Account':
       return 'Sign in to start recording';
     case 'Tuners':
-      return 'No tuner found on this network';
+      return detail === TUNER_SILENT ? detail : 'No tuner found on this network';
     case 'Free space':
       if (detail === DRIVE_NOT_MOUNTED) return DRIVE_NOT_MOUNTED;
       return level === 'bad' ? 'Out of space for new recordings' : 'Storage is filling up';
@@ -263,9 +266,9 @@ function connectionRow(input: HealthInput, now: number): HealthItem {
 }
 
 function tunersRow(input: HealthInput, now: number): HealthItem {
-  const { deviceCount, discoveryStatus: status, tuners } = input;
+  const { deviceCount, discoveryStatus: status, deviceSilentSinceMs: silentSince, tuners } = input;
   const label = 'Tuners';
-  if (deviceCount > 0) {
+  if (deviceCount > 0 && !silentSince) {
     const name = input.deviceName ?? `${deviceCount} device(s)`;
     const use = tuners.inUse === 0 ? `${tuners.total} free` : `${tuners.inUse} of ${tuners.total} in use`;
     return { label, level: 'ok', detail: `${use} · ${name}` };
@@ -283,12 +286,12 @@ function tunersRow(input: HealthInput, now: number): HealthItem {
         'This computer could not reach the local network, so KORVA cannot tell whether your tuner is there. On macOS open System Settings → Privacy & Security → Local Network and turn KORVA on. KORVA keeps re-checking, so it will pick the tuner up on its own once access is allowed.',
     };
   }
-  if (status === 'none' && isRecent(input.noTunerSinceMs))
+  if (isRecent(silentSince ?? (status === 'none' ? input.noTunerSinceMs : null)))
     return { label, level: 'unknown', detail: 'Still looking for your tuner — nothing has answered yet' };
   return {
     label,
     level: 'bad',
-    detail: 'No HDHomeRun found on this network',
+    detail: silentSince ? TUNER_SILENT : 'No HDHomeRun found on this network',
     action:
       'Check the tuner is powered on and its network cable is plugged in. It has to be on the same network as this computer — a guest or extender network will not find it. KORVA keeps re-checking, so once the tuner is reachable it will be picked up on its own.',
   };
