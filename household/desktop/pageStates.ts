@@ -204,6 +204,7 @@ function withHeadline(state: DetailsSnapshot): DetailsSnapshot {
     localServerHealthy: connection.localServerHealthy,
     heartbeatRunning: true,
     heartbeatLastOkAtMs: connection.heartbeatLastOkAtMs,
+    awakeSinceMs: null,
     tunnelPhase: connection.tunnel,
     tunnelRetryInSec: connection.tunnelRetryInSec,
     deviceCount: device === null ? 0 : 1,

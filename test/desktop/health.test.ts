@@ -16,6 +16,7 @@ const fine: HealthInput = {
   localServerHealthy: null,
   heartbeatRunning: true,
   heartbeatLastOkAtMs: NOW,
+  awakeSinceMs: null,
   tunnelPhase: 'connected',
   tunnelRetryInSec: null,
   deviceCount: 1,
@@ -49,6 +50,20 @@ test.each<[string, Partial<HealthInput>, string, string, string]>([
     'KORVA connection',
     'bad',
     'Offline for 5 min',
+  ],
+  [
+    'a computer that woke 5 min ago',
+    { heartbeatLastOkAtMs: NOW - minutes(480), awakeSinceMs: NOW - minutes(5) },
+    'KORVA connection',
+    'warn',
+    'Connecting…',
+  ],
+  [
+    'a computer that woke 6 min ago and has had no heartbeat since',
+    { heartbeatLastOkAtMs: NOW - minutes(480), awakeSinceMs: NOW - minutes(6) },
+    'KORVA connection',
+    'bad',
+    'Offline for 6 min',
   ],
   ['no heartbeat yet', { heartbeatLastOkAtMs: null }, 'KORVA connection', 'warn', 'Connecting…'],
   [

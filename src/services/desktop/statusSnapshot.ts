@@ -3,6 +3,7 @@ import { config } from '../../config.js';
 import { LOCAL_PORT } from '../core/localPort.js';
 import { getLogFilePath, getLogTail } from '../core/log.js';
 import { getRecordingsDirSource, resolveRecordingsDir } from '../core/paths.js';
+import { getBlindIntervals } from '../core/sleepJournal.js';
 import { formatGb } from '../core/units.js';
 import { getConfirmedDevices } from '../core/userConfig.js';
 import { driveAnswers } from '../core/volumes.js';
@@ -197,6 +198,7 @@ function healthInput(
     localServerHealthy: localServerHealthy(),
     heartbeatRunning: heartbeat.running,
     heartbeatLastOkAtMs: heartbeat.lastOkAt,
+    awakeSinceMs: getBlindIntervals().at(-1)?.toMs ?? null,
     tunnelPhase: tunnel.phase,
     tunnelRetryInSec: tunnel.retryInSec,
     deviceCount: getCachedDevices().length,

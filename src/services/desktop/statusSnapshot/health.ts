@@ -28,6 +28,8 @@ export interface HealthInput {
   localServerHealthy: boolean | null;
   heartbeatRunning: boolean;
   heartbeatLastOkAtMs: number | null;
+  /** When the computer last woke, or the agent started; null when that is not known. */
+  awakeSinceMs: number | null;
   tunnelPhase: string;
   /** The time until the next attempt, in seconds; null while none is planned. */
   tunnelRetryInSec: number | null;
@@ -236,13 +238,15 @@ function connectionRow(input: HealthInput, now: number): HealthItem {
   if (!input.signedIn) return row('unknown', REMOTE_VIEWING_NEEDS_SIGN_IN);
   if (!heartbeatRunning) return row('unknown', 'Not started');
   if (lastOkAt === null) return row('warn', 'Connecting…', WAIT);
-  if (now - lastOkAt > HEARTBEAT_STALE_MS) {
+  const offlineSince = Math.max(lastOkAt, input.awakeSinceMs ?? 0); // no reply was due while the computer slept
+  if (now - offlineSince > HEARTBEAT_STALE_MS) {
     return row(
       'bad',
-      `Offline for ${formatAge(now - lastOkAt)}`,
+      `Offline for ${formatAge(now - offlineSince)}`,
       'Recording still works. Check this computer’s internet connection — until it is back, you cannot watch or change anything from away.',
     );
   }
+  if (offlineSince > lastOkAt) return row('warn', 'Connecting…', WAIT);
   switch (tunnelPhase) {
     case 'connected':
       return row('ok', 'Connected');
