@@ -186,7 +186,9 @@ test.each<[Partial<HealthInput>, { unread?: number; recording?: number }, string
   },
 );
 
-test.each<[string, Partial<HealthInput>, { next?: boolean; recording?: number }, string, boolean?]>([
+test.each<
+  [string, Partial<HealthInput>, { next?: boolean; recording?: number; standby?: string }, string, boolean?]
+>([
   ['a calm hour', {}, { next: true }, ''],
   ['a recording', {}, { next: true, recording: 1 }, '“Late Film” records at 7:30 PM', true],
   ['an outage', { heartbeatLastOkAtMs: 0 }, { next: true }, '“Late Film” records at 7:30 PM', true],
@@ -200,6 +202,13 @@ test.each<[string, Partial<HealthInput>, { next?: boolean; recording?: number },
   ],
   ['little space', { freeGb: 3 }, { next: true }, '“Late Film” will not record until space is freed', false],
   [
+    'little space while another agent records',
+    { freeGb: 3 },
+    { next: true, standby: 'Standby — Attic is the recorder' },
+    'Standby — Attic is the recorder',
+    true,
+  ],
+  [
     'an unplugged drive',
     { volumeAbsentReason: 'away' },
     {},
@@ -211,7 +220,9 @@ test.each<[string, Partial<HealthInput>, { next?: boolean; recording?: number },
   const recordings = Array(plan.recording ?? 0);
   const next = plan.next ? { title: 'Late Film', effStartMs: Date.parse('2026-03-03T19:30:00') } : null;
   const overall = overallMark(true, health, 0, recordings.length);
-  const outlook = buildOutlook(overall, recordings, health, { next, scheduledCount: next ? 1 : 0 });
+  const outlook = buildOutlook(overall, recordings, health, {
+    ...{ next, scheduledCount: next ? 1 : 0, standby: plan.standby },
+  });
   expect(outlook?.text.replace('\u202f', ' ') ?? '').toBe(text);
   expect(outlook?.willRecord).toBe(willRecord);
 });

@@ -229,13 +229,14 @@ test.each<[string, string, unknown, object]>([
   expect(await effectOf(() => call('glance:action', `${action}!`, arg))).toEqual(NO_EFFECT);
 });
 
-test('the tray says at once that another agent has become the recorder', async () => {
+test('the tray and the glance say at once that another agent has become the recorder', async () => {
   const { createTray } = await import('../../src/services/desktop/tray.js');
   const { applyReply } = await import('../../src/services/link/heartbeat/reply.js');
   createTray();
   const claim = { hdhomerunId: 'other', ownerAgentLabel: 'Attic' };
   applyReply({ deviceClaims: [{ ...claim, granted: false }] }, { isSameSession: false });
   expect(home.desktop.trayLook.tooltip).toBe('KORVA — Standby — Attic is the recorder');
+  expect((await glance()).outlook).toEqual({ willRecord: true, text: 'Standby — Attic is the recorder' });
   applyReply({ deviceClaims: [{ ...claim, granted: true }] }, { isSameSession: false });
   expect(home.desktop.trayLook.tooltip).toBe('KORVA — Online');
 });

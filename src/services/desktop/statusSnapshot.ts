@@ -22,6 +22,7 @@ import { resolveFfmpegBin } from '../media/platform.js';
 import { getInbox, getMissedRecordingsAckMs, unreadAlertCount } from '../notifications/inbox.js';
 import { getNotifierState } from '../notifications/notifierState.js';
 import { missReason, thisComputer } from '../notifications/raisers.js';
+import { standbyLabel } from '../recording/deviceClaim.js';
 import type { ListedRecording } from '../recording/recentRecordings.js';
 import { getRecentRecordings, SCAN_MAX_ENTRIES } from '../recording/recentRecordings.js';
 import { getActiveRecordings } from '../recording/recorder.js';
@@ -166,7 +167,7 @@ async function glanceOf(signedIn: boolean, diskInfo: DiskInfo | null): Promise<G
   return {
     overall,
     headline: buildHeadline(overall, recordingNow, health, alerts.unread, plan),
-    outlook: buildOutlook(overall, recordingNow, health, plan),
+    outlook: buildOutlook(overall, recordingNow, health, { ...plan, standby: standbyLabel() }),
     version: config.agentVersion,
     signedIn,
     computerLabel: thisComputer(),

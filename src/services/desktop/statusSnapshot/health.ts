@@ -55,6 +55,8 @@ export interface HealthInput {
 export interface IdlePlan {
   next: { title: string; effStartMs: number } | null;
   scheduledCount: number;
+  /** Names the other agent that records for the household, if there is one. */
+  standby?: string | null;
 }
 
 /** Says whether there will be another recording. */
@@ -118,24 +120,25 @@ export function buildHeadline(
   return 'Everything is working';
 }
 
-/** Returns the line below the headline; null when the headline already says what is recorded next. */
+/** Returns the line below the headline; null when the headline already says what is recorded next, and by whom. */
 export function buildOutlook(
   overall: OverallMark,
   recordingNow: readonly unknown[],
   health: readonly HealthItem[],
-  { next, scheduledCount }: IdlePlan,
+  { next, scheduledCount, standby }: IdlePlan,
 ): Outlook | null {
-  if (overall === 'ok' || overall === 'signedOut') return null;
+  if (overall === 'signedOut' || (overall === 'ok' && !standby)) return null;
   const problemOf = (label: HealthLabel) =>
     health.find((item) => item.label === label && (item.level === 'bad' || item.level === 'warn'));
   const space = problemOf('Free space');
-  if (space) {
+  if (space && !standby) {
     const remedy = space.detail === DRIVE_NOT_MOUNTED ? 'the drive is reconnected' : 'space is freed';
     const what = next ? `“${next.title}” will not record` : 'No recording can start';
     return { willRecord: false, text: `${what} until ${remedy}` };
   }
   if (problemOf('Tuners'))
     return { willRecord: false, text: 'Nothing can record from the antenna until the tuner is found' };
+  if (standby) return { willRecord: true, text: standby };
   if (next) return { willRecord: true, text: `“${next.title}” records ${formatWhen(next.effStartMs)}` };
   if (scheduledCount > 0) return null;
   return {
