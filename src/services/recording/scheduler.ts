@@ -14,7 +14,7 @@ import { acceptsStreams, getPrimaryDevice } from '../tuners/deviceClient.js';
 import { retryDiscoveryNow } from '../tuners/discovery.js';
 import { onTunerFreed } from '../tuners/tunerUse.js';
 import { asRecord, isRecord } from '../util/records.js';
-import { isAnyStartUnanswered, notedCaptures, wasRecordedHere } from './captureNotes.js';
+import { notedCaptures, wasRecordedHere } from './captureNotes.js';
 import { drainPendingCompletions } from './pendingCompletions.js';
 import {
   getActiveRecordings,
@@ -87,8 +87,6 @@ let lastPollAt: number | null = null;
 let pollTimer: NodeJS.Timeout | null = null;
 /** Runs while recordings wait for a tuner device that does not answer. */
 let deviceTimer: NodeJS.Timeout | null = null;
-/** True when the last poll got no answer. The reports of that time may still be in the journal. */
-let isBackendAway = false;
 
 on('stop', (recordingId) => {
   const scheduleId = notedCaptures().get(recordingId)?.scheduleId;
@@ -223,7 +221,7 @@ async function poll(): Promise<void> {
   const schedules = await fetchSchedules();
   if (pollTimer === null || isQuitting()) return; // the stored list must keep a recording that the quit interrupts
   if (schedules !== null) {
-    if (isBackendAway || isAnyStartUnanswered()) void drainPendingCompletions();
+    void drainPendingCompletions();
     void repeatFailedReconciliation();
     console.log(`[scheduler] Poll: ${schedules.length} schedule(s)`);
     const listed = new Set(schedules.map(({ id }) => id));
@@ -235,7 +233,6 @@ async function poll(): Promise<void> {
     lastPolledSchedules = withUnlisted(schedules);
     lastPollAt = Date.now();
   }
-  isBackendAway = schedules === null;
   void repeatUnansweredStarts();
   // Without an answer the last list counts, so that a recording that could not start is tried again.
   for (const schedule of listedSchedules()) void scheduleItem(schedule, { isPoll: true });

@@ -165,7 +165,7 @@ async function keep(recording: ActiveRecording, facts: EndedCapture, verdict: Sa
 async function discard(recording: ActiveRecording, facts: EndedCapture, verdict: Lost): Promise<void> {
   if (verdict.problem) console.error(`[recorder] ${verdict.problem}`);
   announce(recording, facts, verdict);
-  if (verdict.isFileSought) return;
+  if (verdict.isFileSought) return emit('unsettled', recording.recordingId);
   await reportFailure(recording.recordingId, verdict.reason, verdict.errorCode);
   if (facts.bytes === null) return;
   await rm(recording.filePath, { force: true }).catch(() => {});
