@@ -281,6 +281,14 @@ test('records a film to its end when the guide or the user changes its times bef
   await nextPoll();
   endsOnTime(45);
   expect(home.backend.schedules.begun.size).toBe(1);
+
+  move(600); // too late for the running recording
+  await nextPoll();
+  vi.setSystemTime(deadline());
+  vi.advanceTimersByTime(5000);
+  expect(recorder.getActiveRecordings()).toEqual([]);
+  await nextPoll();
+  expect(scheduler.getScheduledCount()).toBe(1);
 });
 
 test.each([0, 2])(

@@ -70,8 +70,11 @@ const CANCELLED_AFTER = 2;
 /** A recording that fails sooner than this is tried again by the next poll, so that a bad source does not add many files. */
 const MIN_RESUMED_SEC = 60;
 
-/** The schedules whose recording has ended. They are not started again, unless a failure cut them off. */
-const completedScheduleIds = new Set<string>();
+/**
+ * The ends of the programmes whose recording has ended, by schedule id. They are not recorded again, unless a failure cut
+ * them off. A schedule that the guide has moved to a later time is another programme.
+ */
+const completedUntil = new Map<string, number>();
 /** How often the backend did not find a schedule when its recording was to start. */
 const notFoundCounts = new Map<string, number>();
 /** The schedules that the user started at once, until the backend lists them. It may never do that. */
@@ -89,15 +92,16 @@ let pollTimer: NodeJS.Timeout | null = null;
 let deviceTimer: NodeJS.Timeout | null = null;
 
 on('stop', (recordingId) => {
-  const scheduleId = notedCaptures().get(recordingId)?.scheduleId;
-  if (scheduleId === undefined) return;
-  completedScheduleIds.add(scheduleId);
+  const note = notedCaptures().get(recordingId);
+  if (note === undefined) return;
+  const { scheduleId, endMs } = note;
+  completedUntil.set(scheduleId, endMs || Infinity);
   cancelStartTimers((set) => set === scheduleId); // the user may have recorded it before its start
   storeList();
   console.log(`[scheduler] Schedule ${scheduleId} marked completed — won't re-record`);
 });
 on('cutOff', ({ scheduleId, capturedSec }) => {
-  completedScheduleIds.delete(scheduleId);
+  completedUntil.delete(scheduleId);
   storeList();
   console.warn(`[scheduler] The recording of schedule ${scheduleId} was cut off — the rest will be recorded`);
   if (capturedSec < MIN_RESUMED_SEC) return;
@@ -117,7 +121,7 @@ onOutcome(({ scheduleId, result, code, willBeRetried }) => {
   storeList();
 });
 on('refused', ({ schedule, code }) => {
-  completedScheduleIds.delete(schedule.id);
+  completedUntil.delete(schedule.id);
   refusals.set(schedule.id, code);
   if (code === 'DEVICE_UNREACHABLE') reportMissingDevice();
 });
@@ -144,7 +148,7 @@ export async function readSchedules(): Promise<void> {
  */
 export function addSchedule(schedule: Schedule): void {
   const listed = listedSchedules();
-  completedScheduleIds.delete(schedule.id); // the user may have stopped it before
+  completedUntil.delete(schedule.id); // the user may have stopped it before
   if (!listed.some(({ id }) => id === schedule.id)) {
     instantScheduleIds.add(schedule.id);
     listed.push(schedule);
@@ -170,7 +174,7 @@ export function stopScheduler(): void {
   pollTimer = null;
   stopDeviceChecks();
   cancelStartTimers(() => true);
-  completedScheduleIds.clear();
+  completedUntil.clear();
   notFoundCounts.clear();
   instantScheduleIds.clear();
   refusals.clear();
@@ -278,18 +282,21 @@ function startWaiting(): void {
 /** Stores what the agent's next run has to record. */
 function storeList(): void {
   if (pollTimer === null) return;
-  storeSchedules(
-    listedSchedules().map((schedule) => ({ ...schedule, isEnded: completedScheduleIds.has(schedule.id) })),
-  );
+  storeSchedules(listedSchedules().map((schedule) => ({ ...schedule, isEnded: isCompleted(schedule) })));
 }
 
 /** Returns the backend's last list. Until it has answered, that is the list of the agent's last run. */
 function listedSchedules(): Schedule[] {
   if (lastPolledSchedules === null) {
     lastPolledSchedules = loadSchedules();
-    for (const { id, isEnded } of lastPolledSchedules) if (isEnded) completedScheduleIds.add(id);
+    for (const schedule of lastPolledSchedules)
+      if (schedule.isEnded) completedUntil.set(schedule.id, effectiveWindow(schedule).endMs);
   }
   return lastPolledSchedules;
+}
+
+function isCompleted(schedule: Schedule): boolean {
+  return effectiveWindow(schedule).startMs < (completedUntil.get(schedule.id) ?? -Infinity);
 }
 
 function reportMissingDevice(): void {
@@ -339,7 +346,7 @@ async function scheduleItem(schedule: Schedule, { isPoll = false } = {}): Promis
   const isValid = !Number.isNaN(window.effStartMs + window.effEndMs);
   if (isValid && !hasStartTimers(schedule)) cancelStartTimers((set) => set === id);
   const step = nextStep(window, now, {
-    isCompleted: completedScheduleIds.has(id),
+    isCompleted: isCompleted(schedule),
     isActive: isStartingOrRecording(id),
     hardCapAt: getActiveRecordings().find(({ scheduleId }) => scheduleId === id)?.hardCapAt ?? Infinity,
     wasRecordedHere: wasRecordedHere(id),
