@@ -35,6 +35,7 @@ import {
   storedPreflightFailure,
   warmTveForSchedule,
 } from './scheduler/preFlight.js';
+import { forgetProgress, isAnyResuming, isCompleted, progressOf } from './scheduler/progress.js';
 import {
   cancelStartTimers,
   countStartTimers,
@@ -70,20 +71,7 @@ const CANCELLED_AFTER = 2;
 /** A recording that fails sooner than this is tried again by the next poll, so that a bad source does not add many files. */
 const MIN_RESUMED_SEC = 60;
 
-/**
- * The ends of the programmes whose recording has ended, by schedule id. They are not recorded again, unless a failure cut
- * them off. A schedule that the guide has moved to a later time is another programme.
- */
-const completedUntil = new Map<string, number>();
-/** How often the backend did not find a schedule when its recording was to start. */
-const notFoundCounts = new Map<string, number>();
-/** The schedules that the user started at once, until the backend lists them. It may never do that. */
-const instantScheduleIds = new Set<string>();
-/** Why each schedule could not be recorded the last time. */
-const refusals = new Map<string, string>();
-/** The schedules whose recording has just been cut off, and continues in a moment. */
-const resuming = new Set<string>();
-const missedSchedules = new Map<string, { schedule: Schedule; endedAtMs: number }>();
+const missedSchedules = new Map<string, Schedule>();
 /** The last list from the backend. Null until it has answered, or `listedSchedules` has read the stored list. */
 let lastPolledSchedules: Schedule[] | null = null;
 let lastPollAt: number | null = null;
@@ -95,25 +83,26 @@ on('stop', (recordingId) => {
   const note = notedCaptures().get(recordingId);
   if (note === undefined) return;
   const { scheduleId, endMs } = note;
-  completedUntil.set(scheduleId, endMs || Infinity);
+  progressOf(scheduleId).completedUntil = endMs || Infinity;
   cancelStartTimers((set) => set === scheduleId); // the user may have recorded it before its start
   storeList();
   console.log(`[scheduler] Schedule ${scheduleId} marked completed — won't re-record`);
 });
 on('cutOff', ({ scheduleId, capturedSec }) => {
-  completedUntil.delete(scheduleId);
+  const progress = progressOf(scheduleId);
+  progress.completedUntil = -Infinity;
   storeList();
   console.warn(`[scheduler] The recording of schedule ${scheduleId} was cut off — the rest will be recorded`);
   if (capturedSec < MIN_RESUMED_SEC) return;
-  resuming.add(scheduleId);
+  progress.isResuming = true;
   setTimeout(() => void resume(scheduleId), RESUME_DELAY_MS).unref();
 });
 on('notFound', (scheduleId) => {
-  notFoundCounts.set(scheduleId, (notFoundCounts.get(scheduleId) ?? 0) + 1);
+  progressOf(scheduleId).notFoundCount += 1;
 });
 onOutcome(({ scheduleId, result, code, willBeRetried }) => {
   if (!willBeRetried) return;
-  if (code !== undefined) refusals.set(scheduleId, code);
+  if (code !== undefined) progressOf(scheduleId).refusal = code;
   if (result !== 'partial') return;
   lastPolledSchedules = listedSchedules().map((schedule) =>
     schedule.id === scheduleId ? { ...schedule, isCutOff: true } : schedule,
@@ -121,8 +110,9 @@ onOutcome(({ scheduleId, result, code, willBeRetried }) => {
   storeList();
 });
 on('refused', ({ schedule, code }) => {
-  completedUntil.delete(schedule.id);
-  refusals.set(schedule.id, code);
+  const progress = progressOf(schedule.id);
+  progress.completedUntil = -Infinity;
+  progress.refusal = code;
   if (code === 'DEVICE_UNREACHABLE') reportMissingDevice();
 });
 onTunerFreed(startWaiting);
@@ -148,9 +138,10 @@ export async function readSchedules(): Promise<void> {
  */
 export function addSchedule(schedule: Schedule): void {
   const listed = listedSchedules();
-  completedUntil.delete(schedule.id); // the user may have stopped it before
+  const progress = progressOf(schedule.id);
+  progress.completedUntil = -Infinity; // the user may have stopped it before
   if (!listed.some(({ id }) => id === schedule.id)) {
-    instantScheduleIds.add(schedule.id);
+    progress.isInstant = true;
     listed.push(schedule);
   }
   storeList();
@@ -174,10 +165,7 @@ export function stopScheduler(): void {
   pollTimer = null;
   stopDeviceChecks();
   cancelStartTimers(() => true);
-  completedUntil.clear();
-  notFoundCounts.clear();
-  instantScheduleIds.clear();
-  refusals.clear();
+  forgetProgress();
   missedSchedules.clear();
   forgetPreflightFailures();
   lastPolledSchedules = [];
@@ -206,9 +194,9 @@ export function getUpcomingSchedules(limit = 5): UpcomingSchedule[] {
 export function getMissedSchedules(sinceMs = MISSED_LOOKBACK_MS): MissedSchedule[] {
   const after = Date.now() - sinceMs;
   return [...missedSchedules.values()]
-    .filter(({ endedAtMs }) => endedAtMs > after)
-    .sort((a, b) => b.endedAtMs - a.endedAtMs)
-    .map(({ schedule }) => ({ ...viewOf(schedule), reasonCode: missCauseFor(schedule) }));
+    .map((schedule) => ({ ...viewOf(schedule), reasonCode: missCauseFor(schedule) }))
+    .filter(({ effEndMs }) => effEndMs > after)
+    .sort((a, b) => b.effEndMs - a.effEndMs);
 }
 
 /** Returns the number of recordings that have a timer. */
@@ -231,8 +219,8 @@ async function poll(): Promise<void> {
     const listed = new Set(schedules.map(({ id }) => id));
     cancelStartTimers((id) => !listed.has(id));
     for (const id of listed) {
-      instantScheduleIds.delete(id);
-      notFoundCounts.delete(id);
+      progressOf(id).isInstant = false;
+      progressOf(id).notFoundCount = 0;
     }
     lastPolledSchedules = withUnlisted(schedules);
     lastPollAt = Date.now();
@@ -254,9 +242,9 @@ function withUnlisted(schedules: Schedule[]): Schedule[] {
   const unlisted = listedSchedules().filter(
     (schedule) =>
       !listed.has(schedule.id) &&
-      (notFoundCounts.get(schedule.id) ?? 0) < CANCELLED_AFTER &&
+      progressOf(schedule.id).notFoundCount < CANCELLED_AFTER &&
       effectiveWindow(schedule).effEndMs > Date.now() &&
-      (isPartlyRecorded(schedule) || instantScheduleIds.has(schedule.id)),
+      (isPartlyRecorded(schedule) || progressOf(schedule.id).isInstant),
   );
   return [
     ...schedules,
@@ -268,15 +256,15 @@ function withUnlisted(schedules: Schedule[]): Schedule[] {
 async function resume(scheduleId: string): Promise<void> {
   const schedule = listedSchedules().find(({ id }) => id === scheduleId);
   if (schedule !== undefined && pollTimer !== null && !isQuitting()) await scheduleItem(schedule);
-  resuming.delete(scheduleId);
+  progressOf(scheduleId).isResuming = false;
   startWaiting(); // another tuner may have become free in the meantime
 }
 
 /** Starts the recordings that wait for a tuner, unless the rest of a programme needs it. */
 function startWaiting(): void {
-  if (pollTimer === null || resuming.size > 0) return;
+  if (pollTimer === null || isAnyResuming()) return;
   for (const schedule of listedSchedules())
-    if (refusals.get(schedule.id) === 'NO_TUNER_AVAILABLE') void scheduleItem(schedule);
+    if (progressOf(schedule.id).refusal === 'NO_TUNER_AVAILABLE') void scheduleItem(schedule);
 }
 
 /** Stores what the agent's next run has to record. */
@@ -290,13 +278,9 @@ function listedSchedules(): Schedule[] {
   if (lastPolledSchedules === null) {
     lastPolledSchedules = loadSchedules();
     for (const schedule of lastPolledSchedules)
-      if (schedule.isEnded) completedUntil.set(schedule.id, effectiveWindow(schedule).endMs);
+      if (schedule.isEnded) progressOf(schedule.id).completedUntil = effectiveWindow(schedule).endMs;
   }
   return lastPolledSchedules;
-}
-
-function isCompleted(schedule: Schedule): boolean {
-  return effectiveWindow(schedule).startMs < (completedUntil.get(schedule.id) ?? -Infinity);
 }
 
 function reportMissingDevice(): void {
@@ -311,7 +295,8 @@ async function checkDevice(): Promise<void> {
   const isBack = device !== null && (await acceptsStreams(device));
   const waiting = listedSchedules().filter(
     (schedule) =>
-      refusals.get(schedule.id) === 'DEVICE_UNREACHABLE' && effectiveWindow(schedule).effEndMs > Date.now(),
+      progressOf(schedule.id).refusal === 'DEVICE_UNREACHABLE' &&
+      effectiveWindow(schedule).effEndMs > Date.now(),
   );
   if (deviceTimer === null || (!isBack && waiting.length > 0)) return;
   stopDeviceChecks();
@@ -384,10 +369,10 @@ async function scheduleItem(schedule: Schedule, { isPoll = false } = {}): Promis
   }
 }
 
-function noteMissed(schedule: Schedule, { startMs, effEndMs }: ScheduleWindow): void {
+function noteMissed(schedule: Schedule, { startMs }: ScheduleWindow): void {
   const { id, title, channelNumber } = schedule;
   const isNew = !missedSchedules.has(id);
-  missedSchedules.set(id, { schedule, endedAtMs: effEndMs });
+  missedSchedules.set(id, schedule);
   if (!isNew) return;
   const reasonCode = missCauseFor(schedule);
   notifyMissed({ scheduleId: id, title, channelNumber, reasonCode, airedAtMs: startMs });
@@ -395,7 +380,7 @@ function noteMissed(schedule: Schedule, { startMs, effEndMs }: ScheduleWindow): 
 
 function missCauseFor(schedule: Schedule): string | undefined {
   const { effStartMs, effEndMs } = effectiveWindow(schedule);
-  const last = refusals.get(schedule.id);
+  const last = progressOf(schedule.id).refusal;
   const foundBefore = storedPreflightFailure(schedule.id)?.code;
   // When ffmpeg failed, the check before the start may know more, such as that the device lacks the channel.
   const isVague = last === 'FFMPEG_FAILED' || last === 'SPAWN_FAILED';
@@ -413,7 +398,7 @@ async function record(
     const source = resolveStreamUrl(schedule);
     if (!source.ok) {
       console.error(`[scheduler] Cannot ${verb} "${title}" (${source.code}): ${source.message}`);
-      refusals.set(id, source.code);
+      progressOf(id).refusal = source.code;
       if (source.code === 'DEVICE_UNREACHABLE') reportMissingDevice();
       return;
     }
@@ -421,7 +406,7 @@ async function record(
     // The computer may have slept, or the warm-up may have taken long.
     const leftMs = effectiveWindow(schedule).effEndMs - Date.now();
     if (leftMs <= 0) return;
-    refusals.delete(id); // otherwise, after a refusal by the backend, the freed tuner would start the next attempt at once
+    progressOf(id).refusal = null; // otherwise, after a refusal by the backend, the freed tuner would start the next attempt at once
     await startRecording(schedule, source.url, leftMs, { isPoll });
   } catch (error) {
     console.error(`[scheduler] ${label} error for "${title}"`, error);
