@@ -68,8 +68,11 @@ const RESUME_DELAY_MS = 2000;
 const DEVICE_CHECK_MS = 5000;
 /** A schedule that the backend did not find this often is cancelled. Once may be an error, such as during an update. */
 const CANCELLED_AFTER = 2;
-/** A recording that fails sooner than this is tried again by the next poll, so that a bad source does not add many files. */
-const MIN_RESUMED_SEC = 60;
+/**
+ * A recording that fails again within this time waits for the next poll, so that a bad source does not add many files. The
+ * time is longer than the pause between two polls.
+ */
+const REPEATED_FAILURE_MS = 1.5 * config.schedulerPollIntervalMs;
 
 const missedSchedules = new Map<string, Schedule>();
 /** The last list from the backend. Null until it has answered, or `listedSchedules` has read the stored list. */
@@ -88,12 +91,14 @@ on('stop', (recordingId) => {
   storeList();
   console.log(`[scheduler] Schedule ${scheduleId} marked completed — won't re-record`);
 });
-on('cutOff', ({ scheduleId, capturedSec }) => {
+on('cutOff', (scheduleId) => {
   const progress = progressOf(scheduleId);
+  const sinceLastMs = Date.now() - progress.cutOffAt;
+  progress.cutOffAt = Date.now();
   progress.completedUntil = -Infinity;
   storeList();
   console.warn(`[scheduler] The recording of schedule ${scheduleId} was cut off — the rest will be recorded`);
-  if (capturedSec < MIN_RESUMED_SEC) return;
+  if (sinceLastMs < REPEATED_FAILURE_MS) return;
   progress.isResuming = true;
   setTimeout(() => void resume(scheduleId), RESUME_DELAY_MS).unref();
 });

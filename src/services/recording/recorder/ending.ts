@@ -119,8 +119,7 @@ export async function judgeAndReport(recording: ActiveRecording, end: CaptureEnd
     programmeSec: Number.isNaN(programmeSec) ? undefined : programmeSec,
   };
   const willBeRetried = isCutOff(end, seconds);
-  const { scheduleId } = recording;
-  if (willBeRetried) emit('cutOff', { scheduleId, capturedSec: seconds.capturedSec }); // the report may take long
+  if (willBeRetried) emit('cutOff', recording.scheduleId); // the report may take long
   const facts = { recordingId, title, filePath, isFileMade, ...seconds, willBeRetried };
   const tellOfAbsentDrive = (reason: string) => {
     const { programmeSec: expectedSec } = facts;

@@ -53,8 +53,8 @@ interface RecorderEvents {
   start: string;
   /** The id of a capture that is no longer active. Its outcome follows later. */
   stop: string;
-  /** A schedule whose recording was cut off during the programme, and for how long it ran. Its outcome follows later. */
-  cutOff: { scheduleId: string; capturedSec: number };
+  /** The id of a schedule whose recording was cut off during the programme. Its outcome follows later. */
+  cutOff: string;
   /** The id of a schedule that the backend did not find when its recording was to start. */
   notFound: string;
   outcome: RecordingOutcome;

@@ -8,6 +8,8 @@ export interface Progress {
    * cut it off. A schedule that the guide has moved to a later time is another programme.
    */
   completedUntil: number;
+  /** When a failure last cut off the recording, in epoch ms. */
+  cutOffAt: number;
   /** True for a moment after a failure, before the rest of the programme is recorded. */
   isResuming: boolean;
   /** Why the schedule could not be recorded the last time. */
@@ -24,6 +26,7 @@ const progress = new Map<string, Progress>();
 export function progressOf(scheduleId: string): Progress {
   const known = progress.get(scheduleId) ?? {
     completedUntil: -Infinity,
+    cutOffAt: -Infinity,
     isResuming: false,
     refusal: null,
     notFoundCount: 0,
