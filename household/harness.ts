@@ -2,12 +2,13 @@
  * Runs the built agent in a separate process, with its own HOME and port, and without the environment of this
  * session.
  */
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { startProgram } from './programs.js';
+import { removeFolder } from './removeFolder.js';
 
 export interface RunningAgent {
   readonly home: string;
@@ -68,11 +69,10 @@ export async function startAgent(options: AgentOptions = {}): Promise<RunningAge
   }
   let over = false;
   const ended = new Promise<number | null>((resolve) => {
-    child.once('close', (code) => {
+    child.once('close', async (code) => {
       over = true;
-      // Retry, because an encoder may write files for a moment longer.
-      if (options.home === undefined) rmSync(home, { recursive: true, force: true, maxRetries: 5 });
       news();
+      if (options.home === undefined) await removeFolder(home);
       resolve(code);
     });
   });

@@ -1,6 +1,6 @@
 /** Runs the agent behind a real router, and players on the internet that connect directly to it. */
 import { createHash, randomBytes } from 'node:crypto';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -12,6 +12,7 @@ import { startBackend } from '../../household/backend/backend.js';
 import type { Desktop } from '../../household/desktop/desktop.js';
 import { startDesktop } from '../../household/desktop/desktop.js';
 import { startAgent } from '../../household/harness.js';
+import { removeFolder } from '../../household/removeFolder.js';
 import type { HomeNetwork } from '../../household/router/homeNetwork.js';
 import { HOME_IPV6, PUBLIC_IP, startHomeNetwork } from '../../household/router/homeNetwork.js';
 import type { TunerBox } from '../../household/tuner/box.js';
@@ -50,7 +51,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await Promise.all([backend.close(), desktop.stop(), box.close(), network.close(), authority.stop()]);
-  rmSync(home, { recursive: true, force: true });
+  await removeFolder(home);
 });
 
 const start = () => {

@@ -1,5 +1,5 @@
 /** The whole agent with a household's films: what the backend asks of it, and what it knows after a restart. */
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -8,6 +8,7 @@ import type { Desktop } from '../../household/desktop/desktop.js';
 import { startDesktop } from '../../household/desktop/desktop.js';
 import { processesOf, startAgent } from '../../household/harness.js';
 import { AUTHORITY_FILE } from '../../household/provider/authority.js';
+import { removeFolder } from '../../household/removeFolder.js';
 import { startSecureHost } from '../../household/secureHost.js';
 import type { JsonRecord } from '../../src/services/util/records.js';
 import { createKeychain } from '../../src/shell/linux/keychain.js';
@@ -32,7 +33,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await Promise.all([household.close(), desktop.stop(), subtitles.close()]);
-  rmSync(home, { recursive: true, force: true });
+  await removeFolder(home);
 });
 
 const start = () =>

@@ -1,9 +1,10 @@
 /** Tests that a quit ends the multiview of the whole agent. */
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { processesOf, startAgent } from '../../household/harness.js';
+import { removeFolder } from '../../household/removeFolder.js';
 import type { TunerBox } from '../../household/tuner/box.js';
 import { startTunerBox } from '../../household/tuner/box.js';
 
@@ -15,7 +16,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await box.close();
-  rmSync(home, { recursive: true, force: true });
+  await removeFolder(home);
 });
 
 test('a quit leaves no ffmpeg, tuner or folder of the multiview, and the next agent starts it again', async () => {

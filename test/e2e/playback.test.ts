@@ -1,5 +1,5 @@
 /** The whole agent while films are watched and downloaded: outages, quits and crashes. */
-import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -9,6 +9,7 @@ import type { Desktop } from '../../household/desktop/desktop.js';
 import { startDesktop } from '../../household/desktop/desktop.js';
 import type { RunningAgent } from '../../household/harness.js';
 import { processesOf, startAgent } from '../../household/harness.js';
+import { removeFolder } from '../../household/removeFolder.js';
 import { createKeychain } from '../../src/shell/linux/keychain.js';
 import { CONVERSION_LIMIT_MS, lengthenFilm, makeFilm } from '../library/films.js';
 
@@ -39,7 +40,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await Promise.all([backend.close(), desktop.stop()]);
-  rmSync(home, { recursive: true, force: true });
+  await removeFolder(home);
 });
 
 async function start(): Promise<RunningAgent> {

@@ -1,6 +1,6 @@
 /** The whole agent with a TV provider: signed in once on its own screen, then watched and recorded. */
 import { execFile } from 'node:child_process';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -14,6 +14,7 @@ import { startAgent } from '../../household/harness.js';
 import { AUTHORITY_FILE, trustAuthority } from '../../household/provider/authority.js';
 import type { Provider } from '../../household/provider/site.js';
 import { startProvider } from '../../household/provider/site.js';
+import { removeFolder } from '../../household/removeFolder.js';
 import type { JsonRecord } from '../../src/services/util/records.js';
 
 vi.setConfig({ testTimeout: 400_000, hookTimeout: 400_000 });
@@ -49,7 +50,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await agent?.stop();
   await Promise.all([provider?.close(), backend?.close(), desktop?.stop()]);
-  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+  await removeFolder(home);
 });
 
 async function start(): Promise<RunningAgent> {
