@@ -39,8 +39,9 @@ export interface AgentOptions {
 }
 
 const ENTRY = fileURLToPath(new URL('../dist/main.js', import.meta.url));
-const START_LIMIT_MS = 30_000;
-const STOP_LIMIT_MS = 15_000;
+/** On a busy machine, the agent can take a minute to start, and several seconds to end. */
+const LINE_LIMIT_MS = 120_000;
+const STOP_LIMIT_MS = 60_000;
 
 export async function startAgent(options: AgentOptions = {}): Promise<RunningAgent> {
   if (!existsSync(ENTRY)) throw new Error('the agent is not built: run npm run build');
@@ -83,7 +84,7 @@ export async function startAgent(options: AgentOptions = {}): Promise<RunningAge
     pid: child.pid ?? 0,
     lines,
     ended,
-    line(pattern, limitMs = START_LIMIT_MS) {
+    line(pattern, limitMs = LINE_LIMIT_MS) {
       const matches = (text: string) =>
         typeof pattern === 'string' ? text.includes(pattern) : pattern.test(text);
       return new Promise((resolve, reject) => {

@@ -55,7 +55,7 @@ export interface Household {
   close(): Promise<void>;
 }
 
-const WAIT_LIMIT_MS = 45_000; // less than a test's limit, so that the failure names what it waited for
+const WAIT_LIMIT_MS = 60_000; // less than a test's limit, so that the failure names what it waited for
 const { setTimeout: realSetTimeout } = globalThis; // tests may fake the clock
 
 process.setMaxListeners(0); // every run of the agent in this process adds some

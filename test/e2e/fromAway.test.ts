@@ -104,7 +104,7 @@ test('serves live channels and recordings to players on the internet from the fi
   const report = await network.onInternet(process.execPath, '--import', 'tsx', BROWSER, playlist, ticket);
   expect(JSON.parse(report)).toEqual({ failure: null, strangerReads: 'nothing' });
 
-  await agent.line('now serving the acme certificate', 60_000);
+  await agent.line('now serving the acme certificate');
   const handshake = `openssl s_client -connect ${PUBLIC_IP}:${directPort()} </dev/null 2>/dev/null`;
   const certificate = await network.onInternet(
     'sh',

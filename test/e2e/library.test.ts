@@ -113,8 +113,8 @@ test('fetches subtitles only from the trusted service, knows the library after a
   for (let n = 0; n < 200; n += 1) household.addFilm(`Films/${n}.mkv`);
   backend.tunnel.sockets.at(-1)?.send({ type: 'library:rescan' });
   const probes = () => processesOf(home).filter((command) => command.includes('ffprobe'));
-  await vi.waitFor(() => expect(probes()).not.toEqual([]), { timeout: 20_000, interval: 5 });
+  await vi.waitFor(() => expect(probes()).not.toEqual([]), { interval: 5 });
   expect(await next.stop()).toBe(0);
   expect(probes()).toEqual([]);
   expect(backend.libraryItems.items).toHaveLength(1);
-}, 120_000);
+});

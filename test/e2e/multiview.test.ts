@@ -26,8 +26,8 @@ test('a quit leaves no ffmpeg, tuner or folder of the multiview, and the next ag
     const url = `http://127.0.0.1:${agent.port}/composite`;
     const started = await fetch(`${url}/start?layout=2sym&channels=2.2,7.1`);
     expect(started.status).toBe(200);
-    await agent.line('slot0:2.2] healthy', 60_000);
-    await agent.line('slot1:7.1] healthy', 60_000);
+    await agent.line('slot0:2.2] healthy');
+    await agent.line('slot1:7.1] healthy');
     expect(folders()).toHaveLength(1);
     expect(box.busyTuners()).toHaveLength(2);
     expect(await agent.stop(signal)).toBe(0);

@@ -113,7 +113,7 @@ test('a browser on the internet plays a channel and reads a recording through th
     return document.querySelector('video').play();
   })()`);
   const time = () => page.evaluate<number>('document.querySelector("video").currentTime');
-  await vi.waitFor(async () => expect(await time()).toBeGreaterThan(3), 30_000);
+  await vi.waitFor(async () => expect(await time()).toBeGreaterThan(3));
   await page.evaluate('recorder.close()');
   await page.close();
 });

@@ -57,8 +57,8 @@ async function start(): Promise<RunningAgent> {
   const trust = { NODE_EXTRA_CA_CERTS: AUTHORITY_FILE };
   const env = { ...desktop.env, ...trust, BACKEND_URL: backend.url, DASHBOARD_URL: backend.url };
   const started = await startAgent({ home, env });
-  await started.line('TV provider channels (Beta) on', 60_000);
-  await started.line('[tunnel] Connected to backend', 60_000);
+  await started.line('TV provider channels (Beta) on');
+  await started.line('[tunnel] Connected to backend');
   return started;
 }
 
@@ -107,8 +107,8 @@ test('one sign-in by hand makes every network of the provider a channel, also af
     },
     { ...WAIT, interval: 1500 },
   );
-  await agent.line('sign-in walk: lake played', 60_000);
-  await agent.line('sign-in walk closed (2 network(s) played)', 60_000);
+  await agent.line('sign-in walk: lake played');
+  await agent.line('sign-in walk closed (2 network(s) played)');
   await everyNetworkPlays();
   await agent.stop();
   backend.tve.verdicts.clear();
