@@ -43,6 +43,8 @@ const ENTRY = fileURLToPath(new URL('../dist/main.js', import.meta.url));
 const LINE_LIMIT_MS = 120_000;
 const STOP_LIMIT_MS = 60_000;
 
+const running = new Set<RunningAgent>();
+
 export async function startAgent(options: AgentOptions = {}): Promise<RunningAgent> {
   if (!existsSync(ENTRY)) throw new Error('the agent is not built: run npm run build');
   const home = options.home ?? mkdtempSync(join(tmpdir(), 'agent-'));
@@ -72,6 +74,7 @@ export async function startAgent(options: AgentOptions = {}): Promise<RunningAge
   const ended = new Promise<number | null>((resolve) => {
     child.once('close', async (code) => {
       over = true;
+      running.delete(agent);
       news();
       if (options.home === undefined) await removeFolder(home);
       resolve(code);
@@ -113,6 +116,7 @@ export async function startAgent(options: AgentOptions = {}): Promise<RunningAge
       return code;
     },
   };
+  running.add(agent);
   const sign = options.waitFor === undefined ? '[main] Trevik Agent running.' : options.waitFor;
   if (sign !== null) {
     try {
@@ -123,6 +127,11 @@ export async function startAgent(options: AgentOptions = {}): Promise<RunningAge
     }
   }
   return agent;
+}
+
+/** Ends all agents. A failed test may leave one running, and no other one starts in the same HOME beside it. */
+export async function stopAgents(): Promise<void> {
+  await Promise.all([...running].map((agent) => agent.stop()));
 }
 
 /** Returns the command lines of the agent with this HOME, and of all processes that it has started. */

@@ -4,14 +4,14 @@ import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { Authority } from '../../household/authority/authority.js';
 import { startAuthority } from '../../household/authority/authority.js';
 import type { Backend } from '../../household/backend/backend.js';
 import { startBackend } from '../../household/backend/backend.js';
 import type { Desktop } from '../../household/desktop/desktop.js';
 import { startDesktop } from '../../household/desktop/desktop.js';
-import { startAgent } from '../../household/harness.js';
+import { startAgent, stopAgents } from '../../household/harness.js';
 import { removeFolder } from '../../household/removeFolder.js';
 import type { HomeNetwork } from '../../household/router/homeNetwork.js';
 import { HOME_IPV6, PUBLIC_IP, startHomeNetwork } from '../../household/router/homeNetwork.js';
@@ -49,6 +49,7 @@ beforeAll(async () => {
   mkdirSync(recordings, { recursive: true });
   writeFileSync(join(recordings, 'film-1.ts'), film);
 });
+afterEach(stopAgents);
 afterAll(async () => {
   await Promise.all([backend.close(), desktop.stop(), box.close(), network.close(), authority.stop()]);
   await removeFolder(home);

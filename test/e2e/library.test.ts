@@ -2,11 +2,11 @@
 import { mkdtempSync, readdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { Router } from '../../household/backend/router.js';
 import type { Desktop } from '../../household/desktop/desktop.js';
 import { startDesktop } from '../../household/desktop/desktop.js';
-import { processesOf, startAgent } from '../../household/harness.js';
+import { processesOf, startAgent, stopAgents } from '../../household/harness.js';
 import { AUTHORITY_FILE } from '../../household/provider/authority.js';
 import { removeFolder } from '../../household/removeFolder.js';
 import { startSecureHost } from '../../household/secureHost.js';
@@ -31,6 +31,7 @@ beforeAll(async () => {
   await keychain.connect(desktop.bus);
   await household.backend.session.signIn(keychain);
 });
+afterEach(stopAgents);
 afterAll(async () => {
   await Promise.all([household.close(), desktop.stop(), subtitles.close()]);
   await removeFolder(home);

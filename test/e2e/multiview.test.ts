@@ -2,8 +2,8 @@
 import { mkdtempSync, readdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { processesOf, startAgent } from '../../household/harness.js';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { processesOf, startAgent, stopAgents } from '../../household/harness.js';
 import { removeFolder } from '../../household/removeFolder.js';
 import type { TunerBox } from '../../household/tuner/box.js';
 import { startTunerBox } from '../../household/tuner/box.js';
@@ -14,6 +14,7 @@ beforeAll(async () => {
   home = mkdtempSync(join(tmpdir(), 'mv-'));
   box = await startTunerBox({ ip: '127.9.0.2' });
 });
+afterEach(stopAgents);
 afterAll(async () => {
   await box.close();
   await removeFolder(home);
