@@ -42,8 +42,11 @@ export class AnalysisPreempted extends Error {
   }
 }
 
-const ANALYSIS_TIMEOUT_MIN_MS = 1_200_000;
-const ANALYSIS_TIMEOUT_PER_S = 0.5;
+/**
+ * An analysis fails when it gets no new picture for this long. The whole analysis has no limit, because that of a recording
+ * in 4K can take longer than the programme.
+ */
+const STALL_LIMIT_MIN = 20;
 const CAPTURE_ABORT_POLL_MS = 10_000;
 /** The least share of pictures that must show a remembered logo. The station may have another one now. */
 const CACHED_LOGO_MIN_ON_FRAC = 0.5;
@@ -64,7 +67,7 @@ export async function analyzeFile(
   const folder = await mkdtemp(join(tmpdir(), 'trevik-skip-'));
   folders.add(folder);
   try {
-    const found = await runFfmpegAnalysis(path, durationSec, join(folder, 'edges.bin'));
+    const found = await runFfmpegAnalysis(path, join(folder, 'edges.bin'));
     const verdict = await verdictFromSignals(found, durationSec, channel);
     return { ...verdict, signals: found.signals, frames: found.frames };
   } finally {
@@ -90,16 +93,11 @@ export function analysisArgs(path: string): string[] {
   ];
 }
 
-async function runFfmpegAnalysis(
-  path: string,
-  durationSec: number | null,
-  bitsPath: string,
-): Promise<AnalysisSignals> {
+async function runFfmpegAnalysis(path: string, bitsPath: string): Promise<AnalysisSignals> {
   const stop = new AbortController();
-  const limitMs = Math.max(ANALYSIS_TIMEOUT_MIN_MS, (durationSec ?? 0) * ANALYSIS_TIMEOUT_PER_S * 1000);
-  const limit = setTimeout(() => {
-    stop.abort(new Error(`analysis timed out after ${Math.round(limitMs / 60_000)} min`));
-  }, limitMs).unref();
+  const stall = setTimeout(() => {
+    stop.abort(new Error(`analysis stalled: no picture for ${STALL_LIMIT_MIN} min`));
+  }, STALL_LIMIT_MIN * 60_000).unref();
   const watch = setInterval(() => {
     if (isHouseBusy()) stop.abort(new AnalysisPreempted());
   }, CAPTURE_ABORT_POLL_MS).unref();
@@ -112,6 +110,7 @@ async function runFfmpegAnalysis(
       const bits = packedEdges(frame);
       learner.add(bits);
       frames += 1;
+      stall.refresh();
       yield bits;
     }
   }
@@ -130,7 +129,7 @@ async function runFfmpegAnalysis(
   } catch (error) {
     throw stop.signal.aborted ? stop.signal.reason : error;
   } finally {
-    clearTimeout(limit);
+    clearTimeout(stall);
     clearInterval(watch);
   }
   return { signals, bitsPath, frames, mask: learner.finish() };
