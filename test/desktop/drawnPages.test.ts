@@ -221,10 +221,15 @@ test('a recording is stopped with the keyboard, after a question, and the answer
   await repaint();
   expect(await focused(page)).toBe('Keep Recording');
   await page.getByText(/^Keeps the \d+ minutes already recorded/).waitFor();
+  const { snapshot } = states.full;
+  const [, ...holds] = snapshot.tunerHolds;
+  const nextHold = { kind: 'recording', recordingId: 'next', title: 'The Next Programme', heldSinceTs: '' };
+  answers.getDetails = { ...snapshot, tunerHolds: [{ hold: nextHold }, ...holds] };
+  await page.getByText('The Next Programme').waitFor();
   await page.keyboard.press('Shift+Tab');
   await page.keyboard.press('Enter');
   await page.getByText('The tuner did not answer.').waitFor();
-  expect(calls).toEqual([['stopTuner', '10AB20CD', 0]]);
+  expect(calls).toEqual([['stopTuner', '10AB20CD', 0, 'recording0']]);
 });
 
 test.each([

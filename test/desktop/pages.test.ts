@@ -49,6 +49,8 @@ test('names who uses each tuner, and stops only the chosen recording', async () 
   expect(await call('tuner:stop', 7, 0)).toEqual(nameless);
   expect(await call('tuner:stop', device, free)).toMatchObject({ ok: false });
   const filmTuner = tunerHolds.find(({ hold }) => hold?.kind === 'recording' && hold.recordingId === film);
+  const changed = { ok: false, message: 'That recording no longer uses this tuner.' };
+  expect(await call('tuner:stop', device, filmTuner?.tunerIndex, news)).toEqual(changed);
   expect(await call('tuner:stop', device, filmTuner?.tunerIndex)).toEqual({
     ok: true,
     message: 'Stopped “Film”. The tuner is free.',
