@@ -193,8 +193,8 @@ function clickInMenu(label: string): void {
   if (row && 'click' in row) row.click?.(true);
 }
 
-/** Runs an action as the user, and returns what it has changed. */
-async function effectOf(act: () => unknown): Promise<object> {
+/** Runs an action as the user, and waits until it has changed exactly this. */
+async function expectEffect(act: () => unknown, change: object): Promise<void> {
   const { getDirectMode, getSurroundSound, setDirectMode, setSurroundSound } = await import(
     '../../src/services/core/userConfig.js'
   );
@@ -204,14 +204,14 @@ async function effectOf(act: () => unknown): Promise<object> {
   setSurroundSound(false);
   setDirectMode('auto');
   await act();
-  await new Promise((resolve) => setTimeout(resolve, 50));
-  return {
+  const effect = () => ({
     opened: desktop.opened,
     messages: desktop.messages,
     pages: desktop.openWindows.map(({ options }) => options.content),
     quits: desktop.quitRequests,
     settings: [getSurroundSound(), getDirectMode()],
-  };
+  });
+  await vi.waitFor(() => expect(effect()).toEqual({ ...NO_EFFECT, ...change }));
 }
 
 const NO_EFFECT = { opened: [], messages: [], pages: [], quits: 0, settings: [false, 'auto'] };
@@ -225,10 +225,9 @@ test.each<[string, string, unknown, object]>([
 ])('the menu row "%s" does the same as the action %s of the glance', async (label, action, arg, change) => {
   const { createTray } = await import('../../src/services/desktop/tray.js');
   createTray();
-  const byMenu = await effectOf(() => clickInMenu(label));
-  expect(byMenu).toEqual({ ...NO_EFFECT, ...change });
-  expect(await effectOf(() => call('glance:action', action, arg))).toEqual(byMenu);
-  expect(await effectOf(() => call('glance:action', `${action}!`, arg))).toEqual(NO_EFFECT);
+  await expectEffect(() => clickInMenu(label), change);
+  await expectEffect(() => call('glance:action', action, arg), change);
+  await expectEffect(() => call('glance:action', `${action}!`, arg), {});
 });
 
 test('the tray and the glance say at once that another agent has become the recorder', async () => {
