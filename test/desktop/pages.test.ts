@@ -230,6 +230,12 @@ test.each<[string, string, unknown, object]>([
   await expectEffect(() => call('glance:action', `${action}!`, arg), {});
 });
 
+test('the glance can be used while a folder chooser is open', async () => {
+  vi.spyOn(home.desktop.dialogs, 'pickFolder').mockReturnValue(new Promise(() => {}));
+  for (const action of ['change-recordings-folder', 'library-add-folder'])
+    expect(await call('glance:action', action)).toEqual({ ok: true });
+});
+
 test('the tray and the glance say at once that another agent has become the recorder', async () => {
   const { createTray } = await import('../../src/services/desktop/tray.js');
   const { applyReply } = await import('../../src/services/link/heartbeat/reply.js');
