@@ -262,6 +262,15 @@ test('renews the forward after half of its lifetime, even if the router has rest
   expect(await askFromInternet()).toBe(400);
 });
 
+test('opens the ports again at once when the router has restarted and the backend no longer reaches them', async () => {
+  await beat({ status6: 'on' });
+  await home.restartRouter();
+  expect(await openPorts()).toEqual([]);
+  await beat({ status: 'blocked_inbound', status6: 'on' });
+  expect(await askFromInternet()).toBe(400);
+  expect(await askFromInternet(`[${HOME_IPV6}]`)).toBe(400);
+});
+
 test('opens the IPv6 firewall within half an hour when this computer gets its IPv6 address late', async () => {
   const address = (change: string) =>
     execFileSync('ip', ['address', change, `${HOME_IPV6}/64`, 'dev', 'eth0', 'nodad']);

@@ -25,7 +25,7 @@ interface Arming extends Omit<Grant, 'deviceKey' | 'deviceId'> {
   deviceId: string | null;
   /** When a heartbeat reply last allowed direct access. */
   confirmedAt: number | null;
-  /** When a viewer last sent a valid ticket, or the backend last announced a viewer. 0 means never. */
+  /** When a viewer last used direct access, or the backend last announced a viewer. 0 means never. */
   lastDemandAt: number;
   acmeDirectory: string;
   /** The backend's results of testing the port over IPv4 and IPv6. */
@@ -81,7 +81,7 @@ export function getDirectCredentials(): DirectCredentials {
     : { deviceKey: null, deviceId: null };
 }
 
-/** Called for every request with a valid ticket. */
+/** Called for every request with a valid ticket, and while its response is sent. */
 export function noteDirectActivity(): void {
   arming.lastDemandAt = Date.now();
 }
