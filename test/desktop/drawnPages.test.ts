@@ -183,6 +183,7 @@ test('after a sign-out, the windows still show the recording that continues', as
   for (const name of ['glance', 'details'] as const) {
     const { page, answers } = await open(name, 'signedOut');
     await page.getByText(/not signed in, so nothing will be recorded/).waitFor();
+    expect(await page.getByText('Late Film').count()).toBe(0);
     answers[name === 'glance' ? 'getGlance' : 'getDetails'] = { ...snapshot, recordingNow };
     await page.getByText('Recording now', { exact: true }).waitFor();
     await page.getByText(/not signed in, so nothing else will be recorded/).waitFor();
