@@ -177,6 +177,13 @@ test('while the agent cannot be asked, the headline says so above the last known
   expect(await page.getByText('Late Film').isVisible()).toBe(true);
 });
 
+test('after a sleep, the headline does not repeat the last state until the agent has answered', async () => {
+  const { page, answers } = await open('glance', 'usual');
+  answers.getGlance = new Promise(() => {});
+  await page.evaluate('{ const now = Date.now; Date.now = () => now() + 8 * 3_600_000; }');
+  await page.getByText('Checking…').waitFor();
+});
+
 test('after a sign-out, the windows still show the recording that continues', async () => {
   const { snapshot } = states.signedOut;
   const { recordingNow } = states.noSpace.snapshot;
