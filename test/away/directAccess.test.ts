@@ -313,6 +313,8 @@ test('opens the port for the new IPv4 and IPv6 addresses when those of this comp
   const { externalPort } = getDirectHeartbeatBlock();
   expect(await askFromInternet(PUBLIC_IP, externalPort ?? 0)).toBe(400);
   expect(await askFromInternet('[2a00:1:2:3::20]')).toBe(400);
+  await setDirectModeFromTray('manual'); // the user forwards the port of this computer, not the one that the router chose
+  expect(getDirectTrayState().words).toContain(`port ${PORT} stays open`);
   await stopDirectAccess();
   await home.restartRouter(); // it does not let the new address close the port of the old one
 });

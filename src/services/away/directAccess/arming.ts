@@ -117,13 +117,6 @@ export function applyArming(block: JsonRecord): boolean {
   );
 }
 
-/** Deletes the key from memory. Returns whether there was one. */
-function forgetGrant(): boolean {
-  const held = arming.deviceKey !== null;
-  Object.assign(arming, UNARMED);
-  return held;
-}
-
 /** Stores the key in the keychain, or deletes it there. The agent never reads it: the next heartbeat brings it again. */
 export function keepKeyCopy(value: string | null): Promise<void> {
   return enqueue(() => storeDirectKey(value));
@@ -136,8 +129,10 @@ function takeVerdicts({ status, status6 }: JsonRecord): void {
   if (arming.backendStatus !== backendStatus || arming.backendStatus6 !== backendStatus6) changed();
 }
 
+/** Deletes the key. Returns whether there was one. */
 function withdraw(): boolean {
-  const held = forgetGrant();
+  const held = arming.deviceKey !== null;
+  Object.assign(arming, UNARMED);
   if (held) void keepKeyCopy(null);
   return held;
 }
