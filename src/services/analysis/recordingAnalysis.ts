@@ -43,10 +43,11 @@ export class AnalysisPreempted extends Error {
 }
 
 /**
- * An analysis fails when it gets no new picture for this long. The whole analysis has no limit, because that of a recording
- * in 4K can take longer than the programme.
+ * An analysis fails when it gets no new picture for half the length of the recording, but at least for 20 minutes. As long as
+ * it advances it may take longer, because that of a recording in 4K can take as long as the programme.
  */
-const STALL_LIMIT_MIN = 20;
+const ANALYSIS_TIMEOUT_MIN_MS = 1_200_000;
+const ANALYSIS_TIMEOUT_PER_S = 0.5;
 const CAPTURE_ABORT_POLL_MS = 10_000;
 /** The least share of pictures that must show a remembered logo. The station may have another one now. */
 const CACHED_LOGO_MIN_ON_FRAC = 0.5;
@@ -67,7 +68,7 @@ export async function analyzeFile(
   const folder = await mkdtemp(join(tmpdir(), 'trevik-skip-'));
   folders.add(folder);
   try {
-    const found = await runFfmpegAnalysis(path, join(folder, 'edges.bin'));
+    const found = await runFfmpegAnalysis(path, durationSec, join(folder, 'edges.bin'));
     const verdict = await verdictFromSignals(found, durationSec, channel);
     return { ...verdict, signals: found.signals, frames: found.frames };
   } finally {
@@ -93,11 +94,16 @@ export function analysisArgs(path: string): string[] {
   ];
 }
 
-async function runFfmpegAnalysis(path: string, bitsPath: string): Promise<AnalysisSignals> {
+async function runFfmpegAnalysis(
+  path: string,
+  durationSec: number | null,
+  bitsPath: string,
+): Promise<AnalysisSignals> {
   const stop = new AbortController();
-  const stall = setTimeout(() => {
-    stop.abort(new Error(`analysis stalled: no picture for ${STALL_LIMIT_MIN} min`));
-  }, STALL_LIMIT_MIN * 60_000).unref();
+  const limitMs = Math.max(ANALYSIS_TIMEOUT_MIN_MS, (durationSec ?? 0) * ANALYSIS_TIMEOUT_PER_S * 1000);
+  const limit = setTimeout(() => {
+    stop.abort(new Error(`analysis timed out after ${Math.round(limitMs / 60_000)} min`));
+  }, limitMs).unref();
   const watch = setInterval(() => {
     if (isHouseBusy()) stop.abort(new AnalysisPreempted());
   }, CAPTURE_ABORT_POLL_MS).unref();
@@ -110,7 +116,7 @@ async function runFfmpegAnalysis(path: string, bitsPath: string): Promise<Analys
       const bits = packedEdges(frame);
       learner.add(bits);
       frames += 1;
-      stall.refresh();
+      limit.refresh();
       yield bits;
     }
   }
@@ -129,7 +135,7 @@ async function runFfmpegAnalysis(path: string, bitsPath: string): Promise<Analys
   } catch (error) {
     throw stop.signal.aborted ? stop.signal.reason : error;
   } finally {
-    clearTimeout(stall);
+    clearTimeout(limit);
     clearInterval(watch);
   }
   return { signals, bitsPath, frames, mask: learner.finish() };
