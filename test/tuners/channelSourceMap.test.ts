@@ -139,7 +139,7 @@ test('converts lineup rows into sources', () => {
   expect(source({ ...provider, source_key: 'tve:../etc' })).toMatchObject({ url: null, tveNetworkId: null });
 });
 
-test('reads network ids, and removes queries and the relay secret from addresses', () => {
+test('reads network ids, and removes queries from addresses', () => {
   expect(['abc-1', 'tve:abc-1', 'a'.repeat(48)].map(map.tveNetworkIdOf)).toEqual([
     'abc-1',
     'abc-1',
@@ -147,9 +147,6 @@ test('reads network ids, and removes queries and the relay secret from addresses
   ]);
   for (const bad of ['Abc', '-abc', 'a'.repeat(49), '', null, 'tve:', 'abc/'])
     expect(map.tveNetworkIdOf(bad)).toBeNull();
-  const command =
-    '-i http://127.0.0.1:4/tve/a_B-1/x/master.m3u8 -i http://127.0.0.1:4/tve/a_B-1/y/master.m3u8';
-  expect(map.redactTveSecret(command)).toBe(command.replaceAll('a_B-1', '<redacted>'));
   expect(map.logSafeUrl('https://a.example:8443/live.m3u8?token=1#x')).toBe(
     'https://a.example:8443/live.m3u8',
   );

@@ -129,7 +129,7 @@ test('serves the master playlist, the media playlist and the segments, and sends
   expect(asked.at(-1)?.url).toBe('/deep/seg1.ts?t=one'); // relative to the redirect's target
   expect(asked.at(-1)?.headers.referer).toBe('https://live.example/');
   expect(redact(`open ${relay.replace(/\/tve.*/, '')}${segmentOf(text)}: failed`)).toMatch(
-    /\/tve\/…\/lake\/r\/… failed$/,
+    /\/tve\/<redacted>\/lake\/r\/… failed$/,
   );
 });
 

@@ -137,11 +137,6 @@ export function tveMasterUrl(networkId: string | null): string | null {
   return tveRelayBase === null || id === null ? null : `${tveRelayBase}/${id}/master.m3u8`;
 }
 
-/** Removes the relay's secret path from a text that is about to be logged. */
-export function redactTveSecret(text: string): string {
-  return text.replace(/\/tve\/[\w-]+\//g, '/tve/<redacted>/');
-}
-
 /** Returns a provider's address without its query, which may contain tokens. */
 export function logSafeUrl(url: string): string {
   if (!URL.canParse(url)) return '<unparseable url>';

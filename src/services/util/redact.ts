@@ -21,15 +21,19 @@ const PATTERNS: [RegExp, string][] = [
   [/\bBearer\s+[^\s"',]+/gi, `Bearer ${HIDDEN}`],
   [/\b[0-9a-f]{64}\b/g, HIDDEN], // LAN tokens and device keys
   [/:\/\/[^\s/?#"]+@/g, `://${HIDDEN}@`], // the user name and password in a URL, which may contain an "@"
-  [/(\/tve\/)[^/\s"']+/g, `$1${HIDDEN}`], // the path secret of the provider relay
-  [/(\/tve\/…\/[\w-]{1,48}\/r\/)[^\s"']+/g, `$1${HIDDEN}`], // a provider's address with its tokens, encoded
+  [/(\/tve\/<redacted>\/[\w-]{1,48}\/r\/)[^\s"']+/g, `$1${HIDDEN}`], // a provider's address with its tokens, encoded
 ];
 
 export function redact(text: string): string {
-  let safe = text;
+  let safe = redactTveSecret(text);
   for (const secret of secrets) safe = safe.replaceAll(secret, HIDDEN);
   for (const [pattern, replacement] of PATTERNS) safe = safe.replace(pattern, replacement);
   return safe.replace(/[^\s"'<>]+/g, withoutQuery);
+}
+
+/** Hides the secret in the paths of the relay for TV networks. */
+export function redactTveSecret(text: string): string {
+  return text.replace(/\/tve\/[^/\s"']+/g, '/tve/<redacted>');
 }
 
 /** Hides the query of a URL or path. A question mark after a slash counts as its start. */

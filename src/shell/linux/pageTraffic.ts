@@ -67,8 +67,9 @@ export async function watchTraffic(
     forget(requestId);
   }
 
+  /** Keeps an incomplete response, because on a busy computer its headers arrive after the end of the request. */
   function forget(requestId: unknown): void {
-    for (const known of [requestHeaders, responseHeaders, incomplete, documents]) known.delete(requestId);
+    for (const known of [requestHeaders, responseHeaders, documents]) known.delete(requestId);
   }
 
   function take({ method, params, sessionId }: BrowserEvent): void {
