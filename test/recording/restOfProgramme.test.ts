@@ -188,6 +188,34 @@ test('records a playlist that ends during the programme only once', async () => 
   server.close();
 });
 
+test('records the rest of a programme when the provider of its playlist numbers the segments from the beginning again', async () => {
+  const film = (await loadProgramme('hd')).between(0, 4);
+  let newest = 1000;
+  let hasRestarted = false;
+  const server = createServer(({ url }, response) => {
+    if (url?.endsWith('.ts')) return response.end(film);
+    if (hasRestarted) newest += 1;
+    const head = `#EXTM3U\n#EXT-X-TARGETDURATION:4\n#EXT-X-MEDIA-SEQUENCE:${newest}\n`;
+    return response.end(`${head}#EXTINF:4,\n${newest}.ts\n`);
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const stream_url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/live.m3u8`;
+  home.backend.schedules.add(0, 6000, { source_type: 'playlist', stream_url });
+  await start();
+  const { recordingId } = await watchable();
+  newest = 0;
+  hasRestarted = true;
+  const pass = () => {
+    vi.advanceTimersByTime(MIN / 2);
+    expect(home.outcomes).toMatchObject([{ result: 'partial' }]);
+  };
+  await vi.waitFor(pass, { interval: 500 });
+  await nextPoll();
+  expect((await watchable()).recordingId).not.toBe(recordingId);
+  server.close();
+  server.closeAllConnections();
+});
+
 test.each([0, 1])(
   'a stop after a failure also ends the rest of the recording, %i polls later',
   async (polls) => {

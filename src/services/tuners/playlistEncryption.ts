@@ -42,13 +42,17 @@ export async function probeStreamEncryption(url: string): Promise<EncryptionVerd
 
 /** Returns true when the playlist says that nothing will be added to it. Never rejects. */
 export async function hasPlaylistEnded(url: string): Promise<boolean> {
+  return linesOf((await readMediaPlaylist(url)) ?? '').includes('#EXT-X-ENDLIST');
+}
+
+/** Returns the media playlist, of a master playlist that of its first variant; null when it cannot be read. */
+export async function readMediaPlaylist(url: string): Promise<string | null> {
   try {
     const playlist = await readHead(url);
     const variant = firstVariantUri(playlist.text, playlist.url);
-    const { text } = variant === null ? playlist : await readHead(variant);
-    return linesOf(text).includes('#EXT-X-ENDLIST');
+    return variant === null ? playlist.text : (await readHead(variant)).text;
   } catch {
-    return false;
+    return null;
   }
 }
 

@@ -1,7 +1,10 @@
 /** Runs an ffmpeg that copies a source into a file, and holds its tuner while it runs. */
 import type { ChildProcess } from 'node:child_process';
+import type { Readable } from 'node:stream';
 import { startMediaProcess } from '../../media/mediaProcess.js';
+import { stopProcess } from '../../media/platform.js';
 import { getPrimaryDevice } from '../../tuners/deviceClient.js';
+import { readMediaPlaylist } from '../../tuners/playlistEncryption.js';
 import { TUNER_BUSY_STDERR } from '../../tuners/tunerChoice.js';
 import { tunerIndexOf } from '../../tuners/tunerUrl.js';
 import { webSourceInputArgs } from '../../util/webSource.js';
@@ -22,6 +25,7 @@ export interface CaptureExit {
  */
 const INPUT_RW_TIMEOUT_US = '30000000';
 const TROUBLE = /error|fail|invalid|cannot|unable/i;
+const PLAYLIST_STALL_MS = 60_000;
 
 /** Starts the capture. The returned `exit` resolves when ffmpeg has ended and all its output has arrived. */
 export function spawnCapture(
@@ -35,12 +39,12 @@ export function spawnCapture(
   const args = [
     ...(windows ? [] : ['-nostdin']), // on Windows ffmpeg is stopped by a "q" at its standard input
     ...['-hide_banner', '-loglevel', 'error', '-rw_timeout', INPUT_RW_TIMEOUT_US],
-    ...(tunerUse ? ['-i', url] : webSourceInputArgs(url)),
+    ...(tunerUse ? ['-i', url] : ['-progress', 'pipe:1', ...webSourceInputArgs(url)]),
     ...['-c:v', 'copy', '-c:a', 'copy', '-t', String(capSec), '-f', 'mpegts', filePath],
   ];
   let refused = false;
   const child = startMediaProcess('ffmpeg', args, {
-    stdio: [windows ? 'pipe' : 'ignore', 'ignore', 'pipe'],
+    stdio: [windows ? 'pipe' : 'ignore', tunerUse ? 'ignore' : 'pipe', 'pipe'],
     logTag: '[recorder]',
     isWebInput: tunerUse === null,
     isFileKept: true,
@@ -50,6 +54,7 @@ export function spawnCapture(
     },
   });
 
+  if (child.stdout) endWhenLeftBehind(child, child.stdout, url);
   const releaseTuner = tunerUse?.hold(getPrimaryDevice()?.ip ?? '', tunerIndexOf(url));
   const exit = new Promise<CaptureExit>((resolve) => {
     child.once('exit', () => releaseTuner?.());
@@ -61,4 +66,33 @@ export function spawnCapture(
     child.once('close', (code, signal) => resolve({ code, signal, refused }));
   });
   return { process: child, exit };
+}
+
+/**
+ * Ends the capture of a playlist that goes on without it; the scheduler then records the rest of the programme. When a
+ * provider restarts its stream, the segments can be numbered from the beginning again, and ffmpeg would wait for higher
+ * numbers until the end of the programme. While the playlist itself stands still, the capture waits.
+ */
+function endWhenLeftBehind(child: ChildProcess, report: Readable, url: string): void {
+  let position = '';
+  let seen: string | null = null;
+  const stall = setTimeout(async () => {
+    const playlist = await readMediaPlaylist(url);
+    if (child.exitCode !== null || child.signalCode !== null) return;
+    if (seen !== null && playlist !== null && playlist !== seen) {
+      console.warn('[recorder] the playlist goes on, but FFmpeg receives nothing — ending it');
+      void stopProcess(child);
+      return;
+    }
+    seen = playlist;
+    stall.refresh();
+  }, PLAYLIST_STALL_MS).unref();
+  report.setEncoding('utf8').on('data', (text: string) => {
+    const next = /^out_time=(.*)$/m.exec(text)?.[1] ?? position;
+    if (next === position) return;
+    position = next;
+    seen = null;
+    stall.refresh();
+  });
+  child.once('exit', () => clearTimeout(stall));
 }
