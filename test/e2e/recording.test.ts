@@ -92,7 +92,7 @@ test('reports a recording that a quit or a crash interrupted exactly once, and i
   for (const { file } of [quit, crash]) expect(probe(file).seconds).toBeGreaterThan(1);
   // One report was lost in the outage and sent again.
   expect(backend.received('POST /api/recordings/complete')).toHaveLength(2 + 1);
-}, 120_000);
+});
 
 /** Waits until the agent records all these programmes, and enough of each has been written to be kept. */
 async function recorded(agent: RunningAgent, titles: string[]): Promise<void> {
@@ -129,7 +129,6 @@ test.each(['SIGTERM', 'SIGKILL'] as const)(
     expect(item).toMatchObject({ recording_id: rows[0]?.id });
     expect(alerts(next)).toEqual([]);
   },
-  120_000,
 );
 
 test('after crashes and quits, both tuners record again long before the next poll, and nobody is told of a problem', async () => {
@@ -162,4 +161,4 @@ test('after crashes and quits, both tuners record again long before the next pol
   const last = await start();
   await recorded(last, titles);
   await last.stop();
-}, 120_000);
+});

@@ -87,7 +87,7 @@ test('a stream that changes its quality before its first picture lists no empty 
     live.stopStream('2.2');
     await vi.waitFor(() => expect(box.busyTuners()).toEqual([]));
   }
-}, 60_000);
+});
 
 test('another channel cannot take the tuner of a stream that is changing its quality', async () => {
   for (const channel of ['7.1', '2.2']) {
@@ -112,7 +112,7 @@ test('a channel that is stopped and restarted repeatedly always plays, with incr
     live.stopStream('2.2');
     if (round % 2 === 1) await vi.waitFor(() => expect(box.openStreams()).toBe(0));
   }
-}, 60_000);
+});
 
 test('lets the device choose after it has refused the named tuner', async () => {
   const giveBack = box.occupy(0, '7.1');
