@@ -2,13 +2,13 @@
 import { mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { Backend } from '../../household/backend/backend.js';
 import { startBackend } from '../../household/backend/backend.js';
 import type { Desktop } from '../../household/desktop/desktop.js';
 import { startDesktop } from '../../household/desktop/desktop.js';
 import type { RunningAgent } from '../../household/harness.js';
-import { processesOf, startAgent } from '../../household/harness.js';
+import { processesOf, startAgent, stopAgents } from '../../household/harness.js';
 import { removeFolder } from '../../household/removeFolder.js';
 import type { TunerBox } from '../../household/tuner/box.js';
 import { startTunerBox } from '../../household/tuner/box.js';
@@ -33,6 +33,7 @@ beforeAll(async () => {
   await keychain.connect(desktop.bus);
   await backend.session.signIn(keychain);
 });
+afterEach(stopAgents);
 afterAll(async () => {
   await Promise.all([backend.close(), desktop.stop(), box.close()]);
   await removeFolder(home);
