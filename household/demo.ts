@@ -5,12 +5,13 @@
 import type { ChildProcess } from 'node:child_process';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { freePort } from './harness.js';
+import { removeFolder } from './removeFolder.js';
 
 const NETWORK = fileURLToPath(new URL('./ownNetwork.sh', import.meta.url));
 const HOME_PROGRAM = fileURLToPath(new URL('./demo/home.ts', import.meta.url));
@@ -33,8 +34,8 @@ const home = spawn('unshare', ['-rnm', 'sh', NETWORK, ...program], {
   env: { ...process.env, TMPDIR: folder },
 });
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => home.kill(signal));
-home.on('exit', (code) => {
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+home.on('exit', async (code) => {
+  await removeFolder(folder);
   process.exit(code ?? 1);
 });
 

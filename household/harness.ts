@@ -2,12 +2,13 @@
  * Runs the built agent in a separate process, with its own HOME and port, and without the environment of this
  * session.
  */
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { startProgram } from './programs.js';
+import { removeFolder } from './removeFolder.js';
 
 export interface RunningAgent {
   readonly home: string;
@@ -38,8 +39,11 @@ export interface AgentOptions {
 }
 
 const ENTRY = fileURLToPath(new URL('../dist/main.js', import.meta.url));
-const START_LIMIT_MS = 30_000;
-const STOP_LIMIT_MS = 15_000;
+/** On a busy machine, the agent can take a minute to start, and several seconds to end. */
+const LINE_LIMIT_MS = 120_000;
+const STOP_LIMIT_MS = 60_000;
+
+const running = new Set<RunningAgent>();
 
 export async function startAgent(options: AgentOptions = {}): Promise<RunningAgent> {
   if (!existsSync(ENTRY)) throw new Error('the agent is not built: run npm run build');
@@ -68,11 +72,11 @@ export async function startAgent(options: AgentOptions = {}): Promise<RunningAge
   }
   let over = false;
   const ended = new Promise<number | null>((resolve) => {
-    child.once('close', (code) => {
+    child.once('close', async (code) => {
       over = true;
-      // Retry, because an encoder may write files for a moment longer.
-      if (options.home === undefined) rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+      running.delete(agent);
       news();
+      if (options.home === undefined) await removeFolder(home);
       resolve(code);
     });
   });
@@ -83,7 +87,7 @@ export async function startAgent(options: AgentOptions = {}): Promise<RunningAge
     pid: child.pid ?? 0,
     lines,
     ended,
-    line(pattern, limitMs = START_LIMIT_MS) {
+    line(pattern, limitMs = LINE_LIMIT_MS) {
       const matches = (text: string) =>
         typeof pattern === 'string' ? text.includes(pattern) : pattern.test(text);
       return new Promise((resolve, reject) => {
@@ -112,6 +116,7 @@ export async function startAgent(options: AgentOptions = {}): Promise<RunningAge
       return code;
     },
   };
+  running.add(agent);
   const sign = options.waitFor === undefined ? '[main] Trevik Agent running.' : options.waitFor;
   if (sign !== null) {
     try {
@@ -122,6 +127,11 @@ export async function startAgent(options: AgentOptions = {}): Promise<RunningAge
     }
   }
   return agent;
+}
+
+/** Ends all agents. A failed test may leave one running, and no other one starts in the same HOME beside it. */
+export async function stopAgents(): Promise<void> {
+  await Promise.all([...running].map((agent) => agent.stop()));
 }
 
 /** Returns the command lines of the agent with this HOME, and of all processes that it has started. */

@@ -5,7 +5,6 @@
  * Every start is a new run of the agent: modules that keep state must be imported after it, with `await import()`.
  */
 import { once } from 'node:events';
-import { rmSync } from 'node:fs';
 import type { RequestListener } from 'node:http';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -18,6 +17,7 @@ import { startBackend } from '../household/backend/backend.js';
 import type { FarEnd } from '../household/backend/farEnd.js';
 import { serveFarEnd } from '../household/backend/farEnd.js';
 import type { ScheduleRow } from '../household/backend/schedules.js';
+import { removeFolder } from '../household/removeFolder.js';
 import type { TunerBox } from '../household/tuner/box.js';
 import { startTunerBox } from '../household/tuner/box.js';
 import type { RecordingOutcome } from '../src/services/recording/outcome.js';
@@ -55,15 +55,14 @@ export interface Household {
   close(): Promise<void>;
 }
 
-const WAIT_LIMIT_MS = 45_000; // less than a test's limit, so that the failure names what it waited for
+const WAIT_LIMIT_MS = 60_000; // less than a test's limit, so that the failure names what it waited for
 const { setTimeout: realSetTimeout } = globalThis; // tests may fake the clock
 
 process.setMaxListeners(0); // every run of the agent in this process adds some
 
 export async function startHousehold(options: HouseholdOptions = {}): Promise<Household> {
   const { tuners, ownTuners = tuners, localServer } = options;
-  for (const folder of ['Trevik', '.trevik'])
-    rmSync(join(homedir(), folder), { recursive: true, force: true });
+  await Promise.all(['Trevik', '.trevik'].map((folder) => removeFolder(join(homedir(), folder))));
   const ip = `127.2.${process.env.VITEST_POOL_ID ?? 0}.1`;
   const [backend, box] = await Promise.all([
     startBackend(),

@@ -1,6 +1,7 @@
 /** The cards about the agent's state. Each function returns its card, or null when there is nothing to show. */
 import { ago, card, dateLabel, durationWords, healthLevel, item, quiet, row } from './cards.js';
 import { h } from './dom.js';
+import { notSignedIn } from './headline.js';
 import { clockTime, plural } from './words.js';
 
 const ENCODER_MARK = { accelerated: 'ok', preferred: 'ok', fallback: 'warn' };
@@ -35,15 +36,13 @@ export function problemsCard({ health }) {
   );
 }
 
-export function accountCard({ signedIn, computerLabel }) {
-  if (signedIn) return null;
+export function accountCard(snapshot) {
+  if (snapshot.signedIn) return null;
   return card(
     'account',
     'Account',
     {},
-    quiet(
-      `${computerLabel || 'This PC'} is not signed in, so nothing will be recorded. Everything below is still live — it just has nowhere to report to.`,
-    ),
+    quiet(`${notSignedIn(snapshot)} Everything below is still live — it just has nowhere to report to.`),
     h('div', { class: 'buttons' }, h('button', { class: 'primary', click: agent.signIn }, 'Sign In')),
   );
 }

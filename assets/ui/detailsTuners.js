@@ -1,5 +1,5 @@
 /** The card about the tuners: who uses each of them, how well it receives, and how to stop a recording. */
-import { card, quiet, row } from './cards.js';
+import { card, healthLevel, quiet, row } from './cards.js';
 import { h } from './dom.js';
 import { plural } from './words.js';
 
@@ -41,7 +41,7 @@ export function tunerCard(snapshot, page) {
     'Tuners',
     { trailing: h('span', { class: 'quiet' }, `${tuners.inUse} of ${tuners.total} in use`) },
     row('Device', `${device.name} · ${device.ip}`),
-    own,
+    healthLevel(snapshot, 'Tuners') === 'ok' ? own : quiet('It does not answer.'),
     boxes.map((box) => [
       row('Device', box),
       others

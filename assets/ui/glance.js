@@ -1,7 +1,7 @@
 /** The glance: one sentence that says whether tonight is recorded, what needs a person, and the controls. */
 import { createPainter, forgetGroups, group, h, mark } from './dom.js';
 import { cancelConfirm, drawControls, forgetConfirm, startControls } from './glanceControls.js';
-import { headline, readSnapshot, snapshot } from './headline.js';
+import { headline, notSignedIn, readSnapshot, snapshot } from './headline.js';
 import { alertWhen, clockTime, dayPrefix, plural } from './words.js';
 
 const REFRESH_MS = 5000;
@@ -53,13 +53,14 @@ function draw() {
 function drawStatus() {
   paintStatus(() => {
     const alerts = snapshot.alerts?.unread > 0 && alertStrip(snapshot.alerts);
-    if (!snapshot.signedIn) return [alerts, signedOutNotice()];
+    const running = snapshot.recordingNow.length > 0 && recordingNow(snapshot.recordingNow);
+    if (!snapshot.signedIn) return [alerts, signedOutNotice(), running];
     const isMissedListed = snapshot.alerts?.missedShown;
     return [
       alerts,
       snapshot.deviceConfirm?.anyUnconfirmed && deviceCard(snapshot.deviceConfirm.devices),
       snapshot.missed.count > 0 && !isMissedListed && missedStrip(snapshot.missed),
-      snapshot.recordingNow.length > 0 && recordingNow(snapshot.recordingNow),
+      running,
       upNext(snapshot.next, snapshot.scheduledCount),
       system(snapshot.health),
     ];
@@ -154,15 +155,10 @@ function missedStrip({ count, items }) {
 }
 
 function signedOutNotice() {
-  const computer = snapshot.computerLabel || 'This PC';
   return h(
     'section',
     {},
-    h(
-      'p',
-      {},
-      `${computer} is not signed in, so nothing will be recorded. Sign in to connect it to your KORVA account.`,
-    ),
+    h('p', {}, `${notSignedIn(snapshot)} Sign in to connect it to your KORVA account.`),
     h('button', { class: 'primary', click: agent.signIn }, 'Sign In'),
   );
 }

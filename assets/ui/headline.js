@@ -34,3 +34,9 @@ export function headline() {
     ),
   ];
 }
+
+/** Returns the sentence about a missing sign-in. A recording that was running before continues to its end. */
+export function notSignedIn({ computerLabel, recordingNow }) {
+  const what = recordingNow.length > 0 ? 'nothing else' : 'nothing';
+  return `${computerLabel || 'This PC'} is not signed in, so ${what} will be recorded.`;
+}

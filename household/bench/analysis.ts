@@ -1,10 +1,11 @@
 /** Measures what the search for commercials costs: in a finished recording, and beside a live stream. */
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createFakeShell } from '../../src/shell/fake.js';
+import { removeFolder } from '../removeFolder.js';
 import { startTunerBox } from '../tuner/box.js';
 import { stationFile } from '../tuner/programmes.js';
 import { processorSec } from './live.js';
@@ -25,8 +26,7 @@ export async function benchAnalysis(): Promise<void> {
     await benchLiveBreaks(print);
   } finally {
     console.log = print;
-    // Retry, because the encoder may write files for a moment longer.
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    await removeFolder(folder); // the encoder may write files for a moment longer
   }
 }
 

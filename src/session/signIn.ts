@@ -211,12 +211,21 @@ async function signIn(): Promise<boolean> {
       askBackend('POST', url, { body, timeoutMs: EXCHANGE_TIMEOUT_MS });
     const session = await exchangeCode(config.backendUrl, code, attempt, post, getAgentId());
     await closeWindow();
-    if (session === null) return false;
+    if (session === null) {
+      void explainLostSignIn(
+        'Your sign-in could not be completed',
+        'The KORVA service did not confirm it. Check your internet connection and sign in again.',
+      );
+      return false;
+    }
     try {
       await shell().keychain.unlock(); // otherwise the user would have only 5 s to type its password
       await storeSession(session);
     } catch (error) {
-      void explainLostSignIn(errorText(error));
+      void explainLostSignIn(
+        'Your sign-in could not be stored',
+        `Reason: ${errorText(error)}.\n\nKORVA keeps the sign-in in the keyring of this desktop. Unlock the keyring, or install one such as gnome-keyring, and sign in again.`,
+      );
       throw error;
     }
     return true;
@@ -259,14 +268,8 @@ async function closeWindow(): Promise<void> {
 }
 
 /** The browser has just told the user that the sign-in succeeded. */
-async function explainLostSignIn(reason: string): Promise<void> {
-  await shell().dialogs.showMessage({
-    type: 'error',
-    title: 'KORVA',
-    message: 'Your sign-in could not be stored',
-    detail: `Reason: ${reason}.\n\nKORVA keeps the sign-in in the keyring of this desktop. Unlock the keyring, or install one such as gnome-keyring, and sign in again.`,
-    buttons: ['OK'],
-  });
+async function explainLostSignIn(message: string, detail: string): Promise<void> {
+  await shell().dialogs.showMessage({ type: 'error', title: 'KORVA', message, detail, buttons: ['OK'] });
 }
 
 function withoutTrailingSlashes(origin: string): string {

@@ -4,6 +4,7 @@ import {
   applyDirectFromHeartbeat,
   forgetDirectKey,
   getDirectCredentials,
+  setDirectChangeListener,
 } from '../../src/services/away/directAccess.js';
 import type { FakeShell } from '../../src/shell/fake.js';
 import { createFakeShell } from '../../src/shell/fake.js';
@@ -45,6 +46,16 @@ test('accepts tickets only after a complete heartbeat reply, and refuses them af
     );
   }
   await vi.waitFor(async () => expect(await keyCopy()).toBeNull());
+});
+
+test('reports at once that tickets are accepted or refused, without waiting for the router', () => {
+  const reported: (string | null)[] = [];
+  setDirectChangeListener(() => reported.push(getDirectCredentials().deviceId));
+  void applyDirectFromHeartbeat(ARMED);
+  expect(reported).toEqual(['me']);
+  void applyDirectFromHeartbeat(null);
+  expect(reported).toEqual(['me', null]);
+  setDirectChangeListener(() => {});
 });
 
 test('refuses tickets 15 minutes after the last heartbeat reply that allowed them', () => {

@@ -262,6 +262,15 @@ test('renews the forward after half of its lifetime, even if the router has rest
   expect(await askFromInternet()).toBe(400);
 });
 
+test('opens the ports again at once when the router has restarted and the backend no longer reaches them', async () => {
+  await beat({ status6: 'on' });
+  await home.restartRouter();
+  expect(await openPorts()).toEqual([]);
+  await beat({ status: 'blocked_inbound', status6: 'on' });
+  expect(await askFromInternet()).toBe(400);
+  expect(await askFromInternet(`[${HOME_IPV6}]`)).toBe(400);
+});
+
 test('opens the IPv6 firewall within half an hour when this computer gets its IPv6 address late', async () => {
   const address = (change: string) =>
     execFileSync('ip', ['address', change, `${HOME_IPV6}/64`, 'dev', 'eth0', 'nodad']);
@@ -304,6 +313,8 @@ test('opens the port for the new IPv4 and IPv6 addresses when those of this comp
   const { externalPort } = getDirectHeartbeatBlock();
   expect(await askFromInternet(PUBLIC_IP, externalPort ?? 0)).toBe(400);
   expect(await askFromInternet('[2a00:1:2:3::20]')).toBe(400);
+  await setDirectModeFromTray('manual'); // the user forwards the port of this computer, not the one that the router chose
+  expect(getDirectTrayState().words).toContain(`port ${PORT} stays open`);
   await stopDirectAccess();
   await home.restartRouter(); // it does not let the new address close the port of the old one
 });

@@ -140,7 +140,6 @@ test('forwards a request with a valid ticket, with the allowed headers and param
   });
   expect(other.status).toBe(200);
   expect(other.headers).not.toHaveProperty('access-control-allow-origin');
-  expect(onActivity).toHaveBeenCalledTimes(2);
 });
 
 test('answers every invalid ticket with the same empty 401', async () => {
@@ -161,6 +160,7 @@ test('answers every invalid ticket with the same empty 401', async () => {
   expect(new Set(answers.map((answer) => JSON.stringify(answer)))).toHaveLength(1);
   armed = false;
   expect(await status(MEDIA, { headers: bearer(ticket()) })).toBe(401);
+  expect(onActivity).not.toHaveBeenCalled();
 });
 
 test.each([
@@ -263,21 +263,23 @@ test('closes at once even with idle connections', async () => {
   await once(silent, 'close');
 });
 
-test('uses a new certificate for new connections and continues running transfers', async () => {
+test('uses a new certificate for new connections, continues running transfers and counts them as activity', async () => {
   await start();
-  let finish = () => {};
+  let film: ServerResponse | undefined;
   serve = (_, res) => {
+    film = res;
     res.write('first ');
-    finish = () => res.end('last');
   };
   const transfer = ask(MEDIA, { headers: bearer(ticket()) });
-  await vi.waitFor(() => expect(listener.stats().served).toBe(1));
+  await vi.waitFor(() => expect(onActivity).toHaveBeenCalledTimes(2)); // for the request and for the first piece
+  film?.write('second ');
+  await vi.waitFor(() => expect(onActivity).toHaveBeenCalledTimes(3));
   const { keyPem, certPem } = await newPair();
   listener.setCertificate(keyPem, certPem);
   const socket = await openTls();
   expect(socket.getPeerCertificate().fingerprint256).toBe(certFacts(certPem).fingerprint256);
-  finish();
-  expect((await transfer).body).toBe('first last');
+  film?.end('last');
+  expect((await transfer).body).toBe('first second last');
 });
 
 test('cancels the local requests when the viewer disconnects, and answers 502 when the local server fails', async () => {

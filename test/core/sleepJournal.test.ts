@@ -42,6 +42,7 @@ test('records a sleep, also when its beginning was not seen', async () => {
   await start();
   journal.noteSuspend();
   vi.setSystemTime(NOW + 10 * MINUTE);
+  expect(journal.missReasonCodeFor(NOW, NOW + MINUTE)).toBe('MACHINE_ASLEEP'); // timers can run before the next call
   journal.noteResume();
   expect(journal.getBlindIntervals()).toEqual([{ fromMs: NOW, toMs: NOW + 10 * MINUTE, kind: 'suspend' }]);
   vi.setSystemTime(NOW + 20 * MINUTE);

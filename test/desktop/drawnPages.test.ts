@@ -177,6 +177,18 @@ test('while the agent cannot be asked, the headline says so above the last known
   expect(await page.getByText('Late Film').isVisible()).toBe(true);
 });
 
+test('after a sign-out, the windows still show the recording that continues', async () => {
+  const { snapshot } = states.signedOut;
+  const { recordingNow } = states.noSpace.snapshot;
+  for (const name of ['glance', 'details'] as const) {
+    const { page, answers } = await open(name, 'signedOut');
+    await page.getByText(/not signed in, so nothing will be recorded/).waitFor();
+    answers[name === 'glance' ? 'getGlance' : 'getDetails'] = { ...snapshot, recordingNow };
+    await page.getByText('Recording now', { exact: true }).waitFor();
+    await page.getByText(/not signed in, so nothing else will be recorded/).waitFor();
+  }
+});
+
 test('while the recordings drive is away, the details do not say that nothing was recorded', async () => {
   const { page, answers } = await open('details', 'first');
   await page.getByText(/^Nothing recorded yet/).waitFor();

@@ -16,6 +16,7 @@ const fine: HealthInput = {
   localServerHealthy: null,
   heartbeatRunning: true,
   heartbeatLastOkAtMs: NOW,
+  awakeSinceMs: null,
   tunnelPhase: 'connected',
   tunnelRetryInSec: null,
   deviceCount: 1,
@@ -23,6 +24,7 @@ const fine: HealthInput = {
   noTunerSinceMs: null,
   blockedSinceMs: null,
   deviceName: 'Living room',
+  deviceSilentSinceMs: null,
   tuners: { total: 2, inUse: 0 },
   epgLastSyncAtMs: NOW,
   freeGb: 950.2,
@@ -48,6 +50,20 @@ test.each<[string, Partial<HealthInput>, string, string, string]>([
     'KORVA connection',
     'bad',
     'Offline for 5 min',
+  ],
+  [
+    'a computer that woke 5 min ago',
+    { heartbeatLastOkAtMs: NOW - minutes(480), awakeSinceMs: NOW - minutes(5) },
+    'KORVA connection',
+    'warn',
+    'Connecting…',
+  ],
+  [
+    'a computer that woke 6 min ago and has had no heartbeat since',
+    { heartbeatLastOkAtMs: NOW - minutes(480), awakeSinceMs: NOW - minutes(6) },
+    'KORVA connection',
+    'bad',
+    'Offline for 6 min',
   ],
   ['no heartbeat yet', { heartbeatLastOkAtMs: null }, 'KORVA connection', 'warn', 'Connecting…'],
   [
@@ -85,6 +101,20 @@ test.each<[string, Partial<HealthInput>, string, string, string]>([
     'Tuners',
     'bad',
     'No HDHomeRun found on this network',
+  ],
+  [
+    'a tuner that has not answered for 149 s',
+    { deviceSilentSinceMs: NOW - 149_999 },
+    'Tuners',
+    'unknown',
+    'Still looking for your tuner — nothing has answered yet',
+  ],
+  [
+    'a tuner that has not answered for 150 s',
+    { deviceSilentSinceMs: NOW - 150_000 },
+    'Tuners',
+    'bad',
+    'Your HDHomeRun does not answer',
   ],
   ['a guide 30 h old', { epgLastSyncAtMs: NOW - minutes(1800) }, 'Guide data', 'ok', 'Synced 30 hr ago'],
   [
@@ -140,6 +170,7 @@ test.each<[Partial<HealthInput>, { unread?: number; recording?: number }, string
     'bad',
     'No tuner found on this network',
   ],
+  [{ deviceSilentSinceMs: 1 }, {}, 'bad', 'Your HDHomeRun does not answer'],
   [{ freeGb: 3 }, { unread: 1 }, 'warn', 'Storage is filling up · 1 earlier failure you have not seen'],
   [{ tunnelPhase: 'signedOut' }, {}, 'warn', 'Recording fine — sign in to watch from away'],
   [{ tunnelPhase: 'stopped' }, {}, 'warn', 'Recording fine — no remote viewing'],
@@ -155,7 +186,9 @@ test.each<[Partial<HealthInput>, { unread?: number; recording?: number }, string
   },
 );
 
-test.each<[string, Partial<HealthInput>, { next?: boolean; recording?: number }, string, boolean?]>([
+test.each<
+  [string, Partial<HealthInput>, { next?: boolean; recording?: number; standby?: string }, string, boolean?]
+>([
   ['a calm hour', {}, { next: true }, ''],
   ['a recording', {}, { next: true, recording: 1 }, '“Late Film” records at 7:30 PM', true],
   ['an outage', { heartbeatLastOkAtMs: 0 }, { next: true }, '“Late Film” records at 7:30 PM', true],
@@ -169,6 +202,13 @@ test.each<[string, Partial<HealthInput>, { next?: boolean; recording?: number },
   ],
   ['little space', { freeGb: 3 }, { next: true }, '“Late Film” will not record until space is freed', false],
   [
+    'little space while another agent records',
+    { freeGb: 3 },
+    { next: true, standby: 'Standby — Attic is the recorder' },
+    'Standby — Attic is the recorder',
+    true,
+  ],
+  [
     'an unplugged drive',
     { volumeAbsentReason: 'away' },
     {},
@@ -180,7 +220,9 @@ test.each<[string, Partial<HealthInput>, { next?: boolean; recording?: number },
   const recordings = Array(plan.recording ?? 0);
   const next = plan.next ? { title: 'Late Film', effStartMs: Date.parse('2026-03-03T19:30:00') } : null;
   const overall = overallMark(true, health, 0, recordings.length);
-  const outlook = buildOutlook(overall, recordings, health, { next, scheduledCount: next ? 1 : 0 });
+  const outlook = buildOutlook(overall, recordings, health, {
+    ...{ next, scheduledCount: next ? 1 : 0, standby: plan.standby },
+  });
   expect(outlook?.text.replace('\u202f', ' ') ?? '').toBe(text);
   expect(outlook?.willRecord).toBe(willRecord);
 });

@@ -70,6 +70,20 @@ test('does not advise to quit the agent because its own scan uses a tuner', asyn
   await home.freeTuners();
 });
 
+test('a tuner that is switched off does not count as free', async () => {
+  const { getTunerStatuses } = await import('../../src/services/tuners/deviceClient.js');
+  const row = async () => (await glance()).health.find(({ label }) => label === 'Tuners');
+  await home.box.powerOff();
+  await getTunerStatuses();
+  expect(await row()).toMatchObject({
+    level: 'unknown',
+    detail: expect.stringMatching(/nothing has answered/),
+  });
+  await home.box.powerOn();
+  await getTunerStatuses();
+  expect(await row()).toMatchObject({ level: 'ok', detail: '3 free · Household tuner' });
+});
+
 test('shows the alerts and the missed recordings until the user has seen them', async () => {
   const { fire } = await import('../../src/services/notifications/notifier.js');
   const { visibleMisses } = await import('../../src/services/desktop/statusSnapshot.js');
@@ -215,13 +229,14 @@ test.each<[string, string, unknown, object]>([
   expect(await effectOf(() => call('glance:action', `${action}!`, arg))).toEqual(NO_EFFECT);
 });
 
-test('the tray says at once that another agent has become the recorder', async () => {
+test('the tray and the glance say at once that another agent has become the recorder', async () => {
   const { createTray } = await import('../../src/services/desktop/tray.js');
   const { applyReply } = await import('../../src/services/link/heartbeat/reply.js');
   createTray();
   const claim = { hdhomerunId: 'other', ownerAgentLabel: 'Attic' };
   applyReply({ deviceClaims: [{ ...claim, granted: false }] }, { isSameSession: false });
   expect(home.desktop.trayLook.tooltip).toBe('KORVA — Standby — Attic is the recorder');
+  expect((await glance()).outlook).toEqual({ willRecord: true, text: 'Standby — Attic is the recorder' });
   applyReply({ deviceClaims: [{ ...claim, granted: true }] }, { isSameSession: false });
   expect(home.desktop.trayLook.tooltip).toBe('KORVA — Online');
 });

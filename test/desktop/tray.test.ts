@@ -121,6 +121,7 @@ test.each<[Partial<TrayStatusInput>, string, string]>([
   ],
   [{ authDead: true, state: 'recording' }, 'KORVA — Sign in required', '● Sign in required'],
   [{ standby: STANDBY, state: 'error' }, `KORVA — ${STANDBY}`, `● ${STANDBY}`],
+  [{ isOffline: true }, 'KORVA — Offline', '● Offline'],
   [{ state: 'error' }, 'KORVA — Error (check agent status)', '● Error'],
 ])('with %o the tray says "%s"', (change, tooltip, row) => {
   expect(trayTooltip({ ...CALM, ...change })).toBe(tooltip);

@@ -1,17 +1,18 @@
 /** Runs the agent behind a real router, and players on the internet that connect directly to it. */
 import { createHash, randomBytes } from 'node:crypto';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { Authority } from '../../household/authority/authority.js';
 import { startAuthority } from '../../household/authority/authority.js';
 import type { Backend } from '../../household/backend/backend.js';
 import { startBackend } from '../../household/backend/backend.js';
 import type { Desktop } from '../../household/desktop/desktop.js';
 import { startDesktop } from '../../household/desktop/desktop.js';
-import { startAgent } from '../../household/harness.js';
+import { startAgent, stopAgents } from '../../household/harness.js';
+import { removeFolder } from '../../household/removeFolder.js';
 import type { HomeNetwork } from '../../household/router/homeNetwork.js';
 import { HOME_IPV6, PUBLIC_IP, startHomeNetwork } from '../../household/router/homeNetwork.js';
 import type { TunerBox } from '../../household/tuner/box.js';
@@ -48,9 +49,10 @@ beforeAll(async () => {
   mkdirSync(recordings, { recursive: true });
   writeFileSync(join(recordings, 'film-1.ts'), film);
 });
+afterEach(stopAgents);
 afterAll(async () => {
   await Promise.all([backend.close(), desktop.stop(), box.close(), network.close(), authority.stop()]);
-  rmSync(home, { recursive: true, force: true });
+  await removeFolder(home);
 });
 
 const start = () => {
@@ -103,7 +105,7 @@ test('serves live channels and recordings to players on the internet from the fi
   const report = await network.onInternet(process.execPath, '--import', 'tsx', BROWSER, playlist, ticket);
   expect(JSON.parse(report)).toEqual({ failure: null, strangerReads: 'nothing' });
 
-  await agent.line('now serving the acme certificate', 60_000);
+  await agent.line('now serving the acme certificate');
   const handshake = `openssl s_client -connect ${PUBLIC_IP}:${directPort()} </dev/null 2>/dev/null`;
   const certificate = await network.onInternet(
     'sh',

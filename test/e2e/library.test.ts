@@ -1,13 +1,14 @@
 /** The whole agent with a household's films: what the backend asks of it, and what it knows after a restart. */
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { Router } from '../../household/backend/router.js';
 import type { Desktop } from '../../household/desktop/desktop.js';
 import { startDesktop } from '../../household/desktop/desktop.js';
-import { processesOf, startAgent } from '../../household/harness.js';
+import { processesOf, startAgent, stopAgents } from '../../household/harness.js';
 import { AUTHORITY_FILE } from '../../household/provider/authority.js';
+import { removeFolder } from '../../household/removeFolder.js';
 import { startSecureHost } from '../../household/secureHost.js';
 import type { JsonRecord } from '../../src/services/util/records.js';
 import { createKeychain } from '../../src/shell/linux/keychain.js';
@@ -30,9 +31,10 @@ beforeAll(async () => {
   await keychain.connect(desktop.bus);
   await household.backend.session.signIn(keychain);
 });
+afterEach(stopAgents);
 afterAll(async () => {
   await Promise.all([household.close(), desktop.stop(), subtitles.close()]);
-  rmSync(home, { recursive: true, force: true });
+  await removeFolder(home);
 });
 
 const start = () =>
@@ -112,8 +114,8 @@ test('fetches subtitles only from the trusted service, knows the library after a
   for (let n = 0; n < 200; n += 1) household.addFilm(`Films/${n}.mkv`);
   backend.tunnel.sockets.at(-1)?.send({ type: 'library:rescan' });
   const probes = () => processesOf(home).filter((command) => command.includes('ffprobe'));
-  await vi.waitFor(() => expect(probes()).not.toEqual([]), { timeout: 20_000, interval: 5 });
+  await vi.waitFor(() => expect(probes()).not.toEqual([]), { interval: 5 });
   expect(await next.stop()).toBe(0);
   expect(probes()).toEqual([]);
   expect(backend.libraryItems.items).toHaveLength(1);
-}, 120_000);
+});

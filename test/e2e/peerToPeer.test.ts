@@ -1,6 +1,6 @@
 /** The whole agent behind a router that lets nobody in, watched from the internet. */
 import { randomUUID } from 'node:crypto';
-import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Browser } from 'playwright-core';
@@ -15,6 +15,7 @@ import type { TrayHost } from '../../household/desktop/trayHost.js';
 import { startTrayHost } from '../../household/desktop/trayHost.js';
 import type { RunningAgent } from '../../household/harness.js';
 import { startAgent } from '../../household/harness.js';
+import { removeFolder } from '../../household/removeFolder.js';
 import type { HomeNetwork } from '../../household/router/homeNetwork.js';
 import { startHomeNetwork } from '../../household/router/homeNetwork.js';
 import type { TunerBox } from '../../household/tuner/box.js';
@@ -68,7 +69,7 @@ afterAll(async () => {
   await Promise.all(
     [backend, desktop, box, network].map((part) => ('stop' in part ? part.stop() : part.close())),
   );
-  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+  await removeFolder(home);
 });
 
 /** Passes an offer on, as the backend does, and returns the agent's answer. */
@@ -112,7 +113,7 @@ test('a browser on the internet plays a channel and reads a recording through th
     return document.querySelector('video').play();
   })()`);
   const time = () => page.evaluate<number>('document.querySelector("video").currentTime');
-  await vi.waitFor(async () => expect(await time()).toBeGreaterThan(3), 30_000);
+  await vi.waitFor(async () => expect(await time()).toBeGreaterThan(3));
   await page.evaluate('recorder.close()');
   await page.close();
 });

@@ -1,14 +1,15 @@
 /** The whole agent while films are watched and downloaded: outages, quits and crashes. */
-import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { Backend } from '../../household/backend/backend.js';
 import { startBackend } from '../../household/backend/backend.js';
 import type { Desktop } from '../../household/desktop/desktop.js';
 import { startDesktop } from '../../household/desktop/desktop.js';
 import type { RunningAgent } from '../../household/harness.js';
-import { processesOf, startAgent } from '../../household/harness.js';
+import { processesOf, startAgent, stopAgents } from '../../household/harness.js';
+import { removeFolder } from '../../household/removeFolder.js';
 import { createKeychain } from '../../src/shell/linux/keychain.js';
 import { CONVERSION_LIMIT_MS, lengthenFilm, makeFilm } from '../library/films.js';
 
@@ -37,9 +38,10 @@ beforeAll(async () => {
     { id: 'long', source_path: long },
   ];
 });
+afterEach(stopAgents);
 afterAll(async () => {
   await Promise.all([backend.close(), desktop.stop()]);
-  rmSync(home, { recursive: true, force: true });
+  await removeFolder(home);
 });
 
 async function start(): Promise<RunningAgent> {

@@ -1,6 +1,6 @@
 /** The whole agent with a TV provider: signed in once on its own screen, then watched and recorded. */
 import { execFile } from 'node:child_process';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -14,6 +14,7 @@ import { startAgent } from '../../household/harness.js';
 import { AUTHORITY_FILE, trustAuthority } from '../../household/provider/authority.js';
 import type { Provider } from '../../household/provider/site.js';
 import { startProvider } from '../../household/provider/site.js';
+import { removeFolder } from '../../household/removeFolder.js';
 import type { JsonRecord } from '../../src/services/util/records.js';
 
 vi.setConfig({ testTimeout: 400_000, hookTimeout: 400_000 });
@@ -49,15 +50,15 @@ beforeAll(async () => {
 afterAll(async () => {
   await agent?.stop();
   await Promise.all([provider?.close(), backend?.close(), desktop?.stop()]);
-  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+  await removeFolder(home);
 });
 
 async function start(): Promise<RunningAgent> {
   const trust = { NODE_EXTRA_CA_CERTS: AUTHORITY_FILE };
   const env = { ...desktop.env, ...trust, BACKEND_URL: backend.url, DASHBOARD_URL: backend.url };
   const started = await startAgent({ home, env });
-  await started.line('TV provider channels (Beta) on', 60_000);
-  await started.line('[tunnel] Connected to backend', 60_000);
+  await started.line('TV provider channels (Beta) on');
+  await started.line('[tunnel] Connected to backend');
   return started;
 }
 
@@ -106,8 +107,8 @@ test('one sign-in by hand makes every network of the provider a channel, also af
     },
     { ...WAIT, interval: 1500 },
   );
-  await agent.line('sign-in walk: lake played', 60_000);
-  await agent.line('sign-in walk closed (2 network(s) played)', 60_000);
+  await agent.line('sign-in walk: lake played');
+  await agent.line('sign-in walk closed (2 network(s) played)');
   await everyNetworkPlays();
   await agent.stop();
   backend.tve.verdicts.clear();

@@ -9,6 +9,7 @@ import type { Desktop } from '../../household/desktop/desktop.js';
 import { startDesktop } from '../../household/desktop/desktop.js';
 import type { RunningAgent } from '../../household/harness.js';
 import { processesOf, startAgent } from '../../household/harness.js';
+import { removeFolder } from '../../household/removeFolder.js';
 import type { TunerBox } from '../../household/tuner/box.js';
 import { startTunerBox } from '../../household/tuner/box.js';
 import { createKeychain } from '../../src/shell/linux/keychain.js';
@@ -34,7 +35,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await Promise.all([backend.close(), desktop.stop(), box.close()]);
-  rmSync(home, { recursive: true, force: true, maxRetries: 10 });
+  await removeFolder(home);
 });
 
 const start = (waitFor?: string) =>

@@ -1,15 +1,19 @@
 import { readFileSync, writeFileSync } from 'node:fs';
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { processesOf, startAgent } from '../../household/harness.js';
+import { processesOf, startAgent, stopAgents } from '../../household/harness.js';
+import { removeFolder } from '../../household/removeFolder.js';
 
 let home: string;
 beforeEach(async () => {
   home = await mkdtemp(join(tmpdir(), 'e2e-'));
 });
-afterEach(() => rm(home, { recursive: true, force: true }));
+afterEach(async () => {
+  await stopAgents();
+  await removeFolder(home);
+});
 
 const journal = () =>
   readFileSync(join(home, '.config/trevik-agent/exit-reasons.log'), 'utf8').trim().split('\n');

@@ -13,7 +13,6 @@ const SCREEN = { width: 1366, height: 768, taskbar: 40 };
 const ICON = { x: 1300, y: 740 }; // in the taskbar
 const GLANCE_WIDTH = 340;
 const REOPEN_GUARD_MS = 250;
-vi.setConfig({ testTimeout: 180_000, hookTimeout: 120_000 });
 
 let backend: Backend;
 let desktop: Desktop;
@@ -27,7 +26,7 @@ beforeAll(async () => {
   host = await startTrayHost(desktop.bus);
   const env = { ...desktop.env, BACKEND_URL: backend.url, DASHBOARD_URL: backend.url };
   agent = await startAgent({ env });
-  await agent.line('[main] Login completed.', 60_000);
+  await agent.line('[main] Login completed.');
   await vi.waitFor(async () => expect(await places('.')).toEqual([])); // the sign-in window has closed
 });
 afterAll(async () => {
@@ -51,7 +50,7 @@ async function places(title: string) {
 }
 
 const glances = async () => (await places('^KORVA$')).filter(({ width }) => width === GLANCE_WIDTH);
-const WAIT = { timeout: 40_000, interval: 100 }; // the browser starts slowly on a busy machine
+const WAIT = { interval: 100 };
 const expectGlances = (count: number) =>
   vi.waitFor(async () => expect(await glances()).toHaveLength(count), WAIT);
 

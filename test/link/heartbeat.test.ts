@@ -183,6 +183,8 @@ test('when the drive is almost full, ends live streams before it stops a recordi
 test('notifies of a lost connection after the second failed heartbeat, and when it works again', async () => {
   const { getInbox } = await import('../../src/services/notifications/inbox.js');
   const unread = () => getInbox().flatMap(({ title, readAtMs }) => (readAtMs === null ? [title] : []));
+  const { createTray } = await import('../../src/services/desktop/tray.js');
+  createTray();
   home.backend.setFault(ROUTE, { status: 401 }); // nobody is signed in yet
   for (let beats = 0; beats < 3; beats += 1) await beat();
   expect(unread()).not.toContain('KORVA lost its connection');
@@ -191,9 +193,11 @@ test('notifies of a lost connection after the second failed heartbeat, and when 
   expect(unread()).toEqual([]);
   await beat();
   expect(unread()).toEqual(['KORVA lost its connection']);
+  expect(home.desktop.trayLook.tooltip).toMatch(/Offline$/);
   home.backend.setFault(ROUTE, null);
   await beat();
   expect(unread()).toEqual([]);
+  expect(home.desktop.trayLook.tooltip).toMatch(/Online$/);
 });
 
 test('ends the alarm about an unreachable tuner only when the primary device answers', async () => {

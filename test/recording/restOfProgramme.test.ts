@@ -116,7 +116,6 @@ test.each(['is still scheduled', 'was cancelled in the meantime'])(
     const film = home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
     await start();
     const { process: ffmpeg } = await watchable();
-    await nextPoll();
     ffmpeg.kill('SIGKILL');
     await vi.waitFor(() => expect(rows()).toEqual(['partial']));
     if (isCancelled) home.backend.schedules.rows = [];

@@ -1,6 +1,8 @@
 /** Tests the scheduler with real captures on a clock that jumps, as it does when a computer sleeps. */
-import { readdirSync } from 'node:fs';
+import { existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { expect, test, vi } from 'vitest';
+import { writeJsonAtomic } from '../../src/services/util/atomicFile.js';
 import { until } from '../household.js';
 import { recordingsDir, watchable } from './files.js';
 import {
@@ -129,9 +131,9 @@ test('a recording that the backend refuses after an outage continues under its f
   const { film, end } = await recordInOutage('down');
   home.backend.setFault('*', null);
   home.backend.setFault('POST /api/recordings/start', { status: 409 });
-  const { isAnyStartUnanswered } = await import('../../src/services/recording/captureNotes.js');
+  const { isStartUnanswered } = await import('../../src/services/recording/captureNotes.js');
   await nextPoll();
-  await vi.waitFor(() => expect(isAnyStartUnanswered()).toBe(false));
+  await vi.waitFor(() => expect(isStartUnanswered(film.id)).toBe(false));
   await nextPoll();
   expect(home.backend.received('POST /api/recordings/start')).toHaveLength(2);
   end();
@@ -218,6 +220,40 @@ test('settles a recording that a crash left behind as soon as the backend answer
   await vi.waitFor(() => expect(rows()).toEqual(['failed']));
 });
 
+test('delivers a report that the backend has not accepted at the next poll, even without a new connection', async () => {
+  const { completionReport } = await import('../../src/services/recording/pendingCompletions.js');
+  home.backend.recordings.begin('r-1', 'News');
+  const report = completionReport('r-1', `${recordingsDir()}/News.ts`, 1_048_576, 60);
+  const journal = `${homedir()}/Trevik/.cache/pending-completions`;
+  writeJsonAtomic(`${journal}/r-1.json`, { version: 1, ...report, firstAttemptAt: new Date().toISOString() });
+  await start();
+  await vi.waitFor(() => expect(rows()).toEqual(['completed']));
+});
+
+test('reports a failed recording again at the next poll if the backend did not accept the first report', async () => {
+  home.backend.schedules.add(0, 50, { channel_number: '2.1' });
+  home.backend.setFault('POST /api/recordings/fail', { status: 503 });
+  writeFileSync(`${recordingsDir()}/Evening News`, 'in the way');
+  await start();
+  await until(() => home.backend.received('POST /api/recordings/fail').length === 1);
+  home.backend.setFault('POST /api/recordings/fail', null);
+  await nextPoll();
+  await vi.waitFor(() => expect(rows()).toEqual(['failed']));
+});
+
+test('reports a recording as failed soon after its end when somebody has deleted its file', async () => {
+  home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
+  await start();
+  const recording = await until(() => recorder.getActiveRecordings()[0]);
+  await until(() => existsSync(recording.filePath));
+  vi.advanceTimersByTime(2000);
+  await until(() => recording.isFileMade);
+  rmSync(recording.filePath);
+  await recorder.stopRecording(recording.recordingId);
+  await nextPoll();
+  await vi.waitFor(() => expect(rows()).toEqual(['failed']));
+});
+
 test('records a film to its end when the guide or the user changes its times before it or while it runs', async () => {
   const film = home.backend.schedules.add(300, 6000, { channel_number: '2.1' });
   const move = (minutes: number, more = {}) => {
@@ -245,6 +281,14 @@ test('records a film to its end when the guide or the user changes its times bef
   await nextPoll();
   endsOnTime(45);
   expect(home.backend.schedules.begun.size).toBe(1);
+
+  move(600); // too late for the running recording
+  await nextPoll();
+  vi.setSystemTime(deadline());
+  vi.advanceTimersByTime(5000);
+  expect(recorder.getActiveRecordings()).toEqual([]);
+  await nextPoll();
+  expect(scheduler.getScheduledCount()).toBe(1);
 });
 
 test.each([0, 2])(

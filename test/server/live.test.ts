@@ -147,7 +147,8 @@ test.each([
     const list = String((await read('/stream/2.2/stream.m3u8', viewer(number))).body);
     return read(`/stream/2.2/${/^stream\d+\.ts$/m.exec(list)?.[0]}`, viewer(number));
   };
-  await Promise.all([watch(1), watch(2), start('7.1')]);
+  await Promise.all([start('2.2'), start('7.1')]); // a slow start would take longer than a viewer counts as watching
+  await Promise.all([watch(1), watch(2)]);
   await read('/stream/2.2/stop', viewer(1));
   expect((await read('/stream/5.1/playlist.m3u8', viewer(1))).body).toMatchObject({ code: 'tuners_busy' });
   await read('/stream/2.2/stop', viewer(2));
@@ -172,7 +173,7 @@ describe.each(['asks for a stop', 'closes the connection'])('a viewer who gives 
     await delay(400); // the stop request comes after the server has noticed the closed connection
     await leave('2.2', impatient);
     const others = await Promise.all([start('7.1'), start('5.1')]);
-    expect(others.map(({ status }) => status)).toEqual([200, 503]);
+    expect(others.map(({ status }) => status).sort()).toEqual([200, 503]); // either can be the first at the tuner
     expect((await patient).status).toBe(200);
   });
 

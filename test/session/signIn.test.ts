@@ -115,13 +115,14 @@ test.each([
   ['refuses the code', { status: 400 }],
   ['is down', 'down'],
   ['returns an incomplete session', { body: { access_token: 'eyJa.b.c' } }],
-] as const)('a sign-in fails when the backend %s', async (_case, fault) => {
+] as const)('a sign-in fails, and the user is told, when the backend %s', async (_case, fault) => {
   backend.setFault('POST /api/auth/agent-code/exchange', fault);
   const asked = signIn.openLoginWindow();
   await signInAtDashboard();
   expect(await asked).toBe(false);
   expect(desktop.secrets.size).toBe(0);
   expect(desktop.openWindows).toEqual([]);
+  expect(desktop.messages).toEqual([expect.stringContaining('Your sign-in could not be completed')]);
 });
 
 test('rejects for all callers when the window cannot be opened, and starts anew at the next call', async () => {

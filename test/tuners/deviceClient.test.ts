@@ -84,6 +84,11 @@ test('a device without a status page counts as reachable, one that refuses conne
   expect(there?.error).toBeUndefined();
   expect(gone).toMatchObject({ ip: silent, tuners: [], error: expect.stringContaining('ECONNREFUSED') });
   expect(await client.fetchDeviceStatusFacts({ hdhomerunId: box.deviceId })).toHaveLength(1);
+  expect(client.getPrimarySilentSince()).toBeNull();
+  setCachedDevices([...client.getCachedDevices()].reverse());
+  await client.getTunerStatuses();
+  expect(client.getLastDeviceReachability()).toBe('reachable');
+  expect(client.getPrimarySilentSince()).toEqual(expect.any(Number));
 
   await know();
   box.faults.missingPages = ['/status.json'];

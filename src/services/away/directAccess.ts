@@ -18,6 +18,7 @@ import {
   hasMoved,
   reconcile,
   removeLeftovers,
+  renewPorts,
   settled,
 } from './directAccess/reconcile.js';
 
@@ -59,9 +60,16 @@ export async function stopDirectAccess(): Promise<void> {
  */
 export function applyDirectFromHeartbeat(raw: unknown): Promise<void> {
   if (raw === undefined) return settled();
+  const { backendStatus, backendStatus6 } = arming;
   const hasChanged = applyArming(asRecord(raw));
+  if (hasChanged) changed(); // peer-to-peer access does not wait for the router
   const lacksListener = arming.deviceKey !== null && getDirectMode() !== 'off' && listening.listener === null;
-  return hasChanged || lacksListener || hasMoved() ? enqueue(reconcile) : settled();
+  if (hasChanged || lacksListener || hasMoved()) void enqueue(reconcile);
+  const isCutOff =
+    (backendStatus === 'on' && arming.backendStatus !== 'on') ||
+    (backendStatus6 === 'on' && arming.backendStatus6 !== 'on');
+  if (isCutOff) void enqueue(renewPorts);
+  return settled();
 }
 
 /** Deletes the key for tickets. Call it when the user signs out or another account signs in. */

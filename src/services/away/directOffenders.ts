@@ -1,6 +1,7 @@
 /** Counts the invalid tickets of each source, and blocks a source that sends many. */
 import { createHash } from 'node:crypto';
 import { trimMap } from '../util/trimMap.js';
+import { localDay } from '../viewers/remoteSessions.js';
 
 export interface OffenderPolicy {
   /** The number of counted refusals within the window after which a source is blocked. */
@@ -129,8 +130,4 @@ export class OffenderTracker {
     trimMap(this.strikes, maxTracked, (record) => record === added || record.at.some(counts));
     return added;
   }
-}
-
-function localDay(ms: number): string {
-  return new Date(ms).toDateString();
 }

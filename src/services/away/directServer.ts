@@ -30,7 +30,7 @@ export interface DirectServerOptions extends Partial<DirectServerLimits> {
   certPem: string;
   /** Returns what tickets are checked against. Called for every request. */
   getCredentials(): DirectCredentials;
-  /** Called for every request with a valid ticket. */
+  /** Called for every request with a valid ticket, and for every piece of its response. */
   onActivity?(): void;
   /** Called when a source has just been blocked. */
   onBlocked?(): void;
@@ -359,6 +359,7 @@ class Listener implements DirectListener {
         ...Object.fromEntries(passedBack),
         ...this.corsHeaders(req),
       });
+      answer.on('data', () => this.options.onActivity?.()); // a download can take hours
       await pipeline(answer, res);
     } catch (error) {
       if (viewer.signal.aborted) return;

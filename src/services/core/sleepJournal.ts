@@ -76,7 +76,7 @@ export function noteResume(): void {
 export function blindDuring(startMs: number, endMs: number): BlindKind | null {
   let longest = 0;
   let kind: BlindKind | null = null;
-  for (const interval of journal.load().intervals) {
+  for (const interval of getBlindIntervals()) {
     const overlap = Math.min(endMs, interval.toMs) - Math.max(startMs, interval.fromMs);
     if (overlap <= 0 || overlap < longest) continue;
     // Prefer the sleep when both are equally long, because the user can prevent it.
@@ -96,8 +96,11 @@ export function missReasonCodeFor(
   return kind === 'suspend' ? 'MACHINE_ASLEEP' : 'AGENT_NOT_RUNNING';
 }
 
+/** Includes a sleep whose end has not been reported yet: after waking, timers can run before `noteResume`. */
 export function getBlindIntervals(): BlindInterval[] {
-  return journal.load().intervals.map((interval) => ({ ...interval }));
+  const { intervals } = journal.load();
+  if (suspendedAt === null) return [...intervals];
+  return [...intervals, { fromMs: suspendedAt, toMs: Date.now(), kind: 'suspend' }];
 }
 
 function persist(): void {

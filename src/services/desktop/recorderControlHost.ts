@@ -45,7 +45,8 @@ export function recorderControlState(): RecorderControlState {
     protocol: RECORDER_CONTROL_PROTOCOL,
     version: config.agentVersion,
     platform: process.platform,
-    status: plainStatus(trayStatusLabel(trayStatus())),
+    // Whoever reads this is connected, and knows no "Offline".
+    status: plainStatus(trayStatusLabel({ ...trayStatus(), isOffline: false })),
     direct: { mode, port, words, notes },
     p2p: p2pTrayWords(),
     p2pSwitch: {

@@ -3,6 +3,7 @@ import { config } from '../../config.js';
 import { LOCAL_PORT } from '../core/localPort.js';
 import { getLogFilePath, getLogTail } from '../core/log.js';
 import { getRecordingsDirSource, resolveRecordingsDir } from '../core/paths.js';
+import { getBlindIntervals } from '../core/sleepJournal.js';
 import { formatGb } from '../core/units.js';
 import { getConfirmedDevices } from '../core/userConfig.js';
 import { driveAnswers } from '../core/volumes.js';
@@ -21,6 +22,7 @@ import { resolveFfmpegBin } from '../media/platform.js';
 import { getInbox, getMissedRecordingsAckMs, unreadAlertCount } from '../notifications/inbox.js';
 import { getNotifierState } from '../notifications/notifierState.js';
 import { missReason, thisComputer } from '../notifications/raisers.js';
+import { standbyLabel } from '../recording/deviceClaim.js';
 import type { ListedRecording } from '../recording/recentRecordings.js';
 import { getRecentRecordings, SCAN_MAX_ENTRIES } from '../recording/recentRecordings.js';
 import { getActiveRecordings } from '../recording/recorder.js';
@@ -39,6 +41,7 @@ import {
   fetchDeviceStatusFacts,
   getCachedDevices,
   getPrimaryDevice,
+  getPrimarySilentSince,
   tunerSignalsOf,
 } from '../tuners/deviceClient.js';
 import { getDiscoveryState } from '../tuners/discovery.js';
@@ -164,7 +167,7 @@ async function glanceOf(signedIn: boolean, diskInfo: DiskInfo | null): Promise<G
   return {
     overall,
     headline: buildHeadline(overall, recordingNow, health, alerts.unread, plan),
-    outlook: buildOutlook(overall, recordingNow, health, plan),
+    outlook: buildOutlook(overall, recordingNow, health, { ...plan, standby: standbyLabel() }),
     version: config.agentVersion,
     signedIn,
     computerLabel: thisComputer(),
@@ -196,6 +199,7 @@ function healthInput(
     localServerHealthy: localServerHealthy(),
     heartbeatRunning: heartbeat.running,
     heartbeatLastOkAtMs: heartbeat.lastOkAt,
+    awakeSinceMs: getBlindIntervals().at(-1)?.toMs ?? null,
     tunnelPhase: tunnel.phase,
     tunnelRetryInSec: tunnel.retryInSec,
     deviceCount: getCachedDevices().length,
@@ -203,6 +207,7 @@ function healthInput(
     noTunerSinceMs: discovery.noTunerSinceMs,
     blockedSinceMs: discovery.blockedSinceMs,
     deviceName: getPrimaryDevice()?.FriendlyName ?? null,
+    deviceSilentSinceMs: tuners.inUse > 0 ? null : getPrimarySilentSince(),
     tuners,
     epgLastSyncAtMs: getGuidePushState().lastSuccessAt,
     freeGb: disk.freeGb,

@@ -4,6 +4,7 @@ import { isSignedIn } from '../../session/account.js';
 import { shell } from '../../shell/index.js';
 import type { Bitmap } from '../../shell/types.js';
 import { getState, setTrayRepaint } from '../core/agentState.js';
+import { getHeartbeatState } from '../link/heartbeat.js';
 import { unreadAlertCount } from '../notifications/inbox.js';
 import { standbyLabel } from '../recording/deviceClaim.js';
 import { getActiveRecordings } from '../recording/recorder.js';
@@ -37,6 +38,7 @@ export function trayStatus(): TrayStatusInput {
     unread: unreadAlertCount(),
     authDead: !isSignedIn(),
     state: getState(),
+    isOffline: getHeartbeatState().isOffline,
     activeRecordings: getActiveRecordings().length,
     standby: standbyLabel(),
   };

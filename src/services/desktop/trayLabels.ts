@@ -5,6 +5,8 @@ export interface TrayStatusInput {
   unread: number;
   authDead: boolean;
   state: AgentState;
+  /** True while the backend cannot be reached. */
+  isOffline?: boolean;
   activeRecordings: number;
   /** The text that names the other agent which records for the household, or null. */
   standby: string | null;
@@ -29,11 +31,11 @@ export function trayStatusLabel(input: Omit<TrayStatusInput, 'unread'>): string 
 }
 
 function statusWords(
-  { authDead, state, standby }: Omit<TrayStatusInput, 'unread'>,
+  { authDead, state, standby, isOffline }: Omit<TrayStatusInput, 'unread'>,
   recording: string,
   error: string,
 ): string {
   if (authDead) return 'Sign in required';
   if (standby !== null && state !== 'recording') return standby;
-  return { recording, error, online: 'Online' }[state];
+  return { recording, error, online: isOffline ? 'Offline' : 'Online' }[state];
 }

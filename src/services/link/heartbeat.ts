@@ -5,6 +5,7 @@ import { isQuitting } from '../../quit.js';
 import { getApiClient } from '../../session/api.js';
 import { getAgentCredential, getToken, jwtSub } from '../../session/auth.js';
 import { failedStatus } from '../../session/http.js';
+import { updateTray } from '../core/agentState.js';
 import { noteLocalStreamTokenAccount } from '../core/userConfig.js';
 import { notifyDeviceUnreachable, notifyOffline } from '../notifications/raisers.js';
 import { standbyLabel } from '../recording/deviceClaim.js';
@@ -33,6 +34,8 @@ export interface HeartbeatState {
   lastOkAt: number | null;
   lastFailAt: number | null;
   lastFailReason: string | null;
+  /** True when several heartbeats in a row got no answer. */
+  isOffline: boolean;
   intervalMs: number;
 }
 
@@ -71,6 +74,7 @@ export function getHeartbeatState(): HeartbeatState {
     lastOkAt,
     lastFailAt,
     lastFailReason,
+    isOffline: failedBeats >= FAILED_BEATS_BEFORE_OFFLINE,
     intervalMs: config.heartbeatIntervalMs,
   };
 }
@@ -137,8 +141,11 @@ async function checkPrimaryDevice(): Promise<void> {
 function noteSuccess({ recordingCount, diskFreeGb, diskTotalGb }: DiskInfo): void {
   lastOkAt = Date.now();
   lastFailReason = null;
-  if (failedBeats > 0) console.log(`[heartbeat] reachable again after ${failedBeats} failed beat(s)`);
-  failedBeats = 0;
+  if (failedBeats > 0) {
+    console.log(`[heartbeat] reachable again after ${failedBeats} failed beat(s)`);
+    failedBeats = 0;
+    updateTray();
+  }
   notifyOffline(false);
   const standby = standbyLabel();
   console.log(
@@ -152,5 +159,7 @@ function noteFailure(error: unknown): void {
   console.error('[heartbeat] Failed', error);
   if (failedStatus(error) === 401) return; // the backend is reachable, but the user is signed out
   failedBeats += 1;
-  if (failedBeats >= FAILED_BEATS_BEFORE_OFFLINE) notifyOffline(true);
+  if (failedBeats < FAILED_BEATS_BEFORE_OFFLINE) return;
+  notifyOffline(true);
+  updateTray();
 }

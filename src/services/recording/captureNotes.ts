@@ -106,10 +106,6 @@ export function isStartInFlight(): boolean {
   return unnamedStarts > 0;
 }
 
-export function isAnyStartUnanswered(): boolean {
-  return [...captures().values()].some((note) => note.isStartUnanswered);
-}
-
 /** Called when the backend has answered the start. The recording keeps its id when the answer has none. */
 export function noteStartAnswer(recordingId: string, newId: string | null): void {
   const note = captures().get(recordingId);

@@ -48,6 +48,7 @@ const MS_PER_DAY = 86_400_000;
 
 /** The reports that are being sent. A replay must not send them again. */
 const sending = new Set<string>();
+let replay: Promise<void> | null = null;
 
 /** Returns a size in the backend's unit. */
 export function sizeInMib(bytes: number): number {
@@ -79,8 +80,18 @@ export async function completeWithRetry(report: CompletionReport): Promise<Compl
   return deliver(report);
 }
 
-/** Sends the reports that remain from earlier runs and outages. Never rejects. */
-export async function drainPendingCompletions(): Promise<void> {
+/**
+ * Sends the reports that the backend has not accepted yet. Called at every poll and after every connection. A call during
+ * a replay waits for that one. Never rejects.
+ */
+export function drainPendingCompletions(): Promise<void> {
+  replay ??= replayJournal().finally(() => {
+    replay = null;
+  });
+  return replay;
+}
+
+async function replayJournal(): Promise<void> {
   const names = journalNames();
   if (names.length === 0) return;
   console.log(`[pendingCompletions] draining ${names.length} pending completion(s)`);

@@ -5,7 +5,7 @@
 import { existsSync, statSync } from 'node:fs';
 import { config } from '../../config.js';
 import { getApiClient } from '../../session/api.js';
-import { failureMessage } from '../../session/http.js';
+import { failedStatus, failureMessage, isWorthRepeating } from '../../session/http.js';
 import { getRecordingsDir, resolveRecordingsDir } from '../core/paths.js';
 import { checkVolumePresence, isDriveThere } from '../core/volumes.js';
 import { errorText } from '../util/records.js';
@@ -20,6 +20,7 @@ import {
 } from './captureNotes.js';
 import { completeWithRetry, completionReport, isCompletionPending, sizeInMib } from './pendingCompletions.js';
 import { ensureFlatSymlink, flatLinkPathOf } from './recorder/captureFile.js';
+import { on } from './recorder/state.js';
 import { isShort } from './recorder/verdict.js';
 import type { RunningRow } from './runningRows.js';
 import { fetchRunningRows } from './runningRows.js';
@@ -39,8 +40,11 @@ const DEBOUNCE_MS = 60_000;
 const LEAVE: Verdict = { kind: 'leave' };
 
 let lastRunAt = 0;
-/** True when the last pass has left something to do: the backend did not answer, or a drive was away. */
+/** True when a pass is due: the last one has left something to do, or the recorder could not settle a recording. */
 let isIncomplete = false;
+on('unsettled', () => {
+  isIncomplete = true;
+});
 let listImportedFiles: () => Iterable<[recordingId: string, path: string]> = () => [];
 
 /** Sets the function that lists the files of the recordings in the library. */
@@ -271,7 +275,8 @@ async function postFail(recordingId: string, reason: string): Promise<void> {
   try {
     await reportFailure(recordingId, reason);
     console.log(`[reconciliation] failed ${recordingId}: ${reason}`);
-  } catch {
+  } catch (error) {
+    isIncomplete ||= isWorthRepeating(failedStatus(error));
     console.warn(`[reconciliation] /fail for ${recordingId} threw — will retry on next reconnect`);
   }
 }

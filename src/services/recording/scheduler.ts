@@ -14,7 +14,7 @@ import { acceptsStreams, getPrimaryDevice } from '../tuners/deviceClient.js';
 import { retryDiscoveryNow } from '../tuners/discovery.js';
 import { onTunerFreed } from '../tuners/tunerUse.js';
 import { asRecord, isRecord } from '../util/records.js';
-import { isAnyStartUnanswered, notedCaptures, wasRecordedHere } from './captureNotes.js';
+import { notedCaptures, wasRecordedHere } from './captureNotes.js';
 import { drainPendingCompletions } from './pendingCompletions.js';
 import {
   getActiveRecordings,
@@ -35,6 +35,7 @@ import {
   storedPreflightFailure,
   warmTveForSchedule,
 } from './scheduler/preFlight.js';
+import { forgetProgress, isAnyResuming, isCompleted, progressOf } from './scheduler/progress.js';
 import {
   cancelStartTimers,
   countStartTimers,
@@ -67,51 +68,46 @@ const RESUME_DELAY_MS = 2000;
 const DEVICE_CHECK_MS = 5000;
 /** A schedule that the backend did not find this often is cancelled. Once may be an error, such as during an update. */
 const CANCELLED_AFTER = 2;
-/** A recording that fails sooner than this is tried again by the next poll, so that a bad source does not add many files. */
-const MIN_RESUMED_SEC = 60;
+/**
+ * A recording that fails again within this time waits for the next poll, so that a bad source does not add many files. The
+ * time is longer than the pause between two polls.
+ */
+const REPEATED_FAILURE_MS = 1.5 * config.schedulerPollIntervalMs;
 
-/** The schedules whose recording has ended. They are not started again, unless a failure cut them off. */
-const completedScheduleIds = new Set<string>();
-/** How often the backend did not find a schedule when its recording was to start. */
-const notFoundCounts = new Map<string, number>();
-/** The schedules that the user started at once, until the backend lists them. It may never do that. */
-const instantScheduleIds = new Set<string>();
-/** Why each schedule could not be recorded the last time. */
-const refusals = new Map<string, string>();
-/** The schedules whose recording has just been cut off, and continues in a moment. */
-const resuming = new Set<string>();
-const missedSchedules = new Map<string, { schedule: Schedule; endedAtMs: number }>();
+const missedSchedules = new Map<string, Schedule>();
 /** The last list from the backend. Null until it has answered, or `listedSchedules` has read the stored list. */
 let lastPolledSchedules: Schedule[] | null = null;
 let lastPollAt: number | null = null;
 let pollTimer: NodeJS.Timeout | null = null;
 /** Runs while recordings wait for a tuner device that does not answer. */
 let deviceTimer: NodeJS.Timeout | null = null;
-/** True when the last poll got no answer. The reports of that time may still be in the journal. */
-let isBackendAway = false;
 
 on('stop', (recordingId) => {
-  const scheduleId = notedCaptures().get(recordingId)?.scheduleId;
-  if (scheduleId === undefined) return;
-  completedScheduleIds.add(scheduleId);
+  const note = notedCaptures().get(recordingId);
+  if (note === undefined) return;
+  const { scheduleId, endMs } = note;
+  progressOf(scheduleId).completedUntil = endMs || Infinity;
   cancelStartTimers((set) => set === scheduleId); // the user may have recorded it before its start
   storeList();
   console.log(`[scheduler] Schedule ${scheduleId} marked completed — won't re-record`);
 });
-on('cutOff', ({ scheduleId, capturedSec }) => {
-  completedScheduleIds.delete(scheduleId);
+on('cutOff', (scheduleId) => {
+  const progress = progressOf(scheduleId);
+  const sinceLastMs = Date.now() - progress.cutOffAt;
+  progress.cutOffAt = Date.now();
+  progress.completedUntil = -Infinity;
   storeList();
   console.warn(`[scheduler] The recording of schedule ${scheduleId} was cut off — the rest will be recorded`);
-  if (capturedSec < MIN_RESUMED_SEC) return;
-  resuming.add(scheduleId);
+  if (sinceLastMs < REPEATED_FAILURE_MS) return;
+  progress.isResuming = true;
   setTimeout(() => void resume(scheduleId), RESUME_DELAY_MS).unref();
 });
 on('notFound', (scheduleId) => {
-  notFoundCounts.set(scheduleId, (notFoundCounts.get(scheduleId) ?? 0) + 1);
+  progressOf(scheduleId).notFoundCount += 1;
 });
 onOutcome(({ scheduleId, result, code, willBeRetried }) => {
   if (!willBeRetried) return;
-  if (code !== undefined) refusals.set(scheduleId, code);
+  if (code !== undefined) progressOf(scheduleId).refusal = code;
   if (result !== 'partial') return;
   lastPolledSchedules = listedSchedules().map((schedule) =>
     schedule.id === scheduleId ? { ...schedule, isCutOff: true } : schedule,
@@ -119,8 +115,9 @@ onOutcome(({ scheduleId, result, code, willBeRetried }) => {
   storeList();
 });
 on('refused', ({ schedule, code }) => {
-  completedScheduleIds.delete(schedule.id);
-  refusals.set(schedule.id, code);
+  const progress = progressOf(schedule.id);
+  progress.completedUntil = -Infinity;
+  progress.refusal = code;
   if (code === 'DEVICE_UNREACHABLE') reportMissingDevice();
 });
 onTunerFreed(startWaiting);
@@ -146,9 +143,10 @@ export async function readSchedules(): Promise<void> {
  */
 export function addSchedule(schedule: Schedule): void {
   const listed = listedSchedules();
-  completedScheduleIds.delete(schedule.id); // the user may have stopped it before
+  const progress = progressOf(schedule.id);
+  progress.completedUntil = -Infinity; // the user may have stopped it before
   if (!listed.some(({ id }) => id === schedule.id)) {
-    instantScheduleIds.add(schedule.id);
+    progress.isInstant = true;
     listed.push(schedule);
   }
   storeList();
@@ -172,10 +170,7 @@ export function stopScheduler(): void {
   pollTimer = null;
   stopDeviceChecks();
   cancelStartTimers(() => true);
-  completedScheduleIds.clear();
-  notFoundCounts.clear();
-  instantScheduleIds.clear();
-  refusals.clear();
+  forgetProgress();
   missedSchedules.clear();
   forgetPreflightFailures();
   lastPolledSchedules = [];
@@ -204,9 +199,9 @@ export function getUpcomingSchedules(limit = 5): UpcomingSchedule[] {
 export function getMissedSchedules(sinceMs = MISSED_LOOKBACK_MS): MissedSchedule[] {
   const after = Date.now() - sinceMs;
   return [...missedSchedules.values()]
-    .filter(({ endedAtMs }) => endedAtMs > after)
-    .sort((a, b) => b.endedAtMs - a.endedAtMs)
-    .map(({ schedule }) => ({ ...viewOf(schedule), reasonCode: missCauseFor(schedule) }));
+    .map((schedule) => ({ ...viewOf(schedule), reasonCode: missCauseFor(schedule) }))
+    .filter(({ effEndMs }) => effEndMs > after)
+    .sort((a, b) => b.effEndMs - a.effEndMs);
 }
 
 /** Returns the number of recordings that have a timer. */
@@ -223,19 +218,18 @@ async function poll(): Promise<void> {
   const schedules = await fetchSchedules();
   if (pollTimer === null || isQuitting()) return; // the stored list must keep a recording that the quit interrupts
   if (schedules !== null) {
-    if (isBackendAway || isAnyStartUnanswered()) void drainPendingCompletions();
+    void drainPendingCompletions();
     void repeatFailedReconciliation();
     console.log(`[scheduler] Poll: ${schedules.length} schedule(s)`);
     const listed = new Set(schedules.map(({ id }) => id));
     cancelStartTimers((id) => !listed.has(id));
     for (const id of listed) {
-      instantScheduleIds.delete(id);
-      notFoundCounts.delete(id);
+      progressOf(id).isInstant = false;
+      progressOf(id).notFoundCount = 0;
     }
     lastPolledSchedules = withUnlisted(schedules);
     lastPollAt = Date.now();
   }
-  isBackendAway = schedules === null;
   void repeatUnansweredStarts();
   // Without an answer the last list counts, so that a recording that could not start is tried again.
   for (const schedule of listedSchedules()) void scheduleItem(schedule, { isPoll: true });
@@ -253,9 +247,9 @@ function withUnlisted(schedules: Schedule[]): Schedule[] {
   const unlisted = listedSchedules().filter(
     (schedule) =>
       !listed.has(schedule.id) &&
-      (notFoundCounts.get(schedule.id) ?? 0) < CANCELLED_AFTER &&
+      progressOf(schedule.id).notFoundCount < CANCELLED_AFTER &&
       effectiveWindow(schedule).effEndMs > Date.now() &&
-      (isPartlyRecorded(schedule) || instantScheduleIds.has(schedule.id)),
+      (isPartlyRecorded(schedule) || progressOf(schedule.id).isInstant),
   );
   return [
     ...schedules,
@@ -267,30 +261,29 @@ function withUnlisted(schedules: Schedule[]): Schedule[] {
 async function resume(scheduleId: string): Promise<void> {
   const schedule = listedSchedules().find(({ id }) => id === scheduleId);
   if (schedule !== undefined && pollTimer !== null && !isQuitting()) await scheduleItem(schedule);
-  resuming.delete(scheduleId);
+  progressOf(scheduleId).isResuming = false;
   startWaiting(); // another tuner may have become free in the meantime
 }
 
 /** Starts the recordings that wait for a tuner, unless the rest of a programme needs it. */
 function startWaiting(): void {
-  if (pollTimer === null || resuming.size > 0) return;
+  if (pollTimer === null || isAnyResuming()) return;
   for (const schedule of listedSchedules())
-    if (refusals.get(schedule.id) === 'NO_TUNER_AVAILABLE') void scheduleItem(schedule);
+    if (progressOf(schedule.id).refusal === 'NO_TUNER_AVAILABLE') void scheduleItem(schedule);
 }
 
 /** Stores what the agent's next run has to record. */
 function storeList(): void {
   if (pollTimer === null) return;
-  storeSchedules(
-    listedSchedules().map((schedule) => ({ ...schedule, isEnded: completedScheduleIds.has(schedule.id) })),
-  );
+  storeSchedules(listedSchedules().map((schedule) => ({ ...schedule, isEnded: isCompleted(schedule) })));
 }
 
 /** Returns the backend's last list. Until it has answered, that is the list of the agent's last run. */
 function listedSchedules(): Schedule[] {
   if (lastPolledSchedules === null) {
     lastPolledSchedules = loadSchedules();
-    for (const { id, isEnded } of lastPolledSchedules) if (isEnded) completedScheduleIds.add(id);
+    for (const schedule of lastPolledSchedules)
+      if (schedule.isEnded) progressOf(schedule.id).completedUntil = effectiveWindow(schedule).endMs;
   }
   return lastPolledSchedules;
 }
@@ -307,7 +300,8 @@ async function checkDevice(): Promise<void> {
   const isBack = device !== null && (await acceptsStreams(device));
   const waiting = listedSchedules().filter(
     (schedule) =>
-      refusals.get(schedule.id) === 'DEVICE_UNREACHABLE' && effectiveWindow(schedule).effEndMs > Date.now(),
+      progressOf(schedule.id).refusal === 'DEVICE_UNREACHABLE' &&
+      effectiveWindow(schedule).effEndMs > Date.now(),
   );
   if (deviceTimer === null || (!isBack && waiting.length > 0)) return;
   stopDeviceChecks();
@@ -342,7 +336,7 @@ async function scheduleItem(schedule: Schedule, { isPoll = false } = {}): Promis
   const isValid = !Number.isNaN(window.effStartMs + window.effEndMs);
   if (isValid && !hasStartTimers(schedule)) cancelStartTimers((set) => set === id);
   const step = nextStep(window, now, {
-    isCompleted: completedScheduleIds.has(id),
+    isCompleted: isCompleted(schedule),
     isActive: isStartingOrRecording(id),
     hardCapAt: getActiveRecordings().find(({ scheduleId }) => scheduleId === id)?.hardCapAt ?? Infinity,
     wasRecordedHere: wasRecordedHere(id),
@@ -380,10 +374,10 @@ async function scheduleItem(schedule: Schedule, { isPoll = false } = {}): Promis
   }
 }
 
-function noteMissed(schedule: Schedule, { startMs, effEndMs }: ScheduleWindow): void {
+function noteMissed(schedule: Schedule, { startMs }: ScheduleWindow): void {
   const { id, title, channelNumber } = schedule;
   const isNew = !missedSchedules.has(id);
-  missedSchedules.set(id, { schedule, endedAtMs: effEndMs });
+  missedSchedules.set(id, schedule);
   if (!isNew) return;
   const reasonCode = missCauseFor(schedule);
   notifyMissed({ scheduleId: id, title, channelNumber, reasonCode, airedAtMs: startMs });
@@ -391,7 +385,7 @@ function noteMissed(schedule: Schedule, { startMs, effEndMs }: ScheduleWindow): 
 
 function missCauseFor(schedule: Schedule): string | undefined {
   const { effStartMs, effEndMs } = effectiveWindow(schedule);
-  const last = refusals.get(schedule.id);
+  const last = progressOf(schedule.id).refusal;
   const foundBefore = storedPreflightFailure(schedule.id)?.code;
   // When ffmpeg failed, the check before the start may know more, such as that the device lacks the channel.
   const isVague = last === 'FFMPEG_FAILED' || last === 'SPAWN_FAILED';
@@ -409,7 +403,7 @@ async function record(
     const source = resolveStreamUrl(schedule);
     if (!source.ok) {
       console.error(`[scheduler] Cannot ${verb} "${title}" (${source.code}): ${source.message}`);
-      refusals.set(id, source.code);
+      progressOf(id).refusal = source.code;
       if (source.code === 'DEVICE_UNREACHABLE') reportMissingDevice();
       return;
     }
@@ -417,7 +411,7 @@ async function record(
     // The computer may have slept, or the warm-up may have taken long.
     const leftMs = effectiveWindow(schedule).effEndMs - Date.now();
     if (leftMs <= 0) return;
-    refusals.delete(id); // otherwise, after a refusal by the backend, the freed tuner would start the next attempt at once
+    progressOf(id).refusal = null; // otherwise, after a refusal by the backend, the freed tuner would start the next attempt at once
     await startRecording(schedule, source.url, leftMs, { isPoll });
   } catch (error) {
     console.error(`[scheduler] ${label} error for "${title}"`, error);

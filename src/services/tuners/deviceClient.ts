@@ -82,6 +82,8 @@ let sharedFacts: Promise<DeviceStatusFacts[]> | null = null;
 const pageReads = new Map<string, Promise<TunerPageFacts>>();
 let reachability: Reachability = 'unknown';
 let unreachableSince: number | null = null;
+/** The primary device while it does not answer. */
+let silentPrimary: { device: TunerDevice; sinceMs: number } | null = null;
 
 setTunerOccupancyReader(async (ip) => {
   if (deviceAt(ip) === undefined) return null;
@@ -250,7 +252,8 @@ export async function fetchDeviceStatusFactsWithTunerPages(): Promise<
 export async function getTunerStatuses(): Promise<TunerStatusRow[]> {
   const rows: TunerStatusRow[] = [];
   const answers: boolean[] = [];
-  for (const device of getCachedDevices()) {
+  const devices = getCachedDevices();
+  for (const device of devices) {
     try {
       const items = await readTuners(device.ip);
       rows.push(...items.map(statusRow));
@@ -263,6 +266,9 @@ export async function getTunerStatuses(): Promise<TunerStatusRow[]> {
   }
   reachability = classifyReachability(answers);
   unreachableSince = nextUnreachableSince(unreachableSince, reachability, Date.now());
+  const [primary] = devices;
+  if (primary === undefined || answers[0]) silentPrimary = null;
+  else if (silentPrimary?.device !== primary) silentPrimary = { device: primary, sinceMs: Date.now() };
   return rows;
 }
 
@@ -291,6 +297,11 @@ export function getLastDeviceReachability(): Reachability {
 
 export function getDeviceUnreachableSince(): number | null {
   return unreachableSince;
+}
+
+/** Returns since when the primary device has not answered, even if others do; null after a discovery has found it. */
+export function getPrimarySilentSince(): number | null {
+  return silentPrimary !== null && silentPrimary.device === getPrimaryDevice() ? silentPrimary.sinceMs : null;
 }
 
 /** Returns the tuner's number from the device's name for it ("tuner1"), else its position in the list. */

@@ -25,7 +25,7 @@ interface Arming extends Omit<Grant, 'deviceKey' | 'deviceId'> {
   deviceId: string | null;
   /** When a heartbeat reply last allowed direct access. */
   confirmedAt: number | null;
-  /** When a viewer last sent a valid ticket, or the backend last announced a viewer. 0 means never. */
+  /** When a viewer last used direct access, or the backend last announced a viewer. 0 means never. */
   lastDemandAt: number;
   acmeDirectory: string;
   /** The backend's results of testing the port over IPv4 and IPv6. */
@@ -81,7 +81,7 @@ export function getDirectCredentials(): DirectCredentials {
     : { deviceKey: null, deviceId: null };
 }
 
-/** Called for every request with a valid ticket. */
+/** Called for every request with a valid ticket, and while its response is sent. */
 export function noteDirectActivity(): void {
   arming.lastDemandAt = Date.now();
 }
@@ -117,13 +117,6 @@ export function applyArming(block: JsonRecord): boolean {
   );
 }
 
-/** Deletes the key from memory. Returns whether there was one. */
-function forgetGrant(): boolean {
-  const held = arming.deviceKey !== null;
-  Object.assign(arming, UNARMED);
-  return held;
-}
-
 /** Stores the key in the keychain, or deletes it there. The agent never reads it: the next heartbeat brings it again. */
 export function keepKeyCopy(value: string | null): Promise<void> {
   return enqueue(() => storeDirectKey(value));
@@ -136,8 +129,10 @@ function takeVerdicts({ status, status6 }: JsonRecord): void {
   if (arming.backendStatus !== backendStatus || arming.backendStatus6 !== backendStatus6) changed();
 }
 
+/** Deletes the key. Returns whether there was one. */
 function withdraw(): boolean {
-  const held = forgetGrant();
+  const held = arming.deviceKey !== null;
+  Object.assign(arming, UNARMED);
   if (held) void keepKeyCopy(null);
   return held;
 }

@@ -90,8 +90,9 @@ export function getDirectTrayState(): DirectTrayState {
   // The results are out of date when the user has just switched direct access off, or the backend no longer confirms it.
   const isOutOfDate = mode === 'off' || (arming.deviceKey !== null && !armed());
   const [current, current6] = isOutOfDate ? [null, null] : [status, status6];
-  // The port on the router can differ from the port on this computer.
-  const shownPort = mapping.held?.externalPort ?? lastGoodFor(port)?.externalPort ?? port;
+  // The router can choose another public port. A user who forwards the port uses the same number for both.
+  const chosenPort = mapping.held?.externalPort ?? lastGoodFor(port)?.externalPort ?? port;
+  const shownPort = mode === 'manual' ? port : chosenPort;
   const context = {
     mode,
     onDemand: mode === 'auto' && arming.onDemandAllowed,

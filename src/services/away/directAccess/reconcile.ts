@@ -96,6 +96,12 @@ export async function closeAll(): Promise<void> {
   await closeListener();
 }
 
+/** Renews the open ports now. A router that has restarted does not know them any more. */
+export async function renewPorts(): Promise<void> {
+  if (mapping.held) await renewMapping();
+  if (pinhole.held) await renewPinholeNow();
+}
+
 /** Returns whether the router's port leads to an address that this computer no longer uses. */
 export function hasMoved(): boolean {
   return mappingHasMoved() || pinholeHasMoved();

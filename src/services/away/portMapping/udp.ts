@@ -2,6 +2,7 @@
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { normaliseAddress } from '../../util/ipAddress.js';
 import { ProtocolAbsent } from './failures.js';
 
 /** A router on the home network. */
@@ -34,7 +35,7 @@ export async function askRouter(
   const answer = new Promise<Buffer>((resolve, reject) => {
     socket.on('error', reject);
     socket.on('message', (data, sender) => {
-      if (isSameHost(sender.address, host) && isAnswer(data)) resolve(data);
+      if (normaliseAddress(sender.address) === normaliseAddress(host) && isAnswer(data)) resolve(data);
     });
   });
   answer.catch(() => {}); // avoids an unhandled rejection if it rejects before the `await` below
@@ -67,9 +68,4 @@ export async function localAddressToward({ host, port = PCP_PORT }: Gateway): Pr
 
 function socketType(host: string): 'udp4' | 'udp6' {
   return host.includes(':') ? 'udp6' : 'udp4';
-}
-
-function isSameHost(sender: string, host: string): boolean {
-  const bare = (address: string) => address.replace(/%.*/, '').toLowerCase();
-  return bare(sender) === bare(host);
 }

@@ -28,6 +28,8 @@ export interface HealthInput {
   localServerHealthy: boolean | null;
   heartbeatRunning: boolean;
   heartbeatLastOkAtMs: number | null;
+  /** When the computer last woke, or the agent started; null when that is not known. */
+  awakeSinceMs: number | null;
   tunnelPhase: string;
   /** The time until the next attempt, in seconds; null while none is planned. */
   tunnelRetryInSec: number | null;
@@ -37,6 +39,8 @@ export interface HealthInput {
   blockedSinceMs: number | null;
   /** The name of the primary device. */
   deviceName: string | null;
+  /** The time since which the primary device has not answered; null while it answers or sends a channel. */
+  deviceSilentSinceMs: number | null;
   tuners: { total: number; inUse: number };
   epgLastSyncAtMs: number | null;
   /** The free space of the recordings drive; null when it was not measured. */
@@ -51,6 +55,8 @@ export interface HealthInput {
 export interface IdlePlan {
   next: { title: string; effStartMs: number } | null;
   scheduledCount: number;
+  /** Names the other agent that records for the household, if there is one. */
+  standby?: string | null;
 }
 
 /** Says whether there will be another recording. */
@@ -66,6 +72,7 @@ const EPG_STALE_MS = 30 * 3_600_000;
 const TUNER_UNCERTAINTY_GRACE_MS = 150_000;
 const DAY_MS = 86_400_000;
 const DRIVE_NOT_MOUNTED = 'Recording drive not mounted';
+const TUNER_SILENT = 'Your HDHomeRun does not answer';
 const NO_REMOTE_VIEWING = 'No remote viewing';
 const REMOTE_VIEWING_NEEDS_SIGN_IN = 'Sign in to enable remote viewing';
 const WAIT = 'Nothing to do — this usually clears on its own within a minute.';
@@ -113,24 +120,25 @@ export function buildHeadline(
   return 'Everything is working';
 }
 
-/** Returns the line below the headline; null when the headline already says what is recorded next. */
+/** Returns the line below the headline; null when the headline already says what is recorded next, and by whom. */
 export function buildOutlook(
   overall: OverallMark,
   recordingNow: readonly unknown[],
   health: readonly HealthItem[],
-  { next, scheduledCount }: IdlePlan,
+  { next, scheduledCount, standby }: IdlePlan,
 ): Outlook | null {
-  if (overall === 'ok' || overall === 'signedOut') return null;
+  if (overall === 'signedOut' || (overall === 'ok' && !standby)) return null;
   const problemOf = (label: HealthLabel) =>
     health.find((item) => item.label === label && (item.level === 'bad' || item.level === 'warn'));
   const space = problemOf('Free space');
-  if (space) {
+  if (space && !standby) {
     const remedy = space.detail === DRIVE_NOT_MOUNTED ? 'the drive is reconnected' : 'space is freed';
     const what = next ? `“${next.title}” will not record` : 'No recording can start';
     return { willRecord: false, text: `${what} until ${remedy}` };
   }
   if (problemOf('Tuners'))
     return { willRecord: false, text: 'Nothing can record from the antenna until the tuner is found' };
+  if (standby) return { willRecord: true, text: standby };
   if (next) return { willRecord: true, text: `“${next.title}” records ${formatWhen(next.effStartMs)}` };
   if (scheduledCount > 0) return null;
   return {
@@ -184,7 +192,7 @@ function headlineFor({ label, level, detail }: HealthItem): string {
     case 'Account':
       return 'Sign in to start recording';
     case 'Tuners':
-      return 'No tuner found on this network';
+      return detail === TUNER_SILENT ? detail : 'No tuner found on this network';
     case 'Free space':
       if (detail === DRIVE_NOT_MOUNTED) return DRIVE_NOT_MOUNTED;
       return level === 'bad' ? 'Out of space for new recordings' : 'Storage is filling up';
@@ -233,13 +241,15 @@ function connectionRow(input: HealthInput, now: number): HealthItem {
   if (!input.signedIn) return row('unknown', REMOTE_VIEWING_NEEDS_SIGN_IN);
   if (!heartbeatRunning) return row('unknown', 'Not started');
   if (lastOkAt === null) return row('warn', 'Connecting…', WAIT);
-  if (now - lastOkAt > HEARTBEAT_STALE_MS) {
+  const offlineSince = Math.max(lastOkAt, input.awakeSinceMs ?? 0); // no reply was due while the computer slept
+  if (now - offlineSince > HEARTBEAT_STALE_MS) {
     return row(
       'bad',
-      `Offline for ${formatAge(now - lastOkAt)}`,
+      `Offline for ${formatAge(now - offlineSince)}`,
       'Recording still works. Check this computer’s internet connection — until it is back, you cannot watch or change anything from away.',
     );
   }
+  if (offlineSince > lastOkAt) return row('warn', 'Connecting…', WAIT);
   switch (tunnelPhase) {
     case 'connected':
       return row('ok', 'Connected');
@@ -263,9 +273,9 @@ function connectionRow(input: HealthInput, now: number): HealthItem {
 }
 
 function tunersRow(input: HealthInput, now: number): HealthItem {
-  const { deviceCount, discoveryStatus: status, tuners } = input;
+  const { deviceCount, discoveryStatus: status, deviceSilentSinceMs: silentSince, tuners } = input;
   const label = 'Tuners';
-  if (deviceCount > 0) {
+  if (deviceCount > 0 && !silentSince) {
     const name = input.deviceName ?? `${deviceCount} device(s)`;
     const use = tuners.inUse === 0 ? `${tuners.total} free` : `${tuners.inUse} of ${tuners.total} in use`;
     return { label, level: 'ok', detail: `${use} · ${name}` };
@@ -283,12 +293,12 @@ function tunersRow(input: HealthInput, now: number): HealthItem {
         'This computer could not reach the local network, so KORVA cannot tell whether your tuner is there. On macOS open System Settings → Privacy & Security → Local Network and turn KORVA on. KORVA keeps re-checking, so it will pick the tuner up on its own once access is allowed.',
     };
   }
-  if (status === 'none' && isRecent(input.noTunerSinceMs))
+  if (isRecent(silentSince ?? (status === 'none' ? input.noTunerSinceMs : null)))
     return { label, level: 'unknown', detail: 'Still looking for your tuner — nothing has answered yet' };
   return {
     label,
     level: 'bad',
-    detail: 'No HDHomeRun found on this network',
+    detail: silentSince ? TUNER_SILENT : 'No HDHomeRun found on this network',
     action:
       'Check the tuner is powered on and its network cable is plugged in. It has to be on the same network as this computer — a guest or extender network will not find it. KORVA keeps re-checking, so once the tuner is reachable it will be picked up on its own.',
   };

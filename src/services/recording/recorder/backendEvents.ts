@@ -131,6 +131,7 @@ export async function reportFailure(recordingId: string, error: string, errorCod
   } catch (failure) {
     const isOver = [404, 409].includes(failedStatus(failure) ?? 0);
     if (isOver) noteEnd(id);
+    else emit('unsettled', id);
   }
 }
 

@@ -119,8 +119,7 @@ export async function judgeAndReport(recording: ActiveRecording, end: CaptureEnd
     programmeSec: Number.isNaN(programmeSec) ? undefined : programmeSec,
   };
   const willBeRetried = isCutOff(end, seconds);
-  const { scheduleId } = recording;
-  if (willBeRetried) emit('cutOff', { scheduleId, capturedSec: seconds.capturedSec }); // the report may take long
+  if (willBeRetried) emit('cutOff', recording.scheduleId); // the report may take long
   const facts = { recordingId, title, filePath, isFileMade, ...seconds, willBeRetried };
   const tellOfAbsentDrive = (reason: string) => {
     const { programmeSec: expectedSec } = facts;
@@ -165,7 +164,7 @@ async function keep(recording: ActiveRecording, facts: EndedCapture, verdict: Sa
 async function discard(recording: ActiveRecording, facts: EndedCapture, verdict: Lost): Promise<void> {
   if (verdict.problem) console.error(`[recorder] ${verdict.problem}`);
   announce(recording, facts, verdict);
-  if (verdict.isFileSought) return;
+  if (verdict.isFileSought) return emit('unsettled', recording.recordingId);
   await reportFailure(recording.recordingId, verdict.reason, verdict.errorCode);
   if (facts.bytes === null) return;
   await rm(recording.filePath, { force: true }).catch(() => {});

@@ -53,11 +53,13 @@ interface RecorderEvents {
   start: string;
   /** The id of a capture that is no longer active. Its outcome follows later. */
   stop: string;
-  /** A schedule whose recording was cut off during the programme, and for how long it ran. Its outcome follows later. */
-  cutOff: { scheduleId: string; capturedSec: number };
+  /** The id of a schedule whose recording was cut off during the programme. Its outcome follows later. */
+  cutOff: string;
   /** The id of a schedule that the backend did not find when its recording was to start. */
   notFound: string;
   outcome: RecordingOutcome;
+  /** The id of a recording that has ended, and that the backend still lists as recording. */
+  unsettled: string;
   /** The backend's id replaces the id under which a recording began. */
   renamed: { from: string; to: string };
   /** A schedule that could not be recorded yet, and why. Nobody needs to know as long as it may still begin. */
@@ -82,6 +84,7 @@ const listeners: { [Event in keyof RecorderEvents]: ((value: RecorderEvents[Even
   cutOff: [],
   notFound: [],
   outcome: [],
+  unsettled: [],
   renamed: [],
   refused: [],
 };
