@@ -5,7 +5,7 @@ import { plural } from './words.js';
 
 const agent = window.trevik;
 
-export function libraryCard({ library, storage, recordingNow, next }) {
+export function libraryCard({ library, storage, recordingNow, next, signedIn }) {
   const open = h('button', { click: agent.openDashboard }, 'Open library in dashboard');
   const options = { wide: true, trailing: open };
   if (library.totalRecordings === 0) return card('library', 'Library', options, nothingListed(storage));
@@ -18,7 +18,7 @@ export function libraryCard({ library, storage, recordingNow, next }) {
   const news =
     recordingNow.length > 0
       ? `Recording now: ${recordingNow[0].title}`
-      : next && `Next: “${next.title}” ${dateLabel(next.startMs)}`;
+      : signedIn && next && `Next: “${next.title}” ${dateLabel(next.startMs)}`;
   shadeTiles(library.gradientStops);
   return card(
     'library',

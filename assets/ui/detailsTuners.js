@@ -72,7 +72,7 @@ function line(signal, tunerIndex, page) {
         frequencyHz ? quiet(`${Math.round(frequencyHz / 1e6)} MHz`) : null,
       ),
     ),
-    isSame(asking, signal) && question(signal, page),
+    isSame(asking, signal) && question(asking, page), // the next recording may already use the tuner
   ];
 }
 
@@ -132,7 +132,8 @@ async function stop(signal, page) {
   note = null;
   page.draw();
   const failed = { ok: false, message: 'Stopping that tuner did not work. Try again in a moment.' };
-  const answer = await agent.stopTuner(signal.hdhomerunId, signal.tunerIndex).catch((error) => {
+  const { hdhomerunId, tunerIndex, hold } = signal;
+  const answer = await agent.stopTuner(hdhomerunId, tunerIndex, hold.recordingId).catch((error) => {
     console.error('the tuner could not be stopped', error);
     return failed;
   });

@@ -6,11 +6,15 @@ const MARK_FOR_OVERALL = { ok: 'ok', recording: 'recording', warn: 'warn', bad: 
 /** The last state that was read, or null. When reading fails, it stays on the screen below a headline that says so. */
 export let snapshot = null;
 let hasFailed = false;
+let readAtMs = 0;
+/** An older state may not be true any more. After a sleep, the first answer waits until the recordings drive has started. */
+const MAX_AGE_MS = 150_000;
 
 export async function readSnapshot(read) {
   try {
     snapshot = await read();
     hasFailed = false;
+    readAtMs = Date.now();
   } catch (error) {
     console.error('the agent could not be asked', error);
     hasFailed = true;
@@ -18,12 +22,13 @@ export async function readSnapshot(read) {
 }
 
 export function headline() {
+  const isKnown = snapshot !== null && Date.now() - readAtMs < MAX_AGE_MS;
   const [level, text] = hasFailed
     ? ['bad', 'Could not read agent status']
-    : snapshot === null
+    : !isKnown
       ? ['unknown', 'Checking…']
       : [MARK_FOR_OVERALL[snapshot.overall] ?? 'unknown', snapshot.headline];
-  const outlook = !hasFailed && snapshot?.outlook;
+  const outlook = !hasFailed && isKnown && snapshot.outlook;
   return [
     mark(level),
     h(

@@ -1,5 +1,7 @@
 /** The commercial breaks of finished recordings, from the file to the backend. */
-import { existsSync, readdirSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs';
+import { open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -69,6 +71,26 @@ test('reports the breaks of every recording once, also after a restart', async (
   await home.restart();
   expect(await (await detector()).backfillSkipDetection()).toBe(0);
   expect(film.skip_markers).toHaveLength(1);
+});
+
+test('finishes an analysis that takes an hour on a slow computer', async () => {
+  await addRecording(home, 'slow', null);
+  const pipe = join(mkdtempSync(join(tmpdir(), 'pipe-')), 'recording.ts');
+  execFileSync('mkfifo', [pipe]);
+  const { enqueueSkipDetection } = await detector();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  enqueueSkipDetection('slow', pipe, 191, '2.1');
+  const input = await open(pipe, 'w');
+  const recording = readFileSync(withBreak);
+  const quarter = Math.ceil(recording.length / 4);
+  for (let at = 0; at < recording.length; at += quarter) {
+    await input.writeFile(recording.subarray(at, at + quarter)); // resolves when ffmpeg has read nearly all of it
+    vi.advanceTimersByTime(15 * 60_000);
+  }
+  await input.close();
+  vi.useRealTimers();
+  await until(() => markersOf('slow'), ANALYSIS_LIMIT_MS);
+  expect(markersOf('slow')).toHaveLength(1);
 });
 
 test('a live stream stops the analysis, which is repeated before all others when the stream has ended', async () => {

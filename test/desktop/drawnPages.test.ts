@@ -177,12 +177,20 @@ test('while the agent cannot be asked, the headline says so above the last known
   expect(await page.getByText('Late Film').isVisible()).toBe(true);
 });
 
+test('after a sleep, the headline does not repeat the last state until the agent has answered', async () => {
+  const { page, answers } = await open('glance', 'usual');
+  answers.getGlance = new Promise(() => {});
+  await page.evaluate('{ const now = Date.now; Date.now = () => now() + 8 * 3_600_000; }');
+  await page.getByText('Checking…').waitFor();
+});
+
 test('after a sign-out, the windows still show the recording that continues', async () => {
   const { snapshot } = states.signedOut;
   const { recordingNow } = states.noSpace.snapshot;
   for (const name of ['glance', 'details'] as const) {
     const { page, answers } = await open(name, 'signedOut');
     await page.getByText(/not signed in, so nothing will be recorded/).waitFor();
+    expect(await page.getByText('Late Film').count()).toBe(0);
     answers[name === 'glance' ? 'getGlance' : 'getDetails'] = { ...snapshot, recordingNow };
     await page.getByText('Recording now', { exact: true }).waitFor();
     await page.getByText(/not signed in, so nothing else will be recorded/).waitFor();
@@ -221,10 +229,15 @@ test('a recording is stopped with the keyboard, after a question, and the answer
   await repaint();
   expect(await focused(page)).toBe('Keep Recording');
   await page.getByText(/^Keeps the \d+ minutes already recorded/).waitFor();
+  const { snapshot } = states.full;
+  const [, ...holds] = snapshot.tunerHolds;
+  const nextHold = { kind: 'recording', recordingId: 'next', title: 'The Next Programme', heldSinceTs: '' };
+  answers.getDetails = { ...snapshot, tunerHolds: [{ hold: nextHold }, ...holds] };
+  await page.getByText('The Next Programme').waitFor();
   await page.keyboard.press('Shift+Tab');
   await page.keyboard.press('Enter');
   await page.getByText('The tuner did not answer.').waitFor();
-  expect(calls).toEqual([['stopTuner', '10AB20CD', 0]]);
+  expect(calls).toEqual([['stopTuner', '10AB20CD', 0, 'recording0']]);
 });
 
 test.each([

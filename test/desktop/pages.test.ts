@@ -49,6 +49,8 @@ test('names who uses each tuner, and stops only the chosen recording', async () 
   expect(await call('tuner:stop', 7, 0)).toEqual(nameless);
   expect(await call('tuner:stop', device, free)).toMatchObject({ ok: false });
   const filmTuner = tunerHolds.find(({ hold }) => hold?.kind === 'recording' && hold.recordingId === film);
+  const changed = { ok: false, message: 'That recording no longer uses this tuner.' };
+  expect(await call('tuner:stop', device, filmTuner?.tunerIndex, news)).toEqual(changed);
   expect(await call('tuner:stop', device, filmTuner?.tunerIndex)).toEqual({
     ok: true,
     message: 'Stopped “Film”. The tuner is free.',
@@ -191,8 +193,8 @@ function clickInMenu(label: string): void {
   if (row && 'click' in row) row.click?.(true);
 }
 
-/** Runs an action as the user, and returns what it has changed. */
-async function effectOf(act: () => unknown): Promise<object> {
+/** Runs an action as the user, and waits until it has changed exactly this. */
+async function expectEffect(act: () => unknown, change: object): Promise<void> {
   const { getDirectMode, getSurroundSound, setDirectMode, setSurroundSound } = await import(
     '../../src/services/core/userConfig.js'
   );
@@ -202,14 +204,14 @@ async function effectOf(act: () => unknown): Promise<object> {
   setSurroundSound(false);
   setDirectMode('auto');
   await act();
-  await new Promise((resolve) => setTimeout(resolve, 50));
-  return {
+  const effect = () => ({
     opened: desktop.opened,
     messages: desktop.messages,
     pages: desktop.openWindows.map(({ options }) => options.content),
     quits: desktop.quitRequests,
     settings: [getSurroundSound(), getDirectMode()],
-  };
+  });
+  await vi.waitFor(() => expect(effect()).toEqual({ ...NO_EFFECT, ...change }));
 }
 
 const NO_EFFECT = { opened: [], messages: [], pages: [], quits: 0, settings: [false, 'auto'] };
@@ -223,10 +225,15 @@ test.each<[string, string, unknown, object]>([
 ])('the menu row "%s" does the same as the action %s of the glance', async (label, action, arg, change) => {
   const { createTray } = await import('../../src/services/desktop/tray.js');
   createTray();
-  const byMenu = await effectOf(() => clickInMenu(label));
-  expect(byMenu).toEqual({ ...NO_EFFECT, ...change });
-  expect(await effectOf(() => call('glance:action', action, arg))).toEqual(byMenu);
-  expect(await effectOf(() => call('glance:action', `${action}!`, arg))).toEqual(NO_EFFECT);
+  await expectEffect(() => clickInMenu(label), change);
+  await expectEffect(() => call('glance:action', action, arg), change);
+  await expectEffect(() => call('glance:action', `${action}!`, arg), {});
+});
+
+test('the glance can be used while a folder chooser is open', async () => {
+  vi.spyOn(home.desktop.dialogs, 'pickFolder').mockReturnValue(new Promise(() => {}));
+  for (const action of ['change-recordings-folder', 'library-add-folder'])
+    expect(await call('glance:action', action)).toEqual({ ok: true });
 });
 
 test('the tray and the glance say at once that another agent has become the recorder', async () => {

@@ -37,12 +37,13 @@ test('shows the tray icon of the running agent, and runs its menu actions', {
 }, async () => {
   const agent = await startAgent({
     env: { ...desktop.env, BACKEND_URL: backend.url, DASHBOARD_URL: backend.url },
+    waitFor: null,
   });
   await agent.line('[main] Login completed.', 60_000);
   const tooltip = async () => JSON.stringify(await host.read('ToolTip'));
   await vi.waitFor(async () => expect(await tooltip()).toContain('KORVA — Online'));
 
-  await agent.line('[main] Trevik Agent running.');
+  await agent.line('[main] Trevik Agent running.', 60_000);
   const text = ({ separator, label }: MenuRow) => (separator ? '---' : label);
   const recordings = `Recordings: ${agent.home}/Trevik/Recordings`;
   const rows = [

@@ -44,7 +44,8 @@ test('prepares a download again when its source file was replaced', async () => 
     vi.waitFor(async () => expect(await stateOf('replaced', film)).toBe('ready'), CONVERSION_LIMIT_MS);
   await ready();
   await makeFilm(film, { seconds: 4 });
-  utimesSync(film, 1e9, 1e9); // moving a file keeps its old date
+  const oldDate = new Date('1960-01-01'); // moving a file keeps its date, even a wrong one
+  utimesSync(film, oldDate, oldDate);
   expect(await stateOf('replaced', film)).toBe('queued');
   await ready();
   expect((await readFilm(downloadPath('replaced', 'source'))).frames).toBe(4 * 30);

@@ -67,6 +67,14 @@ for (const at of Object.values(drives)) run('mount', '-t', 'tmpfs', 'empty', at)
 await home.scan();
 print('the server shares the folders without their disks');
 pullOut();
+const systemDisk = '/media/.drives/system';
+mkdirSync(systemDisk);
+run('mount', '-t', 'tmpfs', '/dev/sda1', systemDisk);
+mkdirSync(`${systemDisk}/empty`);
+for (const at of Object.values(drives)) run('mount', '--bind', `${systemDisk}/empty`, at);
+await home.scan();
+print('a container gets the folders without their disks');
+pullOut();
 plugIn();
 for (const phase of ['walking', 'subtitling', 'deleting'] as const) {
   await scanAndPullOut(

@@ -27,6 +27,7 @@ test('keeps the items of films on an unplugged drive, and removes those of films
     'away, with a file in its mount point',
     'still away',
     'the server shares the folders without their disks',
+    'a container gets the folders without their disks',
     'pulled out while walking',
     'pulled out while subtitling',
     'pulled out while deleting',

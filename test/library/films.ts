@@ -57,6 +57,21 @@ export async function turnFilm(film: string, path: string): Promise<string> {
   return path;
 }
 
+/** Copies an MP4 film and puts a cover picture before its video, as some tagging tools do. Returns the copy's path. */
+export async function addCover(film: string, path: string): Promise<string> {
+  const cover = ['-f', 'lavfi', '-i', 'color=s=60x90:r=1:d=1', '-map', '0', '-map', '1'];
+  const kinds = ['-c', 'copy', '-c:v:1', 'mjpeg', '-disposition:v:1', 'attached_pic'];
+  await run('ffmpeg', ['-v', 'error', '-nostdin', '-y', '-i', film, ...cover, ...kinds, path]);
+  const bytes = readFileSync(path);
+  const index = bytes.lastIndexOf('moov') + 4;
+  const tags = bytes.lastIndexOf('udta') - 4; // the last part of the index
+  writeFileSync(
+    path,
+    Buffer.concat([bytes.subarray(0, index), bytes.subarray(tags), bytes.subarray(index, tags)]),
+  );
+  return path;
+}
+
 /** Copies a film and announces a second sound track without any sound, as some broadcasts do. Returns the copy's path. */
 export async function announceSilentTrack(film: string, path: string): Promise<string> {
   const args = ['-v', 'error', '-nostdin', '-y', '-i', film, '-map', '0', '-map', '0:a', '-c', 'copy', path];

@@ -21,6 +21,7 @@ import {
   sweepCache,
 } from '../../src/services/library/hlsCache.js';
 import {
+  addCover,
   announceSilentTrack,
   CONVERSION_LIMIT_MS,
   lengthenFilm,
@@ -192,6 +193,16 @@ test('converts H.264 video that players cannot show from a copy', async () => {
     const profile = readFileSync(join(cached.cacheDir, 'profile.json'), 'utf8');
     expect([source, profile]).toEqual([source, expect.stringContaining('{"video":"transcode"')]);
   }
+});
+
+test('plays the video of a film whose cover picture comes first', async () => {
+  const cached = await play('cover', await addCover(film, join(films, 'cover.mp4')));
+  await whole(cached);
+  expect(await readFilm(cached.playlistPath)).toEqual({
+    codecs: ['h264', 'aac'],
+    size: '160x90',
+    frames: 600,
+  });
 });
 
 test('converts video with an odd width and height', async () => {

@@ -21,6 +21,7 @@ const { reserveStartNumber, resolveStreamBase } = await import(
 const { mediaPlaylists, readSegmentList } = await import('../../src/services/live/streamer/playlists.js');
 const { ensureCleanupTimer, tunerUserOf } = await import('../../src/services/live/streamer/release.js');
 const { activeStreams } = await import('../../src/services/live/streamer/state.js');
+const { superviseStart } = await import('../../src/services/live/streamer/supervision.js');
 const live = await import('../../src/services/live/streamer.js');
 const { freeTuner, TunerUse } = await import('../../src/services/tuners/tunerUse.js');
 
@@ -174,6 +175,34 @@ test('only segment requests keep a stream running, and one of them revives a rel
   live.releaseStream('5.1', 'exit');
   seconds(6);
   expect(live.isStreamActive('5.1')).toBe(false);
+});
+
+test('logs an error of an encoder at most every 10 s, however many a weak signal causes', () => {
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
+  running('2.2', { releaseTuner() {} });
+  const entry = activeStreams.get('2.2') ?? expect.fail();
+  const noteErrorLine = superviseStart({ channel: '2.2', deviceIp: ip, entry });
+  for (let line = 0; line < 200; line += 1) {
+    noteErrorLine('[mpeg2video @ 0x1] Invalid mb type in P-frame');
+    vi.advanceTimersByTime(100);
+  }
+  expect(logged).toHaveBeenCalledTimes(2);
+});
+
+test('a watched playlist channel can be started again a minute after its encoder has stopped working', async () => {
+  const url = `http://${ip}:5004/auto/v2.2`;
+  const source = { channelNumber: '900', sourceType: 'm3u', url, consumesTuner: false, drm: false };
+  live.startStream('900', '', '480p', true, source);
+  await playable('900');
+  const folder = live.getStreamOutputDir('900');
+  seconds(1);
+  activeStreams.get('900')?.process.kill('SIGSTOP');
+  for (let i = 0; i < 7; i += 1) {
+    live.touchStream('900');
+    seconds(10);
+  }
+  await vi.waitFor(() => expect(live.isStreamActive('900')).toBe(false));
+  expect(existsSync(folder)).toBe(true);
 });
 
 test('a break watch keeps a stream without viewers running until it expires', () => {

@@ -8,7 +8,6 @@ import { buildFilter, IN_ORDER } from '../../src/services/multiview/compositeArg
 import type { SlotRect } from '../../src/services/multiview/layouts.js';
 import { CANVAS_H, CANVAS_W, LAYOUTS } from '../../src/services/multiview/layouts.js';
 import { FRAME_BYTES, TILE_H, TILE_W } from '../../src/services/multiview/tileFormat.js';
-import { forEachLimited } from '../../src/services/util/limit.js';
 
 const BLACK = 16;
 /** The brightness of each tile. */
@@ -22,14 +21,21 @@ test('ffmpeg draws every tile of all 52 layouts in its rectangle, later tiles ov
     writeFileSync(file(`${index}.yuv`), Buffer.alloc(FRAME_BYTES, 128).fill(luma, 0, TILE_W * TILE_H));
   const raw = ['-f', 'rawvideo', '-pix_fmt', 'yuv420p', '-video_size', `${TILE_W}x${TILE_H}`];
   const wrong: string[] = [];
-  await forEachLimited(LAYOUTS, 4, async ([name, rects]) => {
-    const inputs = rects.flatMap((_, index) => [...raw, '-i', file(`${index}.yuv`)]);
-    const graph = [...IN_ORDER, '-filter_complex', buildFilter(rects), '-map', '[vout]'];
-    const output = ['-frames:v', '1', '-pix_fmt', 'yuv420p', '-f', 'rawvideo', file(name)];
-    await promisify(execFile)('ffmpeg', ['-v', 'error', '-nostdin', ...inputs, ...graph, ...output]);
-    const luma = readFileSync(file(name)).subarray(0, CANVAS_W * CANVAS_H);
-    if (!luma.equals(painted(rects))) wrong.push(name);
-  });
+  // One ffmpeg draws many layouts, because starting it takes longer than drawing a picture. It would hang if some of them
+  // did not use all inputs.
+  for (const tileCount of [1, 2, 3, 4]) {
+    const layouts = [...LAYOUTS].filter(([, rects]) => rects.length === tileCount);
+    const inputs = TILES.slice(0, tileCount).flatMap((_, index) => [...raw, '-i', file(`${index}.yuv`)]);
+    const graphs = layouts.flatMap(([, rects]) => ['-filter_complex', buildFilter(rects)]);
+    const picture = ['-map', '[vout]', '-frames:v', '1', '-pix_fmt', 'yuv420p', '-f', 'rawvideo'];
+    const outputs = layouts.flatMap(([name]) => [...picture, file(name)]);
+    const args = ['-v', 'error', '-nostdin', ...inputs, ...IN_ORDER, ...graphs, ...outputs];
+    await promisify(execFile)('ffmpeg', args);
+    for (const [name, rects] of layouts) {
+      const luma = readFileSync(file(name)).subarray(0, CANVAS_W * CANVAS_H);
+      if (!luma.equals(painted(rects))) wrong.push(name);
+    }
+  }
   expect(wrong).toEqual([]);
 });
 

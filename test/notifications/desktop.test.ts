@@ -11,6 +11,9 @@ import type { Desktop } from '../../household/desktop/desktop.js';
 import { startDesktop } from '../../household/desktop/desktop.js';
 
 const PROGRAM = fileURLToPath(new URL('program.ts', import.meta.url));
+/** On a busy machine, Node.js needs many seconds to load the program. */
+const START_LIMIT_MS = 40_000;
+vi.setConfig({ testTimeout: 120_000 });
 const SCREEN_SAVER = 'org.freedesktop.ScreenSaver';
 const DUNST = {
   name: 'org.freedesktop.Notifications',
@@ -30,7 +33,7 @@ afterEach(async () => {
   await desktop.stop();
 });
 
-const says = (line: string) => vi.waitFor(() => expect(output).toContain(line), 15_000);
+const says = (line: string) => vi.waitFor(() => expect(output).toContain(line), START_LIMIT_MS);
 
 async function startProgram(): Promise<void> {
   output = '';

@@ -327,6 +327,16 @@ test('reports a programme as missed because no tuner became free', async () => {
   expect(scheduler.getMissedSchedules()).toMatchObject([{ reasonCode: 'NO_TUNER_AVAILABLE' }]);
 });
 
+test('reports a programme as missed because the agent was signed out', async () => {
+  home.backend.setFault('POST /api/recordings/start', { status: 401 });
+  home.backend.schedules.add(0, 50);
+  const refused = new Promise((resolve) => recorder.on('refused', resolve));
+  await start();
+  await refused;
+  await nextPoll();
+  expect(scheduler.getMissedSchedules()).toMatchObject([{ reasonCode: 'SIGNED_OUT' }]);
+});
+
 /** Keeps all tuners busy with other programs, and waits until a recording has been refused. */
 async function refuseRecording(): Promise<() => void> {
   const [giveBack] = [0, 1, 2].map((tuner) => home.box.occupy(tuner, '5.1'));

@@ -177,7 +177,8 @@ describe.each(['asks for a stop', 'closes the connection'])('a viewer who gives 
     expect((await patient).status).toBe(200);
   });
 
-  test('finds a tuner for every channel while zapping', async () => {
+  test('finds a tuner for every channel while zapping, also when a recording uses all others', async () => {
+    await home.record({ channel_number: '7.1' });
     const statuses: (number | null)[] = [];
     for (const channel of ['2.1', '2.2', '5.1', '7.1', '2.1', '2.2', '5.1']) {
       const request = askFor(channel);

@@ -42,6 +42,10 @@ export class AnalysisPreempted extends Error {
   }
 }
 
+/**
+ * An analysis fails when it gets no new picture for half the length of the recording, but at least for 20 minutes. As long as
+ * it advances it may take longer, because that of a recording in 4K can take as long as the programme.
+ */
 const ANALYSIS_TIMEOUT_MIN_MS = 1_200_000;
 const ANALYSIS_TIMEOUT_PER_S = 0.5;
 const CAPTURE_ABORT_POLL_MS = 10_000;
@@ -112,6 +116,7 @@ async function runFfmpegAnalysis(
       const bits = packedEdges(frame);
       learner.add(bits);
       frames += 1;
+      limit.refresh();
       yield bits;
     }
   }

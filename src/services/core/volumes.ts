@@ -47,6 +47,14 @@ export interface VolumeFs {
   space(path: string): Promise<{ availBytes: number; totalBytes: number } | null>;
 }
 
+interface Mount {
+  point: string;
+  /** Such as "/dev/sdb1" or "nas:/films". */
+  source: string;
+  /** The folder of the source that is mounted: "/" for a whole disk. */
+  root: string;
+}
+
 /** Thrown when a drive does not answer, like a network drive that is switched off. */
 export class DriveSilentError extends Error {}
 
@@ -107,19 +115,23 @@ export function isDriveSilent(folder: string): boolean {
  * call for each of them waited while the server is switched off, they would occupy all threads of Node.js.
  */
 export function serverOf(path: string): string | undefined {
-  return /^\/\/[^/]+|^[^/]+:(?=\/)/.exec(mountSourceOf(path))?.[0]; // "//nas/films" or "nas:/films"
+  return /^\/\/[^/]+|^[^/]+:(?=\/)/.exec(mountOf(path).source)?.[0]; // "//nas/films" or "nas:/films"
 }
 
-/** Returns true for a path on a disk of this computer. On other systems than Linux, it always returns false. */
+/**
+ * Returns true for a path on a disk of this computer that is mounted as a whole. A folder that a container gets can be the
+ * mount point of a disk that is not mounted yet. On other systems than Linux, it always returns false.
+ */
 export function isOnLocalDisk(path: string): boolean {
-  return /^\/dev\/(?!fuse)/.test(mountSourceOf(path));
+  const { source, root } = mountOf(path);
+  return /^\/dev\/(?!fuse)/.test(source) && root === '/';
 }
 
-/** Returns what is mounted at the path or at the closest folder above it, such as "/dev/sdb1"; "" when unknown. */
-function mountSourceOf(path: string): string {
+/** Returns what is mounted at the path or at the closest folder above it. Its texts are empty when it is unknown. */
+function mountOf(path: string): Mount {
   const mounts = (orNull(readMounts) ?? []).filter(({ point }) => point === path || isInside(point, path));
-  const none = { point: '', source: '' };
-  return mounts.reduce((a, b) => (b.point.length >= a.point.length ? b : a), none).source;
+  const none = { point: '', source: '', root: '' };
+  return mounts.reduce((a, b) => (b.point.length >= a.point.length ? b : a), none);
 }
 
 /**
@@ -279,12 +291,13 @@ const realFs: VolumeFs = {
 };
 
 /** Returns the mounted drives from the kernel's table, which encodes spaces and other characters as octal numbers. */
-function readMounts(): { source: string; point: string }[] {
-  const lines = readFileSync('/proc/self/mounts', 'utf8').split('\n');
+function readMounts(): Mount[] {
+  const lines = readFileSync('/proc/self/mountinfo', 'utf8').trim().split('\n');
   const decode = (text: string) =>
     text.replace(/\\([0-7]{3})/g, (_, octal) => String.fromCharCode(Number.parseInt(octal, 8)));
   return lines.map((line) => {
-    const [source = '', point = ''] = line.split(' ').map(decode);
-    return { source, point };
+    const fields = line.split(' ').map(decode);
+    const [, , , root = '', point = ''] = fields;
+    return { point, root, source: fields[fields.indexOf('-', 6) + 2] ?? '' }; // after a number of optional fields
   });
 }

@@ -24,8 +24,12 @@ export interface TrevikBridge {
   getDirectPort(): Promise<number>;
   /** `error` is a sentence for the user. */
   setDirectPort(port: number): Promise<{ ok: boolean; error?: string }>;
-  /** `tunerIndex` is counted from 0. */
-  stopTuner(hdhomerunId: string, tunerIndex: number): Promise<{ ok: boolean; message: string }>;
+  /** `tunerIndex` is counted from 0. With `recordingId`, only that recording is stopped. */
+  stopTuner(
+    hdhomerunId: string,
+    tunerIndex: number,
+    recordingId?: string,
+  ): Promise<{ ok: boolean; message: string }>;
   testNotification(): Promise<TestNotificationResult>;
   setNotificationCategory(category: string, enabled: boolean): Promise<NotifierState>;
   /** Without a list, all alerts are meant. */

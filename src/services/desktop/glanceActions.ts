@@ -78,7 +78,10 @@ export async function answerGlanceAction(action: unknown, arg: unknown): Promise
   }
 }
 
-/** Does nothing when the action has become impossible since the page was drawn. */
+/**
+ * Does nothing when the action has become impossible since the page was drawn. Does not wait for the user's answer to a
+ * dialog, because the page runs one action at a time.
+ */
 export async function runGlanceAction(request: GlanceActionRequest): Promise<void> {
   switch (request.action) {
     case 'sign-out':
@@ -113,17 +116,17 @@ export async function runGlanceAction(request: GlanceActionRequest): Promise<voi
       return openRecordingsFolder();
     case 'change-recordings-folder':
       hideGlance();
-      return changeRecordingsFolder();
+      return inBackground(changeRecordingsFolder());
     case 'library-toggle-folder':
       return withFolder(request.folderId, handleToggleFolder);
     case 'library-delete-folder':
-      return withFolder(request.folderId, (folder) => {
+      return withFolder(request.folderId, async (folder) => {
         hideGlance();
-        return handleDeleteFolder(folder);
+        inBackground(handleDeleteFolder(folder));
       });
     case 'library-add-folder':
       hideGlance();
-      return handleAddFolder();
+      return inBackground(handleAddFolder());
     case 'library-refresh':
       return refreshFolders();
     case 'library-scan':

@@ -22,6 +22,7 @@ import { openInstaller, resetUpdateDownload, startUpdateDownload } from '../upda
 import { getUpdateState } from '../update/updater.js';
 import { isInside } from '../util/isInside.js';
 import { realPathOrNull } from '../util/realPath.js';
+import { textOrNull } from '../util/records.js';
 import { changeRecordingsFolder, inBackground, openDashboard, openRecordingsFolder } from './actions.js';
 import type { BridgeHandlers } from './bridge.js';
 import { installBridge } from './bridge.js';
@@ -97,11 +98,13 @@ async function revealLogFile(): Promise<boolean> {
 async function stopTuner(
   hdhomerunId: unknown,
   tunerIndex: unknown,
+  recordingId: unknown,
 ): Promise<{ ok: boolean; message: string }> {
   if (typeof hdhomerunId !== 'string' || typeof tunerIndex !== 'number' || !Number.isInteger(tunerIndex))
     return { ok: false, message: 'KORVA could not tell which tuner that was.' };
   try {
-    return describeReleaseOutcome(await releaseTuner(hdhomerunId, tunerIndex));
+    const wanted = textOrNull(recordingId) ?? undefined;
+    return describeReleaseOutcome(await releaseTuner(hdhomerunId, tunerIndex, wanted));
   } catch (error) {
     console.error('[main] tuner stop failed', error);
     return { ok: false, message: 'Stopping that tuner did not work. Try again in a moment.' };

@@ -48,7 +48,8 @@ async function runConversion(conversion: Conversion): Promise<void> {
   const { source, inputArgs, outputArgs, signal, logTag, niceness, onErrorLine, onOutput } = conversion;
   const version = await fileVersion(source);
   const base = ['-nostdin', '-y', '-hide_banner', '-loglevel', 'error'];
-  const input = [...inputArgs, '-i', source, '-map', '0:v:0', '-dn', '-sn'];
+  // The capital V leaves out cover pictures, which some films list before their video.
+  const input = [...inputArgs, '-i', source, '-map', '0:V:0', '-dn', '-sn'];
   let errors = '';
   let isReadWhole = true;
   let isWrittenWhole = true;

@@ -129,7 +129,7 @@ async function useFinishedFile(path: string, source: string): Promise<number | n
  * is that of the source, which shows later whether the source was replaced.
  */
 function stampFile(path: string, sourceMtimeMs: number): Promise<void> {
-  return utimes(path, Date.now() / 1000, sourceMtimeMs / 1000);
+  return utimes(path, new Date(), new Date(sourceMtimeMs)); // as a number, a time before 1970 would become the current time
 }
 
 async function workThroughQueue(): Promise<void> {

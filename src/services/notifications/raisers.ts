@@ -33,6 +33,8 @@ export function missReason(
     case 'FFMPEG_FAILED':
     case 'SPAWN_FAILED':
       return 'Every attempt to record it stopped before anything was saved.';
+    case 'SIGNED_OUT':
+      return `KORVA was signed out on ${thisComputerLower()} when the recording was due.`;
     case 'MACHINE_ASLEEP':
       return `${thisComputer()} was asleep when the recording was due, and KORVA can’t wake it.`;
     case 'AGENT_NOT_RUNNING':

@@ -4,6 +4,7 @@
  * picture without an explanation.
  */
 import { setTimeout as delay } from 'node:timers/promises';
+import { presentId } from '../recording/captureNotes.js';
 import { stopRecording } from '../recording/recorder.js';
 import type { DeviceStatusFacts, TunerFacts } from '../tuners/deviceClient.js';
 import { fetchDeviceStatusFacts } from '../tuners/deviceClient.js';
@@ -11,7 +12,7 @@ import type { TunerHold } from './tunerHolds.js';
 import { currentTunerHoldSources, holdOfTuner } from './tunerHolds.js';
 
 export type TunerReleasePlan =
-  | { act: 'refuse'; because: 'idle' | Exclude<TunerHold['kind'], 'recording'> }
+  | { act: 'refuse'; because: 'idle' | 'changed' | Exclude<TunerHold['kind'], 'recording'> }
   | { act: 'stop-recording'; recordingId: string; title: string };
 
 /** What the device reports after the stop. With `reassigned` something else already uses the tuner. */
@@ -28,15 +29,24 @@ export interface TunerReleaseOutcome {
 const VERIFY_BUDGET_MS = 6000;
 const VERIFY_POLL_MS = 500;
 
-/** Frees a tuner. The status is read again, because the recording that the user saw may have ended. */
-export async function releaseTuner(hdhomerunId: string, tunerIndex: number): Promise<TunerReleaseOutcome> {
+/**
+ * Frees a tuner. The status is read again, because the recording that the user saw may have ended. With `wantedId`, no
+ * other recording is stopped: the next programme may already use the tuner.
+ */
+export async function releaseTuner(
+  hdhomerunId: string,
+  tunerIndex: number,
+  wantedId?: string,
+): Promise<TunerReleaseOutcome> {
   const startedAt = Date.now();
   const devices = await fetchDeviceStatusFacts({ fresh: true });
   const device = devices.find((one) => one.hdhomerunId === hdhomerunId);
   const tuner = findTuner(device, tunerIndex);
   const allTuners = devices.flatMap(({ tuners }) => tuners);
   const hold = device && tuner ? holdOfTuner(tuner, device.ip, allTuners, currentTunerHoldSources()) : null;
-  const plan: TunerReleasePlan = tuner ? planTunerRelease(hold) : { act: 'refuse', because: 'unknown' };
+  const plan: TunerReleasePlan = tuner
+    ? planTunerRelease(hold, wantedId && presentId(wantedId))
+    : { act: 'refuse', because: 'unknown' };
   if (!tuner || plan.act === 'refuse') return { plan, hold, waitedMs: Date.now() - startedAt };
 
   const place = `tuner ${tunerIndex} on ${hdhomerunId}`;
@@ -50,8 +60,9 @@ export async function releaseTuner(hdhomerunId: string, tunerIndex: number): Pro
   return { plan, verified, hold, waitedMs };
 }
 
-export function planTunerRelease(hold: TunerHold | null): TunerReleasePlan {
+export function planTunerRelease(hold: TunerHold | null, wantedId?: string): TunerReleasePlan {
   if (hold?.kind !== 'recording') return { act: 'refuse', because: hold?.kind ?? 'idle' };
+  if (wantedId !== undefined && wantedId !== hold.recordingId) return { act: 'refuse', because: 'changed' };
   return { act: 'stop-recording', recordingId: hold.recordingId, title: hold.title };
 }
 
@@ -65,6 +76,7 @@ export function describeReleaseOutcome(outcome: TunerReleaseOutcome): { ok: bool
     const who = hold?.kind === 'external' ? ` (${hold.targetIp})` : '';
     const message = {
       idle: 'That tuner is already free.',
+      changed: 'That recording no longer uses this tuner.',
       live: 'Someone is watching this channel right now. Stop it where it is playing and the tuner frees itself.',
       composite:
         'Your multiview is using this tuner. Stop the multiview on the TV showing it — closing one tile on its own would freeze the others.',

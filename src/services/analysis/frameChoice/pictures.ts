@@ -65,7 +65,7 @@ export async function runQuietly(
 /** Returns null when the file has no video that can be read. */
 export async function probe(file: string): Promise<FrameProbe | null> {
   const entries = 'stream=codec_type,width,height,sample_aspect_ratio,field_order:format=duration';
-  const args = ['-v', 'error', '-select_streams', 'v:0', '-show_entries', entries, '-of', 'json', file];
+  const args = ['-v', 'error', '-select_streams', 'V:0', '-show_entries', entries, '-of', 'json', file];
   const { code, output } = await runQuietly('ffprobe', args);
   if (code !== 0) return null;
   const { streams, format } = asRecord(orNull(() => JSON.parse(output.toString('utf8'))));

@@ -40,6 +40,11 @@ const REAP_MARGIN_MS = 25;
  * get their final name when they are complete.
  */
 const ENCODER_GRACE_MS = 500;
+/**
+ * How long a playlist may bring nothing new. When a provider restarts its stream, the segments can be numbered from the
+ * beginning again, and ffmpeg then waits several minutes for higher numbers. It gives up a silent tuner sooner by itself.
+ */
+const PLAYLIST_STALL_MS = 60_000;
 const BREAK_WATCH_DEFAULT_SEC = 900;
 const BREAK_WATCH_MIN_SEC = 10;
 const BREAK_WATCH_MAX_SEC = 1800;
@@ -249,9 +254,13 @@ function reapIdleStreams(): void {
   for (const [channel, entry] of [...activeStreams]) {
     if (entry.startupWatchdog !== null) continue; // `supervision.ts` stops it if necessary
     const why = reasonToReap(channel, entry, now);
-    if (why === null) continue;
-    console.log(`[streamer] Channel ${channel} ${why} — reaping`);
-    stopStream(channel);
+    if (why !== null) {
+      console.log(`[streamer] Channel ${channel} ${why} — reaping`);
+      stopStream(channel);
+    } else if (!entry.consumesTuner && now - (entry.lastProgressAt ?? now) > PLAYLIST_STALL_MS) {
+      console.warn(`[streamer:${channel}] the playlist brings nothing new — ending FFmpeg`);
+      entry.process.kill('SIGKILL'); // no `stopStream`: its viewers continue in the same folder
+    }
   }
   if (activeStreams.size === 0) stopCleanupTimer();
 }

@@ -39,6 +39,8 @@ interface SupervisedStart extends LiveStart {
   tunerBusy: boolean;
   geometry: VideoGeometry | null;
   stderrTail: string[];
+  /** The time of the last error line in the log, not counting the first lines of the encoder. */
+  errorLoggedAt: number;
 }
 
 const FIRST_PROGRESS_GRACE_MS = 25_000;
@@ -47,6 +49,9 @@ const ABSOLUTE_STARTUP_CEILING_MS = 120_000;
 const PROGRESS_CHECK_INTERVAL_MS = 1000;
 const STDERR_TAIL_LINES = 12;
 const STDERR_LOGGED_LINES = 5;
+const TROUBLE = /error|fail|invalid|cannot|unable/i;
+/** While the signal is weak, an encoder reports many errors per second. They would soon replace the rest of the log. */
+const ERROR_LOG_INTERVAL_MS = 10_000;
 const LOG_CHUNK_CHARS = 320;
 /** How long the folder of a crashed encoder is kept for viewers who return. */
 const ORPHAN_FOLDER_MS = 60_000;
@@ -67,6 +72,7 @@ export function superviseStart(live: LiveStart): (errorLine: string) => void {
     tunerBusy: false,
     geometry: null,
     stderrTail: [],
+    errorLoggedAt: Number.NEGATIVE_INFINITY,
   };
   void olderClosed?.then(() => takeOverFolder(start));
 
@@ -117,8 +123,14 @@ function noteErrorLine(start: SupervisedStart, line: string, count: number): voi
   start.geometry ??= parseVideoGeometry(line);
   stderrTail.push(line);
   if (stderrTail.length > STDERR_TAIL_LINES) stderrTail.shift();
-  if (count <= STDERR_LOGGED_LINES) console.log(`[streamer:${channel}] ${line}`);
-  else if (/error|fail|invalid|cannot|unable/i.test(line)) console.error(`[streamer:${channel}] ${line}`);
+  if (count <= STDERR_LOGGED_LINES) {
+    console.log(`[streamer:${channel}] ${line}`);
+    return;
+  }
+  const now = Date.now();
+  if (now - start.errorLoggedAt < ERROR_LOG_INTERVAL_MS || !TROUBLE.test(line)) return;
+  start.errorLoggedAt = now;
+  console.error(`[streamer:${channel}] ${line}`);
 }
 
 /** Returns true when the encoder has written a segment of its own. */

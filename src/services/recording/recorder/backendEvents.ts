@@ -71,7 +71,10 @@ export async function reportStart(schedule: Schedule): Promise<Begun | null> {
   } catch (error) {
     const status = failedStatus(error); // `postRecordingEvent` has logged it
     if (status === 404) emit('notFound', id);
-    if (isRefusal(status, schedule)) return null;
+    if (isRefusal(status, schedule)) {
+      if (status === 401) emit('refused', { schedule, code: 'SIGNED_OUT' });
+      return null;
+    }
     console.warn(`[recorder] The backend has not started "${title}" — recording it all the same`);
   }
   const recordingId = answer?.recordingId ?? trackUnanswered(id, title);

@@ -63,7 +63,7 @@ interface RecorderEvents {
   /** The backend's id replaces the id under which a recording began. */
   renamed: { from: string; to: string };
   /** A schedule that could not be recorded yet, and why. Nobody needs to know as long as it may still begin. */
-  refused: { schedule: Schedule; code: OutcomeCode | 'DEVICE_UNREACHABLE' };
+  refused: { schedule: Schedule; code: OutcomeCode | 'DEVICE_UNREACHABLE' | 'SIGNED_OUT' };
 }
 
 /**

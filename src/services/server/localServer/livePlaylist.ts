@@ -79,8 +79,10 @@ export async function serveLivePlaylist(res: ServerResponse, request: LiveReques
     return json(res, status, body, headers);
   }
   const endWait = waitForStart(channel, consumer);
+  const closed = new Promise((resolve) => res.once('close', resolve));
   try {
-    await servePlayable(res, channel);
+    // A viewer who has left may already be starting another channel, which needs the tuner at once.
+    await Promise.race([servePlayable(res, channel), closed]);
   } finally {
     endWait();
     if (!res.headersSent) releaseStart(channel, consumer);
