@@ -1,11 +1,14 @@
 /** The pictures of recordings: the rules, and what players get. */
 import { execFileSync } from 'node:child_process';
 import {
+  closeSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
+  openSync,
   readdirSync,
   readFileSync,
+  renameSync,
   truncateSync,
   utimesSync,
   writeFileSync,
@@ -144,24 +147,25 @@ describe('the thumbnail route', () => {
   });
 
   test('answers 503 at once when 40 other pictures are waiting', async () => {
-    const { source_path: pipe } = await addRecording(home, 'pipe', null);
-    execFileSync('mkfifo', [pipe]);
-    const first = ask('pipe'); // lasts until somebody writes to the pipe
-    await until(() => existsSync(join(thumbs(), 'pipe')));
-
-    const ids = Array.from({ length: 49 }, (_, n) => `damaged-${n}`);
-    for (const id of ids) await addRecording(home, id, '/dev/null');
+    // More than 41, because each search gives up on a silent file after 30 s.
+    const ids = Array.from({ length: 50 }, (_, n) => `silent-${n}`);
+    const source_path = join(homedir(), 'Trevik/silent.ts');
+    for (const id of ids) await addRecording(home, id, null, { source_path });
+    execFileSync('mkfifo', [source_path]);
+    const pipe = openSync(source_path, 'r+'); // while it is open, readers wait
     const busy: (string | null)[] = [];
-    const others = ids.map(async (id) => {
+    const answers = ids.map(async (id) => {
       const { status, headers } = await ask(id);
       if (status === 503) busy.push(headers.get('retry-after'));
       return status;
     });
-    await until(() => busy.length === 10);
-    await writeFile(pipe, '');
+    await until(() => busy.length > 0);
+    writeFileSync(`${source_path}.empty`, '');
+    renameSync(`${source_path}.empty`, source_path);
+    closeSync(pipe);
+    const others = (await Promise.all(answers)).filter((status) => status === 404);
+    expect(others.length).toBeGreaterThanOrEqual(40);
     expect(new Set(busy)).toEqual(new Set(['60']));
-    expect((await Promise.all(others)).filter((status) => status === 404)).toHaveLength(39);
-    expect((await first).status).toBe(404);
   });
 
   test('answers 404 for a file that is being recorded, and 503 for a new picture on an overloaded computer', async () => {

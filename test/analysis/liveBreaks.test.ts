@@ -67,8 +67,10 @@ test('learns the logo, and finds a break during which the stream was started aga
   }
 });
 
-test('follows a channel while it streams, without a tuner of its own, and answers players', async () => {
-  const { startLiveBreaks, stopLiveBreaks } = await import('../../src/services/analysis/liveBreaks.js');
+test('follows a channel while it streams, also to another drive, without a tuner of its own, and answers players', async () => {
+  const { getLiveBreaks, startLiveBreaks, stopLiveBreaks } = await import(
+    '../../src/services/analysis/liveBreaks.js'
+  );
   const ask = async () => {
     const answer = await fetch(`http://127.0.0.1:${process.env.TREVIK_LOCAL_PORT}/stream/2.1/breaks`);
     return { status: answer.status, body: await answer.json() };
@@ -91,6 +93,14 @@ test('follows a channel while it streams, without a tuner of its own, and answer
     body: { v: 1, channel: '2.1', state: 'learning', windowMaxSec: 5400, audio: { layout: 'stereo' } },
   });
   expect(home.box.busyTuners()).toHaveLength(1);
+
+  process.env.TREVIK_LIVE_BUFFER_DIR = mkdtempSync(join(tmpdir(), 'drive-'));
+  live.stopAllStreams();
+  live.startStream('2.1', home.box.ip, 'auto', true);
+  const windows = new Set<number | undefined>(); // the old stream's window can still change once or twice
+  await until(() => windows.add(getLiveBreaks('2.1')?.windowSec).size > 4, ANALYSIS_LIMIT_MS);
+  delete process.env.TREVIK_LIVE_BUFFER_DIR;
+
   live.stopAllStreams();
   await until(() => analysers().length === 0);
   expect(await ask()).toEqual({ status: 404, body: noStream });

@@ -229,6 +229,22 @@ test('limits one address to 8 connections and 60 requests at once', async () => 
   agent.destroy();
 });
 
+test('serves two browsers behind one router, which open six connections each', async () => {
+  await start();
+  serve = (_, res) => void setTimeout(() => res.end('picture'), 20);
+  const browser = async () => {
+    const agent = new Agent({ keepAlive: true, maxSockets: 6 });
+    const headers = bearer(ticket());
+    const first = await status(MEDIA, { headers, agent });
+    const pictures = Array.from({ length: 20 }, () => status('/library/film/thumb.jpg', { headers, agent }));
+    const answers = await Promise.all(pictures);
+    agent.destroy();
+    return [first, ...answers];
+  };
+  const answers = await Promise.all([browser(), browser()]);
+  expect(answers.flat().filter((answer) => answer !== 200)).toEqual([]);
+});
+
 test('closes a silent connection for a new one when there are too many, but never that of a viewer', async () => {
   await start({ maxSockets: 4 });
   const viewer = { headers: bearer(ticket()), agent: new Agent({ keepAlive: true, maxSockets: 1 }) };

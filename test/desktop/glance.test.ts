@@ -1,5 +1,7 @@
-import { expect, test } from 'vitest';
-import { placeGlance } from '../../src/services/desktop/glance.js';
+import { expect, test, vi } from 'vitest';
+import { hideGlance, placeGlance, showGlance, toggleGlance } from '../../src/services/desktop/glance.js';
+import { createFakeShell } from '../../src/shell/fake.js';
+import { setShell } from '../../src/shell/index.js';
 
 const SCREEN = { x: 0, y: 0, width: 1280, height: 800 };
 
@@ -29,4 +31,17 @@ test.each([
   ['on the second screen', { x: 2500, y: 10 }, 400, { ...SCREEN, x: 1280 }, 2212, 16, 400],
 ])('places the glance %s', (_, icon, wanted, area, x, y, height) => {
   expect(placeGlance(icon, wanted, area)).toEqual({ x, y, width: 340, height });
+});
+
+test('a click on the icon opens the glance also after the clock was set back', async () => {
+  const desktop = createFakeShell();
+  setShell(desktop);
+  await showGlance(null);
+  const [glance] = desktop.openWindows;
+  hideGlance();
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() - 3_600_000);
+  await vi.waitFor(() => {
+    if (!glance?.isVisible()) toggleGlance(null);
+    expect(glance?.isVisible()).toBe(true);
+  });
 });

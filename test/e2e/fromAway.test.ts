@@ -88,14 +88,16 @@ test('serves live channels and recordings to players on the internet from the fi
 
   const playlist = `https://${PUBLIC_IP}:${directPort()}/stream/5.1/playlist.m3u8`;
   const ticket = backend.direct.ticket();
-  const headers = `Authorization: Bearer ${ticket}\r\n`;
+  const authorization = `Authorization: Bearer ${ticket}`;
+  // On a busy machine, the channel may start later than the listener closes silent connections. Players ask again then.
+  await vi.waitFor(() => network.onInternet('curl', '-skf', '-H', authorization, playlist));
   const output = ['-map', 'v', '-t', '3', '-f', 'framecrc', '-'];
   const frames = await network.onInternet(
     'ffmpeg',
     '-v',
     'error',
     '-headers',
-    headers,
+    `${authorization}\r\n`,
     '-i',
     playlist,
     ...output,

@@ -10,7 +10,7 @@ test.runIf(canMountDeadDrives())(
       'Scan complete: 0 new, 0 updated, 0 removed. 3 files ignored: 1 outside the folder, 2 unreadable. ' +
         `4 folders not scanned: ${silent.join('; ')}`,
       '/library/id: 200',
-      '/storage/summary: 500',
+      '/storage/summary: 200',
       '/recording-folders: 200',
       '/recording/1/stream.m3u8: 404',
       '/recording/1/1.ts: 404',

@@ -1,5 +1,5 @@
 /** Plays a live channel through the backend and through a relay. */
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { FarEnd } from '../../household/backend/farEnd.js';
 import type { Relay } from '../../household/relay/relay.js';
 import { startRelay } from '../../household/relay/relay.js';
@@ -36,7 +36,8 @@ test('plays a live channel away from home, with the same segments as at home', a
   relayLink.startRelayLink();
   heartbeat.startHeartbeat(); // its reply contains the relay and the ticket
   for (const farEnd of [await home.connectTunnel(), await until(() => relay.sockets[0])]) {
-    const [variant] = entries(await read(farEnd, '/stream/5.1/playlist.m3u8'));
+    // Like a player, ask again if the channel needs more than the 30 s that a request may wait.
+    const [variant] = entries(await vi.waitFor(() => read(farEnd, '/stream/5.1/playlist.m3u8')));
     const segments = entries(await read(farEnd, `/stream/5.1/${variant}`));
     expect(segments.length).toBeGreaterThan(2);
     for (const segment of segments.slice(-3)) {

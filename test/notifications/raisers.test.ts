@@ -87,6 +87,20 @@ test('says once that a recording was cut short, and never that nothing was saved
   ]);
 });
 
+test('reports a failure only if the next attempt fails, too', async () => {
+  const agent = await startAgent();
+  let recorder: (outcome: RecordingOutcome) => void = () => {};
+  agent.startNotificationWiring((listener) => {
+    recorder = listener;
+  });
+  const failure = { ...outcome, result: 'failed', code: 'FFMPEG_FAILED', willBeRetried: true } as const;
+  for (const count of [0, 1, 1]) {
+    recorder(failure);
+    vi.advanceTimersByTime(MIN);
+    expect(agent.desktop.notificationsShown).toHaveLength(count);
+  }
+});
+
 test('combines six missed recordings into one banner that names five, with an inbox entry each', async () => {
   const agent = await startAgent();
   for (const id of ['A', 'B', 'C', 'D', 'E', 'F'])

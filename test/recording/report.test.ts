@@ -286,6 +286,14 @@ test('fails rows without notes only at the first start, because later ones may b
   expect(row('elsewhere')?.status).toBe('recording');
 });
 
+test('settles a recording after a power cut that has damaged the notes about it', async () => {
+  await beginCapture('x', 'News', put('News/a.ts'));
+  writeFileSync(trevik('.cache/captures.json'), '');
+  await start();
+  await reconciliation.cleanupStaleRecordings();
+  expect(row('x')?.status).toBe('completed');
+});
+
 test('a computer that signs in after its first start does not touch the recordings of other agents', async () => {
   backend.recordings.begin('elsewhere', 'News');
   backend.setFault('GET /api/recordings', { status: 401 });

@@ -25,7 +25,7 @@ afterEach(async () => {
   giveBack = () => {};
   await home.freeTuners();
   // The device reports it late.
-  await vi.waitFor(async () => expect(await holds()).toEqual([null, null]), 5000);
+  await vi.waitFor(async () => expect(await holds()).toEqual([null, null]));
 });
 afterAll(() => home?.close());
 
@@ -63,7 +63,7 @@ test('plays a recording from its first minute, and supports byte ranges', async 
   await vi.waitFor(async () => {
     const packet = await ask(file, { headers: { range: 'bytes=188-375' } });
     expect([packet.status, packet.body.length, packet.body[0]]).toEqual([206, 188, 0x47]);
-  }, 10_000);
+  });
   await recorder.stopRecording(id);
   expect((await read(playlist)).body).toContain('#EXTINF:99999,');
 });

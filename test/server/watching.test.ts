@@ -25,7 +25,7 @@ beforeAll(async () => {
   recorder = await import('../../src/services/recording/recorder.js');
   streamer = await import('../../src/services/live/streamer.js');
   browser = await chromium.launch({ executablePath: findBrowser() ?? '', args: ['--no-sandbox'] });
-}, 60_000);
+});
 afterEach(() => home.freeTuners());
 afterAll(async () => {
   await browser?.close();
@@ -62,14 +62,14 @@ test('the dashboard plays a channel, but the same page from another origin gets 
   expect(await refused.getByText('LAKE').count()).toBe(0);
   await refused.close();
   await stranger.close();
-}, 120_000); // a browser is slow on a busy machine
+});
 
 test('plays a finished MPEG-2 recording in the browser from its start, and jumps to a later second', async () => {
   (await import('../../src/services/core/hlsCachedPlaylist.js')).setHlsCachedPlaylist(true);
   const id = await home.record({ channel_number: '2.2', title: 'Home Movie' });
   const size = async () =>
     (await ask(`/recording/${id}/${id}.ts`, { method: 'HEAD' })).headers['content-length'];
-  await vi.waitFor(async () => expect(Number(await size())).toBeGreaterThan(RECORDED_BYTES), 60_000);
+  await vi.waitFor(async () => expect(Number(await size())).toBeGreaterThan(RECORDED_BYTES));
   await recorder.stopRecording(id);
   const page = await openPlayer(home.backend);
   await page.getByRole('button', { name: 'Home Movie' }).click();
@@ -81,7 +81,7 @@ test('plays a finished MPEG-2 recording in the browser from its start, and jumps
   await page.evaluate('video.currentTime = 6.5');
   await isSo('video.currentTime > 7');
   await page.close();
-}, 180_000);
+});
 
 test('a hundred requests while the encoder starts, restarts and stops all get a playable playlist', async () => {
   const start = async (index: number) => {
@@ -103,4 +103,4 @@ test('a hundred requests while the encoder starts, restarts and stops all get a 
     }
     streamer.stopStream('2.2');
   }
-}, 60_000);
+});

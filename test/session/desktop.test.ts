@@ -43,16 +43,15 @@ function secretsSeen(): string[] {
   );
 }
 
-test('signs in through the dashboard in a real browser, and later starts need no sign-in', {
-  timeout: 120_000, // a browser starts slowly on a busy machine
-}, async () => {
+test('signs in through the dashboard in a real browser, and later starts need no sign-in', async () => {
   const first = await startOnDesktop(); // the agent runs while the sign-in window is open
+  await vi.waitFor(() => expect(backend.received('GET /signin')).toHaveLength(1));
   await vi.waitFor(
     async () => {
       await desktop.input('key', 'Return'); // the button has the focus as soon as the page is loaded
       expect(backend.received('POST /signin')).not.toEqual([]);
     },
-    { timeout: 60_000, interval: 200 },
+    { interval: 200 },
   );
   await first.line('[main] Login completed.');
   await first.stop();

@@ -12,6 +12,7 @@ const MISSING_GRACE_MS = 8000;
 
 interface Followed {
   analyser: ChannelAnalyser;
+  folder: string;
   /** The time since which the stream is gone; null while it runs. */
   missingSince: number | null;
 }
@@ -43,9 +44,14 @@ function superviseLiveBreaks(): void {
   const now = Date.now();
   const running = liveBreaksChannels();
   for (const channel of running) {
+    const folder = getStreamOutputDir(channel);
     const followed = analysers.get(channel);
-    if (followed) followed.missingSince = null;
-    else follow(channel);
+    if (followed?.folder === folder) {
+      followed.missingSince = null;
+    } else {
+      followed?.analyser.stop(); // the stream has moved to another drive
+      follow(channel, folder);
+    }
   }
   for (const [channel, followed] of analysers) {
     if (running.includes(channel)) continue;
@@ -56,12 +62,12 @@ function superviseLiveBreaks(): void {
   }
 }
 
-function follow(channel: string): void {
-  const analyser = new ChannelAnalyser(getStreamOutputDir(channel), {
+function follow(channel: string, folder: string): void {
+  const analyser = new ChannelAnalyser(folder, {
     channel,
     cachedMask: liveMasks.get(channel) ?? readCachedLogoMask(channel),
     onMaskAdopted: (mask) => liveMasks.set(channel, mask),
   });
-  analysers.set(channel, { analyser, missingSince: null });
+  analysers.set(channel, { analyser, folder, missingSince: null });
   analyser.start();
 }

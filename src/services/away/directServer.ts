@@ -94,6 +94,8 @@ const DEFAULT_LIMITS: Readonly<DirectServerLimits> = {
   badTicketWindowMs: DEFAULT_OFFENDER_POLICY.windowMs,
   lockoutMs: DEFAULT_OFFENDER_POLICY.blockMs,
 };
+/** How many connections viewers behind one router may have together. Each browser opens up to 6. */
+const MAX_VIEWER_SOCKETS = 24;
 const DEADLINE_CHECK_MS = 1000;
 const LOWEST_TLS = 'TLSv1.2';
 const METHODS: readonly (string | undefined)[] = ['GET', 'HEAD', 'OPTIONS'];
@@ -233,7 +235,8 @@ class Listener implements DirectListener {
     const source = sourceKey(socket.remoteAddress);
     const isBlocked = this.offenders.blockedUntil(source, now) !== null;
     if (isBlocked) this.offenders.noteBlockedAttempt(now);
-    const isFull = this.socketsOf(source).length >= this.limits.perSourceSockets;
+    const maxSockets = this.viewers.has(source) ? MAX_VIEWER_SOCKETS : this.limits.perSourceSockets;
+    const isFull = this.socketsOf(source).length >= maxSockets;
     if (isBlocked || isFull || !this.takeToken(source, now) || !this.makeRoom()) {
       this.counters.refusedConnections += 1;
       socket.destroy();

@@ -41,7 +41,7 @@ let icon: Point | null = null;
 /** For a click on the tray icon. */
 export function toggleGlance(at: Point | null): void {
   if (glance.current()?.isVisible()) hideGlance();
-  else if (Date.now() - hiddenAt >= REOPEN_GUARD_MS) void showGlance(at);
+  else if (performance.now() - hiddenAt >= REOPEN_GUARD_MS) void showGlance(at);
 }
 
 export async function showGlance(at: Point | null): Promise<void> {
@@ -53,7 +53,7 @@ export async function showGlance(at: Point | null): Promise<void> {
 export function hideGlance(): void {
   const window = glance.current();
   if (!window?.isVisible()) return;
-  hiddenAt = Date.now();
+  hiddenAt = performance.now(); // the clock may be set back meanwhile
   void window.hide();
 }
 

@@ -11,6 +11,8 @@ export type FeederInput =
 const QUIET = ['-nostdin', '-hide_banner', '-loglevel', 'fatal'];
 /** The file descriptor for audio. Video is written to standard output. */
 const AUDIO_PIPE = 'pipe:3';
+/** Filters whose first audio is later than this were started anew. */
+const LATEST_AUDIO_START_SEC = 1;
 
 export function buildFeederArgs(input: FeederInput): string[] {
   if (!('url' in input)) {
@@ -37,8 +39,15 @@ function videoOutput(filter: string): string[] {
   return ['-map', '0:v:0', ...frames, '-f', 'rawvideo', 'pipe:1'];
 }
 
-/** Raw audio has no time stamps: without `async`, every loss of reception would move it ahead of the picture. */
+/**
+ * Raw audio has no time stamps. Without `async`, every loss of reception would move it ahead of the picture, and without
+ * `first_pts` also audio that begins later than the picture.
+ *
+ * ffmpeg starts its filters anew when a broadcast changes between stereo and surround sound. `asetpts` then lets the time
+ * begin at 0 again. Otherwise `first_pts` would add silence for all the time that has passed.
+ */
 function audioOutput(): string[] {
-  const samples = ['-af', 'aresample=async=1:first_pts=0', '-ac', String(ACH), '-ar', String(AR)];
-  return ['-map', '0:a:0', ...samples, '-f', 's16le', AUDIO_PIPE];
+  const time = `asetpts=if(gt(STARTT\\,${LATEST_AUDIO_START_SEC})\\,PTS-STARTPTS\\,PTS)`;
+  const filter = `${time},aresample=async=1:first_pts=0`;
+  return ['-map', '0:a:0', '-af', filter, '-ac', String(ACH), '-ar', String(AR), '-f', 's16le', AUDIO_PIPE];
 }

@@ -3,7 +3,6 @@
  * that cleans up recordings which seem stuck checks here first, because another agent of the household may be
  * recording them.
  */
-import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { appHome } from '../../config.js';
 import { asRecord, textOrNull } from '../util/records.js';
@@ -33,14 +32,13 @@ export interface CaptureNote {
 interface Notes {
   /** The notes by recording id. */
   captures: Map<string, CaptureNote>;
-  /** True once this file exists. From then on every recording of this computer has a note. */
+  /** True once this file exists and can be read. From then on every recording of this computer has a note. */
   complete: boolean;
 }
 
-const notesPath = () => join(appHome(), 'Trevik', '.cache', 'captures.json');
 const notes = createStateFile<Notes>({
-  path: notesPath,
-  parse: (content) => ({ captures: parseCaptures(content), complete: existsSync(notesPath()) }),
+  path: () => join(appHome(), 'Trevik', '.cache', 'captures.json'),
+  parse: (content) => ({ captures: parseCaptures(content), complete: content !== undefined }),
   toText: ({ captures }) => JSON.stringify({ version: 1, captures: Object.fromEntries(captures) }, null, 2),
   onWriteError: (error) => console.warn('[captureNotes] could not write down what is being recorded', error),
 });

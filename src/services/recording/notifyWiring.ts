@@ -13,6 +13,8 @@ import type { OutcomeSource, RecordingOutcome } from './outcome.js';
 let listening = false;
 /** The schedules of which a part was saved. */
 const partlySaved = new Set<string>();
+/** The schedules of which an attempt failed. */
+const failedBefore = new Set<string>();
 
 export function startNotificationWiring(onOutcome: OutcomeSource): void {
   if (listening) return;
@@ -42,7 +44,15 @@ function notifyOf(outcome: RecordingOutcome): void {
     case 'failed':
     case 'prevented':
       if (outcome.code === 'NO_TUNER_AVAILABLE') notifyTunerConflict(outcome);
-      else if (!partlySaved.has(scheduleId)) notifyRecordingFailed({ ...outcome, recordingId });
+      else if (!partlySaved.has(scheduleId) && !isFirstOfSeveral(outcome))
+        notifyRecordingFailed({ ...outcome, recordingId });
       break;
   }
+}
+
+/** Returns true for the first failure of a capture if there will be another attempt, which often succeeds seconds later. */
+function isFirstOfSeveral({ scheduleId, result, willBeRetried }: RecordingOutcome): boolean {
+  const isFirst = !failedBefore.has(scheduleId);
+  failedBefore.add(scheduleId);
+  return isFirst && willBeRetried && result === 'failed';
 }

@@ -103,10 +103,10 @@ export async function reconcileActiveRecordings(): Promise<void> {
     return;
   }
   lastRunAt = Date.now();
+  isIncomplete = false; // before the request, because a recording may end during it
   let rows: RunningRow[];
   try {
     rows = await fetchRunningRows();
-    isIncomplete = false;
   } catch (error) {
     isIncomplete = true;
     console.warn(`[reconciliation] GET failed — ${failureMessage(error)}`);

@@ -2,10 +2,11 @@
 import type { Dirent } from 'node:fs';
 import { lstat, readdir, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
+import { readRecordingsSpace } from '../core/diskCheck.js';
 import type { RecordingsDirSource } from '../core/paths.js';
 import { getRecordingsDirSource, resolveLiveBufferDir, resolveRecordingsDir } from '../core/paths.js';
 import { ASSUMED_BYTES_PER_HOUR, hoursRemaining } from '../core/units.js';
-import { readVolumeSpace } from '../core/volumes.js';
+import { driveAnswers } from '../core/volumes.js';
 import { mapInTurns } from '../util/mapInTurns.js';
 import type { RecordingFile } from './recordingsOnDisk.js';
 import { sharedRecordings } from './recordingsOnDisk.js';
@@ -48,11 +49,17 @@ const MS_PER_HOUR = 3_600_000;
 export async function buildStorageSummary(): Promise<StorageSummary> {
   const recordingsDir = resolveRecordingsDir();
   const liveBufferDir = resolveLiveBufferDir();
-  const space = await readVolumeSpace(recordingsDir);
-  const [device, liveDevice] = await Promise.all([deviceOf(recordingsDir), deviceOf(liveBufferDir)]);
-  const names = (await foldersIn(recordingsDir)).sort((a, b) => a.localeCompare(b));
-  const shows = await measureFolders(recordingsDir, names);
-  const live = await measureLiveBuffer(liveBufferDir);
+  // A drive that does not answer is not read any further, because that could take hours.
+  const [answers, liveAnswers] = await Promise.all([
+    driveAnswers(recordingsDir),
+    driveAnswers(liveBufferDir),
+  ]);
+  const space = await readRecordingsSpace();
+  const device = answers ? await deviceOf(recordingsDir) : null;
+  const liveDevice = liveAnswers ? await deviceOf(liveBufferDir) : null;
+  const names = answers ? (await foldersIn(recordingsDir)).sort((a, b) => a.localeCompare(b)) : [];
+  const shows = answers ? await measureFolders(recordingsDir, names) : [];
+  const live = liveAnswers ? await measureLiveBuffer(liveBufferDir) : { bytes: 0, fileCount: 0 };
   const rate = measuredBytesPerHour(shows.flatMap((show) => show.samples));
   return {
     recordingsDir,

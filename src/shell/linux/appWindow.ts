@@ -61,7 +61,7 @@ class AppWindow implements ShellWindow {
   private visible = true;
   /** Where the window was last asked to be. */
   private place: Rect | null = null;
-  /** When the window was last hidden and then shown. */
+  /** When the window was last hidden and then shown, by `performance.now`. */
   private shownAt = 0;
 
   constructor(browser: Browser, page: Page, ids: { targetId: unknown; windowId: unknown }) {
@@ -74,7 +74,7 @@ class AppWindow implements ShellWindow {
   async show(place?: Rect): Promise<void> {
     if (this.open && !this.visible) {
       this.visible = true;
-      this.shownAt = Date.now();
+      this.shownAt = performance.now();
       await this.setBounds({ windowState: 'normal' });
     }
     if (place) await this.move(place);
@@ -164,7 +164,7 @@ class AppWindow implements ShellWindow {
    * page reports the blur late, and other windows get the focus for a moment.
    */
   private async tellBlur(): Promise<void> {
-    await sleep(Math.max(BLUR_MIN_MS, this.shownAt + FOCUS_LIMIT_MS - Date.now()));
+    await sleep(Math.max(BLUR_MIN_MS, this.shownAt + FOCUS_LIMIT_MS - performance.now()));
     const hasFocus = await this.page.run('document.hasFocus()').catch(() => true); // the page may have been closed
     if (this.visible && !hasFocus) runAll('window blur', this.blurListeners);
   }

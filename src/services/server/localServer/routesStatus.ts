@@ -1,7 +1,7 @@
 /** Answers questions about the agent and its tuners. */
 import { config } from '../../../config.js';
 import { readRecordingsSpace } from '../../core/diskCheck.js';
-import { getRecordingsDir, requireRecordingsDrive } from '../../core/paths.js';
+import { getRecordingsDir } from '../../core/paths.js';
 import { getRawStreamsInfo } from '../../live/rawPassthrough.js';
 import { getActiveStreamsInfo, getAtsc3InUseCount } from '../../live/streamer.js';
 import { listRecordingFolders } from '../../recording/recordingFolders.js';
@@ -93,7 +93,6 @@ export async function deviceStatus({ res }: RouteRequest): Promise<void> {
 
 export async function storageSummary({ res }: RouteRequest): Promise<void> {
   try {
-    await requireRecordingsDrive();
     json(res, 200, await buildStorageSummary());
   } catch (error) {
     answerFailure(res, '/storage/summary failed', error, 'Storage summary unavailable');
