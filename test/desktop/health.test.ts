@@ -65,6 +65,13 @@ test.each<[string, Partial<HealthInput>, string, string, string]>([
     'bad',
     'Offline for 6 min',
   ],
+  [
+    'a clock that was set back after the computer woke',
+    { awakeSinceMs: NOW + minutes(60) },
+    'KORVA connection',
+    'ok',
+    'Connected',
+  ],
   ['no heartbeat yet', { heartbeatLastOkAtMs: null }, 'KORVA connection', 'warn', 'Connecting…'],
   [
     'a tunnel that connects again in 8 s',

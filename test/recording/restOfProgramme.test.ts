@@ -142,20 +142,31 @@ test('records the rest of a programme that the backend counts as recorded', asyn
   await watchable();
 });
 
-test('records the rest of a programme when a full drive has space again, and does not report the wait', async () => {
-  home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
-  await start();
-  const { recordingId } = await watchable();
-  await recorder.abortForDiskSpace(recordingId, 1);
-  process.env.TREVIK_RECORDINGS_DIR = '/media/nobody/Recordings';
-  const warned = vi.spyOn(console, 'warn');
-  await nextPoll();
-  await vi.waitFor(() => expect(JSON.stringify(warned.mock.calls)).toContain('waits for the drive'));
-  delete process.env.TREVIK_RECORDINGS_DIR;
-  expect([home.outcomes.length, rows()]).toEqual([1, ['partial']]);
-  await nextPoll();
-  await watchable();
-});
+test.each(['the same', 'the next'])(
+  'in %s run, records the rest of a programme when a full drive has space again, and does not report the wait',
+  async (run) => {
+    home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
+    await start();
+    const { recordingId } = await watchable();
+    await recorder.abortForDiskSpace(recordingId, 1);
+    process.env.TREVIK_RECORDINGS_DIR = '/media/nobody/Recordings';
+    const warned = vi.spyOn(console, 'warn');
+    if (run === 'the next') {
+      vi.useRealTimers();
+      await home.restart();
+      await loadModules();
+      fakeClock();
+      await start();
+    } else {
+      await nextPoll();
+    }
+    await vi.waitFor(() => expect(JSON.stringify(warned.mock.calls)).toContain('waits for the drive'));
+    delete process.env.TREVIK_RECORDINGS_DIR;
+    expect([home.outcomes.length, rows()]).toEqual([1, ['partial']]);
+    await nextPoll();
+    await watchable();
+  },
+);
 
 test('records a playlist that ends during the programme only once', async () => {
   const film = (await loadProgramme('hd')).between(0, 4);

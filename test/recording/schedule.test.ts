@@ -64,7 +64,7 @@ const idle: ScheduleFacts = {
   isCompleted: false,
   isActive: false,
   hardCapAt: noon + 2 * MIN,
-  wasRecordedHere: false,
+  isPartlyRecorded: false,
   isLeftToAnother: false,
   isArmed: false,
 };
@@ -96,8 +96,8 @@ const steps: [string, startMs: number, endMs: number, Partial<ScheduleFacts>, st
   ['over, its timer late', noon - MIN, noon, { isArmed: true }, 'miss'],
   ['over and recorded', noon - MIN, noon, { isCompleted: true }, 'leave'],
   ['over and still recording', noon - MIN, noon, { isActive: true }, 'leave'],
-  ['over, its report still to be heard', noon - MIN, noon, { wasRecordedHere: true }, 'leave'],
-  ['on, cut off by a crash that is still to be told', noon, noon + 1, { wasRecordedHere: true }, 'catchUp'],
+  ['over, its report still to be heard', noon - MIN, noon, { isPartlyRecorded: true }, 'leave'],
+  ['on, cut off by a crash that is still to be told', noon, noon + 1, { isPartlyRecorded: true }, 'catchUp'],
   ['over, recorded by another agent', noon - MIN, noon, { isLeftToAnother: true }, 'leave'],
 ];
 test.each(steps)(

@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { appHome } from '../../config.js';
 import { asRecord, textOrNull } from '../util/records.js';
 import { createStateFile } from '../util/stateFile.js';
+import type { Schedule } from './schedule.js';
 
 export interface CaptureNote {
   scheduleId: string;
@@ -179,11 +180,11 @@ export function notedCaptures(): ReadonlyMap<string, CaptureNote> {
 }
 
 /**
- * Returns true when this computer has recorded the schedule, even in an earlier run, and the backend may not know
- * that yet. It may also have sent its list before it heard of the recording.
+ * Returns true when this computer has recorded at least a part of the programme, even in an earlier run. The backend may
+ * not know that yet, or may have sent its list before it heard of the recording.
  */
-export function wasRecordedHere(scheduleId: string): boolean {
-  return saved.has(scheduleId) || [...captures().values()].some((note) => note.scheduleId === scheduleId);
+export function isPartlyRecorded({ id, isCutOff }: Schedule): boolean {
+  return isCutOff || saved.has(id) || [...captures().values()].some((note) => note.scheduleId === id);
 }
 
 /**

@@ -14,7 +14,7 @@ import { acceptsStreams, getPrimaryDevice } from '../tuners/deviceClient.js';
 import { retryDiscoveryNow } from '../tuners/discovery.js';
 import { onTunerFreed } from '../tuners/tunerUse.js';
 import { asRecord, isRecord } from '../util/records.js';
-import { notedCaptures, wasRecordedHere } from './captureNotes.js';
+import { isPartlyRecorded, notedCaptures } from './captureNotes.js';
 import { drainPendingCompletions } from './pendingCompletions.js';
 import {
   getActiveRecordings,
@@ -128,9 +128,10 @@ onTunerFreed(startWaiting);
  */
 export async function readSchedules(): Promise<void> {
   // Stored before these recordings are reported: after another crash only this list shows that their rest is missing.
-  lastPolledSchedules = listedSchedules().map((schedule) =>
-    wasRecordedHere(schedule.id) ? { ...schedule, isCutOff: true } : schedule,
-  );
+  lastPolledSchedules = listedSchedules().map((schedule) => ({
+    ...schedule,
+    isCutOff: isPartlyRecorded(schedule),
+  }));
   storeSchedules(lastPolledSchedules);
   const schedules = await fetchSchedules();
   // A slow answer may come after the first poll.
@@ -243,7 +244,6 @@ async function poll(): Promise<void> {
  */
 function withUnlisted(schedules: Schedule[]): Schedule[] {
   const listed = new Set(schedules.map(({ id }) => id));
-  const isPartlyRecorded = ({ id, isCutOff }: Schedule) => isCutOff || wasRecordedHere(id);
   const unlisted = listedSchedules().filter(
     (schedule) =>
       !listed.has(schedule.id) &&
@@ -339,7 +339,7 @@ async function scheduleItem(schedule: Schedule, { isPoll = false } = {}): Promis
     isCompleted: isCompleted(schedule),
     isActive: isStartingOrRecording(id),
     hardCapAt: getActiveRecordings().find(({ scheduleId }) => scheduleId === id)?.hardCapAt ?? Infinity,
-    wasRecordedHere: wasRecordedHere(id),
+    isPartlyRecorded: isPartlyRecorded(schedule),
     isLeftToAnother: wasLeftToAnotherAgent(id),
     isArmed: hasStartTimers(schedule),
   });

@@ -241,15 +241,15 @@ function connectionRow(input: HealthInput, now: number): HealthItem {
   if (!input.signedIn) return row('unknown', REMOTE_VIEWING_NEEDS_SIGN_IN);
   if (!heartbeatRunning) return row('unknown', 'Not started');
   if (lastOkAt === null) return row('warn', 'Connecting…', WAIT);
-  const offlineSince = Math.max(lastOkAt, input.awakeSinceMs ?? 0); // no reply was due while the computer slept
-  if (now - offlineSince > HEARTBEAT_STALE_MS) {
+  if (now - lastOkAt > HEARTBEAT_STALE_MS) {
+    const offlineMs = now - Math.max(lastOkAt, input.awakeSinceMs ?? 0); // no reply was due while the computer slept
+    if (offlineMs <= HEARTBEAT_STALE_MS) return row('warn', 'Connecting…', WAIT);
     return row(
       'bad',
-      `Offline for ${formatAge(now - offlineSince)}`,
+      `Offline for ${formatAge(offlineMs)}`,
       'Recording still works. Check this computer’s internet connection — until it is back, you cannot watch or change anything from away.',
     );
   }
-  if (offlineSince > lastOkAt) return row('warn', 'Connecting…', WAIT);
   switch (tunnelPhase) {
     case 'connected':
       return row('ok', 'Connected');

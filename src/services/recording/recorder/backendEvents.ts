@@ -14,6 +14,7 @@ import type { JsonRecord } from '../../util/records.js';
 import { asRecord, textOrNull } from '../../util/records.js';
 import { within } from '../../util/within.js';
 import {
+  isPartlyRecorded,
   isStartInFlight,
   isStartUnanswered,
   isTrackedOrEnded,
@@ -24,7 +25,6 @@ import {
   presentId,
   trackCapture,
   trackUnanswered,
-  wasRecordedHere,
 } from '../captureNotes.js';
 import { markCommercialDetectionOff, readStartOptions } from '../recordingOptions.js';
 import { fetchRunningRows } from '../runningRows.js';
@@ -89,11 +89,11 @@ export async function reportStart(schedule: Schedule): Promise<Begun | null> {
 }
 
 /** Returns true when the backend does not want the recording. Without an answer, it is recorded all the same. */
-function isRefusal(status: number | null, { id, isCutOff }: Schedule): boolean {
+function isRefusal(status: number | null, schedule: Schedule): boolean {
   if (status === null || status === 429 || status >= 500) return false;
   if (status === 401) return !isSessionUncertain();
   // The backend may count a programme as recorded although the agent has only saved a part of it.
-  return status !== 409 || !(isCutOff || wasRecordedHere(id));
+  return status !== 409 || !isPartlyRecorded(schedule);
 }
 
 /** Asks the backend for the ids of the running recordings that have none. Called at every poll. */

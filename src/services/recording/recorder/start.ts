@@ -12,7 +12,7 @@ import type { TunerUse } from '../../tuners/tunerUse.js';
 import { canFreeTunerForRecording } from '../../tuners/tunerUse.js';
 import { errorText } from '../../util/records.js';
 import { isWebSourceUrl, NonWebSourceError } from '../../util/webSource.js';
-import { noteCapture, presentId, stopTracking, wasRecordedHere } from '../captureNotes.js';
+import { isPartlyRecorded, noteCapture, presentId, stopTracking } from '../captureNotes.js';
 import { mayRecordFrom } from '../deviceClaim.js';
 import type { OutcomeCode } from '../outcome.js';
 import { resolveCaptureDir } from '../recordingFolders.js';
@@ -78,10 +78,10 @@ export async function startRecording(
     if (needsTuner && !(await mayUseDevice(schedule))) return;
     if (!needsTuner && !isWebSourceUrl(streamUrl)) throw new NonWebSourceError();
     // The rest of a programme is recorded, but a playlist that has ended would be recorded from its beginning every minute.
-    if (!needsTuner && wasRecordedHere(id) && (await hasPlaylistEnded(streamUrl))) return;
+    if (!needsTuner && isPartlyRecorded(schedule) && (await hasPlaylistEnded(streamUrl))) return;
     // Checked before the tuner is claimed, because no viewer should give way to a recording that cannot be saved.
     const problem = await findDiskProblem();
-    if (problem !== null && wasRecordedHere(id)) {
+    if (problem !== null && isPartlyRecorded(schedule)) {
       // The household has heard of the problem when it ended the first part.
       console.warn(`[recorder] ${problem.reason} — the rest of "${title}" waits for the drive`);
       return;

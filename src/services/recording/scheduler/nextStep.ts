@@ -9,7 +9,7 @@ export interface ScheduleFacts {
   /** The time past which the running recording cannot be extended. Only used with `isActive`. */
   hardCapAt: number;
   /** True when it was recorded here, at least partly, also in an earlier run. */
-  wasRecordedHere: boolean;
+  isPartlyRecorded: boolean;
   /** True when another agent of the household records it. */
   isLeftToAnother: boolean;
   /** True when a timer will start it as it is listed now. */
@@ -23,10 +23,10 @@ const ARMED_AHEAD_MS = 24 * 24 * 60 * 60 * 1000;
 
 export function nextStep(window: ScheduleWindow, now: number, facts: ScheduleFacts): ScheduleStep {
   const { effStartMs, effEndMs } = window;
-  const { isCompleted, isActive, hardCapAt, wasRecordedHere, isLeftToAnother, isArmed } = facts;
+  const { isCompleted, isActive, hardCapAt, isPartlyRecorded, isLeftToAnother, isArmed } = facts;
   if (Number.isNaN(effStartMs) || Number.isNaN(effEndMs)) return 'reject';
   if (effEndMs <= now) {
-    return isCompleted || isActive || wasRecordedHere || isLeftToAnother ? 'leave' : 'miss';
+    return isCompleted || isActive || isPartlyRecorded || isLeftToAnother ? 'leave' : 'miss';
   }
   if (isCompleted) return 'leave';
   // The guide may have moved the programme to a later time while it is being recorded.
