@@ -110,3 +110,14 @@ export async function readStarts(path: string): Promise<number[]> {
   const args = ['-v', 'error', '-show_entries', 'stream=start_time', '-of', 'csv=p=0', path];
   return (await run('ffprobe', args)).stdout.trim().split(/\s+/).map(Number);
 }
+
+/** Returns a broadcast with this many seconds of surround sound and then as many of stereo sound. */
+export async function surroundThenStereo(seconds: number): Promise<Buffer> {
+  const part = async (layout: string, startSec: number) => {
+    const inputs = `-f lavfi -i testsrc2=s=320x180:r=30 -f lavfi -i sine -t ${seconds}`;
+    const sound = `-c:a ac3 -af aformat=channel_layouts=${layout}`;
+    const args = `-v error ${inputs} -c:v mpeg2video ${sound} -output_ts_offset ${startSec} -f mpegts -`;
+    return (await run('ffmpeg', args.split(' '), { encoding: 'buffer', maxBuffer: 1e8 })).stdout;
+  };
+  return Buffer.concat(await Promise.all([part('5.1', 0), part('stereo', seconds)]));
+}

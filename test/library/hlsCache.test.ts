@@ -20,6 +20,7 @@ import {
   stopCacheSweeper,
   sweepCache,
 } from '../../src/services/library/hlsCache.js';
+import { runMediaProcess } from '../../src/services/media/mediaProcess.js';
 import {
   addCover,
   announceSilentTrack,
@@ -28,6 +29,7 @@ import {
   makeFilm,
   readFilm,
   readStarts,
+  surroundThenStereo,
   turnFilm,
 } from './films.js';
 
@@ -203,6 +205,16 @@ test('plays the video of a film whose cover picture comes first', async () => {
     size: '160x90',
     frames: 600,
   });
+});
+
+test('loses no sound of a recording when the broadcast changes from surround to stereo', async () => {
+  const recording = join(films, 'evening.ts');
+  writeFileSync(recording, await surroundThenStereo(5));
+  const playlist = await play('evening', recording);
+  await whole(playlist);
+  const decode = ['-i', playlist.playlistPath, '-ac', '1', '-ar', '8000', '-f', 's16le', '-'];
+  const { output } = await runMediaProcess('ffmpeg', decode);
+  expect(output.length / 2 / 8000).toBeCloseTo(10, 0);
 });
 
 test('converts video with an odd width and height', async () => {

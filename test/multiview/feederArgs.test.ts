@@ -1,19 +1,11 @@
-import { execFile, spawn } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { Readable } from 'node:stream';
-import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
 import { buildFeederArgs } from '../../src/services/multiview/feederArgs.js';
 import { AR, AUDIO_QUANTUM, FPS, FRAME_BYTES } from '../../src/services/multiview/tileFormat.js';
-
-/** Returns three seconds of a broadcast that starts at this time. */
-async function broadcast(startSec: number, layout: 'stereo' | '5.1'): Promise<Buffer> {
-  const inputs = '-f lavfi -i testsrc2=s=320x180:r=30 -f lavfi -i sine -t 3 -c:v mpeg2video -c:a ac3';
-  const output = `-af aformat=channel_layouts=${layout} -output_ts_offset ${startSec} -f mpegts -`;
-  const args = `-v error ${inputs} ${output}`.split(' ');
-  return (await promisify(execFile)('ffmpeg', args, { encoding: 'buffer', maxBuffer: 1e8 })).stdout;
-}
+import { surroundThenStereo } from '../library/films.js';
 
 async function countBytes(output: unknown): Promise<number> {
   let bytes = 0;
@@ -22,9 +14,9 @@ async function countBytes(output: unknown): Promise<number> {
 }
 
 test('the sound of a tile stays with its picture when the broadcast changes from surround to stereo', async () => {
-  const parts = await Promise.all([broadcast(0, '5.1'), broadcast(3, 'stereo')]);
+  const broadcast = await surroundThenStereo(3);
   const deviceIp = `127.1.${process.env.VITEST_POOL_ID}.3`;
-  const device = createServer((_, response) => response.end(Buffer.concat(parts))).listen(5004, deviceIp);
+  const device = createServer((_, response) => response.end(broadcast)).listen(5004, deviceIp);
   await once(device, 'listening');
   const args = buildFeederArgs({ channel: '2.1', deviceIp, tuner: null });
   const { stdio } = spawn('ffmpeg', args, { stdio: ['ignore', 'pipe', 'inherit', 'pipe'] });

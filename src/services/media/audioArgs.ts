@@ -3,6 +3,7 @@
  * channels.
  */
 import { config } from '../../config.js';
+import { runMediaProcess } from './mediaProcess.js';
 
 /**
  * Levels the loudness (EBU R128) in one pass. The filter changes the sample rate, so the output must set it
@@ -21,6 +22,8 @@ export interface AudioOptions {
   stereoBitrate: string;
   surround?: boolean;
 }
+
+let stereoDecoding: Promise<string[]> | null = null;
 
 export function surroundAudioEnabled(): boolean {
   return config.surroundAudio;
@@ -44,4 +47,16 @@ export function buildAudioArgs(options: AudioOptions): string[] {
   // into fake surround.
   if (channels === null) return ['-c:a', 'aac', '-ar', '48000'];
   return ['-c:a', 'aac', '-b:a', SURROUND_BITRATE, '-ar', '48000'];
+}
+
+/**
+ * Returns the input arguments that make the decoder of a broadcast's AC-3 sound deliver stereo all the time; none for
+ * ffmpeg before 5.1. When the sound changes between surround and stereo, ffmpeg starts its filters anew, and
+ * `LOUDNORM_FILTER` would lose the last three seconds.
+ */
+export function stereoDecodingArgs(): Promise<string[]> {
+  stereoDecoding ??= runMediaProcess('ffmpeg', ['-hide_banner', '-h', 'decoder=ac3']).then(({ output }) =>
+    output.includes('-downmix') ? ['-downmix', 'stereo'] : [],
+  );
+  return stereoDecoding;
 }

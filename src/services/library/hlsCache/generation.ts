@@ -3,7 +3,13 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { buildAudioArgs, LOUDNORM_FILTER, withAacLayout } from '../../media/audioArgs.js';
+import {
+  buildAudioArgs,
+  LOUDNORM_FILTER,
+  stereoDecodingArgs,
+  surroundAudioEnabled,
+  withAacLayout,
+} from '../../media/audioArgs.js';
 import { orNull } from '../../util/orNull.js';
 import { errorText } from '../../util/records.js';
 import { within } from '../../util/within.js';
@@ -132,9 +138,14 @@ async function generate(
   const seconds = Math.floor(offsetSec);
   // A copied stream starts at the keyframe before the offset. Without this, a converted one would start seconds later.
   const seekArgs = copy.video === copy.audio ? [] : ['-noaccurate_seek'];
+  const isStereoFromAc3 =
+    !copy.audio && !surroundAudioEnabled() && source.audioCodecs.some((codec) => /^e?ac3$/.test(codec));
   await convertVideo({
     source: path,
-    inputArgs: seconds > 0 ? [...seekArgs, '-ss', String(seconds)] : [],
+    inputArgs: [
+      ...(isStereoFromAc3 ? await stereoDecodingArgs() : []),
+      ...(seconds > 0 ? [...seekArgs, '-ss', String(seconds)] : []),
+    ],
     outputArgs: [
       ...[...source.audioMap, ...buildCodecArgs(copy, source.audioChannels)],
       ...['-f', 'hls', '-hls_time', String(SEGMENT_SEC), '-hls_segment_type', 'mpegts'],
