@@ -9,6 +9,7 @@ import {
   readdirSync,
   readFileSync,
   renameSync,
+  rmSync,
   truncateSync,
   utimesSync,
   writeFileSync,
@@ -194,6 +195,18 @@ describe('the thumbnail route', () => {
     const { removed, bytes } = await sweepFrames();
     expect(removed).toBe(1);
     expect(Math.floor(bytes / 1024 / 1024)).toBe(400);
+  });
+
+  test('looks for a picture again when the drive of the film has gone during the search', async () => {
+    const { source_path } = await addRecording(home, 'away', null);
+    execFileSync('mkfifo', [source_path]);
+    const answer = ask('away');
+    await until(() => existsSync(join(thumbs(), 'away')));
+    const pipe = openSync(source_path, 'r+');
+    rmSync(source_path);
+    closeSync(pipe);
+    expect((await answer).status).toBe(500);
+    expect(readdirSync(join(thumbs(), 'away'))).toEqual([]);
   });
 
   test('looks for a picture again after a quit that interrupted the search', async () => {

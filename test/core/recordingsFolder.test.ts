@@ -90,4 +90,4 @@ test('lets the user keep the previous folder or choose another after an unusable
 test('keeps the folder on a drive that the desktop mounts after the start', async () => {
   const lines = await runWithOwnMounts('../core/lateDriveProgram.ts', 'mount -t tmpfs tmpfs /media');
   expect(lines).toEqual(['/media/ann/usb/Recordings']);
-}, 60_000);
+});

@@ -2,13 +2,13 @@
 import { mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { Backend } from '../../household/backend/backend.js';
 import { startBackend } from '../../household/backend/backend.js';
 import type { Desktop } from '../../household/desktop/desktop.js';
 import { startDesktop } from '../../household/desktop/desktop.js';
 import type { RunningAgent } from '../../household/harness.js';
-import { processesOf, startAgent } from '../../household/harness.js';
+import { processesOf, startAgent, stopAgents } from '../../household/harness.js';
 import { removeFolder } from '../../household/removeFolder.js';
 import type { TunerBox } from '../../household/tuner/box.js';
 import { startTunerBox } from '../../household/tuner/box.js';
@@ -33,6 +33,7 @@ beforeAll(async () => {
   await keychain.connect(desktop.bus);
   await backend.session.signIn(keychain);
 });
+afterEach(stopAgents);
 afterAll(async () => {
   await Promise.all([backend.close(), desktop.stop(), box.close()]);
   await removeFolder(home);
@@ -92,7 +93,7 @@ test('reports a recording that a quit or a crash interrupted exactly once, and i
   for (const { file } of [quit, crash]) expect(probe(file).seconds).toBeGreaterThan(1);
   // One report was lost in the outage and sent again.
   expect(backend.received('POST /api/recordings/complete')).toHaveLength(2 + 1);
-}, 120_000);
+});
 
 /** Waits until the agent records all these programmes, and enough of each has been written to be kept. */
 async function recorded(agent: RunningAgent, titles: string[]): Promise<void> {
@@ -129,7 +130,6 @@ test.each(['SIGTERM', 'SIGKILL'] as const)(
     expect(item).toMatchObject({ recording_id: rows[0]?.id });
     expect(alerts(next)).toEqual([]);
   },
-  120_000,
 );
 
 test('after crashes and quits, both tuners record again long before the next poll, and nobody is told of a problem', async () => {
@@ -162,4 +162,4 @@ test('after crashes and quits, both tuners record again long before the next pol
   const last = await start();
   await recorded(last, titles);
   await last.stop();
-}, 120_000);
+});

@@ -1,7 +1,7 @@
 /** Tests the push of the tuner maker's guide to the backend, over simulated hours and days. */
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { GuideHost } from '../../household/guideHost.js';
-import { startGuideHost } from '../../household/guideHost.js';
+import { startGuideHost, xmltv } from '../../household/guideHost.js';
 import type { Household } from '../household.js';
 import { startHousehold, until } from '../household.js';
 
@@ -139,6 +139,21 @@ test('pushes the guide a minute after the start when another account has signed 
   traffic();
   expect(await nextAttempt()).toBe(1 / 60);
   expect(traffic().accounts).toEqual(new Set(['dave']));
+});
+
+test('does not post a guide that ends in the middle, and fetches it again after an hour', async () => {
+  await signIn('erin');
+  push.startHdhrGuidePush();
+  await push.guidePushSignedIn();
+  host.setFault(FETCH, { body: xmltv(home.box.channels, Date.now() / 1000).slice(0, -5000) });
+  await nextAttempt();
+  expect(traffic()).toMatchObject({
+    channels: [0],
+    errors: ['guide fetch failed: the guide is incomplete'],
+  });
+  host.setFault(FETCH, null);
+  expect(await nextAttempt()).toBe(1);
+  expect(push.getGuidePushState().lastSkipReason).toBeNull();
 });
 
 test('retries once with a fresh DeviceAuth when the guide host refuses it, and never logs or reports it', async () => {

@@ -10,7 +10,10 @@ vi.setConfig({ testTimeout: 3 * CONVERSION_LIMIT_MS });
 const films = join(process.env.HOME ?? '', 'Films');
 const downloads = dirname(downloadPath('any', 'source'));
 
-beforeAll(() => mkdirSync(films));
+beforeAll(() => {
+  mkdirSync(films);
+  mkdirSync(downloads, { recursive: true });
+});
 afterEach(() => {
   vi.useRealTimers();
 });
@@ -51,7 +54,7 @@ test('prepares a download again when its source file was replaced', async () => 
   expect((await readFilm(downloadPath('replaced', 'source'))).frames).toBe(4 * 30);
 });
 
-test('the sweep deletes partial files, downloads unused for a week, and the least recently used beyond 20 GiB', async () => {
+test('the sweep deletes partial files, downloads unused for a week, and the least recently used beyond 20 GiB, but not the last one', async () => {
   const make = (name: string, hoursAgo: number, gib = 0) => {
     const path = join(downloads, name);
     writeFileSync(path, '');
@@ -64,9 +67,10 @@ test('the sweep deletes partial files, downloads unused for a week, and the leas
   make('old.720.mp4', 6 * 24, 9);
   make('new.720.mp4', 2, 9);
   make('newest.720.mp4', 1, 9);
+  const left = () => readdirSync(downloads).filter((name) => name.includes('.720.'));
   await sweepDownloads();
-  expect(readdirSync(downloads).filter((name) => name.includes('.720.'))).toEqual([
-    'new.720.mp4',
-    'newest.720.mp4',
-  ]);
+  expect(left()).toEqual(['new.720.mp4', 'newest.720.mp4']);
+  make('large.720.mp4', 0, 21);
+  await sweepDownloads();
+  expect(left()).toEqual(['large.720.mp4']);
 });

@@ -39,4 +39,4 @@ test('keeps the items of films on an unplugged drive, and removes those of films
   expect(lessOne?.rows).toEqual(whole?.rows.filter((row) => row !== inShare[1]));
   expect(lessAll?.rows).toEqual(whole?.rows.filter((row) => !inShare.includes(row)));
   expect(later[0]?.notice).toContain('2 folders not scanned: Films (/media/ann/one is ');
-}, 300_000); // it takes 10 seconds on an idle machine
+});

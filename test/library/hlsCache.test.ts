@@ -250,7 +250,7 @@ test('with the setting unknown, serves only videos being watched and starts no c
   expect(await play('watched', film)).toBeNull();
 });
 
-test('the sweep deletes unfinished conversions, then the least recently watched ones, but none in use', async () => {
+test('the sweep deletes unfinished conversions, then the least recently watched ones, but none in use, and not the last one', async () => {
   rmSync(root, { recursive: true, force: true });
   const watched = await play('watched', film);
   await whole(watched);
@@ -276,6 +276,9 @@ test('the sweep deletes unfinished conversions, then the least recently watched 
   await sweepCache();
   expect(left()).toEqual(['old', 'watched']);
   process.env.HLS_CACHE_CAP_BYTES = '1';
+  await sweepCache();
+  expect(left()).toEqual(['watched']);
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3_600_000 }); // the film is paused
   await sweepCache();
   expect(left()).toEqual(['watched']);
 });

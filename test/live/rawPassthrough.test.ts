@@ -35,7 +35,7 @@ beforeAll(async () => {
   setTunerOccupancyReader(() => readBusyTuners());
   server.listen(LOCAL_PORT, '127.0.0.1');
   await once(server, 'listening');
-}, 120_000);
+});
 beforeEach(() => void box.log.splice(0));
 afterEach(async () => {
   live.stopAllStreams();

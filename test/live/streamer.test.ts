@@ -87,16 +87,20 @@ test('a stream that changes its quality before its first picture lists no empty 
     live.stopStream('2.2');
     await vi.waitFor(() => expect(box.busyTuners()).toEqual([]));
   }
-}, 60_000);
+});
 
 test('another channel cannot take the tuner of a stream that is changing its quality', async () => {
-  for (const channel of ['7.1', '2.2']) {
-    live.startStream(channel, ip, '480p', true, undefined, tuning);
-    await playable(channel);
-  }
+  for (const channel of ['7.1', '2.2']) live.startStream(channel, ip, '480p', true, undefined, tuning);
+  await Promise.all([playable('7.1'), playable('2.2')]);
   box.faults.refusesFirst = true;
   live.startStream('2.2', ip, 'auto', true, undefined, tuning);
-  await vi.waitFor(() => expect(live.isStartRetryPending('2.2')).toBe(true), { interval: 5 });
+  await vi.waitFor(
+    () => {
+      live.touchStream('7.1'); // the agent stops a stream that nobody watches for 20 s
+      expect(live.isStartRetryPending('2.2')).toBe(true);
+    },
+    { interval: 5 },
+  );
   expect(() => live.startStream('5.1', ip, '480p', true, undefined, tuning)).toThrow(live.TunersBusyError);
   await vi.waitFor(() => expect(live.getActiveStreamsInfo()).toHaveLength(2));
 });
@@ -112,7 +116,7 @@ test('a channel that is stopped and restarted repeatedly always plays, with incr
     live.stopStream('2.2');
     if (round % 2 === 1) await vi.waitFor(() => expect(box.openStreams()).toBe(0));
   }
-}, 60_000);
+});
 
 test('lets the device choose after it has refused the named tuner', async () => {
   const giveBack = box.occupy(0, '7.1');

@@ -18,7 +18,7 @@ const PROGRAMMES: Programme[] = ['sd', 'hd', 'h264', 'hevc'];
 const streams = new Map<Programme, Buffer>();
 beforeAll(async () => {
   for (const name of PROGRAMMES) streams.set(name, (await loadProgramme(name)).between(0, 4));
-}, 120_000);
+});
 
 const nothing = (): StreamFacts => ({ pmtPid: null, videoPid: null, videoType: null });
 

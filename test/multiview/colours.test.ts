@@ -55,7 +55,7 @@ test('twenty quick changes of a tile never show a torn picture or a wrong colour
   expect(coloursOf(other)).toEqual(['grey']);
   const tunes = home.box.log.filter(({ kind, path }) => kind === 'connect' && path.endsWith(steady));
   expect(tunes).toHaveLength(1);
-}, 240_000);
+});
 
 /** Returns the colours that the tile had, apart from the black before a picture and the white of the flashes. */
 function coloursOf(frames: readonly TileFrame[] = []): string[] {

@@ -167,7 +167,7 @@ test('a tile gets its next channel on a full box, and the status says why a chan
   await until(() => health()[1] === 'failed');
   expect(status().error).toMatch(/^slot 1 \(7\.1\): feeder exited 3 times .* channel 7\.1 is not playable$/);
   expect(health().filter((state) => state === 'ok')).toHaveLength(3);
-}, 120_000);
+});
 
 test('the status reports a tile whose tuner falls silent, and the tile gets another feeder on a full box', async () => {
   await start('4sym', ...CHANNELS);
@@ -179,7 +179,7 @@ test('the status reports a tile whose tuner falls silent, and the tile gets anot
   await until(() => tunes() > before);
   home.box.faults.lostChannels = [];
   await allPlay();
-}, 120_000);
+});
 
 test('the end of the composite, of the session or of all requests leaves no tuner, process or folder', async () => {
   const { currentSession } = await import('../../src/services/multiview/session.js');

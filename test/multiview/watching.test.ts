@@ -19,7 +19,7 @@ beforeAll(async () => {
   home.box.channels = FLASHING_CHANNELS;
   await home.restart(); // the agent reads the channels anew
   browser = await chromium.launch({ executablePath: findBrowser() ?? '', args: ['--no-sandbox'] });
-}, 60_000);
+});
 afterAll(async () => {
   await browser?.close();
   await endMultiview();

@@ -14,4 +14,4 @@ test('reports recordings truthfully when their drive is disconnected, connected 
     ['Filled', 'partial', 'FFMPEG_EXIT', 'partial', true],
     ['No room', 'prevented', 'INSUFFICIENT_DISK_SPACE', 'failed', false],
   ]);
-}, 90_000);
+});

@@ -184,6 +184,21 @@ test('an agent that starts during an outage of the backend records what was sche
   home.backend.setFault('*', null);
 });
 
+test('an agent that starts while the backend is silent soon records what is on', async () => {
+  const film = home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
+  await start();
+  await watchable();
+  vi.useRealTimers();
+  await home.restart();
+  await loadModules();
+  fakeClock();
+  home.backend.setFault('*', 'silent');
+  scheduler.startScheduler();
+  vi.advanceTimersByTime(5000);
+  await until(() => recorder.isStartingOrRecording(film.id), 5000); // the request for the list takes longer
+  home.backend.setFault('*', null);
+});
+
 test('an agent on standby that starts during an outage leaves the tuners to the other agent', async () => {
   const { applyClaimResponse } = await import('../../src/services/recording/deviceClaim.js');
   applyClaimResponse([{ hdhomerunId: home.box.deviceId, granted: false }], true);

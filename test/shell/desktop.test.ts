@@ -1,4 +1,6 @@
+import { once } from 'node:events';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { connect, createServer } from 'node:net';
 import { join } from 'node:path';
 import type { Message, Variant } from 'dbus-next';
 import dbus from 'dbus-next';
@@ -31,6 +33,18 @@ async function agentBus() {
   if (bus === null) throw new Error('no bus');
   return bus;
 }
+
+test('waits for a session bus that answers late because the computer has just started', async () => {
+  const { XDG_RUNTIME_DIR: dir = '' } = desktop.env;
+  const slow = createServer((client) => {
+    setTimeout(() => client.pipe(connect(join(dir, 'bus'))).pipe(client), 3000);
+  });
+  await once(slow.listen(join(dir, 'slow')), 'listening');
+  const bus = await connectBus(`unix:path=${join(dir, 'slow')}`);
+  expect(bus).not.toBeNull();
+  bus?.connection.disconnect();
+  slow.close();
+});
 
 test('shows the tray icon after every start of the tray, builds the menu when it opens, and reports clicks', async () => {
   const bus = await agentBus();

@@ -6,8 +6,6 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { afterEach, expect, test, vi } from 'vitest';
 
-vi.setConfig({ testTimeout: 120_000 }); // processes start slowly on a busy machine
-
 const program = fileURLToPath(new URL('lifecycleProgram.ts', import.meta.url));
 const started: ChildProcess[] = [];
 const successors: number[] = [];

@@ -19,7 +19,6 @@ import { NoDisplayError } from '../../src/shell/types.js';
 const home = process.env.HOME ?? '';
 const pages = join(home, 'ui');
 const WAIT = { timeout: 40_000, interval: 200 }; // a browser is slow on a busy machine
-vi.setConfig({ testTimeout: 120_000 });
 
 let desktop: Desktop;
 let windows: LinuxWindows;

@@ -219,4 +219,4 @@ test('finds tuners by a network scan, at the remembered address, and by broadcas
     ['the user looks for it', 'ok', '192.168.77.24'],
     ['moved while it was in use, and deaf to broadcasts', 'known', '192.168.77.23'],
   ]);
-}, 90_000);
+});

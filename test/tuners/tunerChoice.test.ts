@@ -137,4 +137,4 @@ test('concurrent requests all get their stream, and the one too many is refused'
   } finally {
     await box.close();
   }
-}, 120_000);
+});

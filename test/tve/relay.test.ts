@@ -21,6 +21,7 @@ import { warmTveForSchedule } from '../../src/services/tve/warmSchedule.js';
 import { redact } from '../../src/services/util/redact.js';
 import { createFakeShell } from '../../src/shell/fake.js';
 import { setShell } from '../../src/shell/index.js';
+import { until } from '../household.js';
 
 const HOUR_MS = 3_600_000;
 
@@ -173,6 +174,19 @@ test('serves the last good playlist while one harvest replaces expired tokens', 
   finish(found());
   await vi.waitFor(async () => expect((await playlist()).text).not.toBe(before.text));
   expect(harvests).toEqual(['lake', 'lake']);
+});
+
+test('serves the last good playlist after 5 s when the site does not answer, because ffmpeg gives up after 10 s', async () => {
+  await prepareNetwork('lake');
+  const before = await playlist();
+  site.removeAllListeners('request').on('request', (req) => asked.push(req));
+  const requests = asked.length;
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const answer = playlist();
+  await until(() => asked.length > requests);
+  vi.advanceTimersByTime(5000);
+  vi.useRealTimers();
+  expect(await answer).toEqual(before);
 });
 
 test('continues the segment numbers when the network begins to count anew, because ffmpeg waits for the next number', async () => {

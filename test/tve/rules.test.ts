@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { classifyPageResponse, isChallengeRequest } from '../../src/services/tve/botSignals.js';
+import { harvest } from '../../src/services/tve/harvester.js';
 import {
   buildLocalMaster,
   classifyEncryption,
@@ -10,6 +11,8 @@ import {
   pickVariant,
   rewriteMediaPlaylist,
 } from '../../src/services/tve/hlsPlaylist.js';
+import { createFakeShell } from '../../src/shell/fake.js';
+import { setShell } from '../../src/shell/index.js';
 
 const BASE = 'https://edge.example/live/master.m3u8?t=1';
 
@@ -123,4 +126,25 @@ test('builds a local master playlist of one variant with its separate audio', ()
 #EXT-X-STREAM-INF:BANDWIDTH=5,RESOLUTION=640x360,CODECS="avc1,mp4a",AUDIO="aud"
 /v
 `);
+});
+
+test('gives a page its 45 s from when it opens, and blames a browser that does not start, not the network', async () => {
+  vi.useFakeTimers();
+  const fake = createFakeShell();
+  setShell(fake);
+  const { openHidden } = fake.providerBrowser;
+  fake.providerBrowser.openHidden = async (url, watcher) => {
+    await new Promise((resolve) => setTimeout(resolve, 40_000));
+    return openHidden(url, watcher);
+  };
+  const result = harvest({ id: 'lake', liveUrl: 'https://lake.example/' });
+  await vi.advanceTimersByTimeAsync(50_000);
+  const url = 'https://login.provider.com/authorize';
+  fake.hiddenPages[0]?.watcher.onResponse?.({ url, status: 403, headers: {}, isMainFrame: false });
+  expect(await result).toMatchObject({ reason: 'not_entitled' });
+  fake.providerBrowser.openHidden = () => new Promise(() => {});
+  const stuck = harvest({ id: 'lake', liveUrl: 'https://lake.example/' });
+  await vi.advanceTimersByTimeAsync(45_000);
+  expect(await stuck).toMatchObject({ reason: 'load_failed' });
+  vi.useRealTimers();
 });

@@ -218,7 +218,10 @@ async function runGuidePushOnce(): Promise<GuidePushOutcome> {
   if (!device.DeviceAuth) return skip('device has no DeviceAuth');
   let guide: GuideChannel[];
   try {
-    guide = await parseXmltv(await fetchWithRotation(device));
+    const xml = await fetchWithRotation(device);
+    guide = await parseXmltv(xml);
+    // The backend would delete the programmes that are missing.
+    if (guide.length > 0 && !xml.includes('</tv>')) throw new Error('the guide is incomplete');
   } catch (error) {
     return skip(await reportFailure(`guide fetch failed: ${errorText(error)}`));
   }

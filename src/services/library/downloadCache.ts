@@ -97,7 +97,10 @@ export function stopDownloadSweeper(): void {
   timer = null;
 }
 
-/** Deletes partial files of a crash, downloads unused for a week, and the least recently used ones beyond the cap. */
+/**
+ * Deletes partial files of a crash, downloads unused for a week, and the least recently used ones beyond the cap. The cap
+ * does not apply to the most recently used one, because a phone may continue to download it after a pause.
+ */
 export async function sweepDownloads(now = Date.now()): Promise<void> {
   const names = await readdir(downloadsDir()).catch(() => []);
   for (const path of names.map((name) => join(downloadsDir(), name)))
@@ -105,8 +108,11 @@ export async function sweepDownloads(now = Date.now()): Promise<void> {
 
   const files = await listDownloads();
   let total = files.reduce((sum, { bytes }) => sum + bytes, 0);
-  for (const { path, bytes, lastUsedMs } of files.sort((a, b) => a.lastUsedMs - b.lastUsedMs)) {
-    if (total <= CAP_BYTES && now - lastUsedMs <= MAX_IDLE_MS) continue;
+  files.sort((a, b) => a.lastUsedMs - b.lastUsedMs);
+  for (const file of files) {
+    const { path, bytes, lastUsedMs } = file;
+    const isWithinCap = total <= CAP_BYTES || file === files.at(-1);
+    if (isWithinCap && now - lastUsedMs <= MAX_IDLE_MS) continue;
     try {
       await rm(path);
       total -= bytes;

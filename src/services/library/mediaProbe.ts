@@ -21,7 +21,7 @@ export interface MediaFacts {
   /** ffprobe's names for the container, such as "mov,mp4,m4a,3gp,3g2,mj2". */
   container: string | null;
   durationSec: number | null;
-  /** In the order of the file, without a cover picture, which ffprobe lists as video. */
+  /** In the order of the file, except that a cover picture, which ffprobe lists as video, comes last. */
   streams: MediaStream[];
 }
 
@@ -80,11 +80,12 @@ function parseFacts(value: unknown): MediaFacts {
   const { format, streams } = asRecord(value);
   const { format_name, duration } = asRecord(format);
   const isCover = (stream: unknown) => asRecord(asRecord(stream).disposition).attached_pic === 1;
-  const shown = (Array.isArray(streams) ? streams : []).filter((stream) => !isCover(stream));
+  const listed = Array.isArray(streams) ? streams : [];
+  const ordered = listed.toSorted((a, b) => Number(isCover(a)) - Number(isCover(b)));
   return {
     container: textOrNull(format_name),
     durationSec: numberOrNull(duration),
-    streams: shown.map((stream) => {
+    streams: ordered.map((stream) => {
       const { codec_type, codec_name, width, height, pix_fmt, side_data_list, channels } = asRecord(stream);
       const sideData = Array.isArray(side_data_list) ? side_data_list : [];
       return {

@@ -62,6 +62,8 @@ export interface MissedSchedule extends UpcomingSchedule {
 }
 
 const MISSED_LOOKBACK_MS = 7 * 24 * 60 * 60 * 1000;
+/** How long a silent backend may delay the programmes that are on when the agent starts. */
+const FIRST_POLL_PATIENCE_MS = 3000;
 /** How soon after a failure the rest of a programme is recorded. The device needs a moment to free the tuner. */
 const RESUME_DELAY_MS = 2000;
 /** How often a tuner device that does not answer is asked again while recordings wait for it. */
@@ -157,6 +159,10 @@ export function startScheduler(): void {
   if (pollTimer !== null) return;
   pollTimer = setInterval(() => void poll(), config.schedulerPollIntervalMs).unref();
   void poll();
+  setTimeout(() => {
+    // The stored list counts until the backend answers.
+    if (lastPollAt === null) for (const schedule of listedSchedules()) void scheduleItem(schedule);
+  }, FIRST_POLL_PATIENCE_MS).unref();
   console.log(`[scheduler] Started (polling every ${config.schedulerPollIntervalMs / 1000} s)`);
 }
 

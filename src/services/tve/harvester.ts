@@ -38,6 +38,7 @@ const ABORTED = -3; // happens whenever a player navigates to another page
 
 /** The master playlist of a stream could be read, but not the playlists of its renditions. */
 const UNREADABLE = failure('load_failed', "The network's stream could not be read.");
+const NO_WINDOW = failure('load_failed', 'Could not open a browser window for this network.');
 const BOT_DEFENSE = failure('bot_defense', 'The network showed a bot challenge.');
 
 /** Loads the network's page and returns its live stream, or the reason why there is none. Never rejects. */
@@ -49,7 +50,8 @@ class Harvest {
   private readonly target: HarvestTarget;
   private readonly settle: (result: HarvestResult) => void;
   private finished = false;
-  private closePage = () => {};
+  /** Null until the page is open. */
+  private closePage: (() => void) | null = null;
   private deadline: NodeJS.Timeout | undefined;
   private settling: NodeJS.Timeout | null = null;
   private candidates: HarvestCandidate[] = [];
@@ -76,13 +78,14 @@ class Harvest {
       .providerBrowser.openHidden(this.target.liveUrl, watcher)
       .then(
         (page) => {
-          if (this.finished) page.close();
-          else this.closePage = page.close;
+          if (this.finished) return page.close();
+          this.closePage = page.close;
+          this.deadline?.refresh(); // a busy computer may have needed most of the time to start the browser
         },
         (error: unknown) => {
           if (this.finished) return;
           console.warn(`[tve] ${this.target.id}: could not open a browser window`, error);
-          this.finish(failure('load_failed', 'Could not open a browser window for this network.'));
+          this.finish(NO_WINDOW);
         },
       );
   }
@@ -92,11 +95,12 @@ class Harvest {
     this.finished = true;
     clearTimeout(this.deadline);
     if (this.settling !== null) clearTimeout(this.settling);
-    this.closePage();
+    this.closePage?.();
     this.settle(result);
   }
 
   private outcomeAtDeadline(): HarvestFailure {
+    if (this.closePage === null) return NO_WINDOW;
     if (this.seen.dash)
       return failure('dash_only', 'The network only offers a DASH stream, which KORVA does not record yet.');
     if (this.seen.unreadable) return UNREADABLE;

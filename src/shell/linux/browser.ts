@@ -12,7 +12,7 @@ import { asRecord, errorText } from '../../services/util/records.js';
 import { within } from '../../services/util/within.js';
 
 const PROGRAMS = ['chromium', 'chromium-browser'];
-const START_LIMIT_MS = 20_000;
+const START_LIMIT_MS = 60_000; // a busy computer can take half a minute
 const COMMAND_LIMIT_MS = 15_000;
 const START_TRIES = 3;
 const ERROR_OUTPUT_LENGTH = 300;
@@ -74,7 +74,7 @@ export class Browser {
     for (let attempt = 1; ; attempt += 1) {
       const browser = new Browser(program, [...flagsFor(profile), ...ownFlags]);
       try {
-        await within(START_LIMIT_MS, browser.send('Browser.getVersion'), 'the browser did not start');
+        await browser.send('Browser.getVersion', {}, undefined, START_LIMIT_MS);
         return browser;
       } catch (error) {
         await browser.close();
@@ -88,7 +88,12 @@ export class Browser {
   }
 
   /** Sends a command to the browser, or to the page with this session id. */
-  send(method: string, params: JsonRecord = {}, sessionId?: string): Promise<JsonRecord> {
+  send(
+    method: string,
+    params: JsonRecord = {},
+    sessionId?: string,
+    limitMs = COMMAND_LIMIT_MS,
+  ): Promise<JsonRecord> {
     this.lastId += 1;
     const id = this.lastId;
     const answer = new Promise<JsonRecord>((resolve, reject) => {
@@ -96,9 +101,7 @@ export class Browser {
       if (this.over) reject(new Error(`${method}: the browser ended`));
       else this.commands.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
     });
-    return within(COMMAND_LIMIT_MS, answer, `${method} did not answer`).finally(() =>
-      this.pending.delete(id),
-    );
+    return within(limitMs, answer, `${method} did not answer`).finally(() => this.pending.delete(id));
   }
 
   /** Calls the listener for every event, until the returned function is called. */

@@ -27,7 +27,8 @@ const BUS: BusTarget = {
   interface: 'org.freedesktop.DBus',
 };
 const CALL_LIMIT_MS = 5000;
-const CONNECT_LIMIT_MS = 2000;
+/** Long, because without its session bus the agent runs signed out. At login, the computer may be busy. */
+const CONNECT_LIMIT_MS = 20_000;
 
 export class Bus {
   readonly connection: MessageBus;

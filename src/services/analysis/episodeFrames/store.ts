@@ -1,9 +1,10 @@
 /** Keeps the pictures on disk: for each item a folder with the picture in several widths, and a note about it. */
 import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { readdir, rm, stat } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { isQuitting } from '../../../quit.js';
 import { getMediaCacheDir } from '../../core/paths.js';
+import { inTurn } from '../../core/volumes.js';
 import { readJsonFile, writeFileAtomic } from '../../util/atomicFile.js';
 import { isSafeMediaId } from '../../util/mediaId.js';
 import { asRecord, errorCode } from '../../util/records.js';
@@ -91,6 +92,8 @@ export async function makeMaster(
   const { chosen, bug, refusedAsBreak, cpuSec } = await chooseFrame(file, folder, facts);
   // At the end of a login session ffmpeg is told to end as well. The next run of the agent must search again.
   if (!chosen && isQuitting()) throw new Error('the agent is quitting');
+  // Rejects when the file's drive has gone. Otherwise the file would get no picture for a day.
+  if (!chosen) await inTurn(dirname(file), () => stat(file));
   const meta: FrameMeta = {
     sourceSize: size,
     sourceMtimeMs: mtimeMs,

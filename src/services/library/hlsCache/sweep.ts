@@ -46,16 +46,20 @@ export function stopCacheSweeper(): void {
   timer = null;
 }
 
-/** Deletes incomplete renditions, and the least recently watched ones beyond the size limit. */
+/**
+ * Deletes incomplete renditions, and the least recently watched ones beyond the size limit. The most recently watched one
+ * stays, however large it is, because its film may only be paused.
+ */
 export async function sweepCache(): Promise<void> {
   const renditions = await listRenditions();
   let total = renditions.reduce((sum, { bytes }) => sum + bytes, 0);
   const cap = getCapBytes();
-  for (const rendition of renditions.sort((a, b) => a.lastUsedMs - b.lastUsedMs)) {
+  renditions.sort((a, b) => a.lastUsedMs - b.lastUsedMs);
+  for (const rendition of renditions) {
     const { kind, cacheId, dir, bytes } = rendition;
     if (jobOf(rendition) || isInUse(rendition) || (kind === 'rec' && isBeingRecorded(cacheId))) continue;
     const isComplete = existsSync(join(dir, COMPLETE_MARKER));
-    if (isComplete && total <= cap) continue;
+    if (isComplete && (total <= cap || rendition === renditions.at(-1))) continue;
     try {
       await discardRendition(rendition);
       total -= bytes;

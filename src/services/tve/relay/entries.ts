@@ -1,6 +1,7 @@
 /** The state of each network in the relay. */
 import type { HarvestFailure, HarvestResult } from '../harvestResult.js';
 import type { HlsRendition, HlsVariant } from '../hlsPlaylist.js';
+import type { MediaReading } from './media.js';
 import type { Numbering } from './numbering.js';
 
 export type MediaKind = 'video' | 'audio';
@@ -13,6 +14,8 @@ export interface RelayEntry {
   renditions: { video: HlsVariant | null; audio: HlsRendition | null };
   /** The last good media playlists, rewritten. */
   lastPlaylists: { video: string | null; audio: string | null };
+  /** The requests for media playlists in progress. */
+  readings: { video: Promise<MediaReading> | null; audio: Promise<MediaReading> | null };
   /** How the segments in the playlists are numbered. */
   numbering: { video: Numbering | null; audio: Numbering | null };
   /** Times in milliseconds since the epoch, 0 for never. */
@@ -36,6 +39,7 @@ export function entryOf(id: string): RelayEntry {
     headers: {},
     renditions: { video: null, audio: null },
     lastPlaylists: { video: null, audio: null },
+    readings: { video: null, audio: null },
     numbering: { video: null, audio: null },
     lastHarvestStart: 0,
     lastUse: 0,

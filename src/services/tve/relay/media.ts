@@ -20,18 +20,27 @@ export type MediaState =
   | 'expired'
   | 'unusable';
 
+export interface MediaReading {
+  state: MediaState;
+  /** Describes the response, without any address. */
+  why: string;
+}
+
 const EXPIRED_STATUS = [401, 403, 404, 410];
 
 export function isExpired(status: number): boolean {
   return EXPIRED_STATUS.includes(status);
 }
 
-/** Reads the current playlist into the entry. `why` describes the response, without any address. */
-export async function readMedia(
-  deps: RelayDeps,
-  entry: RelayEntry,
-  kind: MediaKind,
-): Promise<{ state: MediaState; why: string }> {
+/** Reads the current playlist into the entry. Callers share a running request, so that no older playlist arrives last. */
+export function readMedia(deps: RelayDeps, entry: RelayEntry, kind: MediaKind): Promise<MediaReading> {
+  entry.readings[kind] ??= requestMedia(deps, entry, kind).finally(() => {
+    entry.readings[kind] = null;
+  });
+  return entry.readings[kind];
+}
+
+async function requestMedia(deps: RelayDeps, entry: RelayEntry, kind: MediaKind): Promise<MediaReading> {
   const uri = entry.renditions[kind]?.uri;
   if (!uri) return { state: 'unusable', why: `no ${kind} playlist` };
   let answer: FetchedText;

@@ -2,6 +2,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
 import { tveNetworkIdOf } from '../../tuners/channelSourceMap.js';
+import { settledWithin } from '../../util/settledWithin.js';
 import { CHECK_FAILED, DRM } from '../harvestResult.js';
 import { buildLocalMaster } from '../hlsPlaylist.js';
 import type { UpstreamResponse } from '../tveSession.js';
@@ -15,6 +16,8 @@ import { prepareNetwork } from './prepare.js';
 import type { RelayDeps } from './state.js';
 import { relay } from './state.js';
 
+/** ffmpeg ends a live stream when a playlist takes 10 s. */
+const PLAYLIST_PATIENCE_MS = 5000;
 const WHOLE_FILE = 'bytes=0-';
 const PASSED_HEADERS = ['content-type', 'content-length', 'content-range'] as const;
 
@@ -47,7 +50,10 @@ async function serveMaster(res: ServerResponse, { id, renditions }: RelayEntry):
   sendPlaylist(res, buildLocalMaster(video, relayPath(id, 'video.m3u8'), sound));
 }
 
-/** While the network is harvested again, ffmpeg gets the last good playlist, so that it continues to ask. */
+/**
+ * While the network does not answer or is harvested again, ffmpeg gets the last good playlist, so that it continues to
+ * ask.
+ */
 async function serveMedia(
   deps: RelayDeps,
   res: ServerResponse,
@@ -56,9 +62,12 @@ async function serveMedia(
 ): Promise<void> {
   entry.lastPlaylistRequest = deps.now();
   if (!entry.renditions[kind]?.uri) return end(res, 404);
-  const { state, why } = await readMedia(deps, entry, kind);
-  if (state === 'drm') return refuse(res, 403, DRM.detail);
-  if (state === 'expired') void harvestNetwork(entry.id, why);
+  const reading = readMedia(deps, entry, kind).then(({ state, why }) => {
+    if (state === 'expired') void harvestNetwork(entry.id, why);
+    return state;
+  });
+  const canWait = entry.lastPlaylists[kind] === null || (await settledWithin(reading, PLAYLIST_PATIENCE_MS));
+  if (canWait && (await reading) === 'drm') return refuse(res, 403, DRM.detail);
   const playlist = entry.lastPlaylists[kind];
   if (playlist === null) end(res, 502);
   else sendPlaylist(res, playlist);
