@@ -176,6 +176,20 @@ test('serves the last good playlist while one harvest replaces expired tokens', 
   expect(harvests).toEqual(['lake', 'lake']);
 });
 
+test('serves a segment whose token has expired since its playlist was read, because a recording would lose it', async () => {
+  const segments = [7, 8, 9].map((number) => `#EXTINF:2,\nseg${number}.ts?t=TOKEN\n`);
+  mediaPlaylist = `#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:7\n${segments.join('')}`;
+  await prepareNetwork('lake');
+  const expired = (await playlist()).text.trim().split('\n').at(-1) ?? '';
+  token = 'two';
+  now += 30_000;
+  mediaPlaylist = `#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:8\n${segments.slice(1).join('')}`;
+  expect(await get(expired)).toMatchObject({ status: 200, text: 'whole segment' });
+  expect(asked.at(-1)?.url).toBe('/deep/seg9.ts?t=two');
+  token = 'three';
+  expect((await get(expired)).status).toBe(502); // the network was harvested a moment ago
+});
+
 test('serves the last good playlist after 5 s when the site does not answer, because ffmpeg gives up after 10 s', async () => {
   await prepareNetwork('lake');
   const before = await playlist();

@@ -13,11 +13,14 @@ import { entryOf } from './entries.js';
 import { harvestNetwork } from './harvests.js';
 import { isExpired, readMedia } from './media.js';
 import { prepareNetwork } from './prepare.js';
+import { renewAddress } from './renewal.js';
 import type { RelayDeps } from './state.js';
 import { relay } from './state.js';
 
 /** ffmpeg ends a live stream when a playlist takes 10 s. */
 const PLAYLIST_PATIENCE_MS = 5000;
+/** Shorter than the time after which ffmpeg ends a live stream. */
+const RENEWAL_PATIENCE_MS = 8000;
 const WHOLE_FILE = 'bytes=0-';
 const PASSED_HEADERS = ['content-type', 'content-length', 'content-range'] as const;
 
@@ -77,23 +80,33 @@ async function serveResource(
   deps: RelayDeps,
   req: IncomingMessage,
   res: ServerResponse,
-  { id, headers }: RelayEntry,
+  entry: RelayEntry,
   token: string,
 ): Promise<void> {
-  const url = verifyResource(id, token);
+  const url = verifyResource(entry.id, token);
   if (url === null) return end(res, 404);
   const { range } = req.headers;
-  const asked = range === undefined || range === WHOLE_FILE ? headers : { ...headers, range };
+  const load = (address: string) => {
+    const asked = range === undefined || range === WHOLE_FILE ? entry.headers : { ...entry.headers, range };
+    return timed((signal) => deps.fetch(address, asked, signal));
+  };
   let upstream: UpstreamResponse;
   try {
-    upstream = await timed((signal) => deps.fetch(url, asked, signal));
+    upstream = await load(url);
+    if (isExpired(upstream.status)) {
+      const renewal = renewAddress(deps, entry, url, `segment ${upstream.status}`);
+      const renewed = (await settledWithin(renewal, RENEWAL_PATIENCE_MS)) ? await renewal : null;
+      if (renewed !== null && renewed !== url) {
+        upstream.body.destroy();
+        upstream = await load(renewed);
+      }
+    }
   } catch {
     return end(res, 502);
   }
   const { status, headers: answered, body } = upstream;
   if (status !== 200 && status !== 206) {
     body.destroy();
-    if (isExpired(status)) void harvestNetwork(id, `segment ${status}`);
     return end(res, status === 404 ? 404 : 502);
   }
   const passed = PASSED_HEADERS.flatMap((name) => {
