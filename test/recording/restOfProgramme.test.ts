@@ -61,11 +61,15 @@ test.each(['viewers', 'other recordings'])(
         .filter(({ body }) => JSON.stringify(body).includes(film.id)).length;
     await scheduler.readSchedules();
     await start();
-    await until(() => asked() === 2 && !recorder.isStartingOrRecording(film.id));
+    const isRefused = (times: number) => () =>
+      asked() === 1 + times && !recorder.isStartingOrRecording(film.id);
+    await until(isRefused(1));
     await until(
       () => recorder.getActiveRecordings().length + channels.filter(streamer.isStreamActive).length === 2,
     );
-    for (const _ of ['first', 'second', 'third']) await nextPoll();
+    await nextPoll();
+    await until(isRefused(2));
+    await nextPoll();
     expect(home.outcomes.map(({ result }) => result)).toEqual(['partial']);
   },
 );
