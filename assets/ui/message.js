@@ -1,6 +1,7 @@
 const box = await window.trevik.getMessage();
 document.title = box.title ?? document.title;
-document.querySelector('main').dataset.type = box.type;
+const main = document.querySelector('main');
+main.dataset.type = box.type;
 document.querySelector('#message').textContent = box.message;
 document.querySelector('#detail').textContent = box.detail ?? '';
 box.buttons.forEach((label, index) => {
@@ -13,6 +14,6 @@ box.buttons.forEach((label, index) => {
 addEventListener('keydown', ({ key }) => {
   if (key === 'Escape') window.close();
 });
-// The height depends on the typeface.
-await Promise.all(['400', '600'].map((weight) => document.fonts.load(`${weight} 14px Inter`)));
-window.trevik.setHeight(Math.ceil(document.querySelector('main').getBoundingClientRect().height));
+// The height changes when the window gets its width and the typeface is there.
+const tellHeight = () => window.trevik.setHeight(Math.ceil(main.getBoundingClientRect().height));
+new ResizeObserver(tellHeight).observe(main);

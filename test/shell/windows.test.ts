@@ -229,7 +229,8 @@ test('a message box returns the chosen button, or the cancel button when it is c
     await vi.waitFor(async () => {
       if (answer !== undefined) return;
       // Do not press keys before the page is loaded: that would stop it from loading.
-      expect(await desktop.input('search', '--name', '^KORVA$', 'getwindowgeometry')).toContain('440x');
+      const place = await desktop.input('search', '--name', '^KORVA$', 'getwindowgeometry');
+      expect(place).toMatch(/ 440x1\d\d\n/); // as high as its text
       await desktop.input('key', ...keys);
       expect(answer).toBeDefined();
     }, WAIT);

@@ -39,15 +39,15 @@ export function createDialogs(appName: string, windows: LinuxWindows): LinuxDial
       ]);
       try {
         bridge.on('message:get', () => ({ ...box, defaultId: box.defaultId ?? 0 }));
-        const height = new Promise<number>((resolve) =>
-          bridge.on('message:height', (value) => resolve(Number(value))),
-        );
         const answered = new Promise<number>((resolve) =>
           bridge.on('message:answer', (id) => resolve(Number(id))),
         );
         const content = { page: 'message.html' };
-        const window = await windows.openWith(bridge, { title: box.title ?? appName, ...BOX, content });
-        void height.then((wanted) => fit(window, wanted)).catch(() => {}); // the user may have closed the box
+        const opening = windows.openWith(bridge, { title: box.title ?? appName, ...BOX, content });
+        bridge.on('message:height', (height) => {
+          void opening.then((window) => fit(window, Number(height))).catch(() => {}); // the user may have closed the box
+        });
+        const window = await opening;
         const dismissed = new Promise<number>((resolve) => window.onClosed(() => resolve(closed)));
         const answer = await Promise.race([answered, dismissed]);
         await window.close();
