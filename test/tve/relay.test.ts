@@ -180,12 +180,14 @@ test('serves a segment whose token has expired since its playlist was read, beca
   const segments = [7, 8, 9].map((number) => `#EXTINF:2,\nseg${number}.ts?t=TOKEN\n`);
   mediaPlaylist = `#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:7\n${segments.join('')}`;
   await prepareNetwork('lake');
-  const expired = (await playlist()).text.trim().split('\n').at(-1) ?? '';
+  const [, next = '', expired = ''] = (await playlist()).text.match(/^\/tve.*$/gm) ?? [];
   token = 'two';
   now += 30_000;
   mediaPlaylist = `#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:8\n${segments.slice(1).join('')}`;
   expect(await get(expired)).toMatchObject({ status: 200, text: 'whole segment' });
   expect(asked.at(-1)?.url).toBe('/deep/seg9.ts?t=two');
+  await get(next); // ffmpeg may load several segments of the old playlist
+  expect(asked.at(-1)?.url).toBe('/deep/seg8.ts?t=two');
   token = 'three';
   expect((await get(expired)).status).toBe(502); // the network was harvested a moment ago
 });

@@ -45,7 +45,7 @@ export function recorderControlState(): RecorderControlState {
     protocol: RECORDER_CONTROL_PROTOCOL,
     version: config.agentVersion,
     platform: process.platform,
-    // Whoever reads this is connected, and knows no "Offline".
+    // The protocol has no "Offline": a reader reaches the agent, so it is online.
     status: plainStatus(trayStatusLabel({ ...trayStatus(), isOffline: false })),
     direct: { mode, port, words, notes },
     p2p: p2pTrayWords(),

@@ -7,6 +7,9 @@ import { redact } from '../util/redact.js';
 import { redactWebPaths } from '../util/webSource.js';
 import { resolveFfmpegBin, resolveFfprobeBin } from './platform.js';
 
+/** Matches the lines of ffmpeg that report a problem. */
+export const TROUBLE = /error|fail|invalid|cannot|unable/i;
+
 export interface MediaProcessOptions {
   /**
    * By default standard input is closed and both outputs are pipes. The caller must read a piped standard

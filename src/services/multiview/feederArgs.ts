@@ -11,7 +11,7 @@ export type FeederInput =
 const QUIET = ['-nostdin', '-hide_banner', '-loglevel', 'fatal'];
 /** The file descriptor for audio. Video is written to standard output. */
 const AUDIO_PIPE = 'pipe:3';
-/** Filters whose first audio is later than this were started anew. */
+/** When the first audio of a filter is later than this, ffmpeg has started the filter anew. */
 const LATEST_AUDIO_START_SEC = 1;
 
 export function buildFeederArgs(input: FeederInput): string[] {

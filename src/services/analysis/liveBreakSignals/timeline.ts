@@ -2,6 +2,7 @@
  * Places the segments of a live stream, and what ffmpeg finds in them, on one clock. The clock starts with the first
  * known segment and adds up the lengths of the segments, so it does not depend on when they are analysed.
  */
+import { firstSegmentNumber } from '../../util/firstSegmentNumber.js';
 
 export interface PlaylistSegment {
   seq: number;
@@ -34,7 +35,7 @@ const SEGMENT = /^#EXTINF:([\d.]+).*\s+(?:#(?!EXTINF).*\s+)*?([^#\s].*)$/gm;
 /** Returns the segments of a media playlist as ffmpeg writes it; null when the text is none. */
 export function parseMediaPlaylist(text: string): PlaylistSegment[] | null {
   if (!text.startsWith('#EXTM3U')) return null;
-  const first = Number(/^#EXT-X-MEDIA-SEQUENCE:(\d+)/m.exec(text)?.[1] ?? 0);
+  const first = firstSegmentNumber(text);
   return Array.from(text.matchAll(SEGMENT), ([, duration, uri = ''], i) => ({
     seq: first + i,
     uri,

@@ -1,5 +1,5 @@
 /** Supervises a starting encoder until its first segment exists, and decides what happens when it fails. */
-import { describeCommand } from '../../media/mediaProcess.js';
+import { describeCommand, TROUBLE } from '../../media/mediaProcess.js';
 import { isAtsc3Channel } from '../../tuners/deviceClient.js';
 import {
   describeTune,
@@ -49,7 +49,6 @@ const ABSOLUTE_STARTUP_CEILING_MS = 120_000;
 const PROGRESS_CHECK_INTERVAL_MS = 1000;
 const STDERR_TAIL_LINES = 12;
 const STDERR_LOGGED_LINES = 5;
-const TROUBLE = /error|fail|invalid|cannot|unable/i;
 /** While the signal is weak, an encoder reports many errors per second. They would soon replace the rest of the log. */
 const ERROR_LOG_INTERVAL_MS = 10_000;
 const LOG_CHUNK_CHARS = 320;

@@ -1,7 +1,7 @@
 /** Runs an ffmpeg that copies a source into a file, and holds its tuner while it runs. */
 import type { ChildProcess } from 'node:child_process';
 import type { Readable } from 'node:stream';
-import { startMediaProcess } from '../../media/mediaProcess.js';
+import { startMediaProcess, TROUBLE } from '../../media/mediaProcess.js';
 import { stopProcess } from '../../media/platform.js';
 import { getPrimaryDevice } from '../../tuners/deviceClient.js';
 import { readMediaPlaylist } from '../../tuners/playlistEncryption.js';
@@ -24,7 +24,6 @@ export interface CaptureExit {
  * then send nothing.
  */
 const INPUT_RW_TIMEOUT_US = '30000000';
-const TROUBLE = /error|fail|invalid|cannot|unable/i;
 const PLAYLIST_STALL_MS = 60_000;
 
 /** Starts the capture. The returned `exit` resolves when ffmpeg has ended and all its output has arrived. */

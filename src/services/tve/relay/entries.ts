@@ -14,6 +14,8 @@ export interface RelayEntry {
   renditions: { video: HlsVariant | null; audio: HlsRendition | null };
   /** The last good media playlists, rewritten. */
   lastPlaylists: { video: string | null; audio: string | null };
+  /** The last good media playlists before the newest harvest. ffmpeg may still load the segments that they name. */
+  olderPlaylists: { video: string | null; audio: string | null };
   /** The requests for media playlists in progress. */
   readings: { video: Promise<MediaReading> | null; audio: Promise<MediaReading> | null };
   /** How the segments in the playlists are numbered. */
@@ -39,6 +41,7 @@ export function entryOf(id: string): RelayEntry {
     headers: {},
     renditions: { video: null, audio: null },
     lastPlaylists: { video: null, audio: null },
+    olderPlaylists: { video: null, audio: null },
     readings: { video: null, audio: null },
     numbering: { video: null, audio: null },
     lastHarvestStart: 0,
@@ -66,6 +69,7 @@ export function dropEntry(entry: RelayEntry): void {
 export function clearHarvest(entry: RelayEntry): void {
   entry.renditions = { video: null, audio: null };
   entry.lastPlaylists = { video: null, audio: null };
+  entry.olderPlaylists = { video: null, audio: null };
 }
 
 export function hasGoodHarvest(entry: RelayEntry): boolean {

@@ -115,6 +115,7 @@ function install(entry: RelayEntry, { masterUrl, masterBase, masterText, headers
     const unknown = { bandwidth: 0, width: null, height: null, codecs: null, audioGroup: null };
     entry.renditions = { video: { uri: masterUrl, ...unknown }, audio: null };
   }
+  entry.olderPlaylists = { ...entry.lastPlaylists };
   entry.headers = headers;
   entry.lastFailure = null;
 }

@@ -2,6 +2,7 @@
  * Keeps the numbers of a stream's segments growing. After a new harvest, the network may number its segments lower than
  * before. ffmpeg would then wait for the number that follows its last one, and a recording would stop growing.
  */
+import { firstSegmentNumber } from '../../util/firstSegmentNumber.js';
 
 export interface Numbering {
   /** What is added to the network's numbers. */
@@ -26,7 +27,7 @@ export function continueNumbers(
   const durations = Array.from(playlist.matchAll(/^#EXTINF:([\d.]+)/gm), ([, seconds]) => Number(seconds));
   const count = durations.length;
   if (count === 0) return { playlist, numbering: previous };
-  const first = Number(/^#EXT-X-MEDIA-SEQUENCE:(\d+)/m.exec(playlist)?.[1] ?? 0);
+  const first = firstSegmentNumber(playlist);
   let { offset, end, endAt } = previous ?? { offset: 0, end: 0, endAt: now };
   if (first + count + offset < end - MAX_LAG) {
     const windowMs = durations.reduce((sum, seconds) => sum + seconds, 0) * 1000;

@@ -1,4 +1,5 @@
 /** Finds a segment again whose token has expired since its playlist was read. Without it, a recording would have a gap. */
+import { firstSegmentNumber } from '../../util/firstSegmentNumber.js';
 import { resourcePath, verifyResource } from './addresses.js';
 import type { MediaKind, RelayEntry } from './entries.js';
 import { harvestNetwork } from './harvests.js';
@@ -15,21 +16,20 @@ export async function renewAddress(
   why: string,
 ): Promise<string | null> {
   const path = resourcePath(entry.id, url);
-  const [found] = KINDS.flatMap((kind) => {
-    const { first, paths } = segmentsOf(entry.lastPlaylists[kind]);
-    const index = paths.indexOf(path);
-    return index < 0 ? [] : [{ kind, number: first + index }];
-  });
+  const [found] = KINDS.flatMap((kind) =>
+    [entry.lastPlaylists[kind], entry.olderPlaylists[kind]].flatMap((playlist) => {
+      const index = segmentsOf(playlist).indexOf(path);
+      return index < 0 ? [] : [{ kind, number: firstSegmentNumber(playlist ?? '') + index }];
+    }),
+  );
   await harvestNetwork(entry.id, why);
   if (found === undefined || (await readMedia(deps, entry, found.kind)).state !== 'good') return null;
-  const { first, paths } = segmentsOf(entry.lastPlaylists[found.kind]);
-  const renewed = paths[found.number - first];
-  const token = renewed?.split('/').at(-1)?.split('?')[0];
-  return token === undefined ? null : verifyResource(entry.id, token);
+  const renewed = entry.lastPlaylists[found.kind];
+  const renewedPath = segmentsOf(renewed)[found.number - firstSegmentNumber(renewed ?? '')] ?? '';
+  const [, token = ''] = /([^/]+)\?/.exec(renewedPath) ?? [];
+  return verifyResource(entry.id, token);
 }
 
-function segmentsOf(playlist: string | null): { first: number; paths: string[] } {
-  const lines = (playlist ?? '').split('\n');
-  const first = Number(/^#EXT-X-MEDIA-SEQUENCE:(\d+)/m.exec(playlist ?? '')?.[1] ?? 0);
-  return { first, paths: lines.filter((line) => line !== '' && !line.startsWith('#')) };
+function segmentsOf(playlist: string | null): string[] {
+  return (playlist ?? '').split('\n').filter((line) => line !== '' && !line.startsWith('#'));
 }
