@@ -1,8 +1,8 @@
 /** Follows the commercial breaks of every running live stream. */
 import { config } from '../../config.js';
 import { getStreamOutputDir, liveBreaksChannels } from '../live/streamer.js';
-import type { LiveBreaksBody } from './liveBreakSignals/body.js';
 import { ChannelAnalyser } from './liveBreaks/channelAnalyser.js';
+import type { LiveBreaksBody } from './liveBreaksBody.js';
 import { readCachedLogoMask } from './logoCache.js';
 import type { LogoMask } from './stationLogo.js';
 

@@ -16,10 +16,10 @@ import { isValidProbeNonce, probeAnswer } from '../viewers/directTickets.js';
 import { isHomeNetworkAddress } from '../viewers/homeNetwork.js';
 import { askLocalServer } from '../viewers/localRequest.js';
 import { firstHeader } from '../viewers/streamPath.js';
+import { createSourceBuckets, sourceKey } from './admission.js';
 import { DEFAULT_OFFENDER_POLICY, OffenderTracker } from './directOffenders.js';
 import type { AwayTarget } from './directRoutes.js';
 import { forwardableStreamQuery, readAwayTarget } from './directRoutes.js';
-import { createSourceBuckets, sourceKey } from './directServer/admission.js';
 import type { TicketCheck, TicketCounts } from './ticketCheck.js';
 import { countUnder, createTicketCheck } from './ticketCheck.js';
 

@@ -8,9 +8,9 @@ import { errorText, numberOrNull } from '../../util/records.js';
 import { getP2pEnabled, setP2pEnabled } from '../core/userConfig.js';
 import { getDirectCredentials } from './directAccess.js';
 import { P2P_PROTOCOL } from './p2pProtocol.js';
-import { loadWebRtcModule } from './p2pServer/webRtc.js';
 import type { P2pServer, P2pStats } from './p2pServer.js';
 import { createP2pServer, DEFAULT_MAX_PEERS, P2P_PEERS_PER_VIEWER } from './p2pServer.js';
+import { loadWebRtcModule } from './webRtc.js';
 
 /** Why peer-to-peer is not available in this run: the environment disables it, or the library cannot be loaded. */
 export type P2pUnavailable = 'env' | 'native';

@@ -15,8 +15,9 @@ import { acceptsStreams, getPrimaryDevice } from '../tuners/deviceClient.js';
 import { retryDiscoveryNow } from '../tuners/discovery.js';
 import { onTunerFreed } from '../tuners/tunerUse.js';
 import { isPartlyRecorded, notedCaptures } from './captureNotes.js';
-import { drainPendingCompletions } from './pendingCompletions.js';
+import { forgetPreflightFailures, storedPreflightFailure, warmTveForSchedule } from './preFlight.js';
 import {
+  drainPendingCompletions,
   getActiveRecordings,
   isStartingOrRecording,
   on,
@@ -30,11 +31,6 @@ import { repeatFailedReconciliation } from './recordingReconciliation.js';
 import type { Schedule, ScheduleWindow } from './schedule.js';
 import { effectiveWindow, normalizeSchedule } from './schedule.js';
 import { nextStep } from './scheduler/nextStep.js';
-import {
-  forgetPreflightFailures,
-  storedPreflightFailure,
-  warmTveForSchedule,
-} from './scheduler/preFlight.js';
 import { forgetProgress, isAnyResuming, isCompleted, progressOf } from './scheduler/progress.js';
 import {
   cancelStartTimers,
@@ -44,9 +40,9 @@ import {
 } from './scheduler/startTimers.js';
 import { loadSchedules, storeSchedules } from './scheduler/storedSchedules.js';
 
+export { setTveWarmUp } from './preFlight.js';
 export type { Schedule } from './schedule.js';
 export { effectiveWindow, normalizeSchedule } from './schedule.js';
-export { setTveWarmUp } from './scheduler/preFlight.js';
 
 /** A scheduled recording for other parts of the agent. */
 export interface UpcomingSchedule extends ScheduleWindow {

@@ -17,8 +17,8 @@ import {
 import type { HouseholdPlans } from './autoInstall/decision.js';
 import { busyReason, decideAutoInstall } from './autoInstall/decision.js';
 import { householdActivity } from './currentUpdateAdvice.js';
+import type { ReleaseOffer } from './updateAdvice.js';
 import { canDownloadInApp, getDownloadStatus, startUpdateDownload } from './updateDownload.js';
-import type { ReleaseOffer } from './updater.js';
 import { getUpdateState } from './updater.js';
 
 /** A version, and when something happened to it in ms. */

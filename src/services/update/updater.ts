@@ -6,29 +6,8 @@ import { asRecord, isRecord, textOrNull } from '../../util/records.js';
 import { redact } from '../../util/redact.js';
 import { updateTray } from '../core/agentState.js';
 import { notifySecurityUpdate } from '../notifications/raisers.js';
-import type { SecurityFields } from './updateAdvice.js';
+import type { ReleaseOffer, SecurityFields, UpdateState } from './updateAdvice.js';
 import { ownReleaseUrls, readSecurityFields, securityUpdateRequired, webOrigin } from './updateAdvice.js';
-
-/** An offered release. Other fields of the backend's record are kept as they are. */
-export interface ReleaseOffer {
-  version: string;
-  pageUrl: string;
-  /** The disk image for macOS. */
-  downloadUrl?: string | null;
-  /** The release notes as published. */
-  notes?: string | null;
-}
-
-export interface UpdateState extends SecurityFields {
-  currentVersion: string;
-  latest: ReleaseOffer | null;
-  /** When the backend last said what it offers, in ms. */
-  lastCheckAt: number | null;
-  /** The message of the last poll, if it failed. */
-  lastError: string | null;
-  /** Where to get a secure version when no release is offered. */
-  securityPageUrl: string | null;
-}
 
 const FIRST_CHECK_DELAY_MS = 60_000; // the start has more urgent requests
 const CHECK_INTERVAL_MS = 6 * 3_600_000;

@@ -7,11 +7,11 @@ import { numberOrNull } from '../../../util/records.js';
 import { stopProcess } from '../../media/platform.js';
 import type { TunerUser } from '../../tuners/tunerUse.js';
 import { setLiveStreams } from '../../viewers/remoteSessions.js';
+import { PREWARM_MAX_MS, prewarmCapReached } from '../prewarm.js';
 import { dropRawFeeds } from '../rawPassthrough.js';
 import { TunersBusyError } from './admission.js';
 import { discardStreamFolder, isNearlyFull, saveSegmentNumbers } from './liveBuffer.js';
 import { countPlayableSegments, streamFolderAnswers } from './playlists.js';
-import { PREWARM_MAX_MS, prewarmCapReached } from './prewarm.js';
 import {
   cancelRetry,
   channelsWithPendingRetry,

@@ -2,10 +2,10 @@
 import { rm } from 'node:fs/promises';
 import { getBlindIntervals } from '../../core/sleepJournal.js';
 import { stopProcess } from '../../media/platform.js';
+import { ensureFlatSymlink, releaseCapturePath, removeFlatSymlink, sizeOnDisk } from '../captureFile.js';
 import { isStartUnanswered, notedCaptures, presentId, stopTracking } from '../captureNotes.js';
-import { completeWithRetry, completionReport } from '../pendingCompletions.js';
 import { forgetStartAnswer, reportFailure } from './backendEvents.js';
-import { ensureFlatSymlink, releaseCapturePath, removeFlatSymlink, sizeOnDisk } from './captureFile.js';
+import { completeWithRetry, completionReport } from './pendingCompletions.js';
 import { cancelRefused, forgetRefusal } from './refusals.js';
 import type { ActiveRecording } from './state.js';
 import {

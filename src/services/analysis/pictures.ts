@@ -1,18 +1,16 @@
 /** Takes pictures from a video file with ffmpeg, and measures them. Only keyframes are read. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { orNull } from '../../../util/orNull.js';
-import { asRecord, isRecord, numberOrNull } from '../../../util/records.js';
-import { createTaskQueue } from '../../../util/taskQueue.js';
-import type { MediaResult } from '../../media/mediaProcess.js';
-import { runMediaProcess } from '../../media/mediaProcess.js';
-import { grayFrames, SAME_COLOURS } from '../grayFrames.js';
-import { BACKGROUND_NICENESS } from '../houseBusy.js';
-import { LOGO_ON_SCORE } from '../liveBreakSignals/logo.js';
-import { partPresence } from '../logoBreaks.js';
-import { roundToTenth } from '../markers.js';
-import type { LogoMask } from '../stationLogo.js';
-import { packedEdges } from '../stationLogo.js';
-import { WINDOW_SEC } from './times.js';
+import { orNull } from '../../util/orNull.js';
+import { asRecord, isRecord, numberOrNull } from '../../util/records.js';
+import { createTaskQueue } from '../../util/taskQueue.js';
+import type { MediaResult } from '../media/mediaProcess.js';
+import { runMediaProcess } from '../media/mediaProcess.js';
+import { grayFrames, SAME_COLOURS } from './grayFrames.js';
+import { BACKGROUND_NICENESS } from './houseBusy.js';
+import { LOGO_ON_SCORE, partPresence } from './logoBreaks.js';
+import { roundToTenth } from './markers.js';
+import type { LogoMask } from './stationLogo.js';
+import { packedEdges } from './stationLogo.js';
 
 export interface FrameProbe {
   width: number;
@@ -37,6 +35,8 @@ export interface LumaStats {
   yhigh?: number;
 }
 
+/** The pictures of this many seconds are compared. */
+export const WINDOW_SEC = 12;
 export const MASTER_W = 960;
 export const MASTER_H = 540;
 const MASTER_QUALITY = '3'; // from 2, the best, to 31

@@ -3,20 +3,20 @@
  * recording is started whatever the result is.
  */
 import { setTimeout as delay } from 'node:timers/promises';
-import { config } from '../../../config.js';
-import { getApiClient } from '../../../session/api.js';
-import { checkSpaceToRecord } from '../../core/diskCheck.js';
-import { resolveStreamUrl, scheduleConsumesTuner } from '../../live/streamSource.js';
-import { notifyChannelUnavailable, notifyDeviceUnreachable } from '../../notifications/raisers.js';
+import { config } from '../../config.js';
+import { getApiClient } from '../../session/api.js';
+import { checkSpaceToRecord } from '../core/diskCheck.js';
+import { resolveStreamUrl, scheduleConsumesTuner } from '../live/streamSource.js';
+import { notifyChannelUnavailable, notifyDeviceUnreachable } from '../notifications/raisers.js';
 import {
   getPrimaryDevice,
   isChannelAvailable,
   isDeviceReachable,
   isTunerAvailable,
-} from '../../tuners/deviceClient.js';
-import { canFreeTunerForRecording } from '../../tuners/tunerUse.js';
-import { isStartingOrRecording, isTunerExpected } from '../recorder.js';
-import type { Schedule } from '../schedule.js';
+} from '../tuners/deviceClient.js';
+import { canFreeTunerForRecording } from '../tuners/tunerUse.js';
+import { isStartingOrRecording, isTunerExpected } from './recorder.js';
+import type { Schedule } from './schedule.js';
 
 export interface PreflightFailure {
   code: string;

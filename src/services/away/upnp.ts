@@ -2,10 +2,16 @@
 import { createSocket } from 'node:dgram';
 import { isIP, isIPv4 } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { httpExchange } from '../../../util/httpGet.js';
-import { getLocalAddresses } from '../../core/localAddresses.js';
-import { describeFailure, MappingConflict, ProtocolAbsent, RouterFailure, UpnpError } from './failures.js';
+import { httpExchange } from '../../util/httpGet.js';
+import { getLocalAddresses } from '../core/localAddresses.js';
 import type { GrantedPort } from './pcp.js';
+import {
+  describeFailure,
+  MappingConflict,
+  ProtocolAbsent,
+  RouterFailure,
+  UpnpError,
+} from './routerFailures.js';
 
 /** A service of the router, and the address for its commands. */
 export interface IgdService {

@@ -2,8 +2,8 @@
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { normaliseAddress } from '../../../util/ipAddress.js';
-import { ProtocolAbsent } from './failures.js';
+import { normaliseAddress } from '../../util/ipAddress.js';
+import { ProtocolAbsent } from './routerFailures.js';
 
 /** A router on the home network. */
 export interface Gateway {

@@ -2,11 +2,11 @@
  * Keeps a network whose harvest failed from being harvested again for a while, so that its pages are not loaded over and
  * over on the household's provider account.
  */
-import { asRecord } from '../../util/records.js';
-import type { HarvestFailure, HarvestFailureReason } from './harvestResult.js';
-import type { RelayEntry } from './relay/entries.js';
-import { clearHarvest } from './relay/entries.js';
-import { readStateFile, writeStateFile } from './tveFiles.js';
+import { asRecord } from '../../../util/records.js';
+import type { HarvestFailure, HarvestFailureReason } from '../harvestResult.js';
+import { readStateFile, writeStateFile } from '../tveFiles.js';
+import type { RelayEntry } from './entries.js';
+import { clearHarvest } from './entries.js';
 
 const MINUTE_MS = 60_000;
 const HOUR_MS = 60 * MINUTE_MS;

@@ -2,7 +2,7 @@
 import { execFile } from 'node:child_process';
 import { readFile } from 'node:fs/promises';
 import { promisify } from 'node:util';
-import { ipv6Text } from '../directIpv6.js';
+import { ipv6Text } from './directIpv6.js';
 
 const COMMAND_TIMEOUT_MS = 3000;
 const IPV4 = /\d{1,3}(?:\.\d{1,3}){3}/;

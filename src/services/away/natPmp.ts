@@ -1,8 +1,8 @@
 /** The NAT Port Mapping Protocol (RFC 6886), the predecessor of PCP. It supports only IPv4. */
-import { ProtocolAbsent, RouterFailure } from './failures.js';
 import type { GrantedPort } from './pcp.js';
-import type { Gateway } from './udp.js';
-import { askRouter } from './udp.js';
+import { ProtocolAbsent, RouterFailure } from './routerFailures.js';
+import type { Gateway } from './routerUdp.js';
+import { askRouter } from './routerUdp.js';
 
 const OP_EXTERNAL_ADDRESS = 0;
 const OP_MAP_TCP = 2;

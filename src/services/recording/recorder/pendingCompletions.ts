@@ -6,13 +6,13 @@
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { appHome } from '../../config.js';
-import { getApiClient } from '../../session/api.js';
-import { failedBody, failedStatus, failureMessage, isWorthRepeating } from '../../session/http.js';
-import { writeJsonAtomic } from '../../util/atomicFile.js';
-import { asRecord, errorText } from '../../util/records.js';
-import { noteSaved } from './captureNotes.js';
-import { settleStart } from './recorder/backendEvents.js';
+import { appHome } from '../../../config.js';
+import { getApiClient } from '../../../session/api.js';
+import { failedBody, failedStatus, failureMessage, isWorthRepeating } from '../../../session/http.js';
+import { writeJsonAtomic } from '../../../util/atomicFile.js';
+import { asRecord, errorText } from '../../../util/records.js';
+import { noteSaved } from '../captureNotes.js';
+import { settleStart } from './backendEvents.js';
 
 export interface CompletionReport {
   recording_id: string;

@@ -1,6 +1,6 @@
 /** Tells players where the commercial breaks of a live stream are. */
-import { roundToTenth } from '../markers.js';
-import type { StreamWindow } from './timeline.js';
+import type { StreamWindow } from './liveTimeline.js';
+import { roundToTenth } from './markers.js';
 
 /** "learning": the logo is not known yet. "unknown": the newest pictures have not been analysed. */
 export type LiveBreaksState = 'learning' | 'show' | 'break' | 'unknown';
