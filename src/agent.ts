@@ -26,7 +26,6 @@ import {
 } from './services/away/p2pAccess.js';
 import { cleanUpWebRtc } from './services/away/p2pServer/webRtc.js';
 import { setState, updateTray } from './services/core/agentState.js';
-import { refreshLibraryFoldersWithRetry } from './services/core/libraryFolders.js';
 import { getLogFilePath, startFileLogging } from './services/core/log.js';
 import { decideRecordingsDirAtBoot, promptChangeRecordingsDir } from './services/core/recordingsFolder.js';
 import {
@@ -44,8 +43,12 @@ import { maybeShowTrayPinPrompt } from './services/desktop/trayPinPrompt.js';
 import { guidePushSignedIn, startHdhrGuidePush, stopHdhrGuidePush } from './services/guide/hdhrGuidePush.js';
 import { startPsipSampler, stopPsipSampler } from './services/guide/psipSampler.js';
 import { startSignalPoller, stopSignalPoller } from './services/guide/signalPoller.js';
+import { refreshLibraryFoldersWithRetry } from './services/library/libraryFolders.js';
 import { startRecordingImport } from './services/library/libraryImporter.js';
 import { cancelScan, onScanStateChange } from './services/library/libraryScanner.js';
+import { startArtworkRefresh, stopArtworkRefresh } from './services/library/posters.js';
+import { startPurgeWorker, stopPurgeWorker } from './services/library/purgeWorker.js';
+import { startRecentRecordings } from './services/library/recentRecordings.js';
 import { agentCredentialHeaders, beatNow, startHeartbeat, stopHeartbeat } from './services/link/heartbeat.js';
 import { startRelayLink, stopRelayLink } from './services/link/relayLink.js';
 import {
@@ -63,9 +66,6 @@ import { notifyRecordingsPathProblem, notifySignInRequired } from './services/no
 import { startAlertResurfacing } from './services/notifications/resurfacing.js';
 import { startNotificationWiring } from './services/recording/notifyWiring.js';
 import { sweepOrphanFfmpeg } from './services/recording/orphanSweep.js';
-import { startArtworkRefresh, stopArtworkRefresh } from './services/recording/posters.js';
-import { startPurgeWorker, stopPurgeWorker } from './services/recording/purgeWorker.js';
-import { startRecentRecordings } from './services/recording/recentRecordings.js';
 import { getActiveRecordings, on, onOutcome, salvageForShutdown } from './services/recording/recorder.js';
 import { cleanupStaleRecordings } from './services/recording/recordingReconciliation.js';
 import {
@@ -89,24 +89,24 @@ import {
 import { setTveChangeListener, startTve, stopTve } from './services/tve/tveControl.js';
 import { warmTveForSchedule } from './services/tve/warmSchedule.js';
 import { startAutoInstall, stopAutoInstall } from './services/update/autoInstall.js';
-import { getBuildIdentity, warnIfStale } from './services/update/buildIdentity.js';
-import { ensureLaunchdSupervision } from './services/update/launchdAgent.js';
+import { startSecurityDownload } from './services/update/securityDownload.js';
+import { startUpdateCheck, stopUpdateCheck } from './services/update/updater.js';
+import { getBuildIdentity, warnIfStale } from './services/uptime/buildIdentity.js';
+import { ensureLaunchdSupervision } from './services/uptime/launchdAgent.js';
 import {
   describeAppEntry,
   describeAutostart,
   ensureLinuxAppEntry,
   ensureLinuxAutostart,
-} from './services/update/linuxAutostart.js';
-import { startSecurityDownload } from './services/update/securityDownload.js';
-import { startUpdateCheck, stopUpdateCheck } from './services/update/updater.js';
-import { describeWakeCapability } from './services/update/wakeCapability.js';
-import { startWatchdog, stopWatchdog } from './services/update/watchdog.js';
-import { settledWithin } from './services/util/settledWithin.js';
+} from './services/uptime/linuxAutostart.js';
+import { describeWakeCapability } from './services/uptime/wakeCapability.js';
+import { startWatchdog, stopWatchdog } from './services/uptime/watchdog.js';
 import type { AccountListeners } from './session/account.js';
 import { checkSession, setAccountListeners, signIn } from './session/account.js';
 import { getApiClient } from './session/api.js';
 import { setAgentIdReader } from './session/signIn.js';
 import { shell } from './shell/index.js';
+import { settledWithin } from './util/settledWithin.js';
 
 interface Step {
   /** Why the step runs, and why at this place. */

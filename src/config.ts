@@ -6,7 +6,7 @@
  */
 import { readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { bundlePathFor } from './services/util/appBundle.js';
+import { bundlePathFor } from './util/appBundle.js';
 
 // A `.env` file in the working folder fills in what the environment leaves unset.
 try {

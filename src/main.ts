@@ -4,13 +4,13 @@ import { platformEnv } from './config.js'; // first: its `.env` file may name th
 import { isFirstQuitPassRunning } from './quit.js';
 import { installLogCapture } from './services/core/log.js';
 import { registerToastIdentity } from './services/core/toastIdentity.js';
+import { applyLinuxMediaEnv } from './services/media/linuxMediaEnv.js';
 import {
   isExitReasonRecorded,
   logPreviousExit,
   recordExitReason,
   setExitJournalPath,
-} from './services/update/exitJournal.js';
-import { applyLinuxMediaEnv } from './services/update/linuxMediaEnv.js';
+} from './services/uptime/exitJournal.js';
 import { setShell, shell } from './shell/index.js';
 import { createLinuxShell } from './shell/linux/index.js';
 

@@ -8,7 +8,6 @@ import { once } from 'node:events';
 import type { RequestListener } from 'node:http';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { vi } from 'vitest';
 import { WebSocketServer } from 'ws';
@@ -23,6 +22,7 @@ import { startTunerBox } from '../household/tuner/box.js';
 import type { RecordingOutcome } from '../src/services/recording/outcome.js';
 import type { FakeShell } from '../src/shell/fake.js';
 import { createFakeShell } from '../src/shell/fake.js';
+import { testHome } from './testHome.js';
 
 export interface HouseholdOptions {
   /** Adds a tuner box with this many tuners. The agent has found it. */
@@ -62,7 +62,7 @@ process.setMaxListeners(0); // every run of the agent in this process adds some
 
 export async function startHousehold(options: HouseholdOptions = {}): Promise<Household> {
   const { tuners, ownTuners = tuners, localServer } = options;
-  await Promise.all(['Trevik', '.trevik'].map((folder) => removeFolder(join(homedir(), folder))));
+  await Promise.all(['Trevik', '.trevik'].map((folder) => removeFolder(join(testHome(), folder))));
   const ip = `127.2.${process.env.VITEST_POOL_ID ?? 0}.1`;
   const [backend, box] = await Promise.all([
     startBackend(),

@@ -8,7 +8,7 @@ import {
   P2P_PROTOCOL,
   parseAgentFrame,
 } from '../../src/services/away/p2pProtocol.js';
-import { errorText } from '../../src/services/util/records.js';
+import { errorText } from '../../src/util/records.js';
 
 const MAX_TRIES = 5;
 

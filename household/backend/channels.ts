@@ -1,6 +1,6 @@
 /** The account's channels: those of its tuners, which the agent posts, and others that the user has added. */
-import type { JsonRecord } from '../../src/services/util/records.js';
-import { isRecord } from '../../src/services/util/records.js';
+import type { JsonRecord } from '../../src/util/records.js';
+import { isRecord } from '../../src/util/records.js';
 import type { Router } from './router.js';
 
 export interface ChannelsState {

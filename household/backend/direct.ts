@@ -1,6 +1,6 @@
 /** The backend's part of direct access: it enables it for an agent, and issues tickets for viewers. */
 import { createHmac, randomBytes } from 'node:crypto';
-import type { JsonRecord } from '../../src/services/util/records.js';
+import type { JsonRecord } from '../../src/util/records.js';
 import type { Authority } from '../authority/authority.js';
 import type { Answer, BackendRequest, Router } from './router.js';
 

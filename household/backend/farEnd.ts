@@ -12,8 +12,8 @@ import {
   encodeCancel,
   encodeStreamRequestV2,
 } from '../../src/services/link/tunnelV2.js';
-import type { JsonRecord } from '../../src/services/util/records.js';
-import { asRecord } from '../../src/services/util/records.js';
+import type { JsonRecord } from '../../src/util/records.js';
+import { asRecord } from '../../src/util/records.js';
 
 export interface AwayAnswer {
   status: number;

@@ -1,6 +1,6 @@
 /** Receives the agents' reports about signals, the stations' schedules and the tuner maker's guide. */
-import type { JsonRecord } from '../../src/services/util/records.js';
-import { isRecord } from '../../src/services/util/records.js';
+import type { JsonRecord } from '../../src/util/records.js';
+import { isRecord } from '../../src/util/records.js';
 import type { Router } from './router.js';
 
 export interface GuideState {

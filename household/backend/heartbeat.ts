@@ -1,5 +1,5 @@
 /** Answers heartbeats: which agent records from which tuner device, and which relay it may use. */
-import type { JsonRecord } from '../../src/services/util/records.js';
+import type { JsonRecord } from '../../src/util/records.js';
 import type { Relay } from '../relay/relay.js';
 import type { DirectState } from './direct.js';
 import type { ReleasesState } from './releases.js';

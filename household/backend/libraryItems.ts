@@ -1,7 +1,7 @@
 /** The items of the account's library with their subtitles, and the files that agents should delete. */
 import { randomUUID } from 'node:crypto';
-import type { JsonRecord } from '../../src/services/util/records.js';
-import { isRecord } from '../../src/services/util/records.js';
+import type { JsonRecord } from '../../src/util/records.js';
+import { isRecord } from '../../src/util/records.js';
 import type { Answer, Router } from './router.js';
 
 export interface SubtitleRow extends JsonRecord {

@@ -1,5 +1,5 @@
 /** The account's recordings. An agent starts each of them, and ends it with one report. */
-import type { JsonRecord } from '../../src/services/util/records.js';
+import type { JsonRecord } from '../../src/util/records.js';
 import type { Answer, BackendRequest, Router } from './router.js';
 
 export interface RecordingRow {

@@ -1,5 +1,5 @@
 /** Offers a release of the agent, in the replies to heartbeats and on a route of its own. */
-import type { JsonRecord } from '../../src/services/util/records.js';
+import type { JsonRecord } from '../../src/util/records.js';
 import type { Router } from './router.js';
 
 /** The fields as the agent receives them. Undefined ones are omitted, as by an older backend. */

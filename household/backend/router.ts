@@ -5,8 +5,8 @@ import { createServer as createHttpsServer } from 'node:https';
 import type { AddressInfo, Socket } from 'node:net';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { SecureContextOptions } from 'node:tls';
-import type { JsonRecord } from '../../src/services/util/records.js';
-import { asRecord } from '../../src/services/util/records.js';
+import type { JsonRecord } from '../../src/util/records.js';
+import { asRecord } from '../../src/util/records.js';
 
 export interface BackendRequest {
   method: string;

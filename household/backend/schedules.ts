@@ -1,6 +1,6 @@
 /** The account's scheduled recordings, which agents fetch and start. */
 import { randomUUID } from 'node:crypto';
-import type { JsonRecord } from '../../src/services/util/records.js';
+import type { JsonRecord } from '../../src/util/records.js';
 import type { RecordingsState } from './recordings.js';
 import type { Router } from './router.js';
 

@@ -1,7 +1,7 @@
 /** The dashboard's sign-in page, and the routes for sessions. A refresh token can be used only once. */
 import { createHash, randomBytes } from 'node:crypto';
-import type { JsonRecord } from '../../src/services/util/records.js';
 import type { ShellKeychain } from '../../src/shell/types.js';
+import type { JsonRecord } from '../../src/util/records.js';
 import type { Answer, Router } from './router.js';
 
 export interface SessionState {

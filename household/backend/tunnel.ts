@@ -3,7 +3,7 @@ import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { WebSocketServer } from 'ws';
 import { encodeHelloAck } from '../../src/services/link/tunnelV2.js';
-import type { JsonRecord } from '../../src/services/util/records.js';
+import type { JsonRecord } from '../../src/util/records.js';
 import type { FarEnd } from './farEnd.js';
 import { serveFarEnd } from './farEnd.js';
 import type { Router } from './router.js';

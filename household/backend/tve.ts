@@ -1,6 +1,6 @@
 /** The networks of the account's TV provider, and the agents' reports about them. */
-import type { JsonRecord } from '../../src/services/util/records.js';
-import { asRecord } from '../../src/services/util/records.js';
+import type { JsonRecord } from '../../src/util/records.js';
+import { asRecord } from '../../src/util/records.js';
 import type { Router } from './router.js';
 
 export interface TveRoutesState {

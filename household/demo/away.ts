@@ -4,7 +4,7 @@ import type { IncomingMessage } from 'node:http';
 import { request } from 'node:https';
 import { buffer } from 'node:stream/consumers';
 import type { TLSSocket } from 'node:tls';
-import { asRecord } from '../../src/services/util/records.js';
+import { asRecord } from '../../src/util/records.js';
 import type { Backend } from '../backend/backend.js';
 import type { Answer } from '../backend/router.js';
 

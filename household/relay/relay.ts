@@ -5,7 +5,7 @@
 import { createHmac, randomBytes } from 'node:crypto';
 import { WebSocketServer } from 'ws';
 import { encodeHelloAck } from '../../src/services/link/tunnelV2.js';
-import type { JsonRecord } from '../../src/services/util/records.js';
+import type { JsonRecord } from '../../src/util/records.js';
 import type { FarEnd } from '../backend/farEnd.js';
 import { serveFarEnd } from '../backend/farEnd.js';
 import type { Router } from '../backend/router.js';

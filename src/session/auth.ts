@@ -1,10 +1,10 @@
 /** Stores the agent's credentials in the keychain, and renews the backend session without the user. */
 import { config } from '../config.js';
-import type { JsonRecord } from '../services/util/records.js';
-import { asRecord, errorText, textOrNull } from '../services/util/records.js';
-import { forgetSecret, registerSecret } from '../services/util/redact.js';
-import { createTaskQueue } from '../services/util/taskQueue.js';
 import { shell } from '../shell/index.js';
+import type { JsonRecord } from '../util/records.js';
+import { asRecord, errorText, textOrNull } from '../util/records.js';
+import { forgetSecret, registerSecret } from '../util/redact.js';
+import { createTaskQueue } from '../util/taskQueue.js';
 import { askBackend } from './http.js';
 
 /** The result of a sign-in. The recorder credential stays valid when the user signs out on another device. */

@@ -1,8 +1,8 @@
 /** Sends HTTP requests to the backend, with errors that are safe to log. No other module uses the HTTP client library. */
 import type { AxiosInstance, CreateAxiosDefaults } from 'axios';
 import axios, { isAxiosError } from 'axios';
-import type { JsonRecord } from '../services/util/records.js';
-import { asRecord, textOrNull } from '../services/util/records.js';
+import type { JsonRecord } from '../util/records.js';
+import { asRecord, textOrNull } from '../util/records.js';
 
 export interface HttpAnswer {
   status: number;

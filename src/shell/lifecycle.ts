@@ -7,8 +7,8 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { platformEnv } from '../config.js';
-import { errorText } from '../services/util/records.js';
-import { settledWithin } from '../services/util/settledWithin.js';
+import { errorText } from '../util/records.js';
+import { settledWithin } from '../util/settledWithin.js';
 import { runAll } from './listeners.js';
 import type { ShellLifecycle } from './types.js';
 

@@ -1,5 +1,5 @@
 /** Calls listeners one after the other. */
-import { errorText } from '../services/util/records.js';
+import { errorText } from '../util/records.js';
 
 /** Calls every listener, even after one has thrown, and returns their results. */
 export function runAll<A extends unknown[], R>(

@@ -106,7 +106,7 @@ describe('the thumbnail route', () => {
         letterbox,
       ),
     ]);
-    await (await import('../../src/services/core/libraryFolders.js')).addLibraryFolder(
+    await (await import('../../src/services/library/libraryFolders.js')).addLibraryFolder(
       join(homedir(), 'Trevik'),
     );
   });

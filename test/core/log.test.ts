@@ -43,7 +43,7 @@ test('keeps the latest 400 lines in memory, shortened and without keepalive line
 });
 
 test('hides secrets in the console, in memory and in the log file', async () => {
-  const { registerSecret } = await import('../../src/services/util/redact.js');
+  const { registerSecret } = await import('../../src/util/redact.js');
   log.startFileLogging(folder());
   const opaque = 'refresh-3f9a8b7c';
   registerSecret(opaque);
@@ -66,7 +66,7 @@ test('hides secrets in the console, in memory and in the log file', async () => 
 });
 
 test('redacts very long lines quickly', async () => {
-  const { redact } = await import('../../src/services/util/redact.js');
+  const { redact } = await import('../../src/util/redact.js');
   for (const part of ['a', '/', 'a.', '-eyJ']) {
     const long = part.repeat(200_000 / part.length);
     expect(redact(`${long} /x?key=1`)).toBe(`${long} /x?…`); // a pattern that searches from every position would take a minute

@@ -17,8 +17,8 @@ import type { HomeNetwork } from '../../household/router/homeNetwork.js';
 import { HOME_IPV6, PUBLIC_IP, startHomeNetwork } from '../../household/router/homeNetwork.js';
 import type { TunerBox } from '../../household/tuner/box.js';
 import { startTunerBox } from '../../household/tuner/box.js';
-import { asRecord } from '../../src/services/util/records.js';
 import { createKeychain } from '../../src/shell/linux/keychain.js';
+import { asRecord } from '../../src/util/records.js';
 
 const MIB = 1_048_576;
 const BROWSER = fileURLToPath(new URL('./browserAway.ts', import.meta.url));

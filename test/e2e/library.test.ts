@@ -10,8 +10,8 @@ import { processesOf, startAgent, stopAgents } from '../../household/harness.js'
 import { AUTHORITY_FILE } from '../../household/provider/authority.js';
 import { removeFolder } from '../../household/removeFolder.js';
 import { startSecureHost } from '../../household/secureHost.js';
-import type { JsonRecord } from '../../src/services/util/records.js';
 import { createKeychain } from '../../src/shell/linux/keychain.js';
+import type { JsonRecord } from '../../src/util/records.js';
 import type { LibraryHousehold } from '../library/libraryHousehold.js';
 import { startLibraryHousehold } from '../library/libraryHousehold.js';
 

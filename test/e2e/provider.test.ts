@@ -15,7 +15,7 @@ import { AUTHORITY_FILE, trustAuthority } from '../../household/provider/authori
 import type { Provider } from '../../household/provider/site.js';
 import { startProvider } from '../../household/provider/site.js';
 import { removeFolder } from '../../household/removeFolder.js';
-import type { JsonRecord } from '../../src/services/util/records.js';
+import type { JsonRecord } from '../../src/util/records.js';
 
 vi.setConfig({ testTimeout: 400_000, hookTimeout: 400_000 });
 const WAIT = { timeout: 60_000, interval: 200 };

@@ -6,7 +6,7 @@ import { CHANNELS } from '../../household/tuner/channels.js';
 import { isSteady, summarize } from '../../src/services/guide/signalScan/reading.js';
 import { chooseScanTuner } from '../../src/services/guide/signalScan/scanTuner.js';
 import type { SignalScanStatus } from '../../src/services/guide/signalScan.js';
-import { asRecord } from '../../src/services/util/records.js';
+import { asRecord } from '../../src/util/records.js';
 import type { Household } from '../household.js';
 import { startHousehold } from '../household.js';
 import { read } from '../server/client.js';

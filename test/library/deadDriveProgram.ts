@@ -51,7 +51,7 @@ const { reconcileActiveRecordings } = await import('../../src/services/recording
 home.backend.recordings.begin('stuck', 'News');
 await reconcileActiveRecordings();
 print(`stuck recording on the drive: ${home.backend.recordings.rows.get('stuck')?.status}`);
-const { runPurgeOnce } = await import('../../src/services/recording/purgeWorker.js');
+const { runPurgeOnce } = await import('../../src/services/library/purgeWorker.js');
 for (const source_path of [...distant.slice(0, 1), film])
   home.backend.libraryItems.purgeQueue.push({ id: source_path, source_path });
 print(`films to delete: ${JSON.stringify(await runPurgeOnce())}`);

@@ -40,7 +40,7 @@ export async function startLibraryHousehold(
     async addFolder(name: string) {
       const path = join(root, name);
       mkdirSync(path, { recursive: true });
-      await (await import('../../src/services/core/libraryFolders.js')).addLibraryFolder(path);
+      await (await import('../../src/services/library/libraryFolders.js')).addLibraryFolder(path);
       return path;
     },
     addFilm(name: string) {

@@ -11,7 +11,7 @@ import {
 import { nfoTmdbRef, parseNfo } from '../../src/services/library/nfoReader.js';
 import { matchSubtitle } from '../../src/services/library/subtitleDetector.js';
 import { plausibleDurationSec } from '../../src/services/library/videoProbe.js';
-import { createLimit } from '../../src/services/util/limit.js';
+import { createLimit } from '../../src/util/limit.js';
 
 test.each([
   ['Movie.srt', [null, false, 'srt']],

@@ -2,7 +2,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { FarEnd } from '../../household/backend/farEnd.js';
 import type { RecorderControlHost } from '../../src/services/link/recorderControls.js';
-import type { JsonRecord } from '../../src/services/util/records.js';
+import type { JsonRecord } from '../../src/util/records.js';
 import type { Household } from '../household.js';
 import { startHousehold, until } from '../household.js';
 

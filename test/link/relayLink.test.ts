@@ -6,7 +6,7 @@ import type { FarEnd } from '../../household/backend/farEnd.js';
 import type { Relay } from '../../household/relay/relay.js';
 import { startRelay } from '../../household/relay/relay.js';
 import { classifyHealthFailure, hostToBase } from '../../src/services/link/relayLink/health.js';
-import { HttpStatusError } from '../../src/services/util/httpGet.js';
+import { HttpStatusError } from '../../src/util/httpGet.js';
 import type { Household } from '../household.js';
 import { startHousehold, until } from '../household.js';
 

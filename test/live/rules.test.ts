@@ -19,7 +19,7 @@ import {
 import { chunkForLog, noteFfmpegProgress } from '../../src/services/live/streamer/supervision.js';
 import { streamWindowSec, timeshiftWindowSec } from '../../src/services/live/streamer/timeshiftWindow.js';
 import { warmHoldFor, warmTtlMs } from '../../src/services/live/streamer/warmHold.js';
-import { isWebSourceUrl, redactWebPaths, webSourceInputArgs } from '../../src/services/util/webSource.js';
+import { isWebSourceUrl, redactWebPaths, webSourceInputArgs } from '../../src/util/webSource.js';
 
 const watched: RunningStream = { quality: 'auto', surround: false, prewarm: false, warm: false };
 const away: JoinRequest = {

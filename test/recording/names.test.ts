@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { captureFileName, isEpisodeNumber } from '../../src/services/recording/recordingName.js';
 import { checkFolderName, showFolderName } from '../../src/services/recording/saveFolder.js';
-import { isSafeMediaId } from '../../src/services/util/mediaId.js';
+import { isSafeMediaId } from '../../src/util/mediaId.js';
 
 const news = {
   date: '2026-03-14',

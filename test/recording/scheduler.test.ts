@@ -2,7 +2,7 @@
 import { existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { expect, test, vi } from 'vitest';
-import { writeJsonAtomic } from '../../src/services/util/atomicFile.js';
+import { writeJsonAtomic } from '../../src/util/atomicFile.js';
 import { until } from '../household.js';
 import { recordingsDir, watchable } from './files.js';
 import {

@@ -74,7 +74,7 @@ test('serves the file itself by ranges and with its content type', async () => {
 
 test('answers all routes of an item that may not be served with the same 404, and logs the reason once', async () => {
   const { warmLibraryMapsFromBackend } = await import('../../src/services/library/libraryMaps.js');
-  const { setLibraryFolderEnabled } = await import('../../src/services/core/libraryFolders.js');
+  const { setLibraryFolderEnabled } = await import('../../src/services/library/libraryFolders.js');
   const other = await home.addFolder('Series');
   const outside = join(home.root, 'Private');
   const places = { deleted: join(folder, 'deleted'), disabled: other, outside: join(folder, 'link') };
@@ -164,7 +164,7 @@ test('refuses the third film away from home before converting it, but no segment
 test('on an account without library folders, serves the imported recordings of this agent only', async () => {
   const { saveImportRecord } = await import('../../src/services/library/importedRecordings.js');
   const { deleteLibraryFolder, getCachedLibraryFolders } = await import(
-    '../../src/services/core/libraryFolders.js'
+    '../../src/services/library/libraryFolders.js'
   );
   for (const { id } of getCachedLibraryFolders()) await deleteLibraryFolder(id);
   const path = join(folder, 'film.mp4');

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, expect, test } from 'vitest';
-import { bypassProxy } from '../../src/services/util/proxyBypass.js';
+import { bypassProxy } from '../../src/services/tuners/proxyBypass.js';
 
 afterEach(() => {
   for (const name of ['http_proxy', 'no_proxy', 'NO_PROXY']) delete process.env[name];

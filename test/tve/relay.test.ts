@@ -18,9 +18,9 @@ import {
 } from '../../src/services/tve/relay.js';
 import { sessionUpstreamFetch } from '../../src/services/tve/tveSession.js';
 import { warmTveForSchedule } from '../../src/services/tve/warmSchedule.js';
-import { redact } from '../../src/services/util/redact.js';
 import { createFakeShell } from '../../src/shell/fake.js';
 import { setShell } from '../../src/shell/index.js';
+import { redact } from '../../src/util/redact.js';
 import { until } from '../household.js';
 
 const HOUR_MS = 3_600_000;

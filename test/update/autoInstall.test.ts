@@ -14,7 +14,7 @@ import { createFakeShell } from '../../src/shell/fake.js';
 import { until } from '../household.js';
 import { COMMIT, mac, NOT_NOTARIZED } from './macTools.js';
 
-vi.mock('../../src/services/update/runTool.js', () => import('./macTools.js'));
+vi.mock('../../src/services/uptime/runTool.js', () => import('./macTools.js'));
 
 const APPS = join(homedir(), 'Applications');
 const BUNDLE = join(APPS, 'KORVA.app');
@@ -191,7 +191,7 @@ test('downloads an offered release, installs it at night, and exits with code 75
     chmodSync(join(bin, name), 0o755);
   }
   vi.stubEnv('PATH', `${bin}:${process.env.PATH}`);
-  const journal = await import('../../src/services/update/exitJournal.js');
+  const journal = await import('../../src/services/uptime/exitJournal.js');
   journal.setExitJournalPath(join(desktop.lifecycle.userDataDir, 'exit-reasons.log'));
   const { startAutoInstall, stopAutoInstall } = await import('../../src/services/update/autoInstall.js');
 

@@ -19,7 +19,7 @@ import { setShell } from '../../src/shell/index.js';
 import { until } from '../household.js';
 import { COMMIT, mac, NOT_NOTARIZED } from './macTools.js';
 
-vi.mock('../../src/services/update/runTool.js', () => import('./macTools.js'));
+vi.mock('../../src/services/uptime/runTool.js', () => import('./macTools.js'));
 
 /** Where the download is written instead of its file. */
 const drive = vi.hoisted(() => ({ path: null as string | null }));

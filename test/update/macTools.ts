@@ -4,7 +4,7 @@
  */
 import { cpSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { ToolAnswer } from '../../src/services/update/runTool.js';
+import type { ToolAnswer } from '../../src/services/uptime/runTool.js';
 
 export const TEAM = 'A1B2C3D4E5';
 export const COMMIT = '0123456789abcdef0123456789abcdef01234567';

@@ -12,7 +12,7 @@ import {
 import { verifyDmg } from '../../src/services/update/updateVerify.js';
 import { ACCEPTED, AD_HOC, COMMIT, mac, NOT_NOTARIZED, signatureReport, TEAM } from './macTools.js';
 
-vi.mock('../../src/services/update/runTool.js', () => import('./macTools.js'));
+vi.mock('../../src/services/uptime/runTool.js', () => import('./macTools.js'));
 
 beforeEach(() => {
   mac.reset();

@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:f
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { createStateFile } from '../../src/services/util/stateFile.js';
+import { createStateFile } from '../../src/util/stateFile.js';
 
 const folder = join(homedir(), 'state');
 const path = join(folder, 'visits.json');

@@ -1,6 +1,5 @@
 import { createHmac, randomBytes } from 'node:crypto';
 import { afterEach, expect, test } from 'vitest';
-import { isLocalAddress, normaliseAddress } from '../../src/services/util/ipAddress.js';
 import { bindingPrefix } from '../../src/services/viewers/directAddressBinding.js';
 import {
   decodeDeviceKey,
@@ -8,6 +7,7 @@ import {
   probeAnswer,
   verifyDirectTicket,
 } from '../../src/services/viewers/directTickets.js';
+import { isLocalAddress, normaliseAddress } from '../../src/util/ipAddress.js';
 
 const KEY = randomBytes(32);
 const DEVICE = 'device-1';

@@ -2,7 +2,7 @@
  * Describes sound by one 32-bit word for every 93 ms, and finds what two such descriptions have in common. Most bits of
  * a word stay the same when the sound is encoded again or is louder. This is the Haitsma-Kalker audio fingerprint.
  */
-import { mapInTurns } from '../util/mapInTurns.js';
+import { mapInTurns } from '../../util/mapInTurns.js';
 
 export const SAMPLE_RATE = 5512;
 /** Each word describes this many samples, and begins `HOP` samples after the one before. */

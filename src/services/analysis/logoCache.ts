@@ -1,8 +1,8 @@
 /** Remembers the logo that was last learned on each channel. */
 import { join } from 'node:path';
 import { shell } from '../../shell/index.js';
-import { asRecord, errorText } from '../util/records.js';
-import { createStateFile } from '../util/stateFile.js';
+import { asRecord, errorText } from '../../util/records.js';
+import { createStateFile } from '../../util/stateFile.js';
 import type { LogoMask, LogoPart } from './stationLogo.js';
 import { FRAME_H, FRAME_W } from './stationLogo.js';
 

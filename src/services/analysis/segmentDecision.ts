@@ -2,7 +2,7 @@
  * Decides where an episode's intro and credits are. The intro is sound that the starts of several episodes have in
  * common, and the credits are sound that their ends have in common.
  */
-import { median } from '../util/median.js';
+import { median } from '../../util/median.js';
 import type { MatchRun } from './fingerprint.js';
 import { matchRuns, overlap, SEC_PER_FRAME } from './fingerprint.js';
 import type { TimeSpan } from './markers.js';

@@ -1,11 +1,11 @@
 /** Finds the intros and credits of all episodes in the library, and reports them to the backend. */
 import { getApiClient } from '../../session/api.js';
 import { failedStatus, failureMessage } from '../../session/http.js';
-import { assertPathUnderEnabledFolder } from '../core/libraryFolders.js';
+import { isSafeMediaId } from '../../util/mediaId.js';
+import { errorText } from '../../util/records.js';
+import { assertPathUnderEnabledFolder } from '../library/libraryFolders.js';
 import type { LibraryItemRow } from '../library/libraryItems.js';
 import { resolveItemSourcePath } from '../library/libraryMaps.js';
-import { isSafeMediaId } from '../util/mediaId.js';
-import { errorText } from '../util/records.js';
 import { whenHouseIsQuiet } from './houseBusy.js';
 import { listedItems, recordingFile } from './listedItems.js';
 import type { TimeSpan } from './markers.js';

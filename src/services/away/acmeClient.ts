@@ -8,9 +8,9 @@ import type { IncomingHttpHeaders } from 'node:http';
 import { request } from 'node:https';
 import { setTimeout as delay } from 'node:timers/promises';
 import { config } from '../../config.js';
-import { orNull } from '../util/orNull.js';
-import type { JsonRecord } from '../util/records.js';
-import { asRecord, errorText, numberOrNull, textOrNull } from '../util/records.js';
+import { orNull } from '../../util/orNull.js';
+import type { JsonRecord } from '../../util/records.js';
+import { asRecord, errorText, numberOrNull, textOrNull } from '../../util/records.js';
 import { ariCertId, certFacts, makeCsrDer } from './directCert.js';
 
 export interface AcmeClientOptions {

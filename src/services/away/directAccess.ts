@@ -3,9 +3,9 @@
  * and the router's port is open only while the backend and the user allow it.
  */
 import { onAccountChange } from '../../session/auth.js';
+import { asRecord } from '../../util/records.js';
 import type { DirectMode } from '../core/userConfig.js';
 import { getDirectMode, isValidDirectPort, setDirectMode, setDirectPort } from '../core/userConfig.js';
-import { asRecord } from '../util/records.js';
 import { setDirectCredentials } from '../viewers/callerGate.js';
 import type { Dns01Hook } from './acmeClient.js';
 import { applyArming, arming, getDirectCredentials, keepKeyCopy } from './directAccess/arming.js';

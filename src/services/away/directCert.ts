@@ -14,8 +14,8 @@ import { isIP } from 'node:net';
 import { join } from 'node:path';
 import * as x509 from '@peculiar/x509';
 import { appHome } from '../../config.js';
-import { writeFileAtomic } from '../util/atomicFile.js';
-import { orNull } from '../util/orNull.js';
+import { writeFileAtomic } from '../../util/atomicFile.js';
+import { orNull } from '../../util/orNull.js';
 
 export interface CertFacts {
   /** Upper-case hexadecimal pairs joined by ":". The backend uses it to recognise the certificate. */

@@ -9,7 +9,7 @@ import type { NetworkInterfaceInfo } from 'node:os';
 import { networkInterfaces } from 'node:os';
 import { promisify } from 'node:util';
 import { config } from '../../config.js';
-import { networks } from '../util/ipAddress.js';
+import { networks } from '../../util/ipAddress.js';
 
 /** The operating system's flags for each address, under the names that macOS uses. */
 export type AddressFlags = ReadonlyMap<string, ReadonlySet<string>>;

@@ -1,6 +1,6 @@
 /** Counts the invalid tickets of each source, and blocks a source that sends many. */
 import { createHash } from 'node:crypto';
-import { trimMap } from '../util/trimMap.js';
+import { trimMap } from '../../util/trimMap.js';
 import { localDay } from '../viewers/remoteSessions.js';
 
 export interface OffenderPolicy {

@@ -3,7 +3,7 @@
  * internet. Keeps no state between calls.
  */
 import { randomBytes } from 'node:crypto';
-import { numberOrNull } from '../util/records.js';
+import { numberOrNull } from '../../util/records.js';
 import {
   describeFailure,
   MappingConflict,

@@ -3,9 +3,9 @@
  * accepts the tickets of direct access, so both are allowed by the same heartbeat reply.
  */
 import { config } from '../../config.js';
+import type { JsonRecord } from '../../util/records.js';
+import { errorText, numberOrNull } from '../../util/records.js';
 import { getP2pEnabled, setP2pEnabled } from '../core/userConfig.js';
-import type { JsonRecord } from '../util/records.js';
-import { errorText, numberOrNull } from '../util/records.js';
 import { getDirectCredentials } from './directAccess.js';
 import { P2P_PROTOCOL } from './p2pProtocol.js';
 import { loadWebRtcModule } from './p2pServer/webRtc.js';

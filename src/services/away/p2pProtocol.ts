@@ -3,8 +3,8 @@
  * offer that sets up the connection.
  */
 
-import type { JsonRecord } from '../util/records.js';
-import { isRecord } from '../util/records.js';
+import type { JsonRecord } from '../../util/records.js';
+import { isRecord } from '../../util/records.js';
 
 export const P2P_PROTOCOL = 'p2p/1';
 export const P2P_CHANNEL_LABEL = 'korva';

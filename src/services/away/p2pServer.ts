@@ -5,7 +5,7 @@
 import { randomBytes } from 'node:crypto';
 import type { PeerConnection } from 'node-datachannel';
 import { config } from '../../config.js';
-import { errorText } from '../util/records.js';
+import { errorText } from '../../util/records.js';
 import type { DirectCredentials } from '../viewers/callerGate.js';
 import { P2P_MAX_MESSAGE_BYTES, sanitizeGroup, sanitizeIceServers, sanitizeOffer } from './p2pProtocol.js';
 import type { P2pLimits, PeerContext } from './p2pServer/peer.js';

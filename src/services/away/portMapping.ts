@@ -1,6 +1,6 @@
 /** Asks the home router to forward a port to this computer, and to stop forwarding it. Keeps no state between calls. */
 import { randomBytes } from 'node:crypto';
-import { errorText, numberOrNull, textOrNull } from '../util/records.js';
+import { errorText, numberOrNull, textOrNull } from '../../util/records.js';
 import { describeFailure, MappingConflict, ProtocolAbsent, RouterFailure } from './portMapping/failures.js';
 import { natPmpMap, natPmpUnmap } from './portMapping/natPmp.js';
 import type { GrantedPort } from './portMapping/pcp.js';

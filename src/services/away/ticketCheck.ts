@@ -1,6 +1,6 @@
 /** Checks the tickets that viewers present to the direct listener and to the peer-to-peer server. */
 import { isIPv6 } from 'node:net';
-import { asRecord } from '../util/records.js';
+import { asRecord } from '../../util/records.js';
 import type { DirectCredentials } from '../viewers/callerGate.js';
 import type { BindingKind } from '../viewers/directAddressBinding.js';
 import { bindingPrefix } from '../viewers/directAddressBinding.js';

@@ -2,7 +2,7 @@
 import { appendFileSync, mkdirSync, renameSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { format } from 'node:util';
-import { redact } from '../util/redact.js';
+import { redact } from '../../util/redact.js';
 
 export type LogLevel = 'info' | 'warn' | 'error';
 

@@ -2,8 +2,8 @@
 import { accessSync, constants, existsSync, mkdirSync, realpathSync, statSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { appHome, config } from '../../config.js';
-import { isInside } from '../util/isInside.js';
-import { errorText } from '../util/records.js';
+import { isInside } from '../../util/isInside.js';
+import { errorText } from '../../util/records.js';
 import { changeUserConfig, homeRecordingsDir, loadUserConfig } from './userConfig.js';
 import { checkVolumePresence, driveAnswers, isDriveSilent } from './volumes.js';
 

@@ -1,8 +1,8 @@
 /** Records when the computer slept and when the agent was not running, to explain missed recordings. */
 import { join } from 'node:path';
 import { shell } from '../../shell/index.js';
-import { asRecord, isRecord } from '../util/records.js';
-import { createStateFile } from '../util/stateFile.js';
+import { asRecord, isRecord } from '../../util/records.js';
+import { createStateFile } from '../../util/stateFile.js';
 
 export type BlindKind = 'suspend' | 'gap';
 

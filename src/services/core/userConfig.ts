@@ -3,8 +3,8 @@ import { randomBytes, randomInt, randomUUID } from 'node:crypto';
 import { chmodSync, existsSync, readFileSync, renameSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { appHome, config } from '../../config.js';
-import { writeJsonAtomic } from '../util/atomicFile.js';
-import { asRecord, isRecord, numberOrNull, textOrNull } from '../util/records.js';
+import { writeJsonAtomic } from '../../util/atomicFile.js';
+import { asRecord, isRecord, numberOrNull, textOrNull } from '../../util/records.js';
 
 export type DirectMode = 'auto' | 'manual' | 'off';
 

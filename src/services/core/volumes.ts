@@ -2,10 +2,10 @@
 import { lstatSync, readFileSync, readlinkSync, realpathSync, statSync } from 'node:fs';
 import { stat, statfs } from 'node:fs/promises';
 import { dirname, join, resolve, win32 } from 'node:path';
-import { isInside } from '../util/isInside.js';
-import { busyMs, onDrive } from '../util/onDrive.js';
-import { orNull } from '../util/orNull.js';
-import { settledWithin } from '../util/settledWithin.js';
+import { isInside } from '../../util/isInside.js';
+import { busyMs, onDrive } from '../../util/onDrive.js';
+import { orNull } from '../../util/orNull.js';
+import { settledWithin } from '../../util/settledWithin.js';
 import { BYTES_PER_GB } from './units.js';
 
 export interface VolumePresence {

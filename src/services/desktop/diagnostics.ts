@@ -1,11 +1,11 @@
 /** Writes the text that a user copies into a support request. */
 import { config } from '../../config.js';
+import { redact } from '../../util/redact.js';
 import { getLogFilePath, getLogTail } from '../core/log.js';
-import type { ListedRecording } from '../recording/recentRecordings.js';
-import type { BuildIdentity } from '../update/buildIdentity.js';
-import { getBuildIdentity } from '../update/buildIdentity.js';
+import type { ListedRecording } from '../library/recentRecordings.js';
 import type { UpdateAdvice } from '../update/updateAdvice.js';
-import { redact } from '../util/redact.js';
+import type { BuildIdentity } from '../uptime/buildIdentity.js';
+import { getBuildIdentity } from '../uptime/buildIdentity.js';
 import type { DetailsSnapshot } from './statusSnapshot/snapshots.js';
 
 const LOG_LINES = 200;

@@ -1,9 +1,9 @@
 /** Asks the user for the port of direct access, in a small window. */
 import { shell } from '../../shell/index.js';
+import { errorText } from '../../util/records.js';
 import { setDirectPortFromTray } from '../away/directAccess.js';
 import { updateTray } from '../core/agentState.js';
 import { isValidDirectPort } from '../core/userConfig.js';
-import { errorText } from '../util/records.js';
 import { createSingleWindow } from './singleWindow.js';
 
 const REFUSAL =

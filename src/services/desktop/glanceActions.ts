@@ -8,10 +8,10 @@ import {
   setP2pEnabledFromControls,
 } from '../away/p2pAccess.js';
 import { updateTray } from '../core/agentState.js';
-import type { LibraryFolder } from '../core/libraryFolders.js';
-import { getCachedLibraryFolders, isLibraryFeatureEnabled } from '../core/libraryFolders.js';
 import { resolveRecordingsDir } from '../core/paths.js';
 import { addConfirmedDevice, getHardwareEncoding, getSurroundSound } from '../core/userConfig.js';
+import type { LibraryFolder } from '../library/libraryFolders.js';
+import { getCachedLibraryFolders, isLibraryFeatureEnabled } from '../library/libraryFolders.js';
 import { cancelScan, getScanState, startScan } from '../library/libraryScanner.js';
 import {
   hardwareEncoderFound,

@@ -3,8 +3,12 @@ import { stat } from 'node:fs/promises';
 import { appHome } from '../../config.js';
 import { shell } from '../../shell/index.js';
 import type { MenuItem } from '../../shell/types.js';
+import { errorCode } from '../../util/records.js';
+import { settledWithin } from '../../util/settledWithin.js';
+import { createTaskQueue } from '../../util/taskQueue.js';
 import { updateTray } from '../core/agentState.js';
-import type { FolderOpResult, LibraryFolder } from '../core/libraryFolders.js';
+import { checkVolumePresence, DRIVE_ANSWER_LIMIT_MS } from '../core/volumes.js';
+import type { FolderOpResult, LibraryFolder } from '../library/libraryFolders.js';
 import {
   addLibraryFolder,
   deleteLibraryFolder,
@@ -12,13 +16,9 @@ import {
   isLibraryFeatureEnabled,
   refreshLibraryFolders,
   setLibraryFolderEnabled,
-} from '../core/libraryFolders.js';
-import { checkVolumePresence, DRIVE_ANSWER_LIMIT_MS } from '../core/volumes.js';
+} from '../library/libraryFolders.js';
 import type { ScanResult, ScanState, SkipReason } from '../library/libraryScanner.js';
 import { cancelScan, describeSkips, getScanState, startScan } from '../library/libraryScanner.js';
-import { errorCode } from '../util/records.js';
-import { settledWithin } from '../util/settledWithin.js';
-import { createTaskQueue } from '../util/taskQueue.js';
 import { inBackground } from './actions.js';
 import { ignoredFilesLabel } from './glanceControls.js';
 import { shortenPath } from './shortPath.js';

@@ -1,6 +1,6 @@
 /** Summarises the recordings for the details window: the latest folders, the totals and the free space. */
 import { formatFileSize } from '../core/units.js';
-import type { ListedRecording } from '../recording/recentRecordings.js';
+import type { ListedRecording } from '../library/recentRecordings.js';
 import type { FolderArtPlan, GradientStop } from './folderArt.js';
 import { FOLDER_GRADIENT_STOPS, planFolderArt } from './folderArt.js';
 

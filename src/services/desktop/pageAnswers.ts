@@ -5,6 +5,9 @@
 import { resolve } from 'node:path';
 import { isSignedIn, signIn } from '../../session/account.js';
 import { shell } from '../../shell/index.js';
+import { isInside } from '../../util/isInside.js';
+import { realPathOrNull } from '../../util/realPath.js';
+import { textOrNull } from '../../util/records.js';
 import { getDirectTrayState } from '../away/directAccess.js';
 import { getLogFilePath } from '../core/log.js';
 import { getRecordingsDir, requireRecordingsDrive } from '../core/paths.js';
@@ -20,9 +23,6 @@ import { describeReleaseOutcome, releaseTuner } from '../server/tunerRelease.js'
 import { currentUpdateAdvice } from '../update/currentUpdateAdvice.js';
 import { openInstaller, resetUpdateDownload, startUpdateDownload } from '../update/updateDownload.js';
 import { getUpdateState } from '../update/updater.js';
-import { isInside } from '../util/isInside.js';
-import { realPathOrNull } from '../util/realPath.js';
-import { textOrNull } from '../util/records.js';
 import { changeRecordingsFolder, inBackground, openDashboard, openRecordingsFolder } from './actions.js';
 import type { BridgeHandlers } from './bridge.js';
 import { installBridge } from './bridge.js';

@@ -2,9 +2,9 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { shell } from '../../shell/index.js';
-import type { PowerSettingsTarget } from '../update/wakeCapability.js';
-import { powerSettingsTarget } from '../update/wakeCapability.js';
-import { errorText } from '../util/records.js';
+import { errorText } from '../../util/records.js';
+import type { PowerSettingsTarget } from '../uptime/wakeCapability.js';
+import { powerSettingsTarget } from '../uptime/wakeCapability.js';
 import type { PowerSettingsAnswer } from './bridge.js';
 
 /** Returns an explanation of the setting that matters, because the opened panel does not name it. */

@@ -1,6 +1,6 @@
 /** Opens a window at the first request, and shows the same one at the next. */
 import type { Rect, ShellWindow } from '../../shell/types.js';
-import { errorText } from '../util/records.js';
+import { errorText } from '../../util/records.js';
 
 export interface SingleWindow {
   /** Never rejects. `place` returns where the window is to be; without it, the window stays where it is. */

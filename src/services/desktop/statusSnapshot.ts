@@ -8,6 +8,8 @@ import { formatGb } from '../core/units.js';
 import { getConfirmedDevices } from '../core/userConfig.js';
 import { driveAnswers } from '../core/volumes.js';
 import { getGuidePushState } from '../guide/hdhrGuidePush.js';
+import type { ListedRecording } from '../library/recentRecordings.js';
+import { getRecentRecordings, SCAN_MAX_ENTRIES } from '../library/recentRecordings.js';
 import type { DiskInfo } from '../link/heartbeat.js';
 import { collectDiskInfo, getHeartbeatState, getLocalIp } from '../link/heartbeat.js';
 import { getTunnelState } from '../link/tunnel.js';
@@ -23,8 +25,6 @@ import { getInbox, getMissedRecordingsAckMs, unreadAlertCount } from '../notific
 import { getNotifierState } from '../notifications/notifierState.js';
 import { missReason, thisComputer } from '../notifications/raisers.js';
 import { standbyLabel } from '../recording/deviceClaim.js';
-import type { ListedRecording } from '../recording/recentRecordings.js';
-import { getRecentRecordings, SCAN_MAX_ENTRIES } from '../recording/recentRecordings.js';
 import { getActiveRecordings } from '../recording/recorder.js';
 import type { MissedSchedule } from '../recording/scheduler.js';
 import {
@@ -49,8 +49,8 @@ import { getMaxConcurrentStreams, tunersInUse } from '../tuners/tunerUse.js';
 import { currentUpdateAdvice } from '../update/currentUpdateAdvice.js';
 import { canDownloadInApp, getDownloadStatus } from '../update/updateDownload.js';
 import { getUpdateState } from '../update/updater.js';
-import { wakeSettingsLine } from '../update/wakeCapability.js';
-import { getWatchdogState } from '../update/watchdog.js';
+import { wakeSettingsLine } from '../uptime/wakeCapability.js';
+import { getWatchdogState } from '../uptime/watchdog.js';
 import { buildLibraryShape } from './libraryShape.js';
 import type { HealthInput } from './statusSnapshot/health.js';
 import { buildHeadline, buildHealth, buildOutlook, overallMark } from './statusSnapshot/health.js';

@@ -4,8 +4,8 @@
  */
 import { join } from 'node:path';
 import { shell } from '../../shell/index.js';
-import { asRecord } from '../util/records.js';
-import { createStateFile } from '../util/stateFile.js';
+import { asRecord } from '../../util/records.js';
+import { createStateFile } from '../../util/stateFile.js';
 
 interface TrayPinState {
   /** The time of the user's answer, in ms since 1970. Missing before the answer. */

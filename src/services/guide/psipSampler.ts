@@ -5,13 +5,13 @@
 import { config } from '../../config.js';
 import { getApiClient } from '../../session/api.js';
 import { failedStatus } from '../../session/http.js';
+import type { ClockTimer } from '../../util/clockTimer.js';
+import { setClockTimer } from '../../util/clockTimer.js';
+import { errorText } from '../../util/records.js';
 import { yieldBackgroundTuners } from '../tuners/backgroundTuners.js';
 import { isAtsc3Only } from '../tuners/deviceCache.js';
 import type { TunerDevice } from '../tuners/deviceClient.js';
 import { getCachedLineup, getPrimaryDevice } from '../tuners/deviceClient.js';
-import type { ClockTimer } from '../util/clockTimer.js';
-import { setClockTimer } from '../util/clockTimer.js';
-import { errorText } from '../util/records.js';
 import type { PsipCaptureOutcome } from './psipSampler/capture.js';
 import { captureFrequency, discoverFrequency } from './psipSampler/capture.js';
 import { refusalNow } from './psipSampler/gate.js';

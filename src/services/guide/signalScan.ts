@@ -2,6 +2,7 @@
  * Measures the signal of every channel of the lineup on request, one channel after the other, on an idle tuner.
  * The scan ends and releases its tuner as soon as a viewer or a recording needs one.
  */
+import { errorText } from '../../util/records.js';
 import { getUpcomingSchedules } from '../recording/scheduler.js';
 import { holdBackgroundTuner } from '../tuners/backgroundTuners.js';
 import { isAtsc3Only } from '../tuners/deviceCache.js';
@@ -9,7 +10,6 @@ import type { LineupChannel, TunerDevice } from '../tuners/deviceClient.js';
 import { getCachedLineup, getPrimaryDevice } from '../tuners/deviceClient.js';
 import { tunerIsAtsc3Capable } from '../tuners/tunerChoice.js';
 import { heldTuners, isTunerChangingHands, tunerUses } from '../tuners/tunerUse.js';
-import { errorText } from '../util/records.js';
 import { measure } from './signalScan/measure.js';
 import type { ScanRow } from './signalScan/scanBook.js';
 import { ScanBook } from './signalScan/scanBook.js';

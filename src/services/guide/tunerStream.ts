@@ -1,8 +1,8 @@
 /** Opens tuner streams that can be closed at once, and reads the state of a device's tuners, both for background work. */
 import { get } from 'node:http';
+import { errorText, textOrNull } from '../../util/records.js';
 import type { TunerFacts } from '../tuners/deviceClient.js';
 import { fetchDeviceStatusFacts, tunerIndexOfStatusItem } from '../tuners/deviceClient.js';
-import { errorText, textOrNull } from '../util/records.js';
 
 export type StreamEnd =
   | { kind: 'refused'; status: number; deviceError: string | null }

@@ -3,7 +3,7 @@
  * generated and flat, so this parser looks for a few known elements and ignores everything else.
  */
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { wellFormed } from '../util/wellFormed.js';
+import { wellFormed } from '../../util/wellFormed.js';
 
 export interface GuideChannel {
   GuideNumber: string;

@@ -1,7 +1,7 @@
 /** Converts videos with ffmpeg for the HLS cache and the download cache. */
 import { once } from 'node:events';
+import { fileVersion } from '../../util/fileVersion.js';
 import { startMediaProcess } from '../media/mediaProcess.js';
-import { fileVersion } from '../util/fileVersion.js';
 import { isCacheDriveFull } from './cacheSpace.js';
 
 export interface Conversion {

@@ -3,11 +3,11 @@
  * Streams that the player decodes are copied unchanged. The result stays on disk for the next time.
  */
 import { join } from 'node:path';
+import { fileVersion } from '../../util/fileVersion.js';
+import { isSafeMediaId } from '../../util/mediaId.js';
 import { getHlsCachedPlaylistEnabled, isHlsCachedPlaylistRefused } from '../core/hlsCachedPlaylist.js';
 import { getRecordingsDir } from '../core/paths.js';
 import { flatLinkPathOf } from '../recording/recorder/captureFile.js';
-import { fileVersion } from '../util/fileVersion.js';
-import { isSafeMediaId } from '../util/mediaId.js';
 import { isSpaceNeededToRecord } from './cacheSpace.js';
 import { isWhole, startGeneration, waitForPlaylistReady } from './hlsCache/generation.js';
 import { discardOldOffsets } from './hlsCache/offsets.js';

@@ -3,11 +3,11 @@ import { readdirSync, statSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { appHome } from '../../config.js';
+import { readJsonFile, writeJsonAtomic } from '../../util/atomicFile.js';
+import { orNull } from '../../util/orNull.js';
+import { realPathOrNull } from '../../util/realPath.js';
+import { asRecord, errorText, textOrNull } from '../../util/records.js';
 import { inTurn } from '../core/volumes.js';
-import { readJsonFile, writeJsonAtomic } from '../util/atomicFile.js';
-import { orNull } from '../util/orNull.js';
-import { realPathOrNull } from '../util/realPath.js';
-import { asRecord, errorText, textOrNull } from '../util/records.js';
 
 /** The content of the file that the agent writes for one imported recording. */
 export interface ImportRecord {

@@ -6,7 +6,8 @@ import { config } from '../../config.js';
 import { getApiClient } from '../../session/api.js';
 import { getAccount } from '../../session/auth.js';
 import { failedStatus, failureMessage, isWorthRepeating } from '../../session/http.js';
-import { resolveAgentId } from '../core/libraryFolders.js';
+import type { JsonRecord } from '../../util/records.js';
+import { asRecord, errorCode, errorText, textOrNull } from '../../util/records.js';
 import { inTurn, isDriveThere } from '../core/volumes.js';
 import { isStartUnanswered } from '../recording/captureNotes.js';
 import type { ImportContext } from '../recording/recorder.js';
@@ -17,9 +18,8 @@ import {
   shouldDetectCommercials,
 } from '../recording/recordingOptions.js';
 import { setImportedFiles } from '../recording/recordingReconciliation.js';
-import type { JsonRecord } from '../util/records.js';
-import { asRecord, errorCode, errorText, textOrNull } from '../util/records.js';
 import { loadImportedRecordings, readImportedRecordings, saveImportRecord } from './importedRecordings.js';
+import { resolveAgentId } from './libraryFolders.js';
 import { registerLocalItem } from './libraryMaps.js';
 import {
   forgetImport,

@@ -1,7 +1,7 @@
 /** Reads the household's library items from the backend. */
 import { getApiClient } from '../../session/api.js';
-import type { JsonRecord } from '../util/records.js';
-import { asRecord, isRecord, numberOrNull, textOrNull } from '../util/records.js';
+import type { JsonRecord } from '../../util/records.js';
+import { asRecord, isRecord, numberOrNull, textOrNull } from '../../util/records.js';
 
 /** A span that players can skip, in seconds from the start of the file. */
 export interface ItemMarker {

@@ -6,7 +6,7 @@
 import { getApiClient } from '../../session/api.js';
 import { onAccountChange } from '../../session/auth.js';
 import { failedStatus, failureMessage } from '../../session/http.js';
-import { asRecord, textOrNull } from '../util/records.js';
+import { asRecord, textOrNull } from '../../util/records.js';
 import { fetchItem } from './libraryItems.js';
 
 export interface WarmingOutcome {

@@ -1,14 +1,14 @@
 /** Updates the household's library from the videos in its folders. A scan runs only on request. */
 import { basename } from 'node:path';
 import { onAccountChange } from '../../session/auth.js';
+import { errorText } from '../../util/records.js';
+import { loadImportedRecordings, readImportedRecordings } from './importedRecordings.js';
 import {
   getCachedLibraryFolders,
   isLibraryFeatureEnabled,
   refreshLibraryFolders,
   resolveAgentId,
-} from '../core/libraryFolders.js';
-import { errorText } from '../util/records.js';
-import { loadImportedRecordings, readImportedRecordings } from './importedRecordings.js';
+} from './libraryFolders.js';
 import type { LibraryItemRow } from './libraryItems.js';
 import { fetchItemPages } from './libraryItems.js';
 import { registerLocalItem } from './libraryMaps.js';

@@ -1,7 +1,7 @@
 /** Reads the container, duration and streams of a media file with ffprobe. */
+import { asRecord, numberOrNull, textOrNull } from '../../util/records.js';
 import { driveAnswers, serverOf } from '../core/volumes.js';
 import { runMediaProcess } from '../media/mediaProcess.js';
-import { asRecord, numberOrNull, textOrNull } from '../util/records.js';
 
 export interface MediaStream {
   /** Such as "video", "audio" or "subtitle". */

@@ -1,9 +1,9 @@
 /** Stores which recordings have yet to be imported into the library, so that a quit or a crash does not lose one. */
 import { join } from 'node:path';
 import { appHome } from '../../config.js';
+import { asRecord, numberOrNull, textOrNull } from '../../util/records.js';
+import { createStateFile } from '../../util/stateFile.js';
 import type { ImportContext } from '../recording/recorder.js';
-import { asRecord, numberOrNull, textOrNull } from '../util/records.js';
-import { createStateFile } from '../util/stateFile.js';
 
 export interface PendingImport extends ImportContext {
   /** The account whose library the recording belongs to. */

@@ -1,6 +1,6 @@
 /** Matches subtitle files to a video by name, such as "Film.srt" and "Film.en.forced.srt" to "Film.mkv". */
 import { parse } from 'node:path';
-import { lookupLanguage } from '../util/languageCodes.js';
+import { lookupLanguage } from '../../util/languageCodes.js';
 
 export interface SubMatch {
   /** The two-letter language code; null when the file name contains none. */

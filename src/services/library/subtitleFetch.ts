@@ -4,9 +4,9 @@ import type { IncomingMessage } from 'node:http';
 import { get } from 'node:https';
 import { dirname, join, parse } from 'node:path';
 import { config } from '../../config.js';
-import { assertPathUnderEnabledFolder } from '../core/libraryFolders.js';
-import type { JsonRecord } from '../util/records.js';
-import { errorCode } from '../util/records.js';
+import type { JsonRecord } from '../../util/records.js';
+import { errorCode } from '../../util/records.js';
+import { assertPathUnderEnabledFolder } from './libraryFolders.js';
 import { resolveItemSourcePath } from './libraryMaps.js';
 import { registerSidecar } from './libraryScanner/subtitles.js';
 

@@ -5,6 +5,7 @@ import { isQuitting } from '../../quit.js';
 import { getApiClient } from '../../session/api.js';
 import { getAgentCredential, getToken, jwtSub } from '../../session/auth.js';
 import { failedStatus } from '../../session/http.js';
+import { errorText, isRecord } from '../../util/records.js';
 import { updateTray } from '../core/agentState.js';
 import { noteLocalStreamTokenAccount } from '../core/userConfig.js';
 import { notifyDeviceUnreachable, notifyOffline } from '../notifications/raisers.js';
@@ -17,8 +18,7 @@ import {
   isDeviceReachable,
 } from '../tuners/deviceClient.js';
 import { followPrimaryDevice } from '../tuners/discovery.js';
-import { getBuildIdentity, warnIfStale } from '../update/buildIdentity.js';
-import { errorText, isRecord } from '../util/records.js';
+import { getBuildIdentity, warnIfStale } from '../uptime/buildIdentity.js';
 import { guardDisk } from './heartbeat/diskGuard.js';
 import type { DiskInfo } from './heartbeat/diskInfo.js';
 import { collectDiskInfo } from './heartbeat/diskInfo.js';

@@ -3,12 +3,12 @@
  * dashboard. Therefore no command signs out, quits or installs anything.
  */
 import { setTimeout as delay } from 'node:timers/promises';
+import type { JsonRecord } from '../../util/records.js';
+import { isRecord } from '../../util/records.js';
 import type { DirectMode } from '../core/userConfig.js';
 import { isValidDirectPort } from '../core/userConfig.js';
 import type { SignalScanStatus } from '../guide/signalScan.js';
 import { cancelSignalScan, getSignalScanStatus, startSignalScan } from '../guide/signalScan.js';
-import type { JsonRecord } from '../util/records.js';
-import { isRecord } from '../util/records.js';
 
 /** The state of the recorder that every answer carries, so that the dashboard shows what is, not what it asked for. */
 export interface RecorderControlState {

@@ -5,8 +5,8 @@
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { appHome, config } from '../../config.js';
-import { asRecord } from '../util/records.js';
-import { createStateFile } from '../util/stateFile.js';
+import { asRecord } from '../../util/records.js';
+import { createStateFile } from '../../util/stateFile.js';
 
 const MAX_HOSTS = 16;
 

@@ -5,7 +5,7 @@
 import type { WebSocket } from 'ws';
 import { config } from '../../config.js';
 import { jwtClaims } from '../../session/auth.js';
-import { textOrNull } from '../util/records.js';
+import { textOrNull } from '../../util/records.js';
 import { createBackoff } from './backoff.js';
 import { keepAlive } from './keepalive.js';
 import { resolveRelayHosts, setServerRelayHosts } from './relayHosts.js';

@@ -2,8 +2,8 @@
  * Encodes and decodes the tunnel protocol, version 2: JSON messages, and binary frames for the bytes of a response. Used
  * by both ends. The decoders return null for invalid data instead of throwing.
  */
-import type { JsonRecord } from '../util/records.js';
-import { isRecord } from '../util/records.js';
+import type { JsonRecord } from '../../util/records.js';
+import { isRecord } from '../../util/records.js';
 
 export const TUNNEL_PROTOCOL_VERSION = 2;
 

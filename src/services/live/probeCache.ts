@@ -4,8 +4,8 @@
  */
 import { join } from 'node:path';
 import { shell } from '../../shell/index.js';
-import { asRecord, isRecord } from '../util/records.js';
-import { createStateFile } from '../util/stateFile.js';
+import { asRecord, isRecord } from '../../util/records.js';
+import { createStateFile } from '../../util/stateFile.js';
 
 export type ProbeKind = 'short' | 'long';
 

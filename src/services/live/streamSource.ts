@@ -1,8 +1,8 @@
 /** Finds the source of a scheduled recording, or explains to the user why there is none. */
+import type { WebSourceProblem } from '../../util/webSource.js';
+import { webSourceProblem } from '../../util/webSource.js';
 import { consumesTuner, isTveSourceType, tveMasterUrl, tveNetworkIdOf } from '../tuners/channelSourceMap.js';
 import { getPrimaryDevice, getStreamUrl } from '../tuners/deviceClient.js';
-import type { WebSourceProblem } from '../util/webSource.js';
-import { webSourceProblem } from '../util/webSource.js';
 
 export { consumesTuner, OTA_SOURCE_TYPE } from '../tuners/channelSourceMap.js';
 

@@ -6,10 +6,10 @@ import { statSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
 import { appHome, platformEnv } from '../../config.js';
 import { isQuitting } from '../../quit.js';
+import { asRecord, textOrNull } from '../../util/records.js';
+import { createStateFile } from '../../util/stateFile.js';
+import { createTaskQueue } from '../../util/taskQueue.js';
 import { getHardwareEncoding } from '../core/userConfig.js';
-import { asRecord, textOrNull } from '../util/records.js';
-import { createStateFile } from '../util/stateFile.js';
-import { createTaskQueue } from '../util/taskQueue.js';
 import { runMediaProcess } from './mediaProcess.js';
 import { resolveFfmpegBin } from './platform.js';
 

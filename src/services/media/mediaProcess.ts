@@ -3,8 +3,8 @@ import type { ChildProcess, StdioOptions } from 'node:child_process';
 import { spawn } from 'node:child_process';
 import { setPriority } from 'node:os';
 import { createInterface } from 'node:readline';
-import { redact } from '../util/redact.js';
-import { redactWebPaths } from '../util/webSource.js';
+import { redact } from '../../util/redact.js';
+import { redactWebPaths } from '../../util/webSource.js';
 import { resolveFfmpegBin, resolveFfprobeBin } from './platform.js';
 
 /** Matches the lines of ffmpeg that report a problem. */

@@ -1,6 +1,6 @@
 /** Builds the command line of a feeder, the ffmpeg that turns a tile's channel into raw video and audio. */
+import { webSourceInputArgs } from '../../util/webSource.js';
 import { tunerStreamUrl } from '../tuners/tunerUrl.js';
-import { webSourceInputArgs } from '../util/webSource.js';
 import { ACH, AR, FPS_RATIONAL, TILE_H, TILE_W } from './tileFormat.js';
 
 export type FeederInput =

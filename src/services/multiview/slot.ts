@@ -4,13 +4,13 @@
  */
 import type { ChildProcess } from 'node:child_process';
 import { Readable } from 'node:stream';
+import { isWebSourceUrl } from '../../util/webSource.js';
 import { startMediaProcess } from '../media/mediaProcess.js';
 import { stopProcess } from '../media/platform.js';
 import { yieldBackgroundTuners } from '../tuners/backgroundTuners.js';
 import { getPrimaryDevice, isAtsc3Channel } from '../tuners/deviceClient.js';
 import { describeTune, HANDOVER_WAITS_MS, planTune, recentTunerOccupancy } from '../tuners/tunerChoice.js';
 import { isTunerChangingHands, TunerUse } from '../tuners/tunerUse.js';
-import { isWebSourceUrl } from '../util/webSource.js';
 import type { FeederInput } from './feederArgs.js';
 import { buildFeederArgs } from './feederArgs.js';
 import type { SlotHealth } from './slotHealth.js';

@@ -1,8 +1,8 @@
 /** Finds out what each requested channel is, and refuses those that cannot be shown, before the session is touched. */
+import { webSourceProblem } from '../../util/webSource.js';
 import { lookupChannelSource, otaFallbackSource } from '../tuners/channelSourceMap.js';
 import { probeStreamEncryption } from '../tuners/playlistEncryption.js';
 import { prepareNetwork } from '../tve/relay.js';
-import { webSourceProblem } from '../util/webSource.js';
 import { CompositeBadRequestError, CompositeDrmError, CompositeTveError } from './errors.js';
 
 /** What a tile shows. */

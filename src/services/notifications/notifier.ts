@@ -3,8 +3,8 @@
  * also combines notifications that come together. Every alert goes to the inbox, even if its banner is not shown.
  */
 import { shell } from '../../shell/index.js';
+import { errorText } from '../../util/records.js';
 import { getNotificationEnabled, setNotificationEnabled } from '../core/userConfig.js';
-import { errorText } from '../util/records.js';
 import type { NotificationPayload, NotifierUiHooks } from './banner.js';
 import { setUiHooks, showBanner } from './banner.js';
 import type { CategoryId } from './categories.js';

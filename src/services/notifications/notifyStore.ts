@@ -1,8 +1,8 @@
 /** Stores the notifier's state: the notifications that were shown, the conditions that exist, and the inbox. */
 import { join } from 'node:path';
 import { shell } from '../../shell/index.js';
-import { asRecord, isRecord } from '../util/records.js';
-import { createStateFile } from '../util/stateFile.js';
+import { asRecord, isRecord } from '../../util/records.js';
+import { createStateFile } from '../../util/stateFile.js';
 import type { CategoryId } from './categories.js';
 import { isCategoryId } from './categories.js';
 

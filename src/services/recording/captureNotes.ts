@@ -5,8 +5,8 @@
  */
 import { join } from 'node:path';
 import { appHome } from '../../config.js';
-import { asRecord, textOrNull } from '../util/records.js';
-import { createStateFile } from '../util/stateFile.js';
+import { asRecord, textOrNull } from '../../util/records.js';
+import { createStateFile } from '../../util/stateFile.js';
 import type { Schedule } from './schedule.js';
 
 export interface CaptureNote {

@@ -3,7 +3,7 @@
  * The backend decides. A device is allowed until the backend denies it, so an unreachable backend prevents no
  * recording.
  */
-import { isRecord, textOrNull } from '../util/records.js';
+import { isRecord, textOrNull } from '../../util/records.js';
 
 /** The backend's lease on one tuner device. */
 export interface DeviceClaim {

@@ -7,8 +7,8 @@ import { readFileSync } from 'node:fs';
 import { basename, join, resolve, win32 } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { platformEnv } from '../../config.js';
+import { asRecord, isRecord } from '../../util/records.js';
 import { getMediaCacheDir, getRecordingsDir, resolveLiveBufferDir } from '../core/paths.js';
-import { asRecord, isRecord } from '../util/records.js';
 
 export interface ListedProcess {
   pid: number;

@@ -9,8 +9,8 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { appHome } from '../../config.js';
 import { getApiClient } from '../../session/api.js';
 import { failedBody, failedStatus, failureMessage, isWorthRepeating } from '../../session/http.js';
-import { writeJsonAtomic } from '../util/atomicFile.js';
-import { asRecord, errorText } from '../util/records.js';
+import { writeJsonAtomic } from '../../util/atomicFile.js';
+import { asRecord, errorText } from '../../util/records.js';
 import { noteSaved } from './captureNotes.js';
 import { settleStart } from './recorder/backendEvents.js';
 

@@ -2,9 +2,9 @@
 import { lstatSync, mkdirSync, realpathSync, statSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
-import { isInside } from '../util/isInside.js';
-import { orNull } from '../util/orNull.js';
-import { errorCode, errorText } from '../util/records.js';
+import { isInside } from '../../util/isInside.js';
+import { orNull } from '../../util/orNull.js';
+import { errorCode, errorText } from '../../util/records.js';
 import { checkFolderName, showFolderName } from './saveFolder.js';
 
 export type RequestedFolderVerdict = { ok: true; name: string; dir: string } | { ok: false; reason: string };

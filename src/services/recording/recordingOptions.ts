@@ -4,8 +4,8 @@
  */
 import { join } from 'node:path';
 import { shell } from '../../shell/index.js';
-import { asRecord, textOrNull } from '../util/records.js';
-import { createStateFile } from '../util/stateFile.js';
+import { asRecord, textOrNull } from '../../util/records.js';
+import { createStateFile } from '../../util/stateFile.js';
 import type { CaptureNameParts } from './recordingName.js';
 import { isEpisodeNumber } from './recordingName.js';
 import { tidySpaces } from './saveFolder.js';

@@ -6,9 +6,9 @@ import { existsSync, statSync } from 'node:fs';
 import { config } from '../../config.js';
 import { getApiClient } from '../../session/api.js';
 import { failedStatus, failureMessage, isWorthRepeating } from '../../session/http.js';
+import { errorText } from '../../util/records.js';
 import { getRecordingsDir, resolveRecordingsDir } from '../core/paths.js';
 import { checkVolumePresence, isDriveThere } from '../core/volumes.js';
-import { errorText } from '../util/records.js';
 import type { CaptureNote } from './captureNotes.js';
 import {
   areNotesComplete,

@@ -4,8 +4,8 @@ import { lstatSync, readdirSync, readlinkSync, realpathSync, rmdirSync, statSync
 import { readdir, stat } from 'node:fs/promises';
 import { join, sep } from 'node:path';
 import { config } from '../../config.js';
-import { orNull } from '../util/orNull.js';
-import { errorText } from '../util/records.js';
+import { orNull } from '../../util/orNull.js';
+import { errorText } from '../../util/records.js';
 
 export interface RecordingFile {
   path: string;

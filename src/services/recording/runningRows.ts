@@ -1,6 +1,6 @@
 /** Fetches the recordings that the backend lists as running. */
 import { getApiClient } from '../../session/api.js';
-import { asRecord, textOrNull } from '../util/records.js';
+import { asRecord, textOrNull } from '../../util/records.js';
 
 export interface RunningRow {
   id: string;

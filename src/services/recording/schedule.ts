@@ -1,7 +1,7 @@
 /** Parses entries of the household's recording schedule and calculates the time that they cover. */
 import { config } from '../../config.js';
+import { asRecord, textOrNull } from '../../util/records.js';
 import { OTA_SOURCE_TYPE } from '../tuners/channelSourceMap.js';
-import { asRecord, textOrNull } from '../util/records.js';
 
 export interface Schedule {
   id: string;

@@ -7,13 +7,13 @@ import { config } from '../../config.js';
 import { isQuitting } from '../../quit.js';
 import { getApiClient } from '../../session/api.js';
 import { failureMessage } from '../../session/http.js';
+import { asRecord, isRecord } from '../../util/records.js';
 import { missReasonCodeFor } from '../core/sleepJournal.js';
 import { resolveStreamUrl } from '../live/streamSource.js';
 import { notifyDeviceUnreachable, notifyMissed } from '../notifications/raisers.js';
 import { acceptsStreams, getPrimaryDevice } from '../tuners/deviceClient.js';
 import { retryDiscoveryNow } from '../tuners/discovery.js';
 import { onTunerFreed } from '../tuners/tunerUse.js';
-import { asRecord, isRecord } from '../util/records.js';
 import { isPartlyRecorded, notedCaptures } from './captureNotes.js';
 import { drainPendingCompletions } from './pendingCompletions.js';
 import {

@@ -1,8 +1,8 @@
 /** Tells the backend at quit how the running captures ended and which tuner devices another agent may use. */
 import { getApiClient } from '../../session/api.js';
 import { failureMessage } from '../../session/http.js';
+import { settledWithin } from '../../util/settledWithin.js';
 import { getAgentId } from '../core/userConfig.js';
-import { settledWithin } from '../util/settledWithin.js';
 import { ownedDeviceIds } from './deviceClaim.js';
 
 /** The functions of the recorder that a quit needs. */

@@ -1,7 +1,7 @@
 /** Finds the file of a recording by its id and title. */
 import { lstatSync, readdirSync, readlinkSync, statSync } from 'node:fs';
 import { basename, join, resolve, sep } from 'node:path';
-import { isSafeMediaId } from '../util/mediaId.js';
+import { isSafeMediaId } from '../../util/mediaId.js';
 import { transportStreams } from './recordingsOnDisk.js';
 import { nameFromTitle } from './saveFolder.js';
 

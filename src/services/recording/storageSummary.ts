@@ -2,12 +2,12 @@
 import type { Dirent } from 'node:fs';
 import { lstat, readdir, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
+import { mapInTurns } from '../../util/mapInTurns.js';
 import { readRecordingsSpace } from '../core/diskCheck.js';
 import type { RecordingsDirSource } from '../core/paths.js';
 import { getRecordingsDirSource, resolveLiveBufferDir, resolveRecordingsDir } from '../core/paths.js';
 import { ASSUMED_BYTES_PER_HOUR, hoursRemaining } from '../core/units.js';
 import { driveAnswers } from '../core/volumes.js';
-import { mapInTurns } from '../util/mapInTurns.js';
 import type { RecordingFile } from './recordingsOnDisk.js';
 import { sharedRecordings } from './recordingsOnDisk.js';
 

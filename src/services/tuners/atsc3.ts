@@ -4,8 +4,8 @@
  */
 import { join } from 'node:path';
 import { appHome } from '../../config.js';
-import { readJsonFile } from '../util/atomicFile.js';
-import { asRecord } from '../util/records.js';
+import { readJsonFile } from '../../util/atomicFile.js';
+import { asRecord } from '../../util/records.js';
 import { getCachedLineup, getPrimaryDevice, isHevc, usableTunerCount } from './deviceCache.js';
 import type { TunerDevice } from './devicePages.js';
 

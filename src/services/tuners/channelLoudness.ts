@@ -4,9 +4,9 @@
  */
 import { join } from 'node:path';
 import { appHome } from '../../config.js';
-import { median } from '../util/median.js';
-import { asRecord, errorText } from '../util/records.js';
-import { createStateFile } from '../util/stateFile.js';
+import { median } from '../../util/median.js';
+import { asRecord, errorText } from '../../util/records.js';
+import { createStateFile } from '../../util/stateFile.js';
 
 export const TARGET_LUFS = -16;
 

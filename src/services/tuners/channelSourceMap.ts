@@ -4,10 +4,10 @@
  */
 import { getApiClient } from '../../session/api.js';
 import { onAccountChange } from '../../session/auth.js';
-import { bypassProxy } from '../util/proxyBypass.js';
-import type { JsonRecord } from '../util/records.js';
-import { asRecord, errorText, isRecord, textOrNull } from '../util/records.js';
-import { within } from '../util/within.js';
+import type { JsonRecord } from '../../util/records.js';
+import { asRecord, errorText, isRecord, textOrNull } from '../../util/records.js';
+import { within } from '../../util/within.js';
+import { bypassProxy } from './proxyBypass.js';
 
 export const OTA_SOURCE_TYPE = 'ota';
 export const TVE_SOURCE_TYPE = 'tve';

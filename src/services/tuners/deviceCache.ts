@@ -1,6 +1,6 @@
 /** Holds the tuner devices and the channel lineup from the last discovery. */
-import { bypassProxy } from '../util/proxyBypass.js';
 import type { LineupChannel, TunerDevice } from './devicePages.js';
+import { bypassProxy } from './proxyBypass.js';
 
 let devices: readonly TunerDevice[] = [];
 let lineup: readonly LineupChannel[] = [];

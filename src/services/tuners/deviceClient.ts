@@ -1,8 +1,8 @@
 /** Asks the discovered tuner devices what each tuner is doing and whether the device can be reached. */
 import { connect } from 'node:net';
+import { HttpStatusError } from '../../util/httpGet.js';
+import { errorText } from '../../util/records.js';
 import { getLocalAddresses, isThisComputer } from '../core/localAddresses.js';
-import { HttpStatusError } from '../util/httpGet.js';
-import { errorText } from '../util/records.js';
 import { knownAtsc3Tuners } from './atsc3.js';
 import {
   getCachedDevices,

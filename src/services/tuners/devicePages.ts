@@ -1,6 +1,6 @@
 /** Reads the pages of a tuner device into typed records. */
-import { httpGetJson, httpGetText } from '../util/httpGet.js';
-import { asRecord, isRecord, textOrNull } from '../util/records.js';
+import { httpGetJson, httpGetText } from '../../util/httpGet.js';
+import { asRecord, isRecord, textOrNull } from '../../util/records.js';
 
 export interface TunerDevice {
   /** The address at which the device answered. */

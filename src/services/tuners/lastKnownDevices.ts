@@ -5,9 +5,9 @@
 import { isIPv4 } from 'node:net';
 import { join } from 'node:path';
 import { appHome } from '../../config.js';
-import { readJsonFile, writeJsonAtomic } from '../util/atomicFile.js';
-import type { JsonRecord } from '../util/records.js';
-import { asRecord, numberOrNull, textOrNull } from '../util/records.js';
+import { readJsonFile, writeJsonAtomic } from '../../util/atomicFile.js';
+import type { JsonRecord } from '../../util/records.js';
+import { asRecord, numberOrNull, textOrNull } from '../../util/records.js';
 import type { TunerDevice } from './devicePages.js';
 
 interface RememberedDevice {

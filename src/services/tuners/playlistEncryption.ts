@@ -4,7 +4,7 @@
  */
 import type { Readable } from 'node:stream';
 import { createHttpClient } from '../../session/http.js';
-import { errorText } from '../util/records.js';
+import { errorText } from '../../util/records.js';
 import { isFetchableUrl } from './channelSourceMap.js';
 
 export type EncryptionVerdict =

@@ -1,5 +1,5 @@
 /** Decides which tuner of the device a stream or recording asks for. */
-import { within } from '../util/within.js';
+import { within } from '../../util/within.js';
 import { heldTuners } from './tunerUse.js';
 
 export type TuneChoice =

@@ -2,7 +2,7 @@
  * Keeps a network whose harvest failed from being harvested again for a while, so that its pages are not loaded over and
  * over on the household's provider account.
  */
-import { asRecord } from '../util/records.js';
+import { asRecord } from '../../util/records.js';
 import type { HarvestFailure, HarvestFailureReason } from './harvestResult.js';
 import type { RelayEntry } from './relay/entries.js';
 import { clearHarvest } from './relay/entries.js';

@@ -1,9 +1,9 @@
 /** Keeps the account's list of networks with a verdict for each, and reports the verdicts to the backend. */
 import { getApiClient } from '../../session/api.js';
 import { failedStatus } from '../../session/http.js';
+import type { JsonRecord } from '../../util/records.js';
+import { errorText, isRecord, textOrNull } from '../../util/records.js';
 import { tveNetworkIdOf } from '../tuners/channelSourceMap.js';
-import type { JsonRecord } from '../util/records.js';
-import { errorText, isRecord, textOrNull } from '../util/records.js';
 import type { HarvestFailureReason, HarvestResult, HarvestTarget } from './harvestResult.js';
 import { readStateFile, removeStateFile, writeStateFile } from './tveFiles.js';
 

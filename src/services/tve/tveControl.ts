@@ -4,9 +4,9 @@
  */
 import { getToken, jwtSub } from '../../session/auth.js';
 import { shell } from '../../shell/index.js';
+import type { JsonRecord } from '../../util/records.js';
+import { textOrNull } from '../../util/records.js';
 import { invalidateChannelSourceMap } from '../tuners/channelSourceMap.js';
-import type { JsonRecord } from '../util/records.js';
-import { textOrNull } from '../util/records.js';
 import { harvest } from './harvester.js';
 import type { TveVerdict } from './networks.js';
 import {

@@ -2,9 +2,9 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { appHome } from '../../config.js';
-import { readJsonFile, writeFileAtomic } from '../util/atomicFile.js';
-import type { JsonRecord } from '../util/records.js';
-import { asRecord } from '../util/records.js';
+import { readJsonFile, writeFileAtomic } from '../../util/atomicFile.js';
+import type { JsonRecord } from '../../util/records.js';
+import { asRecord } from '../../util/records.js';
 
 type Name = 'catalog.json' | 'status.json' | 'freezes.json';
 

@@ -8,9 +8,9 @@ import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream';
 import { createBrotliDecompress, createUnzip } from 'node:zlib';
 import { shell } from '../../shell/index.js';
+import { errorCode } from '../../util/records.js';
+import { within } from '../../util/within.js';
 import { isFetchableUrl } from '../tuners/channelSourceMap.js';
-import { errorCode } from '../util/records.js';
-import { within } from '../util/within.js';
 
 export interface UpstreamResponse {
   /** The status, address and headers of the last answer, after redirects. */

@@ -5,8 +5,8 @@
 import { open } from 'node:fs/promises';
 import { buffer } from 'node:stream/consumers';
 import { config } from '../../config.js';
-import { asRecord, numberOrNull } from '../util/records.js';
-import type { ToolAnswer } from './runTool.js';
+import { asRecord, numberOrNull } from '../../util/records.js';
+import type { ToolAnswer } from '../uptime/runTool.js';
 
 export interface Finding {
   name: string;

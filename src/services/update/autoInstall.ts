@@ -2,11 +2,12 @@
 import { isPackaged } from '../../config.js';
 import { isQuitting } from '../../quit.js';
 import { shell } from '../../shell/index.js';
+import { bundlePathFor } from '../../util/appBundle.js';
 import { updateTray } from '../core/agentState.js';
 import { getAutoInstallUpdates } from '../core/userConfig.js';
 import { countRecordings } from '../recording/recorder.js';
 import { getUpcomingSchedules } from '../recording/scheduler.js';
-import { bundlePathFor } from '../util/appBundle.js';
+import { recordExitReason } from '../uptime/exitJournal.js';
 import {
   canReplaceBundle,
   installFromDmg,
@@ -16,7 +17,6 @@ import {
 import type { HouseholdPlans } from './autoInstall/decision.js';
 import { busyReason, decideAutoInstall } from './autoInstall/decision.js';
 import { householdActivity } from './currentUpdateAdvice.js';
-import { recordExitReason } from './exitJournal.js';
 import { canDownloadInApp, getDownloadStatus, startUpdateDownload } from './updateDownload.js';
 import type { ReleaseOffer } from './updater.js';
 import { getUpdateState } from './updater.js';

@@ -1,6 +1,6 @@
 /** Decides whether an update is offered, and whether now is a good moment to install it. */
 import { config } from '../../config.js';
-import { isRecord, textOrNull } from '../util/records.js';
+import { isRecord, textOrNull } from '../../util/records.js';
 import { renderReleaseNotes } from './releaseNotes.js';
 import type { ReleaseOffer, UpdateState } from './updater.js';
 

@@ -3,8 +3,10 @@ import { existsSync } from 'node:fs';
 import { mkdtemp, readdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
+import { asRecord, textOrNull } from '../../util/records.js';
 import { APP_ARCHIVE } from '../media/platform.js';
-import { asRecord, textOrNull } from '../util/records.js';
+import type { ToolAnswer } from '../uptime/runTool.js';
+import { runTool } from '../uptime/runTool.js';
 import type { Finding } from './appArtifactChecks.js';
 import {
   allPassed,
@@ -18,8 +20,6 @@ import {
   passed,
   readFromAppArchive,
 } from './appArtifactChecks.js';
-import type { ToolAnswer } from './runTool.js';
-import { runTool } from './runTool.js';
 
 export interface VerifyResult {
   ok: boolean;

@@ -2,10 +2,10 @@
 import { config, isPackaged } from '../../config.js';
 import { getApiClient } from '../../session/api.js';
 import { failureMessage } from '../../session/http.js';
+import { asRecord, isRecord, textOrNull } from '../../util/records.js';
+import { redact } from '../../util/redact.js';
 import { updateTray } from '../core/agentState.js';
 import { notifySecurityUpdate } from '../notifications/raisers.js';
-import { asRecord, isRecord, textOrNull } from '../util/records.js';
-import { redact } from '../util/redact.js';
 import type { SecurityFields } from './updateAdvice.js';
 import { ownReleaseUrls, readSecurityFields, securityUpdateRequired, webOrigin } from './updateAdvice.js';
 

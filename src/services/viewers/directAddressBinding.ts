@@ -1,7 +1,7 @@
 /** Checks that a ticket is used from the network for which it was issued. The address itself may change. */
 import { isIPv4 } from 'node:net';
 import { config } from '../../config.js';
-import { isLocalAddress, normaliseAddress, v6Groups } from '../util/ipAddress.js';
+import { isLocalAddress, normaliseAddress, v6Groups } from '../../util/ipAddress.js';
 
 export type BindSwitch = 'on' | 'off' | 'log';
 export type BindingMode = 'enforce' | 'log';

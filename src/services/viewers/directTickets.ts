@@ -1,6 +1,6 @@
 /** Checks the tickets of viewers away from home. The backend issues them. */
 import { createHash, createHmac, timingSafeEqual } from 'node:crypto';
-import { isRecord, textOrNull } from '../util/records.js';
+import { isRecord, textOrNull } from '../../util/records.js';
 import type { BindingKind, BindingMode } from './directAddressBinding.js';
 import { checkAddressBinding, localBindSwitch } from './directAddressBinding.js';
 

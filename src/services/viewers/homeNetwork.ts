@@ -5,7 +5,7 @@
 import { isIPv4 } from 'node:net';
 import type { NetworkInterfaceInfo } from 'node:os';
 import { networkInterfaces } from 'node:os';
-import { networks, normaliseAddress, PRIVATE_V4, PRIVATE_V6 } from '../util/ipAddress.js';
+import { networks, normaliseAddress, PRIVATE_V4, PRIVATE_V6 } from '../../util/ipAddress.js';
 
 export type InterfaceList = NodeJS.Dict<NetworkInterfaceInfo[]>;
 

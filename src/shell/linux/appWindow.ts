@@ -1,9 +1,9 @@
 /** Opens windows that show one page, without the browser's tabs and address bar. */
 import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { asRecord } from '../../services/util/records.js';
-import { settledWithin } from '../../services/util/settledWithin.js';
-import { within } from '../../services/util/within.js';
+import { asRecord } from '../../util/records.js';
+import { settledWithin } from '../../util/settledWithin.js';
+import { within } from '../../util/within.js';
 import { runAll } from '../listeners.js';
 import type { Rect, ShellWindow, WindowOptions } from '../types.js';
 import type { Bridge } from './bridge.js';

@@ -1,7 +1,7 @@
 /** Connects the agent's pages with the agent: in a page, each member of `window.trevik` calls one named channel. */
 import { randomUUID } from 'node:crypto';
-import { asRecord, errorText } from '../../services/util/records.js';
-import { redact } from '../../services/util/redact.js';
+import { asRecord, errorText } from '../../util/records.js';
+import { redact } from '../../util/redact.js';
 import { runAll } from '../listeners.js';
 import type { BridgeMember } from '../types.js';
 

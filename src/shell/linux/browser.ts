@@ -7,9 +7,9 @@ import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { platformEnv } from '../../config.js';
-import type { JsonRecord } from '../../services/util/records.js';
-import { asRecord, errorText } from '../../services/util/records.js';
-import { within } from '../../services/util/within.js';
+import type { JsonRecord } from '../../util/records.js';
+import { asRecord, errorText } from '../../util/records.js';
+import { within } from '../../util/within.js';
 
 const PROGRAMS = ['chromium', 'chromium-browser'];
 const START_LIMIT_MS = 60_000; // a busy computer can take half a minute

@@ -1,7 +1,7 @@
 /** Reads the cookies of a running browser, and adds cookies to it. */
 import { Cookie } from 'tough-cookie';
-import type { JsonRecord } from '../../services/util/records.js';
-import { asRecord } from '../../services/util/records.js';
+import type { JsonRecord } from '../../util/records.js';
+import { asRecord } from '../../util/records.js';
 import type { Browser } from './browser.js';
 
 /** Marks partitioned cookies: these exist separately for every site that embeds the cookie's host. */

@@ -1,6 +1,6 @@
 /** Runs a browser only while something needs it. */
 import { platformEnv } from '../../config.js';
-import { asRecord } from '../../services/util/records.js';
+import { asRecord } from '../../util/records.js';
 import { NoDisplayError } from '../types.js';
 import type { Browser } from './browser.js';
 

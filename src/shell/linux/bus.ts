@@ -5,8 +5,8 @@ import { existsSync } from 'node:fs';
 import type { Message, MessageBus } from 'dbus-next';
 import dbus from 'dbus-next';
 import { platformEnv } from '../../config.js';
-import { errorText } from '../../services/util/records.js';
-import { within } from '../../services/util/within.js';
+import { errorText } from '../../util/records.js';
+import { within } from '../../util/within.js';
 
 declare module 'dbus-next' {
   interface MessageBus {

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { fileURLToPath } from 'node:url';
 import type { Variant } from 'dbus-next';
 import dbus from 'dbus-next';
-import { errorText } from '../../services/util/records.js';
+import { errorText } from '../../util/records.js';
 import type { ShellDialogs, ShellWindow } from '../types.js';
 import { Bridge } from './bridge.js';
 import type { Bus } from './bus.js';

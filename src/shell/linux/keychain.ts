@@ -4,7 +4,7 @@
  */
 import type { Variant } from 'dbus-next';
 import dbus from 'dbus-next';
-import { within } from '../../services/util/within.js';
+import { within } from '../../util/within.js';
 import { runAll } from '../listeners.js';
 import type { ShellKeychain } from '../types.js';
 import type { Bus, BusTarget } from './bus.js';

@@ -1,7 +1,7 @@
 /** The tray menu. The desktop reads it over the bus, shows it, and reports the clicks. */
 import type { Variant } from 'dbus-next';
 import dbus from 'dbus-next';
-import { errorText } from '../../services/util/records.js';
+import { errorText } from '../../util/records.js';
 import { runAll } from '../listeners.js';
 import type { MenuItem } from '../types.js';
 

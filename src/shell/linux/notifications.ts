@@ -1,7 +1,7 @@
 /** Shows desktop notifications, and handles clicks on them and on their buttons. */
 import type { Variant } from 'dbus-next';
 import dbus from 'dbus-next';
-import { errorText } from '../../services/util/records.js';
+import { errorText } from '../../util/records.js';
 import { runAll } from '../listeners.js';
 import type { DesktopNotification, ShellNotifications } from '../types.js';
 import type { Bus } from './bus.js';

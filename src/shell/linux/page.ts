@@ -1,6 +1,6 @@
 /** Controls one page of the browser: sends commands, answers its network requests and runs scripts in it. */
-import type { JsonRecord } from '../../services/util/records.js';
-import { asRecord, errorText } from '../../services/util/records.js';
+import type { JsonRecord } from '../../util/records.js';
+import { asRecord, errorText } from '../../util/records.js';
 import type { Browser } from './browser.js';
 
 export interface PageAnswer {

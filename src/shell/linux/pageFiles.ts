@@ -2,7 +2,7 @@
 import { readFile } from 'node:fs/promises';
 import { extname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { isInside } from '../../services/util/isInside.js';
+import { isInside } from '../../util/isInside.js';
 import type { PageAnswer } from './page.js';
 
 /** The origin of the agent's pages. The host does not exist, so requests to it never leave this computer. */

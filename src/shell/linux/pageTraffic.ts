@@ -1,6 +1,6 @@
 /** Reports the network requests and responses of a page to a watcher, including those of its frames and workers. */
-import type { JsonRecord } from '../../services/util/records.js';
-import { asRecord } from '../../services/util/records.js';
+import type { JsonRecord } from '../../util/records.js';
+import { asRecord } from '../../util/records.js';
 import { runAll } from '../listeners.js';
 import type { PageWatcher, WatchedResponse } from '../types.js';
 import type { Browser, BrowserEvent } from './browser.js';

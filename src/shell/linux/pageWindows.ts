@@ -1,8 +1,8 @@
 /** The windows of the provider browser: one for the hidden pages, and those that the pages open. */
 import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { JsonRecord } from '../../services/util/records.js';
-import { asRecord } from '../../services/util/records.js';
+import type { JsonRecord } from '../../util/records.js';
+import { asRecord } from '../../util/records.js';
 import type { Browser } from './browser.js';
 import { Page } from './page.js';
 import { findWindow, hideFromTaskbar } from './windowManager.js';

@@ -1,6 +1,6 @@
 /** The tray icon. The desktop's tray reads it over the bus. */
 import dbus from 'dbus-next';
-import { errorText } from '../../services/util/records.js';
+import { errorText } from '../../util/records.js';
 import { runAll } from '../listeners.js';
 import type { Bitmap, ShellTray } from '../types.js';
 import type { Bus } from './bus.js';

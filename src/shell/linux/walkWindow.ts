@@ -2,8 +2,8 @@
  * Shows a network's page below a bar of the agent. These are two windows that look and act like one, because a
  * network's page can refuse to be shown inside another page.
  */
-import { asRecord } from '../../services/util/records.js';
-import { settledWithin } from '../../services/util/settledWithin.js';
+import { asRecord } from '../../util/records.js';
+import { settledWithin } from '../../util/settledWithin.js';
 import type { WalkOptions, WalkWindow } from '../types.js';
 import { freeScreen, openEmptyWindow, screenScale } from './appWindow.js';
 import type { Browser } from './browser.js';

@@ -5,8 +5,8 @@ import { promisify } from 'node:util';
 import type { XClient } from 'x11';
 import x11 from 'x11';
 import { platformEnv } from '../../config.js';
-import { errorText } from '../../services/util/records.js';
-import { within } from '../../services/util/within.js';
+import { errorText } from '../../util/records.js';
+import { within } from '../../util/within.js';
 
 /** On a busy computer it can take many seconds until the browser has shown and named a window. */
 const APPEAR_LIMIT_MS = 15_000;

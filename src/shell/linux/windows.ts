@@ -1,8 +1,8 @@
 /** Opens the agent's windows. They show its own pages, which can call the agent, or web pages, which cannot. */
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { writeJsonAtomic } from '../../services/util/atomicFile.js';
-import { createTaskQueue } from '../../services/util/taskQueue.js';
+import { writeJsonAtomic } from '../../util/atomicFile.js';
+import { createTaskQueue } from '../../util/taskQueue.js';
 import type { ShellWindow, ShellWindows, WindowOptions } from '../types.js';
 import { openAppWindow } from './appWindow.js';
 import { Bridge } from './bridge.js';

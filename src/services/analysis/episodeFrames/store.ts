@@ -3,11 +3,11 @@ import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
 import { readdir, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isQuitting } from '../../../quit.js';
+import { readJsonFile, writeFileAtomic } from '../../../util/atomicFile.js';
+import { isSafeMediaId } from '../../../util/mediaId.js';
+import { asRecord, errorCode } from '../../../util/records.js';
 import { getMediaCacheDir } from '../../core/paths.js';
 import { inTurn } from '../../core/volumes.js';
-import { readJsonFile, writeFileAtomic } from '../../util/atomicFile.js';
-import { isSafeMediaId } from '../../util/mediaId.js';
-import { asRecord, errorCode } from '../../util/records.js';
 import type { CropRect, LumaStats } from '../frameChoice/pictures.js';
 import { MASTER_W, runQuietly } from '../frameChoice/pictures.js';
 import { chooseFrame, GRAB_PREFIX } from '../frameChoice.js';

@@ -1,10 +1,10 @@
 /** Takes pictures from a video file with ffmpeg, and measures them. Only keyframes are read. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { orNull } from '../../../util/orNull.js';
+import { asRecord, isRecord, numberOrNull } from '../../../util/records.js';
+import { createTaskQueue } from '../../../util/taskQueue.js';
 import type { MediaResult } from '../../media/mediaProcess.js';
 import { runMediaProcess } from '../../media/mediaProcess.js';
-import { orNull } from '../../util/orNull.js';
-import { asRecord, isRecord, numberOrNull } from '../../util/records.js';
-import { createTaskQueue } from '../../util/taskQueue.js';
 import { grayFrames, SAME_COLOURS } from '../grayFrames.js';
 import { BACKGROUND_NICENESS } from '../houseBusy.js';
 import { LOGO_ON_SCORE } from '../liveBreakSignals/logo.js';

@@ -2,7 +2,7 @@
  * Places the segments of a live stream, and what ffmpeg finds in them, on one clock. The clock starts with the first
  * known segment and adds up the lengths of the segments, so it does not depend on when they are analysed.
  */
-import { firstSegmentNumber } from '../../util/firstSegmentNumber.js';
+import { firstSegmentNumber } from '../../../util/firstSegmentNumber.js';
 
 export interface PlaylistSegment {
   seq: number;

@@ -1,10 +1,10 @@
 /** Stores whether the backend allows direct access, and the key for checking tickets. */
 import { config } from '../../../config.js';
 import { storeDirectKey } from '../../../session/auth.js';
-import type { JsonRecord } from '../../util/records.js';
-import { asRecord, textOrNull } from '../../util/records.js';
-import { registerSecret } from '../../util/redact.js';
-import { createTaskQueue } from '../../util/taskQueue.js';
+import type { JsonRecord } from '../../../util/records.js';
+import { asRecord, textOrNull } from '../../../util/records.js';
+import { registerSecret } from '../../../util/redact.js';
+import { createTaskQueue } from '../../../util/taskQueue.js';
 import type { DirectCredentials } from '../../viewers/callerGate.js';
 import { decodeDeviceKey } from '../../viewers/directTickets.js';
 import { changed } from './changes.js';

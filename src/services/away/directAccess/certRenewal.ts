@@ -1,9 +1,9 @@
 /** Requests a certificate from a public certificate authority and renews it in time. */
 import type { KeyObject } from 'node:crypto';
 import { createPrivateKey } from 'node:crypto';
-import type { ClockTimer } from '../../util/clockTimer.js';
-import { setClockTimer } from '../../util/clockTimer.js';
-import { errorText } from '../../util/records.js';
+import type { ClockTimer } from '../../../util/clockTimer.js';
+import { setClockTimer } from '../../../util/clockTimer.js';
+import { errorText } from '../../../util/records.js';
 import type { Dns01Hook } from '../acmeClient.js';
 import { AcmeClient, renewalDueAt } from '../acmeClient.js';
 import type { DirectCertPair } from '../directCert.js';

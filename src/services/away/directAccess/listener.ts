@@ -1,7 +1,7 @@
 /** Starts and stops the direct listener, and selects its certificate. */
 import { X509Certificate } from 'node:crypto';
 import { config } from '../../../config.js';
-import { errorCode } from '../../util/records.js';
+import { errorCode } from '../../../util/records.js';
 import { wildcardName } from '../acmeClient.js';
 import type { DirectCertPair } from '../directCert.js';
 import { loadAcmeCert, loadOrCreateSelfSigned } from '../directCert.js';

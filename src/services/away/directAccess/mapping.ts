@@ -1,6 +1,6 @@
 /** Forwards a port of the router to the direct listener. Call these functions only from a step of `reconcile.ts`. */
+import { errorText, textOrNull } from '../../../util/records.js';
 import { getDirectMode } from '../../core/userConfig.js';
-import { errorText, textOrNull } from '../../util/records.js';
 import { readStoreFile, writeStoreFile } from '../directCert.js';
 import { readGrant, serialiseGrant } from '../portMapping/stored.js';
 import type { Gateway, MappingAttempt, MappingRequest, PortMapping } from '../portMapping.js';

@@ -1,8 +1,8 @@
 /**
  * Opens the router's IPv6 firewall for the direct listener. Call these functions only from a step of `reconcile.ts`.
  */
+import { orNull } from '../../../util/orNull.js';
 import type { DirectMode } from '../../core/userConfig.js';
-import { orNull } from '../../util/orNull.js';
 import { readStoreFile, writeStoreFile } from '../directCert.js';
 import { directV6Enabled } from '../directIpv6.js';
 import type { Pinhole, PinholeAttempt, PinholeFailureState, PinholeRequest } from '../ipv6Pinhole.js';

@@ -2,10 +2,10 @@
  * Opens and closes the listener and the router's port, as the backend and the user allow. The work is done in steps that
  * run one after the other. Every step reads the current state, so a change during one step is applied by the next.
  */
+import type { ClockTimer } from '../../../util/clockTimer.js';
+import { setClockTimer } from '../../../util/clockTimer.js';
 import { getLocalAddresses } from '../../core/localAddresses.js';
 import { getDirectMode, getDirectPort } from '../../core/userConfig.js';
-import type { ClockTimer } from '../../util/clockTimer.js';
-import { setClockTimer } from '../../util/clockTimer.js';
 import type { DirectListener } from '../directServer.js';
 import { armed, arming, demandActive, ON_DEMAND_IDLE_MS, STALE_MS } from './arming.js';
 import { startRenewals, stopRenewals } from './certRenewal.js';

@@ -4,8 +4,8 @@
  */
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { errorText } from '../../util/records.js';
-import { within } from '../../util/within.js';
+import { errorText } from '../../../util/records.js';
+import { within } from '../../../util/within.js';
 import { directStoreDir, readStoreFile, writeStoreFile } from '../directCert.js';
 import { isServing } from './listener.js';
 

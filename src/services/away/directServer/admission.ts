@@ -1,7 +1,7 @@
 /** Limits how many requests one source can send. */
 import { isIPv4 } from 'node:net';
-import { normaliseAddress, v6Groups } from '../../util/ipAddress.js';
-import { trimMap } from '../../util/trimMap.js';
+import { normaliseAddress, v6Groups } from '../../../util/ipAddress.js';
+import { trimMap } from '../../../util/trimMap.js';
 
 export interface TokenBucket {
   /** How many requests are allowed now. Can be a fraction. */

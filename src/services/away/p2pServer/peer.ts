@@ -1,6 +1,6 @@
 /** Handles one WebRTC connection of a player, from its offer until it is closed. */
 import type { DataChannel, PeerConnection } from 'node-datachannel';
-import { settledWithin } from '../../util/settledWithin.js';
+import { settledWithin } from '../../../util/settledWithin.js';
 import {
   P2P_CHANNEL_LABEL,
   P2P_CHUNK_HEADER_BYTES,

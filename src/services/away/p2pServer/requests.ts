@@ -2,7 +2,7 @@
 import type { IncomingMessage } from 'node:http';
 import { finished } from 'node:stream/promises';
 import type { DataChannel } from 'node-datachannel';
-import { errorText } from '../../util/records.js';
+import { errorText } from '../../../util/records.js';
 import { askLocalServer } from '../../viewers/localRequest.js';
 import { VIEWER_HEADER } from '../../viewers/streamPath.js';
 import { countingFor } from '../directOffenders.js';

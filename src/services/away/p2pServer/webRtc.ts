@@ -1,8 +1,8 @@
 /** Loads the WebRTC library, and contains helpers for using it safely. */
 import { createRequire } from 'node:module';
 import type * as WebRtc from 'node-datachannel';
-import { normaliseAddress } from '../../util/ipAddress.js';
-import { errorText } from '../../util/records.js';
+import { normaliseAddress } from '../../../util/ipAddress.js';
+import { errorText } from '../../../util/records.js';
 
 export type WebRtcModule = typeof WebRtc;
 

@@ -1,6 +1,6 @@
 /** The Port Control Protocol (RFC 6887): asks a router to open a port, over IPv4 or IPv6. */
 import { isIPv4 } from 'node:net';
-import { v6Groups } from '../../util/ipAddress.js';
+import { v6Groups } from '../../../util/ipAddress.js';
 import { MappingConflict, ProtocolAbsent, RouterFailure, RouterRefusal } from './failures.js';
 import type { Gateway } from './udp.js';
 import { askRouter } from './udp.js';

@@ -1,7 +1,7 @@
 /** Converts port mappings and pinholes to text and back, so that the next start can close those left by a crash. */
-import { orNull } from '../../util/orNull.js';
-import type { JsonRecord } from '../../util/records.js';
-import { asRecord, numberOrNull, textOrNull } from '../../util/records.js';
+import { orNull } from '../../../util/orNull.js';
+import type { JsonRecord } from '../../../util/records.js';
+import { asRecord, numberOrNull, textOrNull } from '../../../util/records.js';
 import type { Gateway } from './udp.js';
 import type { IgdService } from './upnp.js';
 

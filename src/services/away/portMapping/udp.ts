@@ -2,7 +2,7 @@
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { normaliseAddress } from '../../util/ipAddress.js';
+import { normaliseAddress } from '../../../util/ipAddress.js';
 import { ProtocolAbsent } from './failures.js';
 
 /** A router on the home network. */

@@ -2,8 +2,8 @@
 import { createSocket } from 'node:dgram';
 import { isIP, isIPv4 } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { httpExchange } from '../../../util/httpGet.js';
 import { getLocalAddresses } from '../../core/localAddresses.js';
-import { httpExchange } from '../../util/httpGet.js';
 import { describeFailure, MappingConflict, ProtocolAbsent, RouterFailure, UpnpError } from './failures.js';
 import type { GrantedPort } from './pcp.js';
 

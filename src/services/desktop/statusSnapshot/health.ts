@@ -3,7 +3,7 @@ import { config } from '../../../config.js';
 import { ASSUMED_BYTES_PER_HOUR, BYTES_PER_GB, formatSpace } from '../../core/units.js';
 import { thisComputerLower } from '../../notifications/raisers.js';
 import type { DiscoveryStatus } from '../../tuners/discovery.js';
-import { describeDuration, getBuildIdentity } from '../../update/buildIdentity.js';
+import { describeDuration, getBuildIdentity } from '../../uptime/buildIdentity.js';
 
 /** `unknown` means that nothing has been measured yet. It counts as healthy. */
 export type HealthLevel = 'ok' | 'warn' | 'bad' | 'unknown';

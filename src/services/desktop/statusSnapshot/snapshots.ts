@@ -2,17 +2,17 @@
 import type { LogEntry } from '../../core/log.js';
 import type { RecordingsDirSource } from '../../core/paths.js';
 import type { GuidePushState } from '../../guide/hdhrGuidePush.js';
+import type { ListedRecording } from '../../library/recentRecordings.js';
 import type { EncoderVerdict } from '../../media/ffmpegCaps.js';
 import type { NotifierState } from '../../notifications/notifierState.js';
 import type { InboxEntry } from '../../notifications/notifyStore.js';
-import type { ListedRecording } from '../../recording/recentRecordings.js';
 import type { UpcomingSchedule } from '../../recording/scheduler.js';
 import type { TunerHold } from '../../server/tunerHolds.js';
 import type { TunerSignal } from '../../tuners/deviceClient.js';
 import type { DiscoveryStatus } from '../../tuners/discovery.js';
 import type { UpdateAdvice } from '../../update/updateAdvice.js';
 import type { DownloadStatus } from '../../update/updateDownload.js';
-import type { WakeSettingsLine } from '../../update/wakeCapability.js';
+import type { WakeSettingsLine } from '../../uptime/wakeCapability.js';
 import type { LibraryShape } from '../libraryShape.js';
 import type { HealthItem, Outlook, OverallMark } from './health.js';
 

@@ -1,8 +1,8 @@
 /** Stores each channel's frequency, and when each frequency was last sampled, from one night to the next. */
 import { join } from 'node:path';
 import { shell } from '../../../shell/index.js';
-import { asRecord } from '../../util/records.js';
-import { createStateFile } from '../../util/stateFile.js';
+import { asRecord } from '../../../util/records.js';
+import { createStateFile } from '../../../util/stateFile.js';
 import type { PsipCaptureOutcome } from './capture.js';
 
 /** Times are in ms since 1970. */

@@ -1,5 +1,5 @@
 /** Splits the schedule of one capture into request bodies that the backend accepts. */
-import { wellFormed } from '../../util/wellFormed.js';
+import { wellFormed } from '../../../util/wellFormed.js';
 import type { PsipEvent } from '../psipParser.js';
 import type { PsipCaptureOutcome } from './capture.js';
 

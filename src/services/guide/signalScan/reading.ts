@@ -1,6 +1,6 @@
 /** Combines the signal values that a tuner reported for one channel into one result. */
+import { median } from '../../../util/median.js';
 import type { TunerFacts } from '../../tuners/deviceClient.js';
-import { median } from '../../util/median.js';
 
 export type Sample = Pick<TunerFacts, 'signalStrengthPct' | 'signalQualityPct' | 'symbolQualityPct'>;
 

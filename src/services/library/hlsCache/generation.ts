@@ -3,6 +3,9 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import { orNull } from '../../../util/orNull.js';
+import { errorText } from '../../../util/records.js';
+import { within } from '../../../util/within.js';
 import {
   buildAudioArgs,
   LOUDNORM_FILTER,
@@ -10,9 +13,6 @@ import {
   surroundAudioEnabled,
   withAacLayout,
 } from '../../media/audioArgs.js';
-import { orNull } from '../../util/orNull.js';
-import { errorText } from '../../util/records.js';
-import { within } from '../../util/within.js';
 import { convertVideo, DriveFullError, encodeVideoArgs } from '../conversion.js';
 import { codecOf, copyableVideoOf, probeMedia, soundTracksOf } from '../mediaProbe.js';
 import { discardFolder } from './discardFolder.js';

@@ -2,10 +2,10 @@
 import { existsSync } from 'node:fs';
 import { utimes } from 'node:fs/promises';
 import { join } from 'node:path';
+import { isSafeMediaId } from '../../../util/mediaId.js';
+import { settledWithin } from '../../../util/settledWithin.js';
 import { getMediaCacheDir } from '../../core/paths.js';
 import { getActiveRecordings } from '../../recording/recorder.js';
-import { isSafeMediaId } from '../../util/mediaId.js';
-import { settledWithin } from '../../util/settledWithin.js';
 import { discardFolder } from './discardFolder.js';
 
 /** Recordings and library videos. Each kind has its own folder. */

@@ -2,11 +2,11 @@
 import { dirname, resolve } from 'node:path';
 import { getApiClient } from '../../../session/api.js';
 import { failedStatus, failureMessage } from '../../../session/http.js';
-import type { LibraryFolder } from '../../core/libraryFolders.js';
+import { isInside } from '../../../util/isInside.js';
+import { forEachLimited } from '../../../util/limit.js';
 import { getAgentId } from '../../core/userConfig.js';
 import { isDriveThere } from '../../core/volumes.js';
-import { isInside } from '../../util/isInside.js';
-import { forEachLimited } from '../../util/limit.js';
+import type { LibraryFolder } from '../libraryFolders.js';
 import type { LibraryItemRow } from '../libraryItems.js';
 import { forgetMountPoint } from './mountPoints.js';
 import { sendWithBackoff } from './requests.js';

@@ -2,9 +2,9 @@
 import { realpath, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { appHome } from '../../../config.js';
+import { asRecord } from '../../../util/records.js';
+import { createStateFile } from '../../../util/stateFile.js';
 import { checkVolumePresence, inTurn, isOnLocalDisk } from '../../core/volumes.js';
-import { asRecord } from '../../util/records.js';
-import { createStateFile } from '../../util/stateFile.js';
 
 /**
  * `absent` is the empty mount point of an unplugged drive. `doubtful` is a mount point without its drive that contains

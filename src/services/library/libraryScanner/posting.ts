@@ -1,9 +1,9 @@
 /** Probes the videos that a scan found and sends them to the backend. */
 import { getApiClient } from '../../../session/api.js';
 import { failedStatus, failureMessage } from '../../../session/http.js';
+import { forEachLimited } from '../../../util/limit.js';
+import { asRecord, textOrNull } from '../../../util/records.js';
 import { driveAnswers, serverOf } from '../../core/volumes.js';
-import { forEachLimited } from '../../util/limit.js';
-import { asRecord, textOrNull } from '../../util/records.js';
 import { registerLocalItem } from '../libraryMaps.js';
 import type { ReadCache } from '../nfoReader.js';
 import { nfoTmdbRef } from '../nfoReader.js';

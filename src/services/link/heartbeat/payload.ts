@@ -14,7 +14,7 @@ import {
   getLastDeviceReachability,
   getPrimaryDevice,
 } from '../../tuners/deviceClient.js';
-import type { BuildIdentity } from '../../update/buildIdentity.js';
+import type { BuildIdentity } from '../../uptime/buildIdentity.js';
 import { getRemoteUsage } from '../../viewers/remoteSessions.js';
 import { configuredRelayHosts, getAttachedRelayHost } from '../relayLink.js';
 import type { DiskInfo } from './diskInfo.js';

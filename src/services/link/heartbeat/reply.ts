@@ -2,14 +2,14 @@
  * Applies the backend's reply to a heartbeat. A missing field changes nothing, except that a missing relay ticket
  * ends the relay connection.
  */
+import type { JsonRecord } from '../../../util/records.js';
+import { asRecord, textOrNull } from '../../../util/records.js';
 import { applyDirectFromHeartbeat } from '../../away/directAccess.js';
 import { updateTray } from '../../core/agentState.js';
 import type { SeriesProblem } from '../../notifications/seriesAlerts.js';
 import { syncSeriesProblems } from '../../notifications/seriesAlerts.js';
 import { applyClaimResponse } from '../../recording/deviceClaim.js';
 import { applyReleaseFromHeartbeat, applySecurityFromHeartbeat } from '../../update/updater.js';
-import type { JsonRecord } from '../../util/records.js';
-import { asRecord, textOrNull } from '../../util/records.js';
 import { applyServerRelayHosts, setRelayTicket } from '../relayLink.js';
 
 /** `isSameSession` is false when another account has signed in since the heartbeat was sent. */

@@ -1,6 +1,6 @@
 /** Checks which relay can be used, and logs what is wrong with the others. */
-import { HttpStatusError, httpGetJson } from '../../util/httpGet.js';
-import { asRecord, errorText } from '../../util/records.js';
+import { HttpStatusError, httpGetJson } from '../../../util/httpGet.js';
+import { asRecord, errorText } from '../../../util/records.js';
 
 export type HealthFailure =
   | 'tls_untrusted'

@@ -1,7 +1,7 @@
 /** Opens the router's port when the backend announces a viewer away from home. */
+import type { JsonRecord } from '../../../util/records.js';
+import { textOrNull } from '../../../util/records.js';
 import { openDirectOnDemand } from '../../away/directAccess.js';
-import type { JsonRecord } from '../../util/records.js';
-import { textOrNull } from '../../util/records.js';
 import type { TunnelLink } from './links.js';
 import { sendJson } from './links.js';
 

@@ -1,11 +1,11 @@
 /** Passes every message of the backend or a relay to its handler, if the sender is allowed to send it. */
 import type { RawData, WebSocket } from 'ws';
+import type { JsonRecord } from '../../../util/records.js';
+import { asRecord } from '../../../util/records.js';
 import { handleP2pOffer } from '../../away/p2pAccess.js';
 import { requestRescan } from '../../library/libraryScanner.js';
 import { answerSubtitleFetch } from '../../library/subtitleFetch.js';
 import { answerTveCommand } from '../../tve/tveControl.js';
-import type { JsonRecord } from '../../util/records.js';
-import { asRecord } from '../../util/records.js';
 import { answerRecorderCommand } from '../recorderControls.js';
 import { handleDirectOpen } from './directOpen.js';
 import { applyHelloAck } from './helloAck.js';

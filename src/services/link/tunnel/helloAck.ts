@@ -1,11 +1,11 @@
 /** Applies the settings that the backend or a relay sends when it has accepted a connection. */
+import type { JsonRecord } from '../../../util/records.js';
 import { setHlsCachedPlaylist } from '../../core/hlsCachedPlaylist.js';
-import { refreshLibraryFolders } from '../../core/libraryFolders.js';
+import { refreshLibraryFolders } from '../../library/libraryFolders.js';
 import { retryPendingImports } from '../../library/libraryImporter.js';
 import { warmLibraryMapsFromBackend } from '../../library/libraryMaps.js';
 import { drainPendingCompletions } from '../../recording/pendingCompletions.js';
 import { reconcileActiveRecordings } from '../../recording/recordingReconciliation.js';
-import type { JsonRecord } from '../../util/records.js';
 import { setRemoteLimitsEnabled } from '../../viewers/remoteSessions.js';
 import { backendBackoff } from '../backoff.js';
 import { MAX_CHUNK_SIZE } from '../tunnelV2.js';

@@ -1,6 +1,6 @@
 /** The connections to the backend and to a relay, through which the requests of viewers away from home arrive. */
 import { WebSocket } from 'ws';
-import type { JsonRecord } from '../../util/records.js';
+import type { JsonRecord } from '../../../util/records.js';
 import { DEFAULT_CHUNK_SIZE, DEFAULT_SERVER_WINDOW } from '../tunnelV2.js';
 
 export interface TunnelLink {

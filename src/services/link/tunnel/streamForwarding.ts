@@ -4,8 +4,8 @@
  */
 import type { IncomingMessage } from 'node:http';
 import { finished } from 'node:stream/promises';
-import type { JsonRecord } from '../../util/records.js';
-import { asRecord, errorText, textOrNull } from '../../util/records.js';
+import type { JsonRecord } from '../../../util/records.js';
+import { asRecord, errorText, textOrNull } from '../../../util/records.js';
 import { askLocalServer, LOCAL_LIMIT_MS, NoAnswerError } from '../../viewers/localRequest.js';
 import type { ErrorCode, HeaderMap } from '../tunnelV2.js';
 import {

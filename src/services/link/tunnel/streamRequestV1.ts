@@ -1,7 +1,7 @@
 /** Answers version 1 of the forwarded requests, where the whole response is sent in one message. */
 import { setTimeout as delay } from 'node:timers/promises';
-import type { JsonRecord } from '../../util/records.js';
-import { errorText, textOrNull } from '../../util/records.js';
+import type { JsonRecord } from '../../../util/records.js';
+import { errorText, textOrNull } from '../../../util/records.js';
 import { askLocalServer, LOCAL_LIMIT_MS } from '../../viewers/localRequest.js';
 import type { TunnelLink } from './links.js';
 import { sendJson } from './links.js';

@@ -1,11 +1,11 @@
 /** Receives one channel's transport stream from a tuner and forwards it to every reader. */
 import type { ClientRequest, IncomingMessage, ServerResponse } from 'node:http';
 import { get } from 'node:http';
+import { errorText } from '../../../util/records.js';
 import { describeTune, HANDOVER_WAITS_MS, planTune, readTunerOccupancy } from '../../tuners/tunerChoice.js';
 import { tunerStreamUrl } from '../../tuners/tunerUrl.js';
 import type { TunerDemand, TunerUser } from '../../tuners/tunerUse.js';
 import { TunerUse } from '../../tuners/tunerUse.js';
-import { errorText } from '../../util/records.js';
 import { PREWARM_MAX_MS } from '../streamer/prewarm.js';
 import { TsAligner } from '../tsGop.js';
 import { JoinPoint } from './joinPoint.js';

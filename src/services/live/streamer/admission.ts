@@ -2,6 +2,7 @@
  * Decides whether a new live stream gets a tuner, and which one. Streams that nobody watches are stopped
  * first.
  */
+import { webSourceProblem } from '../../../util/webSource.js';
 import { getAtsc3TunerCount } from '../../tuners/atsc3.js';
 import { yieldBackgroundTuners } from '../../tuners/backgroundTuners.js';
 import type { StreamSource } from '../../tuners/channelSourceMap.js';
@@ -10,7 +11,6 @@ import type { Occupancy } from '../../tuners/tunerChoice.js';
 import { planTune, tunerIsAtsc3Capable } from '../../tuners/tunerChoice.js';
 import type { TunerClaimant, TunerUse } from '../../tuners/tunerUse.js';
 import { freeTuner, getMaxConcurrentStreams, tunersInUse } from '../../tuners/tunerUse.js';
-import { webSourceProblem } from '../../util/webSource.js';
 import { getAtsc3InUseCount } from './accounting.js';
 import { getRecentStartFailure } from './startFailures.js';
 

@@ -1,7 +1,7 @@
 /** Builds the ffmpeg arguments of live streams: one rendition, or several renditions from one decoder. */
+import { webSourceInputArgs } from '../../../util/webSource.js';
 import { buildAudioArgs, withAacLayout } from '../../media/audioArgs.js';
 import type { HwPipeline } from '../../media/hwPipeline.js';
-import { webSourceInputArgs } from '../../util/webSource.js';
 import type { ProbeKind } from '../probeCache.js';
 import { probeArgs } from '../probeCache.js';
 import { MASTER_PLAYLIST_NAME } from './playlists.js';

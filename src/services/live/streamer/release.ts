@@ -3,9 +3,9 @@
  * tuner.
  */
 import { config } from '../../../config.js';
+import { numberOrNull } from '../../../util/records.js';
 import { stopProcess } from '../../media/platform.js';
 import type { TunerUser } from '../../tuners/tunerUse.js';
-import { numberOrNull } from '../../util/records.js';
 import { setLiveStreams } from '../../viewers/remoteSessions.js';
 import { dropRawFeeds } from '../rawPassthrough.js';
 import { TunersBusyError } from './admission.js';

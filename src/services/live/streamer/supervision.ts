@@ -1,4 +1,5 @@
 /** Supervises a starting encoder until its first segment exists, and decides what happens when it fails. */
+import { errorText } from '../../../util/records.js';
 import { describeCommand, TROUBLE } from '../../media/mediaProcess.js';
 import { isAtsc3Channel } from '../../tuners/deviceClient.js';
 import {
@@ -9,7 +10,6 @@ import {
   TUNER_BUSY_STDERR,
 } from '../../tuners/tunerChoice.js';
 import { isTunerChangingHands } from '../../tuners/tunerUse.js';
-import { errorText } from '../../util/records.js';
 import type { VideoGeometry } from '../probeCache.js';
 import { dropProbeEntry, onStartFailed, parseVideoGeometry, recordProbeSuccess } from '../probeCache.js';
 import { Atsc3TunersBusyError, TunersBusyError } from './admission.js';

@@ -1,5 +1,5 @@
 /** Decides how far back a viewer of a live channel can go. */
-import { numberOrNull } from '../../util/records.js';
+import { numberOrNull } from '../../../util/records.js';
 
 const TIMESHIFT_DEFAULT_MIN = 90;
 const TIMESHIFT_MIN_MIN = 30;

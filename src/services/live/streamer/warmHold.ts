@@ -1,6 +1,6 @@
 /** Decides how long a stream keeps its tuner after its viewer has left, for a quick return. */
 
-import { numberOrNull } from '../../util/records.js';
+import { numberOrNull } from '../../../util/records.js';
 
 export type ReleaseReason = 'release' | 'exit';
 

@@ -9,10 +9,10 @@ import { existsSync } from 'node:fs';
 import { getApiClient } from '../../../session/api.js';
 import { isSessionUncertain } from '../../../session/auth.js';
 import { failedBody, failedStatus, failureMessage, isWorthRepeating } from '../../../session/http.js';
+import type { JsonRecord } from '../../../util/records.js';
+import { asRecord, textOrNull } from '../../../util/records.js';
+import { within } from '../../../util/within.js';
 import { getRecordingsDir, requireRecordingsDrive } from '../../core/paths.js';
-import type { JsonRecord } from '../../util/records.js';
-import { asRecord, textOrNull } from '../../util/records.js';
-import { within } from '../../util/within.js';
 import {
   isPartlyRecorded,
   isStartInFlight,

@@ -1,13 +1,13 @@
 /** Runs an ffmpeg that copies a source into a file, and holds its tuner while it runs. */
 import type { ChildProcess } from 'node:child_process';
 import type { Readable } from 'node:stream';
+import { webSourceInputArgs } from '../../../util/webSource.js';
 import { startMediaProcess, TROUBLE } from '../../media/mediaProcess.js';
 import { stopProcess } from '../../media/platform.js';
 import { getPrimaryDevice } from '../../tuners/deviceClient.js';
 import { readMediaPlaylist } from '../../tuners/playlistEncryption.js';
 import { TUNER_BUSY_STDERR } from '../../tuners/tunerChoice.js';
 import { tunerIndexOf } from '../../tuners/tunerUrl.js';
-import { webSourceInputArgs } from '../../util/webSource.js';
 import type { PlannedRecording } from './state.js';
 
 export interface CaptureExit {

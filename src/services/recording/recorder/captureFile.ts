@@ -3,9 +3,9 @@ import { existsSync, linkSync, realpathSync, rmSync, statSync, symlinkSync } fro
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { config } from '../../../config.js';
+import { isSafeMediaId } from '../../../util/mediaId.js';
+import { errorCode, errorText } from '../../../util/records.js';
 import { checkVolumePresence, driveAnswers } from '../../core/volumes.js';
-import { isSafeMediaId } from '../../util/mediaId.js';
-import { errorCode, errorText } from '../../util/records.js';
 import type { CaptureNameParts } from '../recordingName.js';
 import { captureFileName } from '../recordingName.js';
 

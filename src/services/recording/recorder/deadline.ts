@@ -1,5 +1,5 @@
 /** Stops each capture at its deadline. The deadline moves when the programme runs longer. */
-import { setClockTimer } from '../../util/clockTimer.js';
+import { setClockTimer } from '../../../util/clockTimer.js';
 import { noteOvertime } from '../captureNotes.js';
 import type { ScheduleWindow } from '../schedule.js';
 import { stopRecording } from './ending.js';

@@ -1,6 +1,8 @@
 /** Starts recordings: turns a schedule entry into a running capture, or reports why that is not possible. */
 import { config } from '../../../config.js';
 import { isQuitting } from '../../../quit.js';
+import { errorText } from '../../../util/records.js';
+import { isWebSourceUrl, NonWebSourceError } from '../../../util/webSource.js';
 import { checkSpaceToRecord } from '../../core/diskCheck.js';
 import { getRecordingsDir, resolveRecordingsDir } from '../../core/paths.js';
 import { checkVolumePresence } from '../../core/volumes.js';
@@ -11,8 +13,6 @@ import { readTunerOccupancy } from '../../tuners/tunerChoice.js';
 import { letsDeviceChoose } from '../../tuners/tunerUrl.js';
 import type { TunerUse } from '../../tuners/tunerUse.js';
 import { canFreeTunerForRecording } from '../../tuners/tunerUse.js';
-import { errorText } from '../../util/records.js';
-import { isWebSourceUrl, NonWebSourceError } from '../../util/webSource.js';
 import { isPartlyRecorded, noteCapture, presentId, stopTracking } from '../captureNotes.js';
 import { mayRecordFrom } from '../deviceClaim.js';
 import type { OutcomeCode } from '../outcome.js';

@@ -1,7 +1,7 @@
 /** Holds the running captures and the starts in progress, and notifies the recorder's listeners. */
 import type { ChildProcess } from 'node:child_process';
+import type { ClockTimer } from '../../../util/clockTimer.js';
 import type { TunerUse } from '../../tuners/tunerUse.js';
-import type { ClockTimer } from '../../util/clockTimer.js';
 import type { OutcomeCode, RecordingOutcome } from '../outcome.js';
 import type { StartOptions } from '../recordingOptions.js';
 import { forgetSharedRecordings } from '../recordingsOnDisk.js';

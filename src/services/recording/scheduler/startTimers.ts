@@ -1,7 +1,7 @@
 /** Keeps the timers of coming recordings: one for the check in advance, and one for the start. */
 import { config } from '../../../config.js';
-import type { ClockTimer } from '../../util/clockTimer.js';
-import { setClockTimer } from '../../util/clockTimer.js';
+import type { ClockTimer } from '../../../util/clockTimer.js';
+import { setClockTimer } from '../../../util/clockTimer.js';
 import type { Schedule } from '../schedule.js';
 import { runPreFlight } from './preFlight.js';
 

@@ -2,9 +2,9 @@
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { shell } from '../../../shell/index.js';
+import { createStateFile } from '../../../util/stateFile.js';
 import { scheduleConsumesTuner } from '../../live/streamSource.js';
 import { getPrimaryDevice } from '../../tuners/deviceClient.js';
-import { createStateFile } from '../../util/stateFile.js';
 import { mayRecordFrom } from '../deviceClaim.js';
 import type { Schedule } from '../schedule.js';
 import { effectiveWindow, normalizeSchedule } from '../schedule.js';

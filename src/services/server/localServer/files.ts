@@ -2,8 +2,8 @@
 import { closeSync, fstatSync, open, read, readFileSync } from 'node:fs';
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http';
 import { promisify } from 'node:util';
-import { onDrive } from '../../util/onDrive.js';
-import { errorText } from '../../util/records.js';
+import { onDrive } from '../../../util/onDrive.js';
+import { errorText } from '../../../util/records.js';
 import { firstHeader } from '../../viewers/streamPath.js';
 import { CORS, notFound } from './answers.js';
 

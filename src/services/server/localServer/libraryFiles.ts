@@ -4,9 +4,9 @@
  */
 import { access } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { assertPathUnderEnabledFolder, describeFolderCache } from '../../core/libraryFolders.js';
 import { inTurn } from '../../core/volumes.js';
 import { assertOwnRecording } from '../../library/importedRecordings.js';
+import { assertPathUnderEnabledFolder, describeFolderCache } from '../../library/libraryFolders.js';
 import { resolveItemSourcePath, resolveSubtitleSourcePath } from '../../library/libraryMaps.js';
 
 export type DenialReason = 'unknown_item' | 'unknown_subtitle' | 'outside_enabled_folders' | 'missing_file';

@@ -1,6 +1,6 @@
 /** Parses the paths in requests. */
 import { resolve } from 'node:path';
-import { isInside } from '../../util/isInside.js';
+import { isInside } from '../../../util/isInside.js';
 
 /** Returns the text before the first "?". */
 export function pathnameOf(url: string): string {

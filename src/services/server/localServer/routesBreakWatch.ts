@@ -1,6 +1,8 @@
 /** Keeps a channel tuned for break detection, even if nobody watches it. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { finished } from 'node:stream/promises';
+import type { JsonRecord } from '../../../util/records.js';
+import { asRecord } from '../../../util/records.js';
 import { resolveLiveBufferDir } from '../../core/paths.js';
 import { driveAnswers } from '../../core/volumes.js';
 import {
@@ -14,8 +16,6 @@ import {
 } from '../../live/streamer.js';
 import { getPrimaryDevice } from '../../tuners/deviceClient.js';
 import { readTunerOccupancy } from '../../tuners/tunerChoice.js';
-import type { JsonRecord } from '../../util/records.js';
-import { asRecord } from '../../util/records.js';
 import type { StreamPath } from '../../viewers/streamPath.js';
 import { answerFailure, CORS, json, methodNotAllowed } from './answers.js';
 import { lineupSource } from './channelSource.js';

@@ -2,6 +2,8 @@
 import { readFile } from 'node:fs/promises';
 import type { ServerResponse } from 'node:http';
 import { join } from 'node:path';
+import { contentTypeForPath } from '../../../util/contentTypeForPath.js';
+import { isSafeMediaId } from '../../../util/mediaId.js';
 import { frameFor } from '../../analysis/episodeFrames.js';
 import { downloadPath, isDownloadQuality, requestDownload } from '../../library/downloadCache.js';
 import type { CachedPlaylist } from '../../library/hlsCache.js';
@@ -12,8 +14,6 @@ import {
   normalizeCaps,
   PROFILE_FILENAME,
 } from '../../library/hlsCache.js';
-import { contentTypeForPath } from '../../util/contentTypeForPath.js';
-import { isSafeMediaId } from '../../util/mediaId.js';
 import { firstHeader } from '../../viewers/streamPath.js';
 import { CORS, internalError, json, notFound } from './answers.js';
 import { denyIfOverRemoteLimit } from './awayViewers.js';

@@ -1,10 +1,10 @@
 /** Serves recordings by their ids, even while they are being recorded. */
 import { readFile, stat } from 'node:fs/promises';
+import { isSafeMediaId } from '../../../util/mediaId.js';
 import { getRecordingsDir, recordingsDriveAnswers } from '../../core/paths.js';
 import { ensurePlaylist, getSegmentPath } from '../../library/hlsCache.js';
 import { flatLinkPathOf } from '../../recording/recorder/captureFile.js';
 import { getActiveRecordings } from '../../recording/recorder.js';
-import { isSafeMediaId } from '../../util/mediaId.js';
 import { json, notFound } from './answers.js';
 import { denyIfOverRemoteLimit } from './awayViewers.js';
 import { SEGMENT_TYPE, sendPlaylist, serveFileWithRange } from './files.js';

@@ -1,5 +1,5 @@
 /** Runs one search for the household's tuners, from the plan to the registration with the backend. */
-import { errorText } from '../../util/records.js';
+import { errorText } from '../../../util/records.js';
 import { resolveAtsc3Capability } from '../atsc3.js';
 import { setCachedLineup, usableTunerCount } from '../deviceCache.js';
 import type { LineupChannel, TunerDevice } from '../devicePages.js';

@@ -1,5 +1,5 @@
 /** Decides when a network is harvested, and keeps the result. */
-import { createLimit } from '../../util/limit.js';
+import { createLimit } from '../../../util/limit.js';
 import { adoptPersistedFreeze, freeze, isPersisted } from '../freezes.js';
 import type { HarvestResult, HarvestSuccess, HarvestTarget } from '../harvestResult.js';
 import { BROWSER_GONE, CHECK_FAILED, failure } from '../harvestResult.js';

@@ -1,6 +1,6 @@
 /** Reads a network's media playlists, and keeps the last good ones for ffmpeg. */
+import { errorText } from '../../../util/records.js';
 import { logSafeUrl } from '../../tuners/channelSourceMap.js';
-import { errorText } from '../../util/records.js';
 import { freeze } from '../freezes.js';
 import { DRM } from '../harvestResult.js';
 import { classifyEncryption, isPlaylist, rewriteMediaPlaylist } from '../hlsPlaylist.js';

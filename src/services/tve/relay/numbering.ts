@@ -2,7 +2,7 @@
  * Keeps the numbers of a stream's segments growing. After a new harvest, the network may number its segments lower than
  * before. ffmpeg would then wait for the number that follows its last one, and a recording would stop growing.
  */
-import { firstSegmentNumber } from '../../util/firstSegmentNumber.js';
+import { firstSegmentNumber } from '../../../util/firstSegmentNumber.js';
 
 export interface Numbering {
   /** What is added to the network's numbers. */

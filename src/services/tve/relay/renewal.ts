@@ -1,5 +1,5 @@
 /** Finds a segment again whose token has expired since its playlist was read. Without it, a recording would have a gap. */
-import { firstSegmentNumber } from '../../util/firstSegmentNumber.js';
+import { firstSegmentNumber } from '../../../util/firstSegmentNumber.js';
 import { resourcePath, verifyResource } from './addresses.js';
 import type { MediaKind, RelayEntry } from './entries.js';
 import { harvestNetwork } from './harvests.js';

@@ -1,8 +1,8 @@
 /** Answers ffmpeg: the local master playlist, the rewritten media playlists, and the segments and keys that they name. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
+import { settledWithin } from '../../../util/settledWithin.js';
 import { tveNetworkIdOf } from '../../tuners/channelSourceMap.js';
-import { settledWithin } from '../../util/settledWithin.js';
 import { CHECK_FAILED, DRM } from '../harvestResult.js';
 import { buildLocalMaster } from '../hlsPlaylist.js';
 import type { UpstreamResponse } from '../tveSession.js';

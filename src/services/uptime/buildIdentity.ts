@@ -1,8 +1,8 @@
 /** Finds out whether this process runs the same build that is installed on disk. */
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { readJsonFile } from '../util/atomicFile.js';
-import { asRecord } from '../util/records.js';
+import { readJsonFile } from '../../util/atomicFile.js';
+import { asRecord } from '../../util/records.js';
 
 export interface BuildInfo {
   commit: string;

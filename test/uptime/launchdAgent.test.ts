@@ -3,8 +3,8 @@ import { chmodSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'nod
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { ensureLaunchdSupervision, refreshPlistFile } from '../../src/services/update/launchdAgent.js';
-import { runTool } from '../../src/services/update/runTool.js';
+import { ensureLaunchdSupervision, refreshPlistFile } from '../../src/services/uptime/launchdAgent.js';
+import { runTool } from '../../src/services/uptime/runTool.js';
 
 const FILE = join(homedir(), 'Library/LaunchAgents/com.trevik.agent.plist');
 

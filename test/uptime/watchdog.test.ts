@@ -8,14 +8,14 @@ import { startHousehold, until } from '../household.js';
 const HOUR_MS = 3_600_000;
 
 let home: Household;
-let watchdog: typeof import('../../src/services/update/watchdog.js');
+let watchdog: typeof import('../../src/services/uptime/watchdog.js');
 let answer: (response: ServerResponse) => void;
 const restart = vi.fn();
 
 beforeEach(async () => {
   answer = () => {}; // another program has the port, accepts connections and never answers
   home = await startHousehold({ tuners: 1, localServer: (_request, response) => answer(response) });
-  watchdog = await import('../../src/services/update/watchdog.js');
+  watchdog = await import('../../src/services/uptime/watchdog.js');
   restart.mockReset();
 });
 afterEach(async () => {

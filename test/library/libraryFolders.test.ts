@@ -9,7 +9,7 @@ import { createFakeShell } from '../../src/shell/fake.js';
 
 let backend: Backend;
 let desktop: FakeShell;
-let library: typeof import('../../src/services/core/libraryFolders.js');
+let library: typeof import('../../src/services/library/libraryFolders.js');
 let root: string;
 let movie: string;
 
@@ -33,7 +33,7 @@ afterEach(() => backend.close());
 async function restart() {
   vi.resetModules();
   (await import('../../src/shell/index.js')).setShell(desktop);
-  library = await import('../../src/services/core/libraryFolders.js');
+  library = await import('../../src/services/library/libraryFolders.js');
 }
 
 const fetches = () => backend.received('GET /api/library/folders').length;

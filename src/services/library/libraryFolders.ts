@@ -3,10 +3,10 @@ import { sep } from 'node:path';
 import { getApiClient } from '../../session/api.js';
 import { onAccountChange } from '../../session/auth.js';
 import { failedStatus, failureMessage } from '../../session/http.js';
-import { realPathOrNull } from '../util/realPath.js';
-import { asRecord, textOrNull } from '../util/records.js';
-import { updateTray } from './agentState.js';
-import { askDrive, driveAnswers, serverOf } from './volumes.js';
+import { realPathOrNull } from '../../util/realPath.js';
+import { asRecord, textOrNull } from '../../util/records.js';
+import { updateTray } from '../core/agentState.js';
+import { askDrive, driveAnswers, serverOf } from '../core/volumes.js';
 
 export interface LibraryFolder {
   id: string;

@@ -2,8 +2,8 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { appHome } from '../../config.js';
-import { writeFileAtomic } from '../util/atomicFile.js';
-import { orNull } from '../util/orNull.js';
+import { writeFileAtomic } from '../../util/atomicFile.js';
+import { orNull } from '../../util/orNull.js';
 import { runTool } from './runTool.js';
 
 export const LABEL = 'com.trevik.agent';

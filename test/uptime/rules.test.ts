@@ -3,14 +3,14 @@ import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { afterEach, expect, test } from 'vitest';
-import { assessStaleness, describeDuration, warnIfStale } from '../../src/services/update/buildIdentity.js';
-import { clampExitJournalLimit, parseExitJournalLine } from '../../src/services/update/exitJournal.js';
+import { assessStaleness, describeDuration, warnIfStale } from '../../src/services/uptime/buildIdentity.js';
+import { clampExitJournalLimit, parseExitJournalLine } from '../../src/services/uptime/exitJournal.js';
 import {
   ensureLinuxAppEntry,
   ensureLinuxAutostart,
   quoteExecArg,
-} from '../../src/services/update/linuxAutostart.js';
-import { assessWakeCapability, parseWakeTimerSetting } from '../../src/services/update/wakeCapability.js';
+} from '../../src/services/uptime/linuxAutostart.js';
+import { assessWakeCapability, parseWakeTimerSetting } from '../../src/services/uptime/wakeCapability.js';
 
 afterEach(() => void delete process.env.APPIMAGE);
 

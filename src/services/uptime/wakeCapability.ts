@@ -1,6 +1,6 @@
 /** Finds out whether a timer could wake this computer for a recording, and describes the result to the user. */
 import { execFileSync } from 'node:child_process';
-import { errorText } from '../util/records.js';
+import { errorText } from '../../util/records.js';
 
 export type WakeCapability =
   | {

@@ -2,8 +2,8 @@
 import { copyFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { dirname, isAbsolute, join } from 'node:path';
 import { appHome, platformEnv } from '../../config.js';
-import { writeFileAtomic } from '../util/atomicFile.js';
-import { errorText } from '../util/records.js';
+import { writeFileAtomic } from '../../util/atomicFile.js';
+import { errorText } from '../../util/records.js';
 
 export const AUTOSTART_FILE = 'korva.desktop';
 export const APP_ENTRY_FILE = 'korva.desktop';

@@ -6,7 +6,7 @@ import { startBackend } from '../../household/backend/backend.js';
 import { createFakeShell } from '../../src/shell/fake.js';
 
 let backend: Backend;
-let worker: typeof import('../../src/services/recording/purgeWorker.js');
+let worker: typeof import('../../src/services/library/purgeWorker.js');
 let recordings: string;
 let installId: string;
 
@@ -17,7 +17,7 @@ beforeEach(async () => {
   await backend.session.signIn(desktop.keychain);
   vi.resetModules();
   (await import('../../src/shell/index.js')).setShell(desktop);
-  worker = await import('../../src/services/recording/purgeWorker.js');
+  worker = await import('../../src/services/library/purgeWorker.js');
   recordings = (await import('../../src/services/core/paths.js')).getRecordingsDir();
   installId = (await import('../../src/services/core/userConfig.js')).getAgentId();
 });

@@ -4,13 +4,13 @@ import { lstat, readdir, realpath, unlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { getApiClient } from '../../session/api.js';
 import { failedStatus } from '../../session/http.js';
-import type { LibraryFolder } from '../core/libraryFolders.js';
-import { assertPathUnderFolders, getCachedLibraryFolders, resolveAgentId } from '../core/libraryFolders.js';
+import { asRecord } from '../../util/records.js';
 import { getRecordingsDir, recordingsDriveAnswers, resolveRecordingsDir } from '../core/paths.js';
 import { getAgentId } from '../core/userConfig.js';
 import { isDriveThere } from '../core/volumes.js';
-import { asRecord } from '../util/records.js';
-import { forgetSharedRecordings } from './recordingsOnDisk.js';
+import { forgetSharedRecordings } from '../recording/recordingsOnDisk.js';
+import type { LibraryFolder } from './libraryFolders.js';
+import { assertPathUnderFolders, getCachedLibraryFolders, resolveAgentId } from './libraryFolders.js';
 
 interface QueuedItem {
   id: string | number;

@@ -5,15 +5,15 @@
 import { stat } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
 import { appHome } from '../../config.js';
+import { mapInTurns } from '../../util/mapInTurns.js';
+import { isRecord } from '../../util/records.js';
+import { createStateFile } from '../../util/stateFile.js';
 import { getRecordingsDir } from '../core/paths.js';
 import { formatFileSize } from '../core/units.js';
-import { mapInTurns } from '../util/mapInTurns.js';
-import { isRecord } from '../util/records.js';
-import { createStateFile } from '../util/stateFile.js';
-import type { OutcomeSource, RecordingOutcome } from './outcome.js';
+import type { OutcomeSource, RecordingOutcome } from '../recording/outcome.js';
+import type { RecordingFile } from '../recording/recordingsOnDisk.js';
+import { sharedRecordings } from '../recording/recordingsOnDisk.js';
 import { getPosterFor } from './posters.js';
-import type { RecordingFile } from './recordingsOnDisk.js';
-import { sharedRecordings } from './recordingsOnDisk.js';
 
 /** An outcome from the recorder. */
 export interface RecentRecording {

@@ -6,11 +6,11 @@ import { join } from 'node:path';
 import { platformEnv } from '../../config.js';
 import { isQuitting } from '../../quit.js';
 import { shell } from '../../shell/index.js';
+import { httpExchange } from '../../util/httpGet.js';
+import { createStateFile } from '../../util/stateFile.js';
 import { LOCAL_PORT } from '../core/localPort.js';
 import { countRecordings } from '../recording/recorder.js';
 import { getUpcomingSchedules } from '../recording/scheduler.js';
-import { httpExchange } from '../util/httpGet.js';
-import { createStateFile } from '../util/stateFile.js';
 
 export interface WatchdogState {
   running: boolean;

@@ -2,8 +2,8 @@
 import { realpathSync } from 'node:fs';
 import { config } from '../../config.js';
 import { getApiClient } from '../../session/api.js';
-import { resolveAgentId } from '../core/libraryFolders.js';
-import { asRecord } from '../util/records.js';
+import { asRecord } from '../../util/records.js';
+import { resolveAgentId } from './libraryFolders.js';
 
 const PAGE_SIZE = 100;
 const MAX_PAGES = 3;

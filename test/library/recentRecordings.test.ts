@@ -8,8 +8,8 @@ import type { RecordingOutcome } from '../../src/services/recording/outcome.js';
 import { createFakeShell } from '../../src/shell/fake.js';
 
 let backend: Backend;
-let recent: typeof import('../../src/services/recording/recentRecordings.js');
-let posters: typeof import('../../src/services/recording/posters.js');
+let recent: typeof import('../../src/services/library/recentRecordings.js');
+let posters: typeof import('../../src/services/library/posters.js');
 let recordings: string;
 let report: (outcome: Partial<RecordingOutcome>) => void;
 const desktop = createFakeShell();
@@ -25,8 +25,8 @@ afterEach(() => backend.close());
 async function restart(): Promise<void> {
   vi.resetModules();
   (await import('../../src/shell/index.js')).setShell(desktop);
-  recent = await import('../../src/services/recording/recentRecordings.js');
-  posters = await import('../../src/services/recording/posters.js');
+  recent = await import('../../src/services/library/recentRecordings.js');
+  posters = await import('../../src/services/library/posters.js');
   recordings = (await import('../../src/services/core/paths.js')).getRecordingsDir();
   recent.startRecentRecordings((listener) => {
     report = (outcome) =>
