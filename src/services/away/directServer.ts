@@ -354,6 +354,8 @@ class Listener implements DirectListener {
     try {
       const request = { method: req.method ?? 'GET', path: target, headers };
       const answer = await askLocalServer('direct', request, viewer.signal);
+      // When the local server breaks off, `pipeline` closes the viewer's connection, too. That is not the viewer's doing.
+      answer.once('error', () => req.socket.off('close', cancel));
       this.counters.served += 1;
       const passedBack = Object.entries(answer.headers).filter(
         ([name]) => !DROPPED_RESPONSE_HEADERS.includes(name),

@@ -116,6 +116,7 @@ on('refused', ({ schedule, code }) => {
   const progress = progressOf(schedule.id);
   progress.completedUntil = -Infinity;
   progress.refusal = code;
+  storeList();
   if (code === 'DEVICE_UNREACHABLE') reportMissingDevice();
 });
 onTunerFreed(startWaiting);
@@ -277,7 +278,13 @@ function startWaiting(): void {
 /** Stores what the agent's next run has to record. */
 function storeList(): void {
   if (pollTimer === null) return;
-  storeSchedules(listedSchedules().map((schedule) => ({ ...schedule, isEnded: isCompleted(schedule) })));
+  storeSchedules(
+    listedSchedules().map((schedule) => ({
+      ...schedule,
+      isCutOff: isPartlyRecorded(schedule),
+      isEnded: isCompleted(schedule),
+    })),
+  );
 }
 
 /** Returns the backend's last list. Until it has answered, that is the list of the agent's last run. */

@@ -1,5 +1,6 @@
 /** Ends captures. Each capture is first removed from the active ones, so that it is reported exactly once. */
 import { rm } from 'node:fs/promises';
+import { isQuitting } from '../../../quit.js';
 import { getBlindIntervals } from '../../core/sleepJournal.js';
 import { stopProcess } from '../../media/platform.js';
 import { ensureFlatSymlink, releaseCapturePath, removeFlatSymlink, sizeOnDisk } from '../captureFile.js';
@@ -153,6 +154,7 @@ async function keep(recording: ActiveRecording, facts: EndedCapture, verdict: Sa
   forgetStartAnswer(scheduleId);
   if (verdict.warning) console.warn(`[recorder] ${verdict.warning}`);
   ensureFlatSymlink(filePath, flatLinkPath);
+  if (isQuitting()) announce(recording, facts, verdict); // the agent may end before the backend answers
   await completeWithRetry(
     completionReport(recordingId, filePath, bytes ?? 0, capturedSec, verdict.partialReason),
   );
