@@ -304,6 +304,6 @@ test.each([
   [`x.${btoa('{"sub":0}')}.x`, null],
   [`x.${btoa('{"sub":""}')}.x`, null],
   [`x.${Buffer.from('{"sub":"añ?~"}').toString('base64url')}.x`, 'añ?~'],
-])('the account of the access token %s is %s', (token, account) => {
+])('the account of the access token %j is %j', (token, account) => {
   expect(auth.jwtSub(token)).toBe(account);
 });
