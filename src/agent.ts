@@ -24,7 +24,7 @@ import {
   startP2pAccess,
   stopP2pAccess,
 } from './services/away/p2pAccess.js';
-import { cleanUpWebRtc } from './services/away/p2pServer/webRtc.js';
+import { cleanUpWebRtc } from './services/away/webRtc.js';
 import { setState, updateTray } from './services/core/agentState.js';
 import { getLogFilePath, startFileLogging } from './services/core/log.js';
 import { decideRecordingsDirAtBoot, promptChangeRecordingsDir } from './services/core/recordingsFolder.js';

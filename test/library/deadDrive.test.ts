@@ -1,7 +1,7 @@
-import { expect, test } from 'vitest';
-import { canMountDeadDrives, runWithOwnMounts } from './deadDrives.js';
+import { expect } from 'vitest';
+import { runWithOwnMounts, testWithDeadDrive } from './deadDrives.js';
 
-test.runIf(canMountDeadDrives())(
+testWithDeadDrive(
   'serves other films and ends a scan while a network drive does not answer',
   async () => {
     expect(await runWithOwnMounts('./deadDriveProgram.ts')).toEqual([

@@ -1,7 +1,7 @@
-import { expect, test } from 'vitest';
-import { canMountDeadDrives, runWithOwnMounts } from './deadDrives.js';
+import { expect } from 'vitest';
+import { runWithOwnMounts, testWithDeadDrive } from './deadDrives.js';
 
-test.runIf(canMountDeadDrives())(
+testWithDeadDrive(
   'plays films and live TV while a server with library folders and the recordings is switched off',
   async () => {
     const answers = await runWithOwnMounts('./deadServerProgram.ts', 'mount -t tmpfs tmpfs /media');

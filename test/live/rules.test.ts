@@ -1,10 +1,10 @@
 /** Tests the pure rules of the live streams. */
 import { expect, test } from 'vitest';
+import { isPrewarmUrl, prewarmAfterJoin } from '../../src/services/live/prewarm.js';
 import { parseVideoGeometry } from '../../src/services/live/probeCache.js';
 import type { JoinRequest, RunningStream } from '../../src/services/live/streamer/joinRule.js';
 import { decideJoin } from '../../src/services/live/streamer/joinRule.js';
 import { declareCaptions, remoteLiveWindow } from '../../src/services/live/streamer/playlists.js';
-import { isPrewarmUrl, prewarmAfterJoin } from '../../src/services/live/streamer/prewarm.js';
 import {
   cadenceFor,
   forceKeyFramesArg,

@@ -15,7 +15,7 @@ import {
   ensureFlatSymlink,
   flatLinkPathOf,
   releaseCapturePath,
-} from '../../src/services/recording/recorder/captureFile.js';
+} from '../../src/services/recording/captureFile.js';
 
 const root = mkdtempSync(join(process.env.HOME ?? '', 'tv-'));
 

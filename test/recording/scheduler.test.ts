@@ -236,7 +236,7 @@ test('settles a recording that a crash left behind as soon as the backend answer
 });
 
 test('delivers a report that the backend has not accepted at the next poll, even without a new connection', async () => {
-  const { completionReport } = await import('../../src/services/recording/pendingCompletions.js');
+  const { completionReport } = await import('../../src/services/recording/recorder/pendingCompletions.js');
   home.backend.recordings.begin('r-1', 'News');
   const report = completionReport('r-1', `${recordingsDir()}/News.ts`, 1_048_576, 60);
   const journal = `${homedir()}/Trevik/.cache/pending-completions`;

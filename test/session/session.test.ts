@@ -69,6 +69,20 @@ test('repeats a request with its body once after a 401, and reports other failur
   expect(refreshes()).toBe(before);
 });
 
+test('a web page with status 200 counts as no answer, but an empty answer is one', async () => {
+  await backend.session.signIn(desktop.keychain);
+  const { failedStatus } = await import('../../src/session/http.js');
+  backend.setFault('GET /things/:id', { body: '\n<!doctype html><h1>Back soon</h1>' });
+  const failure = await api
+    .getApiClient()
+    .get('/things/1')
+    .catch((error: unknown) => error);
+  expect(failure).toBeInstanceOf(Error);
+  expect(failedStatus(failure)).toBeNull();
+  backend.setFault('GET /things/:id', { body: '' });
+  expect((await api.getApiClient().get('/things/1')).status).toBe(200);
+});
+
 test('sends no credentials when a request is redirected to another host', async () => {
   await backend.session.signIn(desktop.keychain);
   const elsewhere = await startBackend();

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { renderReleaseNotes } from '../../src/services/update/releaseNotes.js';
-import type { AutoDownloadInput } from '../../src/services/update/updateAdvice.js';
+import type { AutoDownloadInput, UpdateState } from '../../src/services/update/updateAdvice.js';
 import {
   adviseUpdate,
   formatClock,
@@ -10,7 +10,6 @@ import {
   readSecurityFields,
   shouldAutoDownloadSecurityUpdate,
 } from '../../src/services/update/updateAdvice.js';
-import type { UpdateState } from '../../src/services/update/updater.js';
 
 const BACKEND = 'https://api.example.org:8443/v1';
 const OFFER = { version: '9.9.9', pageUrl: 'https://api.example.org:8443/new', notes: '- Faster' };

@@ -7,7 +7,7 @@ import { fileVersion } from '../../util/fileVersion.js';
 import { isSafeMediaId } from '../../util/mediaId.js';
 import { getHlsCachedPlaylistEnabled, isHlsCachedPlaylistRefused } from '../core/hlsCachedPlaylist.js';
 import { getRecordingsDir } from '../core/paths.js';
-import { flatLinkPathOf } from '../recording/recorder/captureFile.js';
+import { flatLinkPathOf } from '../recording/captureFile.js';
 import { isSpaceNeededToRecord } from './cacheSpace.js';
 import { isWhole, startGeneration, waitForPlaylistReady } from './hlsCache/generation.js';
 import { discardOldOffsets } from './hlsCache/offsets.js';

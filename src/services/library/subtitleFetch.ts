@@ -8,7 +8,7 @@ import type { JsonRecord } from '../../util/records.js';
 import { errorCode } from '../../util/records.js';
 import { assertPathUnderEnabledFolder } from './libraryFolders.js';
 import { resolveItemSourcePath } from './libraryMaps.js';
-import { registerSidecar } from './libraryScanner/subtitles.js';
+import { registerSidecar } from './libraryScanner.js';
 
 export type RefusalCode =
   | 'failed'

@@ -3,7 +3,7 @@ import { stat } from 'node:fs/promises';
 import { isSafeMediaId } from '../../../util/mediaId.js';
 import { getRecordingsDir, recordingsDriveAnswers } from '../../core/paths.js';
 import { ensurePlaylist, getSegmentPath } from '../../library/hlsCache.js';
-import { flatLinkPathOf } from '../../recording/recorder/captureFile.js';
+import { flatLinkPathOf } from '../../recording/captureFile.js';
 import { getActiveRecordings } from '../../recording/recorder.js';
 import { json, notFound } from './answers.js';
 import { denyIfOverRemoteLimit } from './awayViewers.js';

@@ -1,10 +1,24 @@
 /** The state of each network in the relay. */
 import type { HarvestFailure, HarvestResult } from '../harvestResult.js';
 import type { HlsRendition, HlsVariant } from '../hlsPlaylist.js';
-import type { MediaReading } from './media.js';
 import type { Numbering } from './numbering.js';
 
 export type MediaKind = 'video' | 'audio';
+
+export type MediaState =
+  /** The entry has the current playlist. */
+  | 'good'
+  /** The stream is encrypted, so the network was refused. */
+  | 'drm'
+  /** The stream's tokens have expired, or the server does not respond. */
+  | 'expired'
+  | 'unusable';
+
+export interface MediaReading {
+  state: MediaState;
+  /** Describes the response, without any address. */
+  why: string;
+}
 
 export interface RelayEntry {
   readonly id: string;

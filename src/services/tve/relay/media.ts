@@ -1,30 +1,15 @@
 /** Reads a network's media playlists, and keeps the last good ones for ffmpeg. */
 import { errorText } from '../../../util/records.js';
 import { logSafeUrl } from '../../tuners/channelSourceMap.js';
-import { freeze } from '../freezes.js';
 import { DRM } from '../harvestResult.js';
 import { classifyEncryption, isPlaylist, rewriteMediaPlaylist } from '../hlsPlaylist.js';
 import type { FetchedText } from '../tveSession.js';
 import { readText } from '../tveSession.js';
 import { resourcePath } from './addresses.js';
-import type { MediaKind, RelayEntry } from './entries.js';
+import type { MediaKind, MediaReading, RelayEntry } from './entries.js';
+import { freeze } from './freezes.js';
 import { continueNumbers } from './numbering.js';
 import type { RelayDeps } from './state.js';
-
-export type MediaState =
-  /** The entry has the current playlist. */
-  | 'good'
-  /** The stream is encrypted, so the network was refused. */
-  | 'drm'
-  /** The stream's tokens have expired, or the server does not respond. */
-  | 'expired'
-  | 'unusable';
-
-export interface MediaReading {
-  state: MediaState;
-  /** Describes the response, without any address. */
-  why: string;
-}
 
 const EXPIRED_STATUS = [401, 403, 404, 410];
 
