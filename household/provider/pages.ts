@@ -8,10 +8,15 @@ const STYLE = `<style>
   a, button { display: inline-block; padding: .6rem 1.2rem; font: inherit; color: #123; background: #9cf; border: 0; }
 </style>`;
 
+export const SERVICE_WORKER = `
+addEventListener('install', () => skipWaiting());
+addEventListener('activate', (event) => event.waitUntil(clients.claim()));
+addEventListener('fetch', (event) => event.respondWith(fetch(event.request)));`;
+
 /** Returns a network's live page. It plays as soon as the viewer has signed in at the TV provider. */
 export function livePage(
   id: string,
-  { asks, offers, isIntrusive }: NetworkSwitches,
+  { asks, offers, isIntrusive, hasServiceWorker }: NetworkSwitches,
   { login, edge }: Pick<Provider, 'login' | 'edge'>,
 ): string {
   return page(
@@ -26,6 +31,10 @@ if (${isIntrusive}) {
   Notification.requestPermission().then((answer) => fetch('/notifications-' + answer));
 }
 async function start() {
+  if (${hasServiceWorker}) {
+    navigator.serviceWorker.register('/worker.js', { scope: location.pathname });
+    await navigator.serviceWorker.ready;
+  }
   const answer = await fetch('${login}/authorize?network=${id}', { credentials: 'include' });
   if (answer.status === 401) return choose();
   if (!answer.ok) return void (stage.textContent = 'Your package does not include this channel.');

@@ -8,7 +8,7 @@ import type { Socket } from 'node:net';
 import { fileURLToPath } from 'node:url';
 import { prepareAuthority, siteCertificate } from './authority.js';
 import { currentSegments, isRendition, prepareBroadcasts, SEGMENT_SEC, segment } from './broadcasts.js';
-import { botCheckPage, livePage, signedInFrame, signInPage } from './pages.js';
+import { botCheckPage, livePage, SERVICE_WORKER, signedInFrame, signInPage } from './pages.js';
 
 /** How a network behaves. */
 export interface NetworkSwitches {
@@ -21,6 +21,8 @@ export interface NetworkSwitches {
   inContract: boolean;
   /** If true, the network's page shows a message, opens windows and asks for notifications before it plays. */
   isIntrusive: boolean;
+  /** If true, the network's page and everything that it loads come through a service worker. */
+  hasServiceWorker: boolean;
 }
 
 export interface SiteRequest {
@@ -63,6 +65,7 @@ const PLAIN: NetworkSwitches = {
   wall: null,
   inContract: true,
   isIntrusive: false,
+  hasServiceWorker: false,
 };
 
 type Handler = (request: IncomingMessage, response: ServerResponse, url: URL) => void | Promise<void>;
@@ -110,6 +113,10 @@ export async function startProvider(number: 1 | 2 = 1): Promise<Provider> {
 
   const networkSite: Handler = (_request, response, { pathname }) => {
     if (pathname === '/hls.js') return void response.end(readFileSync(HLS_LIBRARY));
+    if (pathname === '/worker.js') {
+      response.setHeader('content-type', 'text/javascript');
+      return void response.end(SERVICE_WORKER);
+    }
     const id = pathname.slice(1);
     const { wall } = networkOf(id);
     if (wall === 'down') return void response.destroy();

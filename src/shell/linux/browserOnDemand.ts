@@ -60,9 +60,11 @@ export function createBrowserOnDemand({
     };
     browser.listen(({ method, params, sessionId }) => {
       if (sessionId !== undefined) return; // the event is about a frame or worker of a page
-      const url = String(asRecord(params.targetInfo).url);
-      // The browser's own pages are never closed.
-      const isCounted = !url.startsWith('chrome') && !(ownPage && url.startsWith(ownPage));
+      const { type, url } = asRecord(params.targetInfo);
+      const address = String(url);
+      // Service workers run until the browser ends, and the browser's own pages are never closed.
+      const isCounted =
+        type === 'page' && !address.startsWith('chrome') && !(ownPage && address.startsWith(ownPage));
       if (method === 'Target.attachedToTarget' && isCounted) pages.add(params.sessionId);
       else if (method !== 'Target.detachedFromTarget' || !pages.delete(params.sessionId)) return;
       wait();
