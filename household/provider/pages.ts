@@ -32,7 +32,7 @@ if (${isIntrusive}) {
 }
 async function start() {
   if (${hasServiceWorker}) {
-    navigator.serviceWorker.register('/worker.js', { scope: location.pathname });
+    navigator.serviceWorker.register('/worker.js');
     await navigator.serviceWorker.ready;
   }
   const answer = await fetch('${login}/authorize?network=${id}', { credentials: 'include' });

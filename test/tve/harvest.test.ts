@@ -135,25 +135,6 @@ test('keeps the provider sign-in after the agent has restarted, and deletes it c
   expect(provider.requests.slice(since).filter(({ cookie }) => cookie !== '')).toEqual([]);
 });
 
-test('a network whose page has installed a service worker still plays after the browser has restarted, and does not keep it running', async () => {
-  provider.signsInByItself = true;
-  provider.set('worker', { hasServiceWorker: true });
-  expect(await look('worker')).toMatchObject({ ok: true });
-  await noBrowserRuns();
-  const heard: string[] = [];
-  const walk = await browser.openWalk({
-    ...{ title: 'Sign in', width: 900, height: 600, minWidth: 300, minHeight: 200, barHeight: 64 },
-    barLinkPrefix: 'https://bar.invalid/',
-    onBarLink: () => {},
-    watcher: { onRequest: ({ url }) => heard.push(new URL(url).pathname) },
-  });
-  walk.load(provider.pageOf('worker'));
-  await vi.waitFor(() => expect(heard).toContain('/worker/master.m3u8'), 30_000);
-  await walk.close();
-  expect(await look('worker')).toMatchObject({ ok: true });
-  await noBrowserRuns();
-});
-
 test('the sign-in window keeps its bar above the network page when moved or resized, and lets the page open windows', async () => {
   provider.signsInByItself = true;
   provider.set('sign-in', { isIntrusive: true });
@@ -203,4 +184,25 @@ test('the sign-in window keeps its bar above the network page when moved or resi
   await walk.close();
   expect(closed).toHaveBeenCalledOnce();
   await noBrowserRuns();
+});
+
+test('after a restart of the browser, networks whose site has installed a service worker still play, each its own stream', async () => {
+  provider.signsInByItself = true;
+  const ids = ['one', 'two'];
+  for (const id of ids) provider.set(id, { hasServiceWorker: true });
+  const ownStreams = ids.map((id) => ({ masterUrl: expect.stringContaining(`/${id}/master.m3u8`) }));
+  expect(await look('one')).toMatchObject({ ok: true });
+  await noBrowserRuns();
+  const heard: string[] = [];
+  const walk = await browser.openWalk({
+    ...{ title: 'Sign in', width: 900, height: 600, minWidth: 300, minHeight: 200, barHeight: 64 },
+    barLinkPrefix: 'https://bar.invalid/',
+    onBarLink: () => {},
+    watcher: { onRequest: ({ url }) => heard.push(new URL(url).pathname) },
+  });
+  walk.load(provider.pageOf('one'));
+  await vi.waitFor(() => expect(heard).toContain('/one/master.m3u8'), 30_000);
+  expect(await Promise.all(ids.map((id) => look(id)))).toMatchObject(ownStreams);
+  await walk.close();
+  await noBrowserRuns(); // the worker does not keep the browser running
 });

@@ -37,6 +37,7 @@ export function createBrowserOnDemand({
 
   async function end(afterwards = async () => {}): Promise<void> {
     clearTimeout(idle);
+    postponeEnd = () => {}; // the old browser's timer would also end the next one, if that needs long to start
     const ending = running?.then((browser) => browser.close()).catch(() => {});
     running = null; // so that `current` does not return it any more
     const left = Promise.all([ending, leaving?.catch(() => {})]).then(afterwards);
