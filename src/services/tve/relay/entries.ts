@@ -20,7 +20,8 @@ export interface RelayEntry {
   readings: { video: Promise<MediaReading> | null; audio: Promise<MediaReading> | null };
   /** How the segments in the playlists are numbered. */
   numbering: { video: Numbering | null; audio: Numbering | null };
-  /** Times in milliseconds since the epoch, 0 for never. */
+  /** When the media playlists were last read or found. The times are in milliseconds since the epoch, 0 for never. */
+  lastGoodAt: { video: number; audio: number };
   lastHarvestStart: number;
   lastUse: number;
   lastPlaylistRequest: number;
@@ -44,6 +45,7 @@ export function entryOf(id: string): RelayEntry {
     olderPlaylists: { video: null, audio: null },
     readings: { video: null, audio: null },
     numbering: { video: null, audio: null },
+    lastGoodAt: { video: 0, audio: 0 },
     lastHarvestStart: 0,
     lastUse: 0,
     lastPlaylistRequest: 0,
