@@ -5,6 +5,7 @@
 import { config } from '../../config.js';
 import type { JsonRecord } from '../../util/records.js';
 import { errorText, numberOrNull } from '../../util/records.js';
+import { createRepeatedTask } from '../../util/repeatedTask.js';
 import { getP2pEnabled, setP2pEnabled } from '../core/userConfig.js';
 import { getDirectCredentials } from './directAccess.js';
 import { P2P_PROTOCOL } from './p2pProtocol.js';
@@ -21,7 +22,12 @@ let server: P2pServer | null = null;
 let disabled: P2pUnavailable | null = null;
 /** The state in the last message to the backend. */
 let toldReady = false;
-let readinessPoll: NodeJS.Timeout | undefined;
+/** Needed because direct access can expire without an event. */
+const readinessPoll = createRepeatedTask(notifyP2pReadiness, {
+  everyMs: READINESS_POLL_MS,
+  firstAfterMs: 0,
+  failure: '[p2p] the readiness could not be reported',
+});
 let sendStatus: (message: JsonRecord) => void = () => {};
 let trayListener = () => {};
 
@@ -49,14 +55,12 @@ export function startP2pAccess(): void {
   console.log(
     `[p2p] ready to answer (${P2P_PROTOCOL}, up to ${maxPeers()} peers, ${peersPerViewer()} per viewer)`,
   );
-  // Direct access can expire without an event.
-  readinessPoll = setInterval(() => notifyP2pReadiness(), READINESS_POLL_MS).unref();
-  notifyP2pReadiness();
+  readinessPoll.start();
 }
 
 /** Closes all connections. */
 export function stopP2pAccess(): void {
-  clearInterval(readinessPoll);
+  readinessPoll.stop();
   server?.close();
   server = null;
 }

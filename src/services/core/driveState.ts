@@ -1,8 +1,8 @@
 /** Checks whether the drive of a folder is connected, and how much space it has. */
 import { dirname, join, resolve, win32 } from 'node:path';
 import { isInside } from '../../util/isInside.js';
-import { mountOf, readMounts } from './drives/mounts.js';
 import { DriveSilentError, lstat, readFile, readlink, realpath, stat, statfs } from './drives.js';
+import { mountOf, readMounts } from './mounts.js';
 import { BYTES_PER_GB } from './units.js';
 
 export interface VolumePresence {

@@ -9,9 +9,8 @@ import { isInside } from '../../util/isInside.js';
 import { busyMs, onDrive } from '../../util/onDrive.js';
 import { orNull } from '../../util/orNull.js';
 import { settledWithin } from '../../util/settledWithin.js';
-import { isKnownSilent } from './drives/driveClient.js';
-import { mountOf as mountOfDrive } from './drives/mounts.js';
-import { DRIVE_ANSWER_LIMIT_MS, DriveSilentError } from './drives.js';
+import { DRIVE_ANSWER_LIMIT_MS, DriveSilentError, isKnownSilent } from './drives.js';
+import { mountOf as mountOfDrive } from './mounts.js';
 import { BYTES_PER_GB } from './units.js';
 
 export interface VolumePresence {

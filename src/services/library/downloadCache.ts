@@ -3,6 +3,7 @@ import { basename, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { isSafeMediaId } from '../../util/mediaId.js';
 import { errorText } from '../../util/records.js';
+import { createRepeatedTask } from '../../util/repeatedTask.js';
 import { settledWithin } from '../../util/settledWithin.js';
 import { mkdir, readdir, rename, rm, stat, utimes } from '../core/drives.js';
 import { getMediaCacheDir } from '../core/paths.js';
@@ -46,7 +47,12 @@ const STOP_LIMIT_MS = 5000;
 const jobs = new Map<string, DownloadJob>();
 let current: { partPath: string; stopper: AbortController; work: Promise<void> } | null = null;
 let isWorking = false;
-let timer: NodeJS.Timeout | null = null;
+
+const sweeper = createRepeatedTask(sweepDownloads, {
+  everyMs: SWEEP_INTERVAL_MS,
+  firstAfterMs: 0,
+  failure: '[downloadCache] sweep failed',
+});
 
 registerCache(listEntries);
 
@@ -86,14 +92,11 @@ export async function requestDownload(
 }
 
 export function startDownloadSweeper(): void {
-  if (timer !== null) return;
-  timer = setInterval(() => void sweepDownloads(), SWEEP_INTERVAL_MS).unref();
-  void sweepDownloads();
+  sweeper.start();
 }
 
 export function stopDownloadSweeper(): void {
-  if (timer !== null) clearInterval(timer);
-  timer = null;
+  sweeper.stop();
 }
 
 /**

@@ -2,6 +2,7 @@
 import { config } from '../../config.js';
 import { getApiClient } from '../../session/api.js';
 import { asRecord } from '../../util/records.js';
+import { createRepeatedTask } from '../../util/repeatedTask.js';
 import { realpath } from '../core/drives.js';
 import { resolveAgentId } from './libraryFolders.js';
 
@@ -11,31 +12,27 @@ const REFRESH_INTERVAL_MS = 900_000;
 
 /** The posters by the path that the library has for the file. */
 let posters = new Map<string, string>();
-let timer: NodeJS.Timeout | null = null;
-let refreshing = false;
+const refresh = createRepeatedTask(refreshArtwork, {
+  everyMs: REFRESH_INTERVAL_MS,
+  firstAfterMs: 0,
+  failure: '[posters] refresh failed',
+});
 
 export function startArtworkRefresh(): void {
-  if (timer !== null) return;
-  timer = setInterval(() => void refreshArtwork(), REFRESH_INTERVAL_MS).unref();
-  void refreshArtwork();
+  refresh.start();
 }
 
 export function stopArtworkRefresh(): void {
-  if (timer !== null) clearInterval(timer);
-  timer = null;
+  refresh.stop();
 }
 
 /** Refreshes the posters once. If that fails (offline, signed out, no library), the old ones stay. */
 export async function refreshArtwork(): Promise<void> {
-  if (refreshing) return;
-  refreshing = true;
   try {
     const agentId = await resolveAgentId();
     if (agentId !== null) posters = await fetchPosters(agentId);
   } catch {
     // Posters are not essential: the next refresh tries again.
-  } finally {
-    refreshing = false;
   }
 }
 

@@ -4,6 +4,7 @@ import { getApiClient } from '../../session/api.js';
 import { failureMessage } from '../../session/http.js';
 import { asRecord, isRecord, textOrNull } from '../../util/records.js';
 import { redact } from '../../util/redact.js';
+import { createRepeatedTask } from '../../util/repeatedTask.js';
 import { updateTray } from '../core/agentState.js';
 import { notifySecurityUpdate } from '../notifications/raisers.js';
 import type { ReleaseOffer, SecurityFields, UpdateState } from './updateAdvice.js';
@@ -17,19 +18,20 @@ let lastCheckAt: number | null = null;
 let lastError: string | null = null;
 let security: SecurityFields = { minVersion: null, securityUpdate: false };
 let onSecurityState: (required: boolean) => void = () => {};
-let firstCheck: NodeJS.Timeout | undefined;
-let checks: NodeJS.Timeout | undefined;
+
+const checks = createRepeatedTask(checkForUpdate, {
+  everyMs: CHECK_INTERVAL_MS,
+  firstAfterMs: FIRST_CHECK_DELAY_MS,
+  failure: '[updater] check failed',
+});
 
 /** Polls the backend, for backends whose heartbeat does not contain the offer. */
 export function startUpdateCheck(): void {
-  if (!isPackaged()) return; // the version of a development checkout cannot be compared with releases
-  firstCheck = setTimeout(() => void checkForUpdate(), FIRST_CHECK_DELAY_MS).unref();
-  checks = setInterval(() => void checkForUpdate(), CHECK_INTERVAL_MS).unref();
+  if (isPackaged()) checks.start(); // the version of a development checkout cannot be compared with releases
 }
 
 export function stopUpdateCheck(): void {
-  clearTimeout(firstCheck);
-  clearInterval(checks);
+  checks.stop();
 }
 
 /** Never rejects. After a failure the last offer stays. */

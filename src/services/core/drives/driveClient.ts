@@ -6,8 +6,8 @@ import { tmpdir } from 'node:os';
 import { extname, join } from 'node:path';
 import { platformEnv } from '../../../config.js';
 import { createLimit } from '../../../util/limit.js';
+import type { Mount } from '../mounts.js';
 import type { Answer, OpenedFile, Question } from './messages.js';
-import type { Mount } from './mounts.js';
 
 /** Thrown when a drive does not answer, like a network drive that is switched off. */
 export class DriveSilentError extends Error {}

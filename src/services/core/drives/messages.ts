@@ -1,8 +1,8 @@
 /** What the agent and the process of a drive say to each other. */
 import { Dirent, lstatSync } from 'node:fs';
 import type * as promises from 'node:fs/promises';
-import type { Place, ReadLink } from './mounts.js';
-import { findPlace } from './mounts.js';
+import type { Place, ReadLink } from '../mounts.js';
+import { findPlace } from '../mounts.js';
 
 /** The functions of `node:fs/promises` that work on any drive. */
 export type CallName =

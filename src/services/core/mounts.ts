@@ -2,8 +2,8 @@
 import { readFileSync, realpathSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, resolve } from 'node:path';
-import { appHome } from '../../../config.js';
-import { orNull } from '../../../util/orNull.js';
+import { appHome } from '../../config.js';
+import { orNull } from '../../util/orNull.js';
 
 export interface Mount {
   /** The same for all folders of one drive that are mounted separately. */
