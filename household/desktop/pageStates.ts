@@ -17,8 +17,8 @@ import { getDetailsSnapshot } from '../../src/services/desktop/statusSnapshot.js
 import type { InboxEntry } from '../../src/services/notifications/notifyStore.js';
 import { missReason, problemReason } from '../../src/services/notifications/raisers.js';
 import type { TunerSignal } from '../../src/services/tuners/deviceClient.js';
+import type { UpdateState } from '../../src/services/update/updateAdvice.js';
 import { adviseUpdate } from '../../src/services/update/updateAdvice.js';
-import type { UpdateState } from '../../src/services/update/updater.js';
 import { getUpdateState } from '../../src/services/update/updater.js';
 
 export interface PageState {

@@ -1,5 +1,20 @@
 /** The pages of the simulated provider's sites. */
-import type { NetworkSwitches, Provider } from './site.js';
+/** How a network behaves. */
+export interface NetworkSwitches {
+  /** Where the user has to sign in. */
+  asks: 'on a page of the provider' | 'in a frame';
+  offers: 'hls' | 'drm' | 'dash' | 'advert first' | 'nothing';
+  /** If set, the network's page is replaced by a bot check or the status 429, or does not answer. */
+  wall: null | 'bot check' | 'slow down' | 'down';
+  /** Whether the user's contract with the provider includes the network. */
+  inContract: boolean;
+  /** If true, the network's page shows a message, opens windows and asks for notifications before it plays. */
+  isIntrusive: boolean;
+  /** If true, the network's page installs a service worker, through which all pages of the site load everything. */
+  hasServiceWorker: boolean;
+  /** How long the tokens of a stream are valid. Its playlists and segments cannot be loaded afterwards. */
+  tokenLifeMs: number;
+}
 
 const STYLE = `<style>
   body { margin: 0; padding: 2rem; font: 1.1rem/1.5 system-ui, sans-serif; background: #123; color: #eef; }
@@ -17,7 +32,7 @@ addEventListener('fetch', (event) => event.respondWith(fetch(event.request)));`;
 export function livePage(
   id: string,
   { asks, offers, isIntrusive, hasServiceWorker }: NetworkSwitches,
-  { login, edge }: Pick<Provider, 'login' | 'edge'>,
+  { login, edge }: { login: string; edge: string },
 ): string {
   return page(
     `${id} live`,

@@ -8,24 +8,8 @@ import type { Socket } from 'node:net';
 import { fileURLToPath } from 'node:url';
 import { prepareAuthority, siteCertificate } from './authority.js';
 import { currentSegments, isRendition, prepareBroadcasts, SEGMENT_SEC, segment } from './broadcasts.js';
+import type { NetworkSwitches } from './pages.js';
 import { botCheckPage, livePage, SERVICE_WORKER, signedInFrame, signInPage } from './pages.js';
-
-/** How a network behaves. */
-export interface NetworkSwitches {
-  /** Where the user has to sign in. */
-  asks: 'on a page of the provider' | 'in a frame';
-  offers: 'hls' | 'drm' | 'dash' | 'advert first' | 'nothing';
-  /** If set, the network's page is replaced by a bot check or the status 429, or does not answer. */
-  wall: null | 'bot check' | 'slow down' | 'down';
-  /** Whether the user's contract with the provider includes the network. */
-  inContract: boolean;
-  /** If true, the network's page shows a message, opens windows and asks for notifications before it plays. */
-  isIntrusive: boolean;
-  /** If true, the network's page installs a service worker, through which all pages of the site load everything. */
-  hasServiceWorker: boolean;
-  /** How long the tokens of a stream are valid. Its playlists and segments cannot be loaded afterwards. */
-  tokenLifeMs: number;
-}
 
 export interface SiteRequest {
   host: string;

@@ -6,7 +6,10 @@ import { createHttpClient, failedStatus } from './http.js';
 
 type Answer = Promise<AxiosResponse<unknown>>;
 
-/** Paths are relative to the backend's origin. A status outside 2xx rejects; `failedStatus` returns it from the error. */
+/**
+ * Paths are relative to the backend's origin. A status outside 2xx rejects; `failedStatus` returns it from the error. A web
+ * page in place of the answer rejects as if there was none.
+ */
 export interface ApiClient {
   get(path: string, options?: AxiosRequestConfig): Answer;
   post(path: string, body?: unknown, options?: AxiosRequestConfig): Answer;
@@ -50,6 +53,10 @@ function createApiClient(): ApiClient {
   http.interceptors.response.use(
     (response) => {
       const request: SentRequest = response.config;
+      if (isWebPage(response.data)) {
+        console.error(`[api] a web page came in place of the answer to ${request.url}`);
+        throw new Error('a web page came in place of the backend’s answer');
+      }
       if (request.token) noteTokenAccepted();
       return response;
     },
@@ -66,6 +73,14 @@ function createApiClient(): ApiClient {
     },
   );
   return http;
+}
+
+/**
+ * Returns true for a page such as the "Back soon" of the backend's provider or the sign-in of a hotel's network. These come
+ * with status 200, and the backend has not received the request.
+ */
+function isWebPage(data: unknown): boolean {
+  return typeof data === 'string' && data.trimStart().startsWith('<');
 }
 
 async function renewToken({ url, token: refused }: SentRequest): Promise<boolean> {

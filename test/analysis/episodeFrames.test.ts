@@ -18,10 +18,10 @@ import { writeFile } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
-import { grab, parseCropdetect } from '../../src/services/analysis/frameChoice/pictures.js';
 import { candidateTimes, logoScanTimes } from '../../src/services/analysis/frameChoice/times.js';
 import type { Candidate } from '../../src/services/analysis/frameChoice.js';
 import { isBetter } from '../../src/services/analysis/frameChoice.js';
+import { grab, parseCropdetect } from '../../src/services/analysis/pictures.js';
 import type { Household } from '../household.js';
 import { startHousehold, until } from '../household.js';
 import { ANALYSIS_LIMIT_MS, addRecording, makeRecording, priorities, replaceInOs } from './recordings.js';
@@ -63,7 +63,7 @@ describe('the rules', () => {
     ['crop=712:480:4:0', 720, 480, null],
     ['crop=900:1080:510:0', 1920, 1080, null],
     ['', 1920, 1080, null],
-  ])('reads the bars %s in a picture of %i x %i', (errors, width, height, crop) => {
+  ])('reads the bars %j in a picture of %i x %i', (errors, width, height, crop) => {
     expect(parseCropdetect(errors, width, height)).toEqual(crop);
   });
 

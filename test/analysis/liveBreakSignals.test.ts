@@ -1,16 +1,16 @@
 /** The rules that follow the commercial breaks of a live stream. */
 import { describe, expect, test } from 'vitest';
-import { breaksBody } from '../../src/services/analysis/liveBreakSignals/body.js';
 import type { RecentCuts } from '../../src/services/analysis/liveBreakSignals/detector.js';
 import { OnlineBreakDetector } from '../../src/services/analysis/liveBreakSignals/detector.js';
 import { LiveLogo, OnlinePresence } from '../../src/services/analysis/liveBreakSignals/logo.js';
+import { BreakFollower } from '../../src/services/analysis/liveBreakSignals.js';
+import { breaksBody } from '../../src/services/analysis/liveBreaksBody.js';
 import {
   LiveTimeline,
   PtsMapper,
   parseMediaPlaylist,
   tsFirstVideoPts,
-} from '../../src/services/analysis/liveBreakSignals/timeline.js';
-import { BreakFollower } from '../../src/services/analysis/liveBreakSignals.js';
+} from '../../src/services/analysis/liveTimeline.js';
 import type { LogoMask } from '../../src/services/analysis/stationLogo.js';
 import { EDGE_BITS_BYTES } from '../../src/services/analysis/stationLogo.js';
 

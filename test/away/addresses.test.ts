@@ -2,18 +2,18 @@
 import type { NetworkInterfaceInfo } from 'node:os';
 import { afterEach, expect, test, vi } from 'vitest';
 import {
+  parseDarwinV6Route,
+  parseLinuxRoutes,
+  parseLinuxV6Routes,
+  parseWindowsV6Route,
+} from '../../src/services/away/defaultGateway.js';
+import {
   directV6Enabled,
   isStableCandidateIpv6,
   parseIfconfigFlags,
   parseLinuxFlags,
   pickStableGlobalIpv6,
 } from '../../src/services/away/directIpv6.js';
-import {
-  parseDarwinV6Route,
-  parseLinuxRoutes,
-  parseLinuxV6Routes,
-  parseWindowsV6Route,
-} from '../../src/services/away/portMapping/defaultGateway.js';
 
 afterEach(() => vi.unstubAllEnvs());
 

@@ -312,7 +312,7 @@ test('cancels the local requests when the viewer disconnects, and answers 502 wh
   expect(await status(MEDIA, { headers: bearer(ticket()) })).toBe(502);
   serve = (_, res) => void res.write('half', () => res.destroy());
   await expect(ask(MEDIA, { headers: bearer(ticket()) })).rejects.toThrow('aborted');
-  expect(listener.stats()).toMatchObject({ served: 3, upstreamErrors: 2 });
+  await vi.waitFor(() => expect(listener.stats()).toMatchObject({ served: 3, upstreamErrors: 2 }));
 });
 
 test('rejects when the port is in use', async () => {

@@ -1,8 +1,8 @@
 /** Closes a refused and an accepted data channel, then exits in the same way as the agent. Run with `--expose-gc`. */
 import { connectP2pPlayer } from '../../household/away/p2pPlayer.js';
 import { createDirect } from '../../household/backend/direct.js';
-import { cleanUpWebRtc } from '../../src/services/away/p2pServer/webRtc.js';
 import { createP2pServer } from '../../src/services/away/p2pServer.js';
+import { cleanUpWebRtc } from '../../src/services/away/webRtc.js';
 
 const backend = createDirect();
 const server = createP2pServer({ getCredentials: () => backend, gatherTimeoutMs: 100 });

@@ -23,8 +23,7 @@ import {
   renewPinhole,
   serialisePinhole,
 } from '../../src/services/away/ipv6Pinhole.js';
-import { pcpMap } from '../../src/services/away/portMapping/pcp.js';
-import { discoverIgd } from '../../src/services/away/portMapping/upnp.js';
+import { pcpMap } from '../../src/services/away/pcp.js';
 import type { MappingRequest } from '../../src/services/away/portMapping.js';
 import {
   attemptMapping,
@@ -33,6 +32,7 @@ import {
   removeMapping,
   serialiseMapping,
 } from '../../src/services/away/portMapping.js';
+import { discoverIgd } from '../../src/services/away/upnp.js';
 
 const PORT = 28_443;
 const NEIGHBOUR_IP = '192.168.77.11';

@@ -2,9 +2,9 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { PinholeRequest } from '../../src/services/away/ipv6Pinhole.js';
 import { attemptPinhole, deserialisePinhole, removePinhole } from '../../src/services/away/ipv6Pinhole.js';
-import { isTrustedIgdHost, readServices } from '../../src/services/away/portMapping/upnp.js';
 import type { MappingRequest } from '../../src/services/away/portMapping.js';
 import { attemptMapping } from '../../src/services/away/portMapping.js';
+import { isTrustedIgdHost, readServices } from '../../src/services/away/upnp.js';
 import type { ScriptedRouter } from './scriptedRouter.js';
 import { startScriptedRouter } from './scriptedRouter.js';
 

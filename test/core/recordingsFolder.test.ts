@@ -6,7 +6,8 @@ import type { FakeShell } from '../../src/shell/fake.js';
 import { runWithOwnMounts } from '../library/deadDrives.js';
 
 type Folders = typeof import('../../src/services/core/recordingsFolder.js') &
-  typeof import('../../src/services/core/paths.js');
+  typeof import('../../src/services/core/recordingsDir.js') &
+  Omit<typeof import('../../src/services/core/paths.js'), 'getRecordingsDir'>;
 let folders: Folders;
 let desktop: FakeShell;
 
@@ -20,54 +21,64 @@ beforeEach(async () => {
   folders = {
     ...(await import('../../src/services/core/recordingsFolder.js')),
     ...(await import('../../src/services/core/paths.js')),
+    ...(await import('../../src/services/core/recordingsDir.js')),
   };
 });
 
 const bad = (reason: string) => ({ ok: false as const, reason });
 
-test.each([
-  { case: 'works', usable: ['/mine'], outcome: 'configured' },
-  { case: 'can be created', usable: [], makes: ['/mine'], outcome: 'created' },
-  { case: 'is missing', usable: ['/default'], outcome: 'fellBackToDefault', stored: '/default' },
-  { case: 'is missing like the default folder', usable: [], outcome: 'degraded' },
+const folderCases = [
+  { case: 'keeps a folder that works', usable: ['/mine'], outcome: 'configured' },
+  { case: 'creates a missing folder', usable: [], makes: ['/mine'], outcome: 'created' },
   {
-    case: 'is missing and set by the environment',
+    case: 'uses the default folder from now on when the chosen one cannot be created',
+    usable: ['/default'],
+    outcome: 'fellBackToDefault',
+    stored: '/default',
+  },
+  { case: 'records nothing when the default folder is missing, too', usable: [], outcome: 'degraded' },
+  {
+    case: 'records nothing when the folder that the environment names is missing',
     usable: ['/default'],
     source: 'env' as const,
     outcome: 'degraded',
   },
-])('a folder that $case', ({ usable, makes = [], source = 'config' as const, outcome, stored = null }) => {
-  const there = new Set<string>(usable);
-  let kept: string | null = null;
-  const decision = folders.decideRecordingsDir({
-    dir: '/mine',
-    source,
-    defaultDir: '/default',
-    validate: (dir) => (there.has(dir) ? { ok: true } : bad('gone')),
-    create(dir) {
-      if (!(makes as string[]).includes(dir)) throw new Error('no');
-      there.add(dir);
-    },
-    store: (dir) => {
-      kept = dir;
-    },
-  });
-  expect(decision).toMatchObject({ outcome, recordable: outcome !== 'degraded' });
-  expect(decision.warning === null).toBe(outcome === 'configured' || outcome === 'created');
-  expect(kept).toBe(stored);
-});
+];
+test.each(folderCases.map((folder) => [folder.case, folder] as const))(
+  '%s',
+  async (_, { usable, makes = [], source = 'config' as const, outcome, stored = null }) => {
+    const there = new Set<string>(usable);
+    let kept: string | null = null;
+    const decision = await folders.decideRecordingsDir({
+      dir: '/mine',
+      source,
+      defaultDir: '/default',
+      validate: async (dir) => (there.has(dir) ? { ok: true } : bad('gone')),
+      async create(dir) {
+        if (!(makes as string[]).includes(dir)) throw new Error('no');
+        there.add(dir);
+      },
+      async store(dir) {
+        kept = dir;
+      },
+    });
+    expect(decision).toMatchObject({ outcome, recordable: outcome !== 'degraded' });
+    expect(decision.warning === null).toBe(outcome === 'configured' || outcome === 'created');
+    expect(kept).toBe(stored);
+  },
+);
 
-test('validateRecordingsDir refuses system folders, missing folders and files', () => {
+test('validateRecordingsDir refuses system folders, missing folders and files', async () => {
   const file = join(homedir(), 'a file');
   writeFileSync(file, '');
-  expect(folders.validateRecordingsDir('/tmp')).toEqual(bad('/tmp is a system directory'));
-  expect(folders.validateRecordingsDir('/nowhere/tv')).toEqual(
+  expect(await folders.validateRecordingsDir('/tmp')).toEqual(bad('/tmp is a system directory'));
+  expect(await folders.validateRecordingsDir('/nowhere/tv')).toEqual(
     bad('/nowhere/tv does not exist (is the drive mounted?)'),
   );
-  expect(folders.validateRecordingsDir(file)).toEqual(bad(`${file} is not a directory`));
-  expect(folders.validateRecordingsDir(join(homedir(), 'new', '...and tv'))).toEqual({ ok: true });
+  expect(await folders.validateRecordingsDir(file)).toEqual(bad(`${file} is not a directory`));
+  expect(await folders.validateRecordingsDir(join(homedir(), 'new', '...and tv'))).toEqual({ ok: true });
   for (const odd of [join(file, 'tv'), `/nowhere/${'x'.repeat(300)}`])
-    expect(folders.validateRecordingsDir(odd)).toMatchObject({ ok: false });
+    expect(await folders.validateRecordingsDir(odd)).toMatchObject({ ok: false });
   expect(folders.resolveLiveBufferDir()).toBe(join(homedir(), 'Trevik', 'LiveBuffer'));
 });
 
@@ -75,15 +86,23 @@ test('lets the user keep the previous folder or choose another after an unusable
   const before = folders.resolveRecordingsDir();
   const file = join(homedir(), 'no folder');
   writeFileSync(file, '');
-  desktop.dialogAnswers = [file, 1];
-  expect(await folders.promptChangeRecordingsDir(() => {})).toBe(false);
+  const pickNow = () => folders.promptChangeRecordingsDir(() => {});
+  const question = vi.spyOn(desktop.dialogs, 'showMessage');
+  question.mockImplementationOnce(async () => {
+    expect(folders.resolveRecordingsDir()).toBe(before); // recordings that start meanwhile must not go to the unusable folder
+    expect(await pickNow()).toBe(false); // there is only one question at a time
+    return 1;
+  });
+  desktop.dialogAnswers = [file];
+  expect(await pickNow()).toBe(false);
+  expect(question).toHaveBeenCalledOnce();
   expect(folders.resolveRecordingsDir()).toBe(before);
 
   const good = join(homedir(), 'good');
   mkdirSync(good);
   desktop.dialogAnswers = [file, 0, good];
-  expect(await folders.promptChangeRecordingsDir(() => {})).toBe(true);
-  expect(folders.getRecordingsDir()).toBe(good);
+  expect(await pickNow()).toBe(true);
+  expect(await folders.getRecordingsDir()).toBe(good);
   expect(desktop.messages.at(-1)).toContain(`New recordings will be saved to:\n${good}`);
 });
 

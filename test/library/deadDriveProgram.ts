@@ -43,7 +43,7 @@ print(`film on another drive: ${await request(film)}`);
 await home.scan();
 print(home.lastNotice() ?? '');
 const { hasSufficientDiskSpace } = await import('../../src/services/core/diskCheck.js');
-const { sizeOnDisk } = await import('../../src/services/recording/recorder/captureFile.js');
+const { sizeOnDisk } = await import('../../src/services/recording/captureFile.js');
 const whyUnknown = await new Promise<string>((tell) => void sizeOnDisk(join(share, 'Recording.ts'), tell));
 print(`size of a recording on the drive: ${whyUnknown.replace(share, 'Share')}`);
 process.env.TREVIK_RECORDINGS_DIR = share;
@@ -57,7 +57,7 @@ for (const source_path of [...distant.slice(0, 1), film])
 print(`films to delete: ${JSON.stringify(await runPurgeOnce())}`);
 const { noteCapture, trackUnanswered } = await import('../../src/services/recording/captureNotes.js');
 const { completeWithRetry, completionReport } = await import(
-  '../../src/services/recording/pendingCompletions.js'
+  '../../src/services/recording/recorder/pendingCompletions.js'
 );
 const unknown = trackUnanswered(home.backend.schedules.add(0, 600).id, null);
 const recorded = join(share, 'Recording.ts');

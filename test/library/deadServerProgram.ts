@@ -25,8 +25,8 @@ const request = async (path: string) =>
 const { items } = home.backend.libraryItems;
 const playFilm = () => request(`/library/${items.find(({ source_path }) => source_path === film)?.id}`);
 
-const { setRecordingsDir } = await import('../../src/services/core/paths.js');
-setRecordingsDir(join(share, 'Recordings'));
+const { setRecordingsDir } = await import('../../src/services/core/recordingsDir.js');
+await setRecordingsDir(join(share, 'Recordings'));
 const mounts = [...shares, '/media/ann/nas'].map((folder) => mountDeadDrive(folder, 'nas:/films'));
 const drives = await Promise.all(mounts);
 await home.scan();

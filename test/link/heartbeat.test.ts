@@ -8,8 +8,8 @@ import { recordingsDir } from '../recording/files.js';
 
 /** The free space that the recordings drive reports. With null it reports the actual one. */
 const drive = vi.hoisted((): { freeBytes: number | null; reads: number } => ({ freeBytes: null, reads: 0 }));
-vi.mock('node:fs/promises', async (original) => {
-  const real = await original<typeof import('node:fs/promises')>();
+vi.mock('../../src/services/core/drives.js', async (original) => {
+  const real = await original<typeof import('../../src/services/core/drives.js')>();
   const statfs = async (path: string) => {
     const stats = await real.statfs(path);
     drive.reads += 1;

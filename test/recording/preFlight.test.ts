@@ -14,13 +14,13 @@ vi.mock('node:timers/promises', async (original) => ({
 let home: Household;
 let scheduler: typeof import('../../src/services/recording/scheduler.js');
 let streamer: typeof import('../../src/services/live/streamer.js');
-let preFlight: typeof import('../../src/services/recording/scheduler/preFlight.js');
+let preFlight: typeof import('../../src/services/recording/preFlight.js');
 let inbox: typeof import('../../src/services/notifications/inbox.js');
 beforeEach(async () => {
   home = await startHousehold({ tuners: 3 });
   scheduler = await import('../../src/services/recording/scheduler.js');
   streamer = await import('../../src/services/live/streamer.js');
-  preFlight = await import('../../src/services/recording/scheduler/preFlight.js');
+  preFlight = await import('../../src/services/recording/preFlight.js');
   inbox = await import('../../src/services/notifications/inbox.js');
 });
 afterEach(() => home.close());
@@ -56,7 +56,7 @@ test.each([
   ['CHANNEL_UNAVAILABLE', { channel_number: '99.1' }],
   ['NO_STREAM_URL', { source_type: 'playlist' }],
   ['DRM_UNSUPPORTED', { source_type: 'playlist', drm: true }],
-])('%s', async (code, row) => {
+])('warns with %s before a recording with %j', async (code, row) => {
   await check(row);
   expect(warned()).toEqual([code]);
 });

@@ -26,7 +26,7 @@ const MIB = 1_048_576;
 const desktop = createFakeShell();
 let backend: Backend;
 let root: string;
-let journal: typeof import('../../src/services/recording/pendingCompletions.js');
+let journal: typeof import('../../src/services/recording/recorder/pendingCompletions.js');
 let notes: typeof import('../../src/services/recording/captureNotes.js');
 let reconciliation: typeof import('../../src/services/recording/recordingReconciliation.js');
 
@@ -50,7 +50,7 @@ async function start(): Promise<void> {
   waits.length = 0;
   vi.resetModules();
   (await import('../../src/shell/index.js')).setShell(desktop);
-  journal = await import('../../src/services/recording/pendingCompletions.js');
+  journal = await import('../../src/services/recording/recorder/pendingCompletions.js');
   notes = await import('../../src/services/recording/captureNotes.js');
   reconciliation = await import('../../src/services/recording/recordingReconciliation.js');
 }

@@ -213,8 +213,10 @@ test('an agent on standby that starts during an outage leaves the tuners to the 
 test('a sign-out removes the schedules, which would be recorded while the backend is away', async () => {
   home.backend.schedules.add(600, 1200);
   await start();
-  const { signOutNow } = await import('../../src/services/desktop/actions.js');
+  const { ACCOUNT } = await import('../../src/agent.js');
+  const { setAccountListeners, signOutNow } = await import('../../src/session/account.js');
   const { loadSchedules } = await import('../../src/services/recording/scheduler/storedSchedules.js');
+  setAccountListeners(ACCOUNT);
   await signOutNow();
   expect([scheduler.getScheduledCount(), loadSchedules()]).toEqual([0, []]);
 });
@@ -236,7 +238,7 @@ test('settles a recording that a crash left behind as soon as the backend answer
 });
 
 test('delivers a report that the backend has not accepted at the next poll, even without a new connection', async () => {
-  const { completionReport } = await import('../../src/services/recording/pendingCompletions.js');
+  const { completionReport } = await import('../../src/services/recording/recorder/pendingCompletions.js');
   home.backend.recordings.begin('r-1', 'News');
   const report = completionReport('r-1', `${recordingsDir()}/News.ts`, 1_048_576, 60);
   const journal = `${homedir()}/Trevik/.cache/pending-completions`;

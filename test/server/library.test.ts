@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { SubtitleRow } from '../../household/backend/libraryItems.js';
 import { LOCAL_PORT } from '../../src/services/core/localPort.js';
-import { CONVERSION_LIMIT_MS, makeFilm, readFilm } from '../library/films.js';
+import { CONVERSION_LIMIT_MS, lengthenFilm, makeFilm, readFilm, readStarts } from '../library/films.js';
 import type { LibraryHousehold } from '../library/libraryHousehold.js';
 import { startLibraryHousehold } from '../library/libraryHousehold.js';
 import { ask } from './client.js';
@@ -60,6 +60,20 @@ test('plays a film from its start, from an offset, and without converting codecs
   );
   for (const letters of ['ma', 'x', 'aam'])
     expect((await ask(`/library/broadcast/direct-${letters}.m3u8`)).status).toBe(404);
+});
+
+test('players start at the beginning of a film that is still being converted', async () => {
+  const path = await lengthenFilm(join(folder, 'broadcast.ts'), 200, join(folder, 'long.ts'));
+  addItem('long', path);
+  const playlist = '/library/long/stream.m3u8';
+  await vi.waitFor(async () => expect((await read(playlist)).match(/#EXTINF/g)?.length).toBeGreaterThan(20));
+  const starts = await readStarts(`http://127.0.0.1:${LOCAL_PORT}${playlist}`);
+  const growing = await read(playlist);
+  expect(growing).toContain('\n#EXT-X-START:TIME-OFFSET=0.001\n'); // for players that follow the tag, unlike ffmpeg
+  expect(growing).not.toContain('#EXT-X-ENDLIST');
+  expect(Math.max(...starts)).toBeLessThan(6);
+  const { discardRendition, renditionOf } = await import('../../src/services/library/hlsCache/renditions.js');
+  await discardRendition(renditionOf('lib', 'long'));
 });
 
 test('serves the file itself by ranges and with its content type', async () => {

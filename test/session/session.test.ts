@@ -69,6 +69,20 @@ test('repeats a request with its body once after a 401, and reports other failur
   expect(refreshes()).toBe(before);
 });
 
+test('a web page with status 200 counts as no answer, but an empty answer is one', async () => {
+  await backend.session.signIn(desktop.keychain);
+  const { failedStatus } = await import('../../src/session/http.js');
+  backend.setFault('GET /things/:id', { body: '\n<!doctype html><h1>Back soon</h1>' });
+  const failure = await api
+    .getApiClient()
+    .get('/things/1')
+    .catch((error: unknown) => error);
+  expect(failure).toBeInstanceOf(Error);
+  expect(failedStatus(failure)).toBeNull();
+  backend.setFault('GET /things/:id', { body: '' });
+  expect((await api.getApiClient().get('/things/1')).status).toBe(200);
+});
+
 test('sends no credentials when a request is redirected to another host', async () => {
   await backend.session.signIn(desktop.keychain);
   const elsewhere = await startBackend();
@@ -246,6 +260,29 @@ test('signing out deletes the credentials and shows it before the backend has an
   await signOut;
 });
 
+test('after a sign-out the services forget the account, then the sign-in window opens; a lost session changes nothing', async () => {
+  const account = await import('../../src/session/account.js');
+  const heard: string[] = [];
+  const note = (name: string) => ({
+    name,
+    run: () => heard.push(`${name}, ${desktop.openWindows.length} windows`),
+  });
+  const fail = { name: 'failure', run: () => Promise.reject(new Error('no router')) };
+  account.setAccountListeners({
+    signedIn: [],
+    sessionRestored: [],
+    signedOut: [note('first'), fail, note('last')],
+    sessionChanged: (isSignedIn) => heard.push(`signed in: ${isSignedIn}`),
+  });
+  await backend.session.signIn(desktop.keychain);
+  backend.setFault('*', { status: 403 });
+  for (let i = 0; i < 3; i += 1) await auth.refreshToken();
+  expect(heard).toEqual(['signed in: false']);
+  await account.signOutNow();
+  expect(heard.slice(1)).toEqual(['signed in: false', 'first, 0 windows', 'last, 0 windows']);
+  await vi.waitFor(() => expect(desktop.openWindows).toHaveLength(1));
+});
+
 test('the error of a failed request contains no secret when it is printed or turned into JSON', async () => {
   await backend.session.signIn(desktop.keychain);
   backend.setFault('GET /things/:id', { status: 500, body: { echo: stored('refresh_token') } });
@@ -267,6 +304,6 @@ test.each([
   [`x.${btoa('{"sub":0}')}.x`, null],
   [`x.${btoa('{"sub":""}')}.x`, null],
   [`x.${Buffer.from('{"sub":"añ?~"}').toString('base64url')}.x`, 'añ?~'],
-])('the account of the access token %s is %s', (token, account) => {
+])('the account of the access token %j is %j', (token, account) => {
   expect(auth.jwtSub(token)).toBe(account);
 });

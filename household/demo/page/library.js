@@ -1,7 +1,7 @@
 /** Lists the household's library, plays the film that is clicked, and can start a scan of the folders. */
 import { addList, ask, button } from './dom.js';
 import { offerDownload } from './downloads.js';
-import { playFromStart } from './player.js';
+import { play } from './player.js';
 
 export async function addLibrary(agent) {
   const list = addList('Library', 'Empty until the folders are scanned');
@@ -13,7 +13,7 @@ export async function addLibrary(agent) {
         const languages = subtitles.map((subtitle) => subtitle.language_name).join(', ');
         const label = `${title} — ${seconds} s${languages && `, ${languages} subtitles`}`;
         return button(label, () => {
-          playFromStart(title, `${agent}/library/${id}/stream.m3u8`);
+          play(title, `${agent}/library/${id}/stream.m3u8`);
           offerDownload(agent, id, title);
         });
       }),

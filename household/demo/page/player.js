@@ -40,11 +40,6 @@ export function play(title, playlist, { live = null, ...options } = {}) {
   return started;
 }
 
-/** Plays a recording or film. Without `startPosition`, hls.js starts near the end of one that is still being converted. */
-export function playFromStart(title, playlist) {
-  return play(title, playlist, { startPosition: 0 });
-}
-
 /** Long timeouts, because the agent answers only when the channel can be played, which takes some seconds. */
 function patient() {
   const retry = { maxNumRetry: 2, retryDelayMs: 1000, maxRetryDelayMs: 4000 };

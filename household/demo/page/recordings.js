@@ -1,6 +1,6 @@
 /** Lists the recordings and plays the one that is clicked. */
 import { addList, ask, button } from './dom.js';
-import { playFromStart } from './player.js';
+import { play } from './player.js';
 
 export async function addRecordings(agent) {
   const list = addList('Recordings', 'None yet');
@@ -8,9 +8,7 @@ export async function addRecordings(agent) {
     const recordings = await ask('/demo/recordings');
     list.replaceChildren(
       ...recordings.map(({ id, title, status }) => {
-        const row = button(`${title} — ${status}`, () =>
-          playFromStart(title, `${agent}/recording/${id}/stream.m3u8`),
-        );
+        const row = button(`${title} — ${status}`, () => play(title, `${agent}/recording/${id}/stream.m3u8`));
         row.disabled = status === 'recording' || status === 'failed';
         return row;
       }),

@@ -4,6 +4,7 @@ import { getApiClient } from '../../session/api.js';
 import { failedStatus, failureMessage } from '../../session/http.js';
 import { shell } from '../../shell/index.js';
 import { asRecord, errorText } from '../../util/records.js';
+import { createRepeatedTask } from '../../util/repeatedTask.js';
 import { createStateFile } from '../../util/stateFile.js';
 import { setSkipDetection } from '../library/libraryImporter.js';
 import type { LibraryItemRow } from '../library/libraryItems.js';
@@ -33,7 +34,12 @@ const BACKFILL_RESTALE_CAP = 25;
 
 /** The waiting jobs. The first one is running, or will run when the house is quiet. */
 const queue: SkipJob[] = [];
-let timers: NodeJS.Timeout[] = [];
+/** Looks for recordings without a current verdict, soon after the start and then every six hours. */
+const backfill = createRepeatedTask(backfillSkipDetection, {
+  everyMs: BACKFILL_INTERVAL_MS,
+  firstAfterMs: BACKFILL_FIRST_RUN_MS,
+  failure: '[commercialDetector] backfill failed',
+});
 
 /** By item id, the version of the rule whose verdict the backend has stored. */
 const journal = createStateFile({
@@ -46,21 +52,12 @@ const journal = createStateFile({
 
 setSkipDetection(enqueueSkipDetection);
 
-/** Looks for recordings without a current verdict, soon after the start and then every six hours. */
 export function startSkipDetectionBackfill(): void {
-  if (timers.length > 0) return;
-  const sweep = () => {
-    backfillSkipDetection().catch((error: unknown) => {
-      console.warn('[commercialDetector] backfill failed', error);
-    });
-  };
-  timers = [setTimeout(sweep, BACKFILL_FIRST_RUN_MS), setInterval(sweep, BACKFILL_INTERVAL_MS)];
-  for (const timer of timers) timer.unref();
+  backfill.start();
 }
 
 export function stopSkipDetectionBackfill(): void {
-  for (const timer of timers) clearTimeout(timer);
-  timers = [];
+  backfill.stop();
 }
 
 /** Returns false when the item is in the queue already. */

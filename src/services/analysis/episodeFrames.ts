@@ -5,6 +5,7 @@ import { dirname } from 'node:path';
 import { config } from '../../config.js';
 import { isSafeMediaId } from '../../util/mediaId.js';
 import { errorText, numberOrNull } from '../../util/records.js';
+import { createRepeatedTask } from '../../util/repeatedTask.js';
 import { createTaskQueue } from '../../util/taskQueue.js';
 import { driveAnswers, serverOf } from '../core/volumes.js';
 import type { FrameState, SourceStats } from './episodeFrames/store.js';
@@ -31,24 +32,25 @@ const enqueueJob = createTaskQueue();
 const inflight = new Map<string, Promise<FrameState | null>>();
 /** The files whose pictures will be made in the background, by item id. */
 const warmQueue = new Map<string, string>();
-let warmTimer: NodeJS.Timeout | null = null;
-let sweepTimer: NodeJS.Timeout | null = null;
+const warming = createRepeatedTask(warmStep, {
+  everyMs: WARM_TICK_MS,
+  failure: '[episodeFrames] warm step failed',
+});
+const sweeps = createRepeatedTask(sweepFrames, {
+  everyMs: SWEEP_INTERVAL_MS,
+  firstAfterMs: 0,
+  failure: '[episodeFrames] sweep failed',
+});
 
 /** Keeps the stored pictures below their size limit. */
 export function startFrameSweeps(): void {
-  if (sweepTimer !== null) return;
-  const sweep = () => {
-    sweepFrames().catch((error: unknown) => console.warn('[episodeFrames] sweep failed', error));
-  };
-  sweepTimer = setInterval(sweep, SWEEP_INTERVAL_MS).unref();
-  sweep();
+  sweeps.start();
 }
 
 /** Also stops making pictures in the background. */
 export function stopFrameSweeps(): void {
-  if (sweepTimer) clearInterval(sweepTimer);
-  sweepTimer = null;
-  stopWarming();
+  sweeps.stop();
+  warming.stop();
 }
 
 export function sweepFrames(): Promise<{ removed: number; bytes: number }> {
@@ -91,7 +93,7 @@ export async function frameFor(
 export function warmFrame(itemId: string, file: string): void {
   if (!isSafeMediaId(itemId) || warmQueue.has(itemId)) return;
   warmQueue.set(itemId, file);
-  if (config.makesFramesInBackground) warmTimer ??= setInterval(() => void warmStep(), WARM_TICK_MS).unref();
+  if (config.makesFramesInBackground) warming.start();
 }
 
 export function isFresh(
@@ -110,7 +112,10 @@ export function isFresh(
 async function warmStep(): Promise<void> {
   if (isHouseBusy() || inflight.size > 0) return;
   const [next] = warmQueue;
-  if (next === undefined) return stopWarming();
+  if (next === undefined) {
+    warming.stop();
+    return;
+  }
   const [itemId, file] = next;
   warmQueue.delete(itemId);
   // Each read of a drive that does not answer would occupy one of the four threads that Node.js has for files.
@@ -123,11 +128,6 @@ async function warmStep(): Promise<void> {
   } catch (error) {
     console.warn(`[episodeFrames] warm ${itemId} failed: ${errorText(error)}`);
   }
-}
-
-function stopWarming(): void {
-  if (warmTimer) clearInterval(warmTimer);
-  warmTimer = null;
 }
 
 /** Runs one job at a time. An item has at most one, whose result all requests get. */

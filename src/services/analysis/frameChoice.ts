@@ -1,11 +1,11 @@
 /** Chooses one picture that stands for a recording or film: from the programme, bright, and no commercial. */
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import type { CropRect, FrameProbe, LumaStats } from './frameChoice/pictures.js';
-import { grab, logoShare, probe } from './frameChoice/pictures.js';
 import { candidateTimes, logoScanTimes } from './frameChoice/times.js';
 import type { ItemFacts } from './itemFacts.js';
 import { readCachedLogoMask } from './logoCache.js';
+import type { CropRect, FrameProbe, LumaStats } from './pictures.js';
+import { grab, logoShare, probe } from './pictures.js';
 import type { LogoMask } from './stationLogo.js';
 
 export interface Candidate {

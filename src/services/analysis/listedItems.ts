@@ -3,7 +3,7 @@ import { access } from 'node:fs/promises';
 import { getRecordingsDir, recordingsDriveAnswers } from '../core/paths.js';
 import type { LibraryItemRow } from '../library/libraryItems.js';
 import { fetchItemPages } from '../library/libraryItems.js';
-import { flatLinkPathOf } from '../recording/recorder/captureFile.js';
+import { flatLinkPathOf } from '../recording/captureFile.js';
 
 const MAX_PAGES = 50;
 

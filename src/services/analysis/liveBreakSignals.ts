@@ -2,13 +2,13 @@
  * Follows the commercial breaks of one live stream, picture by picture, without reading files or a clock. When the logo is
  * found, or gains a part, the last ten minutes are judged again, so that no break is missed.
  */
-import type { LiveBreak, LiveBreaksBody, LiveBreaksState } from './liveBreakSignals/body.js';
-import { breaksBody } from './liveBreakSignals/body.js';
 import type { RecentCuts } from './liveBreakSignals/detector.js';
 import { OnlineBreakDetector } from './liveBreakSignals/detector.js';
 import type { EdgeSample } from './liveBreakSignals/logo.js';
 import { LiveLogo, OnlinePresence } from './liveBreakSignals/logo.js';
-import type { StreamWindow } from './liveBreakSignals/timeline.js';
+import type { LiveBreak, LiveBreaksBody, LiveBreaksState } from './liveBreaksBody.js';
+import { breaksBody } from './liveBreaksBody.js';
+import type { StreamWindow } from './liveTimeline.js';
 import type { TimeSpan } from './markers.js';
 import type { EdgeBits, LogoMask } from './stationLogo.js';
 import { SAMPLE_INTERVAL_S } from './stationLogo.js';

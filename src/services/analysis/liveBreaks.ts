@@ -1,8 +1,9 @@
 /** Follows the commercial breaks of every running live stream. */
 import { config } from '../../config.js';
+import { createRepeatedTask } from '../../util/repeatedTask.js';
 import { getStreamOutputDir, liveBreaksChannels } from '../live/streamer.js';
-import type { LiveBreaksBody } from './liveBreakSignals/body.js';
 import { ChannelAnalyser } from './liveBreaks/channelAnalyser.js';
+import type { LiveBreaksBody } from './liveBreaksBody.js';
 import { readCachedLogoMask } from './logoCache.js';
 import type { LogoMask } from './stationLogo.js';
 
@@ -20,16 +21,17 @@ interface Followed {
 const analysers = new Map<string, Followed>();
 /** The last logo that was seen on each live channel. */
 const liveMasks = new Map<string, LogoMask>();
-let supervisor: NodeJS.Timeout | null = null;
+const supervision = createRepeatedTask(superviseLiveBreaks, {
+  everyMs: SUPERVISE_MS,
+  failure: '[liveBreaks] supervision failed',
+});
 
 export function startLiveBreaks(): void {
-  if (supervisor === null && config.followsLiveBreaks)
-    supervisor = setInterval(superviseLiveBreaks, SUPERVISE_MS).unref();
+  if (config.followsLiveBreaks) supervision.start();
 }
 
 export function stopLiveBreaks(): void {
-  if (supervisor) clearInterval(supervisor);
-  supervisor = null;
+  supervision.stop();
   for (const { analyser } of analysers.values()) analyser.stop();
   analysers.clear();
 }

@@ -34,6 +34,9 @@ const EDGE_TOUCH_S = 10;
 /** How far the start or end of a break may be from the black or silent moment that marks it. */
 const SNAP_S = 4;
 
+/** A part with at least this score is on screen, if its own threshold is not known. A wrong logo scores near 0. */
+export const LOGO_ON_SCORE = 0.2;
+
 const QUIET_MIN_S = 15;
 const QUIET_MAX_CUTS = 1;
 const QUIET_SEARCH_S = 60;

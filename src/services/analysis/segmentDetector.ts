@@ -3,6 +3,7 @@ import { getApiClient } from '../../session/api.js';
 import { failedStatus, failureMessage } from '../../session/http.js';
 import { isSafeMediaId } from '../../util/mediaId.js';
 import { errorText } from '../../util/records.js';
+import { createRepeatedTask } from '../../util/repeatedTask.js';
 import { assertPathUnderEnabledFolder } from '../library/libraryFolders.js';
 import type { LibraryItemRow } from '../library/libraryItems.js';
 import { resolveItemSourcePath } from '../library/libraryMaps.js';
@@ -24,48 +25,36 @@ const FIRST_SWEEP_MS = 6 * 60_000;
 const SWEEP_INTERVAL_MS = 6 * 3_600_000;
 const NUDGE_DELAY_MS = 2 * 60_000;
 
-let timers: NodeJS.Timeout[] = [];
+const sweeps = createRepeatedTask(sweepSegments, {
+  everyMs: SWEEP_INTERVAL_MS,
+  firstAfterMs: FIRST_SWEEP_MS,
+  failure: '[segmentDetector] sweep failed',
+});
 let nudge: NodeJS.Timeout | null = null;
-let isSweeping = false;
 
 export function startSegmentDetection(): void {
-  if (timers.length > 0) return;
-  timers = [setTimeout(sweep, FIRST_SWEEP_MS), setInterval(sweep, SWEEP_INTERVAL_MS)];
-  for (const timer of timers) timer.unref();
+  sweeps.start();
 }
 
 export function stopSegmentDetection(): void {
-  for (const timer of timers) clearTimeout(timer);
+  sweeps.stop();
   if (nudge) clearTimeout(nudge);
-  timers = [];
   nudge = null;
 }
 
 /** Starts a sweep soon: an episode that can be compared now has been added. */
 export function nudgeSegmentDetection(): void {
-  if (timers.length === 0 || nudge !== null) return;
+  if (!sweeps.isStarted() || nudge !== null) return;
   nudge = setTimeout(() => {
     nudge = null;
-    sweep();
+    void sweeps.run();
   }, NUDGE_DELAY_MS).unref();
 }
 
-function sweep(): void {
-  sweepSegments().catch((error: unknown) => {
-    console.warn('[segmentDetector] sweep failed', error);
-  });
-}
-
-/** Analyses up to 40 episodes. Does nothing while another sweep runs. */
+/** Analyses up to 40 episodes. */
 export async function sweepSegments(): Promise<void> {
-  if (isSweeping) return;
-  isSweeping = true;
-  try {
-    const items = await listItems();
-    if (items !== null) await analyseSeries(groupEpisodes(items));
-  } finally {
-    isSweeping = false;
-  }
+  const items = await listItems();
+  if (items !== null) await analyseSeries(groupEpisodes(items));
 }
 
 async function listItems(): Promise<LibraryItemRow[] | null> {

@@ -16,10 +16,10 @@ import { isValidProbeNonce, probeAnswer } from '../viewers/directTickets.js';
 import { isHomeNetworkAddress } from '../viewers/homeNetwork.js';
 import { askLocalServer } from '../viewers/localRequest.js';
 import { firstHeader } from '../viewers/streamPath.js';
+import { createSourceBuckets, sourceKey } from './admission.js';
 import { DEFAULT_OFFENDER_POLICY, OffenderTracker } from './directOffenders.js';
 import type { AwayTarget } from './directRoutes.js';
 import { forwardableStreamQuery, readAwayTarget } from './directRoutes.js';
-import { createSourceBuckets, sourceKey } from './directServer/admission.js';
 import type { TicketCheck, TicketCounts } from './ticketCheck.js';
 import { countUnder, createTicketCheck } from './ticketCheck.js';
 
@@ -354,6 +354,8 @@ class Listener implements DirectListener {
     try {
       const request = { method: req.method ?? 'GET', path: target, headers };
       const answer = await askLocalServer('direct', request, viewer.signal);
+      // When the local server breaks off, `pipeline` closes the viewer's connection, too. That is not the viewer's doing.
+      answer.once('error', () => req.socket.off('close', cancel));
       this.counters.served += 1;
       const passedBack = Object.entries(answer.headers).filter(
         ([name]) => !DROPPED_RESPONSE_HEADERS.includes(name),

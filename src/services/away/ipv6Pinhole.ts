@@ -4,6 +4,7 @@
  */
 import { randomBytes } from 'node:crypto';
 import { numberOrNull } from '../../util/records.js';
+import { PCP_NONCE_BYTES, pcpMap, pcpUnmap } from './pcp.js';
 import {
   describeFailure,
   MappingConflict,
@@ -11,14 +12,13 @@ import {
   RouterFailure,
   RouterRefusal,
   UpnpError,
-} from './portMapping/failures.js';
-import { PCP_NONCE_BYTES, pcpMap, pcpUnmap } from './portMapping/pcp.js';
-import { readGateway, readGrant, readIgdService, readNonce, serialiseGrant } from './portMapping/stored.js';
-import type { Gateway } from './portMapping/udp.js';
-import type { IgdService } from './portMapping/upnp.js';
-import { fetchIgdDescriptions, readServices, soap, soapValue } from './portMapping/upnp.js';
+} from './routerFailures.js';
+import type { Gateway } from './routerUdp.js';
+import { readGateway, readGrant, readIgdService, readNonce, serialiseGrant } from './storedGrants.js';
+import type { IgdService } from './upnp.js';
+import { fetchIgdDescriptions, readServices, soap, soapValue } from './upnp.js';
 
-export { defaultGatewayV6 } from './portMapping/defaultGateway.js';
+export { defaultGatewayV6 } from './defaultGateway.js';
 
 export interface PinholeRequest {
   /** This computer's stable global IPv6 address, or null. */

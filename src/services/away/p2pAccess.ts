@@ -5,12 +5,13 @@
 import { config } from '../../config.js';
 import type { JsonRecord } from '../../util/records.js';
 import { errorText, numberOrNull } from '../../util/records.js';
+import { createRepeatedTask } from '../../util/repeatedTask.js';
 import { getP2pEnabled, setP2pEnabled } from '../core/userConfig.js';
 import { getDirectCredentials } from './directAccess.js';
 import { P2P_PROTOCOL } from './p2pProtocol.js';
-import { loadWebRtcModule } from './p2pServer/webRtc.js';
 import type { P2pServer, P2pStats } from './p2pServer.js';
 import { createP2pServer, DEFAULT_MAX_PEERS, P2P_PEERS_PER_VIEWER } from './p2pServer.js';
+import { loadWebRtcModule } from './webRtc.js';
 
 /** Why peer-to-peer is not available in this run: the environment disables it, or the library cannot be loaded. */
 export type P2pUnavailable = 'env' | 'native';
@@ -21,7 +22,12 @@ let server: P2pServer | null = null;
 let disabled: P2pUnavailable | null = null;
 /** The state in the last message to the backend. */
 let toldReady = false;
-let readinessPoll: NodeJS.Timeout | undefined;
+/** Needed because direct access can expire without an event. */
+const readinessPoll = createRepeatedTask(notifyP2pReadiness, {
+  everyMs: READINESS_POLL_MS,
+  firstAfterMs: 0,
+  failure: '[p2p] the readiness could not be reported',
+});
 let sendStatus: (message: JsonRecord) => void = () => {};
 let trayListener = () => {};
 
@@ -49,14 +55,12 @@ export function startP2pAccess(): void {
   console.log(
     `[p2p] ready to answer (${P2P_PROTOCOL}, up to ${maxPeers()} peers, ${peersPerViewer()} per viewer)`,
   );
-  // Direct access can expire without an event.
-  readinessPoll = setInterval(() => notifyP2pReadiness(), READINESS_POLL_MS).unref();
-  notifyP2pReadiness();
+  readinessPoll.start();
 }
 
 /** Closes all connections. */
 export function stopP2pAccess(): void {
-  clearInterval(readinessPoll);
+  readinessPoll.stop();
   server?.close();
   server = null;
 }

@@ -8,14 +8,15 @@ import { config } from '../../config.js';
 import { errorText } from '../../util/records.js';
 import type { DirectCredentials } from '../viewers/callerGate.js';
 import { P2P_MAX_MESSAGE_BYTES, sanitizeGroup, sanitizeIceServers, sanitizeOffer } from './p2pProtocol.js';
-import type { P2pLimits, PeerContext } from './p2pServer/peer.js';
+import type { P2pLimits } from './p2pServer/limits.js';
+import type { PeerContext } from './p2pServer/peer.js';
 import { Peer } from './p2pServer/peer.js';
 import type { P2pStats } from './p2pServer/stats.js';
 import { newCounters } from './p2pServer/stats.js';
 import { resolveStunServers } from './p2pServer/stunServers.js';
-import { loadWebRtcModule } from './p2pServer/webRtc.js';
 import type { TicketCheck } from './ticketCheck.js';
 import { countUnder, createTicketCheck } from './ticketCheck.js';
+import { loadWebRtcModule } from './webRtc.js';
 
 export type { P2pStats };
 

@@ -1,17 +1,17 @@
 /** Asks the home router to forward a port to this computer, and to stop forwarding it. Keeps no state between calls. */
 import { randomBytes } from 'node:crypto';
 import { errorText, numberOrNull, textOrNull } from '../../util/records.js';
-import { describeFailure, MappingConflict, ProtocolAbsent, RouterFailure } from './portMapping/failures.js';
-import { natPmpMap, natPmpUnmap } from './portMapping/natPmp.js';
-import type { GrantedPort } from './portMapping/pcp.js';
-import { PCP_NONCE_BYTES, pcpMap, pcpUnmap } from './portMapping/pcp.js';
-import { readGateway, readGrant, readIgdService, readNonce, serialiseGrant } from './portMapping/stored.js';
-import type { Gateway } from './portMapping/udp.js';
-import { localAddressToward } from './portMapping/udp.js';
-import type { IgdService } from './portMapping/upnp.js';
-import { discoverIgd, upnpMap, upnpUnmap } from './portMapping/upnp.js';
+import { natPmpMap, natPmpUnmap } from './natPmp.js';
+import type { GrantedPort } from './pcp.js';
+import { PCP_NONCE_BYTES, pcpMap, pcpUnmap } from './pcp.js';
+import { describeFailure, MappingConflict, ProtocolAbsent, RouterFailure } from './routerFailures.js';
+import type { Gateway } from './routerUdp.js';
+import { localAddressToward } from './routerUdp.js';
+import { readGateway, readGrant, readIgdService, readNonce, serialiseGrant } from './storedGrants.js';
+import type { IgdService } from './upnp.js';
+import { discoverIgd, upnpMap, upnpUnmap } from './upnp.js';
 
-export { defaultGateway } from './portMapping/defaultGateway.js';
+export { defaultGateway } from './defaultGateway.js';
 export type { Gateway, IgdService };
 
 export type MappingMethod = 'pcp' | 'natpmp' | 'upnp';

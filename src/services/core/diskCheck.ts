@@ -1,8 +1,8 @@
 /** Checks whether the recordings folder has enough free space. */
 import { config } from '../../config.js';
-import { getRecordingsDir, resolveRecordingsDir } from './paths.js';
-import type { VolumeSpace } from './volumes.js';
-import { driveAnswers, readVolumeSpace } from './volumes.js';
+import type { VolumeSpace } from './driveState.js';
+import { readVolumeSpace } from './driveState.js';
+import { getRecordingsDir } from './recordingsDir.js';
 
 export interface DiskCheckResult {
   ok: boolean;
@@ -21,10 +21,7 @@ export function setSpaceMaker(make: () => Promise<void>): void {
 
 /** Returns the space of the recordings folder's drive. A drive that does not answer counts as absent. */
 export async function readRecordingsSpace(): Promise<VolumeSpace> {
-  const path = resolveRecordingsDir();
-  if (await driveAnswers(path)) return readVolumeSpace(getRecordingsDir());
-  const none = { availBytes: 0, totalBytes: 0, availGb: 0, totalGb: 0, resolvedPath: null, volume: null };
-  return { ...none, path, volumePresent: false, reason: `${path} does not answer`, unverified: false };
+  return readVolumeSpace(await getRecordingsDir());
 }
 
 /** Returns whether there is space to start a recording. If there is not, tries to free some first. */

@@ -3,22 +3,18 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { config } from '../../config.js';
 import { shell } from '../../shell/index.js';
 import { hasSufficientDiskSpace } from './diskCheck.js';
-import type { FolderVerdict, RecordingsDirSource } from './paths.js';
-import {
-  createRecordingsDir,
-  getRecordingsDirSource,
-  recordingsDriveAnswers,
-  resolveRecordingsDir,
-  setRecordingsDir,
-  validateRecordingsDir,
-} from './paths.js';
+import { checkVolumePresence } from './driveState.js';
+import { DRIVE_ANSWER_LIMIT_MS } from './drives.js';
+import type { RecordingsDirSource } from './paths.js';
+import { getRecordingsDirSource, resolveRecordingsDir } from './paths.js';
+import type { FolderVerdict } from './recordingsDir.js';
+import { createOnDrive, setRecordingsDir, validateRecordingsDir } from './recordingsDir.js';
 import {
   configFileExists,
   getDefaultRecordingsDir,
   homeRecordingsDir,
   loadUserConfig,
 } from './userConfig.js';
-import { checkVolumePresence, DRIVE_ANSWER_LIMIT_MS, driveAnswers } from './volumes.js';
 
 export interface FolderDecision {
   dir: string;
@@ -31,29 +27,29 @@ export interface FolderFacts {
   dir: string;
   source: RecordingsDirSource;
   defaultDir: string;
-  validate(dir: string): FolderVerdict;
-  /** May throw. The folder is checked afterwards in any case. */
-  create(dir: string): void;
-  store(dir: string): void;
+  validate(dir: string): Promise<FolderVerdict>;
+  /** May reject. The folder is checked afterwards in any case. */
+  create(dir: string): Promise<void>;
+  store(dir: string): Promise<void>;
 }
 
 /** How long the warning about a problem is delayed, because the notifier starts later. */
 const NOTICE_DELAY_MS = 5000;
 const DRIVE_CHECK_MS = 500;
+const UNAVAILABLE = { type: 'error', title: 'KORVA', message: 'Recording folder unavailable' } as const;
 
-export function decideRecordingsDir(facts: FolderFacts): FolderDecision {
+/** True while the user is choosing a folder. A second question could undo the answer to the first one. */
+let isAsking = false;
+
+export async function decideRecordingsDir(facts: FolderFacts): Promise<FolderDecision> {
   const { dir, defaultDir } = facts;
-  const createAndValidate = (folder: string): boolean => {
-    try {
-      facts.create(folder);
-    } catch {
-      // `validate` returns the reason
-    }
-    return facts.validate(folder).ok;
+  const createAndValidate = async (folder: string): Promise<boolean> => {
+    await facts.create(folder).catch(() => {}); // `validate` returns the reason
+    return (await facts.validate(folder)).ok;
   };
-  const verdict = facts.validate(dir);
+  const verdict = await facts.validate(dir);
   if (verdict.ok) return { dir, outcome: 'configured', warning: null, recordable: true };
-  if (createAndValidate(dir)) return { dir, outcome: 'created', warning: null, recordable: true };
+  if (await createAndValidate(dir)) return { dir, outcome: 'created', warning: null, recordable: true };
 
   const reason = verdict.reason || 'unknown';
   const degraded = (warning: string): FolderDecision => ({
@@ -67,8 +63,8 @@ export function decideRecordingsDir(facts: FolderFacts): FolderDecision {
       `TREVIK_RECORDINGS_DIR points at an unusable folder (${reason}). KORVA is running but cannot record until it is fixed.`,
     );
   }
-  if (defaultDir !== dir && createAndValidate(defaultDir)) {
-    facts.store(defaultDir);
+  if (defaultDir !== dir && (await createAndValidate(defaultDir))) {
+    await facts.store(defaultDir);
     return {
       dir: defaultDir,
       outcome: 'fellBackToDefault',
@@ -87,12 +83,12 @@ export async function decideRecordingsDirAtBoot(notify: (warning: string) => voi
   loadUserConfig();
   await waitForDrive(resolveRecordingsDir());
   const source = getRecordingsDirSource();
-  const decision = decideRecordingsDir({
+  const decision = await decideRecordingsDir({
     dir: resolveRecordingsDir(),
     source,
     defaultDir: getDefaultRecordingsDir(),
     validate: validateRecordingsDir,
-    create: createRecordingsDir,
+    create: createOnDrive,
     store: setRecordingsDir,
   });
   console.log(`[paths] Recordings directory: ${decision.dir} (${source}, ${decision.outcome})`);
@@ -106,65 +102,68 @@ export async function decideRecordingsDirAtBoot(notify: (warning: string) => voi
   return decision;
 }
 
-/** Lets the user choose another folder. Asks again until the folder can be used, or the user keeps the previous one. */
+/**
+ * Lets the user choose another folder, and stores it once it can be used. Until then, recordings go to the previous one.
+ * Returns false when the folder stays the same.
+ */
 export async function promptChangeRecordingsDir(repaint: () => void): Promise<boolean> {
-  const previous = resolveRecordingsDir();
-  const chosen = await pickFolder(previous);
-  if (chosen === null || chosen === previous) return false;
-  await storeChoice(chosen);
-  repaint();
-  const accepted = await checkInteractively(previous);
-  repaint();
-  if (!accepted) return false;
-  await shell().dialogs.showMessage({
-    type: 'info',
-    title: 'KORVA',
-    message: 'Recording folder updated',
-    detail: `New recordings will be saved to:\n${resolveRecordingsDir()}\n\nExisting recordings remain in the previous folder.`,
-    buttons: ['OK'],
-  });
-  return true;
+  if (isAsking) return false;
+  isAsking = true;
+  try {
+    const chosen = await pickUsableFolder();
+    if (chosen === null) return false;
+    await setRecordingsDir(chosen);
+    repaint();
+    return await reportNewFolder();
+  } finally {
+    isAsking = false;
+  }
 }
 
-async function checkInteractively(previous: string): Promise<boolean> {
-  for (;;) {
-    const dir = resolveRecordingsDir();
-    const source = getRecordingsDirSource();
-    await recordingsDriveAnswers();
-    const verdict = validateRecordingsDir(dir);
-    if (verdict.ok) {
-      console.log(`[paths] Recordings directory: ${dir} (${source})`);
-      return true;
-    }
+/** Asks again until the folder can be used. Returns null when the user keeps the previous one. */
+async function pickUsableFolder(): Promise<string | null> {
+  const previous = resolveRecordingsDir();
+  let chosen = await pickFolder(previous);
+  while (chosen !== null && chosen !== previous) {
+    const verdict = await validateRecordingsDir(chosen);
+    if (verdict.ok) return chosen;
     console.error(`[paths] Recordings directory invalid: ${verdict.reason}`);
-    const box = { type: 'error', title: 'KORVA', message: 'Recording folder unavailable' } as const;
-    if (source === 'env') {
-      await shell().dialogs.showMessage({
-        ...box,
-        detail: `TREVIK_RECORDINGS_DIR points to an unusable location:\n${verdict.reason}\n\nIt overrides the folder you just picked. Unset the variable or point it at a writable folder, then relaunch KORVA.`,
-        buttons: ['OK'],
-      });
-      return false;
-    }
     const answer = await shell().dialogs.showMessage({
-      ...box,
+      ...UNAVAILABLE,
       detail: `${verdict.reason}\n\nIf your recordings live on an external drive, connect it and choose the folder again.`,
       buttons: ['Choose New Folder…', 'Keep Previous'],
       defaultId: 0,
       cancelId: 1,
     });
-    if (answer !== 0) {
-      await storeChoice(previous);
-      return false;
-    }
-    const chosen = await pickFolder(homeRecordingsDir());
-    if (chosen !== null) await storeChoice(chosen);
+    if (answer !== 0) return null;
+    chosen = (await pickFolder(homeRecordingsDir())) ?? chosen;
   }
+  return null;
 }
 
-async function storeChoice(dir: string): Promise<void> {
-  await driveAnswers(dir); // otherwise a network drive that is switched off would block the agent
-  setRecordingsDir(dir);
+/** Names the folder that is used from now on. Returns false when that is not usable. */
+async function reportNewFolder(): Promise<boolean> {
+  const dir = resolveRecordingsDir();
+  const source = getRecordingsDirSource();
+  const verdict = await validateRecordingsDir(dir); // the environment can name another folder than the user
+  if (!verdict.ok) {
+    console.error(`[paths] Recordings directory invalid: ${verdict.reason}`);
+    await shell().dialogs.showMessage({
+      ...UNAVAILABLE,
+      detail: `TREVIK_RECORDINGS_DIR points to an unusable location:\n${verdict.reason}\n\nIt overrides the folder you just picked. Unset the variable or point it at a writable folder, then relaunch KORVA.`,
+      buttons: ['OK'],
+    });
+    return false;
+  }
+  console.log(`[paths] Recordings directory: ${dir} (${source})`);
+  await shell().dialogs.showMessage({
+    type: 'info',
+    title: 'KORVA',
+    message: 'Recording folder updated',
+    detail: `New recordings will be saved to:\n${dir}\n\nExisting recordings remain in the previous folder.`,
+    buttons: ['OK'],
+  });
+  return true;
 }
 
 /**
@@ -173,9 +172,7 @@ async function storeChoice(dir: string): Promise<void> {
  */
 async function waitForDrive(dir: string): Promise<void> {
   const end = performance.now() + DRIVE_ANSWER_LIMIT_MS;
-  // A drive that does not answer is not waited for again. Looking at it would block the agent.
-  while ((await driveAnswers(dir)) && !checkVolumePresence(dir).present && performance.now() < end)
-    await sleep(DRIVE_CHECK_MS);
+  while (!(await checkVolumePresence(dir)).present && performance.now() < end) await sleep(DRIVE_CHECK_MS);
 }
 
 function pickFolder(startIn: string): Promise<string | null> {

@@ -2,6 +2,7 @@
 import { join } from 'node:path';
 import { shell } from '../../shell/index.js';
 import { asRecord, isRecord } from '../../util/records.js';
+import { createRepeatedTask } from '../../util/repeatedTask.js';
 import { createStateFile } from '../../util/stateFile.js';
 
 export type BlindKind = 'suspend' | 'gap';
@@ -28,7 +29,10 @@ const journal = createStateFile({
   onWriteError: (error) => console.error('[sleepJournal] could not persist', error),
 });
 let suspendedAt: number | null = null;
-let timer: NodeJS.Timeout | null = null;
+const heartbeat = createRepeatedTask(persist, {
+  everyMs: HEARTBEAT_INTERVAL_MS,
+  failure: '[sleepJournal] could not persist',
+});
 
 /** Adds the time since the last run to the journal. Call this before anything asks why a recording was missed. */
 export function startSleepJournal(): void {
@@ -41,12 +45,11 @@ export function startSleepJournal(): void {
     );
   }
   persist();
-  timer ??= setInterval(persist, HEARTBEAT_INTERVAL_MS).unref();
+  heartbeat.start();
 }
 
 export function stopSleepJournal(): void {
-  if (timer !== null) clearInterval(timer);
-  timer = null;
+  heartbeat.stop();
 }
 
 /** Writes the journal immediately, because the process stops running when the computer sleeps. */

@@ -1,4 +1,7 @@
-/** Checks whether the drive of a folder is connected, and how much space it has. */
+/**
+ * The older way to look at drives, for modules that still read them themselves. `driveState.ts` has the same functions, but
+ * asynchronous. This module is removed with its last caller.
+ */
 import { lstatSync, readFileSync, readlinkSync, realpathSync, statSync } from 'node:fs';
 import { stat, statfs } from 'node:fs/promises';
 import { dirname, join, resolve, win32 } from 'node:path';
@@ -6,6 +9,8 @@ import { isInside } from '../../util/isInside.js';
 import { busyMs, onDrive } from '../../util/onDrive.js';
 import { orNull } from '../../util/orNull.js';
 import { settledWithin } from '../../util/settledWithin.js';
+import { DRIVE_ANSWER_LIMIT_MS, DriveSilentError, isKnownSilent } from './drives.js';
+import { mountOf as mountOfDrive } from './mounts.js';
 import { BYTES_PER_GB } from './units.js';
 
 export interface VolumePresence {
@@ -55,11 +60,8 @@ interface Mount {
   root: string;
 }
 
-/** Thrown when a drive does not answer, like a network drive that is switched off. */
-export class DriveSilentError extends Error {}
+export { DRIVE_ANSWER_LIMIT_MS, DriveSilentError };
 
-/** A sleeping drive needs several seconds, and must not count as absent when a recording starts. */
-export const DRIVE_ANSWER_LIMIT_MS = 20_000;
 const QUICK_ANSWER_MS = 1000;
 
 /** The reads of `driveAnswers` that have not ended, by folder or server. */
@@ -107,6 +109,7 @@ export function driveAnswers(
 
 /** Returns true when `driveAnswers` has asked the folder's drive and is still waiting. */
 export function isDriveSilent(folder: string): boolean {
+  if (process.platform === 'linux' && isKnownSilent(mountOfDrive(folder))) return true;
   return pendingReads.has(folder) && busyMs(folder) > QUICK_ANSWER_MS;
 }
 

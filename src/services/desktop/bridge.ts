@@ -4,7 +4,7 @@ import type { BridgeMember } from '../../shell/types.js';
 import type { TestNotificationResult } from '../notifications/notifier.js';
 import type { NotifierState } from '../notifications/notifierState.js';
 import type { ControlSection, GlanceAction } from './glanceControls.js';
-import type { DetailsSnapshot, GlanceSnapshot } from './statusSnapshot/snapshots.js';
+import type { DetailsSnapshot, GlanceSnapshot } from './statusSnapshot.js';
 
 /**
  * `window.trevik` as the pages see it. A function with a promise gets an answer. The agent does not rely on the types

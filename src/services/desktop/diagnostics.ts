@@ -6,7 +6,7 @@ import type { ListedRecording } from '../library/recentRecordings.js';
 import type { UpdateAdvice } from '../update/updateAdvice.js';
 import type { BuildIdentity } from '../uptime/buildIdentity.js';
 import { getBuildIdentity } from '../uptime/buildIdentity.js';
-import type { DetailsSnapshot } from './statusSnapshot/snapshots.js';
+import type { DetailsSnapshot } from './statusSnapshot.js';
 
 const LOG_LINES = 200;
 const MISSED_LISTED = 3;

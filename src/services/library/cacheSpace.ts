@@ -3,9 +3,10 @@
  * full drive that also holds the caches. At other times, a nearly full drive costs only idle entries.
  */
 import { config } from '../../config.js';
+import { createRepeatedTask } from '../../util/repeatedTask.js';
 import { readRecordingsSpace, setSpaceMaker } from '../core/diskCheck.js';
+import { areOnSameDrive, readVolumeSpace } from '../core/driveState.js';
 import { getMediaCacheDir } from '../core/paths.js';
-import { areOnSameDrive, readVolumeSpace } from '../core/volumes.js';
 import { getActiveRecordings } from '../recording/recorder.js';
 import { getUpcomingSchedules } from '../recording/scheduler.js';
 
@@ -32,7 +33,7 @@ const LOW_GB = 1;
 const FULL_GB = 0.1;
 
 const caches: Cache[] = [];
-let timer: NodeJS.Timeout | null = null;
+const watch = createRepeatedTask(look, { everyMs: LOOK_INTERVAL_MS, failure: '[cacheSpace] look failed' });
 let isSpaceNeeded = false;
 let spaceBeingMade: Promise<void> | null = null;
 let isTidying = false;
@@ -52,21 +53,19 @@ export async function isCacheDriveFull(): Promise<boolean> {
 }
 
 export function startSpaceWatch(): void {
-  if (timer !== null) return;
-  timer = setInterval(() => void look(), LOOK_INTERVAL_MS).unref();
+  watch.start();
   setSpaceMaker(makeSpace);
 }
 
 export function stopSpaceWatch(): void {
-  if (timer !== null) clearInterval(timer);
-  timer = null;
+  watch.stop();
   isSpaceNeeded = false;
 }
 
+/** Does not wait for the deletions, because a recording may need the space while idle entries are being deleted. */
 async function look(): Promise<void> {
   isSpaceNeeded = isRecordingNear() && (await isSpaceShort());
-  if (isSpaceNeeded) await makeSpace();
-  else await tidyUp();
+  void (isSpaceNeeded ? makeSpace() : tidyUp());
 }
 
 /** Deletes idle entries when the caches' drive is nearly full. Never rejects. */

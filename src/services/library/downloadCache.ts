@@ -1,11 +1,11 @@
 /** Prepares library videos as MP4 files for download, one at a time in the order of the requests. */
-import { mkdirSync, renameSync } from 'node:fs';
-import { readdir, rm, stat, utimes } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { isSafeMediaId } from '../../util/mediaId.js';
 import { errorText } from '../../util/records.js';
+import { createRepeatedTask } from '../../util/repeatedTask.js';
 import { settledWithin } from '../../util/settledWithin.js';
+import { mkdir, readdir, rename, rm, stat, utimes } from '../core/drives.js';
 import { getMediaCacheDir } from '../core/paths.js';
 import type { CacheEntry } from './cacheSpace.js';
 import { isSpaceNeededToRecord, registerCache } from './cacheSpace.js';
@@ -47,7 +47,12 @@ const STOP_LIMIT_MS = 5000;
 const jobs = new Map<string, DownloadJob>();
 let current: { partPath: string; stopper: AbortController; work: Promise<void> } | null = null;
 let isWorking = false;
-let timer: NodeJS.Timeout | null = null;
+
+const sweeper = createRepeatedTask(sweepDownloads, {
+  everyMs: SWEEP_INTERVAL_MS,
+  firstAfterMs: 0,
+  failure: '[downloadCache] sweep failed',
+});
 
 registerCache(listEntries);
 
@@ -87,14 +92,11 @@ export async function requestDownload(
 }
 
 export function startDownloadSweeper(): void {
-  if (timer !== null) return;
-  timer = setInterval(() => void sweepDownloads(), SWEEP_INTERVAL_MS).unref();
-  void sweepDownloads();
+  sweeper.start();
 }
 
 export function stopDownloadSweeper(): void {
-  if (timer !== null) clearInterval(timer);
-  timer = null;
+  sweeper.stop();
 }
 
 /**
@@ -161,13 +163,13 @@ async function prepare(path: string, partPath: string, job: DownloadJob, signal:
   const name = `${basename(path, `.${quality}.mp4`)} (${quality})`;
   job.progress = 0;
   try {
-    mkdirSync(downloadsDir(), { recursive: true });
+    await mkdir(downloadsDir(), { recursive: true });
     const onProgress = (progress: number) => {
       job.progress = progress;
     };
     await convertToMp4({ source, quality, target: partPath, signal, onProgress });
     await stampFile(partPath, (await stat(source)).mtimeMs);
-    renameSync(partPath, path);
+    await rename(partPath, path);
     jobs.delete(path);
     console.log(`[downloadCache] ready ${name}`);
   } catch (error) {

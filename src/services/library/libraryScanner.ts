@@ -38,6 +38,7 @@ export type { FolderReport, SkipReason, SkipSummary } from './libraryScanner/ski
 export { describeSkips } from './libraryScanner/skips.js';
 export type { ScanResult, ScanState } from './libraryScanner/state.js';
 export { getScanState, onScanStateChange } from './libraryScanner/state.js';
+export { registerSidecar } from './libraryScanner/subtitles.js';
 
 /** The items that the backend already has for this device, by their `source_path`. */
 type ExistingItems = Map<string, LibraryItemRow>;

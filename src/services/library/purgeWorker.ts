@@ -1,13 +1,15 @@
 /** Deletes files that the household has removed from its library, but only in this agent's folders. */
 import type { BigIntStats } from 'node:fs';
-import { lstat, readdir, realpath, unlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { getApiClient } from '../../session/api.js';
 import { failedStatus } from '../../session/http.js';
 import { asRecord } from '../../util/records.js';
-import { getRecordingsDir, recordingsDriveAnswers, resolveRecordingsDir } from '../core/paths.js';
+import { createRepeatedTask } from '../../util/repeatedTask.js';
+import { isDriveThere } from '../core/driveState.js';
+import { lstat, readdir, realpath, unlink } from '../core/drives.js';
+import { resolveRecordingsDir } from '../core/paths.js';
+import { getRecordingsDir } from '../core/recordingsDir.js';
 import { getAgentId } from '../core/userConfig.js';
-import { isDriveThere } from '../core/volumes.js';
 import { forgetSharedRecordings } from '../recording/recordingsOnDisk.js';
 import type { LibraryFolder } from './libraryFolders.js';
 import { assertPathUnderFolders, getCachedLibraryFolders, resolveAgentId } from './libraryFolders.js';
@@ -25,8 +27,11 @@ export type PurgeCounts = Record<Verdict, number>;
 
 const PURGE_INTERVAL_MS = 300_000;
 
-let timer: NodeJS.Timeout | null = null;
-let running = false;
+const worker = createRepeatedTask(runPurgeOnce, {
+  everyMs: PURGE_INTERVAL_MS,
+  firstAfterMs: 0,
+  failure: '[purgeWorker] tick failed',
+});
 /**
  * Files that were deleted but could not be confirmed to the backend. A new recording may have the same name
  * by now.
@@ -34,29 +39,11 @@ let running = false;
 const unconfirmed = new Set<QueuedItem['id']>();
 
 export function startPurgeWorker(): void {
-  if (timer !== null) return;
-  timer = setInterval(() => void tick(), PURGE_INTERVAL_MS).unref();
-  console.log(`[purgeWorker] started (every ${PURGE_INTERVAL_MS} ms)`);
-  void tick();
+  if (worker.start()) console.log(`[purgeWorker] started (every ${PURGE_INTERVAL_MS} ms)`);
 }
 
 export function stopPurgeWorker(): void {
-  if (timer === null) return;
-  clearInterval(timer);
-  timer = null;
-  console.log('[purgeWorker] stopped');
-}
-
-async function tick(): Promise<void> {
-  if (running) return;
-  running = true;
-  try {
-    await runPurgeOnce();
-  } catch (error) {
-    console.error('[purgeWorker] tick failed', error);
-  } finally {
-    running = false;
-  }
+  if (worker.stop()) console.log('[purgeWorker] stopped');
 }
 
 export async function runPurgeOnce(): Promise<PurgeCounts> {
@@ -150,8 +137,7 @@ async function purge(path: string, folders: LibraryFolder[]): Promise<Verdict> {
  * Windows these are hard links, which would keep the disk space in use.
  */
 async function unlinkFlatSiblings(target: string): Promise<string[]> {
-  if (!(await recordingsDriveAnswers())) return [];
-  const recordingsDir = getRecordingsDir();
+  const recordingsDir = await getRecordingsDir();
   const removed: string[] = [];
   try {
     const targetStats = await lstat(target, { bigint: true });

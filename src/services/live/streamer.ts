@@ -3,6 +3,7 @@
  * modules in `streamer/` do.
  */
 
+export { isPrewarmQuery, isPrewarmUrl, PREWARM_MAX_MS, prewarmCapReached } from './prewarm.js';
 export {
   canStartBreakWatchStream,
   getAtsc3InUseCount,
@@ -24,7 +25,6 @@ export {
   resolveReadyPlaylist,
   streamFolderAnswers,
 } from './streamer/playlists.js';
-export { isPrewarmQuery, isPrewarmUrl, PREWARM_MAX_MS, prewarmCapReached } from './streamer/prewarm.js';
 export type { QualityName } from './streamer/quality.js';
 export {
   abrLadderEnabled,

@@ -12,6 +12,13 @@ export {
   setRecordingImporter,
   stopRecording,
 } from './recorder/ending.js';
+export {
+  completeWithRetry,
+  completionReport,
+  drainPendingCompletions,
+  isCompletionPending,
+  sizeInMib,
+} from './recorder/pendingCompletions.js';
 export { startRecording } from './recorder/start.js';
 export type { ActiveRecording } from './recorder/state.js';
 export {
@@ -23,3 +30,4 @@ export {
   wasLeftToAnotherAgent,
 } from './recorder/state.js';
 export { isTunerExpected } from './recorder/tunerSlot.js';
+export { isShort } from './recorder/verdict.js';

@@ -9,6 +9,7 @@ import { failedStatus, failureMessage, isWorthRepeating } from '../../session/ht
 import { errorText } from '../../util/records.js';
 import { getRecordingsDir, resolveRecordingsDir } from '../core/paths.js';
 import { checkVolumePresence, isDriveThere } from '../core/volumes.js';
+import { ensureFlatSymlink, flatLinkPathOf } from './captureFile.js';
 import type { CaptureNote } from './captureNotes.js';
 import {
   areNotesComplete,
@@ -18,10 +19,14 @@ import {
   noteSaved,
   startNotes,
 } from './captureNotes.js';
-import { completeWithRetry, completionReport, isCompletionPending, sizeInMib } from './pendingCompletions.js';
-import { ensureFlatSymlink, flatLinkPathOf } from './recorder/captureFile.js';
-import { on } from './recorder/state.js';
-import { isShort } from './recorder/verdict.js';
+import {
+  completeWithRetry,
+  completionReport,
+  isCompletionPending,
+  isShort,
+  on,
+  sizeInMib,
+} from './recorder.js';
 import type { RunningRow } from './runningRows.js';
 import { fetchRunningRows } from './runningRows.js';
 import { findStaleFile, listAliases, walkRecordings } from './staleFileLookup.js';

@@ -15,8 +15,9 @@ import { acceptsStreams, getPrimaryDevice } from '../tuners/deviceClient.js';
 import { retryDiscoveryNow } from '../tuners/discovery.js';
 import { onTunerFreed } from '../tuners/tunerUse.js';
 import { isPartlyRecorded, notedCaptures } from './captureNotes.js';
-import { drainPendingCompletions } from './pendingCompletions.js';
+import { forgetPreflightFailures, storedPreflightFailure, warmTveForSchedule } from './preFlight.js';
 import {
+  drainPendingCompletions,
   getActiveRecordings,
   isStartingOrRecording,
   on,
@@ -30,11 +31,6 @@ import { repeatFailedReconciliation } from './recordingReconciliation.js';
 import type { Schedule, ScheduleWindow } from './schedule.js';
 import { effectiveWindow, normalizeSchedule } from './schedule.js';
 import { nextStep } from './scheduler/nextStep.js';
-import {
-  forgetPreflightFailures,
-  storedPreflightFailure,
-  warmTveForSchedule,
-} from './scheduler/preFlight.js';
 import { forgetProgress, isAnyResuming, isCompleted, progressOf } from './scheduler/progress.js';
 import {
   cancelStartTimers,
@@ -44,9 +40,9 @@ import {
 } from './scheduler/startTimers.js';
 import { loadSchedules, storeSchedules } from './scheduler/storedSchedules.js';
 
+export { setTveWarmUp } from './preFlight.js';
 export type { Schedule } from './schedule.js';
 export { effectiveWindow, normalizeSchedule } from './schedule.js';
-export { setTveWarmUp } from './scheduler/preFlight.js';
 
 /** A scheduled recording for other parts of the agent. */
 export interface UpcomingSchedule extends ScheduleWindow {
@@ -120,6 +116,7 @@ on('refused', ({ schedule, code }) => {
   const progress = progressOf(schedule.id);
   progress.completedUntil = -Infinity;
   progress.refusal = code;
+  storeList();
   if (code === 'DEVICE_UNREACHABLE') reportMissingDevice();
 });
 onTunerFreed(startWaiting);
@@ -281,7 +278,13 @@ function startWaiting(): void {
 /** Stores what the agent's next run has to record. */
 function storeList(): void {
   if (pollTimer === null) return;
-  storeSchedules(listedSchedules().map((schedule) => ({ ...schedule, isEnded: isCompleted(schedule) })));
+  storeSchedules(
+    listedSchedules().map((schedule) => ({
+      ...schedule,
+      isCutOff: isPartlyRecorded(schedule),
+      isEnded: isCompleted(schedule),
+    })),
+  );
 }
 
 /** Returns the backend's last list. Until it has answered, that is the list of the agent's last run. */

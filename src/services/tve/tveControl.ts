@@ -6,6 +6,7 @@ import { getToken, jwtSub } from '../../session/auth.js';
 import { shell } from '../../shell/index.js';
 import type { JsonRecord } from '../../util/records.js';
 import { textOrNull } from '../../util/records.js';
+import { createRepeatedTask } from '../../util/repeatedTask.js';
 import { invalidateChannelSourceMap } from '../tuners/channelSourceMap.js';
 import { harvest } from './harvester.js';
 import type { TveVerdict } from './networks.js';
@@ -52,7 +53,10 @@ interface TveCommandResult {
 
 const CATALOG_REFRESH_MS = 6 * 60 * 60 * 1000;
 
-let catalogTimer: NodeJS.Timeout | null = null;
+const catalogRefresh = createRepeatedTask(syncEnrolment, {
+  everyMs: CATALOG_REFRESH_MS,
+  failure: '[tve] refresh failed',
+});
 let isRelayUp = false;
 let onChange = () => {};
 let isStarted = false;
@@ -62,7 +66,7 @@ let syncAgain = false;
 /** Starts the feature. Call it again when another account signs in. Resolves after the first sync and never rejects. */
 export async function startTve(): Promise<void> {
   isStarted = true;
-  catalogTimer ??= setInterval(() => void syncEnrolment().catch(() => {}), CATALOG_REFRESH_MS).unref();
+  catalogRefresh.start();
   try {
     await syncEnrolment();
   } catch (error) {
@@ -73,8 +77,7 @@ export async function startTve(): Promise<void> {
 /** Resolves when everything has stopped, or after `startTve` was called again. */
 export async function stopTve(): Promise<void> {
   isStarted = false;
-  if (catalogTimer !== null) clearInterval(catalogTimer);
-  catalogTimer = null;
+  catalogRefresh.stop();
   await syncEnrolment().catch(() => {});
 }
 

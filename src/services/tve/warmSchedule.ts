@@ -1,6 +1,6 @@
 /** Prepares a network before a recording opens it, so that the user hears in time that a sign-in is needed. */
+import type { PreflightFailure } from '../recording/preFlight.js';
 import type { Schedule } from '../recording/schedule.js';
-import type { PreflightFailure } from '../recording/scheduler/preFlight.js';
 import { isTveSourceType, tveNetworkIdOf } from '../tuners/channelSourceMap.js';
 import { prepareNetwork } from './relay.js';
 

@@ -3,6 +3,7 @@ import { isPackaged } from '../../config.js';
 import { isQuitting } from '../../quit.js';
 import { shell } from '../../shell/index.js';
 import { bundlePathFor } from '../../util/appBundle.js';
+import { createRepeatedTask } from '../../util/repeatedTask.js';
 import { updateTray } from '../core/agentState.js';
 import { getAutoInstallUpdates } from '../core/userConfig.js';
 import { countRecordings } from '../recording/recorder.js';
@@ -17,8 +18,8 @@ import {
 import type { HouseholdPlans } from './autoInstall/decision.js';
 import { busyReason, decideAutoInstall } from './autoInstall/decision.js';
 import { householdActivity } from './currentUpdateAdvice.js';
+import type { ReleaseOffer } from './updateAdvice.js';
 import { canDownloadInApp, getDownloadStatus, startUpdateDownload } from './updateDownload.js';
-import type { ReleaseOffer } from './updater.js';
 import { getUpdateState } from './updater.js';
 
 /** A version, and when something happened to it in ms. */
@@ -31,8 +32,10 @@ interface VersionEvent {
 const RESTART_EXIT_CODE = 75;
 const AUTO_INSTALL_TICK_MS = 300_000;
 
-let timer: NodeJS.Timeout | undefined;
-let autoInstallBusy = false;
+const steps = createRepeatedTask(takeNextStep, {
+  everyMs: AUTO_INSTALL_TICK_MS,
+  failure: '[autoInstall] tick failed',
+});
 let readySince: VersionEvent | null = null;
 let lastFailure: VersionEvent | null = null;
 /** The version that has been installed. The agent then quits. */
@@ -46,26 +49,15 @@ export function startAutoInstall(): void {
     recordExitReason(`restart after installing ${restartAfterInstall}`);
     return RESTART_EXIT_CODE;
   });
-  timer = setInterval(() => void tick(), AUTO_INSTALL_TICK_MS).unref();
+  steps.start();
 }
 
 export function stopAutoInstall(): void {
-  clearInterval(timer);
-}
-
-async function tick(): Promise<void> {
-  if (autoInstallBusy || restartAfterInstall !== null) return;
-  autoInstallBusy = true;
-  try {
-    await takeNextStep();
-  } catch (error) {
-    console.warn('[autoInstall] tick failed', error);
-  } finally {
-    autoInstallBusy = false;
-  }
+  steps.stop();
 }
 
 async function takeNextStep(): Promise<void> {
+  if (restartAfterInstall !== null) return;
   const state = getUpdateState();
   const { latest } = state;
   const download = getDownloadStatus();

@@ -2,7 +2,6 @@
 import { config } from '../../config.js';
 import { isRecord, textOrNull } from '../../util/records.js';
 import { renderReleaseNotes } from './releaseNotes.js';
-import type { ReleaseOffer, UpdateState } from './updater.js';
 
 export interface UpdateAdvice {
   updateAvailable: boolean;
@@ -42,6 +41,27 @@ export interface AutoDownloadInput {
 export interface SecurityFields {
   minVersion: string | null;
   securityUpdate: boolean;
+}
+
+/** An offered release. Other fields of the backend's record are kept as they are. */
+export interface ReleaseOffer {
+  version: string;
+  pageUrl: string;
+  /** The disk image for macOS. */
+  downloadUrl?: string | null;
+  /** The release notes as published. */
+  notes?: string | null;
+}
+
+export interface UpdateState extends SecurityFields {
+  currentVersion: string;
+  latest: ReleaseOffer | null;
+  /** When the backend last said what it offers, in ms. */
+  lastCheckAt: number | null;
+  /** The message of the last poll, if it failed. */
+  lastError: string | null;
+  /** Where to get a secure version when no release is offered. */
+  securityPageUrl: string | null;
 }
 
 const SAFE = { safeNow: true, safeAfterMs: null, busyReason: null };

@@ -9,7 +9,7 @@ import { formatFileSize } from '../core/units.js';
 import type { Finding } from './appArtifactChecks.js';
 import { parseAdvertisedCommit } from './appArtifactChecks.js';
 import { downloadFile } from './downloadFile.js';
-import type { ReleaseOffer } from './updater.js';
+import type { ReleaseOffer } from './updateAdvice.js';
 import { verifyDmg } from './updateVerify.js';
 
 export interface DownloadStatus {

@@ -4,31 +4,11 @@ import { getApiClient } from '../../session/api.js';
 import { failureMessage } from '../../session/http.js';
 import { asRecord, isRecord, textOrNull } from '../../util/records.js';
 import { redact } from '../../util/redact.js';
+import { createRepeatedTask } from '../../util/repeatedTask.js';
 import { updateTray } from '../core/agentState.js';
 import { notifySecurityUpdate } from '../notifications/raisers.js';
-import type { SecurityFields } from './updateAdvice.js';
+import type { ReleaseOffer, SecurityFields, UpdateState } from './updateAdvice.js';
 import { ownReleaseUrls, readSecurityFields, securityUpdateRequired, webOrigin } from './updateAdvice.js';
-
-/** An offered release. Other fields of the backend's record are kept as they are. */
-export interface ReleaseOffer {
-  version: string;
-  pageUrl: string;
-  /** The disk image for macOS. */
-  downloadUrl?: string | null;
-  /** The release notes as published. */
-  notes?: string | null;
-}
-
-export interface UpdateState extends SecurityFields {
-  currentVersion: string;
-  latest: ReleaseOffer | null;
-  /** When the backend last said what it offers, in ms. */
-  lastCheckAt: number | null;
-  /** The message of the last poll, if it failed. */
-  lastError: string | null;
-  /** Where to get a secure version when no release is offered. */
-  securityPageUrl: string | null;
-}
 
 const FIRST_CHECK_DELAY_MS = 60_000; // the start has more urgent requests
 const CHECK_INTERVAL_MS = 6 * 3_600_000;
@@ -38,19 +18,20 @@ let lastCheckAt: number | null = null;
 let lastError: string | null = null;
 let security: SecurityFields = { minVersion: null, securityUpdate: false };
 let onSecurityState: (required: boolean) => void = () => {};
-let firstCheck: NodeJS.Timeout | undefined;
-let checks: NodeJS.Timeout | undefined;
+
+const checks = createRepeatedTask(checkForUpdate, {
+  everyMs: CHECK_INTERVAL_MS,
+  firstAfterMs: FIRST_CHECK_DELAY_MS,
+  failure: '[updater] check failed',
+});
 
 /** Polls the backend, for backends whose heartbeat does not contain the offer. */
 export function startUpdateCheck(): void {
-  if (!isPackaged()) return; // the version of a development checkout cannot be compared with releases
-  firstCheck = setTimeout(() => void checkForUpdate(), FIRST_CHECK_DELAY_MS).unref();
-  checks = setInterval(() => void checkForUpdate(), CHECK_INTERVAL_MS).unref();
+  if (isPackaged()) checks.start(); // the version of a development checkout cannot be compared with releases
 }
 
 export function stopUpdateCheck(): void {
-  clearTimeout(firstCheck);
-  clearInterval(checks);
+  checks.stop();
 }
 
 /** Never rejects. After a failure the last offer stays. */

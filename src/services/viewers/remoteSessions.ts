@@ -3,6 +3,7 @@
  * one also a tuner. So the number of sessions is limited, and a session ends when its player is silent or stands still.
  */
 import { config } from '../../config.js';
+import { createRepeatedTask } from '../../util/repeatedTask.js';
 import type { AwayPath, StreamPath } from './streamPath.js';
 
 export type SessionKind = 'live' | 'recording';
@@ -84,7 +85,11 @@ const usageByDay = new Map<string, RemoteUsageDay>();
 const lanTouch = new Map<string, number>();
 const lastSwitchLogAt = new Map<string, number>();
 let remoteLimitsEnabled = false;
-let sweepTimer: NodeJS.Timeout | null = null;
+/** Runs as long as there are sessions. */
+const sweeps = createRepeatedTask(sweepRemoteSessions, {
+  everyMs: config.remoteSweepMs,
+  failure: '[remoteSessions] sweep failed',
+});
 let streams: LiveStreams | null = null;
 
 export function setLiveStreams(live: LiveStreams): void {
@@ -98,7 +103,7 @@ export function setRemoteLimitsEnabled(enabled: boolean): void {
   console.log(`[remoteSessions] remote limits ${enabled ? 'ENABLED' : 'disabled'}`);
   if (enabled) return;
   sessions.clear();
-  stopSweeping();
+  sweeps.stop();
 }
 
 /**
@@ -141,7 +146,7 @@ export function admitRemoteStream(
     bytes: 0,
     pending: 0,
   });
-  startSweeping();
+  sweeps.start();
   if (moved) logMove(moved.key, key, path, limit, now);
   else console.log(`[remoteSessions] admitted ${key} (${sessions.size}/${limit})`);
   return null;
@@ -233,7 +238,7 @@ export function sweepRemoteSessions(now = Date.now()): RemoteSweepResult {
       result[endStandstill(session, now)].push(session.key);
     }
   }
-  if (sessions.size === 0) stopSweeping();
+  if (sessions.size === 0) sweeps.stop();
   return result;
 }
 
@@ -343,13 +348,4 @@ function sessionKey(path: StreamPath, kind: SessionKind, target: string): string
 
 function targetKey(kind: SessionKind, target: string): string {
   return `${kind === 'live' ? 'live' : 'rec'}:${target}`;
-}
-
-function startSweeping(): void {
-  sweepTimer ??= setInterval(sweepRemoteSessions, config.remoteSweepMs).unref();
-}
-
-function stopSweeping(): void {
-  if (sweepTimer) clearInterval(sweepTimer);
-  sweepTimer = null;
 }

@@ -8,10 +8,10 @@ import { isSafeMediaId } from '../../../util/mediaId.js';
 import { asRecord, errorCode } from '../../../util/records.js';
 import { getMediaCacheDir } from '../../core/paths.js';
 import { inTurn } from '../../core/volumes.js';
-import type { CropRect, LumaStats } from '../frameChoice/pictures.js';
-import { MASTER_W, runQuietly } from '../frameChoice/pictures.js';
 import { chooseFrame, GRAB_PREFIX } from '../frameChoice.js';
 import type { ItemFacts } from '../itemFacts.js';
+import type { CropRect, LumaStats } from '../pictures.js';
+import { MASTER_W, runQuietly } from '../pictures.js';
 
 /** The state of a video file when its picture was made. */
 export interface SourceStats {

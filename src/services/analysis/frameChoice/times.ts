@@ -2,9 +2,8 @@
 import type { ItemMarker } from '../../library/libraryItems.js';
 import type { TimeSpan } from '../markers.js';
 import { roundToTenth } from '../markers.js';
+import { WINDOW_SEC } from '../pictures.js';
 
-/** The pictures of this many seconds are compared. */
-export const WINDOW_SEC = 12;
 /** Markers are not exact. */
 const MARKER_PAD_SEC = 8;
 const MIN_SPAN_SEC = WINDOW_SEC + 2;

@@ -1,5 +1,5 @@
 /** Finds the station's logo in a live stream, and tells for every picture whether it is on screen. */
-import { partPresence, presenceThreshold } from '../logoBreaks.js';
+import { LOGO_ON_SCORE, partPresence, presenceThreshold } from '../logoBreaks.js';
 import type { EdgeBits, EdgeCounts, LogoMask, LogoPart } from '../stationLogo.js';
 import {
   countEdges,
@@ -22,8 +22,6 @@ const REFINE_EVERY_FRAMES = framesIn(300);
 const VALIDATE_FRAMES = framesIn(60);
 const PRESENCE_HISTORY_FRAMES = framesIn(1200);
 
-/** A part with at least this score is on screen, if its own threshold is not known. A wrong logo scores near 0. */
-export const LOGO_ON_SCORE = 0.2;
 const CACHED_MIN_ON_FRAC = 0.5;
 
 const MIN_SCORES = 20;

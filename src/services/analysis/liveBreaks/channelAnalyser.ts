@@ -8,8 +8,10 @@ import { streamFolderAnswers } from '../../live/streamer.js';
 import { startMediaProcess } from '../../media/mediaProcess.js';
 import { grayFrames, SAME_COLOURS, SAMPLED_PICTURES } from '../grayFrames.js';
 import { BACKGROUND_NICENESS } from '../houseBusy.js';
-import type { LiveBreaksBody } from '../liveBreakSignals/body.js';
-import type { PlaylistSegment } from '../liveBreakSignals/timeline.js';
+import type { FollowerOptions } from '../liveBreakSignals.js';
+import { BreakFollower } from '../liveBreakSignals.js';
+import type { LiveBreaksBody } from '../liveBreaksBody.js';
+import type { PlaylistSegment } from '../liveTimeline.js';
 import {
   LiveTimeline,
   MAX_SEGMENT_S,
@@ -17,9 +19,7 @@ import {
   parseMediaPlaylist,
   tsFirstVideoPts,
   wrapDelta,
-} from '../liveBreakSignals/timeline.js';
-import type { FollowerOptions } from '../liveBreakSignals.js';
-import { BreakFollower } from '../liveBreakSignals.js';
+} from '../liveTimeline.js';
 import type { TimeSpan } from '../markers.js';
 import type { EdgeBits } from '../stationLogo.js';
 import { packedEdges } from '../stationLogo.js';

@@ -2,7 +2,6 @@
 import { errorText, textOrNull } from '../../../util/records.js';
 import { getDirectMode } from '../../core/userConfig.js';
 import { readStoreFile, writeStoreFile } from '../directCert.js';
-import { readGrant, serialiseGrant } from '../portMapping/stored.js';
 import type { Gateway, MappingAttempt, MappingRequest, PortMapping } from '../portMapping.js';
 import {
   attemptMapping,
@@ -11,6 +10,7 @@ import {
   removeMapping,
   serialiseMapping,
 } from '../portMapping.js';
+import { readGrant, serialiseGrant } from '../storedGrants.js';
 import { arming } from './arming.js';
 import { RouterGrant } from './routerGrant.js';
 

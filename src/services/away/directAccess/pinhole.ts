@@ -14,7 +14,7 @@ import {
   renewPinhole,
   serialisePinhole,
 } from '../ipv6Pinhole.js';
-import { readGrant, readIgdService } from '../portMapping/stored.js';
+import { readGrant, readIgdService } from '../storedGrants.js';
 import { arming } from './arming.js';
 import { currentGlobalIpv6, knownGlobalIpv6 } from './globalIpv6.js';
 import { leaseSec, resolveGateway } from './mapping.js';

@@ -7,38 +7,12 @@ import {
   P2P_DEFAULT_CHUNK_BYTES,
   P2P_PROTOCOL,
 } from '../p2pProtocol.js';
-import type { TicketCheck } from '../ticketCheck.js';
+import { describeSelectedPair, guard, selectedRemoteAddress } from '../webRtc.js';
+import type { PlayerConnection, RequestContext } from './requests.js';
 import { PeerRequests } from './requests.js';
-import type { P2pCounters } from './stats.js';
-import { describeSelectedPair, guard, selectedRemoteAddress } from './webRtc.js';
-
-export interface P2pLimits {
-  /** The maximum number of requests in progress on one connection. */
-  maxConcurrent: number;
-  ratePerSec: number;
-  rateBurst: number;
-  /** How long to collect this computer's addresses for the answer to an offer. */
-  gatherTimeoutMs: number;
-  connectTimeoutMs: number;
-  idleMs: number;
-  /** How long to wait for an interrupted connection to recover. */
-  disconnectGraceMs: number;
-  /** The number of forged tickets after which a connection is closed. */
-  badTicketLimit: number;
-  /** The number of invalid frames after which a connection is closed. */
-  strikeLimit: number;
-  /** Responses are paused while the channel's send buffer contains more bytes than this. */
-  highWaterBytes: number;
-  /** Paused responses continue when the send buffer contains only this many bytes. */
-  lowWaterBytes: number;
-  upstreamTimeoutMs: number;
-}
 
 /** The part of the server that its connections use. */
-export interface PeerContext {
-  readonly limits: P2pLimits;
-  readonly counters: P2pCounters;
-  readonly checkTicket: TicketCheck;
+export interface PeerContext extends RequestContext {
   onConnected(peer: Peer, pair: string): void;
   /** Called once for every connection, after it was closed. */
   onClosed(peer: Peer, reason: string): void;
@@ -46,7 +20,7 @@ export interface PeerContext {
 
 const MIN_CHUNK_BYTES = 1024;
 
-export class Peer {
+export class Peer implements PlayerConnection {
   readonly id: string;
   /** The viewer's id. A player can open several connections for one viewer. */
   readonly group: string;

@@ -5,13 +5,36 @@ import type { DataChannel } from 'node-datachannel';
 import { errorText } from '../../../util/records.js';
 import { askLocalServer } from '../../viewers/localRequest.js';
 import { VIEWER_HEADER } from '../../viewers/streamPath.js';
+import type { TokenBucket, TokenRate } from '../admission.js';
+import { takeToken } from '../admission.js';
 import { countingFor } from '../directOffenders.js';
 import { forwardableStreamQuery, readAwayTarget } from '../directRoutes.js';
-import type { TokenBucket, TokenRate } from '../directServer/admission.js';
-import { takeToken } from '../directServer/admission.js';
 import type { AgentFrame, RequestFrame } from '../p2pProtocol.js';
 import { encodeChunk, P2P_RESPONSE_HEADERS, parseClientFrame } from '../p2pProtocol.js';
-import type { Peer, PeerContext } from './peer.js';
+import type { TicketCheck } from '../ticketCheck.js';
+import type { P2pLimits } from './limits.js';
+import type { P2pCounters } from './stats.js';
+
+/** The part of the server that the requests of a connection use. */
+export interface RequestContext {
+  readonly limits: P2pLimits;
+  readonly counters: P2pCounters;
+  readonly checkTicket: TicketCheck;
+}
+
+/** The connection on which the requests arrive. */
+export interface PlayerConnection {
+  /** The viewer's id. */
+  readonly group: string;
+  readonly closed: boolean;
+  /** Null until the player opens it. */
+  readonly channel: DataChannel | null;
+  /** The maximum number of response bytes in one message. */
+  readonly chunkBytes: number;
+  lastActivity: number;
+  currentAddress(): string | undefined;
+  teardown(reason: string): void;
+}
 
 interface InflightRequest {
   readonly connection: AbortController;
@@ -27,8 +50,8 @@ const MESSAGE_RATE: TokenRate = { ratePerSec: 200, rateBurst: 1000 };
 export class PeerRequests {
   private received = 0;
   private bytesSent = 0;
-  private readonly peer: Peer;
-  private readonly context: PeerContext;
+  private readonly peer: PlayerConnection;
+  private readonly context: RequestContext;
   /** The requests in progress by id. The player chooses the ids, and can use an id again after its request has ended. */
   private readonly inflight = new Map<number, InflightRequest>();
   private readonly bucket: TokenBucket;
@@ -40,7 +63,7 @@ export class PeerRequests {
   private pauses = 0;
   private maxBuffered = 0;
 
-  constructor(peer: Peer, context: PeerContext) {
+  constructor(peer: PlayerConnection, context: RequestContext) {
     this.peer = peer;
     this.context = context;
     this.bucket = { tokens: context.limits.rateBurst, at: Date.now() };

@@ -4,6 +4,7 @@ import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { config } from '../../../config.js';
 import { orNull } from '../../../util/orNull.js';
+import { createRepeatedTask } from '../../../util/repeatedTask.js';
 import { formatFileSize } from '../../core/units.js';
 import type { CacheEntry } from '../cacheSpace.js';
 import { registerCache } from '../cacheSpace.js';
@@ -30,20 +31,21 @@ interface StoredRendition extends Rendition {
 const DEFAULT_CAP_BYTES = 10 * 1024 ** 3;
 const SWEEP_INTERVAL_MS = 3_600_000;
 
-let timer: NodeJS.Timeout | null = null;
+const sweeper = createRepeatedTask(sweepCache, {
+  everyMs: SWEEP_INTERVAL_MS,
+  failure: '[hlsCache] sweep failed',
+});
 
 registerCache(async () => (await listRenditions()).map(entryOf));
 
 export function startCacheSweeper(): void {
-  if (timer !== null) return;
-  timer = setInterval(() => void sweepInBackground(), SWEEP_INTERVAL_MS).unref();
+  if (!sweeper.start()) return;
   migrateCacheFormat();
-  void removeLegacyFolders().then(sweepInBackground);
+  void removeLegacyFolders().then(sweeper.run);
 }
 
 export function stopCacheSweeper(): void {
-  if (timer !== null) clearInterval(timer);
-  timer = null;
+  sweeper.stop();
 }
 
 /**
@@ -130,10 +132,6 @@ async function removeLegacyFolders(): Promise<void> {
     await deleteFolder(join(cacheRoot(), name)).catch(() => {});
     if (!isDiscarded(name)) console.log(`[hlsCache] removed legacy flat cache dir ${name}`);
   }
-}
-
-async function sweepInBackground(): Promise<void> {
-  await sweepCache().catch((error: unknown) => console.warn('[hlsCache] sweep failed', error));
 }
 
 async function foldersIn(dir: string): Promise<string[]> {

@@ -4,7 +4,7 @@ import { setHlsCachedPlaylist } from '../../core/hlsCachedPlaylist.js';
 import { refreshLibraryFolders } from '../../library/libraryFolders.js';
 import { retryPendingImports } from '../../library/libraryImporter.js';
 import { warmLibraryMapsFromBackend } from '../../library/libraryMaps.js';
-import { drainPendingCompletions } from '../../recording/pendingCompletions.js';
+import { drainPendingCompletions } from '../../recording/recorder.js';
 import { reconcileActiveRecordings } from '../../recording/recordingReconciliation.js';
 import { setRemoteLimitsEnabled } from '../../viewers/remoteSessions.js';
 import { backendBackoff } from '../backoff.js';

@@ -2,10 +2,10 @@
 import type { JsonRecord } from '../../../util/records.js';
 import { isRecord, textOrNull } from '../../../util/records.js';
 import { resolveStreamUrl } from '../../live/streamSource.js';
+import { warmTveForSchedule } from '../../recording/preFlight.js';
 import { startRecording, stopRecording } from '../../recording/recorder.js';
 import type { Schedule } from '../../recording/schedule.js';
 import { effectiveWindow, normalizeSchedule } from '../../recording/schedule.js';
-import { warmTveForSchedule } from '../../recording/scheduler/preFlight.js';
 import { addSchedule, pollScheduleNow } from '../../recording/scheduler.js';
 
 const DEFAULT_START_PADDING_MIN = 2;

@@ -6,7 +6,7 @@ import { describeTune, HANDOVER_WAITS_MS, planTune, readTunerOccupancy } from '.
 import { tunerStreamUrl } from '../../tuners/tunerUrl.js';
 import type { TunerDemand, TunerUser } from '../../tuners/tunerUse.js';
 import { TunerUse } from '../../tuners/tunerUse.js';
-import { PREWARM_MAX_MS } from '../streamer/prewarm.js';
+import { PREWARM_MAX_MS } from '../prewarm.js';
 import { TsAligner } from '../tsGop.js';
 import { JoinPoint } from './joinPoint.js';
 

@@ -1,6 +1,6 @@
 /** Decides whether a request joins the channel's running stream or restarts it for all viewers. */
-import type { SpeculationState } from './prewarm.js';
-import { isSpeculative, prewarmMayRespawn } from './prewarm.js';
+import type { SpeculationState } from '../prewarm.js';
+import { isSpeculative, prewarmMayRespawn } from '../prewarm.js';
 import type { QualityName } from './quality.js';
 import { QUALITY_RANK } from './quality.js';
 

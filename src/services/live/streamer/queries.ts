@@ -1,8 +1,8 @@
 /** Answers questions about running streams. Nothing here changes a stream or a tuner. */
 import { isAtsc3Channel } from '../../tuners/deviceClient.js';
+import { isSpeculative } from '../prewarm.js';
 import { rawSessionViewed } from '../rawPassthrough.js';
 import { countPlayableSegments, LIVE_READY_SEGMENTS } from './playlists.js';
-import { isSpeculative } from './prewarm.js';
 import type { QualityName } from './quality.js';
 import { getPendingRetry, getRecentStartFailure } from './startFailures.js';
 import type { LiveStreamEntry, StereoReason } from './state.js';

@@ -4,14 +4,15 @@
  */
 import { config } from '../../../config.js';
 import { numberOrNull } from '../../../util/records.js';
+import { createRepeatedTask } from '../../../util/repeatedTask.js';
 import { stopProcess } from '../../media/platform.js';
 import type { TunerUser } from '../../tuners/tunerUse.js';
 import { setLiveStreams } from '../../viewers/remoteSessions.js';
+import { PREWARM_MAX_MS, prewarmCapReached } from '../prewarm.js';
 import { dropRawFeeds } from '../rawPassthrough.js';
 import { TunersBusyError } from './admission.js';
 import { discardStreamFolder, isNearlyFull, saveSegmentNumbers } from './liveBuffer.js';
 import { countPlayableSegments, streamFolderAnswers } from './playlists.js';
-import { PREWARM_MAX_MS, prewarmCapReached } from './prewarm.js';
 import {
   cancelRetry,
   channelsWithPendingRetry,
@@ -49,7 +50,14 @@ const BREAK_WATCH_DEFAULT_SEC = 900;
 const BREAK_WATCH_MIN_SEC = 10;
 const BREAK_WATCH_MAX_SEC = 1800;
 
-let cleanupTimer: NodeJS.Timeout | null = null;
+/** Looks for idle streams. Runs as long as there are streams. */
+const cleanup = createRepeatedTask(
+  () => {
+    reapIdleStreams();
+    void shortenBuffers();
+  },
+  { everyMs: CLEANUP_INTERVAL_MS, failure: '[streamer] cleanup failed' },
+);
 
 setLiveStreams({
   isActive: (channel) => activeStreams.has(channel),
@@ -109,7 +117,7 @@ export function stopStream(channel: string): void {
 
 export function stopAllStreams(): void {
   for (const channel of [...activeStreams.keys(), ...channelsWithPendingRetry()]) stopStream(channel);
-  stopCleanupTimer();
+  cleanup.stop();
 }
 
 /**
@@ -236,12 +244,8 @@ export function isChannelBreakWatched(channel: string): boolean {
   return entry !== undefined && isBreakWatched(entry);
 }
 
-/** Starts the timer that looks for idle streams. It runs as long as there are streams. */
 export function ensureCleanupTimer(): void {
-  cleanupTimer ??= setInterval(() => {
-    reapIdleStreams();
-    void shortenBuffers();
-  }, CLEANUP_INTERVAL_MS).unref();
+  cleanup.start();
 }
 
 export function clearStartupWatchdog(entry: LiveStreamEntry): void {
@@ -262,7 +266,7 @@ function reapIdleStreams(): void {
       entry.process.kill('SIGKILL'); // no `stopStream`: its viewers continue in the same folder
     }
   }
-  if (activeStreams.size === 0) stopCleanupTimer();
+  if (activeStreams.size === 0) cleanup.stop();
 }
 
 function reasonToReap(channel: string, entry: LiveStreamEntry, now: number): string | null {
@@ -320,11 +324,6 @@ function holdWarm(entry: LiveStreamEntry, now: number): void {
 
 function reapIn(ms: number): void {
   setTimeout(reapIdleStreams, ms + REAP_MARGIN_MS).unref();
-}
-
-function stopCleanupTimer(): void {
-  if (cleanupTimer !== null) clearInterval(cleanupTimer);
-  cleanupTimer = null;
 }
 
 function seconds(now: number, since: number | null): number {

@@ -19,6 +19,7 @@ import type { Occupancy } from '../../tuners/tunerChoice.js';
 import { describeTune } from '../../tuners/tunerChoice.js';
 import { tunerStreamUrl } from '../../tuners/tunerUrl.js';
 import { getMaxConcurrentStreams, TunerUse, tunerUses } from '../../tuners/tunerUse.js';
+import { prewarmAfterJoin } from '../prewarm.js';
 import type { ProbeKind } from '../probeCache.js';
 import { probeKindFor } from '../probeCache.js';
 import { feedEncoder, hasRawSession, rawFeedUrl } from '../rawPassthrough.js';
@@ -33,7 +34,6 @@ import {
   resolveStreamBase,
 } from './liveBuffer.js';
 import { SINGLE_VARIANT_PLAYLIST_NAME, variantPlaylistName } from './playlists.js';
-import { prewarmAfterJoin } from './prewarm.js';
 import type { QualityName } from './quality.js';
 import { abrLadderEnabled, QUALITY_LADDER } from './quality.js';
 import { ensureCleanupTimer, stopStream, tunerUserOf, WARM_STREAM_TTL_MS } from './release.js';

@@ -14,6 +14,13 @@ import { asRecord, textOrNull } from '../../../util/records.js';
 import { within } from '../../../util/within.js';
 import { getRecordingsDir, requireRecordingsDrive } from '../../core/paths.js';
 import {
+  captureDriveAnswers,
+  ensureFlatSymlink,
+  flatLinkPathOf,
+  isWorthKeeping,
+  removeFlatSymlink,
+} from '../captureFile.js';
+import {
   isPartlyRecorded,
   isStartInFlight,
   isStartUnanswered,
@@ -29,13 +36,6 @@ import {
 import { markCommercialDetectionOff, readStartOptions } from '../recordingOptions.js';
 import { fetchRunningRows } from '../runningRows.js';
 import type { Schedule } from '../schedule.js';
-import {
-  captureDriveAnswers,
-  ensureFlatSymlink,
-  flatLinkPathOf,
-  isWorthKeeping,
-  removeFlatSymlink,
-} from './captureFile.js';
 import type { Begun } from './state.js';
 import { emit, getActiveRecordings, on, renameRecording, unreported } from './state.js';
 

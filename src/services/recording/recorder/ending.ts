@@ -1,11 +1,12 @@
 /** Ends captures. Each capture is first removed from the active ones, so that it is reported exactly once. */
 import { rm } from 'node:fs/promises';
+import { isQuitting } from '../../../quit.js';
 import { getBlindIntervals } from '../../core/sleepJournal.js';
 import { stopProcess } from '../../media/platform.js';
+import { ensureFlatSymlink, releaseCapturePath, removeFlatSymlink, sizeOnDisk } from '../captureFile.js';
 import { isStartUnanswered, notedCaptures, presentId, stopTracking } from '../captureNotes.js';
-import { completeWithRetry, completionReport } from '../pendingCompletions.js';
 import { forgetStartAnswer, reportFailure } from './backendEvents.js';
-import { ensureFlatSymlink, releaseCapturePath, removeFlatSymlink, sizeOnDisk } from './captureFile.js';
+import { completeWithRetry, completionReport } from './pendingCompletions.js';
 import { cancelRefused, forgetRefusal } from './refusals.js';
 import type { ActiveRecording } from './state.js';
 import {
@@ -153,6 +154,7 @@ async function keep(recording: ActiveRecording, facts: EndedCapture, verdict: Sa
   forgetStartAnswer(scheduleId);
   if (verdict.warning) console.warn(`[recorder] ${verdict.warning}`);
   ensureFlatSymlink(filePath, flatLinkPath);
+  if (isQuitting()) announce(recording, facts, verdict); // the agent may end before the backend answers
   await completeWithRetry(
     completionReport(recordingId, filePath, bytes ?? 0, capturedSec, verdict.partialReason),
   );

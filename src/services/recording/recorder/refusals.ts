@@ -6,12 +6,14 @@ import { config } from '../../../config.js';
 import { presentId, stopTracking } from '../captureNotes.js';
 import type { RecordingOutcome } from '../outcome.js';
 import type { Schedule } from '../schedule.js';
-import { reportFailure } from './backendEvents.js';
+import { forgetStartAnswer, reportFailure } from './backendEvents.js';
 import type { Begun } from './state.js';
 import { emit } from './state.js';
 import { isTunerExpected } from './tunerSlot.js';
 
 interface Refusal {
+  /** When the recording first got no tuner, in epoch ms. */
+  sinceMs: number;
   /** The recording that the backend has been told of. The next attempt continues it. */
   begun: Begun | null;
   isTold: boolean;
@@ -20,6 +22,8 @@ interface Refusal {
 }
 
 const EXPIRY_MS = 2 * config.schedulerPollIntervalMs;
+/** Nobody is told of a shorter wait, because a poll can follow the first attempt within seconds. */
+const SHORT_WAIT_MS = config.schedulerPollIntervalMs / 2;
 
 /** By schedule id. */
 const refusals = new Map<string, Refusal>();
@@ -31,12 +35,15 @@ export async function refuse(
 ): Promise<void> {
   const { id, title } = schedule;
   const wasTold = isRefusalTold(id);
-  const isTold = wasTold || (isPoll && refusals.has(id) && !isTunerExpected(schedule));
+  const sinceMs = refusals.get(id)?.sinceMs ?? Date.now();
+  const hasWaited = Date.now() - sinceMs >= SHORT_WAIT_MS;
+  const isTold = wasTold || (isPoll && hasWaited && !isTunerExpected(schedule));
   const known = begun ?? takeRefused(id);
   console.warn(`[recorder] ${reason} — "${title}" is tried again when a tuner becomes free`);
-  remember(id, { begun: isTold ? null : known, isTold });
+  remember(id, { sinceMs, begun: isTold ? null : known, isTold });
   emit('refused', { schedule, code: 'NO_TUNER_AVAILABLE' });
   if (!isTold) return;
+  forgetStartAnswer(id); // the user may cancel the programme while it waits
   const told = { result: 'prevented', code: 'NO_TUNER_AVAILABLE', reason } as const;
   if (!wasTold) announceNoStart(schedule, known?.recordingId ?? id, told);
   if (known !== null) await endRefused(known, reason);

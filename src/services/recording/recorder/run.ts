@@ -1,9 +1,14 @@
 /** Runs a capture. When the device refuses because all tuners are busy, another ffmpeg is started. */
 import { existsSync, rmSync } from 'node:fs';
 import { errorText } from '../../../util/records.js';
+import {
+  captureDriveAnswers,
+  ensureFlatSymlink,
+  isWorthKeeping,
+  releaseCapturePath,
+} from '../captureFile.js';
 import type { CaptureExit } from './capture.js';
 import { spawnCapture } from './capture.js';
-import { captureDriveAnswers, ensureFlatSymlink, isWorthKeeping, releaseCapturePath } from './captureFile.js';
 import { armDeadline } from './deadline.js';
 import { judgeAndReport } from './ending.js';
 import type { ActiveRecording, PlannedRecording } from './state.js';

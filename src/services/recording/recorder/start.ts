@@ -4,7 +4,8 @@ import { isQuitting } from '../../../quit.js';
 import { errorText } from '../../../util/records.js';
 import { isWebSourceUrl, NonWebSourceError } from '../../../util/webSource.js';
 import { checkSpaceToRecord } from '../../core/diskCheck.js';
-import { getRecordingsDir } from '../../core/paths.js';
+import { getRecordingsDir, resolveRecordingsDir } from '../../core/paths.js';
+import { checkVolumePresence } from '../../core/volumes.js';
 import { scheduleConsumesTuner } from '../../live/streamSource.js';
 import { acceptsStreams, getPrimaryDevice } from '../../tuners/deviceClient.js';
 import { hasPlaylistEnded } from '../../tuners/playlistEncryption.js';
@@ -12,6 +13,7 @@ import { readTunerOccupancy } from '../../tuners/tunerChoice.js';
 import { letsDeviceChoose } from '../../tuners/tunerUrl.js';
 import type { TunerUse } from '../../tuners/tunerUse.js';
 import { canFreeTunerForRecording } from '../../tuners/tunerUse.js';
+import { claimCapturePath, flatLinkPathOf, releaseCapturePath } from '../captureFile.js';
 import { isPartlyRecorded, noteCapture, presentId, stopTracking } from '../captureNotes.js';
 import { mayRecordFrom } from '../deviceClaim.js';
 import type { OutcomeCode } from '../outcome.js';
@@ -19,7 +21,6 @@ import { resolveCaptureDir } from '../recordingFolders.js';
 import { fileEpisodeParts, markCommercialDetectionOff } from '../recordingOptions.js';
 import type { Schedule } from '../schedule.js';
 import { reportFailure, reportStart } from './backendEvents.js';
-import { claimCapturePath, flatLinkPathOf, releaseCapturePath } from './captureFile.js';
 import { stopIfAsked } from './ending.js';
 import { announceNoStart, isRefusalTold, refuse, takeRefused } from './refusals.js';
 import { runCapture } from './run.js';
@@ -160,6 +161,9 @@ async function beginCapture(attempt: Attempt, begun: Begun, tunerUse: TunerUse |
     const isTune = ip !== undefined && letsDeviceChoose(streamUrl, ip);
     const deviceBusy = isTune ? await readTunerOccupancy(ip) : null;
     if (isQuitting()) return; // the agent's next run reports the recording
+    // Checked again, because the film's folder would be created on the startup disk.
+    const volume = checkVolumePresence(resolveRecordingsDir());
+    if (!volume.present) return await prevent(attempt, begun, driveAbsent(volume.reason));
     // Nothing may be awaited from here until the capture runs, so that others see its path and its tuner as
     // taken.
     const plan = isTune
@@ -181,14 +185,16 @@ async function findDiskProblem(): Promise<DiskProblem | null> {
   const floorGb = config.minDiskPreflightGb;
   const { ok, volumeAbsent, reason, freeGb } = await checkSpaceToRecord();
   if (ok) return null;
-  if (volumeAbsent) {
-    const where = reason ?? getRecordingsDir();
-    return { code: 'RECORDINGS_VOLUME_ABSENT', reason: `Recording drive not mounted: ${where}` };
-  }
+  if (volumeAbsent) return driveAbsent(reason);
   return {
     code: 'INSUFFICIENT_DISK_SPACE',
     reason: `Insufficient disk space: only ${freeGb.toFixed(1)} GB free, need at least ${floorGb} GB`,
   };
+}
+
+function driveAbsent(reason: string | null | undefined): DiskProblem {
+  const where = reason ?? resolveRecordingsDir();
+  return { code: 'RECORDINGS_VOLUME_ABSENT', reason: `Recording drive not mounted: ${where}` };
 }
 
 function launch(

@@ -1,7 +1,7 @@
 /** Decides whether a capture that has ended is worth keeping, and how its end is reported. */
 import { config } from '../../../config.js';
 import type { OutcomeCode } from '../outcome.js';
-import { sizeInMib } from '../pendingCompletions.js';
+import { sizeInMib } from './pendingCompletions.js';
 
 export type CaptureEnd =
   /** ffmpeg ended by itself. `code` is null when a signal ended it. */

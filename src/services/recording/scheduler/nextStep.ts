@@ -29,6 +29,7 @@ export function nextStep(window: ScheduleWindow, now: number, facts: ScheduleFac
     return isCompleted || isActive || isPartlyRecorded || isLeftToAnother ? 'leave' : 'miss';
   }
   if (isCompleted) return 'leave';
+  if (isPartlyRecorded && !isActive && window.endMs <= now) return 'leave'; // only padding is left
   // The guide may have moved the programme to a later time while it is being recorded.
   if (isActive && effStartMs < hardCapAt) return 'extend';
   if (effStartMs <= now) return 'catchUp'; // a timer may be late because the computer has just been asleep

@@ -2,8 +2,8 @@
 import { config } from '../../../config.js';
 import type { ClockTimer } from '../../../util/clockTimer.js';
 import { setClockTimer } from '../../../util/clockTimer.js';
+import { runPreFlight } from '../preFlight.js';
 import type { Schedule } from '../schedule.js';
-import { runPreFlight } from './preFlight.js';
 
 interface SetTimers {
   /** The schedule for which the timers were set, as JSON. */

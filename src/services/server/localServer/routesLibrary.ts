@@ -1,5 +1,4 @@
 /** Serves the household's library: films, series and imported recordings. */
-import { readFile } from 'node:fs/promises';
 import type { ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import { contentTypeForPath } from '../../../util/contentTypeForPath.js';
@@ -17,7 +16,8 @@ import {
 import { firstHeader } from '../../viewers/streamPath.js';
 import { CORS, internalError, json, notFound } from './answers.js';
 import { denyIfOverRemoteLimit } from './awayViewers.js';
-import { SEGMENT_TYPE, sendPlaylist, serveFile, serveFileWithHeaders, serveFileWithRange } from './files.js';
+import { sendConvertedPlaylist } from './convertedPlaylist.js';
+import { SEGMENT_TYPE, serveFile, serveFileWithHeaders, serveFileWithRange } from './files.js';
 import { resolveLibraryItemPath, resolveLibrarySubtitlePath } from './libraryFiles.js';
 import type { RouteRequest } from './route.js';
 
@@ -111,15 +111,13 @@ function guarded(what: string, handler: Handler, answerFailure = notFound): Hand
   };
 }
 
-async function servePlaylist({ res, params, path }: RouteRequest, variant: Variant): Promise<void> {
+async function servePlaylist(request: RouteRequest, variant: Variant): Promise<void> {
+  const { res, params, path } = request;
   const [itemId = ''] = params;
   if (denyIfOverRemoteLimit(res, path, 'recording', itemId)) return;
   const cached = await ensureVariant(itemId, variant);
-  if (cached === null) return notFound(res);
-  const playlist = await readFile(cached.playlistPath, 'utf8');
-  const prefix = segmentPrefix(variant);
-  if (prefix === '') return sendPlaylist(res, playlist);
-  sendPlaylist(res, playlist.replace(/^seg_\d+\.ts$/gm, `${prefix}$&`), { 'Cache-Control': 'no-cache' });
+  if (cached === null) notFound(res);
+  else await sendConvertedPlaylist(request, cached.playlistPath, segmentPrefix(variant));
 }
 
 async function serveProfile({ res, params }: RouteRequest, variant: Variant): Promise<void> {

@@ -1,12 +1,13 @@
 /** Serves recordings by their ids, even while they are being recorded. */
-import { readFile, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { isSafeMediaId } from '../../../util/mediaId.js';
 import { getRecordingsDir, recordingsDriveAnswers } from '../../core/paths.js';
 import { ensurePlaylist, getSegmentPath } from '../../library/hlsCache.js';
-import { flatLinkPathOf } from '../../recording/recorder/captureFile.js';
+import { flatLinkPathOf } from '../../recording/captureFile.js';
 import { getActiveRecordings } from '../../recording/recorder.js';
 import { json, notFound } from './answers.js';
 import { denyIfOverRemoteLimit } from './awayViewers.js';
+import { sendConvertedPlaylist } from './convertedPlaylist.js';
 import { SEGMENT_TYPE, sendPlaylist, serveFileWithRange } from './files.js';
 import { containedPath } from './paths.js';
 import type { RouteRequest } from './route.js';
@@ -14,7 +15,8 @@ import type { RouteRequest } from './route.js';
 /** The declared duration of a finished recording. Finding the real one would require reading the file. */
 const ANY_LENGTH_SEC = 99_999;
 
-export async function recordingPlaylist({ res, params, path }: RouteRequest): Promise<void> {
+export async function recordingPlaylist(request: RouteRequest): Promise<void> {
+  const { res, params, path } = request;
   const [id] = params;
   if (!isSafeMediaId(id)) return json(res, 400, { error: 'Bad recording id' });
   if (denyIfOverRemoteLimit(res, path, 'recording', id)) return;
@@ -24,7 +26,7 @@ export async function recordingPlaylist({ res, params, path }: RouteRequest): Pr
   if (!isThere) return notFound(res);
   try {
     const cached = await ensurePlaylist(id);
-    if (cached !== null) return sendPlaylist(res, await readFile(cached.playlistPath, 'utf8'));
+    if (cached !== null) return await sendConvertedPlaylist(request, cached.playlistPath);
   } catch (error) {
     console.error(`[localServer] cached playlist failed for ${id} — falling back to synthetic`, error);
   }

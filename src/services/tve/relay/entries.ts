@@ -1,10 +1,15 @@
 /** The state of each network in the relay. */
 import type { HarvestFailure, HarvestResult } from '../harvestResult.js';
 import type { HlsRendition, HlsVariant } from '../hlsPlaylist.js';
-import type { MediaReading } from './media.js';
 import type { Numbering } from './numbering.js';
 
 export type MediaKind = 'video' | 'audio';
+
+/**
+ * "good": The entry has the current playlist. "drm": The stream is encrypted, so the network was refused. "unusable":
+ * Nothing could be read, which may pass. "expired": The stream needs a new address, and `why` describes the response.
+ */
+export type MediaReading = { state: 'good' | 'drm' | 'unusable' } | { state: 'expired'; why: string };
 
 export interface RelayEntry {
   readonly id: string;

@@ -1,12 +1,12 @@
 /** Decides when a network is harvested, and keeps the result. */
 import { createLimit } from '../../../util/limit.js';
-import { adoptPersistedFreeze, freeze, isPersisted } from '../freezes.js';
 import type { HarvestResult, HarvestSuccess, HarvestTarget } from '../harvestResult.js';
 import { BROWSER_GONE, CHECK_FAILED, failure } from '../harvestResult.js';
 import type { HlsVariant, MasterPlaylist } from '../hlsPlaylist.js';
 import { isMasterPlaylist, parseMasterPlaylist, pickAudio, pickVariant } from '../hlsPlaylist.js';
 import type { RelayEntry } from './entries.js';
 import { entryOf, runningFreeze } from './entries.js';
+import { adoptPersistedFreeze, freeze, isPersisted } from './freezes.js';
 import type { RelayDeps } from './state.js';
 import { relay } from './state.js';
 

@@ -1,26 +1,16 @@
 /** Reads a network's media playlists, and keeps the last good ones for ffmpeg. */
 import { errorText } from '../../../util/records.js';
 import { logSafeUrl } from '../../tuners/channelSourceMap.js';
-import { freeze } from '../freezes.js';
 import { DRM } from '../harvestResult.js';
 import { classifyEncryption, rewriteMediaPlaylist } from '../hlsPlaylist.js';
 import { hasExpired, playlistState } from '../streamLife.js';
 import type { FetchedText } from '../tveSession.js';
 import { readText } from '../tveSession.js';
 import { resourcePath } from './addresses.js';
-import type { MediaKind, RelayEntry } from './entries.js';
+import type { MediaKind, MediaReading, RelayEntry } from './entries.js';
+import { freeze } from './freezes.js';
 import { continueNumbers } from './numbering.js';
 import type { RelayDeps } from './state.js';
-
-export type MediaReading =
-  /**
-   * good: The entry has the current playlist.
-   * drm: The stream is encrypted, so the network was refused.
-   * unusable: Nothing could be read, which may pass.
-   */
-  | { state: 'good' | 'drm' | 'unusable' }
-  /** The stream needs a new address. `why` describes the response, without any address. */
-  | { state: 'expired'; why: string };
 
 /** Reads the current playlist into the entry. Callers share a running request, so that no older playlist arrives last. */
 export function readMedia(deps: RelayDeps, entry: RelayEntry, kind: MediaKind): Promise<MediaReading> {

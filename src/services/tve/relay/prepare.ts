@@ -1,9 +1,9 @@
 /** Finds a network's stream before ffmpeg starts, because ffmpeg does not wait as long as a page takes to load. */
 import { tveNetworkIdOf } from '../../tuners/channelSourceMap.js';
-import { adoptPersistedFreeze } from '../freezes.js';
 import type { HarvestFailure } from '../harvestResult.js';
 import { DRM, failure } from '../harvestResult.js';
 import { entryOf, hasGoodHarvest } from './entries.js';
+import { adoptPersistedFreeze } from './freezes.js';
 import { harvestNetwork } from './harvests.js';
 import { readMedia } from './media.js';
 import { relay } from './state.js';

@@ -1,7 +1,7 @@
 /** Decides when an update is downloaded and installed without the user. */
+import type { UpdateState } from '../updateAdvice.js';
 import { isNewerVersion, securityUpdateRequired } from '../updateAdvice.js';
 import type { DownloadStatus } from '../updateDownload.js';
-import type { UpdateState } from '../updater.js';
 
 export interface AutoInstallInput extends HouseholdPlans {
   /** The user's setting. */

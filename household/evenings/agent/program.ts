@@ -1,0 +1,123 @@
+/**
+ * Runs the real code of the agent inside this process, as often as needed and each time from its first line: with empty
+ * memory, and with the same disk as before.
+ */
+import { EventEmitter } from 'node:events';
+import { createRequire } from 'node:module';
+import type { Clock } from '../home/clock.js';
+import type { Disk } from '../home/disk.js';
+import { DriveProcess } from '../home/driveProcess.js';
+import { bundleAgent, PARAMETERS } from './bundle.js';
+import type * as Entry from './entry.js';
+import type { Send } from './httpLibrary.js';
+import { createHttpLibrary } from './httpLibrary.js';
+import type { Outside } from './outside.js';
+
+export type Agent = typeof Entry;
+
+/** The computer on which the agent runs. */
+export interface Computer extends Outside {
+  readonly clock: Clock;
+  readonly disk: Disk;
+  /** Sends a request to the backend. */
+  readonly send: Send;
+  /** How long the computer has slept so far. */
+  readonly asleepMs: number;
+  readonly env: Record<string, string>;
+  /** Opens a connection to the tuner box, or fails to. */
+  connect(options: { host: string; port: number; timeout?: number }): EventEmitter;
+  /** Gets each line that the agent prints; null when nobody reads them, which is much faster. */
+  readonly print: ((line: string) => void) | null;
+}
+
+/** These modules of Node.js only calculate. The agent gets none of the others, except the simulated ones below. */
+const HARMLESS =
+  /^node:(path|url|util|crypto|events|buffer|string_decoder|stream|stream\/promises|querystring)$/;
+
+const require = createRequire(import.meta.url);
+const run = await bundleAgent();
+
+export function startProgram(computer: Computer): Agent {
+  const { clock, disk } = computer;
+  const timers = createTimers(clock);
+  const modules: Record<string, unknown> = {
+    axios: createHttpLibrary(computer.send),
+    'node:child_process': { fork: () => new DriveProcess(clock, disk) },
+    'node:fs': disk.fs,
+    'node:fs/promises': disk.promises,
+    'node:os': {
+      ...{ homedir: () => '/home/tv', tmpdir: () => '/tmp', hostname: () => 'home' },
+      ...{ networkInterfaces: () => ({}), constants: require('node:os').constants },
+    },
+    'node:net': { ...require('node:net'), connect: computer.connect, createConnection: computer.connect },
+    'node:dgram': { createSocket: () => new SilentSocket() },
+    'node:timers/promises': { setTimeout: timers.delay, setImmediate: () => timers.delay(0) },
+  };
+  class VirtualDate extends Date {
+    constructor(...args: [number]) {
+      super(...(args.length > 0 ? args : ([clock.now] as [number])));
+    }
+    static override now = () => clock.now;
+  }
+  const print =
+    computer.print === null ? () => {} : (...args: unknown[]) => computer.print?.(args.map(String).join(' '));
+  const module = { exports: {} as Agent };
+  const parameters: Record<(typeof PARAMETERS)[number], unknown> = {
+    module,
+    exports: module.exports,
+    require: (name: string) => modules[name] ?? (isHarmless(name) ? require(name) : {}),
+    givenOutside: computer,
+    process: {
+      ...{ env: computer.env, platform: 'linux', arch: 'x64', pid: 1, execPath: '/agent/node', argv: [] },
+      ...{ version: process.version, versions: process.versions, on() {}, loadEnvFile() {} },
+    },
+    console: { log: print, info: print, warn: print, error: print },
+    Date: VirtualDate,
+    performance: { now: () => clock.now - computer.asleepMs },
+    setTimeout: timers.set,
+    clearTimeout: timers.clear,
+    setInterval: timers.repeat,
+    clearInterval: timers.clear,
+    setImmediate: (act: () => void, ...args: unknown[]) => timers.set(act, 0, ...args),
+  };
+  run(...PARAMETERS.map((name) => parameters[name]));
+  return module.exports;
+}
+
+/** Packages are harmless as well: those that reach other computers are only used by modules that are left out. */
+function isHarmless(name: string): boolean {
+  return !name.startsWith('node:') || HARMLESS.test(name);
+}
+
+/** A socket for broadcasts that nobody answers. */
+class SilentSocket extends EventEmitter {
+  bind(): void {}
+  close(): void {}
+}
+
+function createTimers(clock: Clock) {
+  const start = (act: (...args: unknown[]) => void, ms: number, args: unknown[], isRepeated: boolean) => {
+    const fire = () => {
+      if (isRepeated) refresh();
+      act(...args);
+    };
+    let current = clock.after(ms, fire, true);
+    const refresh = () => {
+      current.run = null;
+      current = clock.after(Math.max(1, ms), fire, true);
+      return handle;
+    };
+    const cancel = () => {
+      current.run = null;
+    };
+    const handle = { cancel, refresh, ref: () => handle, unref: () => handle };
+    return handle;
+  };
+  return {
+    set: (act: () => void, ms = 0, ...args: unknown[]) => start(act, ms, args, false),
+    repeat: (act: () => void, ms = 0, ...args: unknown[]) => start(act, ms, args, true),
+    clear: (handle?: { cancel(): void } | null) => handle?.cancel(),
+    delay: (ms: number, value?: unknown) =>
+      new Promise((resolve) => start(() => resolve(value), ms, [], false)),
+  };
+}

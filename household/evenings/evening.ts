@@ -1,0 +1,71 @@
+/** What an evening is: a home, and what happens there. It is drawn at random, or read from a file. */
+import { createRandom } from '../random.js';
+import type { Health } from './home/backend.js';
+import type { Leaving, Quality } from './viewers/viewer.js';
+
+/** All times are minutes after the beginning of the evening, all durations are minutes. */
+export type Event = { at: number } & (
+  | {
+      does: 'schedule' | 'recordNow';
+      title: string;
+      channel: string;
+      from: number;
+      to: number;
+      padding: number;
+    }
+  /** `again`: somebody wants a programme after all that is on. */
+  | { does: 'cancel' | 'stop' | 'stopAtHome' | 'again'; title: string }
+  /** The guide moves a programme, or only its end. */
+  | { does: 'move' | 'extend'; title: string; by: number }
+  | { does: 'backend'; health: Exclude<Health, 'up'>; for: number }
+  | { does: 'boxOff' | 'pullDrive' | 'fillDrive' | 'kill' | 'quit' | 'powerCut' | 'sleep'; for: number }
+  /** The box gets no signal on a channel, or refuses it. */
+  | { does: 'noSignal' | 'refuse'; channel: string; for: number }
+  /** Somebody watches a channel, and asks for it again when the picture stops. */
+  | { does: 'watch'; channel: string; for: number }
+  /** Another program uses a tuner. */
+  | { does: 'neighbour'; for: number }
+  /** The box streams, but answers no questions. */
+  | { does: 'mute'; for: number }
+  | { does: 'crashFfmpeg' }
+);
+
+/** What a viewer does. */
+export type Scene = { at: number; who: string } & (
+  | { does: 'choose'; channel: string; quality: Quality; leaving: Leaving }
+  | { does: 'leave'; leaving: Leaving }
+  | { does: 'pause'; for: number }
+  /** The player asks for a channel that its viewer may choose next. */
+  | { does: 'prewarm'; channel: string; for: number }
+  /** The player asks the agent to look for commercials on a channel. */
+  | { does: 'followBreaks'; channel: string; for: number }
+);
+
+interface EveningOf<Kind, Happening> {
+  kind: Kind;
+  tuners: number;
+  /** Draws the small delays. */
+  dice: number;
+  events: Happening[];
+}
+
+export type RecordingEvening = EveningOf<'recordings', Event>;
+export type ViewerEvening = EveningOf<'viewers', Event | Scene>;
+export type Evening = RecordingEvening | ViewerEvening;
+
+export interface Fault {
+  /** The same words for every fault of this kind. */
+  what: string;
+  detail: string;
+}
+
+export const MIN = 60_000;
+export const BEGIN_MS = Date.UTC(2031, 0, 6, 19);
+
+/** Returns the functions with which an evening is drawn. The same seed gives the same evening. */
+export function createDice(seed: number) {
+  const random = createRandom(Math.imul(seed, 2_654_435_761));
+  const between = (low: number, high: number) => low + Math.floor(random() * (high - low + 1));
+  const pick = <T>(items: readonly T[]) => items[between(0, items.length - 1)] as T;
+  return { random, between, pick };
+}

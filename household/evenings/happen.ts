@@ -1,0 +1,146 @@
+/** Lets an event of an evening happen in a simulated home. */
+import type { Event } from './evening.js';
+import { BEGIN_MS, MIN } from './evening.js';
+import type { Programme } from './home/backend.js';
+import type { Home } from './home/home.js';
+
+const RESTART_MS = 6000;
+const SHORTEST_SLEEP_MS = 60_000;
+
+/** An event that has no sense at this time is left out, such as a trouble that is there already. */
+export function happen(home: Home, event: Event): void {
+  const { clock, backend, box, disk } = home;
+  home.tell(`*** ${JSON.stringify(event)}`);
+  if (home.isGoingOn(event.does)) return;
+  const lasts = (end: () => void, channel?: string) => {
+    home.beginObstacle(event.does, channel);
+    clock.after('for' in event ? event.for * MIN : 0, () => {
+      home.tell(`*** over: ${event.does}`);
+      end();
+      home.endObstacle(event.does);
+    });
+  };
+  switch (event.does) {
+    case 'schedule':
+      backend.programmes.push(programmeOf(home, event));
+      break;
+    case 'recordNow': {
+      const programme = programmeOf(home, event);
+      backend.programmes.push(programme);
+      home.recordNow(programme);
+      break;
+    }
+    case 'cancel':
+    case 'stop':
+    case 'stopAtHome':
+    case 'again':
+    case 'move':
+    case 'extend': {
+      const programme = backend.programmes.find(({ title }) => title === event.title);
+      if (programme !== undefined) change(home, event, programme);
+      break;
+    }
+    case 'backend':
+      home.setBackend(event.health);
+      lasts(() => home.setBackend('up'));
+      break;
+    case 'boxOff':
+      box.powerOff();
+      lasts(() => {
+        box.isOn = true;
+      });
+      break;
+    case 'mute':
+      box.isMute = true;
+      lasts(() => {
+        box.isMute = false;
+      });
+      break;
+    case 'noSignal':
+      box.silent.add(event.channel);
+      lasts(() => box.silent.delete(event.channel), event.channel);
+      break;
+    case 'refuse':
+      box.refused.add(event.channel);
+      lasts(() => box.refused.delete(event.channel), event.channel);
+      break;
+    case 'neighbour': {
+      const connection = box.open('/auto/', () => {});
+      if (typeof connection === 'object') lasts(() => connection.close());
+      break;
+    }
+    case 'pullDrive':
+      home.pullDrive();
+      lasts(() => {
+        disk.isDriveThere = true;
+      });
+      break;
+    case 'fillDrive':
+      lasts(home.fillDrive());
+      break;
+    case 'kill':
+    case 'quit':
+    case 'powerCut':
+      if (home.agent === null || home.isAsleep) return;
+      home.noteObstacle(event.does);
+      home.stopAgent(event.does);
+      clock.after(event.for * MIN + RESTART_MS, () => home.startAgent());
+      break;
+    case 'sleep':
+      home.sleep(event.for * MIN + SHORTEST_SLEEP_MS);
+      break;
+    case 'watch':
+      home.watch(event.channel, clock.now + event.for * MIN);
+      break;
+    case 'crashFfmpeg':
+      home.crashFfmpeg();
+      home.noteObstacle('crash');
+  }
+}
+
+function programmeOf(home: Home, event: Event & { does: 'schedule' | 'recordNow' }): Programme {
+  const startMs = BEGIN_MS + event.from * MIN;
+  return {
+    id: `s${home.backend.programmes.length + 1}`,
+    title: event.title,
+    channel: event.channel,
+    startMs,
+    endMs: BEGIN_MS + event.to * MIN,
+    firstStartMs: startMs,
+    paddingMs: event.padding * MIN,
+    askedMs: home.clock.now,
+    isCancelled: false,
+    sentMs: null,
+    unwantedMs: null,
+  };
+}
+
+type Change = Event & { does: 'cancel' | 'stop' | 'stopAtHome' | 'again' | 'move' | 'extend' };
+
+function change(home: Home, event: Change, programme: Programme): void {
+  const { now } = home.clock;
+  if (event.does === 'stopAtHome') {
+    home.stopAtHome(programme);
+    home.noteObstacle('cancel', MIN);
+    return;
+  }
+  if (now > programme.endMs) return;
+  switch (event.does) {
+    case 'cancel':
+    case 'stop':
+      home.cancel(programme, event.does === 'stop');
+      home.noteObstacle('cancel', MIN);
+      break;
+    case 'again':
+      if (programme.isCancelled || programme.unwantedMs === null || !home.isReachable) return;
+      Object.assign(programme, { unwantedMs: null, askedMs: now, sentMs: null });
+      home.recordNow(programme);
+      break;
+    case 'move':
+    case 'extend':
+      if (programme.isCancelled || (event.does === 'move' && now > programme.startMs)) return;
+      if (event.does === 'move') programme.startMs += event.by * MIN;
+      programme.endMs += event.by * MIN;
+      programme.sentMs = null;
+  }
+}

@@ -1,0 +1,133 @@
+/** The backend of a simulated home: the household's schedule, and one row for every recording that was started. */
+import { asRecord } from '../../../src/util/records.js';
+import type { Send } from '../agent/httpLibrary.js';
+import type { Clock } from './clock.js';
+
+export interface Programme {
+  id: string;
+  title: string;
+  channel: string;
+  startMs: number;
+  endMs: number;
+  /** The earliest start that the guide has named. */
+  firstStartMs: number;
+  paddingMs: number;
+  /** When the household asked for it. */
+  askedMs: number;
+  isCancelled: boolean;
+  /** When the agent was first sent the schedule as it is now; null before that. */
+  sentMs: number | null;
+  /** When the agent could first know that the schedule is cancelled or the recording stopped. */
+  unwantedMs: number | null;
+}
+
+export interface Row {
+  id: string;
+  programme: Programme;
+  status: 'recording' | 'completed' | 'partial' | 'failed';
+  startedMs: number;
+  report: Record<string, unknown>;
+}
+
+/**
+ * `down` refuses connections, `silent` never answers, `error` answers 503, `slow` needs up to 25 s, `page` answers
+ * everything with a web page, and `deaf` does what it is asked but its answers are lost.
+ */
+export type Health = 'up' | 'down' | 'silent' | 'error' | 'slow' | 'page' | 'deaf';
+
+export class Backend {
+  health: Health = 'up';
+  readonly programmes: Programme[] = [];
+  readonly rows: Row[] = [];
+  readonly #clock: Clock;
+  readonly #log: (line: string) => void;
+  /** How long the next answer takes. */
+  readonly #delayMs: () => number;
+
+  constructor(clock: Clock, delayMs: () => number, log: (line: string) => void) {
+    this.#clock = clock;
+    this.#delayMs = delayMs;
+    this.#log = log;
+  }
+
+  /** Answers a request of the agent. Returns null when there is no answer in time. */
+  readonly send: Send = ({ method, path, body, timeoutMs }) =>
+    new Promise((resolve) => {
+      const run = this.#clock.agentRun;
+      const later = (ms: number, answer: Awaited<ReturnType<Send>>) => {
+        if (run === this.#clock.agentRun) this.#clock.after(ms, () => resolve(answer), true);
+      };
+      const delayMs = this.#delayMs() * (this.health === 'slow' ? 50 : 1);
+      if (delayMs > timeoutMs) later(timeoutMs, null);
+      if (this.health === 'down') return later(20, null);
+      if (this.health === 'silent') return later(timeoutMs, null);
+      // The request reaches the backend even if the agent is killed before the answer.
+      this.#clock.after(delayMs / 2, () => {
+        if (this.health === 'error') return later(delayMs / 2, { status: 503, data: {} });
+        if (this.health === 'page')
+          return later(delayMs / 2, { status: 200, data: '<html>Please wait</html>' });
+        const answer = this.#answer(`${method} ${path}`, asRecord(body));
+        if (path.startsWith('/api/recordings/') && method === 'POST')
+          this.#log(`BACKEND ${path} ${JSON.stringify(body)} → ${JSON.stringify(answer)}`);
+        if (this.health === 'deaf' && method === 'POST') return later(timeoutMs, null);
+        later(
+          delayMs / 2,
+          typeof answer === 'number' ? { status: answer, data: {} } : { status: 200, data: answer },
+        );
+      });
+    });
+
+  /** Returns a body, or the status of an error. */
+  #answer(route: string, body: Record<string, unknown>): object | number {
+    switch (route) {
+      case 'GET /api/recordings/pending': {
+        const isSaved = (programme: Programme) =>
+          this.rows.some((row) => row.programme === programme && /completed|partial/.test(row.status));
+        const listed = this.programmes.filter((programme) => !programme.isCancelled && !isSaved(programme));
+        for (const programme of listed) programme.sentMs ??= this.#clock.now;
+        for (const programme of this.programmes)
+          if (programme.isCancelled) programme.unwantedMs ??= this.#clock.now;
+        return { schedules: listed.map(scheduleOf) };
+      }
+      case 'GET /api/recordings?status=recording': {
+        const running = this.rows.filter(({ status }) => status === 'recording');
+        return {
+          recordings: running.map(({ id, programme, status }) => ({ id, title: programme.title, status })),
+        };
+      }
+      case 'POST /api/recordings/start': {
+        const programme = this.programmes.find(
+          ({ id, isCancelled }) => id === body.schedule_id && !isCancelled,
+        );
+        if (programme === undefined) return 404;
+        const id = `row${this.rows.length + 1}`;
+        this.rows.push({ id, programme, status: 'recording', startedMs: this.#clock.now, report: {} });
+        return { recording_id: id };
+      }
+      case 'POST /api/recordings/complete':
+        return this.#end(body, body.partial === true ? 'partial' : 'completed');
+      case 'POST /api/recordings/fail':
+        return this.#end(body, 'failed');
+      default:
+        return {};
+    }
+  }
+
+  #end(report: Record<string, unknown>, status: Row['status']): object | number {
+    const row = this.rows.find(({ id }) => id === report.recording_id);
+    if (row === undefined) return 404;
+    if (row.status !== 'recording') return 409;
+    Object.assign(row, { status, report });
+    return {};
+  }
+}
+
+export function scheduleOf({ id, title, channel, startMs, endMs, paddingMs }: Programme): object {
+  return {
+    ...{ id, title, channel_number: channel },
+    start_time: new Date(startMs).toISOString(),
+    end_time: new Date(endMs).toISOString(),
+    start_padding_min: paddingMs / 60_000,
+    end_padding_min: paddingMs / 60_000,
+  };
+}

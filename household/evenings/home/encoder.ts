@@ -1,0 +1,156 @@
+/** Stands in for an ffmpeg that turns a channel into a live stream. It looks like a child process. */
+import { EventEmitter } from 'node:events';
+import { dirname, join } from 'node:path';
+import type { Clock } from './clock.js';
+import type { Disk } from './disk.js';
+import type { Box, Connection } from './tunerBox.js';
+
+const CONNECT_MS = 150;
+const TUNE_MS = 1500;
+/** ffmpeg's own limit for an input that sends nothing. */
+const SILENCE_MS = 10_000;
+/** The real list has thousands, which would only cost time here. */
+const LISTED = 20;
+
+export class Encoder extends EventEmitter {
+  static pids = 50_000;
+  readonly pid = Encoder.pids++;
+  readonly path: string;
+  readonly channel: string;
+  readonly stdout = Object.assign(new EventEmitter(), {
+    setEncoding() {
+      return this;
+    },
+  });
+  exitCode: number | null = null;
+  signalCode: string | null = null;
+  isFrozen = false;
+  connection: Connection | null = null;
+  readonly #clock: Clock;
+  readonly #box: Box;
+  readonly #disk: Disk;
+  readonly #onErrorLine: (line: string) => void;
+  readonly #startNumber: number;
+  /** The short segments at the beginning of some streams are left out. */
+  readonly #segmentMs: number;
+  /** The numbers of the segments in the playlist; null before the first output. */
+  #list: number[] | null = null;
+  #next = 0;
+  #heardMs = 0;
+
+  constructor(
+    clock: Clock,
+    box: Box,
+    disk: Disk,
+    args: readonly string[],
+    onErrorLine: (line: string) => void,
+  ) {
+    super();
+    this.#clock = clock;
+    this.#box = box;
+    this.#disk = disk;
+    this.#onErrorLine = onErrorLine;
+    const url = args[args.indexOf('-i') + 1] ?? '';
+    this.path = args.at(-1) ?? '';
+    this.channel = url.slice(url.lastIndexOf('/v') + 2);
+    this.#segmentMs = 1000 * Math.max(1, Number(args[args.indexOf('-hls_time') + 1]));
+    this.#startNumber = Number(args[args.indexOf('-start_number') + 1]);
+    this.#after(CONNECT_MS, () => {
+      const connection = box.open(url, () => this.end(0));
+      if (connection === 'busy') return this.#fail('Server returned 5XX Server Error reply');
+      if (connection === 'off') return this.#after(SILENCE_MS, () => this.#fail('Connection timed out'));
+      this.connection = connection;
+      if (box.refused.has(this.channel))
+        return this.#after(2000, () => this.#fail('Server returned 5XX Server Error reply'));
+      this.#heardMs = clock.now;
+      this.#after(TUNE_MS, () => this.#encode());
+    });
+  }
+
+  get isOver(): boolean {
+    return this.exitCode !== null || this.signalCode !== null;
+  }
+
+  kill(signal = 'SIGTERM'): boolean {
+    if (signal === 'SIGKILL') this.#clock.after(5, () => this.end(null, signal));
+    else
+      this.#after(this.pid % 10 === 7 ? 3000 : 100, () => {
+        if (this.#list !== null) this.#write(); // the unfinished segment
+        this.end(255);
+      });
+    return true;
+  }
+
+  freeze(): void {
+    this.isFrozen = true;
+    this.connection?.close();
+  }
+
+  end(code: number | null, signal: string | null = null): void {
+    if (this.isOver) return;
+    this.exitCode = code;
+    this.signalCode = signal;
+    this.connection?.close();
+    this.emit('exit', code, signal);
+    this.emit('close', code, signal);
+  }
+
+  #fail(line: string): void {
+    this.#onErrorLine(line);
+    this.end(1);
+  }
+
+  #encode(): void {
+    const { now } = this.#clock;
+    const isSilent = this.#box.silent.has(this.channel);
+    if (isSilent && now - this.#heardMs >= SILENCE_MS) this.#fail('Input/output error');
+    if (!isSilent) {
+      this.#heardMs = now;
+      if (this.#list === null) this.#open();
+      else this.#write();
+      if (!this.isOver) this.stdout.emit('data', `frame=${now}\nout_time_ms=${now}\n`);
+    }
+    this.#after(this.#segmentMs, () => this.#encode());
+  }
+
+  /** Continues the playlist in the folder, as ffmpeg does with `append_list`. */
+  #open(): void {
+    const { fs } = this.#disk;
+    const text = fs.existsSync(this.path) ? fs.readFileSync(this.path) : '';
+    this.#list = [...text.matchAll(/stream(\d+)\.ts/g)].map(([, number]) => Number(number));
+    this.#next = Math.max(this.#startNumber, this.#list[0] ?? 0) + this.#list.length;
+    this.#try(() =>
+      fs.writeFileSync(
+        join(dirname(this.path), 'master.m3u8'),
+        '#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1\nstream.m3u8\n',
+      ),
+    );
+  }
+
+  #write(): void {
+    const { fs } = this.#disk;
+    const list = this.#list ?? [];
+    const nameOf = (number: number) => join(dirname(this.path), `stream${number}.ts`);
+    this.#try(() => {
+      fs.writeFileSync(nameOf(this.#next), '');
+      list.push(this.#next++);
+      if (list.length > LISTED) fs.rmSync(nameOf(list.shift() ?? 0), { force: true });
+      const entries = list.map((number) => `#EXTINF:${this.#segmentMs / 1000},\nstream${number}.ts\n`);
+      fs.writeFileSync(this.path, `#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:${list[0]}\n${entries.join('')}`);
+    });
+  }
+
+  #try(write: () => void): void {
+    try {
+      write();
+    } catch (error) {
+      this.#fail(`Failed to open file: ${error}`);
+    }
+  }
+
+  #after(ms: number, act: () => void): void {
+    this.#clock.after(ms, () => {
+      if (!this.isOver && !this.isFrozen) act();
+    });
+  }
+}

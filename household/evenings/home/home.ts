@@ -1,0 +1,340 @@
+/** A simulated home: the computer with the agent, its drive, the tuner box, the backend, and the people. */
+import type { ChildProcess } from 'node:child_process';
+import { EventEmitter } from 'node:events';
+import type { Agent, Computer } from '../agent/program.js';
+import { startProgram } from '../agent/program.js';
+import type { Health, Programme } from './backend.js';
+import { Backend, scheduleOf } from './backend.js';
+import { Capture } from './capture.js';
+import { Clock } from './clock.js';
+import { Disk, RECORDINGS } from './disk.js';
+import { Encoder } from './encoder.js';
+import { Box } from './tunerBox.js';
+
+/** A trouble, for the checks: in its time, something could not be recorded. */
+export interface Obstacle {
+  what: string;
+  fromMs: number;
+  /** Infinity until it is over. */
+  toMs: number;
+  /** Only this channel is affected. */
+  channel?: string;
+}
+
+/** Somebody watched, and a recording took the tuner. */
+export interface Interruption {
+  atMs: number;
+  freeTuners: number;
+}
+
+export const CHANNELS = ['2.1', '5.1', '7.1', '9.1'];
+/** Only some tuners receive it. */
+export const NEW_CHANNEL = '105.1';
+const LINEUP = [
+  ...CHANNELS.map((GuideNumber) => ({ GuideNumber })),
+  { GuideNumber: NEW_CHANNEL, VideoCodec: 'HEVC' },
+];
+const BOX_IP = '10.0.0.2';
+const RETUNE_MS = 3000;
+const DELETED_BYTES = 300e9;
+
+export class Home {
+  readonly clock: Clock;
+  readonly disk: Disk;
+  readonly box: Box;
+  readonly backend: Backend;
+  readonly obstacles: Obstacle[] = [];
+  readonly interruptions: Interruption[] = [];
+  agent: Agent | null = null;
+  readonly tuners: number;
+  readonly tell: (line: string) => void;
+  readonly #print: ((line: string) => void) | null;
+  #asleepMs = 0;
+  #processes: (Capture | Encoder)[] = [];
+  #isAsleep = false;
+  #isTunnelWanted = false;
+  /** The passwords of the computer's user survive the agent. */
+  #secrets: [string, string][] = [['Trevik Agent/jwt', 'a.e30.a']];
+  #dice: number;
+
+  /** With `print`, everything that happens is told. */
+  constructor(startMs: number, tuners: number, dice: number, print: ((line: string) => void) | null) {
+    this.clock = new Clock(startMs);
+    this.#print =
+      print && ((line) => print(`${new Date(this.clock.now).toISOString().slice(11, 21)} ${line}`));
+    this.tell = this.#print ?? (() => {});
+    this.disk = new Disk(this.clock);
+    this.box = new Box(this.clock, tuners);
+    this.tuners = tuners;
+    this.#dice = dice;
+    this.backend = new Backend(this.clock, () => 30 + 500 * this.#random() ** 4, this.tell);
+  }
+
+  #random(): number {
+    this.#dice = (Math.imul(this.#dice, 1_664_525) + 1_013_904_223) >>> 0;
+    return this.#dice / 2 ** 32;
+  }
+
+  // The computer
+
+  startAgent(): void {
+    if (this.agent !== null) return;
+    const agent = startProgram(this.#computer());
+    this.agent = agent;
+    const { secrets, notifications } = agent.desktop;
+    for (const [name, secret] of this.#secrets) secrets.set(name, secret);
+    notifications.show = ({ title, body }) => this.tell(`NOTIFICATION ${title}: ${body}`);
+    agent.start().then(
+      () => this.endObstacle('agent off'),
+      (error: unknown) => this.tell(`the agent did not start: ${error}`),
+    );
+  }
+
+  #computer(): Computer {
+    const { clock, disk, box } = this;
+    const home = this;
+    return {
+      clock,
+      disk,
+      get asleepMs() {
+        return home.#asleepMs;
+      },
+      send: this.backend.send,
+      env: { TREVIK_RECORDINGS_DIR: RECORDINGS, HDHOMERUN_IP: BOX_IP, TREVIK_DISCOVERY_SWEEP: 'off' },
+      print: this.#print && ((line) => this.tell(`  ${line}`)),
+      startFfmpeg: (args, onErrorLine) => this.#startFfmpeg(args, onErrorLine),
+      endOrphans: () => {
+        for (const process of this.#processes) process.end(null, 'SIGKILL');
+      },
+      openTunnel: () => {
+        this.#isTunnelWanted = true;
+        this.#connectTunnel(100);
+      },
+      askBox: (url, timeoutMs) =>
+        new Promise((resolve, reject) => {
+          const isOn = box.isOn && !box.isMute;
+          const answer = () => {
+            if (!isOn) reject(Object.assign(new Error('no answer'), { code: 'ETIMEDOUT' }));
+            else if (url.endsWith('/status.json')) resolve(box.status());
+            else if (url.endsWith('/lineup.json')) resolve(LINEUP);
+            // Tuners 0 and 1 of this model also receive ATSC 3.0.
+            else resolve({ DeviceID: 'BOX', ModelNumber: 'HDFX-4K', TunerCount: this.tuners });
+          };
+          clock.after(isOn ? 30 : timeoutMs, answer, true);
+        }),
+      connect: ({ timeout = 0 }) => {
+        const socket = Object.assign(new EventEmitter(), { destroy() {} });
+        const { isOn } = box;
+        clock.after(isOn ? 5 : timeout, () => socket.emit(isOn ? 'connect' : 'timeout'), true);
+        return socket;
+      },
+    };
+  }
+
+  #startFfmpeg(args: readonly string[], onErrorLine: (line: string) => void): ChildProcess {
+    this.tell(`ffmpeg ${args[args.indexOf('-i') + 1]} → ${args.at(-1)}`);
+    const Program = args.includes('hls') ? Encoder : Capture;
+    const process: Capture | Encoder = new Program(this.clock, this.box, this.disk, args, (line) => {
+      if (this.#processes.includes(process) && this.agent !== null) onErrorLine(line);
+    });
+    this.#processes = [...this.#processes.filter(({ isOver }) => !isOver), process];
+    process.on('exit', (code, signal) => this.tell(`ffmpeg ended ${process.path} ${code} ${signal}`));
+    return process as unknown as ChildProcess;
+  }
+
+  /** `kill` leaves ffmpeg running, as when the agent crashes. */
+  stopAgent(how: 'kill' | 'quit' | 'powerCut'): void {
+    const { agent } = this;
+    if (agent === null || this.#isAsleep) return;
+    this.beginObstacle('agent off');
+    const waitForExit = () => {
+      if (agent.desktop.exitCode === null) this.clock.after(100, waitForExit);
+      else this.#endAgent(true);
+    };
+    if (how === 'quit') {
+      agent.desktop.lifecycle.quit();
+      waitForExit();
+    } else this.#endAgent(how === 'powerCut');
+  }
+
+  #endAgent(withFfmpeg: boolean): void {
+    this.#secrets = [...(this.agent?.desktop.secrets ?? [])];
+    this.agent = null;
+    this.#isTunnelWanted = false;
+    this.clock.endAgent();
+    for (const process of this.#processes) {
+      process.removeAllListeners();
+      if (withFfmpeg) process.end(255);
+    }
+    for (const leave of [...this.#viewers]) leave();
+  }
+
+  sleep(ms: number): void {
+    if (this.agent === null || this.#isAsleep) return;
+    const { agent } = this;
+    this.#isAsleep = true;
+    this.beginObstacle('asleep');
+    agent.desktop.emitPower('suspend');
+    for (const leave of [...this.#viewers]) leave();
+    const frozen = this.#running();
+    for (const process of frozen) process.freeze();
+    this.clock.sleep();
+    this.clock.after(ms, () => {
+      this.#isAsleep = false;
+      this.#asleepMs += ms;
+      this.clock.wake(ms);
+      agent.desktop.emitPower('resume');
+      this.endObstacle('asleep');
+      this.clock.after(500, () => {
+        for (const process of frozen) process.end(0);
+      });
+      this.#connectTunnel();
+    });
+  }
+
+  get isAsleep(): boolean {
+    return this.#isAsleep;
+  }
+
+  /** True when the backend can send the agent a command. */
+  get isReachable(): boolean {
+    return this.agent !== null && !this.#isAsleep && this.backend.health === 'up';
+  }
+
+  // The drive
+
+  pullDrive(): void {
+    this.disk.isDriveThere = false;
+    for (const process of this.#running()) process.end(1);
+  }
+
+  /** Returns a function that deletes what fills the drive. */
+  fillDrive(): () => void {
+    const { disk } = this;
+    disk.spaceBytes -= disk.freeBytes();
+    for (const process of this.#running()) process.end(1);
+    return () => {
+      disk.spaceBytes += DELETED_BYTES;
+    };
+  }
+
+  crashFfmpeg(): void {
+    this.#running()[0]?.end(null, 'SIGSEGV');
+  }
+
+  #running(): (Capture | Encoder)[] {
+    return this.#processes.filter(({ isOver, isFrozen }) => !isOver && !isFrozen);
+  }
+
+  get encoders(): Encoder[] {
+    return this.#processes.filter((one) => one instanceof Encoder && !one.isOver) as Encoder[];
+  }
+
+  get captures(): Capture[] {
+    return this.#processes.filter((one) => one instanceof Capture && !one.isOver) as Capture[];
+  }
+
+  // The backend and the people
+
+  setBackend(health: Health): void {
+    this.backend.health = health;
+    if (health === 'up') this.#connectTunnel();
+  }
+
+  #connectTunnel(afterMs = 2000 + 15_000 * this.#random()): void {
+    this.clock.after(afterMs, () => {
+      const isOpen = this.#isTunnelWanted && this.backend.health === 'up' && !this.#isAsleep;
+      if (isOpen) this.agent?.receive({ type: 'hello_ack' });
+    });
+  }
+
+  /** The household stops or cancels a programme in the dashboard, which tells the agent if it can. */
+  cancel(programme: Programme, isStop: boolean): void {
+    const running = this.backend.rows.filter(
+      (row) => row.programme === programme && row.status === 'recording',
+    );
+    if (!isStop) programme.isCancelled = true;
+    if (running.length === 0 || !this.isReachable) return;
+    programme.unwantedMs ??= this.clock.now;
+    for (const { id } of running) this.agent?.receive({ type: 'recording:stop', recording_id: id });
+  }
+
+  /** Somebody at home stops the recording, which works without the backend. */
+  stopAtHome(programme: Programme): void {
+    const running = this.agent?.getActiveRecordings().find(({ scheduleId }) => scheduleId === programme.id);
+    if (running === undefined || this.#isAsleep) return;
+    programme.unwantedMs ??= this.clock.now;
+    void this.agent?.stopRecording(running.recordingId);
+  }
+
+  recordNow(programme: Programme): void {
+    if (!this.isReachable) return;
+    programme.sentMs = this.clock.now;
+    this.agent?.receive({ type: 'recording:start', schedule: scheduleOf(programme) });
+  }
+
+  /** Stops what each viewer watches. */
+  readonly #viewers = new Set<() => void>();
+
+  /** Somebody watches until then. A player that loses its picture asks for it again. */
+  watch(channel: string, untilMs: number): void {
+    const again = () => this.clock.after(RETUNE_MS, () => this.watch(channel, untilMs));
+    const { agent, clock } = this;
+    if (clock.now >= untilMs) return;
+    if (agent === null || this.#isAsleep) return void again();
+    if (agent.tunersInUse({ purpose: 'live', channel }) >= agent.getMaxConcurrentStreams())
+      return void again();
+    const end = () => {
+      if (!this.#viewers.delete(end)) return;
+      if (typeof connection === 'object') connection.close();
+      use.leave();
+      release();
+    };
+    const since = clock.now;
+    const use = new agent.TunerUse({
+      purpose: 'live',
+      channel,
+      label: `live ${channel}`,
+      demand: () => ({ by: 'viewer', since }),
+      giveUp: () => {
+        this.tell(`VIEWER of ${channel} is interrupted`);
+        this.interruptions.push({ atMs: clock.now, freeTuners: this.box.free() });
+        end();
+        again();
+      },
+    });
+    const connection = this.box.open('/auto/', () => {
+      end();
+      again();
+    });
+    const release = use.hold(BOX_IP, typeof connection === 'object' ? connection.index : null);
+    this.#viewers.add(end);
+    if (typeof connection === 'string') {
+      end();
+      return void again();
+    }
+    clock.after(untilMs - clock.now, end);
+  }
+
+  // What the checks need to know
+
+  /** True while a trouble of this kind lasts. */
+  isGoingOn(what: string): boolean {
+    return this.obstacles.some((one) => one.what === what && one.toMs === Number.POSITIVE_INFINITY);
+  }
+
+  beginObstacle(what: string, channel?: string): void {
+    this.obstacles.push({ what, fromMs: this.clock.now, toMs: Number.POSITIVE_INFINITY, channel });
+  }
+
+  endObstacle(what: string): void {
+    for (const obstacle of this.obstacles)
+      if (obstacle.what === what && obstacle.toMs === Number.POSITIVE_INFINITY)
+        obstacle.toMs = this.clock.now;
+  }
+
+  /** For a trouble whose duration is known. */
+  noteObstacle(what: string, lastsMs = 0): void {
+    this.obstacles.push({ what, fromMs: this.clock.now, toMs: this.clock.now + lastsMs });
+  }
+}

@@ -1,0 +1,206 @@
+/** Compares what was recorded and told on an evening with what the household would expect. */
+import type { Fault } from '../evening.js';
+import { MIN } from '../evening.js';
+import type { Programme, Row } from '../home/backend.js';
+import type { Home } from '../home/home.js';
+
+interface SavedFile {
+  path: string;
+  fromMs: number;
+  toMs: number;
+}
+
+/** A programme, and everything that has come of it. */
+interface Result {
+  programme: Programme;
+  /** When it could begin at the earliest, because nobody had asked for it before. */
+  startMs: number;
+  /** The files that are worth keeping, in the order in which they began. */
+  files: SavedFile[];
+  rows: Row[];
+  /** The kinds of the alerts about it. */
+  alerts: string[];
+  missingMs: number;
+  /** Something went wrong near its end, so that a complete recording may look cut short. */
+  isEndDisturbed: boolean;
+}
+
+type Complain = (what: string, detail: string) => void;
+
+const SEC = 1000;
+const SMALLEST_KEPT_BYTES = 1_048_576;
+const STEP_MS = 5 * SEC;
+/** After a trouble is over, the recording may need the next poll, a silent backend's patience and a tuner. */
+const RECOVERY_MS = 100 * SEC;
+/** What may be missing of a programme that nothing disturbed. */
+const TOLERANCE_MS = 30 * SEC;
+/** A recording can go on without them. */
+const HARMLESS = ['backend', 'neighbour', 'cancel', 'mute'];
+
+export function findFaults(home: Home): Fault[] {
+  const faults: Fault[] = [];
+  for (const programme of home.backend.programmes) {
+    const complain: Complain = (what, detail) =>
+      faults.push({ what, detail: `${programme.title}: ${detail}` });
+    const result = resultOf(home, programme);
+    checkMinutes(home, result, complain);
+    checkUnwanted(result, complain);
+    checkRows(result, complain);
+    checkAlerts(home, result, complain);
+  }
+  checkInterruptions(home, (what, detail) => faults.push({ what, detail }));
+  return faults;
+}
+
+function resultOf(home: Home, programme: Programme): Result {
+  const { disk, clock, backend, obstacles } = home;
+  const { title, endMs, paddingMs, askedMs } = programme;
+  const files = disk
+    .recordings()
+    .filter(([path, media]) => path.includes(`/${title}/`) && disk.sizeOf(media) >= SMALLEST_KEPT_BYTES)
+    .map(([path, { fromMs, toMs }]) => ({ path, fromMs, toMs: toMs ?? clock.now }))
+    .sort((a, b) => a.fromMs - b.fromMs);
+  const startMs = Math.max(programme.startMs, askedMs + 10 * SEC);
+  const alerts = (home.agent?.getInbox() ?? []).filter((alert) => alert.title.includes(title));
+  return {
+    programme,
+    startMs,
+    files,
+    rows: backend.rows.filter((row) => row.programme === programme),
+    alerts: alerts.map((alert) => kindOf(alert.title)),
+    missingMs: missingMoments(startMs, endMs, files).length * STEP_MS,
+    isEndDisturbed: obstacles.some(({ fromMs }) => Math.abs(fromMs - endMs - paddingMs) < 10 * SEC),
+  };
+}
+
+function missingMoments(startMs: number, endMs: number, files: SavedFile[]): number[] {
+  const missing: number[] = [];
+  for (let ms = startMs; ms < endMs; ms += STEP_MS)
+    if (!files.some(({ fromMs, toMs }) => fromMs <= ms && ms <= toMs)) missing.push(ms);
+  return missing;
+}
+
+/** Every minute that could be recorded is on the drive, once. */
+function checkMinutes(home: Home, { programme, startMs, files }: Result, complain: Complain): void {
+  const { endMs, isCancelled, unwantedMs } = programme;
+  const wantedUntilMs = (unwantedMs ?? Number.POSITIVE_INFINITY) - STEP_MS;
+  const avoidable = isCancelled
+    ? []
+    : missingMoments(startMs, endMs, files).filter(
+        (ms) => ms <= wantedUntilMs && couldRecord(home, programme, ms),
+      );
+  const lostMs = avoidable.length * STEP_MS;
+  if (lostMs > TOLERANCE_MS) complain('lost', `${lostMs / SEC} s from ${timeOf(avoidable[0])}`);
+  for (const [index, { fromMs }] of files.entries()) {
+    const before = files[index - 1];
+    if (before && before.toMs - fromMs > 10 * SEC) complain('recorded twice', `from ${timeOf(fromMs)}`);
+  }
+}
+
+function couldRecord(home: Home, programme: Programme, ms: number): boolean {
+  const { channel, sentMs } = programme;
+  if (sentMs === null || ms < sentMs + RECOVERY_MS) return false;
+  const inTheWay = home.obstacles.filter(
+    ({ fromMs, toMs }) => fromMs < ms + STEP_MS && ms < toMs + RECOVERY_MS,
+  );
+  const neighbours = inTheWay.filter(({ what }) => what === 'neighbour').length;
+  const others = home.backend.programmes.filter(
+    (other) =>
+      other !== programme &&
+      other.firstStartMs - other.paddingMs < ms + STEP_MS &&
+      ms < other.endMs + other.paddingMs + RECOVERY_MS,
+  );
+  if (others.length + neighbours >= home.tuners) return false;
+  return !inTheWay.some((one) => !HARMLESS.includes(one.what) && (one.channel ?? channel) === channel);
+}
+
+/** Nothing is recorded once the agent can know that nobody wants it. */
+function checkUnwanted({ programme, files }: Result, complain: Complain): void {
+  const { unwantedMs, isCancelled } = programme;
+  if (unwantedMs === null) return;
+  // The backend tells the agent about a cancelled recording only if it knows of it, so that may run to its end.
+  const unwanted = files.find(({ fromMs, toMs }) => (isCancelled ? fromMs : toMs) > unwantedMs + 20 * SEC);
+  if (unwanted !== undefined)
+    complain(
+      'unwanted',
+      `recorded from ${timeOf(unwanted.fromMs)} to ${timeOf(unwanted.toMs)}, unwanted since ${timeOf(unwantedMs)}`,
+    );
+}
+
+/** The backend has one true row for every recording. */
+function checkRows(result: Result, complain: Complain): void {
+  const { programme, startMs, files, rows, missingMs, isEndDisturbed } = result;
+  const { endMs, paddingMs, sentMs } = programme;
+  for (const { id, status, report } of rows) {
+    if (status === 'recording') complain('open row', id);
+    if (status === 'failed' && missingMs < MIN) complain('falsely failed row', `${id}: ${report.error}`);
+    if (status !== 'completed' && status !== 'partial') continue;
+    const file = files.find(({ path }) => path === report.file_path);
+    if (file === undefined) {
+      complain('row without file', `${id} ${report.file_path}`);
+      continue;
+    }
+    const seconds = (file.toMs - file.fromMs) / SEC;
+    if (report.duration_sec !== 0 && Math.abs(Number(report.duration_sec) - seconds) > 20)
+      complain('wrong length', `${id}: ${report.duration_sec} s instead of ${seconds} s`);
+    const isWhole = file.fromMs < startMs + MIN && file.toMs > endMs - MIN;
+    if (status === 'completed' && sentMs !== null && file.toMs < endMs - 1.5 * MIN)
+      complain('falsely complete row', `${id} ends at ${timeOf(file.toMs)}`);
+    if (status === 'partial' && isWhole && file.toMs > endMs + paddingMs && !isEndDisturbed)
+      complain('falsely partial row', `${id}: ${report.partial_reason}`);
+  }
+  for (const { path } of files) {
+    const count = rows.filter(({ report }) => report.file_path === path).length;
+    if (count !== 1) complain(count === 0 ? 'file without row' : 'file with several rows', path);
+  }
+}
+
+/** The household hears of every loss once, and of no other. */
+function checkAlerts(home: Home, result: Result, complain: Complain): void {
+  const { programme, startMs, files, alerts, missingMs, isEndDisturbed } = result;
+  const { endMs, paddingMs, sentMs, isCancelled, unwantedMs } = programme;
+  const savedMs = files.reduce((sum, { fromMs, toMs }) => sum + toMs - fromMs, 0);
+  const isCut = files.length > 1 || (files[0]?.toMs ?? 0) < endMs + paddingMs || isEndDisturbed;
+  for (const kind of new Set(alerts)) {
+    const count = alerts.filter((one) => one === kind).length;
+    if (count > Math.max(1, files.length)) complain('told twice', kind);
+    if (missingMs < MIN && !(kind === 'cut short' && isCut)) complain('false alarm', kind);
+    else if (kind === 'missed' && savedMs > MIN)
+      complain('false alarm', `missed, but ${savedMs / SEC} s are there`);
+  }
+  const isWanted = sentMs !== null && !isCancelled && unwantedMs === null;
+  if (missingMs <= 3 * MIN || alerts.length > 0 || !isWanted) return;
+  // Three names, because the first two are frequent and would hide others.
+  const isBeginning = (files[0]?.fromMs ?? startMs) > startMs + missingMs - MIN;
+  const hasCrashed = home.obstacles.some(({ what }) => what === 'kill' || what === 'powerCut');
+  complain(
+    isBeginning ? 'untold beginning' : hasCrashed ? 'untold after a crash' : 'untold',
+    `${missingMs / SEC} s are missing, ${files.length} files`,
+  );
+}
+
+/** Nobody loses the picture for nothing. */
+function checkInterruptions(home: Home, complain: Complain): void {
+  const begun = home.disk.recordings().filter(([, media]) => home.disk.sizeOf(media) >= SMALLEST_KEPT_BYTES);
+  for (const { atMs, freeTuners } of home.interruptions) {
+    const isDisturbed = home.obstacles.some(
+      ({ fromMs, toMs }) => fromMs < atMs + 30 * SEC && toMs > atMs - 10 * SEC,
+    );
+    const count = begun.filter(
+      ([, { fromMs }]) => fromMs > atMs - 5 * SEC && fromMs < atMs + 30 * SEC,
+    ).length;
+    if (!isDisturbed && count <= freeTuners)
+      complain('interrupted for nothing', `${timeOf(atMs)}, ${freeTuners} tuners free`);
+  }
+}
+
+function kindOf(title: string): string {
+  if (title.startsWith('KORVA missed')) return 'missed';
+  if (title.startsWith('Recording failed')) return 'failed';
+  if (title.startsWith('Recording cut short')) return 'cut short';
+  return title.startsWith('Couldn’t record') ? 'no tuner' : title;
+}
+
+function timeOf(ms = 0): string {
+  return new Date(ms).toISOString().slice(11, 19);
+}

@@ -1,0 +1,188 @@
+/**
+ * Watches the viewers' screens, and says what they would complain about: a dark screen, a reason that isn't true, a tuner
+ * that is kept for nobody.
+ */
+import type { Fault } from '../evening.js';
+import type { Home } from '../home/home.js';
+import { NEW_CHANNEL } from '../home/home.js';
+import type { Leaving, Viewer } from './viewer.js';
+
+const SEC = 1000;
+const PATIENCE_MS = 12 * SEC;
+/** A channel that has failed three times is refused for a minute. */
+const RECOVERY_MS = 75 * SEC;
+const CRASH_RECOVERY_MS = 10 * SEC;
+/** For so long, a tuner is kept for a viewer who has gone without a word, and after a recording. */
+const VANISHED_MS = 35 * SEC;
+const AFTER_RECORDING_MS = 10 * SEC;
+const AFTER_NEIGHBOUR_MS = 2 * SEC;
+/** 30 s for a quick return, after at most 25 s for a start. */
+const UNUSED_MS = 60 * SEC;
+const PREWARM_MS = 100 * SEC;
+const BUSY_REASON = /tuners in use|tuners are busy|capable tuner/i;
+/** The tuners that receive `NEW_CHANNEL`. */
+const NEW_TUNERS = 2;
+
+export class Judge {
+  readonly faults: Fault[] = [];
+  readonly #home: Home;
+  readonly #viewers: readonly Viewer[];
+  /** Until when a channel that somebody has left without a word still counts as watched. */
+  readonly #vanished = new Map<string, number>();
+  /** Until when somebody has wanted each channel, as far as the agent can know. */
+  readonly #wanted = new Map<string, number>();
+  readonly #known = new WeakSet<object>();
+  #recordings = 0;
+  #recordingsUntilMs = 0;
+
+  constructor(home: Home, viewers: readonly Viewer[]) {
+    this.#home = home;
+    this.#viewers = viewers;
+    for (const viewer of viewers)
+      viewer.onTold = (status, reason) => this.#checkReason(viewer, status, reason);
+  }
+
+  // What the viewers do
+
+  noteLeaving({ channel }: Viewer, leaving: Leaving): void {
+    if (channel === null) return;
+    const { now } = this.#home.clock;
+    this.#want(channel, now);
+    if (leaving === 'vanish' || leaving === 'late') this.#vanished.set(channel, now + VANISHED_MS);
+  }
+
+  notePrewarm(channel: string): void {
+    const { now } = this.#home.clock;
+    this.#vanished.set(channel, now + VANISHED_MS); // it may prolong a stream that somebody has just left
+    this.#want(channel, now + PREWARM_MS);
+  }
+
+  noteBreakWatch(channel: string, lastsMs: number): void {
+    this.#want(channel, this.#home.clock.now + lastsMs);
+  }
+
+  // What they see
+
+  /** Called every second. */
+  look(): void {
+    const { now } = this.#home.clock;
+    for (const viewer of this.#viewers) {
+      const { channel } = viewer;
+      if (channel === null) continue;
+      this.#want(channel, now);
+      if (!viewer.isPaused) this.#checkScreen(viewer, channel);
+    }
+    this.#checkUnused();
+  }
+
+  /** All trouble is over by then, and there is a tuner for everybody who watches. */
+  lookAtFinale(): void {
+    for (const { name, channel, hasPicture } of this.#viewers)
+      if (channel !== null && !hasPicture) this.#complain('dark finale', `${name} on ${channel}`);
+  }
+
+  /** Everybody has left some time ago. */
+  lookAtEnd(): void {
+    const { agent, box, tuners, encoders } = this.#home;
+    if (box.free() < tuners) this.#complain('tuner held for ever', `${box.free()} free`);
+    const uses = agent?.tunerUses('live', 'raw', 'recording', 'multiview', 'background') ?? [];
+    if (uses.length > 0) this.#complain('use for ever', uses.map(({ user }) => user.label).join());
+    if (encoders.length > 0) this.#complain('ffmpeg for ever', '');
+  }
+
+  #checkScreen(viewer: Viewer, channel: string): void {
+    const { now } = this.#home.clock;
+    this.#excuse(viewer, channel);
+    // Only a recording may take the picture from somebody who has one.
+    if (viewer.blockedMs === now && (!viewer.hasPicture || this.#recordings > 0)) viewer.excusedMs = now;
+    if (now - Math.max(viewer.brightMs, viewer.excusedMs) > PATIENCE_MS) {
+      this.#complain(
+        viewer.hasPicture ? 'lost picture' : 'no picture',
+        `${viewer.name} on ${channel}`,
+        viewer,
+      );
+      viewer.excusedMs = now + 60 * SEC;
+    }
+    if (now - viewer.brightMs > PATIENCE_MS) viewer.hasPicture = false;
+  }
+
+  #checkReason(viewer: Viewer, status: number, reason: string): void {
+    const { channel, name } = viewer;
+    const { box, clock } = this.#home;
+    if (channel === null) return;
+    this.#excuse(viewer, channel);
+    const detail = `${name} on ${channel}: ${status} ${reason}`;
+    if (!BUSY_REASON.test(reason)) {
+      if (viewer.excusedMs < clock.now) this.#complain('false reason', detail, viewer);
+      return;
+    }
+    if (/in use/.test(reason) && channel === NEW_CHANNEL && box.free() > 0 && status === 502)
+      this.#complain('free, but in use', detail);
+    if (clock.now - Math.max(viewer.blockedMs, viewer.excusedMs) > 5 * SEC)
+      this.#complain('false busy', detail, viewer);
+  }
+
+  /** Notes whether a trouble explains a dark screen, and whether others need all tuners. */
+  #excuse(viewer: Viewer, channel: string): void {
+    const { clock, obstacles, box, tuners } = this.#home;
+    const { now } = clock;
+    this.#countRecordings();
+    const recoveryMs = (what: string) => (what === 'crash' ? CRASH_RECOVERY_MS : RECOVERY_MS);
+    const isInTheWay = obstacles.some(
+      (one) =>
+        !['neighbour', 'cancel', 'mute'].includes(one.what) &&
+        one.fromMs <= now &&
+        now < one.toMs + recoveryMs(one.what) &&
+        (one.channel ?? channel) === channel,
+    );
+    if (isInTheWay) viewer.excusedMs = now;
+    const needed = new Set([...this.#vanished].flatMap(([one, untilMs]) => (untilMs > now ? [one] : [])));
+    for (const other of this.#viewers)
+      if (other !== viewer && other.channel !== null) needed.add(other.channel);
+    needed.delete(channel);
+    const neighbours = obstacles.filter(
+      ({ what, toMs }) => what === 'neighbour' && toMs + AFTER_NEIGHBOUR_MS > now,
+    ).length;
+    const isTaken = (one: string | null) =>
+      one !== null && (one === '' || needed.has(one) || this.#recordings > 0);
+    const hasNoNewTuner = channel === NEW_CHANNEL && box.channels.slice(0, NEW_TUNERS).every(isTaken);
+    if (needed.size + neighbours + this.#recordings >= tuners || hasNoNewTuner) viewer.blockedMs = now;
+  }
+
+  /** The tuner of a recording stays in use for a while, so the number falls late. */
+  #countRecordings(): void {
+    const { clock, captures, agent } = this.#home;
+    const count = Math.max(captures.length, agent?.tunerUses('recording').length ?? 0);
+    if (count < this.#recordings && clock.now <= this.#recordingsUntilMs) return;
+    this.#recordings = count;
+    this.#recordingsUntilMs = clock.now + AFTER_RECORDING_MS;
+  }
+
+  #checkUnused(): void {
+    const { clock, encoders, agent, isAsleep } = this.#home;
+    for (const encoder of encoders) {
+      const { channel, connection } = encoder;
+      const isNew = !this.#known.has(encoder);
+      this.#known.add(encoder);
+      const canKnow = agent !== null && !isAsleep && connection !== null;
+      if (isNew || !canKnow) this.#want(channel, clock.now);
+      else if (clock.now - (this.#wanted.get(channel) ?? 0) > UNUSED_MS) {
+        this.#complain('unused tuner', channel);
+        this.#want(channel, clock.now);
+      }
+    }
+  }
+
+  #want(channel: string, untilMs: number): void {
+    this.#wanted.set(channel, Math.max(untilMs, this.#wanted.get(channel) ?? 0));
+  }
+
+  /** Faults over the relay have names of their own, because the agent can't tell the viewers there apart. */
+  #complain(kind: string, detail: string, viewer?: Viewer): void {
+    const what = viewer?.path === 'relay' ? `${kind} over the relay` : kind;
+    if (this.faults.some((fault) => fault.what === what)) return;
+    const time = new Date(this.#home.clock.now).toISOString().slice(11, 19);
+    this.#home.tell(`FAULT ${what}: ${detail}`);
+    this.faults.push({ what, detail: `${time} ${detail}` });
+  }
+}

@@ -1,0 +1,239 @@
+/** Checks whether the drive of a folder is connected, and how much space it has. */
+import { dirname, join, resolve, win32 } from 'node:path';
+import { isInside } from '../../util/isInside.js';
+import { DriveSilentError, lstat, readFile, readlink, realpath, stat, statfs } from './drives.js';
+import { mountOf, readMounts } from './mounts.js';
+import { BYTES_PER_GB } from './units.js';
+
+export interface VolumePresence {
+  present: boolean;
+  /** The mount point or drive letter of the path's drive, or null for the startup disk. */
+  volume: string | null;
+  /** The real path of the deepest folder in the path that exists. */
+  resolvedPath: string | null;
+  /** Why the drive is considered absent, or null. */
+  reason: string | null;
+}
+
+export interface VolumeSpace {
+  path: string;
+  resolvedPath: string | null;
+  volume: string | null;
+  volumePresent: boolean;
+  reason: string | null;
+  availBytes: number;
+  totalBytes: number;
+  availGb: number;
+  totalGb: number;
+  /** The drive is present, but its space could not be read. */
+  unverified: boolean;
+}
+
+type Answer<T> = T | Promise<T>;
+
+/**
+ * The file system functions for the checks, so that tests can replace them. They return null or false instead of
+ * failing, except when a drive does not answer.
+ */
+export interface VolumeFs {
+  exists(path: string): Answer<boolean>;
+  device(path: string): Answer<number | null>;
+  realPath(path: string): Answer<string | null>;
+  isLink(path: string): Answer<boolean>;
+  linkTarget(path: string): Answer<string | null>;
+  /** Returns all mount points. Used on Linux only. */
+  mountPoints(): string[];
+  space(path: string): Promise<{ availBytes: number; totalBytes: number } | null>;
+}
+
+/**
+ * Where drives are mounted. Desktops use /media/<user>/<name>, and people who mount drives by hand often
+ * /media/<name>.
+ */
+const MOUNT_ROOTS: Partial<Record<NodeJS.Platform, RegExp[]>> = {
+  darwin: [/^\/Volumes\/[^/]+/],
+  linux: [/^\/media(\/[^/]+){1,2}/, /^\/run\/media(\/[^/]+){1,2}/, /^\/mnt\/[^/]+/],
+};
+/** The mount points that count as drives. /mnt itself can be one, but /media and /run/media only contain drives. */
+const LINUX_DRIVES = /^\/(mnt(\/|$)|media\/|run\/media\/)/;
+
+/** Returns the part of a path that names a separate drive, or null for a path on the startup disk. */
+export function volumeRootOf(path: string, platform: NodeJS.Platform = process.platform): string | null {
+  for (const root of MOUNT_ROOTS[platform] ?? []) {
+    const match = root.exec(path);
+    if (match) return match[0];
+  }
+  return null;
+}
+
+/**
+ * Returns true for a path on a disk of this computer that is mounted as a whole. A folder that a container gets can be the
+ * mount point of a disk that is not mounted yet. On other systems than Linux, it always returns false.
+ */
+export function isOnLocalDisk(path: string): boolean {
+  if (process.platform !== 'linux') return false;
+  const { source, root } = mountOf(path);
+  return /^\/dev\/(?!fuse)/.test(source) && root === '/';
+}
+
+/**
+ * Returns what tells the drive at a mount point from others that are mounted there at other times: its UUID, or what it is
+ * called, such as "nas:/films". Returns an empty text on macOS and Windows.
+ */
+export async function driveIdOf(mountPoint: string): Promise<string> {
+  if (process.platform !== 'linux') return '';
+  const { device, source } = mountOf(mountPoint);
+  const facts = await readFile(`/run/udev/data/b${device}`, 'utf8').catch(() => '');
+  return /^E:ID_FS_UUID=(.+)$/m.exec(facts)?.[1] ?? source;
+}
+
+/** Checks whether the folder's drive is connected. A drive that does not answer counts as absent. */
+export async function checkVolumePresence(
+  folder: string,
+  options: { platform?: NodeJS.Platform; fs?: Partial<VolumeFs> } = {},
+): Promise<VolumePresence> {
+  const fs = { ...realFs, ...options.fs };
+  const platform = options.platform ?? process.platform;
+  try {
+    return await (platform === 'win32' ? checkWindowsDrive(folder, fs) : checkDrive(folder, platform, fs));
+  } catch (error) {
+    if (!(error instanceof DriveSilentError)) throw error;
+    const volume = volumeRootOf(resolve(folder), platform);
+    return { present: false, volume, resolvedPath: null, reason: error.message };
+  }
+}
+
+/** Returns false when the drive of a file or folder is unplugged or does not answer. */
+export async function isDriveThere(path: string): Promise<boolean> {
+  return (await checkVolumePresence(path)).present;
+}
+
+/** Returns false while the drive of a file or folder does not answer. An unplugged drive does answer. */
+export function driveAnswers(path: string): Promise<boolean> {
+  return statfs(path).then(
+    () => true,
+    (error: unknown) => !(error instanceof DriveSilentError),
+  );
+}
+
+export async function readVolumeSpace(folder: string, fs: Partial<VolumeFs> = {}): Promise<VolumeSpace> {
+  const presence = await checkVolumePresence(folder, { fs });
+  const facts = {
+    path: folder,
+    resolvedPath: presence.resolvedPath,
+    volume: presence.volume,
+    volumePresent: presence.present,
+    reason: presence.reason,
+  };
+  const unknown = { ...facts, availBytes: 0, totalBytes: 0, availGb: 0, totalGb: 0 };
+  if (!presence.present) return { ...unknown, unverified: false };
+  let space: Awaited<ReturnType<VolumeFs['space']>>;
+  try {
+    space = await (fs.space ?? realFs.space)(folder);
+  } catch {
+    return readVolumeSpace(folder, fs); // the drive has stopped answering, so that now it counts as absent
+  }
+  if (space === null) return { ...unknown, unverified: true };
+  const gb = (bytes: number) => Math.round((bytes / BYTES_PER_GB) * 100) / 100;
+  return {
+    ...facts,
+    ...space,
+    availGb: gb(space.availBytes),
+    totalGb: gb(space.totalBytes),
+    unverified: false,
+  };
+}
+
+/** Returns false when one of the folders does not exist. */
+export async function areOnSameDrive(one: string, other: string): Promise<boolean> {
+  try {
+    const [{ dev }, { dev: otherDev }] = await Promise.all([stat(one), stat(other)]);
+    return dev === otherDev;
+  } catch {
+    return false;
+  }
+}
+
+async function checkDrive(folder: string, platform: NodeJS.Platform, fs: VolumeFs): Promise<VolumePresence> {
+  const path = resolve(folder);
+  const anchor = await deepestExisting(path, fs);
+  const resolvedPath = anchor === null ? null : await fs.realPath(anchor);
+  const volume = (resolvedPath && volumeRootOf(resolvedPath, platform)) ?? volumeRootOf(path, platform);
+
+  if (volume === null) {
+    const dangling = anchor !== null && anchor !== path ? firstMissing(anchor, path) : null;
+    if (dangling === null || !(await fs.isLink(dangling)))
+      return { present: true, volume: null, resolvedPath, reason: null };
+    const target = resolve(dirname(dangling), (await fs.linkTarget(dangling)) ?? '');
+    const targetVolume = volumeRootOf(target, platform);
+    const reason = targetVolume
+      ? `${targetVolume} is not mounted (${dangling} points at it)`
+      : `${dangling} points at a location that does not exist`;
+    return { present: false, volume: targetVolume, resolvedPath, reason };
+  }
+
+  // On Linux the mount table decides, because a drive can be mounted at any level below these folders.
+  if (platform === 'linux') {
+    const drive = driveOf(resolvedPath ?? path, fs.mountPoints());
+    if (drive !== null) return { present: true, volume: drive, resolvedPath, reason: null };
+  }
+
+  const device = await fs.device(volume);
+  const absent = (reason: string): VolumePresence => ({ present: false, volume, resolvedPath, reason });
+  if (device === null) return absent(`${volume} is not mounted`);
+  if (platform === 'linux' || (await fs.device(dirname(volume))) === device) {
+    return absent(`${volume} is a folder on the startup disk, not a mounted drive`);
+  }
+  return { present: true, volume, resolvedPath, reason: null };
+}
+
+async function checkWindowsDrive(folder: string, fs: VolumeFs): Promise<VolumePresence> {
+  const path = win32.resolve(folder);
+  const root = win32.parse(path).root;
+  if (root && !(await fs.exists(root))) {
+    return { present: false, volume: root, resolvedPath: null, reason: `drive ${root} is not present` };
+  }
+  const resolvedPath = (await fs.realPath(path)) ?? (await deepestExisting(path, fs, win32.dirname));
+  return { present: true, volume: null, resolvedPath, reason: null };
+}
+
+/** Returns the mount point of the drive that holds the path, or null when it lies on the startup disk. */
+function driveOf(path: string, mountPoints: readonly string[]): string | null {
+  const drives = mountPoints.filter(
+    (point) => LINUX_DRIVES.test(point) && (point === path || isInside(point, path)),
+  );
+  return drives.sort((a, b) => b.length - a.length)[0] ?? null;
+}
+
+async function deepestExisting(path: string, fs: VolumeFs, parentOf = dirname): Promise<string | null> {
+  for (let at = path; ; at = parentOf(at)) {
+    if (await fs.exists(at)) return at;
+    if (parentOf(at) === at) return null;
+  }
+}
+
+function firstMissing(anchor: string, path: string): string {
+  const below = path.slice(anchor.length).split('/').filter(Boolean);
+  return join(anchor, below[0] ?? '');
+}
+
+const realFs: VolumeFs = {
+  exists: async (path) => (await unlessFailed(stat(path))) !== null,
+  device: async (path) => (await unlessFailed(stat(path)))?.dev ?? null,
+  realPath: (path) => unlessFailed(realpath(path)),
+  isLink: async (path) => (await unlessFailed(lstat(path)))?.isSymbolicLink() ?? false,
+  linkTarget: (path) => unlessFailed(readlink(path)),
+  mountPoints: () => readMounts().map(({ point }) => point),
+  async space(path) {
+    const stats = await unlessFailed(statfs(path));
+    return stats && { availBytes: stats.bavail * stats.bsize, totalBytes: stats.blocks * stats.bsize };
+  },
+};
+
+/** Resolves with null when a call fails, unless its drive does not answer. */
+function unlessFailed<T>(call: Promise<T>): Promise<T | null> {
+  return call.catch((error: unknown) => {
+    if (error instanceof DriveSilentError) throw error;
+    return null;
+  });
+}

@@ -1,0 +1,136 @@
+/**
+ * Works with files in the folders that the user has chosen. Their drives can be switched off, asleep or broken, and then every
+ * call waits, perhaps for hours. On Linux, each drive except the agent's own disk therefore has a small process that does the
+ * agent's work there: if the drive does not answer, only that process waits.
+ *
+ * The functions are those of `node:fs/promises`. They reject with a `DriveSilentError` when the drive has not answered for 20
+ * seconds, and then at once until it answers again.
+ */
+import { lstatSync, readlinkSync } from 'node:fs';
+import promises from 'node:fs/promises';
+import { orNull } from '../../util/orNull.js';
+import { errorCode } from '../../util/records.js';
+import type { Drive } from './drives/driveClient.js';
+import { askDrive, closeFile, driveAt } from './drives/driveClient.js';
+import type { CallName, Files, OpenedFile } from './drives/messages.js';
+import { placeCall, unpackResult } from './drives/messages.js';
+import type { Write } from './drives/sendFile.js';
+import { copyDirectly, copyThroughSocket } from './drives/sendFile.js';
+
+export { DRIVE_ANSWER_LIMIT_MS, DriveSilentError, isKnownSilent } from './drives/driveClient.js';
+
+/** An open file, to be sent to a player. */
+export interface OpenFile {
+  readonly size: number;
+  /**
+   * Calls `write` with one piece after the other, until it resolves with false. The memory of a piece is used again when its
+   * `write` resolves with true. Rejects when the file is too short.
+   */
+  copy(first: number, length: number, write: Write): Promise<void>;
+  close(): Promise<void>;
+}
+
+/** How often a path may lead from one drive to another. */
+const MAX_MOVES = 10;
+/** On macOS and Windows, all drives are read directly. */
+const HAS_PROCESSES = process.platform === 'linux';
+
+export const access = onDrive('access');
+export const link = onDrive('link');
+export const lstat = onDrive('lstat');
+export const mkdir = onDrive('mkdir');
+export const readdir = onDrive('readdir');
+export const readFile = onDrive('readFile');
+export const readlink = onDrive('readlink');
+export const realpath = onDrive('realpath');
+export const rename = onDrive('rename');
+export const rm = onDrive('rm');
+export const rmdir = onDrive('rmdir');
+export const stat = onDrive('stat');
+export const statfs = onDrive('statfs');
+export const symlink = onDrive('symlink');
+export const unlink = onDrive('unlink');
+export const utimes = onDrive('utimes');
+export const writeFile = onDrive('writeFile');
+
+/**
+ * Resolves with null if there is no such file or folder, as in `await ifThere(stat(path))`. Rejects when that is unknown, such
+ * as for a drive that does not answer.
+ */
+export async function ifThere<T>(work: Promise<T>): Promise<T | null> {
+  try {
+    return await work;
+  } catch (error) {
+    if (['ENOENT', 'ENOTDIR'].includes(errorCode(error) ?? '')) return null;
+    throw error;
+  }
+}
+
+/** Rejects when that is unknown, like `ifThere`. */
+export async function exists(path: string): Promise<boolean> {
+  return (await ifThere(stat(path))) !== null;
+}
+
+/** Opens a regular file. The caller closes it. */
+export async function openFile(path: string): Promise<OpenFile> {
+  const { drive, value } = await run('open', [path]);
+  const { opened, isFile } =
+    drive === null
+      ? await onOwnDisk(value as promises.FileHandle)
+      : throughProcess(drive, value as OpenedFile);
+  if (isFile) return opened;
+  await opened.close();
+  throw new Error(`${path} is not a file`);
+}
+
+async function onOwnDisk(handle: promises.FileHandle): Promise<{ opened: OpenFile; isFile: boolean }> {
+  const stats = await handle.stat();
+  const opened: OpenFile = {
+    size: stats.size,
+    copy: (first, length, write) => copyDirectly(handle, { first, length }, write),
+    close: () => handle.close(),
+  };
+  return { opened, isFile: stats.isFile() };
+}
+
+function throughProcess(
+  drive: Drive,
+  { file, size, isFile }: OpenedFile,
+): { opened: OpenFile; isFile: boolean } {
+  drive.openFiles += 1;
+  const opened: OpenFile = {
+    size,
+    copy: (first, length, write) => copyThroughSocket(drive.socketPath, { file, first, length }, write),
+    close: async () => closeFile(drive, file),
+  };
+  return { opened, isFile };
+}
+
+/** Returns the function of `node:fs/promises` with this name, for any drive. */
+function onDrive<Name extends CallName>(name: Name): Files[Name] {
+  const call = async (...args: unknown[]) => (await run(name, args)).value;
+  return call as Files[Name];
+}
+
+/** Does the work, and returns its result. `drive` is null for the agent's own disk. */
+async function run(
+  call: CallName | 'open',
+  args: readonly unknown[],
+): Promise<{ drive: Drive | null; value: unknown }> {
+  let placed = args;
+  for (let moves = 0; moves < MAX_MOVES; moves += 1) {
+    const place = HAS_PROCESSES ? await placeCall(call, placed, readOwnLink) : null;
+    if (place === null || place.mount.isOwn)
+      return { drive: null, value: await Reflect.apply(promises[call], promises, placed) };
+    const drive = driveAt(place.mount);
+    const answer = await askDrive(drive, call, place.args);
+    if ('value' in answer) return { drive, value: unpackResult({ call, args }, answer.value) };
+    if ('error' in answer) throw Object.assign(new Error(answer.error.message), answer.error);
+    placed = answer.moved;
+  }
+  throw new Error(`${args[0]} leads from drive to drive`);
+}
+
+function readOwnLink(path: string): string | null {
+  return orNull(() => (lstatSync(path).isSymbolicLink() ? readlinkSync(path) : null));
+}

@@ -1,0 +1,74 @@
+/**
+ * The process of one drive: does the agent's file work there. When the drive stops answering, only this process waits.
+ * Nothing here may read the drive synchronously, because the process must always notice that the agent has ended.
+ */
+import { rmSync } from 'node:fs';
+import type { FileHandle } from 'node:fs/promises';
+import promises from 'node:fs/promises';
+import { createServer } from 'node:net';
+import { dirname } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { errorCode, errorText } from '../../../util/records.js';
+import type { Answer, FilePart, OpenedFile, Question } from './messages.js';
+import { packResult, placeCall } from './messages.js';
+
+const READ_BYTES = 1024 * 1024;
+
+process.chdir('/'); // so that the drive of the agent's working folder can be removed
+const [socketPath = '', device = ''] = process.argv.slice(2);
+const openFiles = new Map<number, FileHandle>();
+let lastFile = 0;
+
+process.on('message', (question: Question) => {
+  void answer(question).then((reply) => process.send?.(reply));
+});
+process.on('disconnect', () => {
+  rmSync(dirname(socketPath), { recursive: true, force: true });
+  process.kill(process.pid, 'SIGKILL'); // a normal exit would wait for the drive
+});
+// The end of a session sends these to all processes, but the agent still finishes its recordings. It ends this process.
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => {});
+
+// Films must not travel as messages: in a large agent, clearing the memory would then take ten times as long.
+createServer((socket) => {
+  socket.on('error', () => {}); // the player has left
+  socket.once('data', (text) => {
+    const { file, first, length }: FilePart = JSON.parse(text.toString());
+    const options = { start: first, end: first + length - 1, highWaterMark: READ_BYTES, autoClose: false };
+    const film = openFiles.get(file)?.createReadStream(options);
+    if (film === undefined) socket.destroy();
+    else void pipeline(film, socket).catch(() => {});
+  });
+}).listen(socketPath);
+
+async function answer({ id, call, args }: Question): Promise<Answer> {
+  try {
+    if (call === 'close') return { id, value: await closeFile(Number(args[0])) };
+    const { mount, path, args: placed } = await placeCall(call, args, readLink, device);
+    if (!mount.isOwn && mount.device !== device) return { id, moved: placed };
+    if (call === 'open') return { id, value: await openFile(path) };
+    const result: unknown = await Reflect.apply(promises[call], promises, placed);
+    return { id, value: packResult(result) };
+  } catch (error) {
+    return { id, error: { message: errorText(error), code: errorCode(error) } };
+  }
+}
+
+async function openFile(path: string): Promise<OpenedFile> {
+  const handle = await promises.open(path);
+  const stats = await handle.stat();
+  lastFile += 1;
+  openFiles.set(lastFile, handle);
+  return { file: lastFile, size: stats.size, isFile: stats.isFile() };
+}
+
+async function closeFile(file: number): Promise<void> {
+  const handle = openFiles.get(file);
+  openFiles.delete(file);
+  await handle?.close();
+}
+
+async function readLink(path: string): Promise<string | null> {
+  const stats = await promises.lstat(path).catch(() => null);
+  return stats?.isSymbolicLink() ? promises.readlink(path) : null;
+}

@@ -1,0 +1,70 @@
+/** Copies the content of open files piece by piece, without allocating memory for each piece. */
+import type { FileHandle } from 'node:fs/promises';
+import { connect } from 'node:net';
+import type { FilePart } from './messages.js';
+
+/** Resolves with true when the memory of the piece can be used again, and with false when nobody wants the rest. */
+export type Write = (piece: Buffer) => Promise<boolean>;
+
+/** Smaller reads would be much slower on disks and networks. */
+const READ_BYTES = 1024 * 1024;
+const MAX_SPARE_BUFFERS = 8;
+/** Allocating memory for every read takes as long as the read itself. */
+const spareBuffers: Buffer[] = [];
+
+/** Copies a part of a file on the agent's own disk. The next piece is read while the previous one is being written. */
+export async function copyDirectly(
+  file: FileHandle,
+  { first, length }: Omit<FilePart, 'file'>,
+  write: Write,
+): Promise<void> {
+  const buffers = [takeBuffer(), takeBuffer()] as const;
+  let writing = Promise.resolve(true);
+  for (let sent = 0, turn = 0; sent < length; turn = 1 - turn) {
+    const buffer = turn === 0 ? buffers[0] : buffers[1];
+    const { bytesRead } = await file.read(buffer, 0, Math.min(length - sent, READ_BYTES), first + sent);
+    if (!(await writing)) return;
+    requireAll(bytesRead > 0, length - sent);
+    writing = write(buffer.subarray(0, bytesRead));
+    sent += bytesRead;
+  }
+  if (await writing) keepBuffers(...buffers);
+}
+
+/** Does the same through the socket of a drive's process. */
+export async function copyThroughSocket(socketPath: string, part: FilePart, write: Write): Promise<void> {
+  if (part.length === 0) return;
+  const buffer = takeBuffer();
+  let missing = part.length;
+  let writing = Promise.resolve(true);
+  const socket = connect({
+    path: socketPath,
+    onread: {
+      buffer,
+      callback: (bytes) => {
+        missing -= bytes;
+        writing = write(buffer.subarray(0, bytes));
+        void writing.then((goOn) => (goOn ? socket.resume() : socket.destroy()));
+        return false; // stops reading until `resume`
+      },
+    },
+  });
+  socket.on('error', () => {}); // `close` follows
+  socket.write(JSON.stringify(part));
+  await new Promise((resolve) => socket.once('close', resolve));
+  if (!(await writing)) return;
+  keepBuffers(buffer);
+  requireAll(missing === 0, missing);
+}
+
+function requireAll(isComplete: boolean, missing: number): void {
+  if (!isComplete) throw new Error(`${missing} bytes are missing`);
+}
+
+function takeBuffer(): Buffer {
+  return spareBuffers.pop() ?? Buffer.allocUnsafeSlow(READ_BYTES);
+}
+
+function keepBuffers(...buffers: Buffer[]): void {
+  if (spareBuffers.length < MAX_SPARE_BUFFERS) spareBuffers.push(...buffers);
+}

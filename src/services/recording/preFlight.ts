@@ -1,0 +1,126 @@
+/**
+ * Checks in advance whether a recording can succeed, while the household can still solve a problem. The
+ * recording is started whatever the result is.
+ */
+import { setTimeout as delay } from 'node:timers/promises';
+import { config } from '../../config.js';
+import { getApiClient } from '../../session/api.js';
+import { checkSpaceToRecord } from '../core/diskCheck.js';
+import { resolveStreamUrl, scheduleConsumesTuner } from '../live/streamSource.js';
+import { notifyChannelUnavailable, notifyDeviceUnreachable } from '../notifications/raisers.js';
+import {
+  getPrimaryDevice,
+  isChannelAvailable,
+  isDeviceReachable,
+  isTunerAvailable,
+} from '../tuners/deviceClient.js';
+import { canFreeTunerForRecording } from '../tuners/tunerUse.js';
+import { isStartingOrRecording, isTunerExpected } from './recorder.js';
+import type { Schedule } from './schedule.js';
+
+export interface PreflightFailure {
+  code: string;
+  /** One sentence for the user. */
+  message: string;
+}
+
+type TveWarmUp = (schedule: Schedule) => Promise<PreflightFailure | null>;
+
+const RETRY_DELAY_MS = 60_000;
+
+/** The last failed check of each schedule. When the recording is missed, this is reported as the reason. */
+const preflightFailures = new Map<string, PreflightFailure>();
+let warmUp: TveWarmUp | null = null;
+
+/**
+ * Sets the function that prepares a TV-provider channel, which takes a while, before its recording starts.
+ */
+export function setTveWarmUp(prepare: TveWarmUp): void {
+  warmUp = prepare;
+}
+
+/**
+ * Prepares a schedule's TV-provider channel. Returns the reason when that fails, and null for all other
+ * schedules.
+ */
+export async function warmTveForSchedule(schedule: Schedule): Promise<PreflightFailure | null> {
+  return warmUp === null ? null : warmUp(schedule);
+}
+
+export function storedPreflightFailure(scheduleId: string): PreflightFailure | undefined {
+  return preflightFailures.get(scheduleId);
+}
+
+export function forgetPreflightFailures(): void {
+  preflightFailures.clear();
+}
+
+export async function runPreFlight(schedule: Schedule): Promise<void> {
+  const { id, title, channelNumber } = schedule;
+  console.log(`[scheduler] Pre-flight for "${title}" (${id})`);
+  let failure = await checkPreFlight(schedule);
+  if (failure !== null) {
+    console.warn(
+      `[scheduler] Pre-flight failed (${failure.code}) — retrying once in ${RETRY_DELAY_MS / 1000}s`,
+    );
+    await delay(RETRY_DELAY_MS, undefined, { ref: false });
+    failure = await checkPreFlight(schedule);
+  }
+  if (failure === null) {
+    console.log(`[scheduler] Pre-flight OK for "${title}"`);
+    preflightFailures.delete(id);
+    if (scheduleConsumesTuner(schedule)) notifyDeviceUnreachable(false);
+    return;
+  }
+  const { code, message } = failure;
+  preflightFailures.set(id, failure);
+  if (code === 'DEVICE_UNREACHABLE') notifyDeviceUnreachable(true);
+  if (code === 'CHANNEL_UNAVAILABLE') notifyChannelUnavailable({ scheduleId: id, channelNumber, title });
+  console.error(`[scheduler] Pre-flight FAIL (${code}): ${message}`);
+  try {
+    const warning = { schedule_id: id, error_code: code, error_message: message };
+    await getApiClient().post('/api/recordings/preflight-warn', warning);
+  } catch (error) {
+    console.error(`[scheduler] Failed to report pre-flight warning for ${id}`, error);
+  }
+}
+
+/** Returns the first problem, or null. */
+export async function checkPreFlight(schedule: Schedule): Promise<PreflightFailure | null> {
+  const source = scheduleConsumesTuner(schedule) ? checkTuner(schedule) : checkWebSource(schedule);
+  return (await source) ?? (await checkDisk());
+}
+
+async function checkTuner(schedule: Schedule): Promise<PreflightFailure | null> {
+  const { id, channelNumber } = schedule;
+  const device = getPrimaryDevice();
+  if (device === null || !(await isDeviceReachable(device))) {
+    const message = 'HDHomeRun device is not reachable on the local network.';
+    return { code: 'DEVICE_UNREACHABLE', message };
+  }
+  if (!(await isChannelAvailable(device, channelNumber))) {
+    const message = `Channel ${channelNumber} is not in the device lineup.`;
+    return { code: 'CHANNEL_UNAVAILABLE', message };
+  }
+  const hasTuner = () => canFreeTunerForRecording() || isTunerExpected(schedule) || isStartingOrRecording(id);
+  if ((await isTunerAvailable()) || hasTuner()) return null;
+  return { code: 'NO_TUNER_AVAILABLE', message: 'All tuners are currently in use.' };
+}
+
+async function checkWebSource(schedule: Schedule): Promise<PreflightFailure | null> {
+  const source = resolveStreamUrl(schedule);
+  if (!source.ok) return { code: source.code, message: source.message };
+  return warmTveForSchedule(schedule);
+}
+
+async function checkDisk(): Promise<PreflightFailure | null> {
+  const floorGb = config.minDiskPreflightGb;
+  const { ok, volumeAbsent, reason, freeGb } = await checkSpaceToRecord();
+  if (ok) return null;
+  if (volumeAbsent) {
+    const what = reason ?? 'reconnect the drive or choose another folder';
+    return { code: 'RECORDINGS_VOLUME_ABSENT', message: `Recording drive not mounted: ${what}.` };
+  }
+  const message = `Only ${freeGb.toFixed(1)} GB free; need at least ${floorGb} GB.`;
+  return { code: 'INSUFFICIENT_DISK_SPACE', message };
+}

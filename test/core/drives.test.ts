@@ -1,0 +1,135 @@
+import { execFile } from 'node:child_process';
+import { lookup } from 'node:dns/promises';
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import * as direct from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import * as drives from '../../src/services/core/drives.js';
+import type { TestDrive } from '../silentDrive.js';
+import { canMountDrives, mountDrive } from '../silentDrive.js';
+
+const FILM = Buffer.alloc(5_000_000, 'a film');
+const home = homedir();
+const nas = join(home, 'nas');
+const usb = join(nas, 'usb');
+let nasDrive: TestDrive;
+let usbDrive: TestDrive;
+
+beforeAll(async () => {
+  if (!canMountDrives()) return;
+  nasDrive = await mountDrive(nas);
+  usbDrive = await mountDrive(usb, '/dev/sdb1');
+  for (const folder of [home, nasDrive.inside, usbDrive.inside]) {
+    mkdirSync(join(folder, 'Films'));
+    writeFileSync(join(folder, 'Films/film.mkv'), FILM);
+  }
+});
+afterAll(() => {
+  usbDrive?.unplug();
+  nasDrive?.unplug();
+});
+
+/** Reads the given part of a file in pieces, at most `pieces`. */
+async function readPart(path: string, first: number, length: number, pieces = Infinity): Promise<Buffer> {
+  const file = await drives.openFile(path);
+  const read: Buffer[] = [];
+  try {
+    await file.copy(first, length, async (piece) => read.push(Buffer.from(piece)) < pieces);
+  } finally {
+    await file.close();
+  }
+  return Buffer.concat(read);
+}
+
+test.runIf(canMountDrives())('does on a drive what node:fs/promises does', async () => {
+  const at = (name: string) => join(nas, 'Films', name);
+  await drives.mkdir(at('New/Kids'), { recursive: true });
+  await drives.writeFile(at('New/a.nfo'), 'text');
+  await drives.symlink('../film.mkv', at('New/link.mkv'));
+  await drives.rename(at('New/a.nfo'), at('New/b.nfo'));
+  await drives.utimes(at('New/b.nfo'), 1000, 2000);
+
+  const stats = await drives.lstat(at('New/link.mkv'), { bigint: true });
+  expect(stats).toEqual(await direct.lstat(at('New/link.mkv'), { bigint: true }));
+  expect([stats.isSymbolicLink(), (await drives.stat(at('New/link.mkv'))).isFile()]).toEqual([true, true]);
+  expect(await drives.readdir(at('New'))).toEqual(await direct.readdir(at('New')));
+  const entries = await drives.readdir(at('New'), { withFileTypes: true });
+  expect(
+    entries.map((entry) => [entry.name, entry.isFile(), entry.isDirectory(), entry.isSymbolicLink()]).sort(),
+  ).toEqual([
+    ['Kids', false, true, false],
+    ['b.nfo', true, false, false],
+    ['link.mkv', false, false, true],
+  ]);
+  expect(await drives.readFile(at('New/b.nfo'), 'utf8')).toBe('text');
+  expect((await drives.readFile(at('film.mkv'))).equals(FILM)).toBe(true);
+  expect(await drives.realpath(at('New/link.mkv'))).toBe(at('film.mkv'));
+  expect(await drives.statfs(nas)).toMatchObject({ type: (await direct.statfs(nas)).type });
+
+  await drives.rm(at('New'), { recursive: true });
+  expect(await drives.exists(at('New'))).toBe(false);
+  await expect(drives.stat(at('New'))).rejects.toMatchObject({ code: 'ENOENT' });
+  await expect(drives.rename(at('film.mkv'), join(home, 'film.mkv'))).rejects.toMatchObject({
+    code: 'EXDEV',
+  });
+});
+
+test.runIf(canMountDrives())('finds a file behind links that lead from drive to drive', async () => {
+  symlinkSync(join(nas, 'to usb'), join(home, 'to nas'));
+  symlinkSync(join(usb, 'Films'), join(nasDrive.inside, 'to usb'));
+  symlinkSync(join(home, 'Films/film.mkv'), join(usbDrive.inside, 'Films/home.mkv'));
+  writeFileSync(join(usbDrive.inside, 'Films/only here'), '');
+  expect(await drives.readdir(join(home, 'to nas'))).toContain('only here');
+  expect(await drives.realpath(join(home, 'to nas/home.mkv'))).toBe(join(home, 'Films/film.mkv'));
+  expect(await drives.readlink(join(home, 'to nas'))).toBe(join(nas, 'to usb'));
+  nasDrive.silence();
+  onTestFinished(() => nasDrive.wake());
+  const waiting = drives.readdir(join(home, 'to nas'));
+  expect(await drives.readlink(join(home, 'to nas'))).toBe(join(nas, 'to usb'));
+  nasDrive.wake();
+  expect(await waiting).toContain('only here');
+});
+
+test.runIf(canMountDrives()).each([
+  ["the agent's own disk", home],
+  ['a drive', nas],
+])('sends parts of a file on %s', async (_, folder) => {
+  const film = join(folder, 'Films/film.mkv');
+  expect((await readPart(film, 0, FILM.length)).equals(FILM)).toBe(true);
+  const middle = await readPart(film, 1_234_567, 3_000_000);
+  expect(middle.equals(FILM.subarray(1_234_567, 4_234_567))).toBe(true);
+  expect((await readPart(film, 0, FILM.length, 1)).length).toBeLessThan(FILM.length);
+  await expect(readPart(film, 4_000_000, 2_000_000)).rejects.toThrow('1000000 bytes are missing');
+  await expect(drives.openFile(folder)).rejects.toThrow('is not a file');
+});
+
+test.runIf(canMountDrives())(
+  'a silent drive delays only what is asked of it, until it answers again',
+  async () => {
+    const film = await drives.openFile(join(nas, 'Films/film.mkv'));
+    nasDrive.silence();
+    onTestFinished(() => nasDrive.wake());
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    onTestFinished(() => void vi.useRealTimers());
+    const pieces: number[] = [];
+    const playing = film.copy(0, FILM.length, async ({ length }) => pieces.push(length) > 0);
+    const asked = Array.from({ length: 20 }, (_, n) =>
+      drives.stat(join(nas, `${n}`)).catch((error) => error),
+    );
+
+    const file = direct.readFile(join(home, 'Films/film.mkv'));
+    await Promise.all([file, lookup('localhost'), promisify(execFile)('true')]);
+    await vi.advanceTimersByTimeAsync(drives.DRIVE_ANSWER_LIMIT_MS);
+    for (const error of await Promise.all(asked)) expect(error).toBeInstanceOf(drives.DriveSilentError);
+    await expect(drives.exists(nas)).rejects.toThrow(`${nas} does not answer`);
+
+    vi.useRealTimers();
+    nasDrive.wake();
+    await vi.waitFor(() => drives.stat(nas));
+    await playing;
+    expect(pieces.reduce((sum, bytes) => sum + bytes)).toBe(FILM.length);
+    await film.close();
+  },
+);

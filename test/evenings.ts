@@ -1,0 +1,31 @@
+/** Plays the evenings of `household/evenings/` as tests. */
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { Evening } from '../household/evenings/evening.js';
+import { draw, play } from '../household/evenings/play.js';
+import { shorten, writeEvening } from '../household/evenings/shortest.js';
+
+/** Plays the evenings that once showed a fault. Those in the folder `open` still do, and are left out. */
+export function testStoredEvenings(folder: string): void {
+  const names = readdirSync(folder).filter((name) => name.endsWith('.json'));
+  test.each(names)('the household has nothing to complain about: %s', async (name) => {
+    const evening: Evening = JSON.parse(readFileSync(join(folder, name), 'utf8'));
+    expect(await play(evening)).toEqual([]);
+  });
+}
+
+/** Plays random evenings, the same in each run. `open` names the faults that are not mended yet. */
+export function testRandomEvenings(kind: Evening['kind'], count: number, open: readonly string[] = []): void {
+  test(`the household has nothing to complain about after ${count} random evenings`, async () => {
+    for (let seed = 1; seed <= count; seed += 1) {
+      const evening = draw[kind](seed);
+      const fault = (await play(evening)).find(({ what }) => !open.includes(what));
+      if (fault === undefined) continue;
+      const shortest = writeEvening(await shorten(evening, fault.what));
+      throw new Error(
+        `${fault.what}. Store this, and read its story with "npm run evenings -- FILE":\n${shortest}`,
+      );
+    }
+  });
+}

@@ -1,0 +1,12 @@
+/** Plays evenings on which several things go wrong while the household records. */
+import { join } from 'node:path';
+import { testRandomEvenings, testStoredEvenings } from '../evenings.js';
+
+testStoredEvenings(join(import.meta.dirname, 'evenings'));
+testRandomEvenings('recordings', 300, [
+  'untold beginning',
+  'untold after a crash',
+  'open row',
+  'falsely failed row',
+  'false alarm',
+]);
