@@ -13,6 +13,7 @@ import { startLiveBreaks, stopLiveBreaks } from './services/analysis/liveBreaks.
 import { startSegmentDetection, stopSegmentDetection } from './services/analysis/segmentDetector.js';
 import {
   backendDns01Hook,
+  forgetDirectKey,
   setDirectChangeListener,
   setDirectDns01Hook,
   startDirectAccess,
@@ -34,7 +35,7 @@ import {
   startSleepJournal,
   stopSleepJournal,
 } from './services/core/sleepJournal.js';
-import { getAgentId } from './services/core/userConfig.js';
+import { getAgentId, rotateLocalStreamTokenForSignOut } from './services/core/userConfig.js';
 import { showDetails } from './services/desktop/details.js';
 import { startAnsweringPages } from './services/desktop/pageAnswers.js';
 import { installRecorderControlHost } from './services/desktop/recorderControlHost.js';
@@ -50,8 +51,9 @@ import { startArtworkRefresh, stopArtworkRefresh } from './services/library/post
 import { startPurgeWorker, stopPurgeWorker } from './services/library/purgeWorker.js';
 import { startRecentRecordings } from './services/library/recentRecordings.js';
 import { agentCredentialHeaders, beatNow, startHeartbeat, stopHeartbeat } from './services/link/heartbeat.js';
-import { startRelayLink, stopRelayLink } from './services/link/relayLink.js';
+import { setRelayTicket, startRelayLink, stopRelayLink } from './services/link/relayLink.js';
 import {
+  disconnectAccount,
   followSignedInAccount,
   resumeTunnelAfterAuth,
   startTunnel,
@@ -69,6 +71,7 @@ import { sweepOrphanFfmpeg } from './services/recording/orphanSweep.js';
 import { getActiveRecordings, on, onOutcome, salvageForShutdown } from './services/recording/recorder.js';
 import { cleanupStaleRecordings } from './services/recording/recordingReconciliation.js';
 import {
+  forgetSchedules,
   pollScheduleNow,
   readSchedules,
   setTveWarmUp,
@@ -249,8 +252,8 @@ const QUIT_THEN: (() => void)[] = [
   cleanUpWebRtc, // last, because it blocks the event loop
 ];
 
-/** What the services do when an account signs in, is signed out, or can use its session again. */
-const ACCOUNT: AccountListeners = {
+/** What the services do when the user signs in or out, and when a session is lost or works again. */
+export const ACCOUNT: AccountListeners = {
   signedIn: [
     // First, because another account gets a new LAN token, which the players at home fetch from the backend.
     { name: 'heartbeat', run: beatNow },
@@ -264,6 +267,15 @@ const ACCOUNT: AccountListeners = {
     { name: 'schedule poll', run: pollScheduleNow },
     // The backend does not know yet about a tuner that was found while signed out.
     { name: 're-discovery after auth recovery', run: rediscoverNow },
+  ],
+  signedOut: [
+    // Players at home lose their access.
+    { name: 'LAN token change', run: rotateLocalStreamTokenForSignOut },
+    // Without an account, no heartbeat would end the relay connection.
+    { name: 'relay disconnect', run: () => setRelayTicket(null) },
+    { name: 'tunnel disconnect', run: disconnectAccount },
+    { name: 'removal of the schedules', run: forgetSchedules },
+    { name: 'removal of the direct access key', run: forgetDirectKey },
   ],
   sessionChanged(isSignedIn, isFirstTime) {
     notifySignInRequired(!isSignedIn, isFirstTime);

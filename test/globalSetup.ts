@@ -5,7 +5,7 @@
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { TestModule, TestProject, TestResultSkipped } from 'vitest/node';
+import type { TestModule, TestProject } from 'vitest/node';
 import { AUTHORITY_FILE, prepareAuthority } from '../household/provider/authority.js';
 import { removeFolder } from '../household/removeFolder.js';
 import { prepareProgrammes } from '../household/tuner/programmes.js';
@@ -18,15 +18,15 @@ export default async function setUp({ vitest }: TestProject): Promise<() => Prom
   process.env.TMPDIR = folder;
   return async () => {
     await removeFolder(folder);
-    nameSkipped(vitest.state.getTestModules());
+    const isFiltered = vitest.config.testNamePattern !== undefined; // then most tests are skipped on purpose
+    if (!isFiltered) nameSkipped(vitest.state.getTestModules());
   };
 }
 
-/** Leaves out tests that the command line has not chosen: only a test that skips itself gives a reason. */
 function nameSkipped(files: TestModule[]): void {
-  for (const file of files)
-    for (const test of file.children.allTests('skipped')) {
-      const { note } = test.result() as TestResultSkipped;
-      if (note !== undefined) console.warn(`NOT TESTED: ${test.fullName}: ${note}`);
-    }
+  const tests = files.flatMap((file) => [...file.children.allTests()]);
+  const skipped = tests.filter(({ options }) => options.mode === 'skip');
+  if (skipped.length === 0) return;
+  console.warn('NOT TESTED, because this computer lacks a device or a program:');
+  for (const test of skipped) console.warn(`  ${test.module.relativeModuleId} > ${test.fullName}`);
 }

@@ -1,6 +1,7 @@
 /** Knows whether an account is signed in, and tells the services when that changes. */
 import { shell } from '../shell/index.js';
 import {
+  clearToken,
   hasStoredSignIn,
   recheckSession,
   setAuthDeadListener,
@@ -13,7 +14,7 @@ import { closeLoginWindow, openLoginWindow } from './signIn.js';
 export interface AccountStep {
   /** Names the step in the log line about its failure. */
   name: string;
-  /** Called without being awaited. */
+  /** The next step does not wait for a returned promise. */
   run(): unknown;
 }
 
@@ -22,12 +23,18 @@ export interface AccountListeners {
   signedIn: readonly AccountStep[];
   /** Called in this order when a lost session works again. */
   sessionRestored: readonly AccountStep[];
+  /**
+   * Called in this order when the user has signed out, even if a credential could not be deleted. Not called when a session
+   * was lost. The sign-in window opens after them.
+   */
+  signedOut: readonly AccountStep[];
   /** `isFirstTime` is true when nobody has ever signed in on this computer. */
   sessionChanged(isSignedIn: boolean, isFirstTime: boolean): void;
 }
 
 let signedIn = true;
 let isFirstTime = false;
+let signedOutSteps: readonly AccountStep[] = [];
 
 /** False while there is no usable session. */
 export function isSignedIn(): boolean {
@@ -35,14 +42,15 @@ export function isSignedIn(): boolean {
 }
 
 export function setAccountListeners(listeners: AccountListeners): void {
-  setSignedInListener(() => runSteps(listeners.signedIn));
+  signedOutSteps = listeners.signedOut;
+  setSignedInListener(() => void runSteps(listeners.signedIn));
   setAuthDeadListener((dead) => {
     signedIn = !dead;
     if (dead) noteSignedOut();
     else {
       console.log('[main] Auth recovered.');
       closeLoginWindow();
-      runSteps(listeners.sessionRestored);
+      void runSteps(listeners.sessionRestored);
     }
     listeners.sessionChanged(signedIn, isFirstTime);
   });
@@ -72,6 +80,19 @@ export async function checkSession(): Promise<void> {
   signIn('[main] Login window closed without signing in.');
 }
 
+/**
+ * Signs out without asking, and then opens the sign-in window. Rejects when a credential could not be deleted from this
+ * computer.
+ */
+export async function signOutNow(): Promise<void> {
+  try {
+    await clearToken();
+  } finally {
+    await runSteps(signedOutSteps);
+  }
+  signIn();
+}
+
 /** Opens the sign-in window and returns at once. */
 export function signIn(whenNotCompleted = '[main] Sign-in was not completed.'): void {
   openLoginWindow().then(
@@ -80,11 +101,17 @@ export function signIn(whenNotCompleted = '[main] Sign-in was not completed.'): 
   );
 }
 
-function runSteps(steps: readonly AccountStep[]): void {
-  for (const { name, run } of steps) {
-    // A step that fails must not keep the next one from starting.
-    (async () => run())().catch((error: unknown) => console.error(`[main] ${name} failed`, error));
-  }
+/** Resolves when all steps have ended. A step that fails does not keep the next one from starting. */
+async function runSteps(steps: readonly AccountStep[]): Promise<void> {
+  await Promise.all(
+    steps.map(async ({ name, run }) => {
+      try {
+        await run();
+      } catch (error) {
+        console.error(`[main] ${name} failed`, error);
+      }
+    }),
+  );
 }
 
 function noteSignedOut(): void {

@@ -63,7 +63,7 @@ describe('the rules', () => {
     ['crop=712:480:4:0', 720, 480, null],
     ['crop=900:1080:510:0', 1920, 1080, null],
     ['', 1920, 1080, null],
-  ])('reads the bars %s in a picture of %i x %i', (errors, width, height, crop) => {
+  ])('reads the bars %j in a picture of %i x %i', (errors, width, height, crop) => {
     expect(parseCropdetect(errors, width, height)).toEqual(crop);
   });
 

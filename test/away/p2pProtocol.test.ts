@@ -25,15 +25,14 @@ test.each([
   ...['bytes=0-1,3-4', 'bytes=1234567890123456-', 'items=0-1', 'bytes=-', 5].map((range) => ({
     h: { range },
   })),
-  ...[
-    { t: 'REQ' },
-    { h: [] },
-    { p: '' },
-    { p: 'x'.repeat(2049) },
-    { tk: 'x'.repeat(4097) },
-    { x: 'x'.repeat(6400) },
-  ],
+  ...[{ t: 'REQ' }, { h: [] }, { p: '' }],
 ])('refuses a request frame with %o', (changes) => expect(read(changes)).toBeNull());
+
+test.each([
+  ['path', { p: 'x'.repeat(2049) }],
+  ['ticket', { tk: 'x'.repeat(4097) }],
+  ['unknown field', { x: 'x'.repeat(6400) }],
+])('refuses a request frame whose %s is too long', (_, changes) => expect(read(changes)).toBeNull());
 
 test('refuses a frame that is not a JSON object', () => {
   expect(['', '[]', '5', 'null', '{"t":'].map(parseClientFrame)).toEqual([null, null, null, null, null]);

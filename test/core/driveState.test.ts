@@ -21,7 +21,7 @@ function disk(devices: Record<string, number>, links: Record<string, string> = {
   };
 }
 
-test.each([
+const folders = [
   {
     case: "a folder in place of the drive's mount point",
     platform: 'darwin',
@@ -102,13 +102,17 @@ test.each([
     volume: 'E:\\',
     reason: 'drive E:\\ is not present',
   },
-] as const)('$case', async ({ platform, folder, fs, volume, reason }) => {
-  expect(await checkVolumePresence(folder, { platform, fs })).toMatchObject({
-    present: reason === null,
-    volume,
-    reason,
-  });
-});
+] as const;
+test.each(folders.map((folder) => [folder.case, folder] as const))(
+  'checkVolumePresence recognises %s',
+  async (_, { platform, folder, fs, volume, reason }) => {
+    expect(await checkVolumePresence(folder, { platform, fs })).toMatchObject({
+      present: reason === null,
+      volume,
+      reason,
+    });
+  },
+);
 
 test('reports unreadable free space differently from an absent drive', async () => {
   expect(await readVolumeSpace('/home/u/new', disk({ '/': 1 }))).toMatchObject({

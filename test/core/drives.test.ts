@@ -93,9 +93,9 @@ test.runIf(canMountDrives())('finds a file behind links that lead from drive to 
 });
 
 test.runIf(canMountDrives()).each([
-  { place: "the agent's own disk", folder: home },
-  { place: 'a drive', folder: nas },
-])('sends parts of a file on $place', async ({ folder }) => {
+  ["the agent's own disk", home],
+  ['a drive', nas],
+])('sends parts of a file on %s', async (_, folder) => {
   const film = join(folder, 'Films/film.mkv');
   expect((await readPart(film, 0, FILM.length)).equals(FILM)).toBe(true);
   const middle = await readPart(film, 1_234_567, 3_000_000);

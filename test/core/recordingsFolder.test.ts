@@ -27,20 +27,26 @@ beforeEach(async () => {
 
 const bad = (reason: string) => ({ ok: false as const, reason });
 
-test.each([
-  { case: 'works', usable: ['/mine'], outcome: 'configured' },
-  { case: 'can be created', usable: [], makes: ['/mine'], outcome: 'created' },
-  { case: 'is missing', usable: ['/default'], outcome: 'fellBackToDefault', stored: '/default' },
-  { case: 'is missing like the default folder', usable: [], outcome: 'degraded' },
+const folderCases = [
+  { case: 'keeps a folder that works', usable: ['/mine'], outcome: 'configured' },
+  { case: 'creates a missing folder', usable: [], makes: ['/mine'], outcome: 'created' },
   {
-    case: 'is missing and set by the environment',
+    case: 'uses the default folder from now on when the chosen one cannot be created',
+    usable: ['/default'],
+    outcome: 'fellBackToDefault',
+    stored: '/default',
+  },
+  { case: 'records nothing when the default folder is missing, too', usable: [], outcome: 'degraded' },
+  {
+    case: 'records nothing when the folder that the environment names is missing',
     usable: ['/default'],
     source: 'env' as const,
     outcome: 'degraded',
   },
-])(
-  'a folder that $case',
-  async ({ usable, makes = [], source = 'config' as const, outcome, stored = null }) => {
+];
+test.each(folderCases.map((folder) => [folder.case, folder] as const))(
+  '%s',
+  async (_, { usable, makes = [], source = 'config' as const, outcome, stored = null }) => {
     const there = new Set<string>(usable);
     let kept: string | null = null;
     const decision = await folders.decideRecordingsDir({

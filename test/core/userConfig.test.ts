@@ -56,11 +56,21 @@ test('keeps a damaged settings file as config.json.bad', async () => {
 });
 
 test.each([
-  { stored: { directPort: 40_500 }, keeps: false, scheme: 2 },
-  { stored: { directPort: 40_500, directMode: 'manual' }, keeps: true, scheme: 'user' },
-  { stored: { directPort: 30_000, directPortScheme: 2 }, keeps: true, scheme: 2 },
-  { stored: { directPort: 8089, directPortScheme: 'user' }, keeps: false, scheme: 2 },
-])('the direct port of $stored', async ({ stored, keeps, scheme }) => {
+  ['replaces a direct port from an older version', { directPort: 40_500 }, false, 2],
+  [
+    'keeps a direct port from an older version that the user has forwarded',
+    { directPort: 40_500, directMode: 'manual' },
+    true,
+    'user',
+  ],
+  ['keeps a direct port from this version', { directPort: 30_000, directPortScheme: 2 }, true, 2],
+  [
+    'replaces a direct port that the local server needs',
+    { directPort: 8089, directPortScheme: 'user' },
+    false,
+    2,
+  ],
+])('%s', async (_, stored, keeps, scheme) => {
   await startOn(JSON.stringify(stored));
   const port = settings.getDirectPort();
   expect(port === stored.directPort).toBe(keeps);

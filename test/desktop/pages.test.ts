@@ -254,7 +254,7 @@ test('after "Sign Out" the tray, the headline and the dashboard say so at once',
   const { updateTray } = await import('../../src/services/core/agentState.js');
   const { recorderControlState } = await import('../../src/services/desktop/recorderControlHost.js');
   createTray();
-  setAccountListeners({ signedIn: [], sessionRestored: [], sessionChanged: updateTray });
+  setAccountListeners({ signedIn: [], sessionRestored: [], signedOut: [], sessionChanged: updateTray });
   updateTray();
   const { desktop } = home;
   clickInMenu('Sign Out');

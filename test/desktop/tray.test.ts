@@ -7,10 +7,10 @@ import type { MenuRow, TrayHost } from '../../household/desktop/trayHost.js';
 import { startTrayHost } from '../../household/desktop/trayHost.js';
 import { startAgent } from '../../household/harness.js';
 import { getLocalStreamToken } from '../../src/services/core/userConfig.js';
-import { signOutNow } from '../../src/services/desktop/actions.js';
 import { trayGlyphImage } from '../../src/services/desktop/trayIcons.js';
 import type { TrayStatusInput } from '../../src/services/desktop/trayLabels.js';
 import { trayStatusLabel, trayTooltip } from '../../src/services/desktop/trayLabels.js';
+import { setAccountListeners, signOutNow } from '../../src/session/account.js';
 import { createFakeShell } from '../../src/shell/fake.js';
 import { setShell } from '../../src/shell/index.js';
 
@@ -87,6 +87,8 @@ test('signing out changes the LAN token, even if the keyring cannot delete a cre
   const fake = createFakeShell();
   fake.keychain.delete = () => Promise.reject(new Error('locked'));
   setShell(fake);
+  const { ACCOUNT } = await import('../../src/agent.js');
+  setAccountListeners(ACCOUNT);
   const before = getLocalStreamToken();
   await expect(signOutNow()).rejects.toThrow('locked');
   expect(getLocalStreamToken()).not.toBe(before);

@@ -126,30 +126,31 @@ test('retries after half an hour when a busy tuner prevents a run at night', asy
 });
 
 const AT = {
-  next: nextQuietRunAt,
-  refused: retryAfterRefusalAt,
-  'first after 2 h': (now: number, random: () => number) => initialRunAt(now, now - 120 * MINUTE_MS, random),
-  'first after 25 h': (now: number, random: () => number) =>
+  'the next run': nextQuietRunAt,
+  'the run after a refused one': retryAfterRefusalAt,
+  'the first run, 2 h after the last one': (now: number, random: () => number) =>
+    initialRunAt(now, now - 120 * MINUTE_MS, random),
+  'the first run, 25 h after the last one': (now: number, random: () => number) =>
     initialRunAt(now, now - 1500 * MINUTE_MS, random),
-  'first ever': (now: number, random: () => number) => initialRunAt(now, null, random),
+  'the first run ever': (now: number, random: () => number) => initialRunAt(now, null, random),
 };
 
 test.each<[keyof typeof AT, string, string]>([
-  ['next', '2026-06-10 15:00', '2026-06-11 02:00'],
-  ['next', '2026-06-10 03:00', '2026-06-11 02:00'],
-  ['next', '2026-06-10 01:00', '2026-06-10 02:00'],
-  ['next', '2026-03-07 15:00', '2026-03-08 03:00'], // the clock goes from 02:00 to 03:00 in this night
-  ['next', '2026-10-31 15:00', '2026-11-01 02:00'], // the clock goes back from 02:00 to 01:00 in this night
-  ['refused', '2026-06-10 02:10', '2026-06-10 02:40'],
-  ['refused', '2026-06-10 04:40', '2026-06-11 02:00'],
-  ['refused', '2026-06-10 01:00', '2026-06-10 02:00'],
-  ['refused', '2026-06-10 22:00', '2026-06-11 02:00'],
-  ['refused', '2026-11-01 04:20', '2026-11-01 04:50'],
-  ['first after 2 h', '2026-06-10 15:00', '2026-06-11 02:00'],
-  ['first after 2 h', '2026-06-10 03:00', '2026-06-11 02:00'],
-  ['first after 25 h', '2026-06-10 15:00', '2026-06-10 15:10'],
-  ['first ever', '2026-06-10 15:00', '2026-06-10 15:10'],
-])('schedules the %s run, computed at %s, for %s or up to three hours later', (kind, now, expected) => {
+  ['the next run', '2026-06-10 15:00', '2026-06-11 02:00'],
+  ['the next run', '2026-06-10 03:00', '2026-06-11 02:00'],
+  ['the next run', '2026-06-10 01:00', '2026-06-10 02:00'],
+  ['the next run', '2026-03-07 15:00', '2026-03-08 03:00'], // the clock goes from 02:00 to 03:00 in this night
+  ['the next run', '2026-10-31 15:00', '2026-11-01 02:00'], // the clock goes back from 02:00 to 01:00 in this night
+  ['the run after a refused one', '2026-06-10 02:10', '2026-06-10 02:40'],
+  ['the run after a refused one', '2026-06-10 04:40', '2026-06-11 02:00'],
+  ['the run after a refused one', '2026-06-10 01:00', '2026-06-10 02:00'],
+  ['the run after a refused one', '2026-06-10 22:00', '2026-06-11 02:00'],
+  ['the run after a refused one', '2026-11-01 04:20', '2026-11-01 04:50'],
+  ['the first run, 2 h after the last one', '2026-06-10 15:00', '2026-06-11 02:00'],
+  ['the first run, 2 h after the last one', '2026-06-10 03:00', '2026-06-11 02:00'],
+  ['the first run, 25 h after the last one', '2026-06-10 15:00', '2026-06-10 15:10'],
+  ['the first run ever', '2026-06-10 15:00', '2026-06-10 15:10'],
+])('schedules %s, computed at %s, for %s or up to three hours later', (kind, now, expected) => {
   const { TZ } = process.env;
   process.env.TZ = 'America/New_York';
   try {

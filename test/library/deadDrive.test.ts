@@ -1,7 +1,7 @@
-import { expect } from 'vitest';
-import { runWithOwnMounts, testWithDeadDrive } from './deadDrives.js';
+import { expect, test } from 'vitest';
+import { canMountDeadDrives, runWithOwnMounts } from './deadDrives.js';
 
-testWithDeadDrive(
+test.runIf(canMountDeadDrives())(
   'serves other films and ends a scan while a network drive does not answer',
   async () => {
     expect(await runWithOwnMounts('./deadDriveProgram.ts')).toEqual([

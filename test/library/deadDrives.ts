@@ -3,25 +3,12 @@ import type { ChildProcess } from 'node:child_process';
 import { execFile, execFileSync, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { promisify } from 'node:util';
-import { test } from 'vitest';
 
 const MOUNT = 'exec 3<>/dev/fuse && mount -i -t fuse -o fd=3,rootmode=40000,user_id=0,group_id=0 "$1" "$0"';
 
-/**
- * Defines a test that needs such a drive. On a computer that does not let programs mount one, the test is skipped, and
- * the end of the test run names it.
- */
-export function testWithDeadDrive(title: string, run: () => Promise<void>, limitMs: number): void {
-  const tryMount = ['-rm', 'sh', '-c', MOUNT, '/mnt', 'dead'];
-  test(
-    title,
-    async ({ skip }) => {
-      const { status } = spawnSync('unshare', tryMount, { timeout: 10_000 });
-      skip(status !== 0, 'this computer does not let programs mount a drive through /dev/fuse');
-      await run();
-    },
-    limitMs,
-  );
+/** Returns false on computers that do not let a program mount such a drive. */
+export function canMountDeadDrives(): boolean {
+  return spawnSync('unshare', ['-rm', 'sh', '-c', MOUNT, '/mnt', 'dead'], { timeout: 10_000 }).status === 0;
 }
 
 /** The drive reports errors when the returned process is killed. */

@@ -1,7 +1,7 @@
-import { expect } from 'vitest';
-import { runWithOwnMounts, testWithDeadDrive } from './deadDrives.js';
+import { expect, test } from 'vitest';
+import { canMountDeadDrives, runWithOwnMounts } from './deadDrives.js';
 
-testWithDeadDrive(
+test.runIf(canMountDeadDrives())(
   'plays films and live TV while a server with library folders and the recordings is switched off',
   async () => {
     const answers = await runWithOwnMounts('./deadServerProgram.ts', 'mount -t tmpfs tmpfs /media');

@@ -1,7 +1,7 @@
-import { expect } from 'vitest';
-import { runWithOwnMounts, testWithDeadDrive } from './deadDrives.js';
+import { expect, test } from 'vitest';
+import { canMountDeadDrives, runWithOwnMounts } from './deadDrives.js';
 
-testWithDeadDrive(
+test.runIf(canMountDeadDrives())(
   'ends a scan when a server is switched off meanwhile, and completes the work in the next scan',
   async () => {
     const silent = '1 folder not scanned: Films (drive does not answer)';

@@ -207,7 +207,7 @@ test.each([
   [failure('EAI_AGAIN'), 'dns'],
   [new HttpStatusError(502), 'bad_status'],
   [failure('ECONNREFUSED'), 'unreachable'],
-])('classifies %s as %s', (error, expected) => {
+])('classifies the error %j as %s', (error, expected) => {
   expect(classifyHealthFailure(error)).toBe(expected);
 });
 

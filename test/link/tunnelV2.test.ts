@@ -88,7 +88,7 @@ describe('decoding a message', () => {
       { ...failure, code: 'new_word' },
       { ...failure, code: 'internal' },
     ],
-  ])('%j', (sent, read) => expect(decodeTunnelV2Message(JSON.stringify(sent))).toEqual(read));
+  ])('reads %j as %j', (sent, read) => expect(decodeTunnelV2Message(JSON.stringify(sent))).toEqual(read));
 
   test.each([
     'no JSON',

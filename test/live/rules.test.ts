@@ -33,23 +33,73 @@ const away: JoinRequest = {
 const home: JoinRequest = { ...away, mayRaise: true, capped: false };
 
 test.each<[string, Partial<RunningStream>, JoinRequest, 'joins' | string]>([
-  ['at home a higher quality is for everybody', { quality: '480p' }, home, 'auto'],
-  ['away it is not', {}, { ...away, quality: '1080p' }, 'joins'],
-  ['a later request never lowers', {}, { ...home, quality: '480p' }, 'joins'],
-  ['the only viewer may step down', {}, { ...away, quality: '480p', others: [] }, '480p'],
-  ['not while somebody else watches', {}, { ...away, quality: '480p', others: ['lan'] }, 'joins'],
-  ['nobody minds a change of a warm stream', { warm: true }, { ...away, quality: '480p' }, '480p'],
+  ['a viewer at home with a higher quality raises that of all viewers', { quality: '480p' }, home, 'auto'],
   [
-    'nor of one that was started ahead',
+    'a viewer away from home with a higher quality joins the stream as it is',
+    {},
+    { ...away, quality: '1080p' },
+    'joins',
+  ],
+  [
+    'a viewer at home with a lower quality joins the stream as it is',
+    {},
+    { ...home, quality: '480p' },
+    'joins',
+  ],
+  [
+    'the only viewer, away from home, can lower the quality',
+    {},
+    { ...away, quality: '480p', others: [] },
+    '480p',
+  ],
+  [
+    'a viewer away from home cannot lower the quality while somebody else watches',
+    {},
+    { ...away, quality: '480p', others: ['lan'] },
+    'joins',
+  ],
+  [
+    'a warm stream that nobody watches gets the quality of the next viewer',
+    { warm: true },
+    { ...away, quality: '480p' },
+    '480p',
+  ],
+  [
+    'a pre-warmed stream gets the quality of the next pre-warm request',
     { prewarm: true },
     { ...home, quality: 'best', prewarm: true },
     'best',
   ],
-  ['asking ahead changes nothing watched', {}, { ...home, quality: 'best', prewarm: true }, 'joins'],
-  ['nor its sound', { surround: true }, { ...home, prewarm: true }, 'joins'],
-  ['best never leaves by a capped path', { quality: 'best' }, { ...away, quality: '480p' }, '480p'],
-  ['stereo for a browser, at the same quality', { surround: true }, { ...away, quality: '480p' }, 'auto'],
-  ['surround for who can take it', { surround: true }, { ...home, surround: true }, 'joins'],
+  [
+    'a pre-warm request does not change the quality of a watched stream',
+    {},
+    { ...home, quality: 'best', prewarm: true },
+    'joins',
+  ],
+  [
+    'a pre-warm request does not change the sound of a watched stream',
+    { surround: true },
+    { ...home, prewarm: true },
+    'joins',
+  ],
+  [
+    'a viewer on a capped path lowers the quality "best"',
+    { quality: 'best' },
+    { ...away, quality: '480p' },
+    '480p',
+  ],
+  [
+    'a viewer without surround sound changes the stream to stereo and keeps its quality',
+    { surround: true },
+    { ...away, quality: '480p' },
+    'auto',
+  ],
+  [
+    'a viewer with surround sound joins a stream that has it',
+    { surround: true },
+    { ...home, surround: true },
+    'joins',
+  ],
 ])('%s', (_, running, request, outcome) => {
   const decision = decideJoin({ ...watched, ...running }, request);
   expect(decision.kind === 'join' ? 'joins' : decision.quality).toBe(outcome);
@@ -164,7 +214,7 @@ test.each([
     1920,
   ],
   ['Stream #0:1: Video: mpeg2video, none(tv, top first), 640x480', null, 640],
-])('%s', (line, pixFmt, width) => {
+])('reads the picture format from the line "%s"', (line, pixFmt, width) => {
   expect(parseVideoGeometry(line)).toMatchObject({ pixFmt, width });
 });
 

@@ -18,7 +18,7 @@ test.each([
   [{ sourceType: 'm3u', streamUrl: 'https://tv.example/1.m3u8' }, 'https://tv.example/1.m3u8'],
   [{ sourceType: 'm3u', streamUrl: '' }, 'NO_STREAM_URL'],
   [{ sourceType: 'm3u', streamUrl: 'concat:a|b' }, 'STREAM_URL_NOT_WEB'],
-])('a schedule with %j uses the source %s', (facts, expected) => {
+])('the source of a schedule with %j is %s', (facts, expected) => {
   setTveRelayBase('http://127.0.0.1:9/tve/s');
   const result = resolveStreamUrl({ title: 'News', channelNumber: '7.1', ...facts }, device);
   expect(result.ok ? result.url : result.code).toBe(expected);

@@ -17,10 +17,13 @@ test.each([
   { channels: 2, surround: true, args: '-c:a aac -b:a 160k -ar 48000 -ac 2' },
   { channels: null, surround: true, args: '-c:a aac -ar 48000' },
   { channels: null, flag: '1', surround: false, args: '-c:a aac -b:a 160k -ar 48000 -ac 2' },
-])('$channels channels, surround $surround, flag $flag', ({ flag, args, ...options }) => {
-  if (flag !== undefined) process.env.TREVIK_AUDIO_51 = flag;
-  expect(buildAudioArgs({ ...options, stereoBitrate: '160k' }).join(' ')).toBe(args);
-});
+])(
+  '$channels channels with surround sound $surround and TREVIK_AUDIO_51 $flag are encoded with $args',
+  ({ flag, args, ...options }) => {
+    if (flag !== undefined) process.env.TREVIK_AUDIO_51 = flag;
+    expect(buildAudioArgs({ ...options, stereoBitrate: '160k' }).join(' ')).toBe(args);
+  },
+);
 
 test.each([
   ['5.1(side)', 6],

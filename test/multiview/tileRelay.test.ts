@@ -1,4 +1,4 @@
-/** Tests the account that a relay keeps, with frames of two letters. */
+/** Tests how a relay replaces missing frames and leaves out surplus ones. Each frame has two letters. */
 import { Writable } from 'node:stream';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Relay } from '../../src/services/multiview/tileRelay.js';
@@ -48,20 +48,17 @@ test('passes on whole frames only, and never mixes the frames of two feeders', (
 });
 
 test.each([
-  { repeats: true, text: 'aabb' + 'eeee' + 'ffffgghh' },
-  { repeats: false, text: 'aabb' + '..ee' + '..ffgghh' },
-])(
-  'replaces dropped frames when the composite reads again (repeats: $repeats)',
-  async ({ repeats, text }) => {
-    const { relay, composite, push } = connect(repeats);
-    composite.stop();
-    for (const frame of ['aa', 'bb', 'cc', 'dd']) push(frame); // "bb" waits, and only one frame may
-    await composite.continue();
-    for (const frames of ['ee', 'ff', 'gghh']) push(frames);
-    expect(composite.text).toBe(text);
-    expect(relay.givenSec()).toBeCloseTo(0.8);
-  },
-);
+  ['copies of the next frames', true, 'aabb' + 'eeee' + 'ffffgghh'],
+  ['silence', false, 'aabb' + '..ee' + '..ffgghh'],
+])('replaces dropped frames by %s when the composite reads again', async (_, repeats, text) => {
+  const { relay, composite, push } = connect(repeats);
+  composite.stop();
+  for (const frame of ['aa', 'bb', 'cc', 'dd']) push(frame); // "bb" waits, and only one frame may
+  await composite.continue();
+  for (const frames of ['ee', 'ff', 'gghh']) push(frames);
+  expect(composite.text).toBe(text);
+  expect(relay.givenSec()).toBeCloseTo(0.8);
+});
 
 test('counts a frame as dropped only while feeder and composite work in real time', () => {
   const { relay, composite, push } = connect();
@@ -85,7 +82,7 @@ test('counts a frame as dropped only while feeder and composite work in real tim
   expect(deliver(5)).toBe(0);
 });
 
-test('a new composite is owed nothing from the time before', () => {
+test('a new composite gets no frames for the time before it was connected', () => {
   const { relay, push } = connect();
   relay.detach();
   push('aabbcc');
@@ -97,7 +94,7 @@ test('a new composite is owed nothing from the time before', () => {
   expect(relay.originSec()).toBeCloseTo(-0.3);
 });
 
-test('fills with black while the feeder is silent, from its last frame on, and for 5 s at most', async () => {
+test('while the feeder sends nothing, sends black frames for the time since its last frame, but for 5 s at most', async () => {
   const { relay, composite, push } = connect();
   const wait = (ms: number) => {
     vi.setSystemTime(Date.now() + ms);
@@ -115,7 +112,7 @@ test('fills with black while the feeder is silent, from its last frame on, and f
   expect(relay.givenSec()).toBeCloseTo(0.8 + 5);
 });
 
-test('leaves a surplus out: first what is owed, then the next frames', () => {
+test('leaves out a surplus by skipping replacements that are still due, then the next frames', () => {
   const { relay, composite, push } = connect();
   relay.owe(0.2);
   relay.leaveOut(0.4);

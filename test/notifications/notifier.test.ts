@@ -152,17 +152,20 @@ const stories: Story[] = [
   },
 ];
 
-test.each(stories)('$name', async ({ steps, banners, inbox }) => {
-  let agent = await startAgent();
-  for (const [at, act] of steps) {
-    vi.advanceTimersByTime(START + at - Date.now());
-    const result = await act(agent);
-    if (typeof result === 'object' && result !== null) agent = result as Agent;
-  }
-  expect(agent.banners()).toEqual(banners);
-  expect(agent.getInbox().map((e) => (e.readAtMs === null ? e.title : `✓ ${e.title}`))).toEqual(inbox);
-  expect(new Set(agent.getInbox().map((entry) => entry.id)).size).toBe(inbox.length);
-});
+test.each(stories.map((story) => [story.name, story] as const))(
+  '%s',
+  async (_, { steps, banners, inbox }) => {
+    let agent = await startAgent();
+    for (const [at, act] of steps) {
+      vi.advanceTimersByTime(START + at - Date.now());
+      const result = await act(agent);
+      if (typeof result === 'object' && result !== null) agent = result as Agent;
+    }
+    expect(agent.banners()).toEqual(banners);
+    expect(agent.getInbox().map((e) => (e.readAtMs === null ? e.title : `✓ ${e.title}`))).toEqual(inbox);
+    expect(new Set(agent.getInbox().map((entry) => entry.id)).size).toBe(inbox.length);
+  },
+);
 
 test('adds the whole duration of a condition to all of its entries when it ends', async () => {
   const agent = await startAgent();

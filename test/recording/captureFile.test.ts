@@ -48,10 +48,10 @@ test('rejects ids that would lead out of the folder', () => {
 });
 
 test.each([
-  ['linux', root, true],
-  ['win32', root, false],
-  ['win32', '/dev/shm', true], // on another drive
-])('on %s, creates a second name for a capture in %s', (platform, folder, isSymlink) => {
+  ['linux', 'the same drive', root, true],
+  ['win32', 'the same drive', root, false],
+  ['win32', 'another drive', '/dev/shm', true],
+])('on %s, creates a second name for a capture on %s', (platform, _, folder, isSymlink) => {
   vi.spyOn(process, 'platform', 'get').mockReturnValue(platform as NodeJS.Platform);
   const dir = mkdtempSync(join(folder, 'drive-'));
   const [file, link] = [join(dir, 'a.ts'), join(root, 'r-1.ts')];

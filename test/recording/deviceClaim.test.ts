@@ -35,7 +35,7 @@ test.each([
   [[mine], true, 'Standby — another agent is the recorder'],
   [[], true, 'Standby — another agent is the recorder'],
   [[], 'true', null],
-])('the reply %j, %j sets the standby label', (reply, standby, label) => {
+])('after the claims %j with standby %j, the standby label is %j', (reply, standby, label) => {
   claims.applyClaimResponse(reply, standby);
   expect(claims.standbyLabel()).toBe(label);
 });

@@ -35,7 +35,7 @@ test.each([
   ['to file', 'A file with that name is in the way.'],
   ['../elsewhere', `A folder name can't contain / \\ : * ? " < > |`],
   ['語'.repeat(100), 'Could not create the folder: ENAMETOOLONG'],
-])('chooses the folder for a requested %j', (requested, refusal) => {
+])('the refusal of the requested folder %j is %j', (requested, refusal) => {
   const choice = resolveCaptureDir(root, requested, 'A/B');
   const folder = refusal === null ? requested : 'A-B';
   expect(choice).toEqual({ dir: join(root, folder), folder, chosen: refusal === null, refusal });

@@ -24,7 +24,7 @@ test.each([
   [{ season: 2.5, episode: 3 }, 'Evening News'],
   [{ season: 0, episode: 0, episodeTitle: '  ' }, 'Evening News - S00E00'],
   [{ season: 2026, episode: 104, episodeTitle: 'A/B' }, 'Evening News - S2026E104 - A-B'],
-])('names names the file of %j', (parts, name) => {
+])('a recording with %j gets the file name "2026-03-14 - %s.ts"', (parts, name) => {
   expect(captureFileName({ ...news, ...parts })).toBe(`2026-03-14 - ${name}.ts`);
 });
 
@@ -46,7 +46,7 @@ test.each([
   ['Con', 'Con', 'Con_'],
   ['nul.old', 'nul.old', 'nul_.old'],
   ['Console', 'Console', 'Console'],
-])('names names the show folder of %j', (title, here, onWindows) => {
+])('the folder of the show %j is called %j, and %j on Windows', (title, here, onWindows) => {
   expect(showFolderName(title, 'linux')).toBe(here);
   expect(showFolderName(title, 'win32')).toBe(onWindows);
 });
@@ -64,7 +64,7 @@ test.each([
   ['end.', 'end with a dot'],
   ['CON', 'reserved'],
   ['lpt9.txt', 'reserved'],
-])('checks the folder name %j from the user', (given, expected) => {
+])('the folder name %j from the user is read as, or refused with, %j', (given, expected) => {
   const verdict = checkFolderName(given);
   expect(verdict.ok ? verdict.name : verdict.reason).toContain(expected);
 });

@@ -98,7 +98,7 @@ test.each([
   ['darwin', parsePs(posix), ['', '/tv/Recordings'], '/Applications/My Agent.app', [701, 702, 707]],
   ['win32', parseCimProcesses(windows), ['C:\\Users\\X\\Trevik\\'], 'c:\\agent', [1, 5]],
 ] as const)(
-  'on %s only our own left-overs are named',
+  'on %s, finds only ffmpeg processes that this agent has left behind',
   (platform, processes, folders, installRoot, expected) => {
     const orphans = orphansAmong([...processes], {
       platform,

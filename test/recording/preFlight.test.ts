@@ -56,7 +56,7 @@ test.each([
   ['CHANNEL_UNAVAILABLE', { channel_number: '99.1' }],
   ['NO_STREAM_URL', { source_type: 'playlist' }],
   ['DRM_UNSUPPORTED', { source_type: 'playlist', drm: true }],
-])('%s', async (code, row) => {
+])('warns with %s before a recording with %j', async (code, row) => {
   await check(row);
   expect(warned()).toEqual([code]);
 });

@@ -36,7 +36,7 @@ test.each([
   [{ saveEpisodeTitle: '  ' }, {}],
   [{ commercial_detection: 'false' }, {}],
   [{ commercialDetection: false }, { commercialDetection: false }],
-])('reads reads the start reply %j', (reply, expected) => {
+])('reads the start reply %j as %j', (reply, expected) => {
   expect(options.readStartOptions(reply)).toEqual({ ...none, ...expected });
 });
 

@@ -39,7 +39,7 @@ test.each([
     { source_type: 'tve', stream_url: 'tve:one' },
     { sourceType: 'tve', streamUrl: 'tve:one' },
   ],
-])('parses parses the row %j', (row, schedule) => {
+])('reads the row %j as %j', (row, schedule) => {
   expect(normalizeSchedule(row)).toMatchObject(schedule);
 });
 

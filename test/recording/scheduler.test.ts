@@ -213,8 +213,10 @@ test('an agent on standby that starts during an outage leaves the tuners to the 
 test('a sign-out removes the schedules, which would be recorded while the backend is away', async () => {
   home.backend.schedules.add(600, 1200);
   await start();
-  const { signOutNow } = await import('../../src/services/desktop/actions.js');
+  const { ACCOUNT } = await import('../../src/agent.js');
+  const { setAccountListeners, signOutNow } = await import('../../src/session/account.js');
   const { loadSchedules } = await import('../../src/services/recording/scheduler/storedSchedules.js');
+  setAccountListeners(ACCOUNT);
   await signOutNow();
   expect([scheduler.getScheduledCount(), loadSchedules()]).toEqual([0, []]);
 });

@@ -1,7 +1,7 @@
-import { expect } from 'vitest';
-import { runWithOwnMounts, testWithDeadDrive } from '../library/deadDrives.js';
+import { expect, test } from 'vitest';
+import { canMountDeadDrives, runWithOwnMounts } from '../library/deadDrives.js';
 
-testWithDeadDrive(
+test.runIf(canMountDeadDrives())(
   'continues a channel on another drive when the drive of its live buffer stops answering',
   async () => {
     expect(await runWithOwnMounts('../server/deadBufferProgram.ts')).toEqual([

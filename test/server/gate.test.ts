@@ -57,7 +57,7 @@ test('uses the bearer token instead of the token in the query when both are sent
   expect(await status(`/health?token=${TOKEN}`, { from: HOME, ...bearer('') })).toBe(200);
 });
 
-test.each([
+const requests = [
   { what: 'a foreign page', headers: { origin: 'https://evil.example' }, expected: 403 },
   { what: 'a sandboxed page', headers: { origin: 'null' }, expected: 403 },
   { what: 'the dashboard', headers: { origin: DASHBOARD }, expected: 200 },
@@ -83,12 +83,16 @@ test.each([
     headers: { origin: 'x', 'x-trevik-path': ['relay', 'lan'] },
     expected: 200,
   },
-])('from this computer with a token: $what', async ({ headers, expected }) => {
-  const answer = await ask(`/health?token=${TOKEN}`, { headers });
-  expect(answer.status).toBe(expected);
-  const allowed = expected === 200 && 'origin' in headers && !('x-trevik-path' in headers);
-  expect(answer.headers['access-control-allow-origin']).toBe(allowed ? DASHBOARD : undefined);
-});
+];
+test.each(requests.map((request) => [request.what, request.expected, request] as const))(
+  'on this computer with a token, answers %s with %i',
+  async (_what, _status, { headers, expected }) => {
+    const answer = await ask(`/health?token=${TOKEN}`, { headers });
+    expect(answer.status).toBe(expected);
+    const allowed = expected === 200 && 'origin' in headers && !('x-trevik-path' in headers);
+    expect(answer.headers['access-control-allow-origin']).toBe(allowed ? DASHBOARD : undefined);
+  },
+);
 
 test('requires the token from a media element of another website, even on this computer', async () => {
   const headers = { 'sec-fetch-site': 'cross-site' };

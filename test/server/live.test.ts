@@ -40,24 +40,24 @@ const tunes = () => home.box.log.filter(({ kind }) => kind === 'connect').length
 const start = (channel: string, away?: AwayPath) =>
   read(`/stream/${channel}/playlist.m3u8?quality=480p`, away && from(away));
 
-test.each<[string, AwayPath | null, number, object | string]>([
-  ['99.9/playlist.m3u8', null, 404, { code: 'unknown_channel', error: 'Channel 99.9 is not in your lineup' }],
-  ['9.1/playlist.m3u8', null, 403, { code: 'drm' }],
-  ['902/playlist.m3u8', null, 403, { code: 'drm' }],
-  ['901/playlist.m3u8', 'relay', 403, { code: 'm3u_local_only' }],
-  ['5.1/playlist.m3u8?prewarm=1', 'p2p', 403, { code: 'prewarm_lan_only' }],
-  ['5.1/raw.ts', 'cloud', 403, { code: 'raw_lan_only' }],
-  ['105.1/raw.ts', null, 409, { code: 'raw_atsc3' }],
-  ['901/raw.ts', null, 409, { code: 'raw_not_antenna' }],
-  ['5.1/stream.m3u8', null, 404, 'Not found'],
-  ['5.1/stream_a.m3u8', null, 404, 'Not found'],
-  ['5.1/..%2F..%2Fx.ts', null, 404, 'Not found'],
-  ['5.1/a%00.ts', null, 404, 'Not found'],
-  ['5.1%0A[main]%20x/stop', null, 404, 'Not found'],
-  ['5.1/status', null, 200, { phase: 'idle' }],
-  ['5.1/stop?reason=%20Exit%20', null, 200, { stopped: true, channel: '5.1', reason: 'exit' }],
-  ['99.9/breaks/watch', null, 404, { code: 'unknown_channel' }],
-])('answers %s over %s with %i without using a tuner', async (path, away, status, body) => {
+test.each<[string, number, AwayPath | null, object | string]>([
+  ['99.9/playlist.m3u8', 404, null, { code: 'unknown_channel', error: 'Channel 99.9 is not in your lineup' }],
+  ['9.1/playlist.m3u8', 403, null, { code: 'drm' }],
+  ['902/playlist.m3u8', 403, null, { code: 'drm' }],
+  ['901/playlist.m3u8', 403, 'relay', { code: 'm3u_local_only' }],
+  ['5.1/playlist.m3u8?prewarm=1', 403, 'p2p', { code: 'prewarm_lan_only' }],
+  ['5.1/raw.ts', 403, 'cloud', { code: 'raw_lan_only' }],
+  ['105.1/raw.ts', 409, null, { code: 'raw_atsc3' }],
+  ['901/raw.ts', 409, null, { code: 'raw_not_antenna' }],
+  ['5.1/stream.m3u8', 404, null, 'Not found'],
+  ['5.1/stream_a.m3u8', 404, null, 'Not found'],
+  ['5.1/..%2F..%2Fx.ts', 404, null, 'Not found'],
+  ['5.1/a%00.ts', 404, null, 'Not found'],
+  ['5.1%0A[main]%20x/stop', 404, null, 'Not found'],
+  ['5.1/status', 200, null, { phase: 'idle' }],
+  ['5.1/stop?reason=%20Exit%20', 200, null, { stopped: true, channel: '5.1', reason: 'exit' }],
+  ['99.9/breaks/watch', 404, null, { code: 'unknown_channel' }],
+])('answers %s with %i without using a tuner', async (path, status, away, body) => {
   const before = tunes();
   const answer = await read(`/stream/${path}`, away === null ? {} : from(away));
   expect(answer).toMatchObject({ status, body });
@@ -269,14 +269,14 @@ test('a break watch tunes a channel without viewers and gives its tuner up for o
 });
 
 test.each([
-  ['nothing', '', 900],
-  ['a number as text', '{"ttlSec":"60"}', 60],
-  ['a mere number', '5', 900],
-  ['4096 bytes', '{"ttlSec":20}'.padEnd(4096), 20],
-  ['4097 bytes', '{"ttlSec":20}'.padEnd(4097), null],
-  ['5 MB', 'x'.repeat(5_000_000), null],
-  ['half a record', '{', null],
-])('handles a break watch request with %s', async (_, body, ttlSec) => {
+  ['nothing', 900, ''],
+  ['a number as text', 60, '{"ttlSec":"60"}'],
+  ['a mere number', 900, '5'],
+  ['4096 bytes', 20, '{"ttlSec":20}'.padEnd(4096)],
+  ['4097 bytes', null, '{"ttlSec":20}'.padEnd(4097)],
+  ['5 MB', null, 'x'.repeat(5_000_000)],
+  ['half a record', null, '{'],
+])('reads the duration in a break watch request with %s as %j', async (_, ttlSec, body) => {
   const answer = await read('/stream/2.2/breaks/watch', { method: 'POST', body });
   const refusal = { status: 400, body: { error: 'body must be JSON like {"ttlSec":900}' } };
   expect(answer).toEqual(ttlSec === null ? refusal : { status: 200, body: { watching: true, ttlSec } });

@@ -260,6 +260,29 @@ test('signing out deletes the credentials and shows it before the backend has an
   await signOut;
 });
 
+test('after a sign-out the services forget the account, then the sign-in window opens; a lost session changes nothing', async () => {
+  const account = await import('../../src/session/account.js');
+  const heard: string[] = [];
+  const note = (name: string) => ({
+    name,
+    run: () => heard.push(`${name}, ${desktop.openWindows.length} windows`),
+  });
+  const fail = { name: 'failure', run: () => Promise.reject(new Error('no router')) };
+  account.setAccountListeners({
+    signedIn: [],
+    sessionRestored: [],
+    signedOut: [note('first'), fail, note('last')],
+    sessionChanged: (isSignedIn) => heard.push(`signed in: ${isSignedIn}`),
+  });
+  await backend.session.signIn(desktop.keychain);
+  backend.setFault('*', { status: 403 });
+  for (let i = 0; i < 3; i += 1) await auth.refreshToken();
+  expect(heard).toEqual(['signed in: false']);
+  await account.signOutNow();
+  expect(heard.slice(1)).toEqual(['signed in: false', 'first, 0 windows', 'last, 0 windows']);
+  await vi.waitFor(() => expect(desktop.openWindows).toHaveLength(1));
+});
+
 test('the error of a failed request contains no secret when it is printed or turned into JSON', async () => {
   await backend.session.signIn(desktop.keychain);
   backend.setFault('GET /things/:id', { status: 500, body: { echo: stored('refresh_token') } });
@@ -281,6 +304,6 @@ test.each([
   [`x.${btoa('{"sub":0}')}.x`, null],
   [`x.${btoa('{"sub":""}')}.x`, null],
   [`x.${Buffer.from('{"sub":"añ?~"}').toString('base64url')}.x`, 'añ?~'],
-])('the account of the access token %s is %s', (token, account) => {
+])('the account of the access token %j is %j', (token, account) => {
   expect(auth.jwtSub(token)).toBe(account);
 });

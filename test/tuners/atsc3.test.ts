@@ -16,7 +16,7 @@ writeFileSync(
   JSON.stringify({ 'MEASURED/2': { capableTuners: [0, '1', -2, 3] } }),
 );
 
-test.each([
+const devices = [
   { what: 'measured', device: { DeviceID: 'MEASURED', FirmwareVersion: '2', TunerCount: 4 }, all: [0, 3] },
   {
     what: 'measured under another firmware',
@@ -27,9 +27,10 @@ test.each([
   { what: 'of a known model', device: { DeviceID: 'A', ModelNumber: 'HDFX-4K', TunerCount: 4 }, all: [0, 1] },
   { what: 'unknown', device: { DeviceID: 'B', TunerCount: 4 }, all: [0, 1, 2, 3], known: [] },
   { what: 'unknown, without a tuner count', device: { DeviceID: 'C' }, all: [0, 1], known: [] },
-])(
-  'finds the capable tuners of finds the capable tuners of a device that is $what',
-  ({ device, all, known = all }) => {
+];
+test.each(devices.map((row) => [row.what, row] as const))(
+  'finds the ATSC 3.0 tuners of a device that is %s',
+  (_, { device, all, known = all }) => {
     const tuner = { ip: '10.0.0.2', ...device };
     setCachedDevices([tuner, { ip: '10.0.0.3', DeviceID: 'never tuned', TunerCount: 4 }]);
     setCachedLineup(hevc);

@@ -164,19 +164,22 @@ test('accepts numbers as text and missing fields in a status page', () => {
 });
 
 test.each([
-  {
-    page: '<TR class="a">\n<td>Modulation&nbsp;Lock</td> <td><b>8vsb</b> &amp; more</td></TR><tr><td>Program Number</td><td>3</td></tr>',
-    facts: { modulation: '8vsb & more', programNumber: 3 },
-  },
-  {
-    page: '<tr><td>modulation lock</td><td>None</td></tr><tr><td>program number</td><td>+3</td></tr>',
-    facts: { modulation: null, programNumber: null },
-  },
-  {
-    page: '<tr><td>modulation lock</td><td>8vsb</td><td>x</td></tr><tr><th>program number</th><td>3</td></tr>',
-    facts: { modulation: null, programNumber: null },
-  },
-  { page: 7, facts: { modulation: null, programNumber: null } },
-])('reads reads a tuner page of $page', ({ page, facts }) => {
+  [
+    'with attributes, tags and entities',
+    '<TR class="a">\n<td>Modulation&nbsp;Lock</td> <td><b>8vsb</b> &amp; more</td></TR><tr><td>Program Number</td><td>3</td></tr>',
+    { modulation: '8vsb & more', programNumber: 3 },
+  ],
+  [
+    'without a programme',
+    '<tr><td>modulation lock</td><td>None</td></tr><tr><td>program number</td><td>+3</td></tr>',
+    { modulation: null, programNumber: null },
+  ],
+  [
+    'with other tables',
+    '<tr><td>modulation lock</td><td>8vsb</td><td>x</td></tr><tr><th>program number</th><td>3</td></tr>',
+    { modulation: null, programNumber: null },
+  ],
+  ['that is no text', 7, { modulation: null, programNumber: null }],
+])('reads a tuner page %s', (_, page, facts) => {
   expect(parseTunerPage(page)).toEqual(facts);
 });

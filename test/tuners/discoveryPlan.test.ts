@@ -7,7 +7,7 @@ import { nextBlockedSince, nextNoTunerSince, nextRetryDelayMs } from '../../src/
 
 const docker = ['172.17.0.1', '172.18.0.1', '172.19.0.1', '172.20.0.1'];
 
-test.each([
+const plans = [
   {
     name: 'switched off counts more than a configured address',
     env: { discovery: ' Off ', staticIp: '192.168.1.9' },
@@ -37,11 +37,15 @@ test.each([
     plan: { sweepSubnets: ['192.168.1', '172.17.0', '172.18.0', '172.19.0'] },
     note: /^5 local subnets found; .* and SKIPPING 172\.20\.0$/,
   },
-])('$name', ({ env, known = [], local = ['192.168.1.5'], plan, note = /./ }) => {
-  const planned = planDiscovery({ env, localIpv4: local, knownDeviceIps: known });
-  expect(planned).toMatchObject(plan);
-  expect(planned.notes.at(-1)).toMatch(note);
-});
+];
+test.each(plans.map((row) => [row.name, row] as const))(
+  '%s',
+  (_, { env, known = [], local = ['192.168.1.5'], plan, note = /./ }) => {
+    const planned = planDiscovery({ env, localIpv4: local, knownDeviceIps: known });
+    expect(planned).toMatchObject(plan);
+    expect(planned.notes.at(-1)).toMatch(note);
+  },
+);
 
 test('a scan that ends before a probe can time out has not reached the network', () => {
   const sweep = { found: 0, blocked: 0, timeoutMs: 800 };

@@ -64,7 +64,7 @@ test.each([
   ['/lost.m3u8', { state: 'unknown', reason: expect.stringContaining('404') }],
   ['/local.m3u8', { state: 'unknown', reason: 'not a web address' }],
   ['/loop', { state: 'unknown', reason: expect.stringContaining('redirects') }],
-])('%s', async (path, verdict) => {
+])('finds out whether the stream at %s is encrypted', async (path, verdict) => {
   expect(await probeStreamEncryption(origin + path)).toEqual(verdict);
   await probeStreamEncryption(origin + path);
   const reads = asked.filter((other) => other === path).length;
@@ -84,6 +84,6 @@ test.each([
   ['#EXT-X-KEY:METHOD=NONE\r\n#EXT-X-SESSION-KEY:METHOD=sample-aes', 'SESSION-KEY METHOD=SAMPLE-AES'],
   ['#EXT-X-KEY:URI="skd://a,METHOD=NONE",METHOD=SAMPLE-AES', 'KEY METHOD=SAMPLE-AES'],
   ['#EXT-X-KEY:METHOD=SAMPLE-AES,KEYFORMAT="com.widevine"', 'KEY KEYFORMAT=com.widevine'],
-])('%s', (text, reason) => {
+])('the encryption that %j declares is %j', (text, reason) => {
   expect(playlistEncryption(text)).toBe(reason && `playlist declares EXT-X-${reason}`);
 });

@@ -33,7 +33,7 @@ test.each([
   [{ needsAtsc3: true, held: [0] }, 1, 'ATSC 3.0 channel → first free 3.0-capable tuner'],
   [{ needsAtsc3: true, deviceBusy: [0, 1] }, 'none', 'no ATSC 3.0-capable tuner is free'],
   [{ needsAtsc3: true, atsc3Capable: [] }, 'auto', 'no known ATSC 3.0-capable tuner'],
-] as const)('%j', (facts, expected, reason) => {
+] as const)('with %j, chooses the tuner %j: %s', (facts, expected, reason) => {
   const { held, deviceBusy, ...rest } = { ...four, needsAtsc3: false, ...facts };
   const input: ChooseTunerInput = {
     ...rest,

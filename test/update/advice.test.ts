@@ -28,7 +28,7 @@ test.each([
   ['V2', '1', false],
   ['', '1', false],
   [9, '1', false],
-])('%s is newer than %s: %s', (latest, current, expected) => {
+])('version %j is newer than %j: %s', (latest, current, expected) => {
   expect(isNewerVersion(latest, current)).toBe(expected);
 });
 
@@ -140,7 +140,7 @@ test.each<
     3,
     { busyReason: '3 people are watching live TV — updating now would interrupt them' },
   ],
-])('advises on %s', (_case, state, activeRecordings, viewerCount, expected) => {
+])('gives the right advice for %s', (_case, state, activeRecordings, viewerCount, expected) => {
   expect(adviseUpdate({ state: { ...STATE, ...state }, activeRecordings, viewerCount })).toMatchObject(
     expected,
   );
@@ -148,37 +148,37 @@ test.each<
 
 test.each([
   [
-    'page on another host',
+    'a page on another host',
     { pageUrl: 'https://elsewhere.org/x' },
     { pageUrl: 'https://api.example.org:8443/download' },
   ],
   [
-    'page on an own domain',
+    'a page on an own domain',
     { pageUrl: 'https://www.TREVIK.invalid/x' },
     { pageUrl: 'https://www.TREVIK.invalid/x' },
   ],
   [
-    'page on an own domain without encryption',
+    'a page on an own domain without encryption',
     { pageUrl: 'http://trevik.invalid/x' },
     { pageUrl: 'https://api.example.org:8443/download' },
   ],
   [
-    'page on a host that ends like an own domain',
+    'a page on a host that ends like an own domain',
     { pageUrl: 'https://nottrevik.invalid/' },
     { pageUrl: 'https://api.example.org:8443/download' },
   ],
   [
-    'installer on another host',
+    'an installer on another host',
     { version: '2.0.1', downloadUrl: 'https://elsewhere.org/a.dmg' },
     { downloadUrl: 'https://api.example.org:8443/download/mac/2.0.1/KORVA-2.0.1-arm64.dmg' },
   ],
   [
-    'installer of a test version on another host',
+    'an installer of a test version on another host',
     { version: '2.0.1-beta', downloadUrl: 'https://elsewhere.org/a.dmg' },
     { downloadUrl: null },
   ],
   ['no installer', { downloadUrl: null }, { downloadUrl: null, notes: '- Faster' }],
-])('links of an offer with a %s', (_case, change, expected) => {
+])('replaces only links of an offer that lead to foreign hosts: %s', (_case, change, expected) => {
   expect(ownReleaseUrls({ ...OFFER, ...change }, BACKEND)).toMatchObject(expected);
 });
 
@@ -221,6 +221,6 @@ test.each<[string, string, string | null, string | null]>([
     'See the guide.\n\nBy on release host\nMore',
     'Signed-off by Ann',
   ],
-])('release notes: %s', (_case, notes, summary, provenance) => {
+])('shortens release notes: %s', (_case, notes, summary, provenance) => {
   expect(renderReleaseNotes(notes)).toEqual({ summary, provenance });
 });

@@ -15,11 +15,11 @@ import { assessWakeCapability, parseWakeTimerSetting } from '../../src/services/
 afterEach(() => void delete process.env.APPIMAGE);
 
 test.each([
-  ['a newer build of other code', { installedBuiltAt: 61_000, installedCommit: 'b' }, 61],
-  ['a newer build of the same code', { installedBuiltAt: 61_000, installedCommit: 'a' }, 0],
-  ['an older build', { installedBuiltAt: -5, installedCommit: 'b' }, 0],
-  ['no stamp', { installedBuiltAt: null, installedCommit: null }, 0],
-])('%s on disk', (_case, installed, behindSec) => {
+  ['a newer build of other code', 61, { installedBuiltAt: 61_000, installedCommit: 'b' }],
+  ['a newer build of the same code', 0, { installedBuiltAt: 61_000, installedCommit: 'a' }],
+  ['an older build', 0, { installedBuiltAt: -5, installedCommit: 'b' }],
+  ['no stamp', 0, { installedBuiltAt: null, installedCommit: null }],
+])('with %s on disk, the running agent is outdated by %i s', (_case, behindSec, installed) => {
   expect(assessStaleness({ startedAt: 0, runningCommit: 'a', ...installed })).toMatchObject({
     stale: behindSec > 0,
     behindSec,
@@ -107,12 +107,12 @@ const setting = (value: string) =>
   `  Current AC Power Setting Index: ${value}\r\n  Current DC Power Setting Index: 0x0\r\n`;
 
 test.each([
-  ['timers on', SLEEP_STATES, setting('0x00000001'), 'available'],
-  ['timers off', SLEEP_STATES, setting('0x00000000'), 'wake-timers-disabled'],
-  ['important timers only', SLEEP_STATES, setting('2'), 'wake-timers-important-only'],
-  ['no setting', SLEEP_STATES, '', 'probe-failed'],
-  ['another language', 'Die folgenden Standbymodusfunktionen', '', 'no-wakeable-sleep-state'],
-])('Windows with %s', (_case, states, timers, expected) => {
+  ['timers on', 'available', SLEEP_STATES, setting('0x00000001')],
+  ['timers off', 'wake-timers-disabled', SLEEP_STATES, setting('0x00000000')],
+  ['important timers only', 'wake-timers-important-only', SLEEP_STATES, setting('2')],
+  ['no setting', 'probe-failed', SLEEP_STATES, ''],
+  ['another language', 'no-wakeable-sleep-state', 'Die folgenden Standbymodusfunktionen', ''],
+])('waking from sleep on Windows with %s: %s', (_case, expected, states, timers) => {
   const verdict = assessWakeCapability('win32', (_command, args) => (args[0] === '/a' ? states : timers));
   expect(verdict.available ? 'available' : verdict.reason).toBe(expected);
   if (verdict.available) expect(verdict.sleepStates).toEqual(['Standby (S3)', 'Hibernate']);

@@ -27,7 +27,7 @@ test.each([
   { at: own('2001:db8:1:2::10/128'), home: '2001:db8:1:2:aaaa::1', away: '2001:db8:1:3::1' },
   { at: own('2001:db8:1:2::10/0'), home: '2001:db8:1:2:aaaa::1', away: '2001:db9::1' },
   { at: own('fe80::5/64'), home: 'fe80::1', away: '2001:db8::1' },
-])('at home: $home; away: $away', ({ at, home, away }) => {
+])('counts the addresses $home as at home, and $away as away', ({ at, home, away }) => {
   const isHome = (address: string) => isHomeNetworkAddress(address, at);
   expect(home.split(' ').filter(isHome)).toEqual(home.split(' '));
   expect(away.split(' ').filter(isHome)).toEqual([]);

@@ -30,25 +30,25 @@ const verdictOn = (ticket: unknown, peerAddress?: string) => {
 };
 
 test.each([
-  ['a good one', mint(GOOD), 'unbound'],
-  ['padded base64', mint(GOOD, { padding: '==' }), 'unbound'],
-  ['nothing', undefined, 'malformed'],
-  ['two dots', '..', 'malformed'],
-  ['another version', mint(GOOD, { version: 'v2' }), 'malformed'],
-  ['a fourth part', `${mint(GOOD)}.x`, 'malformed'],
-  ['4097 characters', mint(GOOD).padEnd(4097, 'A'), 'malformed'],
-  ['4096 characters', mint(GOOD).padEnd(4096, 'A'), 'bad_signature'],
-  ['a foreign key', mint(GOOD, { key: randomBytes(32) }), 'bad_signature'],
-  ['a short signature', mint(GOOD).slice(0, -20), 'bad_signature'],
-  ['a list as payload', mint([]), 'malformed'],
-  ['an expiry in text', mint({ ...GOOD, e: String(GOOD.e) }), 'malformed'],
-  ['no viewer', mint({ ...GOOD, u: '' }), 'malformed'],
-  ['an address that is no text', mint({ ...GOOD, a: null }), 'malformed'],
-  ['everything wrong', mint({ ...GOOD, d: 'other', s: 'admin', e: 0 }), 'wrong_device'],
-  ['scope and expiry wrong', mint({ ...GOOD, s: 'admin', e: 0 }), 'wrong_scope'],
-  ['29 s late', mint({ ...GOOD, e: NOW - 29 }), 'unbound'],
-  ['30 s late', mint({ ...GOOD, e: NOW - 30 }), 'expired'],
-])('a ticket with %s', (_what, ticket, outcome) => {
+  ['all claims', 'unbound', mint(GOOD)],
+  ['padded base64', 'unbound', mint(GOOD, { padding: '==' })],
+  ['no text', 'malformed', undefined],
+  ['only two dots', 'malformed', '..'],
+  ['another version', 'malformed', mint(GOOD, { version: 'v2' })],
+  ['a fourth part', 'malformed', `${mint(GOOD)}.x`],
+  ['4097 characters', 'malformed', mint(GOOD).padEnd(4097, 'A')],
+  ['4096 characters', 'bad_signature', mint(GOOD).padEnd(4096, 'A')],
+  ['a foreign key', 'bad_signature', mint(GOOD, { key: randomBytes(32) })],
+  ['a short signature', 'bad_signature', mint(GOOD).slice(0, -20)],
+  ['a list as payload', 'malformed', mint([])],
+  ['an expiry in text', 'malformed', mint({ ...GOOD, e: String(GOOD.e) })],
+  ['no viewer', 'malformed', mint({ ...GOOD, u: '' })],
+  ['an address that is no text', 'malformed', mint({ ...GOOD, a: null })],
+  ['a wrong device, scope and expiry', 'wrong_device', mint({ ...GOOD, d: 'other', s: 'admin', e: 0 })],
+  ['a wrong scope and expiry', 'wrong_scope', mint({ ...GOOD, s: 'admin', e: 0 })],
+  ['an expiry 29 s ago', 'unbound', mint({ ...GOOD, e: NOW - 29 })],
+  ['an expiry 30 s ago', 'expired', mint({ ...GOOD, e: NOW - 30 })],
+])('the check of a ticket with %s ends with %s', (_what, outcome, ticket) => {
   expect(verdictOn(ticket)).toBe(outcome);
 });
 
@@ -75,7 +75,7 @@ test.each([
   [{ a: '198.51.100.7', a6: '2001:db8:1234:5600::1' }, '2001:db8:1234:56ff::9', 'match'],
   [{ a6: '2001:db8:1234:5600::1' }, '2001:db8:1234:5700::1', 'wrong_address'],
   [{ a: 'somewhere' }, '198.51.101.1', 'claim_unreadable'],
-])('a ticket for %o presented from %s', (claims, peer, outcome) => {
+])('the address check of a ticket for %j that is presented from %j ends with %s', (claims, peer, outcome) => {
   expect(verdictOn(mint({ ...GOOD, ...claims }), peer)).toBe(outcome);
 });
 

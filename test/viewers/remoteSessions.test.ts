@@ -107,7 +107,7 @@ test('requests and progress keep a session alive, sent bytes do not', () => {
   expect(stopped).toEqual([]);
 });
 
-test.each([
+const households = [
   { what: 'no other viewer', prepare: () => {}, lists: { killed: 1 }, ends: 'stop' },
   {
     what: 'a viewer at home',
@@ -123,21 +123,25 @@ test.each([
   },
   { what: 'an ended channel', prepare: () => running.delete('5.1'), lists: { expired: 1 } },
   { what: 'a break watch', prepare: () => breakWatched.add('5.1'), lists: { expired: 1 }, ends: 'release' },
-])('a player whose position does not change for 45 min, with $what', ({ prepare, lists, ends }) => {
-  watch('p2p', '5.1');
-  sessions.noteRemoteProgress('p2p', 'live', '5.1', 100, START + 4 * MINUTE);
-  for (let minute = 5; minute < 50; minute++)
-    sessions.noteRemoteProgress('p2p', 'live', '5.1', 100.3, START + minute * MINUTE);
-  expect(sessions.sweepRemoteSessions(START + 49 * MINUTE).killed).toEqual([]);
-  prepare();
-  const { killed, expired } = sessions.sweepRemoteSessions(START + 49 * MINUTE + 1);
-  expect({ killed: killed.length, expired: expired.length }).toEqual({ killed: 0, expired: 0, ...lists });
-  expect({ stopped, released }).toEqual({
-    stopped: ends === 'stop' ? ['5.1'] : [],
-    released: ends === 'release' ? ['5.1'] : [],
-  });
-  expect(keys()).toEqual([]);
-});
+];
+test.each(households.map((row) => [row.what, row] as const))(
+  'ends the session of a player whose position does not change for 45 min, with %s',
+  (_, { prepare, lists, ends }) => {
+    watch('p2p', '5.1');
+    sessions.noteRemoteProgress('p2p', 'live', '5.1', 100, START + 4 * MINUTE);
+    for (let minute = 5; minute < 50; minute++)
+      sessions.noteRemoteProgress('p2p', 'live', '5.1', 100.3, START + minute * MINUTE);
+    expect(sessions.sweepRemoteSessions(START + 49 * MINUTE).killed).toEqual([]);
+    prepare();
+    const { killed, expired } = sessions.sweepRemoteSessions(START + 49 * MINUTE + 1);
+    expect({ killed: killed.length, expired: expired.length }).toEqual({ killed: 0, expired: 0, ...lists });
+    expect({ stopped, released }).toEqual({
+      stopped: ends === 'stop' ? ['5.1'] : [],
+      released: ends === 'release' ? ['5.1'] : [],
+    });
+    expect(keys()).toEqual([]);
+  },
+);
 
 test('warns once about a player that never reports a position, and never stops its stream', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});

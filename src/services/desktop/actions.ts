@@ -1,16 +1,10 @@
 /** The actions that the tray menu, the glance and the dashboard share. */
 import { config } from '../../config.js';
-import { signIn } from '../../session/account.js';
-import { clearToken } from '../../session/auth.js';
 import { shell } from '../../shell/index.js';
-import { forgetDirectKey } from '../away/directAccess.js';
 import { updateTray } from '../core/agentState.js';
 import { getRecordingsDir, requireRecordingsDrive } from '../core/paths.js';
 import { promptChangeRecordingsDir } from '../core/recordingsFolder.js';
-import { rotateLocalStreamTokenForSignOut, setSurroundSound } from '../core/userConfig.js';
-import { setRelayTicket } from '../link/relayLink.js';
-import { disconnectAccount } from '../link/tunnel.js';
-import { forgetSchedules } from '../recording/scheduler.js';
+import { setSurroundSound } from '../core/userConfig.js';
 import { rediscoverNow } from '../tuners/discovery.js';
 
 /** Where the user started an action, for the log. */
@@ -53,18 +47,4 @@ export async function openRecordingsFolder(): Promise<void> {
 
 export async function changeRecordingsFolder(): Promise<void> {
   await promptChangeRecordingsDir(updateTray);
-}
-
-/** Signs out without asking. Players at home lose their access, because the LAN token changes. */
-export async function signOutNow(): Promise<void> {
-  try {
-    await clearToken();
-  } finally {
-    rotateLocalStreamTokenForSignOut();
-    setRelayTicket(null); // without an account, no heartbeat would end the relay connection
-    disconnectAccount();
-    forgetSchedules();
-    await forgetDirectKey();
-  }
-  signIn();
 }

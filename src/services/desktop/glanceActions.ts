@@ -1,4 +1,5 @@
 /** Collects the state for the glance's controls, and runs the actions that its page asks for. */
+import { signOutNow } from '../../session/account.js';
 import { shell } from '../../shell/index.js';
 import { getDirectTrayState, setDirectModeFromTray } from '../away/directAccess.js';
 import {
@@ -27,7 +28,6 @@ import {
   inBackground,
   openRecordingsFolder,
   rescanTuners,
-  signOutNow,
 } from './actions.js';
 import { showDirectPort } from './directPort.js';
 import { hideGlance } from './glance.js';

@@ -1,5 +1,5 @@
 /** Builds the tray's menu from the current state. */
-import { signIn } from '../../session/account.js';
+import { signIn, signOutNow } from '../../session/account.js';
 import { shell } from '../../shell/index.js';
 import type { MenuItem } from '../../shell/types.js';
 import { resolveRecordingsDir } from '../core/paths.js';
@@ -18,7 +18,6 @@ import {
   openDashboard,
   openRecordingsFolder,
   rescanTuners,
-  signOutNow,
 } from './actions.js';
 import { showDetails } from './details.js';
 import { directAccessMenu } from './directAccessMenu.js';
