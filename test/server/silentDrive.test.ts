@@ -51,7 +51,9 @@ async function record(title: string, folder: string): Promise<void> {
 }
 
 async function stopRecordings(): Promise<void> {
-  await Promise.all(recorder.getActiveRecordings().map(({ recordingId }) => recorder.stopRecording(recordingId)));
+  await Promise.all(
+    recorder.getActiveRecordings().map(({ recordingId }) => recorder.stopRecording(recordingId)),
+  );
 }
 
 /** Starts to play a film that is too large for the buffers between the drive and the player. */
@@ -78,7 +80,8 @@ const SITUATIONS: Record<string, () => Promise<() => Promise<unknown>>> = {
   async 'eight of its films are being probed'() {
     const { runMediaProcess } = await import('../../src/services/media/mediaProcess.js');
     const films = [0, 1, 2, 3, 4, 5, 6, 7].map((n) => join(nas, `Films/${n}.mkv`));
-    return () => Promise.all(films.map((path) => runMediaProcess('ffprobe', [path], { timeLimitMs: 30_000 })));
+    return () =>
+      Promise.all(films.map((path) => runMediaProcess('ffprobe', [path], { timeLimitMs: 30_000 })));
   },
   async 'a player plays one of its films, and others ask for another one and for the free space'() {
     const playing = await startPlaying();
