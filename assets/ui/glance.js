@@ -61,7 +61,7 @@ function drawStatus() {
       snapshot.deviceConfirm?.anyUnconfirmed && deviceCard(snapshot.deviceConfirm.devices),
       snapshot.missed.count > 0 && !isMissedListed && missedStrip(snapshot.missed),
       running,
-      upNext(snapshot.next, snapshot.scheduledCount),
+      upNext(snapshot),
       system(snapshot.health),
     ];
   });
@@ -235,9 +235,12 @@ function recordingNow(recordings) {
   );
 }
 
-function upNext(next, scheduledCount) {
+function upNext({ next, scheduledCount, isScheduleKnown }) {
   const heading = h('h2', {}, 'Up next');
-  if (!next) return h('section', {}, heading, h('p', { class: 'quiet' }, 'Nothing scheduled'));
+  if (!next) {
+    const plan = isScheduleKnown ? 'Nothing scheduled' : 'Not known yet';
+    return h('section', {}, heading, h('p', { class: 'quiet' }, plan));
+  }
   const { title, channelNumber, effStartMs } = next;
   const untilMs = effStartMs - Date.now();
   const countdown = untilMs <= 0 ? 'starting now' : `in ${durationWords(untilMs)}`;

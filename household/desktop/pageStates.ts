@@ -67,6 +67,7 @@ export async function buildPageStates(): Promise<PageStates> {
     encoder: { ...snapshot.encoder, verdict: 'accelerated', summary: 'Quick Sync — hardware accelerated' },
     storage: { ...snapshot.storage, dir: controls.recordingsDir, freeGb: 950.2, totalGb: 2000 },
     updateCheck: { lastCheckAtMs: now - 2 * MIN_MS, lastError: null },
+    isScheduleKnown: true,
     schedulerLastPollAtMs: now - 10_000,
     hasLogFile: true,
   };

@@ -2,6 +2,7 @@
 
 import { spawn } from 'node:child_process';
 import { mkdirSync, openSync, rmSync, statSync } from 'node:fs';
+import type { Socket } from 'node:net';
 import { createConnection, createServer } from 'node:net';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
@@ -34,16 +35,25 @@ export function createLifecycle(appName: string, desktop: DesktopConnection): Sh
   let quitting = false;
   let leaving = false;
   let relaunch = false;
+  /** The connection of the program that was opened last while this one was quitting. It starts when this one has ended. */
+  let successor: Socket | null = null;
 
   const exit = (code: number) => {
-    if (relaunch) startSuccessor();
+    if (relaunch && successor === null) startAgain();
     killIfExitHangs();
     process.exit(code);
   };
-  const handleSecondLaunch = () => {
-    // If the user starts the agent while it is quitting, it should run afterwards.
-    if (quitting) relaunch = true;
-    else runAll('second launch', secondLaunch);
+  const handleSecondLaunch = (launch: Socket) => {
+    if (!quitting) {
+      launch.destroy();
+      return runAll('second launch', secondLaunch);
+    }
+    console.log(`[shell] ${appName} was opened again — the new program starts when this one has ended`);
+    successor?.destroy();
+    successor = launch;
+    launch.once('close', () => {
+      if (successor === launch) successor = null;
+    });
   };
 
   return {
@@ -82,19 +92,19 @@ export function createLifecycle(appName: string, desktop: DesktopConnection): Sh
  * Takes the instance lock, and returns false when another agent holds it. The lock is a socket in the data folder: it
  * ends with its process, and a second launch sends a message through it.
  */
-async function takeInstanceLock(dir: string, onSecondLaunch: () => void): Promise<boolean> {
+async function takeInstanceLock(dir: string, onSecondLaunch: (launch: Socket) => void): Promise<boolean> {
   try {
     mkdirSync(dir, { recursive: true, mode: 0o700 });
     const path = socketPath(dir, 'instance.sock');
     const takeover = join(dir, 'instance.takeover');
-    while (!(await tellRunningAgent(path))) {
+    while (!(await openRunningAgent(path))) {
       // Only one starting process at a time may check whether a socket is stale, and replace it.
       if (!claimFolder(takeover)) {
         await sleep(50);
         continue;
       }
       try {
-        if (await tellRunningAgent(path)) return false;
+        if (await openRunningAgent(path)) return false;
         rmSync(path, { force: true });
         await listen(path, onSecondLaunch);
         return true;
@@ -129,20 +139,38 @@ function claimFolder(path: string): boolean {
   return false;
 }
 
-function tellRunningAgent(path: string): Promise<boolean> {
+/**
+ * Asks the running agent to show its window. Returns false when there is none; while one is quitting, after it has
+ * ended.
+ */
+async function openRunningAgent(path: string): Promise<boolean> {
+  // A connection also closes when the agent ends, perhaps before it has read the message. Then the second one fails.
+  return (await untilClosed(path, SECOND_LAUNCH)) && (await untilClosed(path, ''));
+}
+
+/** Sends a message and waits until the connection is closed. Returns false when nobody listens. */
+function untilClosed(path: string, message: string): Promise<boolean> {
   return new Promise((resolve) => {
-    const socket = createConnection(path, () => socket.end(SECOND_LAUNCH, () => resolve(true)));
-    socket.on('error', () => resolve(false));
+    let isConnected = false;
+    const socket = createConnection(path, () => {
+      isConnected = true;
+      if (message) socket.write(message);
+      else socket.end();
+    });
+    socket.on('error', () => {});
+    socket.on('close', () => resolve(isConnected));
+    socket.resume(); // otherwise the end of the connection is not noticed
   });
 }
 
-function listen(path: string, onSecondLaunch: () => void): Promise<void> {
+/** The listener closes the connection of the other launch. Until then, that program waits. */
+function listen(path: string, onSecondLaunch: (launch: Socket) => void): Promise<void> {
   return new Promise((resolve, reject) => {
     const server = createServer((socket) => {
       socket.on('error', () => {});
       socket.once('data', (data) => {
-        if (data.toString() === SECOND_LAUNCH) onSecondLaunch();
-        socket.destroy();
+        if (data.toString() === SECOND_LAUNCH) onSecondLaunch(socket);
+        else socket.destroy();
       });
     });
     server.on('error', reject);
@@ -165,7 +193,7 @@ function killIfExitHangs(): void {
  * Starts a shell that waits until this process has ended, which closes the shell's input, and then runs the new
  * agent.
  */
-function startSuccessor(): void {
+function startAgain(): void {
   const { APPIMAGE } = platformEnv; // start the image: the folder where it is mounted disappears with this process
   const program = APPIMAGE ? [APPIMAGE] : [process.execPath, ...process.execArgv];
   const args = APPIMAGE ? process.argv.slice(2) : process.argv.slice(1);

@@ -28,8 +28,8 @@ export interface ShellLifecycle {
   /** Connects to the desktop. Never rejects: `missing` names the parts that this desktop lacks. */
   whenReady(): Promise<{ missing: string[] }>;
   /**
-   * Returns false when another agent of this user already runs. That agent calls its `onSecondLaunch` listeners, or
-   * restarts if it was quitting.
+   * Returns false when another agent of this user already runs. That agent calls its `onSecondLaunch` listeners. If it is
+   * quitting, waits until it has ended.
    */
   requestSingleInstance(): Promise<boolean>;
   onSecondLaunch(listener: () => void): void;

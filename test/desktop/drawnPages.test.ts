@@ -198,6 +198,14 @@ test('after a sign-out, the windows still show the recording that continues', as
   }
 });
 
+test('the glance says that nothing is scheduled only after the backend has sent its list', async () => {
+  const { page, answers } = await open('glance', 'first');
+  await page.getByText('Nothing scheduled').waitFor();
+  answers.getGlance = { ...states.first.snapshot, isScheduleKnown: false };
+  await page.getByText('Not known yet').waitFor();
+  expect(await page.getByText('Nothing scheduled').count()).toBe(0);
+});
+
 test('while the recordings drive is away, the details do not say that nothing was recorded', async () => {
   const { page, answers } = await open('details', 'first');
   await page.getByText(/^Nothing recorded yet/).waitFor();

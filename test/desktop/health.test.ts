@@ -159,7 +159,9 @@ test.each<[string, Partial<HealthInput>, string, string, string]>([
   expect(row).toMatchObject({ level, detail });
 });
 
-test.each<[Partial<HealthInput>, { unread?: number; recording?: number }, string, string]>([
+test.each<
+  [Partial<HealthInput>, { unread?: number; recording?: number; isUnknown?: boolean }, string, string]
+>([
   [{ signedIn: false }, { recording: 1 }, 'signedOut', 'Sign in to start recording'],
   [{}, { recording: 1, unread: 1 }, 'warn', 'Recording now · 1 earlier failure you have not seen'],
   [{}, { recording: 2 }, 'recording', 'Recording 2 shows'],
@@ -182,24 +184,38 @@ test.each<[Partial<HealthInput>, { unread?: number; recording?: number }, string
   [{ tunnelPhase: 'signedOut' }, {}, 'warn', 'Recording fine — sign in to watch from away'],
   [{ tunnelPhase: 'stopped' }, {}, 'warn', 'Recording fine — no remote viewing'],
   [{}, {}, 'ok', 'Ready — nothing is scheduled to record yet'],
+  [{}, { isUnknown: true }, 'ok', 'The recording schedule is not known yet'],
 ])(
   'with the state %o and %o, the mark is %s and the headline "%s"',
-  (change, { unread = 0, recording = 0 }, mark, headline) => {
+  (change, { unread = 0, recording = 0, isUnknown = false }, mark, headline) => {
     const health = buildHealth({ ...fine, ...change }, NOW);
     const overall = overallMark(change.signedIn ?? true, health, unread, recording);
-    const idle = { next: null, scheduledCount: 0 };
+    const idle = { next: null, scheduledCount: 0, isScheduleKnown: !isUnknown };
     expect(overall).toBe(mark);
     expect(buildHeadline(overall, Array(recording), health, unread, idle)).toBe(headline);
   },
 );
 
 test.each<
-  [string, Partial<HealthInput>, { next?: boolean; recording?: number; standby?: string }, string, boolean?]
+  [
+    string,
+    Partial<HealthInput>,
+    { next?: boolean; recording?: number; standby?: string; isUnknown?: boolean },
+    string,
+    boolean?,
+  ]
 >([
   ['a calm hour', {}, { next: true }, ''],
   ['a recording', {}, { next: true, recording: 1 }, '“Late Film” records at 7:30 PM', true],
   ['an outage', { heartbeatLastOkAtMs: 0 }, { next: true }, '“Late Film” records at 7:30 PM', true],
   ['a recording without another plan', {}, { recording: 1 }, 'Nothing else is scheduled to record', false],
+  [
+    'the first start without the backend',
+    { heartbeatLastOkAtMs: null },
+    { isUnknown: true },
+    'The recording schedule is not known yet',
+    false,
+  ],
   [
     'a missing tuner',
     { ...noDevice, discoveryStatus: 'none' },
@@ -228,7 +244,7 @@ test.each<
   const next = plan.next ? { title: 'Late Film', effStartMs: Date.parse('2026-03-03T19:30:00') } : null;
   const overall = overallMark(true, health, 0, recordings.length);
   const outlook = buildOutlook(overall, recordings, health, {
-    ...{ next, scheduledCount: next ? 1 : 0, standby: plan.standby },
+    ...{ next, scheduledCount: next ? 1 : 0, isScheduleKnown: !plan.isUnknown, standby: plan.standby },
   });
   expect(outlook?.text.replace('\u202f', ' ') ?? '').toBe(text);
   expect(outlook?.willRecord).toBe(willRecord);

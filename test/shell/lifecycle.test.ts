@@ -76,15 +76,20 @@ test('ends although a network drive does not answer', async () => {
   await agent.ended;
 });
 
-test('restarts when the agent is launched while it quits', async () => {
+test('of the programs that are opened while the agent quits, the last one runs after it, and the agent does not restart', async () => {
   const agent = start();
   await agent.saw('running');
   agent.child.kill('SIGTERM');
   await agent.saw('pass 1');
-  expect(await start().ended).toBe(3);
-  agent.child.kill('SIGTERM');
-  expect(await agent.ended).toBe(0);
-  await successorOf(agent);
+  const earlier = start();
+  await agent.saw('was opened again');
+  const last = start();
+  expect(await earlier.ended).toBe(3);
+  expect(last.output()).not.toContain('running');
+  agent.child.kill('SIGUSR2');
+  expect(await agent.ended).toBe(75);
+  await last.saw('running');
+  expect(agent.output().match(/running/g)).toHaveLength(1);
 });
 
 test('relaunchAfterExit starts a new process when the old one has ended', async () => {

@@ -54,7 +54,10 @@ test('restarts the server after 3 and 6 failed probes and the agent after 9, but
   await vi.advanceTimersByTimeAsync(15_000);
   expect(home.desktop.exitCode).toBe(1); // the quit hangs
 
-  await probes(15);
+  for (let failed = 0; failed < 15; failed++) {
+    await probes(1);
+    expect(watchdog.getWatchdogState().localServerHealthy).toBe(false);
+  }
   expect(relaunch).toHaveBeenCalledTimes(1);
   expect(relaunches()).toHaveLength(3);
   expect(restart.mock.calls.length).toBeGreaterThan(4);

@@ -163,7 +163,11 @@ async function glanceOf(signedIn: boolean, diskInfo: DiskInfo | null): Promise<G
   }));
   const alerts = alertSummary();
   const overall = overallMark(signedIn, health, alerts.unread, recordingNow.length);
-  const plan = { next: getUpcomingSchedules(1)[0] ?? null, scheduledCount: getScheduledCount() };
+  const plan = {
+    next: getUpcomingSchedules(1)[0] ?? null,
+    scheduledCount: getScheduledCount(),
+    isScheduleKnown: getLastPollAt() !== null,
+  };
   return {
     overall,
     headline: buildHeadline(overall, recordingNow, health, alerts.unread, plan),

@@ -186,6 +186,7 @@ export function stopScheduler(): void {
 export function forgetSchedules(): void {
   cancelStartTimers(() => true);
   lastPolledSchedules = [];
+  lastPollAt = null;
   storeList();
 }
 

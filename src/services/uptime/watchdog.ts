@@ -18,7 +18,7 @@ export interface WatchdogState {
   lastTickAt: number | null;
   consecutiveFailures: number;
   serverRestartsSinceSuccess: number;
-  /** Null before the first check. After a failure it is false until the server has answered again. */
+  /** Null before the first check has ended. After a failure it is false until the server has answered again. */
   localServerHealthy: boolean | null;
 }
 
@@ -47,12 +47,14 @@ let timer: NodeJS.Timeout | null = null;
 let lastTickAt = 0;
 let consecutiveFailures = 0;
 let serverRestartsSinceSuccess = 0;
+let localServerHealthy: boolean | null = null;
 
 export function startWatchdog(restartLocalServer: () => void): void {
   if (timer !== null) return;
   lastTickAt = 0;
   consecutiveFailures = 0;
   serverRestartsSinceSuccess = 0;
+  localServerHealthy = null;
   timer = setInterval(() => {
     tick(restartLocalServer).catch((error: unknown) => console.error('[watchdog] tick threw', error));
   }, TICK_MS).unref();
@@ -65,13 +67,12 @@ export function stopWatchdog(): void {
 }
 
 export function getWatchdogState(): WatchdogState {
-  const hasTicked = lastTickAt > 0;
   return {
     running: timer !== null,
-    lastTickAt: hasTicked ? lastTickAt : null,
+    lastTickAt: lastTickAt > 0 ? lastTickAt : null,
     consecutiveFailures,
     serverRestartsSinceSuccess,
-    localServerHealthy: hasTicked ? consecutiveFailures === 0 && serverRestartsSinceSuccess === 0 : null,
+    localServerHealthy,
   };
 }
 
@@ -79,6 +80,7 @@ async function tick(restartLocalServer: () => void): Promise<void> {
   noteStall();
   const answers = await probe();
   if (timer === null || isQuitting()) return; // the server must not come back during a quit
+  localServerHealthy = answers;
   if (answers) {
     if (consecutiveFailures + serverRestartsSinceSuccess > 0)
       console.log('[watchdog] local server responding again — counters reset');

@@ -55,11 +55,13 @@ export interface HealthInput {
 export interface IdlePlan {
   next: { title: string; effStartMs: number } | null;
   scheduledCount: number;
+  /** False until the backend has sent the list of recordings. An empty plan means nothing before that. */
+  isScheduleKnown: boolean;
   /** Names the other agent that records for the household, if there is one. */
   standby?: string | null;
 }
 
-/** Says whether there will be another recording. */
+/** Says whether there will be another recording. `willRecord` is false while that is not known. */
 export interface Outlook {
   willRecord: boolean;
   text: string;
@@ -73,6 +75,7 @@ const TUNER_UNCERTAINTY_GRACE_MS = 150_000;
 const DAY_MS = 86_400_000;
 const DRIVE_NOT_MOUNTED = 'Recording drive not mounted';
 const TUNER_SILENT = 'Your HDHomeRun does not answer';
+const SCHEDULE_UNKNOWN = 'The recording schedule is not known yet';
 const NO_REMOTE_VIEWING = 'No remote viewing';
 const REMOTE_VIEWING_NEEDS_SIGN_IN = 'Sign in to enable remote viewing';
 const WAIT = 'Nothing to do — this usually clears on its own within a minute.';
@@ -116,7 +119,8 @@ export function buildHeadline(
   if (unreadAlerts === 1) return 'Something failed and you have not seen it';
   if (unreadAlerts > 1) return `${unreadAlerts} things failed and you have not seen them`;
   if (idle?.next) return `Ready — “${idle.next.title}” records ${formatWhen(idle.next.effStartMs)}`;
-  if (idle?.scheduledCount === 0) return 'Ready — nothing is scheduled to record yet';
+  if (idle?.scheduledCount === 0)
+    return idle.isScheduleKnown ? 'Ready — nothing is scheduled to record yet' : SCHEDULE_UNKNOWN;
   return 'Everything is working';
 }
 
@@ -125,7 +129,7 @@ export function buildOutlook(
   overall: OverallMark,
   recordingNow: readonly unknown[],
   health: readonly HealthItem[],
-  { next, scheduledCount, standby }: IdlePlan,
+  { next, scheduledCount, isScheduleKnown, standby }: IdlePlan,
 ): Outlook | null {
   if (overall === 'signedOut' || (overall === 'ok' && !standby)) return null;
   const problemOf = (label: HealthLabel) =>
@@ -141,6 +145,7 @@ export function buildOutlook(
   if (standby) return { willRecord: true, text: standby };
   if (next) return { willRecord: true, text: `“${next.title}” records ${formatWhen(next.effStartMs)}` };
   if (scheduledCount > 0) return null;
+  if (!isScheduleKnown) return { willRecord: false, text: SCHEDULE_UNKNOWN };
   return {
     willRecord: false,
     text: `Nothing${recordingNow.length > 0 ? ' else' : ''} is scheduled to record`,
@@ -212,7 +217,7 @@ function restartRow(): HealthItem | null {
     label: 'Needs restart',
     level: 'warn',
     detail: `Running code ${describeDuration(behindSec)} out of date`,
-    action: 'Quit KORVA and open it again. Recordings in progress will finish first.',
+    action: 'Wait until nothing is recording, then quit KORVA and open it again.',
   };
 }
 

@@ -30,6 +30,8 @@ export interface GlanceSnapshot {
   next: UpcomingSchedule | null;
   /** How many recordings have a timer. */
   scheduledCount: number;
+  /** False until the backend has sent the list of recordings. */
+  isScheduleKnown: boolean;
   tuners: { total: number; inUse: number };
   discoveryStatus: DiscoveryStatus;
   deviceConfirm: DeviceConfirm;
