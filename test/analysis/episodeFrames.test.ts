@@ -17,7 +17,7 @@ import {
 import { writeFile } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { candidateTimes, logoScanTimes } from '../../src/services/analysis/frameChoice/times.js';
 import type { Candidate } from '../../src/services/analysis/frameChoice.js';
 import { isBetter } from '../../src/services/analysis/frameChoice.js';
