@@ -45,7 +45,7 @@ export class Reply extends EventEmitter {
     this.headersSent = true;
     this.writableEnded = true;
     this.writableFinished = true;
-    this.#onEnd(this.statusCode, body);
+    queueMicrotask(() => this.#onEnd(this.statusCode, body)); // over a network, no answer comes at once
     this.destroy();
   }
 
