@@ -80,6 +80,7 @@ export class Home {
     this.web = new WebChannels(this.clock);
     this.tuners = tuners;
     this.#dice = dice;
+    Encoder.pids = 50_000 + (dice % 10); // some take longer to end, and the same evening must always go the same way
     this.backend = new Backend(this.clock, CHANNEL_ROWS, () => 30 + 500 * this.#random() ** 4, this.tell);
     this.otherAgent = new OtherAgent(this);
   }
