@@ -188,7 +188,7 @@ function checkTruth(result: Result, complain: Complain): void {
     if (status === 'completed' && sentMs !== null && file.toMs < endMs - 1.5 * MIN)
       complain('falsely complete row', `${id} ends at ${timeOf(file.toMs)}`);
     if (status === 'completed' && file === files[0] && lostBeginningMs > 1.5 * MIN)
-      complain('untold beginning', `${id} is called complete, and begins at ${timeOf(file.fromMs)}`);
+      complain('complete without its beginning', `${id} begins at ${timeOf(file.fromMs)}`);
     if (status === 'partial' && isWhole && file.toMs > endMs + paddingMs && !isEndDisturbed)
       complain('falsely partial row', `${id}: ${report.partial_reason}`);
   }
