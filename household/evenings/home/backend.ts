@@ -18,6 +18,8 @@ export interface Programme {
   isCancelled: boolean;
   /** When the agent was first sent the schedule as it is now; null before that. */
   sentMs: number | null;
+  /** When the agent first heard of the programme; null before that, and after a sign-out. */
+  heardMs: number | null;
   /** When the agent could first know that the schedule is cancelled or the recording stopped. */
   unwantedMs: number | null;
 }
@@ -111,7 +113,10 @@ export class Backend {
     switch (route) {
       case 'GET /api/recordings/pending': {
         const listed = this.pending();
-        for (const programme of listed) programme.sentMs ??= this.#clock.now;
+        for (const programme of listed) {
+          programme.sentMs ??= this.#clock.now;
+          programme.heardMs ??= this.#clock.now;
+        }
         for (const programme of this.programmes)
           if (programme.isCancelled) programme.unwantedMs ??= this.#clock.now;
         return { schedules: listed.map(scheduleOf) };
