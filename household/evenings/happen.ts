@@ -144,6 +144,7 @@ function programmeOf(home: Home, event: Event & { does: 'schedule' | 'recordNow'
     sentMs: null,
     heardMs: null,
     unwantedMs: null,
+    refusedMs: null,
   };
 }
 

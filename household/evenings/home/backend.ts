@@ -22,6 +22,8 @@ export interface Programme {
   heardMs: number | null;
   /** When the agent could first know that the schedule is cancelled or the recording stopped. */
   unwantedMs: number | null;
+  /** When the backend first refused to start it, because it was cancelled. */
+  refusedMs: number | null;
 }
 
 export interface Row {
@@ -128,10 +130,12 @@ export class Backend {
         };
       }
       case 'POST /api/recordings/start': {
-        const programme = this.programmes.find(
-          ({ id, isCancelled }) => id === body.schedule_id && !isCancelled,
-        );
+        const programme = this.programmes.find(({ id }) => id === body.schedule_id);
         if (programme === undefined) return 404;
+        if (programme.isCancelled) {
+          programme.refusedMs ??= this.#clock.now;
+          return 404;
+        }
         return { recording_id: this.addRow(programme, 'this').id };
       }
       case 'POST /api/recordings/complete':

@@ -35,6 +35,8 @@ const STEP_MS = 5 * SEC;
 const RECOVERY_MS = 100 * SEC;
 /** What may be missing of a programme that nothing disturbed. */
 const TOLERANCE_MS = 30 * SEC;
+/** One refusal of the backend may be an error, so the agent can wait for the second one. */
+const REFUSAL_MS = 3 * MIN;
 /** A recording can go on without them. */
 const HARMLESS = ['backend', 'neighbour', 'cancel', 'mute'];
 /** A channel from the web can also be recorded without the tuner box. */
@@ -134,15 +136,17 @@ function couldRecord(home: Home, programme: Programme, ms: number): boolean {
 
 /** Nothing is recorded once the agent can know that nobody wants it. */
 function checkUnwanted({ programme, files }: Result, complain: Complain): void {
-  const { unwantedMs, isCancelled } = programme;
-  if (unwantedMs === null) return;
-  // The backend tells the agent about a cancelled recording only if it knows of it, so that may run to its end.
-  const unwanted = files.find(({ fromMs, toMs }) => (isCancelled ? fromMs : toMs) > unwantedMs + 20 * SEC);
-  if (unwanted !== undefined)
-    complain(
-      'unwanted',
-      `recorded from ${timeOf(unwanted.fromMs)} to ${timeOf(unwanted.toMs)}, unwanted since ${timeOf(unwantedMs)}`,
-    );
+  const { unwantedMs, refusedMs, isCancelled } = programme;
+  for (const { fromMs, toMs } of files) {
+    // The list also leaves out what is saved in part. So it says nothing about a recording that is running.
+    const isTold = unwantedMs !== null && (isCancelled ? fromMs : toMs) > unwantedMs + 20 * SEC;
+    const isRefused = refusedMs !== null && toMs > refusedMs + REFUSAL_MS;
+    if (isTold || isRefused)
+      complain(
+        'unwanted',
+        `recorded to ${timeOf(toMs)}, unwanted since ${timeOf(refusedMs ?? unwantedMs ?? 0)}`,
+      );
+  }
 }
 
 /** The backend has one row for every recording. */
