@@ -73,12 +73,8 @@ export async function frameFor(
   const file = isSafeMediaId(itemId) ? await resolve(itemId) : null;
   if (file === null) return { kind: 'none' };
   if (isBeingRecorded(file)) return { kind: 'recording' };
-  let source: SourceStats;
-  try {
-    source = await stat(file);
-  } catch (error) {
-    return { kind: error instanceof DriveSilentError ? 'busy' : 'none' };
-  }
+  const source = await stat(file).catch(() => null);
+  if (source === null) return { kind: 'none' };
   let meta = readFrameState(itemId);
   const markersKnown = meta !== null && (meta.markersKnown || (await markersKnownInTime(itemId)));
   if (!isFresh(meta, source, markersKnown)) {
