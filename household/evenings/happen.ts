@@ -120,6 +120,9 @@ export function happen(home: Home, event: Event): void {
     case 'watch':
       home.watch(event.channel, clock.now + event.for * MIN);
       break;
+    case 'limitAway':
+      home.limitAway();
+      break;
     case 'crashFfmpeg':
       home.crashFfmpeg();
       home.noteObstacle('crash');

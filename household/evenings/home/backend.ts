@@ -42,6 +42,8 @@ export class Backend {
   health: Health = 'up';
   /** Which agent of the household may record from the tuner box. */
   recorder: 'this' | 'another' = 'this';
+  /** The household's channels. */
+  readonly lineup: object[];
   readonly programmes: Programme[] = [];
   readonly rows: Row[] = [];
   readonly #clock: Clock;
@@ -49,8 +51,9 @@ export class Backend {
   /** How long the next answer takes. */
   readonly #delayMs: () => number;
 
-  constructor(clock: Clock, delayMs: () => number, log: (line: string) => void) {
+  constructor(clock: Clock, lineup: object[], delayMs: () => number, log: (line: string) => void) {
     this.#clock = clock;
+    this.lineup = lineup;
     this.#delayMs = delayMs;
     this.#log = log;
   }
@@ -130,6 +133,8 @@ export class Backend {
         return this.#end(body, body.partial === true ? 'partial' : 'completed');
       case 'POST /api/recordings/fail':
         return this.#end(body, 'failed');
+      case 'GET /guide/channels':
+        return { channels: this.lineup };
       case 'POST /system/heartbeat': {
         const claim = { hdhomerunId: 'BOX', granted: this.recorder === 'this', ownerAgentLabel: 'Attic' };
         return { deviceClaims: [claim] };

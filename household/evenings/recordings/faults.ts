@@ -22,6 +22,8 @@ interface Result {
   /** The kinds of the alerts about it. */
   alerts: string[];
   missingMs: number;
+  /** The part of the beginning that is missing although the agent knew of the programme before. */
+  lostBeginningMs: number;
   /** Something went wrong near its end, so that a complete recording may look cut short. */
   isEndDisturbed: boolean;
 }
@@ -67,6 +69,12 @@ function resultOf(home: Home, programme: Programme): Result {
     .map(([path, { fromMs, toMs }]) => ({ path, fromMs, toMs: toMs ?? clock.now }))
     .sort((a, b) => a.fromMs - b.fromMs);
   const startMs = Math.max(programme.startMs, askedMs + 10 * SEC);
+  const isKnownBefore = programme.sentMs !== null && programme.sentMs <= programme.startMs;
+  // Somebody who signs out reads that nothing is recorded until the next sign-in.
+  const isSignedOut = obstacles.some(
+    ({ what, fromMs, toMs }) => what === 'signOut' && fromMs < startMs && startMs < toMs,
+  );
+  const beginningMs = (files[0]?.fromMs ?? startMs) - programme.startMs;
   const alerts = (home.agent?.getInbox() ?? []).filter((alert) => alert.title.includes(title));
   return {
     programme,
@@ -75,6 +83,7 @@ function resultOf(home: Home, programme: Programme): Result {
     rows: backend.rows.filter((row) => row.programme === programme),
     alerts: alerts.map((alert) => kindOf(alert.title)),
     missingMs: missingMoments(startMs, endMs, files).length * STEP_MS,
+    lostBeginningMs: isKnownBefore && !isSignedOut ? Math.max(0, beginningMs) : 0,
     isEndDisturbed: obstacles.some(({ fromMs }) => Math.abs(fromMs - endMs - paddingMs) < 10 * SEC),
   };
 }
@@ -164,7 +173,7 @@ function checkRows({ files, rows }: Result, complain: Complain): void {
 
 /** The rows say what is in the files. */
 function checkTruth(result: Result, complain: Complain): void {
-  const { programme, startMs, files, rows, missingMs, isEndDisturbed } = result;
+  const { programme, startMs, files, rows, missingMs, lostBeginningMs, isEndDisturbed } = result;
   const { endMs, paddingMs, sentMs } = programme;
   for (const { id, status, report } of rows) {
     if (status === 'failed' && missingMs < MIN) complain('falsely failed row', `${id}: ${report.error}`);
@@ -178,6 +187,8 @@ function checkTruth(result: Result, complain: Complain): void {
     const isWhole = file.fromMs < startMs + MIN && file.toMs > endMs - MIN;
     if (status === 'completed' && sentMs !== null && file.toMs < endMs - 1.5 * MIN)
       complain('falsely complete row', `${id} ends at ${timeOf(file.toMs)}`);
+    if (status === 'completed' && file === files[0] && lostBeginningMs > 1.5 * MIN)
+      complain('complete without its beginning', `${id} begins at ${timeOf(file.fromMs)}`);
     if (status === 'partial' && isWhole && file.toMs > endMs + paddingMs && !isEndDisturbed)
       complain('falsely partial row', `${id}: ${report.partial_reason}`);
   }
@@ -185,7 +196,7 @@ function checkTruth(result: Result, complain: Complain): void {
 
 /** The household hears of every loss once, and of no other. */
 function checkAlerts(home: Home, result: Result, complain: Complain): void {
-  const { programme, startMs, files, alerts, missingMs, isEndDisturbed } = result;
+  const { programme, files, alerts, missingMs, lostBeginningMs, isEndDisturbed } = result;
   const { endMs, paddingMs, sentMs, isCancelled, unwantedMs } = programme;
   const savedMs = files.reduce((sum, { fromMs, toMs }) => sum + toMs - fromMs, 0);
   const isCut = files.length > 1 || (files[0]?.toMs ?? 0) < endMs + paddingMs || isEndDisturbed;
@@ -197,14 +208,18 @@ function checkAlerts(home: Home, result: Result, complain: Complain): void {
       complain('false alarm', `missed, but ${savedMs / SEC} s are there`);
   }
   const isWanted = sentMs !== null && !isCancelled && unwantedMs === null;
-  if (missingMs <= 3 * MIN || alerts.length > 0 || !isWanted) return;
+  if (alerts.length > 0 || !isWanted) return;
   // Three names, because the first two are frequent and would hide others.
-  const isBeginning = (files[0]?.fromMs ?? startMs) > startMs + missingMs - MIN;
+  const laterMs =
+    files.length === 0 ? missingMs : missingMoments(files[0]?.fromMs ?? 0, endMs, files).length * STEP_MS;
   const hasCrashed = home.obstacles.some(({ what }) => what === 'kill' || what === 'powerCut');
-  complain(
-    isBeginning ? 'untold beginning' : hasCrashed ? 'untold after a crash' : 'untold',
-    `${missingMs / SEC} s are missing, ${files.length} files`,
-  );
+  if (lostBeginningMs > 3 * MIN)
+    complain('untold beginning', `${Math.round(lostBeginningMs / SEC)} s are missing`);
+  else if (laterMs > 3 * MIN)
+    complain(
+      hasCrashed ? 'untold after a crash' : 'untold',
+      `${laterMs / SEC} s are missing, ${files.length} files`,
+    );
 }
 
 /** Nobody loses the picture for nothing, except once in ten minutes to each recording that can't succeed. */
