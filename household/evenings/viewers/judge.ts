@@ -3,12 +3,16 @@
  * that is kept for nobody.
  */
 import type { Fault } from '../evening.js';
-import type { Home } from '../home/home.js';
+import type { Home, Obstacle } from '../home/home.js';
 import { NEW_CHANNEL } from '../home/home.js';
 import type { Leaving, Viewer } from './viewer.js';
 
 const SEC = 1000;
-const PATIENCE_MS = 12 * SEC;
+/**
+ * A start takes 8 s away from home. Before it, the agent may need 3 s to find out whether the viewer's old channel is still
+ * watched, and 1 s to stop that channel's encoder.
+ */
+const PATIENCE_MS = 13 * SEC;
 /** A channel that has failed three times is refused for a minute. */
 const RECOVERY_MS = 75 * SEC;
 const CRASH_RECOVERY_MS = 10 * SEC;
@@ -20,6 +24,11 @@ const AFTER_NEIGHBOUR_MS = 2 * SEC;
 const UNUSED_MS = 60 * SEC;
 const PREWARM_MS = 100 * SEC;
 const BUSY_REASON = /tuners in use|tuners are busy|capable tuner/i;
+const LIMIT_REASON = 'already sending';
+/** After so long without a request, a stream no longer counts towards the limit. */
+const SESSION_MS = 90 * SEC;
+/** How long a player waits after it was refused because of the limit. */
+const LIMIT_RETRY_MS = 16 * SEC;
 /** The tuners that receive `NEW_CHANNEL`. */
 const NEW_TUNERS = 2;
 
@@ -108,18 +117,29 @@ export class Judge {
 
   #checkReason(viewer: Viewer, status: number, reason: string): void {
     const { channel, name } = viewer;
-    const { box, clock } = this.#home;
+    const { agent, box, clock, tuners } = this.#home;
     if (channel === null) return;
     this.#excuse(viewer, channel);
     const detail = `${name} on ${channel}: ${status} ${reason}`;
-    if (!BUSY_REASON.test(reason)) {
-      if (viewer.excusedMs < clock.now) this.#complain('false reason', detail, viewer);
-      return;
-    }
-    if (/in use/.test(reason) && channel === NEW_CHANNEL && box.free() > 0 && status === 502)
-      this.#complain('free, but in use', detail);
-    if (clock.now - Math.max(viewer.blockedMs, viewer.excusedMs) > 5 * SEC)
-      this.#complain('false busy', detail, viewer);
+    if (reason.includes(LIMIT_REASON)) this.#checkLimit(viewer, detail);
+    else if (BUSY_REASON.test(reason)) {
+      // A recording that is about to connect has its tuner already.
+      const isFree = box.free() > 0 && agent !== null && agent.tunersInUse() < tuners;
+      if (/in use/.test(reason) && channel === NEW_CHANNEL && isFree && status === 502)
+        this.#complain('free, but in use', detail);
+      if (clock.now - Math.max(viewer.blockedMs, viewer.excusedMs) > 5 * SEC)
+        this.#complain('false busy', detail, viewer);
+    } else if (viewer.excusedMs < clock.now) this.#complain('false reason', detail, viewer);
+  }
+
+  /** Two others must be watching away from home, or must have left without a word. */
+  #checkLimit(viewer: Viewer, detail: string): void {
+    const { now } = this.#home.clock;
+    const others = this.#viewers.filter((one) => one !== viewer && one.path !== 'lan');
+    const channels = new Set(others.flatMap(({ channel }) => channel ?? []));
+    for (const [channel, untilMs] of this.#vanished) if (untilMs + SESSION_MS > now) channels.add(channel);
+    if (channels.size < 2) this.#complain('false limit', detail, viewer);
+    viewer.excusedMs = now + LIMIT_RETRY_MS;
   }
 
   /** Notes whether a trouble explains a dark screen, and whether others need all tuners. */
@@ -130,7 +150,8 @@ export class Judge {
     const recoveryMs = (what: string) => (what === 'crash' ? CRASH_RECOVERY_MS : RECOVERY_MS);
     const isInTheWay = obstacles.some(
       (one) =>
-        !['neighbour', 'cancel', 'mute'].includes(one.what) &&
+        !['neighbour', 'cancel'].includes(one.what) &&
+        (one.what !== 'mute' || this.#isUnknownBox(one)) &&
         one.fromMs <= now &&
         now < one.toMs + recoveryMs(one.what) &&
         (one.channel ?? channel) === channel,
@@ -147,6 +168,13 @@ export class Judge {
       one !== null && (one === '' || needed.has(one) || this.#recordings > 0);
     const hasNoNewTuner = channel === NEW_CHANNEL && box.channels.slice(0, NEW_TUNERS).every(isTaken);
     if (needed.size + neighbours + this.#recordings >= tuners || hasNoNewTuner) viewer.blockedMs = now;
+  }
+
+  /** An agent that starts while the box answers no questions finds no box. */
+  #isUnknownBox({ fromMs, toMs }: Obstacle): boolean {
+    return this.#home.obstacles.some(
+      (one) => one.what === 'agent off' && one.toMs > fromMs && one.fromMs < toMs,
+    );
   }
 
   /** The tuner of a recording stays in use for a while, so the number falls late. */
