@@ -7,8 +7,8 @@ import { expect, test, vi } from 'vitest';
 import { startSpaceWatch, stopSpaceWatch } from '../../src/services/library/cacheSpace.js';
 import { getSegmentPath } from '../../src/services/library/hlsCache.js';
 
-vi.mock('../../src/services/core/volumes.js', async (original) => ({
-  ...(await original<typeof import('../../src/services/core/volumes.js')>()),
+vi.mock('../../src/services/core/driveState.js', async (original) => ({
+  ...(await original<typeof import('../../src/services/core/driveState.js')>()),
   readVolumeSpace: async () => ({ volumePresent: true, unverified: false, availGb: 0.5 }),
 }));
 

@@ -98,8 +98,10 @@ test('takes posters from the library, only from the image service, and keeps the
 
   await posters.refreshArtwork();
   const known = () =>
-    [real, join(link, 'Posters', 'a.ts'), '/tv/b.ts', '/tv/c.ts', '/tv/299.ts', '/tv/300.ts'].map(
-      posters.getPosterFor,
+    Promise.all(
+      [real, join(link, 'Posters', 'a.ts'), '/tv/b.ts', '/tv/c.ts', '/tv/299.ts', '/tv/300.ts'].map(
+        posters.getPosterFor,
+      ),
     );
   const small = 'https://posters.film-database.invalid/t/p/w92/a.jpg';
   const expected = [
@@ -110,11 +112,11 @@ test('takes posters from the library, only from the image service, and keeps the
     'https://posters.film-database.invalid/t/p/w92/n.jpg',
     undefined,
   ];
-  expect(known()).toEqual(expected);
+  expect(await known()).toEqual(expected);
   const listed = await recent.getRecentRecordings(100);
   expect(listed.find((entry) => entry.filePath === real)?.posterUrl).toBe(small);
 
   backend.setFault('*', 'down');
   await posters.refreshArtwork();
-  expect(known()).toEqual(expected);
+  expect(await known()).toEqual(expected);
 });

@@ -1,7 +1,7 @@
 /** Checks whether the drive of a folder is connected, and how much space it has. */
 import { dirname, join, resolve, win32 } from 'node:path';
 import { isInside } from '../../util/isInside.js';
-import { DriveSilentError, lstat, readlink, realpath, stat, statfs } from './drives.js';
+import { DriveSilentError, lstat, readFile, readlink, realpath, stat, statfs } from './drives.js';
 import { mountOf, readMounts } from './mounts.js';
 import { BYTES_PER_GB } from './units.js';
 
@@ -76,6 +76,17 @@ export function isOnLocalDisk(path: string): boolean {
   return /^\/dev\/(?!fuse)/.test(source) && root === '/';
 }
 
+/**
+ * Returns what tells the drive at a mount point from others that are mounted there at other times: its UUID, or what it is
+ * called, such as "nas:/films". Returns an empty text on macOS and Windows.
+ */
+export async function driveIdOf(mountPoint: string): Promise<string> {
+  if (process.platform !== 'linux') return '';
+  const { device, source } = mountOf(mountPoint);
+  const facts = await readFile(`/run/udev/data/b${device}`, 'utf8').catch(() => '');
+  return /^E:ID_FS_UUID=(.+)$/m.exec(facts)?.[1] ?? source;
+}
+
 /** Checks whether the folder's drive is connected. A drive that does not answer counts as absent. */
 export async function checkVolumePresence(
   folder: string,
@@ -95,6 +106,14 @@ export async function checkVolumePresence(
 /** Returns false when the drive of a file or folder is unplugged or does not answer. */
 export async function isDriveThere(path: string): Promise<boolean> {
   return (await checkVolumePresence(path)).present;
+}
+
+/** Returns false while the drive of a file or folder does not answer. An unplugged drive does answer. */
+export function driveAnswers(path: string): Promise<boolean> {
+  return statfs(path).then(
+    () => true,
+    (error: unknown) => !(error instanceof DriveSilentError),
+  );
 }
 
 export async function readVolumeSpace(folder: string, fs: Partial<VolumeFs> = {}): Promise<VolumeSpace> {

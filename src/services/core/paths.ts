@@ -5,6 +5,9 @@ import { appHome, config } from '../../config.js';
 import { homeRecordingsDir, loadUserConfig } from './userConfig.js';
 import { checkVolumePresence, driveAnswers, isDriveSilent } from './volumes.js';
 
+/** The names of the folders of live streams begin with this. */
+export const STREAM_FOLDER_PREFIX = 'trevik-stream-';
+
 export type RecordingsDirSource = 'env' | 'default' | 'config';
 
 /** Returns the configured recordings folder, without accessing the disk. */

@@ -9,7 +9,8 @@ import { isInside } from '../../util/isInside.js';
 import { busyMs, onDrive } from '../../util/onDrive.js';
 import { orNull } from '../../util/orNull.js';
 import { settledWithin } from '../../util/settledWithin.js';
-import { DRIVE_ANSWER_LIMIT_MS, DriveSilentError } from './drives.js';
+import { DRIVE_ANSWER_LIMIT_MS, DriveSilentError, isKnownSilent } from './drives.js';
+import { mountOf as mountOfDrive } from './mounts.js';
 import { BYTES_PER_GB } from './units.js';
 
 export interface VolumePresence {
@@ -108,6 +109,7 @@ export function driveAnswers(
 
 /** Returns true when `driveAnswers` has asked the folder's drive and is still waiting. */
 export function isDriveSilent(folder: string): boolean {
+  if (process.platform === 'linux' && isKnownSilent(mountOfDrive(folder))) return true;
   return pendingReads.has(folder) && busyMs(folder) > QUICK_ANSWER_MS;
 }
 

@@ -5,8 +5,8 @@
 import { config } from '../../config.js';
 import { createRepeatedTask } from '../../util/repeatedTask.js';
 import { readRecordingsSpace, setSpaceMaker } from '../core/diskCheck.js';
+import { areOnSameDrive, readVolumeSpace } from '../core/driveState.js';
 import { getMediaCacheDir } from '../core/paths.js';
-import { areOnSameDrive, readVolumeSpace } from '../core/volumes.js';
 import { getActiveRecordings } from '../recording/recorder.js';
 import { getUpcomingSchedules } from '../recording/scheduler.js';
 

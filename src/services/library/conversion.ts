@@ -1,8 +1,8 @@
 /** Converts videos with ffmpeg for the HLS cache and the download cache. */
 import { once } from 'node:events';
-import { fileVersion } from '../../util/fileVersion.js';
 import { startMediaProcess } from '../media/mediaProcess.js';
 import { isCacheDriveFull } from './cacheSpace.js';
+import { fileVersion } from './fileVersion.js';
 
 export interface Conversion {
   source: string;

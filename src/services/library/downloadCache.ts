@@ -1,12 +1,11 @@
 /** Prepares library videos as MP4 files for download, one at a time in the order of the requests. */
-import { mkdirSync, renameSync } from 'node:fs';
-import { readdir, rm, stat, utimes } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { isSafeMediaId } from '../../util/mediaId.js';
 import { errorText } from '../../util/records.js';
 import { createRepeatedTask } from '../../util/repeatedTask.js';
 import { settledWithin } from '../../util/settledWithin.js';
+import { mkdir, readdir, rename, rm, stat, utimes } from '../core/drives.js';
 import { getMediaCacheDir } from '../core/paths.js';
 import type { CacheEntry } from './cacheSpace.js';
 import { isSpaceNeededToRecord, registerCache } from './cacheSpace.js';
@@ -164,13 +163,13 @@ async function prepare(path: string, partPath: string, job: DownloadJob, signal:
   const name = `${basename(path, `.${quality}.mp4`)} (${quality})`;
   job.progress = 0;
   try {
-    mkdirSync(downloadsDir(), { recursive: true });
+    await mkdir(downloadsDir(), { recursive: true });
     const onProgress = (progress: number) => {
       job.progress = progress;
     };
     await convertToMp4({ source, quality, target: partPath, signal, onProgress });
     await stampFile(partPath, (await stat(source)).mtimeMs);
-    renameSync(partPath, path);
+    await rename(partPath, path);
     jobs.delete(path);
     console.log(`[downloadCache] ready ${name}`);
   } catch (error) {

@@ -3,12 +3,12 @@
  * Streams that the player decodes are copied unchanged. The result stays on disk for the next time.
  */
 import { join } from 'node:path';
-import { fileVersion } from '../../util/fileVersion.js';
 import { isSafeMediaId } from '../../util/mediaId.js';
 import { getHlsCachedPlaylistEnabled, isHlsCachedPlaylistRefused } from '../core/hlsCachedPlaylist.js';
-import { getRecordingsDir } from '../core/paths.js';
+import { getRecordingsDir } from '../core/recordingsDir.js';
 import { flatLinkPathOf } from '../recording/captureFile.js';
 import { isSpaceNeededToRecord } from './cacheSpace.js';
+import { fileVersion } from './fileVersion.js';
 import { isWhole, startGeneration, waitForPlaylistReady } from './hlsCache/generation.js';
 import { discardOldOffsets } from './hlsCache/offsets.js';
 import type { CacheKind } from './hlsCache/renditions.js';
@@ -47,7 +47,7 @@ export async function ensurePlaylist(
     console.log(`[hlsCache] active recording ${id} — bypassing cache`);
     return null;
   }
-  const path = kind === 'lib' ? sourcePath : flatLinkPathOf(getRecordingsDir(), id);
+  const path = kind === 'lib' ? sourcePath : flatLinkPathOf(await getRecordingsDir(), id);
   const version = path && (await fileVersion(path));
   if (!path || !version) return null;
 

@@ -1,13 +1,12 @@
 /** Stores which recordings of this agent were imported into the library. Their files may always be served. */
 import { readdirSync, statSync } from 'node:fs';
-import { dirname, join, resolve } from 'node:path';
+import { join, resolve } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { appHome } from '../../config.js';
 import { readJsonFile, writeJsonAtomic } from '../../util/atomicFile.js';
 import { orNull } from '../../util/orNull.js';
-import { realPathOrNull } from '../../util/realPath.js';
 import { asRecord, errorText, textOrNull } from '../../util/records.js';
-import { inTurn } from '../core/volumes.js';
+import { realpath } from '../core/drives.js';
 
 /** The content of the file that the agent writes for one imported recording. */
 export interface ImportRecord {
@@ -61,7 +60,7 @@ export async function readImportedRecordings(): Promise<void> {
  * is outside the library folders. Other files in the same folder are refused.
  */
 export async function assertOwnRecording(path: string): Promise<string | null> {
-  const realPath = await inTurn(dirname(path), () => realPathOrNull(path)).catch(() => null);
+  const realPath = await realpath(path).catch(() => null);
   if (realPath === null) return null;
   await readImportedRecordings();
   ownFiles ??= new Set(loadImportedRecordings().map((record) => comparable(record.real_path)));

@@ -3,10 +3,9 @@ import { sep } from 'node:path';
 import { getApiClient } from '../../session/api.js';
 import { onAccountChange } from '../../session/auth.js';
 import { failedStatus, failureMessage } from '../../session/http.js';
-import { realPathOrNull } from '../../util/realPath.js';
 import { asRecord, textOrNull } from '../../util/records.js';
 import { updateTray } from '../core/agentState.js';
-import { askDrive, driveAnswers, serverOf } from '../core/volumes.js';
+import { realpath } from '../core/drives.js';
 
 export interface LibraryFolder {
   id: string;
@@ -201,14 +200,12 @@ export async function assertPathUnderFolders(
 ): Promise<string | null> {
   const enabled = folders.filter((folder) => folder.enabled);
   if (enabled.length === 0) return null;
-  const named = enabled.find(({ path }) => liesUnder(sourcePath, path));
-  const drive = serverOf(sourcePath) ?? named?.path ?? '';
-  const candidate = await askDrive(drive, () => realPathOrNull(sourcePath)).catch(() => null);
+  const candidate = await realpath(sourcePath).catch(() => null);
   if (candidate === null) return null;
-  // Try the folder that the path names first: another one may be a network drive that does not answer.
-  for (const folder of named ? [named, ...enabled] : enabled) {
-    if (folder !== named && !(await driveAnswers(folder.path, serverOf(folder.path)))) continue;
-    const root = await realPathOrNull(folder.path);
+  // Try the folder that the path names first: another one may be on a drive that does not answer.
+  const isNamed = ({ path }: LibraryFolder) => liesUnder(sourcePath, path);
+  for (const folder of enabled.toSorted((a, b) => Number(isNamed(b)) - Number(isNamed(a)))) {
+    const root = await realpath(folder.path).catch(() => null);
     if (root !== null && liesUnder(candidate, root)) return candidate;
   }
   return null;

@@ -1,14 +1,12 @@
 /** Adds every finished recording to the household's library. */
-import type { Stats } from 'node:fs';
-import { realpath, stat } from 'node:fs/promises';
-import { dirname } from 'node:path';
 import { config } from '../../config.js';
 import { getApiClient } from '../../session/api.js';
 import { getAccount } from '../../session/auth.js';
 import { failedStatus, failureMessage, isWorthRepeating } from '../../session/http.js';
 import type { JsonRecord } from '../../util/records.js';
 import { asRecord, errorCode, errorText, textOrNull } from '../../util/records.js';
-import { inTurn, isDriveThere } from '../core/volumes.js';
+import { isDriveThere } from '../core/driveState.js';
+import { realpath, stat } from '../core/drives.js';
 import { isStartUnanswered } from '../recording/captureNotes.js';
 import type { ImportContext } from '../recording/recorder.js';
 import { getActiveRecordings, on, onOutcome, setRecordingImporter } from '../recording/recorder.js';
@@ -77,7 +75,7 @@ export function startRecordingImport(): void {
 /** Retries the imports that an outage, a quit or a crash prevented. */
 export async function retryPendingImports(): Promise<void> {
   for (const recording of pendingImports(await getAccount())) {
-    const stats = await statInTurn(recording.filePath).catch(() => null);
+    const stats = await stat(recording.filePath).catch(() => null);
     // The recorder has reported recordings below this size as failed.
     const isTooSmall = stats !== null && stats.size < config.minRecordingSizeBytes;
     if (isTooSmall) forgetImport(recording.recordingId);
@@ -129,7 +127,7 @@ async function runImport(context: ImportContext): Promise<ImportResult> {
     forgetImport(recordingId);
     return refuse('already-imported', `schedule ${scheduleId} already imported — skipping`);
   }
-  const stats = await statInTurn(filePath).catch((error: unknown) => errorCode(error));
+  const stats = await stat(filePath).catch((error: unknown) => errorCode(error));
   if (stats === null || typeof stats === 'string') {
     // After any other error, such as that of a lost network drive, the recording is imported later.
     if (stats === 'ENOENT' && (await isDriveThere(filePath))) forgetImport(recordingId);
@@ -156,11 +154,6 @@ async function runImport(context: ImportContext): Promise<ImportResult> {
   const result = settleImport(context, realPath, item.duration_seconds, asRecord(reply));
   forgetImport(recordingId);
   return result;
-}
-
-/** Rejects when there is no such file, or when its drive does not answer. */
-function statInTurn(path: string): Promise<Stats> {
-  return inTurn(dirname(path), () => stat(path));
 }
 
 async function describeRecording(context: ImportContext, bytes: number) {

@@ -1,6 +1,6 @@
 /** Reads the container, duration and streams of a media file with ffprobe. */
 import { asRecord, numberOrNull, textOrNull } from '../../util/records.js';
-import { driveAnswers, serverOf } from '../core/volumes.js';
+import { driveAnswers } from '../core/driveState.js';
 import { runMediaProcess } from '../media/mediaProcess.js';
 
 export interface MediaStream {
@@ -32,7 +32,7 @@ const MAX_ERROR_CHARS = 300;
 /** Rejects when ffprobe cannot read the file within 30 s, or when the signal is aborted. */
 export async function probeMedia(path: string, signal?: AbortSignal): Promise<MediaFacts> {
   // Otherwise the probes of a server's films would each wait for the time limit while the server is switched off.
-  if (!(await driveAnswers(path, serverOf(path)))) throw new Error('drive does not answer');
+  if (!(await driveAnswers(path))) throw new Error('drive does not answer');
   signal?.throwIfAborted();
   const args = [
     '-v',

@@ -1,7 +1,6 @@
 /** Identifies the film or series of a video from the `.nfo` files that media managers save beside it. */
-import { readdir, readFile, stat } from 'node:fs/promises';
 import { dirname, extname, join, parse } from 'node:path';
-import { inTurn } from '../core/volumes.js';
+import { readdir, readFile, stat } from '../core/drives.js';
 
 const ROOTS = ['movie', 'tvshow', 'episodedetails'] as const;
 
@@ -34,12 +33,11 @@ const VIDEO_EXT = new Set([
 /** Returns "tmdb:movie:<id>" or "tmdb:tv:<id>"; null when no `.nfo` file names one. Never rejects. */
 export async function nfoTmdbRef(videoPath: string, cache: ReadCache = new Map()): Promise<string | null> {
   const folder = dirname(videoPath);
-  const read = async (path: string) =>
-    parseNfo((await cached(cache, path, () => inTurn(folder, () => readNfo(path)))) ?? '');
+  const read = async (path: string) => parseNfo((await cached(cache, path, () => readNfo(path))) ?? '');
 
   const films = [join(folder, `${parse(videoPath).name}.nfo`)];
   // In a folder with several films, it is unknown which of them "movie.nfo" describes.
-  if ((await cached(cache, `dir:${folder}`, () => inTurn(folder, () => countVideos(folder)))) === '1')
+  if ((await cached(cache, `dir:${folder}`, () => countVideos(folder))) === '1')
     films.push(join(folder, 'movie.nfo'));
   for (const path of films) {
     const { root, tmdbId } = await read(path);

@@ -1,9 +1,9 @@
 /** Provides small posters for the list of recent recordings, from the backend's library. */
-import { realpathSync } from 'node:fs';
 import { config } from '../../config.js';
 import { getApiClient } from '../../session/api.js';
 import { asRecord } from '../../util/records.js';
 import { createRepeatedTask } from '../../util/repeatedTask.js';
+import { realpath } from '../core/drives.js';
 import { resolveAgentId } from './libraryFolders.js';
 
 const PAGE_SIZE = 100;
@@ -12,7 +12,6 @@ const REFRESH_INTERVAL_MS = 900_000;
 
 /** The posters by the path that the library has for the file. */
 let posters = new Map<string, string>();
-const realPaths = new Map<string, string>();
 const refresh = createRepeatedTask(refreshArtwork, {
   everyMs: REFRESH_INTERVAL_MS,
   firstAfterMs: 0,
@@ -37,9 +36,10 @@ export async function refreshArtwork(): Promise<void> {
   }
 }
 
-export function getPosterFor(filePath: string): string | undefined {
+/** The library may use the file's real path, while the recorder uses one through a link. */
+export async function getPosterFor(filePath: string): Promise<string | undefined> {
   if (posters.size === 0) return undefined;
-  return posters.get(filePath) ?? posters.get(realPathOf(filePath));
+  return posters.get(filePath) ?? posters.get(await realpath(filePath).catch(() => filePath));
 }
 
 /**
@@ -67,18 +67,4 @@ async function fetchPosters(agentId: string): Promise<Map<string, string>> {
     if (rows.length < PAGE_SIZE) break;
   }
   return found;
-}
-
-/** Returns a file's real path. The library may use that path while the recorder uses one through a link. */
-function realPathOf(path: string): string {
-  const known = realPaths.get(path);
-  if (known !== undefined) return known;
-  let real = path;
-  try {
-    real = realpathSync(path);
-  } catch {
-    // the path is used as it is
-  }
-  realPaths.set(path, real);
-  return real;
 }

@@ -1,14 +1,15 @@
 /** Deletes files that the household has removed from its library, but only in this agent's folders. */
 import type { BigIntStats } from 'node:fs';
-import { lstat, readdir, realpath, unlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { getApiClient } from '../../session/api.js';
 import { failedStatus } from '../../session/http.js';
 import { asRecord } from '../../util/records.js';
 import { createRepeatedTask } from '../../util/repeatedTask.js';
-import { getRecordingsDir, recordingsDriveAnswers, resolveRecordingsDir } from '../core/paths.js';
+import { isDriveThere } from '../core/driveState.js';
+import { lstat, readdir, realpath, unlink } from '../core/drives.js';
+import { resolveRecordingsDir } from '../core/paths.js';
+import { getRecordingsDir } from '../core/recordingsDir.js';
 import { getAgentId } from '../core/userConfig.js';
-import { isDriveThere } from '../core/volumes.js';
 import { forgetSharedRecordings } from '../recording/recordingsOnDisk.js';
 import type { LibraryFolder } from './libraryFolders.js';
 import { assertPathUnderFolders, getCachedLibraryFolders, resolveAgentId } from './libraryFolders.js';
@@ -136,8 +137,7 @@ async function purge(path: string, folders: LibraryFolder[]): Promise<Verdict> {
  * Windows these are hard links, which would keep the disk space in use.
  */
 async function unlinkFlatSiblings(target: string): Promise<string[]> {
-  if (!(await recordingsDriveAnswers())) return [];
-  const recordingsDir = getRecordingsDir();
+  const recordingsDir = await getRecordingsDir();
   const removed: string[] = [];
   try {
     const targetStats = await lstat(target, { bigint: true });

@@ -2,13 +2,13 @@
  * Lists the newest recordings for the details window: the files on disk, combined with the outcomes from the
  * recorder.
  */
-import { stat } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
 import { appHome } from '../../config.js';
 import { mapInTurns } from '../../util/mapInTurns.js';
 import { isRecord } from '../../util/records.js';
 import { createStateFile } from '../../util/stateFile.js';
-import { getRecordingsDir } from '../core/paths.js';
+import { stat } from '../core/drives.js';
+import { getRecordingsDir } from '../core/recordingsDir.js';
 import { formatFileSize } from '../core/units.js';
 import type { OutcomeSource, RecordingOutcome } from '../recording/outcome.js';
 import type { RecordingFile } from '../recording/recordingsOnDisk.js';
@@ -62,12 +62,15 @@ export function startRecentRecordings(onOutcome: OutcomeSource): void {
 
 /** Newest first. */
 export async function getRecentRecordings(limit = 5): Promise<ListedRecording[]> {
-  const found = await listFiles(getRecordingsDir());
+  const found = await listFiles(await getRecordingsDir());
   const noted = await Promise.all(ledger.load().map((entry) => listEntry(entry, found)));
   const notedPaths = new Set(noted.map(({ filePath }) => filePath));
-  return [...noted, ...found.filter(({ filePath }) => !notedPaths.has(filePath))]
+  const newest = [...noted, ...found.filter(({ filePath }) => !notedPaths.has(filePath))]
     .sort((a, b) => b.atMs - a.atMs)
     .slice(0, limit);
+  return Promise.all(
+    newest.map(async (recording) => ({ ...recording, posterUrl: await getPosterFor(recording.filePath) })),
+  );
 }
 
 function noteOutcome(outcome: RecordingOutcome): void {
@@ -108,7 +111,7 @@ async function listEntry(
   const sizeBytes = file?.sizeBytes ?? entry.sizeBytes;
   // The file may be in an earlier recordings folder.
   const isOnDisk = file !== undefined || (await isFile(entry.filePath));
-  return { ...entry, ...looksOf(entry.filePath, sizeBytes), isOnDisk };
+  return { ...entry, ...sizeOf(sizeBytes), isOnDisk };
 }
 
 function isFile(path: string): Promise<boolean> {
@@ -135,16 +138,12 @@ function describeFile(
     atMs: mtimeMs,
     failed: !viable,
     isOnDisk: true,
-    ...looksOf(path, sizeBytes),
+    ...sizeOf(sizeBytes),
   };
 }
 
-function looksOf(
-  path: string,
-  sizeBytes: number,
-): Pick<ListedRecording, 'sizeBytes' | 'sizeText' | 'posterUrl'> {
-  const sizeText = formatFileSize(sizeBytes, { zero: '0 MB' });
-  return { sizeBytes, sizeText, posterUrl: getPosterFor(path) };
+function sizeOf(sizeBytes: number): Pick<ListedRecording, 'sizeBytes' | 'sizeText'> {
+  return { sizeBytes, sizeText: formatFileSize(sizeBytes, { zero: '0 MB' }) };
 }
 
 function parseEntry(raw: unknown): RecentRecording[] {

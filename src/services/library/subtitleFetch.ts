@@ -1,11 +1,11 @@
 /** Downloads a subtitle that the backend has chosen and saves it beside its video. */
-import { lstat, open, realpath, rm } from 'node:fs/promises';
 import type { IncomingMessage } from 'node:http';
 import { get } from 'node:https';
 import { dirname, join, parse } from 'node:path';
 import { config } from '../../config.js';
 import type { JsonRecord } from '../../util/records.js';
 import { errorCode } from '../../util/records.js';
+import { lstat, realpath, rm, writeFile } from '../core/drives.js';
 import { assertPathUnderEnabledFolder } from './libraryFolders.js';
 import { resolveItemSourcePath } from './libraryMaps.js';
 import { registerSidecar } from './libraryScanner.js';
@@ -139,15 +139,11 @@ async function readBody(response: IncomingMessage): Promise<Buffer> {
 
 /** Creates the file. Rejects if the name is already in use, even by a broken link. */
 async function writeNew(path: string, bytes: Buffer): Promise<void> {
-  const file = await open(path, 'wx').catch((error: unknown) => {
-    throw new FetchRefusal(errorCode(error) === 'EEXIST' ? 'exists' : 'not_writable');
-  });
   try {
-    await file.writeFile(bytes);
-    await file.close();
-  } catch {
-    await file.close().catch(() => {});
-    await rm(path, { force: true }).catch(() => {}); // otherwise the incomplete file would block the next attempt
+    await writeFile(path, bytes, { flag: 'wx' });
+  } catch (error) {
+    if (errorCode(error) === 'EEXIST') throw new FetchRefusal('exists');
+    await rm(path, { force: true }).catch(() => {}); // otherwise an incomplete file would block the next attempt
     throw new FetchRefusal('not_writable');
   }
 }

@@ -1,5 +1,5 @@
 /** Converts a video into an MP4 file that every player decodes, and that can be played while it is being downloaded. */
-import { statSync } from 'node:fs';
+import { stat } from '../../core/drives.js';
 import { buildAudioArgs } from '../../media/audioArgs.js';
 import { convertVideo, encodeVideoArgs } from '../conversion.js';
 import { copyableVideoOf, probeMedia, soundTracksOf } from '../mediaProbe.js';
@@ -35,9 +35,10 @@ export async function convertToMp4({
   let writtenUs = 0;
   let lastSeen = '';
   let idleChecks = 0;
-  const watchdog = setInterval(() => {
+  const watchdog = setInterval(async () => {
     // At the end ffmpeg rewrites the whole file. That can take minutes, in which it reports no progress.
-    const seen = `${writtenUs} ${statSync(target, { throwIfNoEntry: false })?.mtimeMs}`;
+    const file = await stat(target).catch(() => null);
+    const seen = `${writtenUs} ${file?.mtimeMs}`;
     idleChecks = seen === lastSeen ? idleChecks + 1 : 0;
     lastSeen = seen;
     if (idleChecks === STALL_CHECKS) stall.abort(new Error('stalled: no progress for 120 s'));

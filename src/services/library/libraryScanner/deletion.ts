@@ -4,14 +4,14 @@ import { getApiClient } from '../../../session/api.js';
 import { failedStatus, failureMessage } from '../../../session/http.js';
 import { isInside } from '../../../util/isInside.js';
 import { forEachLimited } from '../../../util/limit.js';
+import { isDriveThere } from '../../core/driveState.js';
 import { getAgentId } from '../../core/userConfig.js';
-import { isDriveThere } from '../../core/volumes.js';
 import type { LibraryFolder } from '../libraryFolders.js';
 import type { LibraryItemRow } from '../libraryItems.js';
 import { forgetMountPoint } from './mountPoints.js';
 import { sendWithBackoff } from './requests.js';
 import type { ScanAccount } from './skips.js';
-import { createProgress, setScanState } from './state.js';
+import { createProgress, isScanStopped, setScanState } from './state.js';
 
 /** How an operating system compares paths. */
 export interface PathSemantics {
@@ -42,7 +42,7 @@ export async function findDeleted(
   const missing = [...existing].filter(isMissing);
   const present = new Set<string>();
   for (const folder of new Set(missing.map(([path]) => dirname(path))))
-    if (await isDriveThere(folder)) present.add(folder);
+    if (!isScanStopped() && (await isDriveThere(folder))) present.add(folder);
   return missing.filter(([path]) => present.has(dirname(path))).map(([, row]) => row);
 }
 

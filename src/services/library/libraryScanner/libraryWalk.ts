@@ -1,10 +1,11 @@
 /** Finds the videos in the enabled library folders, and counts the files that it ignores. */
 import type { BigIntStats, Dirent } from 'node:fs';
-import { readdir, readlink, realpath, stat } from 'node:fs/promises';
-import { basename, dirname, extname, join, resolve } from 'node:path';
+import { basename, extname, join, resolve } from 'node:path';
 import { getAccount } from '../../../session/auth.js';
 import { errorCode, errorText } from '../../../util/records.js';
-import { checkVolumePresence, DriveSilentError, driveAnswers, inTurn, serverOf } from '../../core/volumes.js';
+import { checkVolumePresence, driveAnswers, isDriveThere } from '../../core/driveState.js';
+import { DriveSilentError, readdir, realpath, stat } from '../../core/drives.js';
+import { STREAM_FOLDER_PREFIX } from '../../core/paths.js';
 import { isFlatLinkName } from '../../recording/recordingsOnDisk.js';
 import type { ImportRecord } from '../importedRecordings.js';
 import { loadImportedRecordings } from '../importedRecordings.js';
@@ -71,6 +72,7 @@ export async function walkFolders(
     links: [],
     showProgress: createProgress(PROGRESS_INTERVAL_MS),
   };
+  await Promise.all(folders.map(({ path }) => driveAnswers(path))); // so that several silent drives are waited for at once
   for (const { path } of folders) {
     if (isScanStopped()) break;
     const { healthy, problem } = await folderHealth(path);
@@ -91,7 +93,7 @@ export async function walkFolders(
 /** Call this after the scan. Reports the folders whose drive has stopped answering since the walk as not scanned. */
 export async function reportSilentFolders({ folders }: ScanAccount): Promise<void> {
   for (const report of folders.filter(({ healthy }) => healthy)) {
-    if (await driveAnswers(report.path, serverOf(report.path))) continue;
+    if (await driveAnswers(report.path)) continue;
     report.healthy = false;
     report.problem = UNANSWERED;
   }
@@ -103,19 +105,17 @@ export function buildImportedRealPathIndex(): ImportedRecordingIndex {
 
 export async function folderHealth(path: string): Promise<FolderHealth> {
   const unhealthy = (problem: string): FolderHealth => ({ healthy: false, problem });
-  const listing = listFolder(path);
-  // The other checks would block the whole agent while a network drive does not answer.
-  if ((await listing.catch(() => [])) === null) return unhealthy(UNANSWERED);
-  const { present, reason } = checkVolumePresence(path);
+  const { present, reason } = await checkVolumePresence(path);
   try {
-    const names = ((await listing) ?? []).map(({ name }) => name);
+    const names = await readdir(path);
     // The folder can also be the parent of the drives, such as "/media/ann".
     if (!present && !(await containsDrive(path, names))) return unhealthy(reason ?? 'drive not mounted');
     if ((await driveStateOf(path, names.length === 0)) === 'absent') return unhealthy('drive not mounted');
     return { healthy: true, problem: null };
   } catch (error) {
-    const code = errorCode(error) ?? 'error';
+    if (error instanceof DriveSilentError) return unhealthy(UNANSWERED);
     if (!present) return unhealthy(reason ?? 'drive not mounted');
+    const code = errorCode(error) ?? 'error';
     if (code === 'ENOENT') return unhealthy('folder does not exist');
     const isForbidden = code === 'EACCES' || code === 'EPERM';
     return unhealthy(isForbidden ? 'no permission to read this folder' : `cannot read folder (${code})`);
@@ -124,8 +124,8 @@ export async function folderHealth(path: string): Promise<FolderHealth> {
 
 async function containsDrive(folder: string, names: readonly string[]): Promise<boolean> {
   for (const path of names.map((name) => join(folder, name))) {
-    if (!(await driveAnswers(path, serverOf(path)))) return true; // a normal folder always answers
-    if (checkVolumePresence(path).present) return true;
+    // A normal folder always answers.
+    if (!(await driveAnswers(path)) || (await isDriveThere(path))) return true;
   }
   return false;
 }
@@ -134,9 +134,7 @@ async function walkOne(walk: Walk, folder: string, report: FolderReport): Promis
   if (isScanStopped()) return;
   let entries: Dirent[];
   try {
-    const listing = await listFolder(folder); // a network drive can be mounted in any folder
-    if (listing === null) throw new Error(UNANSWERED);
-    entries = listing;
+    entries = await readdir(folder, { withFileTypes: true }); // a network drive can be mounted in any folder
     const drive = await driveStateOf(folder, entries.length === 0);
     if (drive === 'absent') throw new Error('drive not mounted');
     if (drive === 'doubtful') {
@@ -152,6 +150,7 @@ async function walkOne(walk: Walk, folder: string, report: FolderReport): Promis
     if (isScanStopped()) return;
     const path = join(folder, entry.name);
     if (entry.name.startsWith('.') || SKIP_BASENAMES.has(entry.name)) continue;
+    if (entry.name.startsWith(STREAM_FOLDER_PREFIX)) continue; // the segments of live TV are no films
     const isSecondName = isFlatLinkName(entry.name); // every recording also has a link with this kind of name
     if (entry.isDirectory()) await walkOne(walk, path, report);
     else if (entry.isSymbolicLink() && !isSecondName) walk.links.push({ path, report });
@@ -159,23 +158,8 @@ async function walkOne(walk: Walk, folder: string, report: FolderReport): Promis
   }
 }
 
-/** Returns null when the folder's drive does not answer. */
-async function listFolder(folder: string): Promise<Dirent[] | null> {
-  try {
-    return await inTurn(folder, () => readdir(folder, { withFileTypes: true }));
-  } catch (error) {
-    if (error instanceof DriveSilentError) return null;
-    throw error;
-  }
-}
-
 async function followLink(walk: Walk, path: string, report: FolderReport): Promise<void> {
   if (isScanStopped()) return;
-  // The link can lead to a network drive that does not answer.
-  const folder = dirname(path);
-  const target = resolve(folder, await inTurn(folder, () => readlink(path)).catch(() => '.'));
-  if (!(await driveAnswers(target, serverOf(target))))
-    return recordSkip(walk.account, report, path, 'unreadable');
   const stats = await visit(walk, path, report);
   if (stats?.isDirectory()) {
     // A link can lead to the whole disk, so only folders in the library are scanned.
@@ -192,7 +176,7 @@ async function visitFile(walk: Walk, path: string, report: FolderReport): Promis
 async function visit(walk: Walk, path: string, report: FolderReport): Promise<BigIntStats | null> {
   try {
     // As plain numbers, two different large inodes can be equal.
-    const stats = await inTurn(dirname(path), () => stat(path, { bigint: true }));
+    const stats = await stat(path, { bigint: true });
     const identity = stats.ino === 0n ? await realpath(path) : `${stats.dev}:${stats.ino}`;
     if (walk.visited.has(identity)) return null;
     walk.visited.add(identity);
@@ -236,7 +220,7 @@ async function locate(
   const realPath = await assertPathUnderFolders(path, folders);
   if (realPath !== null) return realPath;
   // The drive may have been unplugged a moment ago.
-  const isThere = await inTurn(dirname(path), () => stat(path)).catch(() => null);
+  const isThere = await stat(path).catch(() => null);
   recordSkip(account, report, path, isThere ? 'outside_folder' : 'unreadable');
   return null;
 }

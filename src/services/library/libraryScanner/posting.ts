@@ -3,7 +3,7 @@ import { getApiClient } from '../../../session/api.js';
 import { failedStatus, failureMessage } from '../../../session/http.js';
 import { forEachLimited } from '../../../util/limit.js';
 import { asRecord, textOrNull } from '../../../util/records.js';
-import { driveAnswers, serverOf } from '../../core/volumes.js';
+import { driveAnswers } from '../../core/driveState.js';
 import { registerLocalItem } from '../libraryMaps.js';
 import type { ReadCache } from '../nfoReader.js';
 import { nfoTmdbRef } from '../nfoReader.js';
@@ -36,6 +36,7 @@ export async function probeAll(files: readonly DiscoveredFile[]): Promise<Probed
   const items: ProbedItem[] = [];
   let scanned = 0;
   await forEachLimited(files.entries(), PROBE_CONCURRENCY, async ([index, file]) => {
+    if (isScanStopped()) return;
     items[index] = { ...(await probeVideoFile(file, scanSignal())), source_path: file.source_path };
     scanned += 1;
     showProgress({ phase: 'probing', scanned, total });
@@ -80,11 +81,11 @@ export async function postInBatches(
 async function postBatch(agentId: string, batch: ProbedItem[]): Promise<unknown[] | null> {
   const cache: ReadCache = new Map(); // so that a series' file is read once for all its episodes
   const payloads: LibraryItemPayload[] = [];
-  // Few at a time: the requests of players for films on the same server wait in the same queue.
   await forEachLimited(batch.entries(), READ_CONCURRENCY, async ([index, { source_path, ...probed }]) => {
+    if (isScanStopped()) return;
     const reference = await nfoTmdbRef(source_path, cache);
     // The facts about this video may be incomplete, so the next scan adds it.
-    if (!(await driveAnswers(source_path, serverOf(source_path)))) return;
+    if (!(await driveAnswers(source_path))) return;
     payloads[index] = {
       ...(reference && { nfo_tmdb_ref: reference }),
       ...itemPayload(source_path, probed),

@@ -1,11 +1,11 @@
 /** Updates the backend's list of subtitles from the subtitle files beside the videos. */
-import { readdir, stat } from 'node:fs/promises';
 import { basename, dirname, join, parse } from 'node:path';
 import { getApiClient } from '../../../session/api.js';
 import { failedStatus, failureMessage } from '../../../session/http.js';
 import { forEachLimited } from '../../../util/limit.js';
 import { asRecord, textOrNull } from '../../../util/records.js';
-import { inTurn, isDriveThere } from '../../core/volumes.js';
+import { isDriveThere } from '../../core/driveState.js';
+import { readdir, stat } from '../../core/drives.js';
 import type { LibraryFolder } from '../libraryFolders.js';
 import { assertPathUnderFolders } from '../libraryFolders.js';
 import { fetchItem } from '../libraryItems.js';
@@ -179,7 +179,7 @@ async function describeSidecar(videoPath: string, subPath: string): Promise<Subt
 
 /** Returns the size of a file in bytes, or null when it cannot be read. */
 async function sizeOf(path: string): Promise<number | null> {
-  const stats = await inTurn(dirname(path), () => stat(path)).catch(() => null);
+  const stats = await stat(path).catch(() => null);
   return stats?.size ?? null;
 }
 
@@ -206,7 +206,7 @@ async function postSubtitleWithBackoff(
 async function listSubtitles(folder: string): Promise<Map<string, string[]> | null> {
   try {
     const groups = new Map<string, string[]>();
-    for (const entry of await inTurn(folder, () => readdir(folder, { withFileTypes: true }))) {
+    for (const entry of await readdir(folder, { withFileTypes: true })) {
       if (!isSubtitleName(entry.name) || !(entry.isFile() || entry.isSymbolicLink())) continue;
       const group = groups.get(groupOf(entry.name)) ?? [];
       group.push(entry.name);

@@ -13,7 +13,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { config } from '../../../config.js';
 import { errorText } from '../../../util/records.js';
-import { resolveLiveBufferDir } from '../../core/paths.js';
+import { resolveLiveBufferDir, STREAM_FOLDER_PREFIX } from '../../core/paths.js';
 import { BYTES_PER_GB } from '../../core/units.js';
 import { checkVolumePresence, isDriveSilent } from '../../core/volumes.js';
 import type { SegmentList } from './playlists.js';
@@ -27,7 +27,6 @@ interface StreamBase {
   fallback: boolean;
 }
 
-const FOLDER_PREFIX = 'trevik-stream-';
 /** The space that live streams leave free on a drive without recordings. */
 const RESERVE_GB = 0.5;
 /** Matches the segments of a single rendition and of a ladder. */
@@ -76,7 +75,7 @@ export function getStreamOutputDir(channel: string): string {
   const running = activeStreams.get(channel);
   if (running) return running.hlsDir;
   const { dir } = base ?? resolveStreamBase();
-  return join(dir, `${FOLDER_PREFIX}${channel.replaceAll('.', '_')}`);
+  return join(dir, `${STREAM_FOLDER_PREFIX}${channel.replaceAll('.', '_')}`);
 }
 
 /** Deletes the folders that an earlier run left behind. */
@@ -84,7 +83,7 @@ export function cleanupStaleStreamDirs(): void {
   for (const dir of new Set([resolveStreamBase().dir, tmpdir()])) {
     for (const name of listFolder(dir)) {
       const folder = join(dir, name);
-      if (!name.startsWith(FOLDER_PREFIX) || isInUse(folder)) continue;
+      if (!name.startsWith(STREAM_FOLDER_PREFIX) || isInUse(folder)) continue;
       void removeAside(folder).then(
         () => console.log(`[streamer] Removed stale stream dir ${folder}`),
         (error) => console.error(`[streamer] Stale stream dir cleanup failed for ${folder}`, error),
