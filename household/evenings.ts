@@ -24,9 +24,31 @@ interface Found {
 /** Each process finds the shortest form of only so many faults with the same name, because that takes long. */
 const SHORTENED = 5;
 /** These lines of the agent only repeat what others say. */
-const NOISE =
-  /Poll: |Poll failed|heartbeat\] (OK|Failed)|no stuck|Using rec|OK status|→ POST|hdhomerun\]|\[main\]|undefined/;
+const NOISE = new RegExp(
+  [
+    ...[
+      'Poll: ',
+      'Poll failed',
+      'heartbeat\\] (OK|Failed|Started|no recorder)',
+      'no stuck',
+      'Using rec',
+      'OK status',
+    ],
+    ...[
+      '→ POST',
+      'hdhomerun\\]',
+      'main\\]',
+      'wake\\]',
+      'build\\]',
+      'userConfig\\]',
+      'paths\\]',
+      'ffmpegCaps\\]',
+    ],
+    ...['hello_ack', 'Live buffer', 'Tuner count', 'Ready \\(', 'Listening', 'Started \\(polling', '  $'],
+  ].join('|'),
+);
 
+process.stdout.on('error', () => process.exit()); // the program that reads the story has seen enough
 const [first = '1000', kind, processes = String(availableParallelism())] = process.argv.slice(2);
 if (process.send !== undefined)
   await search(kind as Evening['kind'], ...(JSON.parse(first) as [number, number]));

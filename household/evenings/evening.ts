@@ -19,6 +19,18 @@ export type Event = { at: number } & (
   | { does: 'move' | 'extend'; title: string; by: number }
   | { does: 'backend'; health: Exclude<Health, 'up'>; for: number }
   | { does: 'boxOff' | 'pullDrive' | 'fillDrive' | 'kill' | 'quit' | 'powerCut' | 'sleep'; for: number }
+  /** The drive for recordings answers nothing. A sleeping one needs some seconds. */
+  | { does: 'silentDrive'; for: number }
+  /** The computer's clock is wrong by so many minutes. */
+  | { does: 'wrongClock'; by: number; for: number }
+  /** The user signs out, and later in again. */
+  | { does: 'signOut'; for: number }
+  /** Another agent of the household may use the tuner box, and this one may not. */
+  | { does: 'anotherRecorder'; for: number }
+  /** A channel from the web sends nothing. */
+  | { does: 'webOff'; channel: string; for: number }
+  /** A provider starts its stream anew, with the first numbers again. */
+  | { does: 'restartStream'; channel: string }
   /** The box gets no signal on a channel, or refuses it. */
   | { does: 'noSignal' | 'refuse'; channel: string; for: number }
   /** Somebody watches a channel, and asks for it again when the picture stops. */

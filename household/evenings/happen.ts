@@ -5,11 +5,13 @@ import type { Programme } from './home/backend.js';
 import type { Home } from './home/home.js';
 
 const RESTART_MS = 6000;
+/** So long the agent may need to notice that a stream goes on without its ffmpeg. */
+const STALL_MS = 3 * MIN;
 const SHORTEST_SLEEP_MS = 60_000;
 
 /** An event that has no sense at this time is left out, such as a trouble that is there already. */
 export function happen(home: Home, event: Event): void {
-  const { clock, backend, box, disk } = home;
+  const { clock, backend, box, disk, web } = home;
   home.tell(`*** ${JSON.stringify(event)}`);
   if (home.isGoingOn(event.does)) return;
   const lasts = (end: () => void, channel?: string) => {
@@ -74,6 +76,32 @@ export function happen(home: Home, event: Event): void {
       lasts(() => {
         disk.isDriveThere = true;
       });
+      break;
+    case 'silentDrive':
+      home.silenceDrive();
+      lasts(() => home.wakeDrive());
+      break;
+    case 'wrongClock':
+      clock.errorMs = event.by * MIN;
+      lasts(() => {
+        clock.errorMs = 0;
+      });
+      break;
+    case 'signOut':
+      home.signOut();
+      lasts(() => home.signIn());
+      break;
+    case 'anotherRecorder':
+      home.otherAgent.start();
+      lasts(() => home.otherAgent.stop());
+      break;
+    case 'webOff':
+      web.down.add(event.channel);
+      lasts(() => web.down.delete(event.channel), event.channel);
+      break;
+    case 'restartStream':
+      web.restarts.set(event.channel, clock.now);
+      home.noteObstacle(event.does, STALL_MS, event.channel);
       break;
     case 'fillDrive':
       lasts(home.fillDrive());

@@ -147,6 +147,19 @@ describe('the thumbnail route', () => {
     expect(priorities).toEqual(new Set([15]));
   });
 
+  test('serves the stored picture when the backend answers late, and a new one from the next request on', async () => {
+    const row = await addRecording(home, 'unmarked', recording);
+    const etag = async () => (await ask('unmarked')).headers.get('etag');
+    const first = await etag();
+    row.skip_markers = []; // from now on, the commercial breaks are known
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 16 * 60_000 }); // what is known of the item is too old
+    home.backend.setFault('GET /api/library/items/:id', { delayMs: 3000 });
+    expect(await etag()).toBe(first);
+    await vi.waitFor(async () => expect(await etag()).not.toBe(first), { timeout: 30_000, interval: 500 });
+    home.backend.setFault('GET /api/library/items/:id', null);
+    vi.useRealTimers();
+  });
+
   test('answers 503 at once when 40 other pictures are waiting', async () => {
     // More than 41, because each search gives up on a silent file after 30 s.
     const ids = Array.from({ length: 50 }, (_, n) => `silent-${n}`);

@@ -45,7 +45,10 @@ function running(channel: string, facts: Partial<LiveStreamEntry> = {}): void {
   const entry = {
     process: spawn('sleep', ['60']),
     hlsDir: live.getStreamOutputDir(channel),
+    rungCount: null,
     quality: 'auto',
+    firstSegment: 0,
+    lastProgressAt: null,
     createdAt: now,
     lastAccess: now,
     warmSince: null,
@@ -114,12 +117,13 @@ test('does not retry a start after its viewer has left', async () => {
 });
 
 test('retries a start for the other viewers when the one who asked for another quality leaves', () => {
+  running('2.2');
   const folder = live.getStreamOutputDir('2.2');
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, 'stream.m3u8'), '#EXTM3U\n#EXTINF:1,\nstream0.ts\n');
   recordProbeSuccess('2.2', 'long', null);
   box.faults.silent = true;
-  live.startStream('2.2', ip);
+  live.startStream('2.2', ip, 'best');
   seconds(25);
   live.releaseStream('2.2');
   expect(live.isStartRetryPending('2.2')).toBe(true);

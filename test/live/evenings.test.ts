@@ -3,4 +3,4 @@ import { join } from 'node:path';
 import { testRandomEvenings, testStoredEvenings } from '../evenings.js';
 
 testStoredEvenings(join(import.meta.dirname, 'evenings'));
-testRandomEvenings('viewers', 100, ['free, but in use', 'false reason']);
+testRandomEvenings('viewers', 100);

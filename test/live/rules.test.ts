@@ -1,5 +1,5 @@
 /** Tests the pure rules of the live streams. */
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { isPrewarmUrl, prewarmAfterJoin } from '../../src/services/live/prewarm.js';
 import { parseVideoGeometry } from '../../src/services/live/probeCache.js';
 import type { JoinRequest, RunningStream } from '../../src/services/live/streamer/joinRule.js';
@@ -10,11 +10,17 @@ import {
   forceKeyFramesArg,
   listSizeFor,
 } from '../../src/services/live/streamer/segmentCadence.js';
+import type { LiveStreamEntry } from '../../src/services/live/streamer/state.js';
+import { activeStreams } from '../../src/services/live/streamer/state.js';
+import type { Remaining } from '../../src/services/live/streamer/streamConsumers.js';
 import {
   consumerKey,
   liveMediaChannel,
+  noteStop,
   noteStreamConsumer,
   otherStreamConsumers,
+  waitForStart,
+  whoRemains,
 } from '../../src/services/live/streamer/streamConsumers.js';
 import { chunkForLog, noteFfmpegProgress } from '../../src/services/live/streamer/supervision.js';
 import { streamWindowSec, timeshiftWindowSec } from '../../src/services/live/streamer/timeshiftWindow.js';
@@ -176,6 +182,47 @@ test('remembers other viewers for 30 s', () => {
   for (const url of ['/stream/5.1/status', '/stream/%zz/a.ts', '/recording/5.1/a.ts']) {
     expect(liveMediaChannel(url)).toBeNull();
   }
+});
+
+test.each<{
+  who: string;
+  plays: string[];
+  waits?: string;
+  fetches?: string;
+  soon: Remaining;
+  later: Remaining;
+}>([
+  { who: 'the only viewer', plays: ['relay'], soon: 'nobody', later: 'nobody' },
+  { who: 'a viewer whose player was reloaded', plays: ['relay', 'relay'], soon: 'unclear', later: 'nobody' },
+  {
+    who: 'one of two viewers',
+    plays: ['direct', 'p2p:b'],
+    fetches: 'p2p:b',
+    soon: 'unclear',
+    later: 'somebody',
+  },
+  {
+    who: 'a viewer while another one waits',
+    plays: ['relay'],
+    waits: 'relay',
+    soon: 'unclear',
+    later: 'somebody',
+  },
+])('after $who away from home has left, $soon remains, and $later 3 s later', (party) => {
+  const { who: channel, plays, waits, fetches, soon, later } = party;
+  vi.useFakeTimers();
+  activeStreams.set(channel, { segmentSec: 2 } as LiveStreamEntry);
+  for (const key of plays) waitForStart(channel, key)('plays');
+  if (waits) waitForStart(channel, waits);
+  vi.advanceTimersByTime(20_000);
+  noteStreamConsumer(channel, 'relay', { segment: 'stream8.ts' });
+  noteStop(channel, 'cloud'); // players can report a stop on another path than the video
+  expect(whoRemains(channel)).toBe(soon);
+  vi.advanceTimersByTime(2000);
+  if (fetches) noteStreamConsumer(channel, fetches, { segment: 'stream9.ts' });
+  vi.advanceTimersByTime(1000);
+  expect(whoRemains(channel)).toBe(later);
+  vi.useRealTimers();
 });
 
 test('shortens a long playlist for viewers away from home and adjusts its first segment number', () => {

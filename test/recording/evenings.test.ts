@@ -6,7 +6,11 @@ testStoredEvenings(join(import.meta.dirname, 'evenings'));
 testRandomEvenings('recordings', 300, [
   'untold beginning',
   'untold after a crash',
-  'open row',
+  'untold',
+  'wrong length',
+  'falsely complete row',
   'falsely failed row',
+  'file without row',
+  'open row',
   'false alarm',
 ]);

@@ -138,21 +138,49 @@ function askFor(channel: string) {
   return { status, giveUp: () => giveUp.abort() };
 }
 
+/** Watches a channel like a player, which fetches the newest segment every second, until `stop` is called. */
+async function play(channel: string, as: Parameters<typeof read>[1], stopAs = as) {
+  expect((await read(`/stream/${channel}/playlist.m3u8?quality=480p`, as)).status).toBe(200);
+  const fetchNewest = async () => {
+    const list = String((await read(`/stream/${channel}/stream.m3u8`, as)).body);
+    await read(`/stream/${channel}/${list.match(/^stream\d+\.ts$/gm)?.at(-1)}`, as);
+  };
+  await fetchNewest();
+  const timer = setInterval(fetchNewest, 1000);
+  const stop = () => {
+    clearInterval(timer);
+    return read(`/stream/${channel}/stop`, stopAs);
+  };
+  return { stop };
+}
+
 test.each([
   ['in two rooms', fromRoom],
   ['away on the same path', () => from('relay')],
 ])('one of two viewers %s leaves a channel, and the other keeps the picture', async (_, viewer) => {
-  const watch = async (number: number) => {
-    await read('/stream/2.2/playlist.m3u8?quality=480p', viewer(number));
-    const list = String((await read('/stream/2.2/stream.m3u8', viewer(number))).body);
-    return read(`/stream/2.2/${/^stream\d+\.ts$/m.exec(list)?.[0]}`, viewer(number));
-  };
   await Promise.all([start('2.2'), start('7.1')]); // a slow start would take longer than a viewer counts as watching
-  await Promise.all([watch(1), watch(2)]);
-  await read('/stream/2.2/stop', viewer(1));
+  const [first, second] = await Promise.all([play('2.2', viewer(1)), play('2.2', viewer(2))]);
+  await first.stop();
   expect((await read('/stream/5.1/playlist.m3u8', viewer(1))).body).toMatchObject({ code: 'tuners_busy' });
-  await read('/stream/2.2/stop', viewer(2));
+  await second.stop();
   expect((await read('/stream/5.1/playlist.m3u8', viewer(1))).status).toBe(200);
+});
+
+test('a viewer who watches directly and reports each stop over the tunnel can change channels, and others keep theirs', async () => {
+  setRemoteLimitsEnabled(true);
+  for (const channel of ['2.2', '7.1']) await (await play(channel, from('direct'), from('cloud'))).stop();
+  const direct = await play('5.1', from('direct'), from('cloud'));
+  const relayed = await play('5.1', from('relay'));
+  await direct.stop();
+  const other = await play('2.2', from('relay'));
+  expect((await start('7.1', 'relay')).body).toMatchObject({ code: 'remote_stream_limit' });
+  expect((await read('/tuners')).body).toMatchObject({
+    streams: [
+      { channel: '5.1', warm: false },
+      { channel: '2.2', warm: false },
+    ],
+  });
+  await Promise.all([relayed.stop(), other.stop()]);
 });
 
 describe.each(['asks for a stop', 'closes the connection'])('a viewer who gives up and %s', (how) => {

@@ -176,6 +176,41 @@ test('serves the last good playlist while one harvest replaces expired tokens', 
   expect(harvests).toEqual(['lake', 'lake']);
 });
 
+test('finds the next stream when the network ends one, and serves the last segments without the end mark', async () => {
+  await prepareNetwork('lake');
+  await playlist();
+  now += 30_000;
+  mediaPlaylist += '#EXTINF:2,\nlast.ts?t=TOKEN\n#EXT-X-ENDLIST\n';
+  harvest = async () => found('next.m3u8');
+  const { text } = await playlist();
+  expect(text).not.toContain('ENDLIST');
+  const [, last = ''] = text.match(/^\/tve.*$/gm) ?? [];
+  expect(await get(last)).toMatchObject({ status: 200 });
+  await playlist();
+  expect(asked.at(-1)?.url).toBe('/next.m3u8?t=one');
+  expect(harvests).toHaveLength(2);
+});
+
+test.each([400, 429, 503])(
+  'finds a new address when the playlist has been refused with status %i for half a minute',
+  async (status) => {
+    await prepareNetwork('lake');
+    const before = await playlist();
+    token = 'two';
+    refusal = status;
+    for (const [seconds, count] of [
+      [25, 1],
+      [4, 1],
+      [1, 2],
+    ] as const) {
+      now += seconds * 1000;
+      expect(await playlist()).toEqual(before);
+      expect([seconds, harvests.length]).toEqual([seconds, count]);
+    }
+    expect((await playlist()).text).not.toBe(before.text);
+  },
+);
+
 test('serves a segment whose token has expired since its playlist was read, because a recording would lose it', async () => {
   const segments = [7, 8, 9].map((number) => `#EXTINF:2,\nseg${number}.ts?t=TOKEN\n`);
   mediaPlaylist = `#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:7\n${segments.join('')}`;
@@ -354,4 +389,19 @@ test('retries a request when the site closes the reused connection', async () =>
     known.add(socket);
   });
   for (let times = 0; times < 5; times += 1) expect((await get(segment)).status).toBe(200);
+});
+
+test('does not repeat a request when the connection breaks during the response, because ffmpeg has its beginning', async () => {
+  await prepareNetwork('lake');
+  const segment = segmentOf((await playlist()).text);
+  site.removeAllListeners('request').on('request', (req: IncomingMessage, res: ServerResponse) => {
+    asked.push(req);
+    res.writeHead(200, { 'content-length': 100 }).write('beginning', () => {
+      setTimeout(() => req.socket.resetAndDestroy(), 50);
+    });
+  });
+  const before = asked.length;
+  await expect(get(segment)).rejects.toThrow();
+  await new Promise((resolve) => setTimeout(resolve, 100)); // a second request would arrive meanwhile
+  expect(asked).toHaveLength(before + 1);
 });

@@ -81,7 +81,7 @@ test('ends a session that gets no playlist, unless another request is pending', 
 
 test('keeps the new session when the request of an ended one fails', () => {
   const abandoned = request('relay', '5.1');
-  sessions.endRemoteSession('relay', 'live', '5.1');
+  sessions.endRemoteSession('live', '5.1');
   const next = request('relay', '5.1');
   abandoned(false);
   next(true);

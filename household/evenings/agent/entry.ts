@@ -27,6 +27,8 @@ export {
   tunersInUse,
   tunerUses,
 } from '../../../src/services/tuners/tunerUse.js';
+export { signOutNow } from '../../../src/session/account.js';
+export { storeSession } from '../../../src/session/auth.js';
 
 export const desktop = createFakeShell('/home/tv/.config/trevik-agent');
 setShell(desktop);

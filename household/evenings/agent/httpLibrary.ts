@@ -2,8 +2,7 @@
 
 export interface SentRequest {
   method: string;
-  /** The path and query. */
-  path: string;
+  url: string;
   token: string | null;
   body: unknown;
   timeoutMs: number;
@@ -30,9 +29,8 @@ export function createHttpLibrary(send: Send) {
   async function exchange(value: unknown): Promise<unknown> {
     const config = value as Options & { headers: Map<string, string> };
     const { method = 'GET', url = '', data, timeout = 0, headers } = config;
-    const path = url.replace(/^https?:\/\/[^/]+/, '');
     const token = headers.get('Authorization')?.replace('Bearer ', '') ?? null;
-    const answer = await send({ method: method.toUpperCase(), path, token, body: data, timeoutMs: timeout });
+    const answer = await send({ method: method.toUpperCase(), url, token, body: data, timeoutMs: timeout });
     const response = answer && { ...answer, config, headers: {} };
     const isGood = config.validateStatus ?? ((status: number) => status >= 200 && status < 300);
     if (response !== null && isGood(response.status)) return response;

@@ -4,7 +4,7 @@
  */
 import { EventEmitter } from 'node:events';
 import { createRequire } from 'node:module';
-import type { Clock } from '../home/clock.js';
+import type { Clock, Timer } from '../home/clock.js';
 import type { Disk } from '../home/disk.js';
 import { DriveProcess } from '../home/driveProcess.js';
 import { bundleAgent, PARAMETERS } from './bundle.js';
@@ -42,7 +42,7 @@ export function startProgram(computer: Computer): Agent {
   const timers = createTimers(clock);
   const modules: Record<string, unknown> = {
     axios: createHttpLibrary(computer.send),
-    'node:child_process': { fork: () => new DriveProcess(clock, disk) },
+    'node:child_process': { fork: () => new DriveProcess(disk) },
     'node:fs': disk.fs,
     'node:fs/promises': disk.promises,
     'node:os': {
@@ -55,9 +55,9 @@ export function startProgram(computer: Computer): Agent {
   };
   class VirtualDate extends Date {
     constructor(...args: [number]) {
-      super(...(args.length > 0 ? args : ([clock.now] as [number])));
+      super(...(args.length > 0 ? args : ([clock.shown] as [number])));
     }
-    static override now = () => clock.now;
+    static override now = () => clock.shown;
   }
   const print =
     computer.print === null ? () => {} : (...args: unknown[]) => computer.print?.(args.map(String).join(' '));
@@ -95,29 +95,55 @@ class SilentSocket extends EventEmitter {
   close(): void {}
 }
 
+/** What the agent gets from `setTimeout` and `setInterval`. A class, because it is created thousands of times. */
+class AgentTimer {
+  readonly #clock: Clock;
+  readonly #ms: number;
+  readonly #act: () => void;
+  #timer: Timer;
+  #isCancelled = false;
+
+  constructor(clock: Clock, ms: number, act: () => void) {
+    this.#clock = clock;
+    this.#ms = ms;
+    this.#act = act;
+    this.#timer = clock.after(ms, act, true);
+  }
+
+  refresh(): this {
+    if (this.#isCancelled) return this;
+    if (this.#timer.run === null) this.#timer = this.#clock.after(this.#ms, this.#act, true);
+    else this.#timer.dueMs = this.#clock.now + this.#ms;
+    return this;
+  }
+
+  cancel(): void {
+    this.#isCancelled = true;
+    this.#timer.run = null;
+  }
+
+  ref(): this {
+    return this;
+  }
+
+  unref(): this {
+    return this;
+  }
+}
+
 function createTimers(clock: Clock) {
-  const start = (act: (...args: unknown[]) => void, ms: number, args: unknown[], isRepeated: boolean) => {
-    const fire = () => {
-      if (isRepeated) refresh();
-      act(...args);
-    };
-    let current = clock.after(ms, fire, true);
-    const refresh = () => {
-      current.run = null;
-      current = clock.after(Math.max(1, ms), fire, true);
-      return handle;
-    };
-    const cancel = () => {
-      current.run = null;
-    };
-    const handle = { cancel, refresh, ref: () => handle, unref: () => handle };
-    return handle;
-  };
+  type Act = (...args: unknown[]) => void;
   return {
-    set: (act: () => void, ms = 0, ...args: unknown[]) => start(act, ms, args, false),
-    repeat: (act: () => void, ms = 0, ...args: unknown[]) => start(act, ms, args, true),
-    clear: (handle?: { cancel(): void } | null) => handle?.cancel(),
+    set: (act: Act, ms = 0, ...args: unknown[]) => new AgentTimer(clock, ms, () => act(...args)),
+    repeat: (act: Act, ms = 0, ...args: unknown[]) => {
+      const timer = new AgentTimer(clock, Math.max(1, ms), () => {
+        timer.refresh();
+        act(...args);
+      });
+      return timer;
+    },
+    clear: (timer?: AgentTimer | null) => timer?.cancel(),
     delay: (ms: number, value?: unknown) =>
-      new Promise((resolve) => start(() => resolve(value), ms, [], false)),
+      new Promise((resolve) => new AgentTimer(clock, ms, () => resolve(value))),
   };
 }

@@ -2,6 +2,7 @@
 import { asRecord } from '../../../src/util/records.js';
 import type { Send } from '../agent/httpLibrary.js';
 import type { Clock } from './clock.js';
+import { sourceOf } from './webChannels.js';
 
 export interface Programme {
   id: string;
@@ -26,6 +27,8 @@ export interface Row {
   programme: Programme;
   status: 'recording' | 'completed' | 'partial' | 'failed';
   startedMs: number;
+  /** Which agent of the household records it. */
+  by: 'this' | 'another';
   report: Record<string, unknown>;
 }
 
@@ -37,6 +40,8 @@ export type Health = 'up' | 'down' | 'silent' | 'error' | 'slow' | 'page' | 'dea
 
 export class Backend {
   health: Health = 'up';
+  /** Which agent of the household may record from the tuner box. */
+  recorder: 'this' | 'another' = 'this';
   readonly programmes: Programme[] = [];
   readonly rows: Row[] = [];
   readonly #clock: Clock;
@@ -50,9 +55,24 @@ export class Backend {
     this.#log = log;
   }
 
+  /** Returns the programmes that are still to be recorded. */
+  pending(): Programme[] {
+    const isSaved = (programme: Programme) =>
+      this.rows.some((row) => row.programme === programme && /completed|partial/.test(row.status));
+    return this.programmes.filter((programme) => !programme.isCancelled && !isSaved(programme));
+  }
+
+  addRow(programme: Programme, by: Row['by']): Row {
+    const id = `row${this.rows.length + 1}`;
+    const row: Row = { id, programme, status: 'recording', startedMs: this.#clock.now, by, report: {} };
+    this.rows.push(row);
+    return row;
+  }
+
   /** Answers a request of the agent. Returns null when there is no answer in time. */
-  readonly send: Send = ({ method, path, body, timeoutMs }) =>
+  readonly send: Send = ({ method, url, token, body, timeoutMs }) =>
     new Promise((resolve) => {
+      const path = url.replace(/^https?:\/\/[^/]+/, '');
       const run = this.#clock.agentRun;
       const later = (ms: number, answer: Awaited<ReturnType<Send>>) => {
         if (run === this.#clock.agentRun) this.#clock.after(ms, () => resolve(answer), true);
@@ -66,7 +86,8 @@ export class Backend {
         if (this.health === 'error') return later(delayMs / 2, { status: 503, data: {} });
         if (this.health === 'page')
           return later(delayMs / 2, { status: 200, data: '<html>Please wait</html>' });
-        const answer = this.#answer(`${method} ${path}`, asRecord(body));
+        const answer =
+          token === null ? this.#answerStranger(path) : this.#answer(`${method} ${path}`, asRecord(body));
         if (path.startsWith('/api/recordings/') && method === 'POST')
           this.#log(`BACKEND ${path} ${JSON.stringify(body)} → ${JSON.stringify(answer)}`);
         if (this.health === 'deaf' && method === 'POST') return later(timeoutMs, null);
@@ -77,13 +98,16 @@ export class Backend {
       });
     });
 
+  /** Answers somebody who is not signed in. */
+  #answerStranger(path: string): object | number {
+    return path.startsWith('/api/auth/') ? {} : 401;
+  }
+
   /** Returns a body, or the status of an error. */
   #answer(route: string, body: Record<string, unknown>): object | number {
     switch (route) {
       case 'GET /api/recordings/pending': {
-        const isSaved = (programme: Programme) =>
-          this.rows.some((row) => row.programme === programme && /completed|partial/.test(row.status));
-        const listed = this.programmes.filter((programme) => !programme.isCancelled && !isSaved(programme));
+        const listed = this.pending();
         for (const programme of listed) programme.sentMs ??= this.#clock.now;
         for (const programme of this.programmes)
           if (programme.isCancelled) programme.unwantedMs ??= this.#clock.now;
@@ -100,14 +124,16 @@ export class Backend {
           ({ id, isCancelled }) => id === body.schedule_id && !isCancelled,
         );
         if (programme === undefined) return 404;
-        const id = `row${this.rows.length + 1}`;
-        this.rows.push({ id, programme, status: 'recording', startedMs: this.#clock.now, report: {} });
-        return { recording_id: id };
+        return { recording_id: this.addRow(programme, 'this').id };
       }
       case 'POST /api/recordings/complete':
         return this.#end(body, body.partial === true ? 'partial' : 'completed');
       case 'POST /api/recordings/fail':
         return this.#end(body, 'failed');
+      case 'POST /system/heartbeat': {
+        const claim = { hdhomerunId: 'BOX', granted: this.recorder === 'this', ownerAgentLabel: 'Attic' };
+        return { deviceClaims: [claim] };
+      }
       default:
         return {};
     }
@@ -124,7 +150,7 @@ export class Backend {
 
 export function scheduleOf({ id, title, channel, startMs, endMs, paddingMs }: Programme): object {
   return {
-    ...{ id, title, channel_number: channel },
+    ...{ id, title, channel_number: channel, ...sourceOf(channel) },
     start_time: new Date(startMs).toISOString(),
     end_time: new Date(endMs).toISOString(),
     start_padding_min: paddingMs / 60_000,

@@ -8,6 +8,8 @@ export interface Media {
   fromMs: number;
   /** Null while it is being written. */
   toMs: number | null;
+  /** What the computer's clock showed at the last write. */
+  lastWriteMs: number | null;
 }
 
 interface Entry {
@@ -56,6 +58,8 @@ class FileInfo {
 
 export class Disk {
   isDriveThere = true;
+  /** Called when the drive answers again; null while it does. */
+  #waiting: (() => void)[] | null = null;
   /** What is left for recordings, apart from what these have taken. */
   spaceBytes = DRIVE_BYTES;
   readonly #clock: Clock;
@@ -70,6 +74,25 @@ export class Disk {
     for (const [name, act] of Object.entries(this.fs))
       if (name.endsWith('Sync'))
         this.promises[name.slice(0, -'Sync'.length)] = async (...args) => (act as Act)(...args);
+  }
+
+  get isSilent(): boolean {
+    return this.#waiting !== null;
+  }
+
+  /** From now on, the drive for recordings answers nothing, like one that is switched off or wakes slowly. */
+  fallSilent(): void {
+    this.#waiting ??= [];
+  }
+
+  wake(): void {
+    const waiting = this.#waiting ?? [];
+    this.#waiting = null;
+    for (const goOn of waiting) goOn();
+  }
+
+  async whenAwake(): Promise<void> {
+    if (this.#waiting !== null) await new Promise<void>((goOn) => this.#waiting?.push(goOn));
   }
 
   /** The recordings on the drive by path, even while it is away. */
@@ -91,9 +114,14 @@ export class Disk {
   record(path: string, channel: string): Media {
     if (this.#find(path) !== undefined) throw new Error('File exists');
     this.#need(dirname(path));
-    const media = { channel, fromMs: this.#clock.now, toMs: null };
+    const media = { channel, fromMs: this.#clock.now, toMs: null, lastWriteMs: null };
     this.#put(this.#placeOf(path), path, 'file').media = media;
     return media;
+  }
+
+  endRecord(media: Media): void {
+    media.toMs ??= this.#clock.now;
+    media.lastWriteMs ??= this.#clock.shown;
   }
 
   /** What the agent gets in place of `node:fs`. */
@@ -199,7 +227,7 @@ export class Disk {
 
   #put(place: Place, path: string, kind: Entry['kind'] = 'folder', text = ''): Entry {
     this.#lastId += 1;
-    const entry: Entry = { kind, text, media: null, changedMs: this.#clock.now, id: this.#lastId };
+    const entry: Entry = { kind, text, media: null, changedMs: this.#clock.shown, id: this.#lastId };
     place.set(path, entry);
     return entry;
   }
@@ -239,7 +267,7 @@ export class Disk {
       ino: id,
       nlink: 1,
       size: media ? this.sizeOf(media) : text.length,
-      mtimeMs: media ? (media.toMs ?? this.#clock.now) : changedMs,
+      mtimeMs: media ? (media.lastWriteMs ?? this.#clock.shown) : changedMs,
     };
     const numbers = bigint
       ? Object.fromEntries(Object.entries(facts).map(([name, value]) => [name, BigInt(Math.round(value))]))

@@ -1,6 +1,7 @@
 /** Stands in for an ffmpeg that turns a channel into a live stream. It looks like a child process. */
 import { EventEmitter } from 'node:events';
 import { dirname, join } from 'node:path';
+import type { Surroundings } from './capture.js';
 import type { Clock } from './clock.js';
 import type { Disk } from './disk.js';
 import type { Box, Connection } from './tunerBox.js';
@@ -39,9 +40,7 @@ export class Encoder extends EventEmitter {
   #heardMs = 0;
 
   constructor(
-    clock: Clock,
-    box: Box,
-    disk: Disk,
+    { clock, box, disk }: Surroundings,
     args: readonly string[],
     onErrorLine: (line: string) => void,
   ) {
@@ -72,6 +71,7 @@ export class Encoder extends EventEmitter {
   }
 
   kill(signal = 'SIGTERM'): boolean {
+    if (this.isFrozen) return true;
     if (signal === 'SIGKILL') this.#clock.after(5, () => this.end(null, signal));
     else
       this.#after(this.pid % 10 === 7 ? 3000 : 100, () => {

@@ -9,7 +9,9 @@ import { Capture } from './capture.js';
 import { Clock } from './clock.js';
 import { Disk, RECORDINGS } from './disk.js';
 import { Encoder } from './encoder.js';
+import { OtherAgent } from './otherAgent.js';
 import { Box } from './tunerBox.js';
+import { WebChannels } from './webChannels.js';
 
 /** A trouble, for the checks: in its time, something could not be recorded. */
 export interface Obstacle {
@@ -19,6 +21,8 @@ export interface Obstacle {
   toMs: number;
   /** Only this channel is affected. */
   channel?: string;
+  /** How far the computer's clock was off. */
+  errorMs?: number;
 }
 
 /** Somebody watched, and a recording took the tuner. */
@@ -37,12 +41,16 @@ const LINEUP = [
 const BOX_IP = '10.0.0.2';
 const RETUNE_MS = 3000;
 const DELETED_BYTES = 300e9;
+const FFMPEG_PATIENCE_MS = 15_000;
+const TOKEN = 'a.eyJzdWIiOiJ1c2VyIn0.a'; // of the account "user"
 
 export class Home {
   readonly clock: Clock;
   readonly disk: Disk;
   readonly box: Box;
   readonly backend: Backend;
+  readonly web: WebChannels;
+  readonly otherAgent: OtherAgent;
   readonly obstacles: Obstacle[] = [];
   readonly interruptions: Interruption[] = [];
   agent: Agent | null = null;
@@ -54,7 +62,7 @@ export class Home {
   #isAsleep = false;
   #isTunnelWanted = false;
   /** The passwords of the computer's user survive the agent. */
-  #secrets: [string, string][] = [['Trevik Agent/jwt', 'a.e30.a']];
+  #secrets: [string, string][] = [['Trevik Agent/jwt', TOKEN]];
   #dice: number;
 
   /** With `print`, everything that happens is told. */
@@ -65,9 +73,12 @@ export class Home {
     this.tell = this.#print ?? (() => {});
     this.disk = new Disk(this.clock);
     this.box = new Box(this.clock, tuners);
+    this.web = new WebChannels(this.clock);
     this.tuners = tuners;
     this.#dice = dice;
+    Encoder.pids = 50_000 + (dice % 10); // some take longer to end, and the same evening must always go the same way
     this.backend = new Backend(this.clock, () => 30 + 500 * this.#random() ** 4, this.tell);
+    this.otherAgent = new OtherAgent(this);
   }
 
   #random(): number {
@@ -99,12 +110,12 @@ export class Home {
       get asleepMs() {
         return home.#asleepMs;
       },
-      send: this.backend.send,
+      send: async (request) => this.web.answer(request) ?? this.backend.send(request),
       env: { TREVIK_RECORDINGS_DIR: RECORDINGS, HDHOMERUN_IP: BOX_IP, TREVIK_DISCOVERY_SWEEP: 'off' },
       print: this.#print && ((line) => this.tell(`  ${line}`)),
       startFfmpeg: (args, onErrorLine) => this.#startFfmpeg(args, onErrorLine),
       endOrphans: () => {
-        for (const process of this.#processes) process.end(null, 'SIGKILL');
+        for (const process of this.#processes) process.kill('SIGKILL');
       },
       openTunnel: () => {
         this.#isTunnelWanted = true;
@@ -134,7 +145,7 @@ export class Home {
   #startFfmpeg(args: readonly string[], onErrorLine: (line: string) => void): ChildProcess {
     this.tell(`ffmpeg ${args[args.indexOf('-i') + 1]} → ${args.at(-1)}`);
     const Program = args.includes('hls') ? Encoder : Capture;
-    const process: Capture | Encoder = new Program(this.clock, this.box, this.disk, args, (line) => {
+    const process: Capture | Encoder = new Program(this, args, (line) => {
       if (this.#processes.includes(process) && this.agent !== null) onErrorLine(line);
     });
     this.#processes = [...this.#processes.filter(({ isOver }) => !isOver), process];
@@ -149,22 +160,23 @@ export class Home {
     this.beginObstacle('agent off');
     const waitForExit = () => {
       if (agent.desktop.exitCode === null) this.clock.after(100, waitForExit);
-      else this.#endAgent(true);
+      else this.#endAgent('SIGKILL');
     };
     if (how === 'quit') {
       agent.desktop.lifecycle.quit();
       waitForExit();
-    } else this.#endAgent(how === 'powerCut');
+    } else this.#endAgent(how === 'powerCut' ? 'power cut' : null);
   }
 
-  #endAgent(withFfmpeg: boolean): void {
+  #endAgent(endsFfmpeg: 'SIGKILL' | 'power cut' | null): void {
     this.#secrets = [...(this.agent?.desktop.secrets ?? [])];
     this.agent = null;
     this.#isTunnelWanted = false;
     this.clock.endAgent();
     for (const process of this.#processes) {
       process.removeAllListeners();
-      if (withFfmpeg) process.end(255);
+      if (endsFfmpeg === 'SIGKILL') process.kill('SIGKILL');
+      if (endsFfmpeg === 'power cut') process.end(255);
     }
     for (const leave of [...this.#viewers]) leave();
   }
@@ -198,7 +210,9 @@ export class Home {
 
   /** True when the backend can send the agent a command. */
   get isReachable(): boolean {
-    return this.agent !== null && !this.#isAsleep && this.backend.health === 'up';
+    return (
+      this.agent !== null && !this.#isAsleep && this.backend.health === 'up' && !this.isGoingOn('signOut')
+    );
   }
 
   // The drive
@@ -216,6 +230,19 @@ export class Home {
     return () => {
       disk.spaceBytes += DELETED_BYTES;
     };
+  }
+
+  /** After some seconds, an ffmpeg that cannot write loses the connection to its source. */
+  silenceDrive(): void {
+    this.disk.fallSilent();
+    this.clock.after(FFMPEG_PATIENCE_MS, () => {
+      if (this.disk.isSilent) for (const process of this.#running()) process.freeze();
+    });
+  }
+
+  wakeDrive(): void {
+    this.disk.wake();
+    for (const process of this.#processes) if (process.isFrozen) process.end(0);
   }
 
   crashFfmpeg(): void {
@@ -243,9 +270,17 @@ export class Home {
 
   #connectTunnel(afterMs = 2000 + 15_000 * this.#random()): void {
     this.clock.after(afterMs, () => {
-      const isOpen = this.#isTunnelWanted && this.backend.health === 'up' && !this.#isAsleep;
-      if (isOpen) this.agent?.receive({ type: 'hello_ack' });
+      if (this.#isTunnelWanted && this.isReachable) this.agent?.receive({ type: 'hello_ack' });
     });
+  }
+
+  signOut(): void {
+    void this.agent?.signOutNow();
+  }
+
+  signIn(): void {
+    if (this.agent === null || this.#isAsleep) this.clock.after(RETUNE_MS, () => this.signIn());
+    else void this.agent.storeSession({ accessToken: TOKEN, refreshToken: 'refresh', agentCredential: null });
   }
 
   /** The household stops or cancels a programme in the dashboard, which tells the agent if it can. */
@@ -324,7 +359,8 @@ export class Home {
   }
 
   beginObstacle(what: string, channel?: string): void {
-    this.obstacles.push({ what, fromMs: this.clock.now, toMs: Number.POSITIVE_INFINITY, channel });
+    const { now, errorMs } = this.clock;
+    this.obstacles.push({ what, fromMs: now, toMs: Number.POSITIVE_INFINITY, channel, errorMs });
   }
 
   endObstacle(what: string): void {
@@ -334,7 +370,7 @@ export class Home {
   }
 
   /** For a trouble whose duration is known. */
-  noteObstacle(what: string, lastsMs = 0): void {
-    this.obstacles.push({ what, fromMs: this.clock.now, toMs: this.clock.now + lastsMs });
+  noteObstacle(what: string, lastsMs = 0, channel?: string): void {
+    this.obstacles.push({ what, fromMs: this.clock.now, toMs: this.clock.now + lastsMs, channel });
   }
 }

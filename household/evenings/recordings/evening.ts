@@ -3,14 +3,17 @@ import type { Event, Fault, RecordingEvening } from '../evening.js';
 import { BEGIN_MS, createDice, MIN } from '../evening.js';
 import { happen } from '../happen.js';
 import { CHANNELS, Home } from '../home/home.js';
+import { WEB_CHANNELS } from '../home/webChannels.js';
 import { findFaults } from './faults.js';
 
 type Trouble = Event extends infer One ? (One extends Event ? Omit<One, 'at'> : never) : never;
 
+/** Most programmes come from the antenna. */
+const RECORDED = [...CHANNELS, ...CHANNELS, ...WEB_CHANNELS];
 /** Everything is well again after this minute. */
-const HEALED_AT = 100;
+const HEALED_AT = 70;
 /** The agent then has time to report what is left. */
-const END_AT = 125;
+const END_AT = 95;
 
 export function drawRecordings(seed: number): RecordingEvening {
   const { random, between, pick } = createDice(seed);
@@ -19,14 +22,14 @@ export function drawRecordings(seed: number): RecordingEvening {
   /** The minutes in which a programme begins or ends. */
   const moments: number[] = [];
   for (const title of ['Show A', 'Show B', 'Show C', 'Show D'].slice(0, between(1, 4))) {
-    const from = 5 * between(1, 12);
-    const to = Math.min(from + 5 * between(2, 8), 90);
+    const from = 5 * between(1, 7);
+    const to = from + 5 * between(2, 6);
     const padding = pick([0, 0, 1, 2]);
     const isNow = random() < 0.15;
     events.push({
       at: isNow ? from + random() * 5 : pick([0, 0, from - 4, from + 3]),
       does: isNow ? 'recordNow' : 'schedule',
-      ...{ title, channel: pick(CHANNELS), from, to, padding },
+      ...{ title, channel: pick(RECORDED), from, to, padding },
     });
     titles.push(title);
     moments.push(from - padding, from, to, to + padding, (from + to) / 2);
@@ -35,17 +38,21 @@ export function drawRecordings(seed: number): RecordingEvening {
     const isNearMoment = random() < 0.6; // when most can go wrong
     const at = isNearMoment
       ? Math.max(0.1, pick(moments) + (random() - 0.5) * pick([0.1, 1, 5]))
-      : 1 + random() * 88;
+      : 1 + random() * (HEALED_AT - 5);
     const lasts = Math.min(pick([0.05, 0.5, 1, 2, 5, 10, 30]) * (0.5 + random()), HEALED_AT - at);
-    const [title, channel] = [pick(titles), pick(CHANNELS)];
+    const [title, channel, webChannel] = [pick(titles), pick(CHANNELS), pick(WEB_CHANNELS)];
     const trouble = pick<Trouble>([
       { does: 'backend', health: pick(['down', 'silent', 'error']), for: lasts },
       { does: 'backend', health: pick(['deaf', 'slow', 'page']), for: lasts },
       { does: pick(['boxOff', 'neighbour']), for: lasts },
       { does: 'noSignal', channel, for: lasts },
-      { does: pick(['pullDrive', 'fillDrive']), for: lasts },
+      { does: 'webOff', channel: webChannel, for: lasts },
+      { does: 'restartStream', channel: webChannel },
+      { does: pick(['pullDrive', 'fillDrive', 'silentDrive']), for: lasts },
       { does: pick(['kill', 'quit', 'powerCut', 'sleep']), for: lasts },
       { does: 'crashFfmpeg' },
+      { does: 'wrongClock', by: pick([-30, -5, -1, 1, 5, 30]), for: lasts },
+      { does: pick(['signOut', 'anotherRecorder']), for: lasts },
       { does: 'watch', channel, for: lasts },
       { does: pick(['cancel', 'stop', 'stopAtHome', 'again']), title },
       { does: pick(['move', 'extend']), title, by: pick([5, 10, 15]) },

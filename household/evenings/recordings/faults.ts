@@ -3,6 +3,7 @@ import type { Fault } from '../evening.js';
 import { MIN } from '../evening.js';
 import type { Programme, Row } from '../home/backend.js';
 import type { Home } from '../home/home.js';
+import { WEB_CHANNELS } from '../home/webChannels.js';
 
 interface SavedFile {
   path: string;
@@ -36,6 +37,8 @@ const RECOVERY_MS = 100 * SEC;
 const TOLERANCE_MS = 30 * SEC;
 /** A recording can go on without them. */
 const HARMLESS = ['backend', 'neighbour', 'cancel', 'mute'];
+/** A channel from the web can also be recorded without the tuner box. */
+const HARMLESS_FOR_WEB = [...HARMLESS, 'boxOff', 'anotherRecorder'];
 
 export function findFaults(home: Home): Fault[] {
   const faults: Fault[] = [];
@@ -43,9 +46,12 @@ export function findFaults(home: Home): Fault[] {
     const complain: Complain = (what, detail) =>
       faults.push({ what, detail: `${programme.title}: ${detail}` });
     const result = resultOf(home, programme);
+    checkRows(result, complain);
+    // With a wrong clock, nobody can expect the right minutes. With another agent, its files are elsewhere.
+    if (isClockWrong(home, programme) || result.rows.some(({ by }) => by === 'another')) continue;
     checkMinutes(home, result, complain);
     checkUnwanted(result, complain);
-    checkRows(result, complain);
+    checkTruth(result, complain);
     checkAlerts(home, result, complain);
   }
   checkInterruptions(home, (what, detail) => faults.push({ what, detail }));
@@ -71,6 +77,15 @@ function resultOf(home: Home, programme: Programme): Result {
     missingMs: missingMoments(startMs, endMs, files).length * STEP_MS,
     isEndDisturbed: obstacles.some(({ fromMs }) => Math.abs(fromMs - endMs - paddingMs) < 10 * SEC),
   };
+}
+
+/** True when the computer's clock was wrong at some time that the programme, or its time by that clock, touches. */
+function isClockWrong({ obstacles }: Home, { firstStartMs, endMs, paddingMs }: Programme): boolean {
+  return obstacles.some(({ what, fromMs, toMs, errorMs = 0 }) => {
+    const marginMs = Math.abs(errorMs) + RECOVERY_MS;
+    const isBefore = toMs + marginMs < firstStartMs - paddingMs;
+    return what === 'wrongClock' && !isBefore && fromMs - marginMs < endMs + paddingMs;
+  });
 }
 
 function missingMoments(startMs: number, endMs: number, files: SavedFile[]): number[] {
@@ -104,14 +119,17 @@ function couldRecord(home: Home, programme: Programme, ms: number): boolean {
     ({ fromMs, toMs }) => fromMs < ms + STEP_MS && ms < toMs + RECOVERY_MS,
   );
   const neighbours = inTheWay.filter(({ what }) => what === 'neighbour').length;
+  const isWeb = WEB_CHANNELS.includes(channel);
   const others = home.backend.programmes.filter(
     (other) =>
       other !== programme &&
+      !WEB_CHANNELS.includes(other.channel) &&
       other.firstStartMs - other.paddingMs < ms + STEP_MS &&
       ms < other.endMs + other.paddingMs + RECOVERY_MS,
   );
-  if (others.length + neighbours >= home.tuners) return false;
-  return !inTheWay.some((one) => !HARMLESS.includes(one.what) && (one.channel ?? channel) === channel);
+  if (!isWeb && others.length + neighbours >= home.tuners) return false;
+  const harmless = isWeb ? HARMLESS_FOR_WEB : HARMLESS;
+  return !inTheWay.some((one) => !harmless.includes(one.what) && (one.channel ?? channel) === channel);
 }
 
 /** Nothing is recorded once the agent can know that nobody wants it. */
@@ -127,31 +145,41 @@ function checkUnwanted({ programme, files }: Result, complain: Complain): void {
     );
 }
 
-/** The backend has one true row for every recording. */
-function checkRows(result: Result, complain: Complain): void {
+/** The backend has one row for every recording. */
+function checkRows({ files, rows }: Result, complain: Complain): void {
+  for (const { id, status, report, by } of rows) {
+    if (status === 'recording') complain('open row', id);
+    if (by === 'another' && report.recording_id !== undefined) complain('ended for another agent', id);
+    const isSaved = by === 'this' && (status === 'completed' || status === 'partial');
+    if (isSaved && !files.some(({ path }) => path === report.file_path))
+      complain('row without file', `${id} ${report.file_path}`);
+  }
+  // The backend doesn't say whose row it is. After an outage, the agent can take that of another one for its own.
+  if (rows.some(({ by }) => by === 'another')) return;
+  for (const { path } of files) {
+    const count = rows.filter(({ report }) => report.file_path === path).length;
+    if (count !== 1) complain(count === 0 ? 'file without row' : 'file with several rows', path);
+  }
+}
+
+/** The rows say what is in the files. */
+function checkTruth(result: Result, complain: Complain): void {
   const { programme, startMs, files, rows, missingMs, isEndDisturbed } = result;
   const { endMs, paddingMs, sentMs } = programme;
   for (const { id, status, report } of rows) {
-    if (status === 'recording') complain('open row', id);
     if (status === 'failed' && missingMs < MIN) complain('falsely failed row', `${id}: ${report.error}`);
-    if (status !== 'completed' && status !== 'partial') continue;
     const file = files.find(({ path }) => path === report.file_path);
-    if (file === undefined) {
-      complain('row without file', `${id} ${report.file_path}`);
-      continue;
-    }
+    if (file === undefined) continue;
     const seconds = (file.toMs - file.fromMs) / SEC;
-    if (report.duration_sec !== 0 && Math.abs(Number(report.duration_sec) - seconds) > 20)
+    // After a crash, the agent doesn't know the length. It takes two minutes to notice that a stream from the web stands still.
+    const tolerance = WEB_CHANNELS.includes(programme.channel) ? 130 : 20;
+    if (report.duration_sec && Math.abs(Number(report.duration_sec) - seconds) > tolerance)
       complain('wrong length', `${id}: ${report.duration_sec} s instead of ${seconds} s`);
     const isWhole = file.fromMs < startMs + MIN && file.toMs > endMs - MIN;
     if (status === 'completed' && sentMs !== null && file.toMs < endMs - 1.5 * MIN)
       complain('falsely complete row', `${id} ends at ${timeOf(file.toMs)}`);
     if (status === 'partial' && isWhole && file.toMs > endMs + paddingMs && !isEndDisturbed)
       complain('falsely partial row', `${id}: ${report.partial_reason}`);
-  }
-  for (const { path } of files) {
-    const count = rows.filter(({ report }) => report.file_path === path).length;
-    if (count !== 1) complain(count === 0 ? 'file without row' : 'file with several rows', path);
   }
 }
 
@@ -179,18 +207,23 @@ function checkAlerts(home: Home, result: Result, complain: Complain): void {
   );
 }
 
-/** Nobody loses the picture for nothing. */
+/** Nobody loses the picture for nothing, except once in ten minutes to each recording that can't succeed. */
 function checkInterruptions(home: Home, complain: Complain): void {
   const begun = home.disk.recordings().filter(([, media]) => home.disk.sizeOf(media) >= SMALLEST_KEPT_BYTES);
-  for (const { atMs, freeTuners } of home.interruptions) {
+  const vain = home.interruptions.filter(({ atMs, freeTuners }) => {
+    const isNear = (ms: number) => ms > atMs - 5 * SEC && ms < atMs + 30 * SEC;
+    return begun.filter(([, { fromMs }]) => isNear(fromMs)).length <= freeTuners;
+  });
+  for (const { atMs, freeTuners } of vain) {
     const isDisturbed = home.obstacles.some(
       ({ fromMs, toMs }) => fromMs < atMs + 30 * SEC && toMs > atMs - 10 * SEC,
     );
-    const count = begun.filter(
-      ([, { fromMs }]) => fromMs > atMs - 5 * SEC && fromMs < atMs + 30 * SEC,
-    ).length;
-    if (!isDisturbed && count <= freeTuners)
-      complain('interrupted for nothing', `${timeOf(atMs)}, ${freeTuners} tuners free`);
+    const isDue = ({ startMs, endMs, paddingMs }: Programme) =>
+      startMs - paddingMs < atMs + MIN && endMs + paddingMs > atMs - 10 * MIN;
+    const recent = vain.filter((one) => one.atMs <= atMs && one.atMs > atMs - 9.5 * MIN);
+    if (!isDisturbed) complain('interrupted for nothing', `${timeOf(atMs)}, ${freeTuners} tuners free`);
+    else if (recent.length > home.backend.programmes.filter(isDue).length)
+      complain('interrupted too often', `${recent.length} times in ten minutes before ${timeOf(atMs)}`);
   }
 }
 

@@ -3,12 +3,16 @@
  * that is kept for nobody.
  */
 import type { Fault } from '../evening.js';
-import type { Home } from '../home/home.js';
+import type { Home, Obstacle } from '../home/home.js';
 import { NEW_CHANNEL } from '../home/home.js';
 import type { Leaving, Viewer } from './viewer.js';
 
 const SEC = 1000;
-const PATIENCE_MS = 12 * SEC;
+/**
+ * A start takes 8 s away from home. Before it, the agent may need 3 s to find out whether the viewer's old channel is still
+ * watched, and 1 s to stop that channel's encoder.
+ */
+const PATIENCE_MS = 13 * SEC;
 /** A channel that has failed three times is refused for a minute. */
 const RECOVERY_MS = 75 * SEC;
 const CRASH_RECOVERY_MS = 10 * SEC;
@@ -108,7 +112,7 @@ export class Judge {
 
   #checkReason(viewer: Viewer, status: number, reason: string): void {
     const { channel, name } = viewer;
-    const { box, clock } = this.#home;
+    const { agent, box, clock, tuners } = this.#home;
     if (channel === null) return;
     this.#excuse(viewer, channel);
     const detail = `${name} on ${channel}: ${status} ${reason}`;
@@ -116,7 +120,9 @@ export class Judge {
       if (viewer.excusedMs < clock.now) this.#complain('false reason', detail, viewer);
       return;
     }
-    if (/in use/.test(reason) && channel === NEW_CHANNEL && box.free() > 0 && status === 502)
+    // A recording that is about to connect has its tuner already.
+    const isFree = box.free() > 0 && agent !== null && agent.tunersInUse() < tuners;
+    if (/in use/.test(reason) && channel === NEW_CHANNEL && isFree && status === 502)
       this.#complain('free, but in use', detail);
     if (clock.now - Math.max(viewer.blockedMs, viewer.excusedMs) > 5 * SEC)
       this.#complain('false busy', detail, viewer);
@@ -130,7 +136,8 @@ export class Judge {
     const recoveryMs = (what: string) => (what === 'crash' ? CRASH_RECOVERY_MS : RECOVERY_MS);
     const isInTheWay = obstacles.some(
       (one) =>
-        !['neighbour', 'cancel', 'mute'].includes(one.what) &&
+        !['neighbour', 'cancel'].includes(one.what) &&
+        (one.what !== 'mute' || this.#isUnknownBox(one)) &&
         one.fromMs <= now &&
         now < one.toMs + recoveryMs(one.what) &&
         (one.channel ?? channel) === channel,
@@ -147,6 +154,13 @@ export class Judge {
       one !== null && (one === '' || needed.has(one) || this.#recordings > 0);
     const hasNoNewTuner = channel === NEW_CHANNEL && box.channels.slice(0, NEW_TUNERS).every(isTaken);
     if (needed.size + neighbours + this.#recordings >= tuners || hasNoNewTuner) viewer.blockedMs = now;
+  }
+
+  /** An agent that starts while the box answers no questions finds no box. */
+  #isUnknownBox({ fromMs, toMs }: Obstacle): boolean {
+    return this.#home.obstacles.some(
+      (one) => one.what === 'agent off' && one.toMs > fromMs && one.fromMs < toMs,
+    );
   }
 
   /** The tuner of a recording stays in use for a while, so the number falls late. */

@@ -15,8 +15,10 @@ export {
   admitRawTuner,
   ChannelUnavailableError,
   DrmChannelError,
+  isTunerShortage,
   TunersBusyError,
 } from './streamer/admission.js';
+export { nextAnswer } from './streamer/doubts.js';
 export { cleanupStaleStreamDirs, getStreamOutputDir } from './streamer/liveBuffer.js';
 export {
   declareCaptions,

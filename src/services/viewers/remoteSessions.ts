@@ -124,7 +124,7 @@ export function admitRemoteStream(
     return null;
   }
   // The same stream on another path is the same viewer: the player has switched to this path.
-  const moved = [...sessions.values()].find((other) => other.kind === kind && other.target === target);
+  const moved = sessionOf(kind, target);
   const limit = getMaxRemoteStreams();
   if (moved) sessions.delete(moved.key);
   else {
@@ -212,8 +212,9 @@ export function noteRemoteProgress(
   return true;
 }
 
-export function endRemoteSession(path: StreamPath, kind: SessionKind, target: string): void {
-  const key = sessionKey(path, kind, target);
+/** Ends the session on whichever path it is, because a player can report its stop on another path than the video. */
+export function endRemoteSession(kind: SessionKind, target: string): void {
+  const key = sessionOf(kind, target)?.key ?? '';
   if (sessions.delete(key)) console.log(`[remoteSessions] client stopped ${key} (${sessions.size} left)`);
 }
 
@@ -313,6 +314,11 @@ function whyLeftRunning({ path, target }: RemoteSession, now: number): string | 
   if (!streams?.isActive(target)) return 'already stopped';
   const elsewhere = streams.otherConsumers(target, path).some((consumer) => consumer.split(':')[0] !== path);
   return elsewhere ? 'viewer on another path' : null;
+}
+
+/** A stream has one session for all its viewers. */
+function sessionOf(kind: SessionKind, target: string): RemoteSession | undefined {
+  return [...sessions.values()].find((session) => session.kind === kind && session.target === target);
 }
 
 function forgetEndedChannels(now: number): void {

@@ -7,12 +7,16 @@ import { getAtsc3TunerCount } from '../../tuners/atsc3.js';
 import { yieldBackgroundTuners } from '../../tuners/backgroundTuners.js';
 import type { StreamSource } from '../../tuners/channelSourceMap.js';
 import { getChannelCapability, isAtsc3Channel } from '../../tuners/deviceClient.js';
-import type { Occupancy } from '../../tuners/tunerChoice.js';
+import type { Occupancy, TuneChoice } from '../../tuners/tunerChoice.js';
 import { planTune, tunerIsAtsc3Capable } from '../../tuners/tunerChoice.js';
 import type { TunerClaimant, TunerUse } from '../../tuners/tunerUse.js';
 import { freeTuner, getMaxConcurrentStreams, tunersInUse } from '../../tuners/tunerUse.js';
 import { getAtsc3InUseCount } from './accounting.js';
-import { getRecentStartFailure } from './startFailures.js';
+import { channelsWithPendingRetry, currentStream, getRecentStartFailure } from './startFailures.js';
+import { activeStreams } from './state.js';
+
+/** The old encoder has ended, the device has freed its tuner and accepted the new encoder within this time. */
+const TAKE_OVER_MS = 3000;
 
 export class TunersBusyError extends Error {
   override readonly name = 'TunersBusyError';
@@ -28,6 +32,16 @@ export class Atsc3TunersBusyError extends Error {
   constructor() {
     super('No ATSC 3.0-capable tuner is free');
   }
+}
+
+/** Returns true when a start was refused only because others use the tuners. */
+export function isTunerShortage(error: unknown): boolean {
+  return error instanceof TunersBusyError || error instanceof Atsc3TunersBusyError;
+}
+
+/** Returns what viewers read when a channel has no picture only because others use the tuners. */
+export function shortageReason(channel: string): string {
+  return (isAtsc3Channel(channel) ? new Atsc3TunersBusyError() : new TunersBusyError()).message;
 }
 
 export class DrmChannelError extends Error {
@@ -56,6 +70,8 @@ export interface TunerRequest {
   deviceBusy: Occupancy;
   /** True when the device must choose the tuner, because it refused the one that was named. */
   forceAuto: boolean;
+  /** True when the stream replaces another encoder of the channel, whose tuner it gets. */
+  isReplacement: boolean;
 }
 
 export interface TunerGrant {
@@ -86,6 +102,21 @@ export function admitTuner(request: TunerRequest): TunerGrant {
   const freedAtsc3 = makeAtsc3Room({ purpose: 'live', channel });
   if (freedAtsc3 === null) throw new Atsc3TunersBusyError();
   return chooseTuner(request, freedAtsc3);
+}
+
+/** Stops a stream that nobody watches and whose tuner receives the channel. Returns its channel, or null. */
+export function freeSuitableTuner(channel: string, deviceIp: string): string | null {
+  const needsAtsc3 = isAtsc3Channel(channel);
+  const suits = ({ tuner }: TunerUse) =>
+    !needsAtsc3 || tuner === null || tunerIsAtsc3Capable(deviceIp, tuner);
+  return freeTuner({ purpose: 'live', channel }, suits);
+}
+
+/** Returns true while a running channel has a new encoder that may not have received the tuner of the old one yet. */
+export function isTakingOver(channel: string): boolean {
+  const entry = currentStream(channel);
+  if (!entry || entry.replacedAt === null || entry.tunerUse === null) return false;
+  return entry.lastProgressAt === null && Date.now() - entry.replacedAt < TAKE_OVER_MS;
 }
 
 /** Returns true when a raw session of the channel may use a tuner. */
@@ -122,15 +153,16 @@ function freeWhile(isFull: () => boolean, free: () => string | null): number | n
  * Chooses a tuner. `deviceBusy` was read earlier, so it may still include tuners that have just been freed.
  */
 function chooseTuner(request: TunerRequest, freed: number): TunerGrant {
-  const { channel, deviceIp, deviceBusy, forceAuto } = request;
-  if (forceAuto) return { tuner: null, reason: 'the named tuner refused' };
-  const needsAtsc3 = isAtsc3Channel(channel);
-  const choice = planTune({ ip: deviceIp, needsAtsc3, deviceBusy });
+  const { channel, deviceIp, deviceBusy, forceAuto, isReplacement } = request;
+  const choice: TuneChoice = forceAuto
+    ? { kind: 'auto', reason: 'the named tuner refused' }
+    : planTune({ ip: deviceIp, needsAtsc3: isAtsc3Channel(channel), deviceBusy });
   if (choice.kind === 'tuner') return { tuner: choice.index, reason: choice.reason };
+  // The device would give away the tuner of a channel that is changing its quality.
+  if (!isReplacement && [...activeStreams.keys(), ...channelsWithPendingRetry()].some(isTakingOver))
+    throw new TunersBusyError();
   if (choice.kind === 'auto' || freed > 0) return { tuner: null, reason: choice.reason };
-  const suits = ({ tuner }: TunerUse) =>
-    !needsAtsc3 || tuner === null || tunerIsAtsc3Capable(deviceIp, tuner);
-  const reclaimed = freeTuner({ purpose: 'live', channel }, suits);
+  const reclaimed = freeSuitableTuner(channel, deviceIp);
   const how = reclaimed === null ? '' : ` — reclaimed warm ${reclaimed}`;
   return { tuner: null, reason: `${choice.reason}${how}` };
 }

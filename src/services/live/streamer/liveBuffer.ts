@@ -19,6 +19,7 @@ import { checkVolumePresence, isDriveSilent } from '../../core/volumes.js';
 import type { SegmentList } from './playlists.js';
 import { isStreamFolderSilent, mediaPlaylists, readSegmentList } from './playlists.js';
 import { getPendingRetry } from './startFailures.js';
+import type { LiveStreamEntry } from './state.js';
 import { activeStreams } from './state.js';
 
 interface StreamBase {
@@ -29,6 +30,10 @@ interface StreamBase {
 
 /** The space that live streams leave free on a drive without recordings. */
 const RESERVE_GB = 0.5;
+/** How long the folder of a crashed encoder is kept for viewers who return. */
+export const ORPHAN_FOLDER_MS = 60_000;
+/** An encoder may read the beginning of a playlist channel faster than it was broadcast. */
+const SPARE_SEGMENTS = 30;
 /** Matches the segments of a single rendition and of a ladder. */
 const SEGMENT_NAME = /^stream(?:_\d)?(\d+)\.ts$/;
 
@@ -39,6 +44,8 @@ let discarded = 0;
  * moves backwards.
  */
 const nextStartNumber = new Map<string, number>();
+/** Where and when the last stream of each channel ended. */
+const lastStreams = new Map<string, { hlsDir: string; endedAt: number }>();
 
 /** Chooses the folder at each start, because a drive may have been connected or removed. */
 export function resolveStreamBase(): StreamBase {
@@ -95,8 +102,8 @@ export function cleanupStaleStreamDirs(): void {
 /** Deletes a channel's folder, unless a stream uses it or is about to. */
 export function discardStreamFolder(channel: string, hlsDir: string): void {
   if (isInUse(hlsDir) || getPendingRetry(channel) !== null) return;
-  saveSegmentNumbers(channel, hlsDir);
-  removeAside(hlsDir).catch((error) => console.warn(`[streamer] Failed to clean up ${hlsDir}`, error));
+  reserveStartNumber(channel, hlsDir);
+  removeFolder(hlsDir);
 }
 
 /** Returns the number of the newest segment; -1 when there is none. */
@@ -115,18 +122,37 @@ export function reserveStartNumber(channel: string, hlsDir: string): number {
   return next;
 }
 
-/** Remembers a channel's last segment number before its folder is deleted. */
-export function saveSegmentNumbers(channel: string, hlsDir: string): void {
-  reserveStartNumber(channel, hlsDir);
+/** Call this when a stream ends, before its folder is deleted. */
+export function rememberStream(channel: string, entry: LiveStreamEntry): void {
+  const { hlsDir, firstSegment, segmentSec, createdAt, lastProgressAt } = entry;
+  const now = Date.now();
+  lastStreams.set(channel, { hlsDir, endedAt: now });
+  if (highestSegmentOnDisk(hlsDir) >= 0 || lastProgressAt === null) {
+    reserveStartNumber(channel, hlsDir);
+    return;
+  }
+  // The drive has gone. Viewers may have reached the last segment that was on it.
+  const written = Math.ceil((now - createdAt) / 1000 / segmentSec) + SPARE_SEGMENTS;
+  nextStartNumber.set(channel, Math.max(nextStartNumber.get(channel) ?? 0, firstSegment + written));
 }
 
 /**
- * Returns the start number for a folder with a playlist; null when there is none. ffmpeg itself adds the
- * number of listed segments to it. With the next free number, ffmpeg would renumber the whole list and send
- * every viewer back to the start.
+ * Returns the segments in a folder that a new encoder continues; null when it starts with an empty folder. ffmpeg needs the
+ * number of the first one, and adds the number of listed segments itself. With the next free number, ffmpeg would renumber
+ * the whole list and send every viewer back to the start.
  */
-export function continuedStartNumber(hlsDir: string, rungCount: number | null): number | null {
-  return alignRungs(hlsDir, rungCount)?.first ?? null;
+export function continueFolder(
+  channel: string,
+  hlsDir: string,
+  rungCount: number | null,
+): SegmentList | null {
+  const last = lastStreams.get(channel);
+  if (last?.hlsDir === hlsDir && Date.now() - last.endedAt <= ORPHAN_FOLDER_MS)
+    return alignRungs(hlsDir, rungCount);
+  // The segments are from before the drive was away, or from an earlier run of the agent.
+  reserveStartNumber(channel, hlsDir);
+  removeFolder(hlsDir);
+  return null;
 }
 
 /**
@@ -148,6 +174,10 @@ export function alignRungs(hlsDir: string, rungCount: number | null): SegmentLis
 
 function isInUse(folder: string): boolean {
   return [...activeStreams.values()].some((entry) => entry.hlsDir === folder);
+}
+
+function removeFolder(folder: string): void {
+  removeAside(folder).catch((error) => console.warn(`[streamer] Failed to clean up ${folder}`, error));
 }
 
 /**

@@ -4,7 +4,7 @@ import { isSpeculative } from '../prewarm.js';
 import { rawSessionViewed } from '../rawPassthrough.js';
 import { countPlayableSegments, LIVE_READY_SEGMENTS } from './playlists.js';
 import type { QualityName } from './quality.js';
-import { getPendingRetry, getRecentStartFailure } from './startFailures.js';
+import { currentStream, getPendingRetry, getRecentStartFailure } from './startFailures.js';
 import type { LiveStreamEntry, StereoReason } from './state.js';
 import { activeStreams, isBreakWatched, isWarm } from './state.js';
 
@@ -49,7 +49,7 @@ export function isStartRetryPending(channel: string): boolean {
 
 /** Returns true when the channel's stream uses no tuner. While a failed start waits for its retry, its segments remain. */
 export function isM3uStreamActive(channel: string): boolean {
-  const entry = activeStreams.get(channel) ?? getPendingRetry(channel)?.entry;
+  const entry = currentStream(channel);
   return entry?.consumesTuner === false;
 }
 

@@ -7,15 +7,17 @@ import { numberOrNull } from '../../../util/records.js';
 import { createRepeatedTask } from '../../../util/repeatedTask.js';
 import { stopProcess } from '../../media/platform.js';
 import type { TunerUser } from '../../tuners/tunerUse.js';
-import { setLiveStreams } from '../../viewers/remoteSessions.js';
+import { endRemoteSession, setLiveStreams } from '../../viewers/remoteSessions.js';
 import { PREWARM_MAX_MS, prewarmCapReached } from '../prewarm.js';
 import { dropRawFeeds } from '../rawPassthrough.js';
-import { TunersBusyError } from './admission.js';
-import { discardStreamFolder, isNearlyFull, saveSegmentNumbers } from './liveBuffer.js';
+import { shortageReason } from './admission.js';
+import { trackDoubt } from './doubts.js';
+import { discardStreamFolder, isNearlyFull, rememberStream } from './liveBuffer.js';
 import { countPlayableSegments, streamFolderAnswers } from './playlists.js';
 import {
   cancelRetry,
   channelsWithPendingRetry,
+  currentStream,
   forgetStartFailures,
   getPendingRetry,
   handoverRetries,
@@ -23,7 +25,14 @@ import {
 } from './startFailures.js';
 import type { LiveStreamEntry } from './state.js';
 import { activeStreams, demandOf, isBreakWatched, isWarm, trackClosingEncoder } from './state.js';
-import { forgetStreamConsumer, isWantedByOthers, otherStreamConsumers } from './streamConsumers.js';
+import {
+  forgetParty,
+  isAwaited,
+  isAwayConsumer,
+  noteStop,
+  otherStreamConsumers,
+  whoRemains,
+} from './streamConsumers.js';
 import type { TouchKind } from './streamLiveness.js';
 import { applyTouch } from './streamLiveness.js';
 import { SHORT_WINDOW_SEC } from './timeshiftWindow.js';
@@ -110,7 +119,7 @@ export function stopStream(channel: string): void {
   activeStreams.delete(channel);
   if (entry.viaRaw) dropRawFeeds(channel);
   entry.tunerUse?.leave();
-  saveSegmentNumbers(channel, entry.hlsDir);
+  rememberStream(channel, entry);
   trackClosingEncoder(entry.hlsDir, stopEncoder(channel, entry));
   console.log(`[streamer] Stopped stream for channel ${channel}`);
 }
@@ -121,68 +130,41 @@ export function stopAllStreams(): void {
 }
 
 /**
- * Keeps a stream for a quick return after its viewer has left. It is the first to stop when a tuner is
- * needed. `consumer` is the key of the viewer: while others watch the stream, nothing changes.
+ * Keeps a stream for a quick return after its viewer has left. It is the first to stop when a tuner is needed. `consumer` is
+ * the key of the viewer: while others watch the stream, nothing changes.
  */
 export function releaseStream(
   channel: string,
   reason: ReleaseReason = 'release',
   consumer: string | null = null,
 ): void {
-  if (consumer !== null) {
-    forgetStreamConsumer(channel, consumer);
-    if (isWantedByOthers(channel, consumer)) {
+  const leftAt = Date.now();
+  if (consumer === null) {
+    keepForReturn(channel, reason, leftAt);
+    return;
+  }
+  noteStop(channel, consumer);
+  trackDoubt(() => {
+    const others = whoRemains(channel, consumer);
+    if (others === 'nobody') {
+      forgetParty(channel, consumer);
+      if (isAwayConsumer(consumer)) endRemoteSession('live', channel);
+    }
+    const remaining = others === 'nobody' ? whoRemains(channel) : others;
+    if (remaining === 'somebody')
       console.log(`[streamer] A viewer has left channel ${channel} — others are still watching`);
-      return;
-    }
-  }
-  const running = activeStreams.get(channel);
-  const entry = running ?? getPendingRetry(channel)?.entry;
-  const now = Date.now();
-  if (entry && isBreakWatched(entry, now)) {
-    if (!isWarm(entry)) {
-      holdWarm(entry, now);
-      console.log(`[streamer] Channel ${channel} released — kept for its break watch`);
-    }
-    ensureCleanupTimer();
-    return;
-  }
-  // A stream that has not started yet is not kept. One that continues in its folder at another quality has
-  // started: others may be watching it.
-  const isStarting = !running || running.startupWatchdog !== null;
-  if (!entry || (isStarting && countPlayableSegments(entry.hlsDir, entry.rungCount) === 0)) {
-    stopStream(channel);
-    return;
-  }
-  const { warmSince, warmHoldMs } = entry;
-  const current = warmSince === null ? null : { warmSince, holdMs: warmHoldMs };
-  const hold = warmHoldFor({ reason, ttlMs: WARM_STREAM_TTL_MS, current, now });
-  if (hold === 'stop') {
-    stopStream(channel);
-    return;
-  }
-  entry.warmSince = hold.warmSince;
-  entry.warmHoldMs = hold.holdMs;
-  const leftMs = Math.max(0, hold.warmSince + hold.holdMs - now);
-  if (current === null || hold.holdMs < current.holdMs) {
-    const how = reason === 'exit' ? ' (exit)' : '';
-    const tuner = entry.tunerUse?.tuner ?? null;
-    const where = tuner === null ? '' : ` on tuner${tuner}`;
-    console.log(
-      `[streamer] Channel ${channel} released${how} — holding warm for ${Math.round(leftMs / 1000)}s${where}`,
-    );
-  }
-  ensureCleanupTimer();
-  reapIn(leftMs);
+    else if (remaining === 'nobody') keepForReturn(channel, reason, leftAt);
+    return remaining !== 'unclear';
+  });
 }
 
 /**
  * Called when a viewer who waited for the channel to start has closed the connection. A start that nobody
  * waits for any more goes on, but gives way to whoever needs its tuner.
  */
-export function releaseStart(channel: string, consumer: string): void {
-  const entry = activeStreams.get(channel) ?? getPendingRetry(channel)?.entry;
-  if (!entry || entry.prewarm || isWarm(entry) || isWantedByOthers(channel, consumer)) return;
+export function releaseStart(channel: string): void {
+  const entry = currentStream(channel);
+  if (!entry || entry.prewarm || isWarm(entry) || whoRemains(channel) !== 'nobody') return;
   console.log(
     `[streamer] Nobody waits for channel ${channel} any more — it gives way if its tuner is needed`,
   );
@@ -202,8 +184,8 @@ export function tunerUserOf(channel: string, entry: LiveStreamEntry): TunerUser 
       if (by !== 'viewer') {
         const idle = seconds(Date.now(), since);
         console.log(`[streamer] Reclaiming warm channel ${channel} (idle ${idle}s) — ${reason}`);
-      } else if (entry.startupWatchdog !== null) {
-        recordStartFailure(channel, new TunersBusyError().message, false); // what its viewers are told
+      } else if (entry.startupWatchdog !== null || isAwaited(channel)) {
+        recordStartFailure(channel, shortageReason(channel), false); // what its viewers are told
       }
       stopStream(channel);
     },
@@ -220,7 +202,7 @@ export function clampBreakWatchSec(raw: unknown): number {
  * started only for this purpose: it gives way as soon as somebody needs its tuner.
  */
 export function setBreakWatch(channel: string, ttlSec: number, { noViewer = false } = {}): boolean {
-  const entry = activeStreams.get(channel);
+  const entry = currentStream(channel);
   if (!entry) return false;
   const now = Date.now();
   entry.breakWatchUntil = now + ttlSec * 1000;
@@ -251,6 +233,47 @@ export function ensureCleanupTimer(): void {
 export function clearStartupWatchdog(entry: LiveStreamEntry): void {
   if (entry.startupWatchdog !== null) clearInterval(entry.startupWatchdog);
   entry.startupWatchdog = null;
+}
+
+function keepForReturn(channel: string, reason: ReleaseReason, leftAt: number): void {
+  const running = activeStreams.get(channel);
+  const entry = running ?? getPendingRetry(channel)?.entry;
+  const now = Date.now();
+  if (entry && isBreakWatched(entry, now)) {
+    if (!isWarm(entry)) {
+      holdWarm(entry, now);
+      console.log(`[streamer] Channel ${channel} released — kept for its break watch`);
+    }
+    ensureCleanupTimer();
+    return;
+  }
+  // A stream that has not started yet is not kept. One that continues in its folder at another quality has
+  // started: others may be watching it.
+  const isStarting = !running || running.startupWatchdog !== null;
+  if (!entry || (isStarting && countPlayableSegments(entry.hlsDir, entry.rungCount) === 0)) {
+    stopStream(channel);
+    return;
+  }
+  const { warmSince, warmHoldMs } = entry;
+  const current = warmSince === null ? null : { warmSince, holdMs: warmHoldMs };
+  const hold = warmHoldFor({ reason, ttlMs: WARM_STREAM_TTL_MS, current, now: leftAt });
+  if (hold === 'stop') {
+    stopStream(channel);
+    return;
+  }
+  entry.warmSince = hold.warmSince;
+  entry.warmHoldMs = hold.holdMs;
+  const leftMs = Math.max(0, hold.warmSince + hold.holdMs - now);
+  if (current === null || hold.holdMs < current.holdMs) {
+    const how = reason === 'exit' ? ' (exit)' : '';
+    const tuner = entry.tunerUse?.tuner ?? null;
+    const where = tuner === null ? '' : ` on tuner${tuner}`;
+    console.log(
+      `[streamer] Channel ${channel} released${how} — holding warm for ${Math.round(leftMs / 1000)}s${where}`,
+    );
+  }
+  ensureCleanupTimer();
+  reapIn(leftMs);
 }
 
 function reapIdleStreams(): void {

@@ -23,11 +23,12 @@ import { prewarmAfterJoin } from '../prewarm.js';
 import type { ProbeKind } from '../probeCache.js';
 import { probeKindFor } from '../probeCache.js';
 import { feedEncoder, hasRawSession, rawFeedUrl } from '../rawPassthrough.js';
-import { admitTuner, assertStartable } from './admission.js';
+import { admitTuner, assertStartable, isTakingOver } from './admission.js';
+import { trackDoubt } from './doubts.js';
 import { buildLadderArgs, buildSingleArgs } from './encoderArgs.js';
 import { decideJoin } from './joinRule.js';
 import {
-  continuedStartNumber,
+  continueFolder,
   getStreamOutputDir,
   isNearlyFull,
   reserveStartNumber,
@@ -39,7 +40,7 @@ import { abrLadderEnabled, QUALITY_LADDER } from './quality.js';
 import { ensureCleanupTimer, stopStream, tunerUserOf, WARM_STREAM_TTL_MS } from './release.js';
 import type { SegmentCadence } from './segmentCadence.js';
 import { cadenceFor, FAST_TUNE, HLS_SEGMENT_SEC, listSizeFor } from './segmentCadence.js';
-import { cancelRetry } from './startFailures.js';
+import { cancelRetry, currentStream } from './startFailures.js';
 import type { LiveStreamEntry, StereoReason } from './state.js';
 import { activeStreams, isWarm } from './state.js';
 import { otherStreamConsumers } from './streamConsumers.js';
@@ -72,6 +73,8 @@ interface StartOrder {
   tuning: StreamTuning;
   /** Set when a surround stream is restarted in stereo for a browser. */
   stereoWhy: StereoReason | null;
+  /** When the encoder was stopped that this one replaces; null for a new stream. */
+  replacedAt: number | null;
 }
 
 bypassProxy(['127.0.0.1']); // ffmpeg reads raw sessions and provider channels from this computer
@@ -91,8 +94,11 @@ export function startStream(
   source: StreamSource = otaFallbackSource(channel),
   tuning: StreamTuning = {},
 ): string {
-  const order: StartOrder = { channel, deviceIp, quality, source, tuning, stereoWhy: null };
-  const running = activeStreams.get(channel);
+  const order: StartOrder = {
+    ...{ channel, deviceIp, quality, source, tuning },
+    ...{ stereoWhy: null, replacedAt: null },
+  };
+  const running = currentStream(channel);
   if (running) {
     const decision = decideJoin(
       { ...running, warm: isWarm(running) },
@@ -117,10 +123,15 @@ export function startStream(
     console.log(`[streamer:${channel}] ${decision.why}`);
     order.quality = decision.quality;
     if (running.surround && !tuning.surround) order.stereoWhy = 'browser_joined';
-    stopStream(channel);
+    order.replacedAt = Date.now();
+    // A start that waits for its retry is replaced, but its segments remain.
+    if (activeStreams.has(channel)) stopStream(channel);
   }
   const started = begin(order);
-  if (running) started.breakWatchUntil = running.breakWatchUntil;
+  if (running) {
+    started.breakWatchUntil = running.breakWatchUntil;
+    trackDoubt(() => !isTakingOver(channel));
+  }
   return playlistOf(started);
 }
 
@@ -172,11 +183,13 @@ function begin(order: StartOrder): LiveStreamEntry {
     hlsDir: folder.hlsDir,
     rungCount: folder.rungs?.length ?? null,
     quality,
+    firstSegment: folder.firstSegment,
     segmentSec: folder.cadence.steadySec,
     windowSec: folder.windowSec,
     probe,
     ...sound,
     createdAt: now,
+    replacedAt: order.replacedAt,
     lastAccess: now,
     warmSince: null,
     warmHoldMs: WARM_STREAM_TTL_MS,
@@ -228,14 +241,15 @@ interface StreamInput {
 }
 
 /** Chooses the encoder's input: a web address, the channel's raw session, or a tuner of its own. */
-function chooseInput({ channel, deviceIp, source, tuning }: StartOrder): StreamInput {
+function chooseInput({ channel, deviceIp, source, tuning, replacedAt }: StartOrder): StreamInput {
   if (!source.consumesTuner) return { streamUrl: source.url ?? '', viaRaw: false, tuner: null };
   if (hasRawSession(channel)) {
     console.log(`[streamer:${channel}] reading the channel's raw session — no second tuner`);
     return { streamUrl: rawFeedUrl(channel), viaRaw: true, tuner: null };
   }
   const { deviceBusy = null, forceAuto = false } = tuning;
-  const { tuner, reason } = admitTuner({ channel, deviceIp, deviceBusy, forceAuto });
+  const isReplacement = replacedAt !== null;
+  const { tuner, reason } = admitTuner({ channel, deviceIp, deviceBusy, forceAuto, isReplacement });
   console.log(`[streamer:${channel}] ${describeTune(tuner)} — ${reason}`);
   return { streamUrl: tunerStreamUrl(deviceIp, channel, tuner), viaRaw: false, tuner };
 }
@@ -268,6 +282,7 @@ interface StreamFolder {
   /** Null for a single rendition. */
   rungs: readonly QualityName[] | null;
   startNumber: number;
+  firstSegment: number;
   cadence: SegmentCadence;
   windowSec: number;
 }
@@ -276,19 +291,21 @@ interface StreamFolder {
 function prepareFolder({ channel, quality, tuning }: StartOrder): StreamFolder {
   const { dir, fallback } = resolveStreamBase();
   const hlsDir = getStreamOutputDir(channel);
-  mkdirSync(hlsDir, { recursive: true });
   const rungs = abrLadderEnabled() ? QUALITY_LADDER[quality] : null;
-  const continued = continuedStartNumber(hlsDir, rungs?.length ?? null);
+  const continued = continueFolder(channel, hlsDir, rungs?.length ?? null);
+  mkdirSync(hlsDir, { recursive: true });
   const appending = continued !== null;
   const asked = FAST_TUNE ? HLS_SEGMENT_SEC : (tuning.segmentSec ?? HLS_SEGMENT_SEC);
   const steadySec = (appending ? folderSegmentSec.get(hlsDir) : undefined) ?? asked;
   folderSegmentSec.set(hlsDir, steadySec);
   const warmupStart = tuning.warmupStart === true;
+  const nextSegment = reserveStartNumber(channel, hlsDir);
   return {
     hlsDir,
     rungs,
     playlist: join(hlsDir, rungs === null ? SINGLE_VARIANT_PLAYLIST_NAME : variantPlaylistName(0)),
-    startNumber: continued ?? reserveStartNumber(channel, hlsDir),
+    startNumber: continued?.first ?? nextSegment,
+    firstSegment: continued?.next ?? nextSegment,
     cadence: cadenceFor({ steadySec, warmupStart, appending, ladder: rungs !== null }),
     windowSec: streamWindowSec(fallback || isNearlyFull(dir), configuredWindowSec()),
   };

@@ -4,6 +4,7 @@
  */
 import { TunerUse } from '../../tuners/tunerUse.js';
 import type { LiveStreamEntry } from './state.js';
+import { activeStreams } from './state.js';
 
 export interface StartFailure {
   at: number;
@@ -81,6 +82,11 @@ export function scheduleRetry(channel: string, entry: LiveStreamEntry, attempt: 
 
 export function getPendingRetry(channel: string): PendingRetry | null {
   return pendingRetries.get(channel) ?? null;
+}
+
+/** Returns the channel's running stream, or the one that will be retried. */
+export function currentStream(channel: string): LiveStreamEntry | undefined {
+  return activeStreams.get(channel) ?? getPendingRetry(channel)?.entry;
 }
 
 export function cancelRetry(channel: string): void {

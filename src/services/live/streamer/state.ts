@@ -13,6 +13,8 @@ export interface LiveStreamEntry {
   /** The number of renditions; null for a single one. */
   rungCount: number | null;
   quality: QualityName;
+  /** The number of the first segment that this encoder writes. */
+  firstSegment: number;
   /** The usual length of its segments. */
   segmentSec: number;
   /** How many seconds viewers can go back. */
@@ -23,6 +25,8 @@ export interface LiveStreamEntry {
   stereoWhy: StereoReason | null;
 
   createdAt: number;
+  /** When it replaced another encoder of the channel, for example to change the quality; otherwise null. */
+  replacedAt: number | null;
   /** The time of the last request that proved a viewer. */
   lastAccess: number;
   /** The time since which nobody has watched the stream; null while somebody does. */

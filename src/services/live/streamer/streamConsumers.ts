@@ -1,35 +1,55 @@
 /**
- * Remembers which viewers recently fetched a live channel, so that one viewer who is slow or leaves does not
- * lower the quality or stop the stream for the others. Also keeps who waits for a channel to start.
+ * Knows who watches a live channel, as far as the requests show it, so that one viewer who is slow or leaves does not lower
+ * the quality or stop the stream for the others.
  */
 import type { StreamPath } from '../../viewers/streamPath.js';
+import { HLS_SEGMENT_SEC } from './segmentCadence.js';
+import { activeStreams } from './state.js';
 
-interface Fetches {
-  /** The time of the last playlist or segment. */
-  at: number;
+/**
+ * The viewers of one channel whose requests to stop look the same: at home the players at one address, and all players away
+ * from home, because those may report a stop on another path than the one that carries their video.
+ */
+interface Party {
   /**
-   * The times at which each segment was fetched lately. Only a player that is playing fetches segments, and each one
-   * once, so that players with the same key can be counted.
+   * The number of viewers, or more: a player that was reloaded counts twice, and one that vanished still counts. So the
+   * last one has left when it is 0, and otherwise only the next fetches show whether somebody is left.
    */
-  segments: Map<string, number[]>;
+  viewers: number;
+  /** How many of them wait for the channel's first playlist. */
+  waiting: number;
+  /** When one of them was last refused. */
+  refusedAt: number;
+  /** The times at which one of them last got the first playlist, fetched a segment, and asked to stop. */
+  startedAt: number;
+  fetchedAt: number;
+  stoppedAt: number;
+  /** The last sign that one of them has left: a request to stop, or the closed connection of one who waited. */
+  left: { sign: 'stop' | 'close'; at: number; isCounted: boolean } | null;
 }
 
-interface StartWaits {
-  /** The consumer keys of the requests that wait. */
-  keys: string[];
-  /** The keys of requests that no longer wait. */
-  ended: Set<string>;
-}
+export type Remaining = 'somebody' | 'nobody' | 'unclear';
 
 const CONSUMER_WINDOW_MS = 30_000;
+const PRUNE_ABOVE_CHANNELS = 32;
 /** A player that fetched a segment within this time still watches. */
 const WATCHING_MS = 10_000;
-const PRUNE_ABOVE_CHANNELS = 32;
+/** The last requests of a viewer may arrive this long after the request to stop. */
+const LATE_REQUESTS_MS = 500;
+/** A player fetches each new segment within this time after it has appeared. */
+const FETCH_MS = 500;
+/** A viewer who waits for a channel and leaves closes the connection and asks to stop, in any order. */
+const BOTH_SIGNS_MS = 5000;
+/** Some players ask to stop twice. */
+const REPEATED_SIGN_MS = 1000;
+/** A player that was refused tries again within this time, or asks to stop although it shows nothing. */
+const REFUSED_MS = 10_000;
+const FORGET_PARTY_MS = 24 * 3_600_000;
 
-/** The last fetches, by channel and consumer key. */
-const consumers = new Map<string, Map<string, Fetches>>();
-/** The requests for a channel's first playlist, by channel, as long as one of them waits. */
-const waiting = new Map<string, StartWaits>();
+/** The time of the last request, by channel and consumer key. */
+const consumers = new Map<string, Map<string, number>>();
+/** By channel and `partyOf`. */
+const parties = new Map<string, Map<string, Party>>();
 
 /**
  * Returns the key of a viewer. At home the address tells viewers apart, over peer-to-peer their id. All others
@@ -38,6 +58,10 @@ const waiting = new Map<string, StartWaits>();
 export function consumerKey(path: StreamPath, viewer: string | null, address?: string): string {
   if (path === 'p2p' && viewer) return `p2p:${viewer}`;
   return path === 'lan' && address ? `lan:${address}` : path;
+}
+
+export function isAwayConsumer(key: string): boolean {
+  return partyOf(key) === 'away';
 }
 
 /** Returns the channel whose playlist, segment or raw stream is requested, or null. */
@@ -57,64 +81,107 @@ export function noteStreamConsumer(
   key: string,
   { segment, now = Date.now() }: { segment?: string; now?: number } = {},
 ): void {
-  const seen = consumers.get(channel) ?? new Map<string, Fetches>();
-  const segments = seen.get(key)?.segments ?? new Map<string, number[]>();
-  for (const [name, times] of segments) if (!isRecent(times, now)) segments.delete(name);
-  if (segment !== undefined) segments.set(segment, [...(segments.get(segment) ?? []), now]);
-  consumers.set(channel, seen.set(key, { at: now, segments }));
-  for (const [other, { at }] of seen) if (!isFresh(at, now)) seen.delete(other);
+  const seen = consumers.get(channel) ?? new Map<string, number>();
+  consumers.set(channel, seen.set(key, now));
+  for (const [other, at] of seen) if (!isFresh(at, now)) seen.delete(other);
+  // Only a player that is playing fetches segments. It may have started before the agent did.
+  if (segment !== undefined && activeStreams.has(channel)) partyFor(channel, key, now).fetchedAt = now;
   if (consumers.size <= PRUNE_ABOVE_CHANNELS) return;
   for (const [name, keys] of consumers) {
-    if (![...keys.values()].some(({ at }) => isFresh(at, now))) consumers.delete(name);
+    if (![...keys.values()].some((at) => isFresh(at, now))) consumers.delete(name);
   }
-}
-
-/**
- * A viewer who has left does not count any more until the next fetch. Another one with the same key still does, if most
- * segments were fetched twice: a single player may repeat a request.
- */
-export function forgetStreamConsumer(channel: string, key: string): void {
-  const fetches = consumers.get(channel)?.get(key);
-  if (!fetches) return;
-  const remaining = [...fetches.segments].filter(([, times]) => times.length > 1);
-  if (remaining.length * 2 > fetches.segments.size)
-    fetches.segments = new Map(remaining.map(([name, times]) => [name, times.slice(1)]));
-  else consumers.get(channel)?.delete(key);
 }
 
 /** Returns the keys of the other recent viewers of the channel, sorted. */
 export function otherStreamConsumers(channel: string, key: string, now = Date.now()): string[] {
   const seen = [...(consumers.get(channel) ?? [])];
-  return seen.flatMap(([other, { at }]) => (other !== key && isFresh(at, now) ? [other] : [])).sort();
+  return seen.flatMap(([other, at]) => (other !== key && isFresh(at, now) ? [other] : [])).sort();
 }
 
-/** Notes a request that waits for the channel to start. The returned function ends the wait. */
-export function waitForStart(channel: string, key: string): () => void {
-  const waits = waiting.get(channel) ?? { keys: [], ended: new Set() };
-  waiting.set(channel, waits);
-  waits.keys.push(key);
-  return () => {
-    waits.keys.splice(waits.keys.indexOf(key), 1);
-    waits.ended.add(key);
-    if (waits.keys.length === 0 && waiting.get(channel) === waits) waiting.delete(channel);
+/**
+ * Notes a request that waits for the channel's first playlist. Call the returned function when the wait is over, with what
+ * its player does now.
+ */
+export function waitForStart(channel: string, key: string): (player: 'plays' | 'refused' | 'left') => void {
+  const party = partyFor(channel, key, Date.now());
+  party.viewers += 1;
+  party.waiting += 1;
+  return (player) => {
+    party.waiting -= 1;
+    if (player === 'plays') party.startedAt = Date.now();
+    else if (player === 'left') countDeparture(party, 'close', Date.now());
+    else {
+      party.viewers = Math.max(0, party.viewers - 1);
+      party.refusedAt = Date.now();
+    }
   };
 }
 
-/** Returns true when somebody watches the channel, or somebody other than this viewer waits for it to start. */
-export function isWantedByOthers(channel: string, key: string, now = Date.now()): boolean {
-  const fetched = [...(consumers.get(channel)?.values() ?? [])].flatMap(({ segments }) => [
-    ...segments.values(),
-  ]);
-  if (fetched.some((times) => isRecent(times, now))) return true;
-  const waits = waiting.get(channel);
-  if (!waits) return false;
-  // The viewer's own request may still wait, unless it has ended. Any other one with the same key is another player's.
-  const isOwnWaiting = waits.keys.includes(key) && !waits.ended.has(key);
-  return waits.keys.length > (isOwnWaiting ? 1 : 0);
+/** Notes that a viewer has asked to stop. `whoRemains` then tells whether others with the same key are left. */
+export function noteStop(channel: string, key: string, now = Date.now()): void {
+  consumers.get(channel)?.delete(key);
+  const party = parties.get(channel)?.get(partyOf(key));
+  if (!party) return;
+  countDeparture(party, 'stop', now);
+  party.stoppedAt = now;
 }
 
-function isRecent(times: readonly number[], now: number): boolean {
-  return now - (times.at(-1) ?? 0) <= WATCHING_MS;
+/**
+ * Returns whether somebody watches the channel or waits for it to start. With a key, only viewers count whose requests look
+ * like those of this key.
+ */
+export function whoRemains(channel: string, key?: string, now = Date.now()): Remaining {
+  const all = parties.get(channel) ?? new Map<string, Party>();
+  const asked = key === undefined ? [...all.values()] : [all.get(partyOf(key))];
+  const found = asked.map((party) => (party ? remainingOf(channel, party, now) : 'nobody'));
+  return found.find((one) => one === 'somebody') ?? found.find((one) => one === 'unclear') ?? 'nobody';
+}
+
+/** Call this when nobody remains. Players that were counted too often are forgotten. */
+export function forgetParty(channel: string, key: string): void {
+  const party = parties.get(channel)?.get(partyOf(key));
+  if (party) party.viewers = 0;
+}
+
+/** Returns true while somebody waits for the channel's first playlist. */
+export function isAwaited(channel: string): boolean {
+  return [...(parties.get(channel)?.values() ?? [])].some(({ waiting }) => waiting > 0);
+}
+
+function remainingOf(channel: string, party: Party, now: number): Remaining {
+  const { viewers, waiting, startedAt, fetchedAt, stoppedAt } = party;
+  if (fetchedAt > stoppedAt + LATE_REQUESTS_MS && now - fetchedAt <= WATCHING_MS) return 'somebody';
+  if (viewers === 0) return 'nobody';
+  const segmentMs = 1000 * (activeStreams.get(channel)?.segmentSec ?? HLS_SEGMENT_SEC);
+  const clearAt = Math.max(startedAt, stoppedAt) + LATE_REQUESTS_MS + segmentMs + FETCH_MS;
+  if (now < clearAt) return 'unclear';
+  return waiting > 0 ? 'somebody' : 'nobody';
+}
+
+function countDeparture(party: Party, sign: 'stop' | 'close', now: number): void {
+  const { left, refusedAt } = party;
+  const isSameViewer = left && now - left.at <= (left.sign === sign ? REPEATED_SIGN_MS : BOTH_SIGNS_MS);
+  const mayBeRefused = sign === 'stop' && now - refusedAt <= REFUSED_MS;
+  const isCounted = !(isSameViewer && left.isCounted) && !mayBeRefused;
+  party.left = isSameViewer ? null : { sign, at: now, isCounted };
+  if (isCounted) party.viewers = Math.max(0, party.viewers - 1);
+}
+
+function partyOf(key: string): string {
+  return key.startsWith('lan') ? key : 'away';
+}
+
+function partyFor(channel: string, key: string, now: number): Party {
+  const all = parties.get(channel) ?? new Map<string, Party>();
+  parties.set(channel, all);
+  const known = all.get(partyOf(key));
+  if (known) return known;
+  for (const [name, { waiting, startedAt, fetchedAt }] of all)
+    if (waiting === 0 && now - Math.max(startedAt, fetchedAt) > FORGET_PARTY_MS) all.delete(name);
+  const never = { refusedAt: 0, startedAt: 0, fetchedAt: 0, stoppedAt: 0, left: null };
+  const party = { viewers: 0, waiting: 0, ...never };
+  all.set(partyOf(key), party);
+  return party;
 }
 
 function isFresh(at: number, now: number): boolean {

@@ -12,10 +12,17 @@ import {
 import { isTunerChangingHands } from '../../tuners/tunerUse.js';
 import type { VideoGeometry } from '../probeCache.js';
 import { dropProbeEntry, onStartFailed, parseVideoGeometry, recordProbeSuccess } from '../probeCache.js';
-import { Atsc3TunersBusyError, TunersBusyError } from './admission.js';
-import { alignRungs, discardStreamFolder, highestSegmentOnDisk } from './liveBuffer.js';
+import { freeSuitableTuner, isTunerShortage, shortageReason } from './admission.js';
+import { nextAnswer } from './doubts.js';
+import {
+  alignRungs,
+  discardStreamFolder,
+  highestSegmentOnDisk,
+  ORPHAN_FOLDER_MS,
+  rememberStream,
+} from './liveBuffer.js';
 import { clearStartupWatchdog, stopStream } from './release.js';
-import { handoverRetries, recordStartFailure, scheduleRetry } from './startFailures.js';
+import { getPendingRetry, handoverRetries, recordStartFailure, scheduleRetry } from './startFailures.js';
 import type { LiveStreamEntry } from './state.js';
 import { activeStreams, isWarm, whenEncodersClosed } from './state.js';
 
@@ -52,8 +59,6 @@ const STDERR_LOGGED_LINES = 5;
 /** While the signal is weak, an encoder reports many errors per second. They would soon replace the rest of the log. */
 const ERROR_LOG_INTERVAL_MS = 10_000;
 const LOG_CHUNK_CHARS = 320;
-/** How long the folder of a crashed encoder is kept for viewers who return. */
-const ORPHAN_FOLDER_MS = 60_000;
 
 /**
  * Starts the supervision. Must be called before the stream is registered and before anything is awaited.
@@ -190,6 +195,7 @@ function onEnd(start: SupervisedStart, code: number | null, signal: NodeJS.Signa
   const wasStarting = entry.startupWatchdog !== null;
   forgetEncoder(start);
   if (entry.intentionalStop) return;
+  rememberStream(channel, entry);
   if (!wasStarting || isPublished(start)) {
     setTimeout(() => discardStreamFolder(channel, entry.hlsDir), ORPHAN_FOLDER_MS).unref();
     return;
@@ -249,8 +255,9 @@ function retryOrFail(start: SupervisedStart, how: string): void {
 }
 
 /**
- * Asks the device whether it really has no free tuner. Then the channel is not at fault and gets no cooldown,
- * so that it plays as soon as a tuner is free. Its viewers keep waiting for the answer.
+ * The device has refused the start. Unless its status page shows a free tuner, other programs at home use tuners that the
+ * agent has counted as free. Then a stream that nobody watches gives way, or the channel fails without a cooldown, so that it
+ * plays as soon as a tuner is free. Its viewers keep waiting meanwhile.
  */
 async function failRefusedStart(start: SupervisedStart, how: string): Promise<void> {
   const { channel, entry, deviceIp } = start;
@@ -258,11 +265,22 @@ async function failRefusedStart(start: SupervisedStart, how: string): Promise<vo
   const fail = scheduleRetry(channel, entry, () => {
     if (!isFull) return failForGood(start, how);
     console.warn(`[streamer:${channel}] the device has no free tuner`);
-    recordStartFailure(channel, new TunersBusyError().message, false);
+    recordStartFailure(channel, shortageReason(channel), false);
     discardStreamFolder(channel, entry.hlsDir);
   });
   const deviceBusy = await readTunerOccupancy(deviceIp);
-  isFull = planTune({ ip: deviceIp, needsAtsc3: isAtsc3Channel(channel), deviceBusy }).kind === 'none';
+  const plan = planTune({ ip: deviceIp, needsAtsc3: isAtsc3Channel(channel), deviceBusy });
+  if (plan.kind === 'tuner') return fail();
+  while (getPendingRetry(channel)?.entry === entry) {
+    if (freeSuitableTuner(channel, deviceIp) !== null) {
+      handoverRetries.set(channel, 0);
+      return retryLater(start, 'retry after a reclaim', { forceAuto: true })();
+    }
+    const answer = nextAnswer();
+    if (answer === null) break;
+    await answer;
+  }
+  isFull = true;
   fail();
 }
 
@@ -295,10 +313,12 @@ function retryLater(start: SupervisedStart, what: string, change?: { forceAuto: 
     try {
       entry.restart(change);
     } catch (error) {
-      console.error(`[streamer:${channel}] ${what} failed: ${errorText(error)}`);
       // Other streams took the tuner first. That is not the channel's fault, so it causes no cooldown.
-      const isChannelAtFault = !(error instanceof TunersBusyError || error instanceof Atsc3TunersBusyError);
-      recordStartFailure(channel, `Channel ${channel} unavailable — ${errorText(error)}`, isChannelAtFault);
+      const isShortage = isTunerShortage(error);
+      const answer = isShortage ? nextAnswer() : null;
+      if (answer !== null) return void answer.then(retryLater(start, what, change));
+      console.error(`[streamer:${channel}] ${what} failed: ${errorText(error)}`);
+      recordStartFailure(channel, `Channel ${channel} unavailable — ${errorText(error)}`, !isShortage);
       discardStreamFolder(channel, entry.hlsDir);
     }
   });

@@ -3,6 +3,7 @@
  * number of bytes sent.
  */
 import type { ServerResponse } from 'node:http';
+import { nextAnswer } from '../../live/streamer.js';
 import type { SessionKind } from '../../viewers/remoteSessions.js';
 import { admitRemoteStream, expectPlaylist, noteRemoteBytes } from '../../viewers/remoteSessions.js';
 import type { StreamPath } from '../../viewers/streamPath.js';
@@ -37,13 +38,19 @@ export function accountRemoteBytes(
  * Checks the limit for viewers away from home, before a playlist route starts anything. Returns true when it
  * has sent a refusal. A session that starts here ends again if the response is not a playlist.
  */
-export function denyIfOverRemoteLimit(
+export async function denyIfOverRemoteLimit(
   res: ServerResponse,
   path: StreamPath,
   kind: SessionKind,
   target: string,
-): boolean {
-  const refusal = admitRemoteStream(path, kind, target);
+): Promise<boolean> {
+  let refusal = admitRemoteStream(path, kind, target);
+  // A viewer who has just left another stream may still count.
+  for (let answer = nextAnswer(); refusal && answer; answer = nextAnswer()) {
+    await answer;
+    if (res.destroyed) return true;
+    refusal = admitRemoteStream(path, kind, target);
+  }
   if (refusal) json(res, 503, refusal, { 'Retry-After': String(refusal.retryAfterSec) });
   else {
     const settle = expectPlaylist(path, kind, target);

@@ -17,6 +17,8 @@ import {
   isPlayable,
   isStartRetryPending,
   isStreamActive,
+  isTunerShortage,
+  nextAnswer,
   pathMayCarryBest,
   releaseStart,
   resolveReadyPlaylist,
@@ -54,39 +56,21 @@ const READY_POLL_MS = 200;
 const READY_POLLS = 150;
 
 export async function serveLivePlaylist(res: ServerResponse, request: LiveRequest): Promise<void> {
-  const { channel, quality, path, consumer, source, downshiftFor, prewarm, surround } = request;
-  const device = source.consumesTuner ? getPrimaryDevice() : null;
-  if (source.consumesTuner && device === null)
-    return json(res, 503, { error: 'No HDHomeRun device available' });
-  await stopStuckStream(channel);
-  const isJoin = isStreamActive(channel); // a running stream needs no further checks
-  if (!isJoin && (await isEncrypted(source))) {
-    const error = "This channel is encrypted by its provider and can't be streamed";
-    return json(res, 403, { error, code: 'drm' });
-  }
-  if (!isJoin) await driveAnswers(resolveLiveBufferDir()); // otherwise the start could block the agent
-  const deviceBusy = isJoin || device === null ? null : await readTunerOccupancy(device.ip);
-  // The viewer has already switched channels; the stop request came before the stream started.
-  if (res.destroyed) return;
-  const viewer = { capped: !pathMayCarryBest(path), downshiftFor, prewarm, surround };
-  const tuning = { deviceBusy, ...viewer, ...homeStartTuning(path) };
-  try {
-    // Only viewers at home may raise the quality of a running stream, because away from home it also needs
-    // more bandwidth.
-    startStream(channel, device?.ip ?? '', quality, path === 'lan', source, tuning);
-  } catch (error) {
-    const { status, body, headers } = startRefusal(error);
-    return json(res, status, body, headers);
-  }
+  const { channel, consumer, prewarm } = request;
+  const closed = new Promise<void>((resolve) => res.once('close', resolve));
+  const isServed = startAndServe(res, request, closed);
+  if (prewarm) return void (await isServed); // nobody has chosen the channel yet
   const endWait = waitForStart(channel, consumer);
-  const closed = new Promise((resolve) => res.once('close', resolve));
+  let player: Parameters<typeof endWait>[0] = 'refused';
   try {
     // A viewer who has left may already be starting another channel, which needs the tuner at once.
-    await Promise.race([servePlayable(res, channel), closed]);
+    await Promise.race([isServed, closed]);
+    if (!res.headersSent) player = 'left';
+    else if (await isServed) player = 'plays';
   } finally {
-    endWait();
-    if (!res.headersSent) releaseStart(channel, consumer);
+    endWait(player);
   }
+  if (player === 'left') releaseStart(channel);
 }
 
 /** Returns true while the channel streams or a failed start is about to be retried. */
@@ -97,6 +81,60 @@ export function isStreamingOrRetrying(channel: string): boolean {
 /** Returns the settings for players at home: shorter segments, for a faster start. */
 export function homeStartTuning(path: StreamPath): StreamTuning {
   return path === 'lan' ? { segmentSec: HOME_SEGMENT_SEC, warmupStart: config.lanWarmup } : {};
+}
+
+/** Returns true when it has sent the playlist. */
+async function startAndServe(
+  res: ServerResponse,
+  request: LiveRequest,
+  closed: Promise<void>,
+): Promise<boolean> {
+  const { channel, source } = request;
+  const refuse = (status: number, body: object, headers = {}) => {
+    json(res, status, body, headers);
+    return false;
+  };
+  const device = source.consumesTuner ? getPrimaryDevice() : null;
+  if (source.consumesTuner && device === null) return refuse(503, { error: 'No HDHomeRun device available' });
+  await stopStuckStream(channel);
+  // A running stream needs no further checks.
+  if (!isStreamActive(channel) && (await isEncrypted(source))) {
+    const error = "This channel is encrypted by its provider and can't be streamed";
+    return refuse(403, { error, code: 'drm' });
+  }
+  try {
+    await startOrJoin(res, request, device?.ip ?? '', closed);
+  } catch (error) {
+    const { status, body, headers } = startRefusal(error);
+    return refuse(status, body, headers);
+  }
+  return servePlayable(res, channel);
+}
+
+/** Throws when the start is refused. Does nothing when the viewer has left before the start. */
+async function startOrJoin(
+  res: ServerResponse,
+  request: LiveRequest,
+  deviceIp: string,
+  closed: Promise<void>,
+): Promise<void> {
+  const { channel, quality, path, source, downshiftFor, prewarm, surround } = request;
+  const isJoin = isStreamActive(channel);
+  if (!isJoin) await driveAnswers(resolveLiveBufferDir()); // otherwise the start could block the agent
+  const deviceBusy = isJoin || !source.consumesTuner ? null : await readTunerOccupancy(deviceIp);
+  if (res.destroyed) return;
+  const viewer = { capped: !pathMayCarryBest(path), downshiftFor, prewarm, surround };
+  const tuning = { deviceBusy, ...viewer, ...homeStartTuning(path) };
+  try {
+    // Only viewers at home may raise the quality of a running stream, because away from home it also needs
+    // more bandwidth.
+    startStream(channel, deviceIp, quality, path === 'lan', source, tuning);
+  } catch (error) {
+    const answer = isTunerShortage(error) ? nextAnswer() : null;
+    if (answer === null) throw error;
+    await Promise.race([answer, closed]);
+    await startOrJoin(res, request, deviceIp, closed);
+  }
 }
 
 /** Stops a stream whose drive no longer answers, so that the next one writes to another drive. */
@@ -121,22 +159,26 @@ async function isEncrypted({
   return true;
 }
 
-/** Waits until the stream is playable and sends the playlist. Stops waiting when the viewer has left. */
-async function servePlayable(res: ServerResponse, channel: string): Promise<void> {
+/** Waits until the stream is playable and sends the playlist. Returns false when it was not sent. */
+async function servePlayable(res: ServerResponse, channel: string): Promise<boolean> {
   for (let polls = 0; polls <= READY_POLLS; polls += 1) {
     const folder = getStreamOutputDir(channel);
     await streamFolderAnswers(folder);
-    if (res.destroyed) return;
+    if (res.destroyed) return false;
     const playlist = resolveReadyPlaylist(folder, streamRungCount(channel));
-    if (playlist !== null && servePlaylistOnce(res, playlist, forNewPlayer) === 'served')
-      return touchStream(channel);
+    if (playlist !== null && servePlaylistOnce(res, playlist, forNewPlayer) === 'served') {
+      touchStream(channel);
+      return true;
+    }
     if (!isStreamingOrRetrying(channel)) {
       const ended = `Channel ${channel} unavailable — stream ended before producing output`;
-      return json(res, 502, { error: getRecentStartFailure(channel)?.reason ?? ended });
+      json(res, 502, { error: getRecentStartFailure(channel)?.reason ?? ended });
+      return false;
     }
     await delay(READY_POLL_MS);
   }
   json(res, 504, { error: 'Stream did not produce a playable playlist within 30 s' });
+  return false;
 }
 
 /** Checks the text being sent, not an earlier read: the encoder may have restarted in between. */

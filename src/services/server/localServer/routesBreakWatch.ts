@@ -6,13 +6,12 @@ import { asRecord } from '../../../util/records.js';
 import { resolveLiveBufferDir } from '../../core/paths.js';
 import { driveAnswers } from '../../core/volumes.js';
 import {
-  Atsc3TunersBusyError,
   canStartBreakWatchStream,
   clampBreakWatchSec,
   clearBreakWatch,
+  isTunerShortage,
   setBreakWatch,
   startStream,
-  TunersBusyError,
 } from '../../live/streamer.js';
 import { getPrimaryDevice } from '../../tuners/deviceClient.js';
 import { readTunerOccupancy } from '../../tuners/tunerChoice.js';
@@ -75,7 +74,7 @@ async function watchBreaks(
     const tuning = { deviceBusy, ...homeStartTuning(path) };
     startStream(channel, device?.ip ?? '', 'auto', path === 'lan', source, tuning);
   } catch (error) {
-    if (error instanceof TunersBusyError || error instanceof Atsc3TunersBusyError) return noTuner();
+    if (isTunerShortage(error)) return noTuner();
     const { status, body } = startRefusal(error);
     return json(res, status, body);
   }

@@ -2,6 +2,7 @@
 import type { ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import { nextAnswer } from '../../live/streamer.js';
 import type { CompositeSources, CompositeStatus } from '../../multiview/compositor.js';
 import {
   assignSlot,
@@ -133,11 +134,23 @@ async function runCommand(res: ServerResponse, path: StreamPath, command: Comman
     return json(res, 400, { error: 'A channel number has no control characters' });
   try {
     await withCompositeSources(res, path, command, async (sources) =>
-      json(res, 200, await command.run(sources)),
+      json(res, 200, await run(command, sources)),
     );
   } catch (error) {
     if (!serveCompositeError(res, error))
       answerFailure(res, 'composite request failed', error, command.failure);
+  }
+}
+
+async function run(command: Command, sources: CompositeSources): Promise<CompositeStatus> {
+  try {
+    return await command.run(sources);
+  } catch (error) {
+    // The tuner of a channel that somebody has just left may become free.
+    const answer = error instanceof CompositeTunersBusyError ? nextAnswer() : null;
+    if (answer === null) throw error;
+    await answer;
+    return run(command, sources);
   }
 }
 

@@ -114,7 +114,7 @@ function guarded(what: string, handler: Handler, answerFailure = notFound): Hand
 async function servePlaylist(request: RouteRequest, variant: Variant): Promise<void> {
   const { res, params, path } = request;
   const [itemId = ''] = params;
-  if (denyIfOverRemoteLimit(res, path, 'recording', itemId)) return;
+  if (await denyIfOverRemoteLimit(res, path, 'recording', itemId)) return;
   const cached = await ensureVariant(itemId, variant);
   if (cached === null) notFound(res);
   else await sendConvertedPlaylist(request, cached.playlistPath, segmentPrefix(variant));

@@ -20,7 +20,7 @@ import {
   streamWindowMaxSec,
   touchStream,
 } from '../../live/streamer.js';
-import { endRemoteSession, noteRemoteProgress } from '../../viewers/remoteSessions.js';
+import { noteRemoteProgress } from '../../viewers/remoteSessions.js';
 import { answerFailure, json, notFound, playlistNotReady } from './answers.js';
 import { denyIfOverRemoteLimit } from './awayViewers.js';
 import { lineupSource } from './channelSource.js';
@@ -46,7 +46,7 @@ export async function livePlaylist(request: RouteRequest): Promise<void> {
       `[localServer] ${channel}: ${asked} asked for over ${path}; serving ${quality}, the most that path carries`,
     );
   }
-  if (denyIfOverRemoteLimit(res, path, 'live', channel)) return;
+  if (await denyIfOverRemoteLimit(res, path, 'live', channel)) return;
   try {
     const source = await lineupSource(res, channel);
     if (source === null || denyPlaylistSource(res, path, !source.consumesTuner)) return;
@@ -95,10 +95,9 @@ export async function segment({ req, res, params }: RouteRequest): Promise<void>
  * The viewer has left. The stream is kept for a while, because it may have other viewers or this one may
  * return.
  */
-export function stop({ res, params, query, path, consumer }: RouteRequest): void {
+export function stop({ res, params, query, consumer }: RouteRequest): void {
   const [channel = ''] = params;
   const reason = parseReleaseReason(query.get('reason'));
-  endRemoteSession(path, 'live', channel);
   releaseStream(channel, reason, consumer);
   json(res, 200, { stopped: true, channel, reason });
 }

@@ -1,8 +1,8 @@
 /**
  * Serves the unchanged transport stream of antenna channels, for players at home that decode it themselves.
  */
-import { prewarmRawStream, serveRawStream } from '../../live/rawPassthrough.js';
-import { admitRawTuner, isPrewarmQuery } from '../../live/streamer.js';
+import { hasRawSession, prewarmRawStream, serveRawStream } from '../../live/rawPassthrough.js';
+import { admitRawTuner, isPrewarmQuery, nextAnswer } from '../../live/streamer.js';
 import { getPrimaryDevice, isAtsc3Channel } from '../../tuners/deviceClient.js';
 import { isLoopbackPeer } from '../../viewers/streamPath.js';
 import { answerFailure, json } from './answers.js';
@@ -31,6 +31,12 @@ export async function rawStream(request: RouteRequest): Promise<void> {
 
 async function serveFromTuner({ req, res, query }: RouteRequest, channel: string, ip: string): Promise<void> {
   const admit = () => admitRawTuner(channel);
+  // The tuner of a channel that somebody has just left may become free.
+  while (!hasRawSession(channel) && !admit()) {
+    const answer = nextAnswer();
+    if (answer === null) break;
+    await answer;
+  }
   if (!isPrewarmQuery(query)) {
     const feed = query.get('feed') === 'hls' && isLoopbackPeer(req);
     await serveRawStream(res, channel, ip, { admit, feed });

@@ -19,7 +19,7 @@ export async function recordingPlaylist(request: RouteRequest): Promise<void> {
   const { res, params, path } = request;
   const [id] = params;
   if (!isSafeMediaId(id)) return json(res, 400, { error: 'Bad recording id' });
-  if (denyIfOverRemoteLimit(res, path, 'recording', id)) return;
+  if (await denyIfOverRemoteLimit(res, path, 'recording', id)) return;
   if (!(await recordingsDriveAnswers())) return notFound(res);
   const file = flatLinkPathOf(getRecordingsDir(), id);
   const isThere = file !== null && (await stat(file).catch(() => null)) !== null;

@@ -2,3 +2,4 @@
 import { outside } from '../../../outside.js';
 
 export const startTunnel = () => outside.openTunnel();
+export const followSignedInAccount = () => outside.openTunnel();

@@ -1,0 +1,54 @@
+/** Another agent of the household. While the backend lets it use the tuner box, it records what is on. */
+import type { Backend, Row } from './backend.js';
+import type { Clock } from './clock.js';
+import type { Box, Connection } from './tunerBox.js';
+import { WEB_CHANNELS } from './webChannels.js';
+
+const POLL_MS = 60_000;
+
+export class OtherAgent {
+  readonly #clock: Clock;
+  readonly #backend: Backend;
+  readonly #box: Box;
+  #recordings: { row: Row; connection: Connection }[] = [];
+
+  constructor({ clock, backend, box }: { clock: Clock; backend: Backend; box: Box }) {
+    this.#clock = clock;
+    this.#backend = backend;
+    this.#box = box;
+  }
+
+  start(): void {
+    this.#backend.recorder = 'another';
+    this.#poll();
+  }
+
+  stop(): void {
+    this.#backend.recorder = 'this';
+    for (const { row } of this.#recordings) this.#end(row);
+  }
+
+  #poll(): void {
+    const { now } = this.#clock;
+    if (this.#backend.recorder !== 'another') return;
+    for (const { row } of this.#recordings) if (now > row.programme.endMs) this.#end(row);
+    for (const programme of this.#backend.pending()) {
+      const isOn = programme.startMs <= now && now < programme.endMs;
+      const isRecorded = this.#backend.rows.some(
+        (row) => row.programme === programme && row.status === 'recording',
+      );
+      if (!isOn || isRecorded || WEB_CHANNELS.includes(programme.channel)) continue;
+      const connection = this.#box.open(`/auto/v${programme.channel}`, () => {});
+      if (typeof connection === 'string') continue;
+      this.#recordings.push({ row: this.#backend.addRow(programme, 'another'), connection });
+    }
+    this.#clock.after(POLL_MS, () => this.#poll());
+  }
+
+  #end(row: Row): void {
+    const ended = this.#recordings.find((recording) => recording.row === row);
+    ended?.connection.close();
+    this.#recordings = this.#recordings.filter((recording) => recording !== ended);
+    row.status = this.#clock.now > row.programme.endMs ? 'completed' : 'partial';
+  }
+}

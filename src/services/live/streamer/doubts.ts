@@ -1,0 +1,27 @@
+/**
+ * Keeps open questions about tuners, such as whether a channel is still watched after a viewer has left. A start for which
+ * no tuner is free waits for the answers before it is refused.
+ */
+
+const CHECK_INTERVAL_MS = 100;
+
+const doubts = new Set<Promise<void>>();
+
+/** Calls `settle` until it returns true. */
+export function trackDoubt(settle: () => boolean): void {
+  if (settle()) return;
+  const doubt = new Promise<void>((resolve) => {
+    const timer = setInterval(() => {
+      if (!settle()) return;
+      clearInterval(timer);
+      doubts.delete(doubt);
+      resolve();
+    }, CHECK_INTERVAL_MS).unref();
+  });
+  doubts.add(doubt);
+}
+
+/** Resolves when the next question is answered. Returns null when there is none. */
+export function nextAnswer(): Promise<void> | null {
+  return doubts.size > 0 ? Promise.race(doubts) : null;
+}
