@@ -1,10 +1,14 @@
 /** Copies the content of open files piece by piece, without allocating memory for each piece. */
-import type { FileHandle } from 'node:fs/promises';
 import { connect } from 'node:net';
 import type { FilePart } from './messages.js';
 
 /** Resolves with true when the memory of the piece can be used again, and with false when nobody wants the rest. */
 export type Write = (piece: Buffer) => Promise<boolean>;
+
+/** An open file, such as a `FileHandle`. */
+export interface Reader {
+  read(buffer: Buffer, offset: number, length: number, position: number): Promise<{ bytesRead: number }>;
+}
 
 /** Smaller reads would be much slower on disks and networks. */
 const READ_BYTES = 1024 * 1024;
@@ -14,7 +18,7 @@ const spareBuffers: Buffer[] = [];
 
 /** Copies a part of a file on the agent's own disk. The next piece is read while the previous one is being written. */
 export async function copyDirectly(
-  file: FileHandle,
+  file: Reader,
   { first, length }: Omit<FilePart, 'file'>,
   write: Write,
 ): Promise<void> {
