@@ -142,7 +142,9 @@ function programmeOf(home: Home, event: Event & { does: 'schedule' | 'recordNow'
     askedMs: home.clock.now,
     isCancelled: false,
     sentMs: null,
+    heardMs: null,
     unwantedMs: null,
+    refusedMs: null,
   };
 }
 
@@ -164,7 +166,7 @@ function change(home: Home, event: Change, programme: Programme): void {
       break;
     case 'again':
       if (programme.isCancelled || programme.unwantedMs === null || !home.isReachable) return;
-      Object.assign(programme, { unwantedMs: null, askedMs: now, sentMs: null });
+      Object.assign(programme, { unwantedMs: null, askedMs: now, sentMs: null, heardMs: null });
       home.recordNow(programme);
       break;
     case 'move':

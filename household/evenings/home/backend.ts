@@ -18,8 +18,12 @@ export interface Programme {
   isCancelled: boolean;
   /** When the agent was first sent the schedule as it is now; null before that. */
   sentMs: number | null;
+  /** When the agent first heard of the programme; null before that, and after a sign-out. */
+  heardMs: number | null;
   /** When the agent could first know that the schedule is cancelled or the recording stopped. */
   unwantedMs: number | null;
+  /** When the backend first refused to start it, because it was cancelled. */
+  refusedMs: number | null;
 }
 
 export interface Row {
@@ -111,7 +115,10 @@ export class Backend {
     switch (route) {
       case 'GET /api/recordings/pending': {
         const listed = this.pending();
-        for (const programme of listed) programme.sentMs ??= this.#clock.now;
+        for (const programme of listed) {
+          programme.sentMs ??= this.#clock.now;
+          programme.heardMs ??= this.#clock.now;
+        }
         for (const programme of this.programmes)
           if (programme.isCancelled) programme.unwantedMs ??= this.#clock.now;
         return { schedules: listed.map(scheduleOf) };
@@ -123,10 +130,12 @@ export class Backend {
         };
       }
       case 'POST /api/recordings/start': {
-        const programme = this.programmes.find(
-          ({ id, isCancelled }) => id === body.schedule_id && !isCancelled,
-        );
+        const programme = this.programmes.find(({ id }) => id === body.schedule_id);
         if (programme === undefined) return 404;
+        if (programme.isCancelled) {
+          programme.refusedMs ??= this.#clock.now;
+          return 404;
+        }
         return { recording_id: this.addRow(programme, 'this').id };
       }
       case 'POST /api/recordings/complete':

@@ -286,6 +286,9 @@ export class Home {
 
   signOut(): void {
     void this.agent?.signOutNow();
+    // The agent forgets the account's schedule.
+    for (const programme of this.backend.programmes)
+      Object.assign(programme, { heardMs: null, sentMs: null });
   }
 
   signIn(): void {
@@ -315,6 +318,7 @@ export class Home {
   recordNow(programme: Programme): void {
     if (!this.isReachable) return;
     programme.sentMs = this.clock.now;
+    programme.heardMs ??= this.clock.now;
     this.agent?.receive({ type: 'recording:start', schedule: scheduleOf(programme) });
   }
 
