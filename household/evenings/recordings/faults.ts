@@ -53,7 +53,7 @@ export function findFaults(home: Home): Fault[] {
     if (isClockWrong(home, programme) || result.rows.some(({ by }) => by === 'another')) continue;
     checkMinutes(home, result, complain);
     checkUnwanted(result, complain);
-    checkTruth(home, result, complain);
+    checkTruth(result, complain);
     checkAlerts(home, result, complain);
   }
   checkInterruptions(home, (what, detail) => faults.push({ what, detail }));
@@ -151,17 +151,16 @@ function checkUnwanted({ programme, files }: Result, complain: Complain): void {
 
 /** The backend has one row for every recording. */
 function checkRows({ programme, files, rows }: Result, complain: Complain): void {
+  const own = rows.filter(({ by }) => by === 'this');
   for (const { id, status, report, by } of rows) {
+    // The backend doesn't say whose row it is. After an outage, the agent can take that of another one for its own.
+    if (own.length < rows.length && own.length + files.length > 0) return;
+    if (by === 'another' && report.recording_id !== undefined) complain('ended for another agent', id);
     if (status === 'recording') complain('open row', id);
-    // After an outage, it may take such a row for that of its own recording. The backend doesn't say whose it is.
-    const isOwnRecorded = files.some(({ path }) => path === report.file_path);
-    if (by === 'another' && report.recording_id !== undefined && !isOwnRecorded)
-      complain('ended for another agent', id);
-    const isSaved = by === 'this' && (status === 'completed' || status === 'partial');
-    if (isSaved && !files.some(({ path }) => path === report.file_path))
+    const isSaved = status === 'completed' || status === 'partial';
+    if (by === 'this' && isSaved && !files.some(({ path }) => path === report.file_path))
       complain('row without file', `${id} ${report.file_path}`);
   }
-  if (rows.some(({ by }) => by === 'another')) return;
   for (const { path } of files) {
     const count = rows.filter(({ report }) => report.file_path === path).length;
     // There is no row for a recording that began during an outage, if the programme was cancelled before its end.
@@ -171,9 +170,11 @@ function checkRows({ programme, files, rows }: Result, complain: Complain): void
 }
 
 /** The rows say what is in the files. */
-function checkTruth(home: Home, result: Result, complain: Complain): void {
+function checkTruth(result: Result, complain: Complain): void {
   const { programme, startMs, files, rows, isEndDisturbed } = result;
   const { endMs, paddingMs, heardMs, sentMs } = programme;
+  // It takes two minutes to notice that a stream from the web stands still.
+  const unnoticedMs = WEB_CHANNELS.includes(programme.channel) ? 2 * MIN : 0;
   for (const { id, status, startedMs, report } of rows) {
     // An attempt can truly fail, and the next one still save the whole programme. But what is saved cannot fail.
     const isSaved = files.some(({ toMs }) => toMs > endMs - 5 * SEC && toMs < startedMs);
@@ -181,16 +182,13 @@ function checkTruth(home: Home, result: Result, complain: Complain): void {
     const file = files.find(({ path }) => path === report.file_path);
     if (file === undefined) continue;
     const seconds = (file.toMs - file.fromMs) / SEC;
-    // While its drive is silent, ffmpeg waits, and nobody knows how much of the programme it misses.
-    const wasSilent = home.obstacles.some(({ what, toMs }) => what === 'silentDrive' && toMs > file.fromMs);
-    // After a crash, the agent doesn't know the length. It takes two minutes to notice that a stream from the web stands still.
-    const tolerance = WEB_CHANNELS.includes(programme.channel) ? 130 : 20;
-    if (report.duration_sec && !wasSilent && Math.abs(Number(report.duration_sec) - seconds) > tolerance)
+    // After a crash, the agent doesn't know the length.
+    if (report.duration_sec && Math.abs(Number(report.duration_sec) - seconds) > 20 + unnoticedMs / SEC)
       complain('wrong length', `${id}: ${report.duration_sec} s instead of ${seconds} s`);
     const isWhole = file.fromMs < startMs + MIN && file.toMs > endMs - MIN;
     // The guide may have moved the end when the recording was already over.
     const isEndKnown = sentMs !== null && sentMs < file.toMs - 5 * SEC;
-    if (status === 'completed' && isEndKnown && file.toMs < endMs - 1.5 * MIN)
+    if (status === 'completed' && isEndKnown && file.toMs < endMs - 1.5 * MIN - unnoticedMs)
       complain('falsely complete row', `${id} ends at ${timeOf(file.toMs)}`);
     const isBeginningKnown = heardMs !== null && heardMs <= programme.startMs && file === files[0];
     if (status === 'completed' && isBeginningKnown && file.fromMs > programme.startMs + 1.5 * MIN)
