@@ -22,6 +22,8 @@ interface Result {
   /** The kinds of the alerts about it. */
   alerts: string[];
   missingMs: number;
+  /** How wrong the agent may be about the end of a file, because it notices some troubles late. */
+  unnoticedMs: number;
   /** Something went wrong near its end, so that a complete recording may look cut short. */
   isEndDisturbed: boolean;
 }
@@ -70,6 +72,9 @@ function resultOf(home: Home, programme: Programme): Result {
     .sort((a, b) => a.fromMs - b.fromMs);
   const startMs = Math.max(programme.startMs, askedMs + 10 * SEC);
   const alerts = (home.agent?.getInbox() ?? []).filter((alert) => alert.title.includes(title));
+  // A stream from the web can stand still for two minutes. For a silent drive, ffmpeg first keeps its output in memory.
+  const wasSilent = obstacles.some(({ what, toMs }) => what === 'silentDrive' && toMs > startMs);
+  const unnoticedMs = (WEB_CHANNELS.includes(programme.channel) ? 2 * MIN : 0) + (wasSilent ? MIN : 0);
   return {
     programme,
     startMs,
@@ -77,6 +82,7 @@ function resultOf(home: Home, programme: Programme): Result {
     rows: backend.rows.filter((row) => row.programme === programme),
     alerts: alerts.map((alert) => kindOf(alert.title)),
     missingMs: missingMoments(startMs, endMs, files).length * STEP_MS,
+    unnoticedMs,
     isEndDisturbed: obstacles.some(({ fromMs }) => Math.abs(fromMs - endMs - paddingMs) < 10 * SEC),
   };
 }
@@ -152,9 +158,9 @@ function checkUnwanted({ programme, files }: Result, complain: Complain): void {
 /** The backend has one row for every recording. */
 function checkRows({ programme, files, rows }: Result, complain: Complain): void {
   const own = rows.filter(({ by }) => by === 'this');
+  // The backend doesn't say whose row it is. After an outage, the agent can take that of another one for its own.
+  if (own.length < rows.length && own.length + files.length > 0) return;
   for (const { id, status, report, by } of rows) {
-    // The backend doesn't say whose row it is. After an outage, the agent can take that of another one for its own.
-    if (own.length < rows.length && own.length + files.length > 0) return;
     if (by === 'another' && report.recording_id !== undefined) complain('ended for another agent', id);
     if (status === 'recording') complain('open row', id);
     const isSaved = status === 'completed' || status === 'partial';
@@ -171,10 +177,8 @@ function checkRows({ programme, files, rows }: Result, complain: Complain): void
 
 /** The rows say what is in the files. */
 function checkTruth(result: Result, complain: Complain): void {
-  const { programme, startMs, files, rows, isEndDisturbed } = result;
+  const { programme, startMs, files, rows, unnoticedMs, isEndDisturbed } = result;
   const { endMs, paddingMs, heardMs, sentMs } = programme;
-  // It takes two minutes to notice that a stream from the web stands still.
-  const unnoticedMs = WEB_CHANNELS.includes(programme.channel) ? 2 * MIN : 0;
   for (const { id, status, startedMs, report } of rows) {
     // An attempt can truly fail, and the next one still save the whole programme. But what is saved cannot fail.
     const isSaved = files.some(({ toMs }) => toMs > endMs - 5 * SEC && toMs < startedMs);
