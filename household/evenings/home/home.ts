@@ -180,6 +180,7 @@ export class Home {
     this.agent = null;
     this.#isTunnelWanted = false;
     this.clock.endAgent();
+    this.disk.forgetQuestions();
     for (const process of this.#processes) {
       process.removeAllListeners();
       if (endsFfmpeg === 'SIGKILL') process.kill('SIGKILL');
