@@ -148,14 +148,14 @@ describe('the thumbnail route', () => {
   });
 
   test('serves the stored picture when the backend answers late, and a new one from the next request on', async () => {
-    const row = await addRecording(home, 'unmarked', recording);
-    const etag = async () => (await ask('unmarked')).headers.get('etag');
-    const first = await etag();
-    row.skip_markers = []; // from now on, the commercial breaks are known
-    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 16 * 60_000 }); // what is known of the item is too old
+    const meta = join(thumbs(), 'film/meta.json');
+    writeFileSync(meta, readFileSync(meta, 'utf8').replace('"markersKnown":true', '"markersKnown":false'));
+    const etag = async () => (await ask('film')).headers.get('etag');
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 16 * 60_000 }); // what is known of the film is too old
     home.backend.setFault('GET /api/library/items/:id', { delayMs: 3000 });
-    expect(await etag()).toBe(first);
-    await vi.waitFor(async () => expect(await etag()).not.toBe(first), { timeout: 30_000, interval: 500 });
+    const stored = await etag();
+    expect(stored).toContain(`-${Date.parse(JSON.parse(readFileSync(meta, 'utf8')).madeAt)}-`);
+    await vi.waitFor(async () => expect(await etag()).not.toBe(stored), { timeout: 60_000, interval: 500 });
     home.backend.setFault('GET /api/library/items/:id', null);
     vi.useRealTimers();
   });

@@ -29,8 +29,8 @@ let site: Server;
 let base: string;
 /** The only token that the site currently accepts. */
 let token: string;
-/** How the site answers requests with another token. */
-let refusal: number;
+/** How the site answers requests with another token. Null: it closes the connection. */
+let refusal: number | null;
 let asked: IncomingMessage[];
 let mediaPlaylist: string;
 /** If true, the site compresses its responses although nobody asks for that. */
@@ -78,7 +78,8 @@ function serveSite(req: IncomingMessage, res: ServerResponse): void {
   const { pathname, searchParams } = new URL(req.url ?? '', base);
   if (pathname === '/moved.m3u8')
     return void res.writeHead(302, { location: `/deep${req.url}`.replace('moved', 'video') }).end();
-  if (searchParams.get('t') !== token) return void res.writeHead(refusal).end();
+  if (searchParams.get('t') !== token)
+    return void (refusal === null ? res.destroy() : res.writeHead(refusal).end());
   if (pathname.endsWith('.m3u8')) {
     const text = mediaPlaylist.replaceAll('TOKEN', token);
     if (compresses) res.setHeader('content-encoding', 'gzip');
@@ -191,8 +192,8 @@ test('finds the next stream when the network ends one, and serves the last segme
   expect(harvests).toHaveLength(2);
 });
 
-test.each([400, 429, 503])(
-  'finds a new address when the playlist has been refused with status %i for half a minute',
+test.each([400, 429, 503, null])(
+  'finds a new address when the playlist request has got status %s for half a minute (null: no answer)',
   async (status) => {
     await prepareNetwork('lake');
     const before = await playlist();

@@ -1,14 +1,12 @@
 /** Makes and serves one picture for each recording and film, without disturbing recordings and live streams. */
-import { stat } from 'node:fs/promises';
 import { availableParallelism, loadavg } from 'node:os';
-import { dirname } from 'node:path';
 import { config } from '../../config.js';
 import { isSafeMediaId } from '../../util/mediaId.js';
 import { errorText, numberOrNull } from '../../util/records.js';
 import { createRepeatedTask } from '../../util/repeatedTask.js';
 import { settledWithin } from '../../util/settledWithin.js';
 import { createTaskQueue } from '../../util/taskQueue.js';
-import { driveAnswers, serverOf } from '../core/volumes.js';
+import { DriveSilentError, stat } from '../core/drives.js';
 import type { FrameState, SourceStats } from './episodeFrames/store.js';
 import { deriveWidth, FRAME_RULE, makeMaster, readFrameState, trimFrames } from './episodeFrames/store.js';
 import { isBeingRecorded, isHouseBusy } from './houseBusy.js';
@@ -120,14 +118,14 @@ async function warmStep(): Promise<void> {
   }
   const [itemId, file] = next;
   warmQueue.delete(itemId);
-  // Each read of a drive that does not answer would occupy one of the four threads that Node.js has for files.
-  if (isBeingRecorded(file) || !(await driveAnswers(dirname(file), serverOf(file)))) return;
+  if (isBeingRecorded(file)) return;
   try {
     const source = await stat(file);
     const { markersKnown } = await itemFacts(itemId);
     if (!isFresh(readFrameState(itemId), source, markersKnown))
       await enqueue(itemId, () => make(itemId, file, source));
   } catch (error) {
+    if (error instanceof DriveSilentError) return; // the next listing of the recordings brings the item back
     console.warn(`[episodeFrames] warm ${itemId} failed: ${errorText(error)}`);
   }
 }

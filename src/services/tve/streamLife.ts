@@ -25,6 +25,7 @@ export function playlistState({ status, text = '' }: Response): PlaylistState {
  * stream's playlist was last read.
  */
 export function hasExpired(response: Response | null, lastGoodAt: number, now: number): boolean {
-  if (response === null || EXPIRED_STATUS.includes(response.status)) return true;
-  return playlistState(response) === 'finished' || now - lastGoodAt >= PATIENCE_MS;
+  if (response !== null && EXPIRED_STATUS.includes(response.status)) return true;
+  if (response !== null && playlistState(response) === 'finished') return true;
+  return now - lastGoodAt >= PATIENCE_MS;
 }
