@@ -46,6 +46,8 @@ export class Backend {
   health: Health = 'up';
   /** Which agent of the household may record from the tuner box. */
   recorder: 'this' | 'another' = 'this';
+  /** What the agent knows of that. */
+  toldRecorder: 'this' | 'another' = 'this';
   /** The household's channels. */
   readonly lineup: object[];
   readonly programmes: Programme[] = [];
@@ -133,7 +135,7 @@ export class Backend {
         const programme = this.programmes.find(({ id }) => id === body.schedule_id);
         if (programme === undefined) return 404;
         if (programme.isCancelled) {
-          programme.refusedMs ??= this.#clock.now;
+          if (this.health !== 'deaf') programme.refusedMs ??= this.#clock.now;
           return 404;
         }
         return { recording_id: this.addRow(programme, 'this').id };
@@ -145,6 +147,7 @@ export class Backend {
       case 'GET /guide/channels':
         return { channels: this.lineup };
       case 'POST /system/heartbeat': {
+        if (this.health !== 'deaf') this.toldRecorder = this.recorder;
         const claim = { hdhomerunId: 'BOX', granted: this.recorder === 'this', ownerAgentLabel: 'Attic' };
         return { deviceClaims: [claim] };
       }
