@@ -166,7 +166,7 @@ async function servePlayable(res: ServerResponse, channel: string): Promise<bool
     await streamFolderAnswers(folder);
     if (res.destroyed) return false;
     const playlist = resolveReadyPlaylist(folder, streamRungCount(channel));
-    if (playlist !== null && servePlaylistOnce(res, playlist, forNewPlayer) === 'served') {
+    if (playlist !== null && (await servePlaylistOnce(res, playlist, forNewPlayer)) === 'served') {
       touchStream(channel);
       return true;
     }

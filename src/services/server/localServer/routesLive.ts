@@ -74,7 +74,7 @@ export async function variantPlaylist({ res, params, path }: RouteRequest): Prom
   if (file === null) return notFound(res);
   touchStream(channel, 'poll');
   const isLong = path !== 'lan' && streamSegmentSec(channel) === HOME_SEGMENT_SEC;
-  const outcome = servePlaylistOnce(res, file, (text) => {
+  const outcome = await servePlaylistOnce(res, file, (text) => {
     if (!isPlayable(text)) return null;
     return isLong ? remoteLiveWindow(text) : text;
   });
