@@ -124,7 +124,7 @@ function couldRecord(home: Home, programme: Programme, ms: number): boolean {
   const { channel, sentMs } = programme;
   if (sentMs === null || ms < sentMs + RECOVERY_MS) return false;
   const inTheWay = home.obstacles.filter(
-    ({ fromMs, toMs }) => fromMs < ms + STEP_MS && ms < toMs + RECOVERY_MS,
+    ({ what, fromMs, toMs }) => fromMs < ms + STEP_MS && ms < toMs + recoveryMs(home, what),
   );
   const neighbours = inTheWay.filter(({ what }) => what === 'neighbour').length;
   const isWeb = WEB_CHANNELS.includes(channel);
@@ -138,6 +138,11 @@ function couldRecord(home: Home, programme: Programme, ms: number): boolean {
   if (!isWeb && others.length + neighbours >= home.tuners) return false;
   const harmless = isWeb ? HARMLESS_FOR_WEB : HARMLESS;
   return !inTheWay.some((one) => !harmless.includes(one.what) && (one.channel ?? channel) === channel);
+}
+
+/** Without reception, a recording takes the tuner from a viewer only every ten minutes. */
+function recoveryMs({ interruptions }: Home, what: string): number {
+  return RECOVERY_MS + (what === 'noSignal' && interruptions.length > 0 ? 10 * MIN : 0);
 }
 
 /** Nothing is recorded once the agent can know that nobody wants it. */
