@@ -71,6 +71,7 @@ async function playMany(kind: Kind, count: number, processes: number): Promise<v
 
 /** Plays the evenings of one process, and sends its faults to the first one. */
 async function search(kind: Kind, first: number, count: number): Promise<void> {
+  process.on('disconnect', () => process.exit()); // the first process has been stopped
   const counts = new Map<string, number>();
   for (let seed = first; seed < first + count; seed += 1) {
     const evening = draw[kind](seed);
