@@ -4,7 +4,7 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { orNull } from '../../../util/orNull.js';
-import { streamFolderAnswers } from '../../live/streamer.js';
+import { driveAnswers } from '../../core/driveState.js';
 import { startMediaProcess } from '../../media/mediaProcess.js';
 import { grayFrames, SAME_COLOURS, SAMPLED_PICTURES } from '../grayFrames.js';
 import { BACKGROUND_NICENESS } from '../houseBusy.js';
@@ -67,7 +67,7 @@ export class ChannelAnalyser {
 
   start(): void {
     this.#timer = setInterval(async () => {
-      if ((await streamFolderAnswers(this.#folder)) && this.#timer !== null) this.#tick();
+      if ((await driveAnswers(this.#folder)) && this.#timer !== null) this.#tick();
     }, TICK_MS).unref();
     this.#tick();
   }

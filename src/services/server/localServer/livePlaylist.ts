@@ -6,8 +6,7 @@
 import type { ServerResponse } from 'node:http';
 import { setTimeout as delay } from 'node:timers/promises';
 import { config } from '../../../config.js';
-import { resolveLiveBufferDir } from '../../core/paths.js';
-import { driveAnswers } from '../../core/volumes.js';
+import { driveAnswers } from '../../core/driveState.js';
 import type { QualityName, StreamTuning } from '../../live/streamer.js';
 import {
   declareCaptions,
@@ -24,7 +23,6 @@ import {
   resolveReadyPlaylist,
   startStream,
   stopStream,
-  streamFolderAnswers,
   streamRungCount,
   touchStream,
   waitForStart,
@@ -120,7 +118,6 @@ async function startOrJoin(
 ): Promise<void> {
   const { channel, quality, path, source, downshiftFor, prewarm, surround } = request;
   const isJoin = isStreamActive(channel);
-  if (!isJoin) await driveAnswers(resolveLiveBufferDir()); // otherwise the start could block the agent
   const deviceBusy = isJoin || !source.consumesTuner ? null : await readTunerOccupancy(deviceIp);
   if (res.destroyed) return;
   const viewer = { capped: !pathMayCarryBest(path), downshiftFor, prewarm, surround };
@@ -128,7 +125,7 @@ async function startOrJoin(
   try {
     // Only viewers at home may raise the quality of a running stream, because away from home it also needs
     // more bandwidth.
-    startStream(channel, deviceIp, quality, path === 'lan', source, tuning);
+    await startStream(channel, deviceIp, quality, path === 'lan', source, tuning);
   } catch (error) {
     const answer = isTunerShortage(error) ? nextAnswer() : null;
     if (answer === null) throw error;
@@ -142,7 +139,7 @@ async function stopStuckStream(channel: string): Promise<void> {
   if (!isStreamActive(channel)) return;
   const folder = getStreamOutputDir(channel);
   // Another viewer may have replaced the stream in the meantime.
-  if (!(await streamFolderAnswers(folder)) && getStreamOutputDir(channel) === folder) stopStream(channel);
+  if (!(await driveAnswers(folder)) && getStreamOutputDir(channel) === folder) stopStream(channel);
 }
 
 /** Returns true when a playlist channel is encrypted. TV-provider channels are checked by their relay. */
@@ -163,9 +160,8 @@ async function isEncrypted({
 async function servePlayable(res: ServerResponse, channel: string): Promise<boolean> {
   for (let polls = 0; polls <= READY_POLLS; polls += 1) {
     const folder = getStreamOutputDir(channel);
-    await streamFolderAnswers(folder);
+    const playlist = await resolveReadyPlaylist(folder, streamRungCount(channel));
     if (res.destroyed) return false;
-    const playlist = resolveReadyPlaylist(folder, streamRungCount(channel));
     if (playlist !== null && servePlaylistOnce(res, playlist, forNewPlayer) === 'served') {
       touchStream(channel);
       return true;

@@ -1,5 +1,6 @@
 /** Serves live channels: playlists, segments, and the messages that players send while watching. */
 import { getLiveBreaks } from '../../analysis/liveBreaks.js';
+import { driveAnswers } from '../../core/driveState.js';
 import type { QualityName } from '../../live/streamer.js';
 import {
   clampQualityForPath,
@@ -9,13 +10,11 @@ import {
   HOME_SEGMENT_SEC,
   isPlayable,
   isPrewarmQuery,
-  isStreamActive,
   isSurroundQuery,
   parseReleaseReason,
   QUALITY_RANK,
   releaseStream,
   remoteLiveWindow,
-  streamFolderAnswers,
   streamSegmentSec,
   streamWindowMaxSec,
   touchStream,
@@ -116,8 +115,7 @@ export function progress({ res, params, query, path }: RouteRequest): void {
 
 export async function startupStatus({ res, params }: RouteRequest): Promise<void> {
   const [channel = ''] = params;
-  if (isStreamActive(channel)) await streamFolderAnswers(getStreamOutputDir(channel));
-  json(res, 200, getStartupStatus(channel));
+  json(res, 200, await getStartupStatus(channel));
 }
 
 /** Asking for the commercial breaks does not prove a viewer: players ask about channels that they do not show. */
@@ -142,7 +140,7 @@ async function streamFile(channel: string, name: string): Promise<string | null>
   if (!isStreamingOrRetrying(channel)) return null;
   const folder = getStreamOutputDir(channel);
   const file = containedPath(folder, name);
-  return file !== null && (await streamFolderAnswers(folder)) ? file : null;
+  return file !== null && (await driveAnswers(folder)) ? file : null;
 }
 
 function qualityOf(query: URLSearchParams): QualityName {
