@@ -2,6 +2,7 @@
 import { benchAnalysis } from './bench/analysis.js';
 import { benchDesktop } from './bench/desktop.js';
 import { benchDirect } from './bench/direct.js';
+import { benchDrives } from './bench/drives.js';
 import { benchFiles } from './bench/files.js';
 import { benchGuide } from './bench/guide.js';
 import { benchLibrary } from './bench/library.js';
@@ -16,6 +17,7 @@ import { benchTiles } from './bench/tiles.js';
 const subjects = {
   live: benchLive,
   files: benchFiles,
+  drives: benchDrives,
   link: benchLink,
   direct: benchDirect,
   p2p: benchP2p,

@@ -2,25 +2,33 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import type { Evening } from '../household/evenings/evening.js';
+import type { Evening, Fault } from '../household/evenings/evening.js';
 import { draw, play } from '../household/evenings/play.js';
 import { shorten, writeEvening } from '../household/evenings/shortest.js';
 
-/** Plays the evenings that once showed a fault. Those in the folder `open` still do, and are left out. */
-export function testStoredEvenings(folder: string): void {
-  const names = readdirSync(folder).filter((name) => name.endsWith('.json'));
-  test.each(names)('the household has nothing to complain about: %s', async (name) => {
-    const evening: Evening = JSON.parse(readFileSync(join(folder, name), 'utf8'));
-    expect(await play(evening)).toEqual([]);
-  });
+interface Options {
+  kind: Evening['kind'];
+  /** Holds the evenings that once showed a fault. Those in its folder `open` still do, and are left out. */
+  folder: string;
+  /** How many random evenings are played, the same in each run. */
+  random: number;
+  /** The names of the faults that are not mended yet. */
+  open?: readonly string[];
 }
 
-/** Plays random evenings, the same in each run. `open` names the faults that are not mended yet. */
-export function testRandomEvenings(kind: Evening['kind'], count: number, open: readonly string[] = []): void {
-  test(`the household has nothing to complain about after ${count} random evenings`, async () => {
-    for (let seed = 1; seed <= count; seed += 1) {
+export function testEvenings({ kind, folder, random, open = [] }: Options): void {
+  const isNew = ({ what }: Fault) => !open.includes(what);
+  const names = readdirSync(folder).filter((name) => name.endsWith('.json'));
+
+  test.each(names)('the household has nothing to complain about: %s', async (name) => {
+    const evening: Evening = JSON.parse(readFileSync(join(folder, name), 'utf8'));
+    expect((await play(evening)).filter(isNew)).toEqual([]);
+  });
+
+  test(`the household has nothing to complain about after ${random} random evenings`, async () => {
+    for (let seed = 1; seed <= random; seed += 1) {
       const evening = draw[kind](seed);
-      const fault = (await play(evening)).find(({ what }) => !open.includes(what));
+      const fault = (await play(evening)).find(isNew);
       if (fault === undefined) continue;
       const shortest = writeEvening(await shorten(evening, fault.what));
       throw new Error(

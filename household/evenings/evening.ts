@@ -40,6 +40,8 @@ export type Event = { at: number } & (
   /** The box streams, but answers no questions. */
   | { does: 'mute'; for: number }
   | { does: 'crashFfmpeg' }
+  /** From now on, only two streams may leave the home at a time. */
+  | { does: 'limitAway' }
 );
 
 /** What a viewer does. */

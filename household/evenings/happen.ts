@@ -120,6 +120,9 @@ export function happen(home: Home, event: Event): void {
     case 'watch':
       home.watch(event.channel, clock.now + event.for * MIN);
       break;
+    case 'limitAway':
+      home.limitAway();
+      break;
     case 'crashFfmpeg':
       home.crashFfmpeg();
       home.noteObstacle('crash');
@@ -139,7 +142,9 @@ function programmeOf(home: Home, event: Event & { does: 'schedule' | 'recordNow'
     askedMs: home.clock.now,
     isCancelled: false,
     sentMs: null,
+    heardMs: null,
     unwantedMs: null,
+    refusedMs: null,
   };
 }
 
@@ -161,7 +166,7 @@ function change(home: Home, event: Change, programme: Programme): void {
       break;
     case 'again':
       if (programme.isCancelled || programme.unwantedMs === null || !home.isReachable) return;
-      Object.assign(programme, { unwantedMs: null, askedMs: now, sentMs: null });
+      Object.assign(programme, { unwantedMs: null, askedMs: now, sentMs: null, heardMs: null });
       home.recordNow(programme);
       break;
     case 'move':

@@ -10,6 +10,10 @@ export interface NetworkSwitches {
   inContract: boolean;
   /** If true, the network's page shows a message, opens windows and asks for notifications before it plays. */
   isIntrusive: boolean;
+  /** If true, the network's page installs a service worker, through which all pages of the site load everything. */
+  hasServiceWorker: boolean;
+  /** How long the tokens of a stream are valid. Its playlists and segments cannot be loaded afterwards. */
+  tokenLifeMs: number;
 }
 
 const STYLE = `<style>
@@ -19,10 +23,15 @@ const STYLE = `<style>
   a, button { display: inline-block; padding: .6rem 1.2rem; font: inherit; color: #123; background: #9cf; border: 0; }
 </style>`;
 
+export const SERVICE_WORKER = `
+addEventListener('install', () => skipWaiting());
+addEventListener('activate', (event) => event.waitUntil(clients.claim()));
+addEventListener('fetch', (event) => event.respondWith(fetch(event.request)));`;
+
 /** Returns a network's live page. It plays as soon as the viewer has signed in at the TV provider. */
 export function livePage(
   id: string,
-  { asks, offers, isIntrusive }: NetworkSwitches,
+  { asks, offers, isIntrusive, hasServiceWorker }: NetworkSwitches,
   { login, edge }: { login: string; edge: string },
 ): string {
   return page(
@@ -37,6 +46,10 @@ if (${isIntrusive}) {
   Notification.requestPermission().then((answer) => fetch('/notifications-' + answer));
 }
 async function start() {
+  if (${hasServiceWorker}) {
+    navigator.serviceWorker.register('/worker.js');
+    await navigator.serviceWorker.ready;
+  }
   const answer = await fetch('${login}/authorize?network=${id}', { credentials: 'include' });
   if (answer.status === 401) return choose();
   if (!answer.ok) return void (stage.textContent = 'Your package does not include this channel.');

@@ -9,7 +9,7 @@ import { fileURLToPath } from 'node:url';
 import { prepareAuthority, siteCertificate } from './authority.js';
 import { currentSegments, isRendition, prepareBroadcasts, SEGMENT_SEC, segment } from './broadcasts.js';
 import type { NetworkSwitches } from './pages.js';
-import { botCheckPage, livePage, signedInFrame, signInPage } from './pages.js';
+import { botCheckPage, livePage, SERVICE_WORKER, signedInFrame, signInPage } from './pages.js';
 
 export interface SiteRequest {
   host: string;
@@ -30,10 +30,10 @@ export interface Provider {
   readonly requests: SiteRequest[];
   /** If true, every viewer counts as signed in. */
   signsInByItself: boolean;
-  /** How long the tokens of a stream are valid. Its playlists and segments cannot be loaded afterwards. */
-  tokenLifeMs: number;
   /** Changes how a network behaves. By default, it plays. */
   set(id: string, switches: Partial<NetworkSwitches>): void;
+  /** Ends the network's streams. Its page gets a new one when it is loaded again. */
+  endStreams(id: string): void;
   /** Returns the address of a network's live page. */
   pageOf(id: string): string;
   /** Returns how often the network's page was loaded. */
@@ -51,7 +51,18 @@ const PLAIN: NetworkSwitches = {
   wall: null,
   inContract: true,
   isIntrusive: false,
+  hasServiceWorker: false,
+  tokenLifeMs: 3_600_000,
 };
+
+/** What a viewer has got with a token. */
+interface Stream {
+  network: string;
+  /** Milliseconds since the epoch. */
+  startedAt: number;
+  /** The numbers of the last segments, or null before the stream has ended. */
+  last: number[] | null;
+}
 
 type Handler = (request: IncomingMessage, response: ServerResponse, url: URL) => void | Promise<void>;
 
@@ -64,7 +75,7 @@ export async function startProvider(number: 1 | 2 = 1): Promise<Provider> {
   await prepareBroadcasts();
   const networks = new Map<string, NetworkSwitches>();
   const signIns = new Set<string>();
-  const tokens = new Map<string, number>();
+  const streams = new Map<string, Stream>();
   const requests: SiteRequest[] = [];
   const networkOf = (id: string) => networks.get(id) ?? PLAIN;
 
@@ -74,8 +85,11 @@ export async function startProvider(number: 1 | 2 = 1): Promise<Provider> {
     edge: `https://edge.lakecdn${suffix}.test`,
     requests,
     signsInByItself: false,
-    tokenLifeMs: 3_600_000,
     set: (id, switches) => void networks.set(id, { ...networkOf(id), ...switches }),
+    endStreams(id) {
+      const open = [...streams.values()].filter(({ network, last }) => network === id && last === null);
+      for (const stream of open) stream.last = currentSegments();
+    },
     // The networks are on two different sites.
     pageOf: (id) =>
       `https://${id.startsWith('harbour') ? 'www.harbour' : 'live.lakeside'}${suffix}.test/${id}`,
@@ -98,6 +112,10 @@ export async function startProvider(number: 1 | 2 = 1): Promise<Provider> {
 
   const networkSite: Handler = (_request, response, { pathname }) => {
     if (pathname === '/hls.js') return void response.end(readFileSync(HLS_LIBRARY));
+    if (pathname === '/worker.js') {
+      response.setHeader('content-type', 'text/javascript');
+      return void response.end(SERVICE_WORKER);
+    }
     const id = pathname.slice(1);
     const { wall } = networkOf(id);
     if (wall === 'down') return void response.destroy();
@@ -112,11 +130,12 @@ export async function startProvider(number: 1 | 2 = 1): Promise<Provider> {
   const login: Handler = async (request, response, { pathname, searchParams }) => {
     if (pathname === '/authorize') {
       allowOrigin(request, response);
-      const { inContract, offers } = networkOf(searchParams.get('network') ?? '');
+      const network = searchParams.get('network') ?? '';
+      const { inContract, offers } = networkOf(network);
       if (!isSignedIn(request)) return send(response, 401, '');
       if (!inContract) return send(response, 403, '');
       const token = randomUUID();
-      tokens.set(token, Date.now());
+      streams.set(token, { network, startedAt: Date.now(), last: null });
       if (offers !== 'nothing') return send(response, 200, JSON.stringify({ token }));
     } else if (pathname === '/frame') {
       return send(response, 200, isSignedIn(request) ? signedInFrame() : signInPage('/frame'));
@@ -135,12 +154,11 @@ export async function startProvider(number: 1 | 2 = 1): Promise<Provider> {
     allowOrigin(request, response);
     const [, id = '', name = '', file = ''] = pathname.split('/');
     const token = searchParams.get('token') ?? '';
-    const isAlive = Date.now() - (tokens.get(token) ?? 0) < provider.tokenLifeMs;
-    if (
-      !isAlive ||
-      (name !== 'master.m3u8' && !name.startsWith('advert') && cookieOf(request, 'edge') !== token)
-    )
-      return send(response, 403, '');
+    const stream = streams.get(token);
+    const needsCookie = name !== 'master.m3u8' && !name.startsWith('advert');
+    const { offers, tokenLifeMs } = networkOf(id);
+    if (stream === undefined || Date.now() - stream.startedAt >= tokenLifeMs) return send(response, 403, '');
+    if (needsCookie && cookieOf(request, 'edge') !== token) return send(response, 403, '');
     if (name === 'master.m3u8') {
       response.setHeader('set-cookie', `edge=${token}; Path=/${id}; Secure; SameSite=None`);
       return send(response, 200, masterPlaylist(token));
@@ -150,9 +168,9 @@ export async function startProvider(number: 1 | 2 = 1): Promise<Provider> {
     const [rendition = '', extension] = name.split('.');
     if (!isRendition(rendition)) return send(response, 404, '');
     if (extension === 'm3u8')
-      return send(response, 200, mediaPlaylist(rendition, token, networkOf(id).offers === 'drm'));
+      return send(response, 200, mediaPlaylist(rendition, token, stream, offers === 'drm'));
     const number = Number.parseInt(file, 10);
-    if (!currentSegments().includes(number)) return send(response, 404, '');
+    if (!(stream.last ?? currentSegments()).includes(number)) return send(response, 404, '');
     response.end(await segment(rendition, number));
   };
 
@@ -184,14 +202,14 @@ function masterPlaylist(token: string): string {
 ${variant('1280x720', 1_300_000, '720')}${variant('3840x2160', 20_000_000, '2160')}${variant('1920x1080', 8_500_000, '1080')}`;
 }
 
-function mediaPlaylist(rendition: string, token: string, isEncrypted: boolean): string {
-  const numbers = currentSegments();
+function mediaPlaylist(rendition: string, token: string, { last }: Stream, isEncrypted: boolean): string {
+  const numbers = last ?? currentSegments();
   const segments = numbers.map((n) => `#EXTINF:${SEGMENT_SEC},\n${rendition}/${n}.ts?token=${token}\n`);
   return `#EXTM3U
 #EXT-X-VERSION:3
 #EXT-X-TARGETDURATION:${SEGMENT_SEC}
 #EXT-X-MEDIA-SEQUENCE:${numbers[0]}
-${isEncrypted ? '#EXT-X-KEY:METHOD=SAMPLE-AES,URI="skd://key"\n' : ''}${segments.join('')}`;
+${isEncrypted ? '#EXT-X-KEY:METHOD=SAMPLE-AES,URI="skd://key"\n' : ''}${segments.join('')}${last ? '#EXT-X-ENDLIST\n' : ''}`;
 }
 
 function send(response: ServerResponse, status: number, body: string): void {

@@ -147,6 +147,19 @@ describe('the thumbnail route', () => {
     expect(priorities).toEqual(new Set([15]));
   });
 
+  test('serves the stored picture when the backend answers late, and a new one from the next request on', async () => {
+    const meta = join(thumbs(), 'film/meta.json');
+    writeFileSync(meta, readFileSync(meta, 'utf8').replace('"markersKnown":true', '"markersKnown":false'));
+    const etag = async () => (await ask('film')).headers.get('etag');
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 16 * 60_000 }); // what is known of the film is too old
+    home.backend.setFault('GET /api/library/items/:id', { delayMs: 3000 });
+    const stored = await etag();
+    expect(stored).toContain(`-${Date.parse(JSON.parse(readFileSync(meta, 'utf8')).madeAt)}-`);
+    await vi.waitFor(async () => expect(await etag()).not.toBe(stored), { timeout: 60_000, interval: 500 });
+    home.backend.setFault('GET /api/library/items/:id', null);
+    vi.useRealTimers();
+  });
+
   test('answers 503 at once when 40 other pictures are waiting', async () => {
     // More than 41, because each search gives up on a silent file after 30 s.
     const ids = Array.from({ length: 50 }, (_, n) => `silent-${n}`);

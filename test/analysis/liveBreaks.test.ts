@@ -53,7 +53,7 @@ test('learns the logo, and finds a break during which the stream was started aga
   });
   analyser.start();
   try {
-    expect(analyser.body()).toMatchObject({ state: 'learning', logo: false, breaks: [] });
+    expect(await until(() => analyser.body())).toMatchObject({ state: 'learning', logo: false, breaks: [] });
     const body = await until(() => {
       const now = analyser.body();
       return now?.state === 'show' && now;
@@ -112,9 +112,9 @@ test('follows the smallest picture of a stream', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'stream-'));
   const add = (name: string) => writeFileSync(join(folder, name), '');
   add('stream_x.m3u8');
-  expect(analysedPlaylistPath(folder)).toBeNull();
+  expect(await analysedPlaylistPath(folder)).toBeNull();
   for (const rung of [0, 10, 2]) add(`stream_${rung}.m3u8`);
-  expect(analysedPlaylistPath(folder)).toBe(join(folder, 'stream_10.m3u8'));
+  expect(await analysedPlaylistPath(folder)).toBe(join(folder, 'stream_10.m3u8'));
   add('stream.m3u8');
-  expect(analysedPlaylistPath(folder)).toBe(join(folder, 'stream.m3u8'));
+  expect(await analysedPlaylistPath(folder)).toBe(join(folder, 'stream.m3u8'));
 });

@@ -3,6 +3,7 @@ import { execFile } from 'node:child_process';
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { Backend } from '../../household/backend/backend.js';
@@ -18,6 +19,10 @@ import { removeFolder } from '../../household/removeFolder.js';
 import type { JsonRecord } from '../../src/util/records.js';
 
 vi.setConfig({ testTimeout: 400_000, hookTimeout: 400_000 });
+const CHANNELS = [
+  ['900', 'lake'],
+  ['901', 'harbour'],
+];
 const WAIT = { timeout: 60_000, interval: 200 };
 
 let home: string;
@@ -40,10 +45,7 @@ beforeAll(async () => {
     ...{ id, name: id, priority },
     live_url: provider.pageOf(id),
   }));
-  for (const [guide_number, id] of [
-    ['900', 'lake'],
-    ['901', 'harbour'],
-  ])
+  for (const [guide_number, id] of CHANNELS)
     backend.channels.added.push({ guide_number, source_type: 'tve', source_key: `tve:${id}` });
   agent = await start();
 });
@@ -116,47 +118,52 @@ test('one sign-in by hand makes every network of the provider a channel, also af
   await everyNetworkPlays();
 });
 
-test('players share one page load, and a recording outlives the tokens of its stream without a gap', async () => {
-  provider.tokenLifeMs = 25_000;
+test('players share one page load, and recordings have no gap when the tokens of a stream expire or the network ends it', async () => {
   const before = provider.pageLoads('lake');
   const playlist = `http://127.0.0.1:${agent.port}/stream/900/playlist.m3u8?quality=480p`;
   const answers = await Promise.all(Array.from({ length: 10 }, () => fetch(playlist)));
   expect(answers.map(({ status }) => status)).toEqual(answers.map(() => 200));
   expect(provider.pageLoads('lake')).toBe(before + 1);
 
-  const schedule = {
-    title: 'Lake News',
-    channel_number: '901',
-    source_type: 'tve',
-    stream_url: 'tve:harbour',
-  };
-  backend.tunnel.sockets.at(-1)?.send({
-    type: 'recording:start',
-    schedule: backend.schedules.add(0, 75, { ...schedule, start_padding_min: 0 }),
-  });
+  provider.set('harbour', { tokenLifeMs: 25_000 });
+  for (const [channel_number, id] of CHANNELS)
+    backend.tunnel.sockets.at(-1)?.send({
+      type: 'recording:start',
+      schedule: backend.schedules.add(0, 75, {
+        ...{ title: `${id} news`, channel_number, source_type: 'tve', stream_url: `tve:${id}` },
+        start_padding_min: 0,
+      }),
+    });
+  await sleep(25_000); // a network's page is loaded again after 20 s at the earliest
+  provider.endStreams('lake');
   const saved = await vi.waitFor(() => {
-    const row = [...backend.recordings.rows.values()].find(({ status }) => status === 'completed');
-    if (row === undefined) throw new Error('it still records');
-    return row;
+    const rows = [...backend.recordings.rows.values()].filter(({ status }) => status === 'completed');
+    expect(rows).toHaveLength(CHANNELS.length);
+    return rows;
   }, 200_000);
-  const path = String((saved.report as JsonRecord).file_path);
+  expect(provider.pageLoads('lake')).toBe(before + 2);
   expect(provider.pageLoads('harbour')).toBeGreaterThan(2);
-  const show = ['-show_entries', 'stream=codec_name,width,height', '-of', 'csv=p=0', path];
-  expect((await promisify(execFile)('ffprobe', ['-v', 'error', ...show])).stdout).toMatch(
-    /^h264,1920,1080\s+aac/m,
-  );
-  expect(await stepsBetweenPackets(path, 'v')).toEqual([3000]); // 30 pictures a second
-  expect(await stepsBetweenPackets(path, 'a')).toEqual([1920]);
+  for (const { report } of saved) {
+    const path = String((report as JsonRecord).file_path);
+    const show = ['-show_entries', 'stream=codec_name,width,height', '-of', 'csv=p=0', path];
+    expect((await promisify(execFile)('ffprobe', ['-v', 'error', ...show])).stdout).toMatch(
+      /^h264,1920,1080\s+aac/m,
+    );
+    const [pictures, sound] = await Promise.all([timeStamps(path, 'v'), timeStamps(path, 'a')]);
+    expect([pictures.steps, sound.steps]).toEqual([[3000], [1920]]); // 30 pictures a second
+    expect(pictures.seconds).toBeGreaterThan(45); // one stream ended after about 30 s
+  }
   expect(agent.lines.filter((line) => /token=|\/tve\/[\w-]{24}|sso=/.test(line))).toEqual([]);
 });
 
-/** The distinct distances between the time stamps of a stream, in 1/90000 s: one when nothing is missing. */
-async function stepsBetweenPackets(path: string, stream: 'v' | 'a'): Promise<number[]> {
+/** `steps`: The distinct distances between the time stamps of a stream, in 1/90000 s. One when nothing is missing. */
+async function timeStamps(path: string, stream: 'v' | 'a'): Promise<{ steps: number[]; seconds: number }> {
   const show = ['-select_streams', stream, '-show_entries', 'packet=pts', '-of', 'csv=p=0', path];
   const { stdout } = await promisify(execFile)('ffprobe', ['-v', 'error', ...show], { maxBuffer: 1e8 });
   const stamps = stdout
     .split(/[\s,]+/)
     .filter(Boolean)
     .map(Number);
-  return [...new Set(stamps.slice(1).map((stamp, index) => stamp - (stamps[index] ?? 0)))];
+  const steps = stamps.slice(1).map((stamp, index) => stamp - (stamps[index] ?? 0));
+  return { steps: [...new Set(steps)], seconds: steps.reduce((sum, step) => sum + step, 0) / 90_000 };
 }

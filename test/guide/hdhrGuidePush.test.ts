@@ -1,4 +1,5 @@
 /** Tests the push of the tuner maker's guide to the backend, over simulated hours and days. */
+import { gzipSync } from 'node:zlib';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { GuideHost } from '../../household/guideHost.js';
 import { startGuideHost, xmltv } from '../../household/guideHost.js';
@@ -154,6 +155,32 @@ test('does not post a guide that ends in the middle, and fetches it again after 
   host.setFault(FETCH, null);
   expect(await nextAttempt()).toBe(1);
   expect(push.getGuidePushState().lastSkipReason).toBeNull();
+});
+
+test('does not read a guide that is far too large', async () => {
+  await signIn('frank');
+  push.startHdhrGuidePush();
+  await push.guidePushSignedIn();
+  const body = gzipSync(Buffer.alloc(33 * 1024 * 1024));
+  host.setFault(FETCH, { headers: { 'content-encoding': 'gzip' }, body });
+  await nextAttempt();
+  expect(traffic().errors).toEqual(['guide fetch failed: maxContentLength size of 33554432 exceeded']);
+});
+
+test('pushes the next guide a day after a clock that was weeks ahead has been set back', async () => {
+  const rightTime = Date.now();
+  vi.setSystemTime(rightTime + 30 * 24 * HOUR_MS);
+  await signIn('grace');
+  push.startHdhrGuidePush();
+  await push.guidePushSignedIn();
+  await nextAttempt();
+  vi.setSystemTime(rightTime);
+  vi.advanceTimersByTime(5000); // the clock is checked in this interval
+  push.stopHdhrGuidePush();
+  vi.advanceTimersByTime(15 * HOUR_MS);
+  push.startHdhrGuidePush(); // the time while the computer was off counts
+  const hours = await nextAttempt();
+  expect([hours >= 5, hours < 13]).toEqual([true, true]);
 });
 
 test('retries once with a fresh DeviceAuth when the guide host refuses it, and never logs or reports it', async () => {

@@ -132,6 +132,8 @@ const AT = {
     initialRunAt(now, now - 120 * MINUTE_MS, random),
   'the first run, 25 h after the last one': (now: number, random: () => number) =>
     initialRunAt(now, now - 1500 * MINUTE_MS, random),
+  'the first run, after a clock was set back': (now: number, random: () => number) =>
+    initialRunAt(now, now + 1500 * MINUTE_MS, random),
   'the first run ever': (now: number, random: () => number) => initialRunAt(now, null, random),
 };
 
@@ -149,6 +151,7 @@ test.each<[keyof typeof AT, string, string]>([
   ['the first run, 2 h after the last one', '2026-06-10 15:00', '2026-06-11 02:00'],
   ['the first run, 2 h after the last one', '2026-06-10 03:00', '2026-06-11 02:00'],
   ['the first run, 25 h after the last one', '2026-06-10 15:00', '2026-06-10 15:10'],
+  ['the first run, after a clock was set back', '2026-06-10 15:00', '2026-06-10 15:10'],
   ['the first run ever', '2026-06-10 15:00', '2026-06-10 15:10'],
 ])('schedules %s, computed at %s, for %s or up to three hours later', (kind, now, expected) => {
   const { TZ } = process.env;

@@ -94,6 +94,11 @@ test('leaves out programmes without a title or an end, and channels without a nu
   ]);
 });
 
+test('refuses a guide in which more than ten channels share one id, because each gets all programmes', async () => {
+  expect(await parseXmltv(CHANNEL.repeat(10))).toEqual([]);
+  await expect(parseXmltv(CHANNEL.repeat(11))).rejects.toThrow('too many channels share one id');
+});
+
 test('rejects times without a numeric offset, and decodes only the five named XML entities', () => {
   const times = [
     '20261022210000 -0400',

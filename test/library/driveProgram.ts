@@ -1,6 +1,6 @@
 /** Scans folders on drives that are unplugged before and during scans, and prints the library's items after each scan. */
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { ScanState } from '../../src/services/library/libraryScanner.js';
 import { startLibraryHousehold } from './libraryHousehold.js';
@@ -97,5 +97,33 @@ print('one of the copies deleted');
 run('mount', '-t', 'tmpfs', '/dev/sdb1', share);
 await home.scan();
 print('all films on a disk deleted');
+
+/** Replaces the drive at the mount point with the one that has this UUID, as udev reports it. */
+function plugInUsb(uuid: string): void {
+  run('umount', share);
+  const drive = `/media/.drives/${uuid}`;
+  if (!existsSync(drive)) {
+    mkdirSync(drive);
+    run('mount', '-t', 'tmpfs', '/dev/sdb1', drive);
+    const { dev } = statSync(drive);
+    const minor = (dev & 0xff) | ((dev >>> 12) & ~0xff);
+    writeFileSync(`/run/udev/data/b0:${minor}`, `E:ID_FS_TYPE=exfat\nE:ID_FS_UUID=${uuid}\n`);
+  }
+  run('mount', '--bind', drive, share);
+}
+mkdirSync('/run/udev/data', { recursive: true });
+for (const [uuid, film] of [
+  ['1A2B-3C4D', 'Holiday.mkv'],
+  ['5E6F-7A8B', 'Wedding.mkv'],
+] as const) {
+  plugInUsb(uuid);
+  home.addFilm(`${share}/${film}`);
+  await home.scan();
+}
+plugInUsb('1A2B-3C4D');
+rmSync(`${share}/Holiday.mkv`);
+home.addFilm(`${share}/Christmas.mkv`);
+await home.scan();
+print('two USB drives by turns at one mount point');
 await home.close();
 process.exit(0);

@@ -9,13 +9,14 @@ interface Step {
   rows: [path: string, id: string, durationSec: number | null, ...subtitles: string[]][];
 }
 
-test('keeps the items of films on an unplugged drive, and removes those of films deleted from a disk or from its copy', async () => {
+test('keeps the items of films on an unplugged drive, and removes those of films deleted from a disk or from its copy, unless several drives take turns', async () => {
   const program = new URL('./driveProgram.ts', import.meta.url).pathname;
-  const drives = 'ip link set lo up && mount -t tmpfs tmpfs /media && exec "$0" "$@"';
+  const drives =
+    'ip link set lo up && mount -t tmpfs tmpfs /media && mount -t tmpfs tmpfs /run && exec "$0" "$@"';
   const args = ['-rmn', 'sh', '-c', drives, process.execPath, '--import', 'tsx', program];
   const { stdout } = await promisify(execFile)('unshare', args);
   const steps = stdout.match(/^\{"title".*/gm)?.map((line): Step => JSON.parse(line)) ?? [];
-  const [copied, lessOne, lessAll] = steps.splice(-3);
+  const [copied, lessOne, lessAll, byTurns] = steps.splice(-4);
   const [first, whole, ...later] = steps;
   const pick = (step: Step | undefined, column: 1 | 2) => step?.rows.map((row) => row[column]);
   expect(pick(first, 2)).toEqual([null, null, null, null, null, null]);
@@ -38,5 +39,7 @@ test('keeps the items of films on an unplugged drive, and removes those of films
   const inShare = (whole?.rows ?? []).filter(([path]) => path.includes('/share/'));
   expect(lessOne?.rows).toEqual(whole?.rows.filter((row) => row !== inShare[1]));
   expect(lessAll?.rows).toEqual(whole?.rows.filter((row) => !inShare.includes(row)));
+  const onUsb = byTurns?.rows.flatMap(([path]) => /share\/(\w+)/.exec(path)?.[1] ?? []);
+  expect(onUsb).toEqual(['Christmas', 'Holiday', 'Wedding']); // nobody can know on which drive a missing film is
   expect(later[0]?.notice).toContain('2 folders not scanned: Films (/media/ann/one is ');
 });

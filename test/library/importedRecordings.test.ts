@@ -47,6 +47,24 @@ test('accepts only imported recordings, also through a link and after they were 
   expect(await recordings.assertOwnRecording(news)).toBe(join(home.root, 'moved', 'News.ts'));
 });
 
+test('finds a recording by its id in the recordings folder, and an imported one after that folder was changed', async () => {
+  const { getRecordingsDir, setRecordingsDir } = await import('../../src/services/core/recordingsDir.js');
+  const old = await getRecordingsDir();
+  const [news, diary] = [join(old, 'News.ts'), join(old, 'Diary.ts')];
+  for (const path of [news, diary]) writeFileSync(path, 'video');
+  recordings.saveImportRecord(record('s-1', news, 'aaaaaaaa'));
+  for (const [id, path] of Object.entries({ aaaaaaaa: news, bbbbbbbb: diary }))
+    symlinkSync(path, join(old, `${id}.ts`));
+  expect(await recordings.findRecording('aaaaaaaa')).toBe(join(old, 'aaaaaaaa.ts'));
+  expect(await recordings.findRecording('bbbbbbbb')).toBe(join(old, 'bbbbbbbb.ts'));
+
+  await setRecordingsDir(join(home.root, 'new'));
+  expect(await recordings.findRecording('aaaaaaaa')).toBe(news);
+  expect(await recordings.findRecording('bbbbbbbb')).toBeNull();
+  rmSync(news);
+  expect(await recordings.findRecording('aaaaaaaa')).toBeNull();
+});
+
 test('keeps records after a restart, ignores invalid record files, and notices added and deleted ones at once', async () => {
   const [news, film] = [file('News.ts'), file('Film.ts')];
   recordings.saveImportRecord(record('a/b', news));

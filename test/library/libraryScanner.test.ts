@@ -38,6 +38,7 @@ test('a scan adds only the videos, with the facts from ffprobe and their .nfo an
   home.addFile('Films/README', 200_000);
   home.addFile('Films/.hidden.mkv', 200_000);
   home.addFile('Films/0123-abcd.ts', 200_000);
+  home.addFile('Films/LiveBuffer/trevik-stream-2_1/stream17.ts', 200_000);
 
   expect(await home.scan()).toMatchObject({ scanned: 2, created: 2, removed: 0, subtitles_added: 2 });
   const items = listed();

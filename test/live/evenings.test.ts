@@ -1,6 +1,5 @@
-/** Plays evenings on which up to six people watch, zap and get in each other's way. */
+/** Plays evenings on which up to eight people watch, zap and get in each other's way. */
 import { join } from 'node:path';
-import { testRandomEvenings, testStoredEvenings } from '../evenings.js';
+import { testEvenings } from '../evenings.js';
 
-testStoredEvenings(join(import.meta.dirname, 'evenings'));
-testRandomEvenings('viewers', 100);
+testEvenings({ kind: 'viewers', folder: join(import.meta.dirname, 'evenings'), random: 100 });

@@ -1,16 +1,19 @@
 /** Plays evenings on which several things go wrong while the household records. */
 import { join } from 'node:path';
-import { testRandomEvenings, testStoredEvenings } from '../evenings.js';
+import { testEvenings } from '../evenings.js';
 
-testStoredEvenings(join(import.meta.dirname, 'evenings'));
-testRandomEvenings('recordings', 300, [
-  'untold beginning',
-  'untold after a crash',
-  'untold',
-  'wrong length',
-  'falsely complete row',
-  'falsely failed row',
-  'file without row',
-  'open row',
-  'false alarm',
-]);
+testEvenings({
+  kind: 'recordings',
+  folder: join(import.meta.dirname, 'evenings'),
+  random: 300,
+  open: [
+    'complete without its beginning',
+    'untold beginning',
+    'untold after a crash',
+    'untold',
+    'unwanted',
+    'falsely complete row',
+    'open row',
+    'false alarm',
+  ],
+});

@@ -186,3 +186,24 @@ test('the sign-in window keeps its bar above the network page when moved or resi
   expect(closed).toHaveBeenCalledOnce();
   await noBrowserRuns();
 });
+
+test('after a restart of the browser, networks whose site has installed a service worker still play, each its own stream', async () => {
+  provider.signsInByItself = true;
+  const ids = ['one', 'two'];
+  for (const id of ids) provider.set(id, { hasServiceWorker: true });
+  const ownStreams = ids.map((id) => ({ masterUrl: expect.stringContaining(`/${id}/master.m3u8`) }));
+  expect(await look('one')).toMatchObject({ ok: true });
+  await noBrowserRuns();
+  const heard: string[] = [];
+  const walk = await browser.openWalk({
+    ...{ title: 'Sign in', width: 900, height: 600, minWidth: 300, minHeight: 200, barHeight: 64 },
+    barLinkPrefix: 'https://bar.invalid/',
+    onBarLink: () => {},
+    watcher: { onRequest: ({ url }) => heard.push(new URL(url).pathname) },
+  });
+  walk.load(provider.pageOf('one'));
+  await vi.waitFor(() => expect(heard).toContain('/one/master.m3u8'), 30_000);
+  expect(await Promise.all(ids.map((id) => look(id)))).toMatchObject(ownStreams);
+  await walk.close();
+  await noBrowserRuns(); // the worker does not keep the browser running
+});

@@ -29,8 +29,8 @@ let site: Server;
 let base: string;
 /** The only token that the site currently accepts. */
 let token: string;
-/** How the site answers requests with another token. */
-let refusal: number;
+/** How the site answers requests with another token. Null: it closes the connection. */
+let refusal: number | null;
 let asked: IncomingMessage[];
 let mediaPlaylist: string;
 /** If true, the site compresses its responses although nobody asks for that. */
@@ -78,7 +78,8 @@ function serveSite(req: IncomingMessage, res: ServerResponse): void {
   const { pathname, searchParams } = new URL(req.url ?? '', base);
   if (pathname === '/moved.m3u8')
     return void res.writeHead(302, { location: `/deep${req.url}`.replace('moved', 'video') }).end();
-  if (searchParams.get('t') !== token) return void res.writeHead(refusal).end();
+  if (searchParams.get('t') !== token)
+    return void (refusal === null ? res.destroy() : res.writeHead(refusal).end());
   if (pathname.endsWith('.m3u8')) {
     const text = mediaPlaylist.replaceAll('TOKEN', token);
     if (compresses) res.setHeader('content-encoding', 'gzip');
@@ -175,6 +176,41 @@ test('serves the last good playlist while one harvest replaces expired tokens', 
   await vi.waitFor(async () => expect((await playlist()).text).not.toBe(before.text));
   expect(harvests).toEqual(['lake', 'lake']);
 });
+
+test('finds the next stream when the network ends one, and serves the last segments without the end mark', async () => {
+  await prepareNetwork('lake');
+  await playlist();
+  now += 30_000;
+  mediaPlaylist += '#EXTINF:2,\nlast.ts?t=TOKEN\n#EXT-X-ENDLIST\n';
+  harvest = async () => found('next.m3u8');
+  const { text } = await playlist();
+  expect(text).not.toContain('ENDLIST');
+  const [, last = ''] = text.match(/^\/tve.*$/gm) ?? [];
+  expect(await get(last)).toMatchObject({ status: 200 });
+  await playlist();
+  expect(asked.at(-1)?.url).toBe('/next.m3u8?t=one');
+  expect(harvests).toHaveLength(2);
+});
+
+test.each([400, 429, 503, null])(
+  'finds a new address when the playlist request has got status %s for half a minute (null: no answer)',
+  async (status) => {
+    await prepareNetwork('lake');
+    const before = await playlist();
+    token = 'two';
+    refusal = status;
+    for (const [seconds, count] of [
+      [25, 1],
+      [4, 1],
+      [1, 2],
+    ] as const) {
+      now += seconds * 1000;
+      expect(await playlist()).toEqual(before);
+      expect([seconds, harvests.length]).toEqual([seconds, count]);
+    }
+    expect((await playlist()).text).not.toBe(before.text);
+  },
+);
 
 test('serves a segment whose token has expired since its playlist was read, because a recording would lose it', async () => {
   const segments = [7, 8, 9].map((number) => `#EXTINF:2,\nseg${number}.ts?t=TOKEN\n`);
@@ -354,4 +390,19 @@ test('retries a request when the site closes the reused connection', async () =>
     known.add(socket);
   });
   for (let times = 0; times < 5; times += 1) expect((await get(segment)).status).toBe(200);
+});
+
+test('does not repeat a request when the connection breaks during the response, because ffmpeg has its beginning', async () => {
+  await prepareNetwork('lake');
+  const segment = segmentOf((await playlist()).text);
+  site.removeAllListeners('request').on('request', (req: IncomingMessage, res: ServerResponse) => {
+    asked.push(req);
+    res.writeHead(200, { 'content-length': 100 }).write('beginning', () => {
+      setTimeout(() => req.socket.resetAndDestroy(), 50);
+    });
+  });
+  const before = asked.length;
+  await expect(get(segment)).rejects.toThrow();
+  await new Promise((resolve) => setTimeout(resolve, 100)); // a second request would arrive meanwhile
+  expect(asked).toHaveLength(before + 1);
 });

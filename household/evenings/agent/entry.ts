@@ -6,21 +6,17 @@ import { createFakeShell } from '../../../src/shell/fake.js';
 import { setShell } from '../../../src/shell/index.js';
 import type { JsonRecord } from '../../../src/util/records.js';
 
+export { getLocalStreamToken } from '../../../src/services/core/userConfig.js';
 export {
-  getActiveStreamsInfo,
+  consumerKey,
   getStreamOutputDir,
   noteStreamConsumer,
-  releaseStream,
   touchStream,
 } from '../../../src/services/live/streamer.js';
 export { getInbox } from '../../../src/services/notifications/inbox.js';
 export { getActiveRecordings, stopRecording } from '../../../src/services/recording/recorder.js';
-export {
-  isStreamingOrRetrying,
-  serveLivePlaylist,
-} from '../../../src/services/server/localServer/livePlaylist.js';
-export { breakWatch } from '../../../src/services/server/localServer/routesBreakWatch.js';
-export { otaFallbackSource } from '../../../src/services/tuners/channelSourceMap.js';
+export { handleRequest } from '../../../src/services/server/localServer/dispatch.js';
+export { isStreamingOrRetrying } from '../../../src/services/server/localServer/livePlaylist.js';
 export {
   getMaxConcurrentStreams,
   TunerUse,

@@ -18,8 +18,12 @@ export interface Programme {
   isCancelled: boolean;
   /** When the agent was first sent the schedule as it is now; null before that. */
   sentMs: number | null;
+  /** When the agent first heard of the programme; null before that, and after a sign-out. */
+  heardMs: number | null;
   /** When the agent could first know that the schedule is cancelled or the recording stopped. */
   unwantedMs: number | null;
+  /** When the backend first refused to start it, because it was cancelled. */
+  refusedMs: number | null;
 }
 
 export interface Row {
@@ -42,6 +46,8 @@ export class Backend {
   health: Health = 'up';
   /** Which agent of the household may record from the tuner box. */
   recorder: 'this' | 'another' = 'this';
+  /** The household's channels. */
+  readonly lineup: object[];
   readonly programmes: Programme[] = [];
   readonly rows: Row[] = [];
   readonly #clock: Clock;
@@ -49,8 +55,9 @@ export class Backend {
   /** How long the next answer takes. */
   readonly #delayMs: () => number;
 
-  constructor(clock: Clock, delayMs: () => number, log: (line: string) => void) {
+  constructor(clock: Clock, lineup: object[], delayMs: () => number, log: (line: string) => void) {
     this.#clock = clock;
+    this.lineup = lineup;
     this.#delayMs = delayMs;
     this.#log = log;
   }
@@ -108,7 +115,10 @@ export class Backend {
     switch (route) {
       case 'GET /api/recordings/pending': {
         const listed = this.pending();
-        for (const programme of listed) programme.sentMs ??= this.#clock.now;
+        for (const programme of listed) {
+          programme.sentMs ??= this.#clock.now;
+          programme.heardMs ??= this.#clock.now;
+        }
         for (const programme of this.programmes)
           if (programme.isCancelled) programme.unwantedMs ??= this.#clock.now;
         return { schedules: listed.map(scheduleOf) };
@@ -120,16 +130,20 @@ export class Backend {
         };
       }
       case 'POST /api/recordings/start': {
-        const programme = this.programmes.find(
-          ({ id, isCancelled }) => id === body.schedule_id && !isCancelled,
-        );
+        const programme = this.programmes.find(({ id }) => id === body.schedule_id);
         if (programme === undefined) return 404;
+        if (programme.isCancelled) {
+          programme.refusedMs ??= this.#clock.now;
+          return 404;
+        }
         return { recording_id: this.addRow(programme, 'this').id };
       }
       case 'POST /api/recordings/complete':
         return this.#end(body, body.partial === true ? 'partial' : 'completed');
       case 'POST /api/recordings/fail':
         return this.#end(body, 'failed');
+      case 'GET /guide/channels':
+        return { channels: this.lineup };
       case 'POST /system/heartbeat': {
         const claim = { hdhomerunId: 'BOX', granted: this.recorder === 'this', ownerAgentLabel: 'Attic' };
         return { deviceClaims: [claim] };

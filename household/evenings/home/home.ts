@@ -11,7 +11,7 @@ import { Disk, RECORDINGS } from './disk.js';
 import { Encoder } from './encoder.js';
 import { OtherAgent } from './otherAgent.js';
 import { Box } from './tunerBox.js';
-import { WebChannels } from './webChannels.js';
+import { WEB_ROWS, WebChannels } from './webChannels.js';
 
 /** A trouble, for the checks: in its time, something could not be recorded. */
 export interface Obstacle {
@@ -38,6 +38,8 @@ const LINEUP = [
   ...CHANNELS.map((GuideNumber) => ({ GuideNumber })),
   { GuideNumber: NEW_CHANNEL, VideoCodec: 'HEVC' },
 ];
+/** What the backend says about them, and about those from the web. */
+const CHANNEL_ROWS = [...LINEUP.map((row) => ({ guide_number: row.GuideNumber })), ...WEB_ROWS];
 const BOX_IP = '10.0.0.2';
 const RETUNE_MS = 3000;
 const DELETED_BYTES = 300e9;
@@ -54,6 +56,8 @@ export class Home {
   readonly obstacles: Obstacle[] = [];
   readonly interruptions: Interruption[] = [];
   agent: Agent | null = null;
+  /** True when only two streams may leave the home at a time. */
+  isAwayLimited = false;
   readonly tuners: number;
   readonly tell: (line: string) => void;
   readonly #print: ((line: string) => void) | null;
@@ -77,7 +81,7 @@ export class Home {
     this.tuners = tuners;
     this.#dice = dice;
     Encoder.pids = 50_000 + (dice % 10); // some take longer to end, and the same evening must always go the same way
-    this.backend = new Backend(this.clock, () => 30 + 500 * this.#random() ** 4, this.tell);
+    this.backend = new Backend(this.clock, CHANNEL_ROWS, () => 30 + 500 * this.#random() ** 4, this.tell);
     this.otherAgent = new OtherAgent(this);
   }
 
@@ -270,12 +274,21 @@ export class Home {
 
   #connectTunnel(afterMs = 2000 + 15_000 * this.#random()): void {
     this.clock.after(afterMs, () => {
-      if (this.#isTunnelWanted && this.isReachable) this.agent?.receive({ type: 'hello_ack' });
+      if (this.#isTunnelWanted && this.isReachable)
+        this.agent?.receive({ type: 'hello_ack', remoteLimitsEnabled: this.isAwayLimited });
     });
+  }
+
+  limitAway(): void {
+    this.isAwayLimited = true;
+    this.#connectTunnel(0);
   }
 
   signOut(): void {
     void this.agent?.signOutNow();
+    // The agent forgets the account's schedule.
+    for (const programme of this.backend.programmes)
+      Object.assign(programme, { heardMs: null, sentMs: null });
   }
 
   signIn(): void {
@@ -305,6 +318,7 @@ export class Home {
   recordNow(programme: Programme): void {
     if (!this.isReachable) return;
     programme.sentMs = this.clock.now;
+    programme.heardMs ??= this.clock.now;
     this.agent?.receive({ type: 'recording:start', schedule: scheduleOf(programme) });
   }
 

@@ -18,6 +18,13 @@ const CHANNELS = [
 
 export const WEB_CHANNELS = CHANNELS.map(({ number }) => number);
 
+/** What the backend's list of channels says about them. */
+export const WEB_ROWS = CHANNELS.map(({ number, sourceType, source }) => ({
+  guide_number: number,
+  source_type: sourceType,
+  ...(sourceType === 'tve' ? { source_key: source } : { url: source }),
+}));
+
 export class WebChannels {
   /** The channels that send nothing. */
   readonly down = new Set<string>();

@@ -35,6 +35,8 @@ const STEP_MS = 5 * SEC;
 const RECOVERY_MS = 100 * SEC;
 /** What may be missing of a programme that nothing disturbed. */
 const TOLERANCE_MS = 30 * SEC;
+/** One refusal of the backend may be an error, so the agent can wait for the second one. */
+const REFUSAL_MS = 3 * MIN;
 /** A recording can go on without them. */
 const HARMLESS = ['backend', 'neighbour', 'cancel', 'mute'];
 /** A channel from the web can also be recorded without the tuner box. */
@@ -51,7 +53,7 @@ export function findFaults(home: Home): Fault[] {
     if (isClockWrong(home, programme) || result.rows.some(({ by }) => by === 'another')) continue;
     checkMinutes(home, result, complain);
     checkUnwanted(result, complain);
-    checkTruth(result, complain);
+    checkTruth(home, result, complain);
     checkAlerts(home, result, complain);
   }
   checkInterruptions(home, (what, detail) => faults.push({ what, detail }));
@@ -134,19 +136,21 @@ function couldRecord(home: Home, programme: Programme, ms: number): boolean {
 
 /** Nothing is recorded once the agent can know that nobody wants it. */
 function checkUnwanted({ programme, files }: Result, complain: Complain): void {
-  const { unwantedMs, isCancelled } = programme;
-  if (unwantedMs === null) return;
-  // The backend tells the agent about a cancelled recording only if it knows of it, so that may run to its end.
-  const unwanted = files.find(({ fromMs, toMs }) => (isCancelled ? fromMs : toMs) > unwantedMs + 20 * SEC);
-  if (unwanted !== undefined)
-    complain(
-      'unwanted',
-      `recorded from ${timeOf(unwanted.fromMs)} to ${timeOf(unwanted.toMs)}, unwanted since ${timeOf(unwantedMs)}`,
-    );
+  const { unwantedMs, refusedMs, isCancelled } = programme;
+  for (const { fromMs, toMs } of files) {
+    // The list also leaves out what is saved in part. So it says nothing about a recording that is running.
+    const isTold = unwantedMs !== null && (isCancelled ? fromMs : toMs) > unwantedMs + 20 * SEC;
+    const isRefused = refusedMs !== null && toMs > refusedMs + REFUSAL_MS;
+    if (isTold || isRefused)
+      complain(
+        'unwanted',
+        `recorded to ${timeOf(toMs)}, unwanted since ${timeOf(refusedMs ?? unwantedMs ?? 0)}`,
+      );
+  }
 }
 
 /** The backend has one row for every recording. */
-function checkRows({ files, rows }: Result, complain: Complain): void {
+function checkRows({ programme, files, rows }: Result, complain: Complain): void {
   for (const { id, status, report, by } of rows) {
     if (status === 'recording') complain('open row', id);
     if (by === 'another' && report.recording_id !== undefined) complain('ended for another agent', id);
@@ -158,26 +162,37 @@ function checkRows({ files, rows }: Result, complain: Complain): void {
   if (rows.some(({ by }) => by === 'another')) return;
   for (const { path } of files) {
     const count = rows.filter(({ report }) => report.file_path === path).length;
-    if (count !== 1) complain(count === 0 ? 'file without row' : 'file with several rows', path);
+    // There is no row for a recording that began during an outage, if the programme was cancelled before its end.
+    if (count === 0 && !programme.isCancelled) complain('file without row', path);
+    if (count > 1) complain('file with several rows', path);
   }
 }
 
 /** The rows say what is in the files. */
-function checkTruth(result: Result, complain: Complain): void {
-  const { programme, startMs, files, rows, missingMs, isEndDisturbed } = result;
-  const { endMs, paddingMs, sentMs } = programme;
-  for (const { id, status, report } of rows) {
-    if (status === 'failed' && missingMs < MIN) complain('falsely failed row', `${id}: ${report.error}`);
+function checkTruth(home: Home, result: Result, complain: Complain): void {
+  const { programme, startMs, files, rows, isEndDisturbed } = result;
+  const { endMs, paddingMs, heardMs, sentMs } = programme;
+  for (const { id, status, startedMs, report } of rows) {
+    // An attempt can truly fail, and the next one still save the whole programme. But what is saved cannot fail.
+    const isSaved = files.some(({ toMs }) => toMs > endMs - 5 * SEC && toMs < startedMs);
+    if (status === 'failed' && isSaved) complain('falsely failed row', `${id}: ${report.error}`);
     const file = files.find(({ path }) => path === report.file_path);
     if (file === undefined) continue;
     const seconds = (file.toMs - file.fromMs) / SEC;
+    // While its drive is silent, ffmpeg waits, and nobody knows how much of the programme it misses.
+    const wasSilent = home.obstacles.some(({ what, toMs }) => what === 'silentDrive' && toMs > file.fromMs);
     // After a crash, the agent doesn't know the length. It takes two minutes to notice that a stream from the web stands still.
     const tolerance = WEB_CHANNELS.includes(programme.channel) ? 130 : 20;
-    if (report.duration_sec && Math.abs(Number(report.duration_sec) - seconds) > tolerance)
+    if (report.duration_sec && !wasSilent && Math.abs(Number(report.duration_sec) - seconds) > tolerance)
       complain('wrong length', `${id}: ${report.duration_sec} s instead of ${seconds} s`);
     const isWhole = file.fromMs < startMs + MIN && file.toMs > endMs - MIN;
-    if (status === 'completed' && sentMs !== null && file.toMs < endMs - 1.5 * MIN)
+    // The guide may have moved the end when the recording was already over.
+    const isEndKnown = sentMs !== null && sentMs < file.toMs - 5 * SEC;
+    if (status === 'completed' && isEndKnown && file.toMs < endMs - 1.5 * MIN)
       complain('falsely complete row', `${id} ends at ${timeOf(file.toMs)}`);
+    const isBeginningKnown = heardMs !== null && heardMs <= programme.startMs && file === files[0];
+    if (status === 'completed' && isBeginningKnown && file.fromMs > programme.startMs + 1.5 * MIN)
+      complain('complete without its beginning', `${id} begins at ${timeOf(file.fromMs)}`);
     if (status === 'partial' && isWhole && file.toMs > endMs + paddingMs && !isEndDisturbed)
       complain('falsely partial row', `${id}: ${report.partial_reason}`);
   }
@@ -186,7 +201,7 @@ function checkTruth(result: Result, complain: Complain): void {
 /** The household hears of every loss once, and of no other. */
 function checkAlerts(home: Home, result: Result, complain: Complain): void {
   const { programme, startMs, files, alerts, missingMs, isEndDisturbed } = result;
-  const { endMs, paddingMs, sentMs, isCancelled, unwantedMs } = programme;
+  const { endMs, paddingMs, heardMs, sentMs, isCancelled, unwantedMs } = programme;
   const savedMs = files.reduce((sum, { fromMs, toMs }) => sum + toMs - fromMs, 0);
   const isCut = files.length > 1 || (files[0]?.toMs ?? 0) < endMs + paddingMs || isEndDisturbed;
   for (const kind of new Set(alerts)) {
@@ -196,14 +211,18 @@ function checkAlerts(home: Home, result: Result, complain: Complain): void {
     else if (kind === 'missed' && savedMs > MIN)
       complain('false alarm', `missed, but ${savedMs / SEC} s are there`);
   }
-  const isWanted = sentMs !== null && !isCancelled && unwantedMs === null;
-  if (missingMs <= 3 * MIN || alerts.length > 0 || !isWanted) return;
+  const isKnown = heardMs !== null && sentMs !== null;
+  if (!isKnown || isCancelled || unwantedMs !== null || alerts.length > 0) return;
+  // The agent only tells of what it has lost since it heard of the programme.
+  const knownMs = Math.max(startMs, heardMs);
+  const lostMs = missingMoments(knownMs, endMs, files).length * STEP_MS;
+  if (lostMs <= 3 * MIN) return;
   // Three names, because the first two are frequent and would hide others.
-  const isBeginning = (files[0]?.fromMs ?? startMs) > startMs + missingMs - MIN;
+  const isBeginning = (files[0]?.fromMs ?? knownMs) > knownMs + lostMs - MIN;
   const hasCrashed = home.obstacles.some(({ what }) => what === 'kill' || what === 'powerCut');
   complain(
     isBeginning ? 'untold beginning' : hasCrashed ? 'untold after a crash' : 'untold',
-    `${missingMs / SEC} s are missing, ${files.length} files`,
+    `${lostMs / SEC} s are missing, ${files.length} files`,
   );
 }
 

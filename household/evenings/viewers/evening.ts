@@ -7,9 +7,9 @@ import { Judge } from './judge.js';
 import { Viewer } from './viewer.js';
 
 const CHANNELS = [...OLD_CHANNELS, NEW_CHANNEL];
-const NAMES = ['A', 'B', 'C', 'D', 'E', 'F'];
+const NAMES = ['A', 'B', 'C', 'D', 'E', 'F', 'G', 'H'];
 /** All others are at home. */
-const PATHS: Record<string, Viewer['path']> = { D: 'p2p', E: 'relay', F: 'relay' };
+const PATHS: Record<string, Viewer['path']> = { D: 'p2p', E: 'relay', F: 'relay', G: 'direct', H: 'direct' };
 const SEC = 1000;
 /** Everything is well again after this minute. */
 const HEALED_AT = 14;
@@ -20,7 +20,7 @@ const END_AT = 19;
 
 export function drawViewers(seed: number): ViewerEvening {
   const { random, between, pick } = createDice(seed);
-  const people = pick([NAMES, NAMES.slice(0, between(1, 4)), NAMES.slice(between(2, 4))]);
+  const people = pick([NAMES, NAMES.slice(0, between(1, 4)), NAMES.slice(between(2, 6))]);
   const moments = [1];
   /** Most events follow soon after another one, because many faults need that. */
   const soon = () => {
@@ -53,7 +53,7 @@ export function drawViewers(seed: number): ViewerEvening {
       { at, does: pick(['neighbour', 'mute', 'kill', 'quit', 'sleep']), for: lasts },
       { at, does: pick(['noSignal', 'refuse']), channel, for: lasts },
       { at, does: pick(['pullDrive', 'fillDrive']), for: lasts },
-      { at, does: 'crashFfmpeg' },
+      { at, does: pick(['crashFfmpeg', 'limitAway']) },
     ]);
   });
   return { kind: 'viewers', tuners: between(2, 4), dice: seed, events: [...scenes, ...troubles] };

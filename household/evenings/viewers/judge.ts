@@ -24,6 +24,11 @@ const AFTER_NEIGHBOUR_MS = 2 * SEC;
 const UNUSED_MS = 60 * SEC;
 const PREWARM_MS = 100 * SEC;
 const BUSY_REASON = /tuners in use|tuners are busy|capable tuner/i;
+const LIMIT_REASON = 'already sending';
+/** After so long without a request, a stream no longer counts towards the limit. */
+const SESSION_MS = 90 * SEC;
+/** How long a player waits after it was refused because of the limit. */
+const LIMIT_RETRY_MS = 16 * SEC;
 /** The tuners that receive `NEW_CHANNEL`. */
 const NEW_TUNERS = 2;
 
@@ -116,16 +121,25 @@ export class Judge {
     if (channel === null) return;
     this.#excuse(viewer, channel);
     const detail = `${name} on ${channel}: ${status} ${reason}`;
-    if (!BUSY_REASON.test(reason)) {
-      if (viewer.excusedMs < clock.now) this.#complain('false reason', detail, viewer);
-      return;
-    }
-    // A recording that is about to connect has its tuner already.
-    const isFree = box.free() > 0 && agent !== null && agent.tunersInUse() < tuners;
-    if (/in use/.test(reason) && channel === NEW_CHANNEL && isFree && status === 502)
-      this.#complain('free, but in use', detail);
-    if (clock.now - Math.max(viewer.blockedMs, viewer.excusedMs) > 5 * SEC)
-      this.#complain('false busy', detail, viewer);
+    if (reason.includes(LIMIT_REASON)) this.#checkLimit(viewer, detail);
+    else if (BUSY_REASON.test(reason)) {
+      // A recording that is about to connect has its tuner already.
+      const isFree = box.free() > 0 && agent !== null && agent.tunersInUse() < tuners;
+      if (/in use/.test(reason) && channel === NEW_CHANNEL && isFree && status === 502)
+        this.#complain('free, but in use', detail);
+      if (clock.now - Math.max(viewer.blockedMs, viewer.excusedMs) > 5 * SEC)
+        this.#complain('false busy', detail, viewer);
+    } else if (viewer.excusedMs < clock.now) this.#complain('false reason', detail, viewer);
+  }
+
+  /** Two others must be watching away from home, or must have left without a word. */
+  #checkLimit(viewer: Viewer, detail: string): void {
+    const { now } = this.#home.clock;
+    const others = this.#viewers.filter((one) => one !== viewer && one.path !== 'lan');
+    const channels = new Set(others.flatMap(({ channel }) => channel ?? []));
+    for (const [channel, untilMs] of this.#vanished) if (untilMs + SESSION_MS > now) channels.add(channel);
+    if (channels.size < 2) this.#complain('false limit', detail, viewer);
+    viewer.excusedMs = now + LIMIT_RETRY_MS;
   }
 
   /** Notes whether a trouble explains a dark screen, and whether others need all tuners. */

@@ -1,13 +1,12 @@
 /** Makes and serves one picture for each recording and film, without disturbing recordings and live streams. */
-import { stat } from 'node:fs/promises';
 import { availableParallelism, loadavg } from 'node:os';
-import { dirname } from 'node:path';
 import { config } from '../../config.js';
 import { isSafeMediaId } from '../../util/mediaId.js';
 import { errorText, numberOrNull } from '../../util/records.js';
 import { createRepeatedTask } from '../../util/repeatedTask.js';
+import { settledWithin } from '../../util/settledWithin.js';
 import { createTaskQueue } from '../../util/taskQueue.js';
-import { driveAnswers, serverOf } from '../core/volumes.js';
+import { DriveSilentError, stat } from '../core/drives.js';
 import type { FrameState, SourceStats } from './episodeFrames/store.js';
 import { deriveWidth, FRAME_RULE, makeMaster, readFrameState, trimFrames } from './episodeFrames/store.js';
 import { isBeingRecorded, isHouseBusy } from './houseBusy.js';
@@ -25,6 +24,7 @@ const MAX_QUEUE = 40;
 const LOAD_CEILING_PER_CORE = 0.6;
 const NONE_RETRY_MS = 24 * 3_600_000;
 const WARM_TICK_MS = 5000;
+const FACTS_PATIENCE_MS = 500;
 const SWEEP_INTERVAL_MS = 6 * 3_600_000;
 
 const enqueueJob = createTaskQueue();
@@ -76,7 +76,7 @@ export async function frameFor(
   const source = await stat(file).catch(() => null);
   if (source === null) return { kind: 'none' };
   let meta = readFrameState(itemId);
-  const markersKnown = meta?.markersKnown || (await itemFacts(itemId)).markersKnown;
+  const markersKnown = meta !== null && (meta.markersKnown || (await markersKnownInTime(itemId)));
   if (!isFresh(meta, source, markersKnown)) {
     if (encoderTooBusy() || (inflight.size >= MAX_QUEUE && !inflight.has(itemId))) return { kind: 'busy' };
     meta = await enqueue(itemId, async () => (encoderTooBusy() ? null : make(itemId, file, source)));
@@ -118,14 +118,14 @@ async function warmStep(): Promise<void> {
   }
   const [itemId, file] = next;
   warmQueue.delete(itemId);
-  // Each read of a drive that does not answer would occupy one of the four threads that Node.js has for files.
-  if (isBeingRecorded(file) || !(await driveAnswers(dirname(file), serverOf(file)))) return;
+  if (isBeingRecorded(file)) return;
   try {
     const source = await stat(file);
     const { markersKnown } = await itemFacts(itemId);
     if (!isFresh(readFrameState(itemId), source, markersKnown))
       await enqueue(itemId, () => make(itemId, file, source));
   } catch (error) {
+    if (error instanceof DriveSilentError) return; // the next listing of the recordings brings the item back
     console.warn(`[episodeFrames] warm ${itemId} failed: ${errorText(error)}`);
   }
 }
@@ -137,6 +137,15 @@ function enqueue(itemId: string, job: () => Promise<FrameState | null>): Promise
   const result = enqueueJob(job).finally(() => inflight.delete(itemId));
   inflight.set(itemId, result);
   return result;
+}
+
+/**
+ * Without an answer of the backend in a moment, the stored picture is good enough. A later answer is remembered for the next
+ * request.
+ */
+async function markersKnownInTime(itemId: string): Promise<boolean> {
+  const facts = itemFacts(itemId);
+  return (await settledWithin(facts, FACTS_PATIENCE_MS)) && (await facts).markersKnown;
 }
 
 async function make(itemId: string, file: string, source: SourceStats): Promise<FrameState> {

@@ -1,6 +1,6 @@
 /** Chooses one picture that stands for a recording or film: from the programme, bright, and no commercial. */
-import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { exists } from '../core/drives.js';
 import { candidateTimes, logoScanTimes } from './frameChoice/times.js';
 import type { ItemFacts } from './itemFacts.js';
 import { readCachedLogoMask } from './logoCache.js';
@@ -103,7 +103,7 @@ async function take(search: Search, at: number): Promise<Omit<Candidate, 'logo'>
   const path = join(search.folder, `${GRAB_PREFIX}${at}.jpg`);
   const { ok, stats, crop, cpuSec } = await grab(search.file, search.video, at, path);
   search.cpuSec += cpuSec;
-  return ok && existsSync(path) ? { at, stats, crop, path } : null;
+  return ok && (await exists(path)) ? { at, stats, crop, path } : null;
 }
 
 /** Returns null when that cannot be told. */

@@ -1,6 +1,6 @@
 /** Lists the household's library items for the analyses, and finds the files of recordings. */
-import { access } from 'node:fs/promises';
-import { getRecordingsDir, recordingsDriveAnswers } from '../core/paths.js';
+import { access } from '../core/drives.js';
+import { getRecordingsDir } from '../core/recordingsDir.js';
 import type { LibraryItemRow } from '../library/libraryItems.js';
 import { fetchItemPages } from '../library/libraryItems.js';
 import { flatLinkPathOf } from '../recording/captureFile.js';
@@ -19,14 +19,11 @@ export async function* listedItems(): AsyncGenerator<LibraryItemRow> {
 
 /** Returns the path under which a recording is played; null when its file cannot be read on this computer. */
 export async function recordingFile({ is_recording, recording_id }: LibraryItemRow): Promise<string | null> {
-  if (!is_recording || !recording_id || !(await recordingsDriveAnswers())) return null;
-  const link = flatLinkPathOf(getRecordingsDir(), recording_id);
-  return link !== null && (await exists(link)) ? link : null;
-}
-
-function exists(path: string): Promise<boolean> {
-  return access(path).then(
-    () => true,
-    () => false,
+  if (!is_recording || !recording_id) return null;
+  const link = flatLinkPathOf(await getRecordingsDir(), recording_id);
+  if (link === null) return null;
+  return access(link).then(
+    () => link,
+    () => null,
   );
 }

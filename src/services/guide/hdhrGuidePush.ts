@@ -55,6 +55,8 @@ const DISCOVERY_RETRY_MAX_MS = 60_000;
 const FETCH_TIMEOUT_MS = 60_000;
 /** A whole guide is too large for one request. */
 const CHANNELS_PER_POST = 20;
+/** About a hundred times the size of a usual guide. A larger one could exhaust the memory. */
+const MAX_GUIDE_BYTES = 32 * 1024 * 1024;
 
 const NO_DEVICE = 'no device discovered yet';
 const OTHER_ACCOUNT = 'another account signed in during the push';
@@ -70,7 +72,11 @@ const mark = createStateFile<GuidePushMark>({
   },
   onWriteError: (error) => console.warn('[hdhrGuidePush] could not persist last success', error),
 });
-const guideClient = createHttpClient({ timeout: FETCH_TIMEOUT_MS, responseType: 'text' });
+const guideClient = createHttpClient({
+  timeout: FETCH_TIMEOUT_MS,
+  responseType: 'text',
+  maxContentLength: MAX_GUIDE_BYTES,
+});
 
 let timer: ClockTimer | null = null;
 let inFlight = false;
@@ -98,9 +104,7 @@ export function startHdhrGuidePush(): void {
   consecutiveFailures = 0;
   discoveryRetryMs = DISCOVERY_RETRY_MS;
   state.lastSuccessAt = mark.load().lastSuccessAt;
-  const delayMs = initialDelayMs(Date.now(), state.lastSuccessAt);
-  schedule(delayMs);
-  const minutes = Math.round(delayMs / 60_000);
+  const minutes = Math.round(planAnew() / 60_000);
   console.log(`[hdhrGuidePush] started (XMLTV every 20–28 h; first fetch in ${minutes} min)`);
   // The account may have changed while no push was running, or the last run may have ended before it could fetch.
   void pushForOtherAccount(
@@ -161,7 +165,24 @@ function schedule(delayMs: number): void {
   const scheduledIn = generation;
   timer?.cancel();
   state.nextRunAt = Date.now() + delayMs;
-  timer = setClockTimer(state.nextRunAt, () => void tick(scheduledIn));
+  timer = setClockTimer(
+    state.nextRunAt,
+    () => void tick(scheduledIn),
+    () => void planAnew(),
+  );
+}
+
+/** Plans the next push after a start, and after the clock was set back. Returns the delay. */
+function planAnew(): number {
+  const now = Date.now();
+  // A success in the future was noted while the clock was ahead. Every start would wait for a day again.
+  if (state.lastSuccessAt !== null && state.lastSuccessAt > now) {
+    state.lastSuccessAt = now;
+    mark.save({ ...mark.load(), lastSuccessAt: now });
+  }
+  const delayMs = initialDelayMs(now, state.lastSuccessAt);
+  schedule(delayMs);
+  return delayMs;
 }
 
 async function tick(startedIn: number): Promise<void> {

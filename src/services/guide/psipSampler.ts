@@ -92,7 +92,8 @@ export function getPsipSamplerState(): PsipSamplerState {
 function scheduleAt(at: number): void {
   const scheduledIn = generation;
   timer?.cancel();
-  timer = setClockTimer(at, () => void tick(scheduledIn));
+  const planAnew = () => scheduleAt(initialRunAt(Date.now(), psipState.load().lastCompleteAt));
+  timer = setClockTimer(at, () => void tick(scheduledIn), planAnew);
 }
 
 async function tick(startedIn: number): Promise<void> {

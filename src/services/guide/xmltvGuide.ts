@@ -38,6 +38,8 @@ interface Element {
 }
 
 const PROGRAMMES_PER_TURN = 500;
+/** Each of these channels gets all programmes of the id, so a damaged guide with more could exhaust the memory. */
+const MAX_CHANNELS_PER_ID = 10;
 const NAMED_CHARACTERS = new Map([
   ['amp', '&'],
   ['lt', '<'],
@@ -48,6 +50,7 @@ const NAMED_CHARACTERS = new Map([
 
 /**
  * Returns the channels that have programmes. A guide can have many megabytes, so parsing lets other work run in between.
+ * Rejects when too many channels share an id.
  */
 export async function parseXmltv(xml: string): Promise<GuideChannel[]> {
   const channels: GuideChannel[] = [];
@@ -59,13 +62,15 @@ export async function parseXmltv(xml: string): Promise<GuideChannel[]> {
     if (id === undefined || channel === null) continue;
     channels.push(channel);
     const key = decodeEntities(id);
-    byId.set(key, [...(byId.get(key) ?? []), channel]);
+    const sharing = [...(byId.get(key) ?? []), channel];
+    if (sharing.length > MAX_CHANNELS_PER_ID) throw new Error('too many channels share one id');
+    byId.set(key, sharing);
   }
   for (const [index, element] of elements(xml, 'programme').entries()) {
     if (index % PROGRAMMES_PER_TURN === 0) await nextTurn();
     const stations = byId.get(attr(element.attributes, 'channel') ?? '');
     const programme = stations && parseProgramme(element);
-    if (programme) for (const { Guide } of stations) Guide.push({ ...programme });
+    if (programme) for (const { Guide } of stations) Guide.push(programme);
   }
   return channels.filter(({ Guide }) => Guide.length > 0);
 }

@@ -5,8 +5,6 @@
 import { join } from 'node:path';
 import { isSafeMediaId } from '../../util/mediaId.js';
 import { getHlsCachedPlaylistEnabled, isHlsCachedPlaylistRefused } from '../core/hlsCachedPlaylist.js';
-import { getRecordingsDir } from '../core/recordingsDir.js';
-import { flatLinkPathOf } from '../recording/captureFile.js';
 import { isSpaceNeededToRecord } from './cacheSpace.js';
 import { fileVersion } from './fileVersion.js';
 import { isWhole, startGeneration, waitForPlaylistReady } from './hlsCache/generation.js';
@@ -22,6 +20,7 @@ import {
   renditionOf,
   trackJob,
 } from './hlsCache/renditions.js';
+import { findRecording } from './importedRecordings.js';
 
 export { cacheIdFor, getSegmentPath, normalizeCaps, PROFILE_FILENAME } from './hlsCache/renditions.js';
 export { startCacheSweeper, stopCacheSweeper, sweepCache } from './hlsCache/sweep.js';
@@ -47,7 +46,7 @@ export async function ensurePlaylist(
     console.log(`[hlsCache] active recording ${id} — bypassing cache`);
     return null;
   }
-  const path = kind === 'lib' ? sourcePath : flatLinkPathOf(await getRecordingsDir(), id);
+  const path = kind === 'lib' ? sourcePath : await findRecording(id);
   const version = path && (await fileVersion(path));
   if (!path || !version) return null;
 

@@ -6,7 +6,9 @@ import { appHome } from '../../config.js';
 import { readJsonFile, writeJsonAtomic } from '../../util/atomicFile.js';
 import { orNull } from '../../util/orNull.js';
 import { asRecord, errorText, textOrNull } from '../../util/records.js';
-import { realpath } from '../core/drives.js';
+import { exists, realpath } from '../core/drives.js';
+import { getRecordingsDir } from '../core/recordingsDir.js';
+import { flatLinkPathOf } from '../recording/captureFile.js';
 
 /** The content of the file that the agent writes for one imported recording. */
 export interface ImportRecord {
@@ -66,6 +68,18 @@ export async function assertOwnRecording(path: string): Promise<string | null> {
   ownFiles ??= new Set(loadImportedRecordings().map((record) => comparable(record.real_path)));
   // The second comparison accepts a recording that was moved to another drive and has a link at its old path.
   return [realPath, path].some((name) => ownFiles?.has(comparable(name))) ? realPath : null;
+}
+
+/**
+ * Returns the file of a recording, or null. It has a second name in the recordings folder. After that folder has been changed,
+ * its import record still names the file in the old one.
+ */
+export async function findRecording(recordingId: string): Promise<string | null> {
+  const link = flatLinkPathOf(await getRecordingsDir(), recordingId);
+  if (link !== null && (await exists(link).catch(() => false))) return link;
+  await readImportedRecordings();
+  const record = loadImportedRecordings().find(({ recording_id }) => recording_id === recordingId);
+  return record ? assertOwnRecording(record.source_path) : null;
 }
 
 /** Stores the record of an import. Throws when the file cannot be written. */

@@ -12,20 +12,22 @@ import { BROWSER_GONE, DRM, failure } from './harvestResult.js';
 import type { EncryptionClass } from './hlsPlaylist.js';
 import {
   classifyEncryption,
-  isFinished,
   isMasterPlaylist,
-  isPlaylist,
   parseMasterPlaylist,
   pickAudio,
   pickVariant,
   strongerEncryption,
 } from './hlsPlaylist.js';
 import { AUTH_DOMAINS, isHostOf } from './knownServices.js';
+import type { PlaylistState } from './streamLife.js';
+import { playlistState } from './streamLife.js';
 import type { FetchedText } from './tveSession.js';
 import { readText, replayHeaders, sessionUpstreamFetch } from './tveSession.js';
 
 /** A playlist that the page asked for. */
 type HarvestCandidate = Pick<WatchedRequest, 'url' | 'headers'>;
+
+type ReadPlaylist = Pick<FetchedText, 'text' | 'finalUrl'> & { state: PlaylistState };
 
 const HARVEST_TIMEOUT_MS = 45_000;
 const CANDIDATE_SETTLE_MS = 3000; // a master playlist may follow the playlist of an advert
@@ -38,6 +40,7 @@ const ABORTED = -3; // happens whenever a player navigates to another page
 
 /** The master playlist of a stream could be read, but not the playlists of its renditions. */
 const UNREADABLE = failure('load_failed', "The network's stream could not be read.");
+const MISSING: ReadPlaylist = { state: 'missing', text: '', finalUrl: '' };
 const NO_WINDOW = failure('load_failed', 'Could not open a browser window for this network.');
 const BOT_DEFENSE = failure('bot_defense', 'The network showed a bot challenge.');
 
@@ -169,15 +172,15 @@ export async function judgeCandidate(
   headers: Record<string, string>,
 ): Promise<HarvestResult | null> {
   const candidate = await readPlaylist(url, headers);
-  if (candidate === null) return null;
+  if (candidate.state !== 'live') return null;
   const { text, finalUrl } = candidate;
   const renditions = isMasterPlaylist(text) ? chosenRenditions(text, finalUrl) : [];
-  if (renditions === null || isFinished(text)) return null;
+  if (renditions === null) return null;
   let encryption: EncryptionClass = classifyEncryption(text);
   for (const uri of renditions) {
-    const rendition = isFetchableUrl(uri) ? await readPlaylist(uri, headers) : null;
-    if (rendition === null) return UNREADABLE;
-    if (isFinished(rendition.text)) return null;
+    const rendition = isFetchableUrl(uri) ? await readPlaylist(uri, headers) : MISSING;
+    if (rendition.state === 'missing') return UNREADABLE;
+    if (rendition.state === 'finished') return null;
     encryption = strongerEncryption(encryption, classifyEncryption(rendition.text));
   }
   if (encryption === 'drm') return DRM;
@@ -197,12 +200,12 @@ function chosenRenditions(masterText: string, baseUrl: string): string[] | null 
   }
 }
 
-async function readPlaylist(url: string, headers: Record<string, string>): Promise<FetchedText | null> {
+async function readPlaylist(url: string, headers: Record<string, string>): Promise<ReadPlaylist> {
   try {
     const answer = await readText(sessionUpstreamFetch, url, headers);
-    return answer.status === 200 && isPlaylist(answer.text) ? answer : null;
+    return { ...answer, state: playlistState(answer) };
   } catch {
-    return null;
+    return MISSING;
   }
 }
 

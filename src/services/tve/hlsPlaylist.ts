@@ -37,7 +37,8 @@ const STREAM_TAG = '#EXT-X-STREAM-INF:';
 const MEDIA_TAG = '#EXT-X-MEDIA:';
 const KEY_TAGS = ['#EXT-X-KEY:', '#EXT-X-SESSION-KEY:'];
 const TAGS_WITH_ADDRESS = ['#EXT-X-KEY:', '#EXT-X-MAP:'];
-/** These tags are removed: ffmpeg reads whole segments, and the addresses of partial ones would bypass the relay. */
+const END_TAG = '#EXT-X-ENDLIST';
+/** ffmpeg reads whole segments, and the addresses of partial ones would bypass the relay. */
 const LOW_LATENCY_TAGS = [
   '#EXT-X-PART:',
   '#EXT-X-PRELOAD-HINT:',
@@ -54,9 +55,9 @@ export function isMasterPlaylist(text: string): boolean {
   return isPlaylist(text) && text.split(/\r\n?|\n/).some((line) => line.startsWith(STREAM_TAG));
 }
 
-/** Returns true for a complete playlist. Adverts have one, live streams do not. */
+/** Returns true for a playlist that does not get any more segments. */
 export function isFinished(text: string): boolean {
-  return linesOf(text).includes('#EXT-X-ENDLIST');
+  return linesOf(text).includes(END_TAG);
 }
 
 /** Returns the attributes of a tag, with names in capitals and values without quotes. */
@@ -127,14 +128,14 @@ export function pickAudio({ renditions }: MasterPlaylist, { audioGroup }: HlsVar
 }
 
 /**
- * Replaces every address in a media playlist by the result of `mapUrl`. Throws when an address cannot be
- * resolved or mapped.
+ * Replaces every address in a media playlist by the result of `mapUrl`. Removes the end mark, because ffmpeg would stop
+ * there, but the network's next stream follows. Throws when an address cannot be resolved or mapped.
  */
 export function rewriteMediaPlaylist(text: string, baseUrl: string, mapUrl: (url: string) => string): string {
   const map = (uri: string) => mapUrl(new URL(uri, baseUrl).href);
   const startsWithOneOf = (line: string, tags: string[]) => tags.some((tag) => line.startsWith(tag));
   const lines = linesOf(text)
-    .filter((line) => line !== '' && !startsWithOneOf(line, LOW_LATENCY_TAGS))
+    .filter((line) => line !== '' && line !== END_TAG && !startsWithOneOf(line, LOW_LATENCY_TAGS))
     .map((line) => {
       if (startsWithOneOf(line, TAGS_WITH_ADDRESS))
         return line.replace(/\bURI="([^"]*)"/, (_, uri: string) => `URI="${map(uri)}"`);

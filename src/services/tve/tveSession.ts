@@ -112,9 +112,14 @@ function request(
   const isSecure = new URL(url).protocol === 'https:';
   const options = { headers, signal, agent: isSecure ? agents.https : agents.http };
   return new Promise((resolve, reject) => {
-    const call = (isSecure ? https : http).get(url, options, resolve).on('error', (error) => {
+    let hasBegun = false;
+    const call = (isSecure ? https : http).get(url, options, (response) => {
+      hasBegun = true;
+      resolve(response);
+    });
+    call.on('error', (error) => {
       // The server may close a kept connection just when the next request is sent.
-      const isStale = call.reusedSocket && errorCode(error) === 'ECONNRESET';
+      const isStale = !hasBegun && call.reusedSocket && errorCode(error) === 'ECONNRESET';
       if (isStale) request(url, headers, signal).then(resolve, reject);
       else reject(error);
     });

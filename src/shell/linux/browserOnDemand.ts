@@ -37,6 +37,7 @@ export function createBrowserOnDemand({
 
   async function end(afterwards = async () => {}): Promise<void> {
     clearTimeout(idle);
+    postponeEnd = () => {}; // the old browser's timer would also end the next one, if that needs long to start
     const ending = running?.then((browser) => browser.close()).catch(() => {});
     running = null; // so that `current` does not return it any more
     const left = Promise.all([ending, leaving?.catch(() => {})]).then(afterwards);
@@ -60,9 +61,11 @@ export function createBrowserOnDemand({
     };
     browser.listen(({ method, params, sessionId }) => {
       if (sessionId !== undefined) return; // the event is about a frame or worker of a page
-      const url = String(asRecord(params.targetInfo).url);
-      // The browser's own pages are never closed.
-      const isCounted = !url.startsWith('chrome') && !(ownPage && url.startsWith(ownPage));
+      const { type, url } = asRecord(params.targetInfo);
+      const address = String(url);
+      // Service workers run until the browser ends, and the browser's own pages are never closed.
+      const isCounted =
+        type === 'page' && !address.startsWith('chrome') && !(ownPage && address.startsWith(ownPage));
       if (method === 'Target.attachedToTarget' && isCounted) pages.add(params.sessionId);
       else if (method !== 'Target.detachedFromTarget' || !pages.delete(params.sessionId)) return;
       wait();

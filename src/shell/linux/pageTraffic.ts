@@ -79,7 +79,8 @@ export async function watchTraffic(
     const { requestId } = params;
     switch (method) {
       case 'Target.attachedToTarget':
-        sessions.add(String(params.sessionId));
+        // A site's service worker also loads what other pages of the site request. The page reports its own requests.
+        if (asRecord(params.targetInfo).type !== 'service_worker') sessions.add(String(params.sessionId));
         void watchSession(String(params.sessionId));
         break;
       case 'Network.requestWillBeSent':
@@ -109,15 +110,18 @@ export async function watchTraffic(
     }
   }
 
-  /** Starts watching a new frame or worker. It waits for this before it runs, so that no request is missed. */
+  /**
+   * Starts watching a new frame or worker. It waits for this before it runs, so that no request is missed. The commands
+   * take effect in their order, and a service worker answers none of them before the last.
+   */
   async function watchSession(sessionId: string): Promise<void> {
     const attach = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true };
     // Ignore errors: some workers do not support all commands, or have ended already.
     await Promise.all([
       browser.send('Network.enable', { maxTotalBufferSize: 0 }, sessionId).catch(() => {}),
       browser.send('Target.setAutoAttach', attach, sessionId).catch(() => {}),
+      browser.send('Runtime.runIfWaitingForDebugger', {}, sessionId).catch(() => {}),
     ]);
-    await browser.send('Runtime.runIfWaitingForDebugger', {}, sessionId).catch(() => {});
   }
 
   const stopListening = browser.listen(take);

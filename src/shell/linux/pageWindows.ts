@@ -65,9 +65,10 @@ export async function prepareWindows(browser: Browser): Promise<void> {
   browser.listen(({ method, params, sessionId: parent }) => {
     if (method !== 'Target.attachedToTarget' || parent !== undefined || params.waitingForDebugger !== true)
       return;
-    const { targetId, openerId, url } = asRecord(params.targetInfo);
+    const { targetId, openerId, type, url } = asRecord(params.targetInfo);
     const [target, session] = [String(targetId), String(params.sessionId)];
     const run = () => browser.send('Runtime.runIfWaitingForDebugger', {}, session);
+    if (type !== 'page') return void run().catch(() => {}); // a service worker, which its pages wait for
     const opened = openers.get(openerId);
     // With the first window after the last was closed, the browser restores the pages that were open there.
     const isOldPage = /^http/.test(String(url)) || String(url).startsWith(KEEPER_ADDRESS);

@@ -1,13 +1,12 @@
 /** Keeps the pictures on disk: for each item a folder with the picture in several widths, and a note about it. */
 import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
-import { readdir, rm, stat } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { isQuitting } from '../../../quit.js';
 import { readJsonFile, writeFileAtomic } from '../../../util/atomicFile.js';
 import { isSafeMediaId } from '../../../util/mediaId.js';
 import { asRecord, errorCode } from '../../../util/records.js';
+import { readdir, rm, stat } from '../../core/drives.js';
 import { getMediaCacheDir } from '../../core/paths.js';
-import { inTurn } from '../../core/volumes.js';
 import { chooseFrame, GRAB_PREFIX } from '../frameChoice.js';
 import type { ItemFacts } from '../itemFacts.js';
 import type { CropRect, LumaStats } from '../pictures.js';
@@ -93,7 +92,7 @@ export async function makeMaster(
   // At the end of a login session ffmpeg is told to end as well. The next run of the agent must search again.
   if (!chosen && isQuitting()) throw new Error('the agent is quitting');
   // Rejects when the file's drive has gone. Otherwise the file would get no picture for a day.
-  if (!chosen) await inTurn(dirname(file), () => stat(file));
+  if (!chosen) await stat(file);
   const meta: FrameMeta = {
     sourceSize: size,
     sourceMtimeMs: mtimeMs,

@@ -1,10 +1,9 @@
 /** Feeds the segments of one live stream to an ffmpeg of its own, and passes on what that finds. */
 import type { ChildProcess } from 'node:child_process';
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { orNull } from '../../../util/orNull.js';
-import { driveAnswers } from '../../core/driveState.js';
+import type { RepeatedTask } from '../../../util/repeatedTask.js';
+import { createRepeatedTask } from '../../../util/repeatedTask.js';
+import { exists, readdir, readFile } from '../../core/drives.js';
 import { startMediaProcess } from '../../media/mediaProcess.js';
 import { grayFrames, SAME_COLOURS, SAMPLED_PICTURES } from '../grayFrames.js';
 import { BACKGROUND_NICENESS } from '../houseBusy.js';
@@ -50,7 +49,7 @@ export class ChannelAnalyser {
   readonly #timeline = new LiveTimeline();
   readonly #mapper = new PtsMapper();
   readonly #follower: BreakFollower;
-  #timer: NodeJS.Timeout | null = null;
+  readonly #ticks: RepeatedTask;
   #run: Run | null = null;
   #exits = 0;
   /** No ffmpeg is started before this time. */
@@ -63,19 +62,20 @@ export class ChannelAnalyser {
     this.#channel = options.channel;
     this.#folder = folder;
     this.#follower = new BreakFollower(options);
+    this.#ticks = createRepeatedTask(() => this.#tick(), {
+      everyMs: TICK_MS,
+      firstAfterMs: 0,
+      failure: `[liveBreaks:${options.channel}] the playlist could not be followed`,
+    });
   }
 
   start(): void {
-    this.#timer = setInterval(async () => {
-      if ((await driveAnswers(this.#folder)) && this.#timer !== null) this.#tick();
-    }, TICK_MS).unref();
-    this.#tick();
+    this.#ticks.start();
   }
 
   /** A stopped analyser cannot be started again. */
   stop(): void {
-    if (this.#timer) clearInterval(this.#timer);
-    this.#timer = null;
+    this.#ticks.stop();
     this.#endRun();
   }
 
@@ -85,11 +85,10 @@ export class ChannelAnalyser {
     return window && this.#follower.body(window, this.#run !== null);
   }
 
-  #tick(): void {
-    const playlist = analysedPlaylistPath(this.#folder);
-    const segments = playlist === null ? null : readPlaylist(playlist);
+  async #tick(): Promise<void> {
+    const segments = await readPlaylist(this.#folder).catch(() => null); // the stream is new, or its drive is silent
     const [oldest, newest] = [segments?.[0], segments?.at(-1)];
-    if (!segments || !oldest || !newest) return;
+    if (!segments || !oldest || !newest || !this.#ticks.isStarted()) return;
     this.#timeline.observe(segments);
     const window = this.#timeline.window();
     if (window) this.#follower.prune(window.start);
@@ -212,15 +211,16 @@ export class ChannelAnalyser {
   }
 }
 
-function readPlaylist(path: string): PlaylistSegment[] | null {
-  return orNull(() => parseMediaPlaylist(readFileSync(path, 'utf8')));
+async function readPlaylist(folder: string): Promise<PlaylistSegment[] | null> {
+  const path = await analysedPlaylistPath(folder);
+  return path === null ? null : parseMediaPlaylist(await readFile(path, 'utf8'));
 }
 
 /** Returns the media playlist with the smallest picture, or null. */
-export function analysedPlaylistPath(folder: string): string | null {
+export async function analysedPlaylistPath(folder: string): Promise<string | null> {
   const only = join(folder, 'stream.m3u8');
-  if (existsSync(only)) return only; // spares listing the folder, which can have thousands of segments
-  const names = orNull(() => readdirSync(folder)) ?? [];
+  if (await exists(only)) return only; // spares listing the folder, which can have thousands of segments
+  const names = await readdir(folder);
   const rungs = names.flatMap((name) => /^stream_(\d+)\.m3u8$/.exec(name)?.[1] ?? []).map(Number);
   return rungs.length > 0 ? join(folder, `stream_${Math.max(...rungs)}.m3u8`) : null;
 }

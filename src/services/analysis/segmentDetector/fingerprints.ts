@@ -1,10 +1,10 @@
 /** Describes the sound of the start and the end of files, and keeps the results on disk. */
 import { once } from 'node:events';
-import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { readJsonFile, writeFileAtomic } from '../../../util/atomicFile.js';
 import { asRecord, errorText } from '../../../util/records.js';
+import { stat } from '../../core/drives.js';
 import { getMediaCacheDir } from '../../core/paths.js';
 import { startMediaProcess } from '../../media/mediaProcess.js';
 import { decodeHashes, encodeHashes, Fingerprinter, SAMPLE_RATE } from '../fingerprint.js';

@@ -5,14 +5,13 @@
 import { rmSync } from 'node:fs';
 import type { FileHandle } from 'node:fs/promises';
 import promises from 'node:fs/promises';
+import type { Socket } from 'node:net';
 import { createServer } from 'node:net';
 import { dirname } from 'node:path';
-import { pipeline } from 'node:stream/promises';
 import { errorCode, errorText } from '../../../util/records.js';
 import type { Answer, FilePart, OpenedFile, Question } from './messages.js';
 import { packResult, placeCall } from './messages.js';
-
-const READ_BYTES = 1024 * 1024;
+import { copyDirectly } from './sendFile.js';
 
 process.chdir('/'); // so that the drive of the agent's working folder can be removed
 const [socketPath = '', device = ''] = process.argv.slice(2);
@@ -33,11 +32,7 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal
 createServer((socket) => {
   socket.on('error', () => {}); // the player has left
   socket.once('data', (text) => {
-    const { file, first, length }: FilePart = JSON.parse(text.toString());
-    const options = { start: first, end: first + length - 1, highWaterMark: READ_BYTES, autoClose: false };
-    const film = openFiles.get(file)?.createReadStream(options);
-    if (film === undefined) socket.destroy();
-    else void pipeline(film, socket).catch(() => {});
+    void sendFile(JSON.parse(text.toString()), socket).finally(() => socket.end());
   });
 }).listen(socketPath);
 
@@ -60,6 +55,14 @@ async function openFile(path: string): Promise<OpenedFile> {
   lastFile += 1;
   openFiles.set(lastFile, handle);
   return { file: lastFile, size: stats.size, isFile: stats.isFile() };
+}
+
+/** Never rejects: if the file is too short or cannot be read, the agent misses the rest. */
+async function sendFile(part: FilePart, socket: Socket): Promise<void> {
+  const handle = openFiles.get(part.file);
+  const write = (piece: Buffer) =>
+    new Promise<boolean>((resolve) => socket.write(piece, (error) => resolve(!error)));
+  await (handle && copyDirectly(handle, part, write).catch(() => {}));
 }
 
 async function closeFile(file: number): Promise<void> {

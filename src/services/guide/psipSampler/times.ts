@@ -20,10 +20,14 @@ export function retryAfterRefusalAt(now: number, random = Math.random): number {
   return isNight ? retryAt : nextQuietRunAt(now, random);
 }
 
-/** Returns the time of the first run after the agent starts: in ten minutes if the last complete run is a day old. */
+/**
+ * Returns the time of the first run after the agent has started or the clock was set back: in ten minutes if the last complete
+ * run is a day old.
+ */
 export function initialRunAt(now: number, lastCompleteAt: number | null, random = Math.random): number {
-  const isMissing = lastCompleteAt === null || now - lastCompleteAt >= COMPLETE_INTERVAL_MS;
-  return isMissing ? now + BOOT_DELAY_MS : nextQuietRunAt(now, random);
+  const ageMs = now - (lastCompleteAt ?? 0);
+  const isUnknown = ageMs < 0; // the clock was ahead at that time
+  return isUnknown || ageMs >= COMPLETE_INTERVAL_MS ? now + BOOT_DELAY_MS : nextQuietRunAt(now, random);
 }
 
 /** Returns the time of a local hour. Counts calendar days, because not every day has 24 hours. */

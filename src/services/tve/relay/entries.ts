@@ -5,20 +5,11 @@ import type { Numbering } from './numbering.js';
 
 export type MediaKind = 'video' | 'audio';
 
-export type MediaState =
-  /** The entry has the current playlist. */
-  | 'good'
-  /** The stream is encrypted, so the network was refused. */
-  | 'drm'
-  /** The stream's tokens have expired, or the server does not respond. */
-  | 'expired'
-  | 'unusable';
-
-export interface MediaReading {
-  state: MediaState;
-  /** Describes the response, without any address. */
-  why: string;
-}
+/**
+ * "good": The entry has the current playlist. "drm": The stream is encrypted, so the network was refused. "unusable":
+ * Nothing could be read, which may pass. "expired": The stream needs a new address, and `why` describes the response.
+ */
+export type MediaReading = { state: 'good' | 'drm' | 'unusable' } | { state: 'expired'; why: string };
 
 export interface RelayEntry {
   readonly id: string;
@@ -34,7 +25,8 @@ export interface RelayEntry {
   readings: { video: Promise<MediaReading> | null; audio: Promise<MediaReading> | null };
   /** How the segments in the playlists are numbered. */
   numbering: { video: Numbering | null; audio: Numbering | null };
-  /** Times in milliseconds since the epoch, 0 for never. */
+  /** When the media playlists were last read or found. The times are in milliseconds since the epoch, 0 for never. */
+  lastGoodAt: { video: number; audio: number };
   lastHarvestStart: number;
   lastUse: number;
   lastPlaylistRequest: number;
@@ -58,6 +50,7 @@ export function entryOf(id: string): RelayEntry {
     olderPlaylists: { video: null, audio: null },
     readings: { video: null, audio: null },
     numbering: { video: null, audio: null },
+    lastGoodAt: { video: 0, audio: 0 },
     lastHarvestStart: 0,
     lastUse: 0,
     lastPlaylistRequest: 0,

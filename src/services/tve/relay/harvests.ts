@@ -52,7 +52,7 @@ async function harvestAndAdopt(
 ): Promise<HarvestResult> {
   const result = await harvestInOneSession(deps, target, why);
   if (relay.deps !== deps) return result; // the relay was stopped meanwhile
-  const adopted = adopt(entry, result);
+  const adopted = adopt(entry, result, deps.now());
   if (!adopted.ok) freeze(entry, adopted, deps.now());
   entry.lastResult = adopted;
   deps.onVerdict(entry.id, adopted);
@@ -90,7 +90,7 @@ async function harvestInOneSession(
 }
 
 /** Stores the stream in the entry. Returns the failure if there is no stream, or if its playlist cannot be used. */
-function adopt(entry: RelayEntry, result: HarvestResult): HarvestResult {
+function adopt(entry: RelayEntry, result: HarvestResult, now: number): HarvestResult {
   const { id } = entry;
   if (!result.ok) {
     console.warn(`[tve] ${id}: ${result.reason} — ${result.detail}`);
@@ -98,6 +98,7 @@ function adopt(entry: RelayEntry, result: HarvestResult): HarvestResult {
   }
   try {
     install(entry, result);
+    entry.lastGoodAt = { video: now, audio: now };
     console.log(`[tve] ${id}: stream found (${result.encryption === 'none' ? 'clear' : 'AES-128'})`);
     return result;
   } catch (error) {

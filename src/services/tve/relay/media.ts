@@ -2,7 +2,8 @@
 import { errorText } from '../../../util/records.js';
 import { logSafeUrl } from '../../tuners/channelSourceMap.js';
 import { DRM } from '../harvestResult.js';
-import { classifyEncryption, isPlaylist, rewriteMediaPlaylist } from '../hlsPlaylist.js';
+import { classifyEncryption, rewriteMediaPlaylist } from '../hlsPlaylist.js';
+import { hasExpired, playlistState } from '../streamLife.js';
 import type { FetchedText } from '../tveSession.js';
 import { readText } from '../tveSession.js';
 import { resourcePath } from './addresses.js';
@@ -10,12 +11,6 @@ import type { MediaKind, MediaReading, RelayEntry } from './entries.js';
 import { freeze } from './freezes.js';
 import { continueNumbers } from './numbering.js';
 import type { RelayDeps } from './state.js';
-
-const EXPIRED_STATUS = [401, 403, 404, 410];
-
-export function isExpired(status: number): boolean {
-  return EXPIRED_STATUS.includes(status);
-}
 
 /** Reads the current playlist into the entry. Callers share a running request, so that no older playlist arrives last. */
 export function readMedia(deps: RelayDeps, entry: RelayEntry, kind: MediaKind): Promise<MediaReading> {
@@ -27,35 +22,45 @@ export function readMedia(deps: RelayDeps, entry: RelayEntry, kind: MediaKind): 
 
 async function requestMedia(deps: RelayDeps, entry: RelayEntry, kind: MediaKind): Promise<MediaReading> {
   const uri = entry.renditions[kind]?.uri;
-  if (!uri) return { state: 'unusable', why: `no ${kind} playlist` };
-  let answer: FetchedText;
-  try {
-    answer = await readText(deps.fetch, uri, entry.headers);
-  } catch (error) {
+  if (!uri) return { state: 'unusable' };
+  const answer = await readText(deps.fetch, uri, entry.headers).catch((error: unknown) => {
     console.warn(`[tve] ${entry.id}: the ${kind} playlist is unreachable (${errorText(error)})`);
-    return { state: 'expired', why: `${kind} playlist unreachable` };
+    return null;
+  });
+  if (entry.renditions[kind] === null) return { state: 'unusable' }; // the user has signed out in the meantime
+  const found = answer === null ? 'missing' : playlistState(answer);
+  let isGood = false;
+  if (answer !== null && found !== 'missing') {
+    if (classifyEncryption(answer.text) === 'drm') {
+      refuseDrm(deps, entry);
+      return { state: 'drm' };
+    }
+    isGood = storePlaylist(entry, kind, answer, deps.now());
+    if (isGood) entry.lastGoodAt[kind] = deps.now();
   }
-  const { status, text, finalUrl } = answer;
-  const why = `${kind} playlist ${status}`;
-  if (isExpired(status)) return { state: 'expired', why };
-  // After a sign-out in the meantime, the playlist must not be stored.
-  if (status !== 200 || !isPlaylist(text) || entry.renditions[kind] === null)
-    return { state: 'unusable', why };
-  if (classifyEncryption(text) === 'drm') {
-    refuseDrm(deps, entry);
-    return { state: 'drm', why };
-  }
+  if (!hasExpired(answer, entry.lastGoodAt[kind], deps.now())) return { state: isGood ? 'good' : 'unusable' };
+  const outcome = found === 'finished' ? 'ended' : (answer?.status ?? 'unreachable');
+  return { state: 'expired', why: `${kind} playlist ${outcome}` };
+}
+
+/** Returns false if the playlist has an address that cannot be relayed. */
+function storePlaylist(
+  entry: RelayEntry,
+  kind: MediaKind,
+  { text, finalUrl }: FetchedText,
+  now: number,
+): boolean {
   try {
     const rewritten = rewriteMediaPlaylist(text, finalUrl, (url) => resourcePath(entry.id, url));
-    const { playlist, numbering } = continueNumbers(rewritten, entry.numbering[kind], deps.now());
+    const { playlist, numbering } = continueNumbers(rewritten, entry.numbering[kind], now);
     entry.lastPlaylists[kind] = playlist;
     entry.numbering[kind] = numbering;
-    return { state: 'good', why };
+    return true;
   } catch (error) {
     console.warn(
       `[tve] ${entry.id}: the playlist at ${logSafeUrl(finalUrl)} is refused (${errorText(error)})`,
     );
-    return { state: 'unusable', why };
+    return false;
   }
 }
 

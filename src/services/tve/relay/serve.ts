@@ -5,13 +5,14 @@ import { settledWithin } from '../../../util/settledWithin.js';
 import { tveNetworkIdOf } from '../../tuners/channelSourceMap.js';
 import { CHECK_FAILED, DRM } from '../harvestResult.js';
 import { buildLocalMaster } from '../hlsPlaylist.js';
+import { hasExpired } from '../streamLife.js';
 import type { UpstreamResponse } from '../tveSession.js';
 import { timed } from '../tveSession.js';
 import { isSameSecret, relayPath, verifyResource } from './addresses.js';
 import type { MediaKind, RelayEntry } from './entries.js';
 import { entryOf } from './entries.js';
 import { harvestNetwork } from './harvests.js';
-import { isExpired, readMedia } from './media.js';
+import { readMedia } from './media.js';
 import { prepareNetwork } from './prepare.js';
 import { renewAddress } from './renewal.js';
 import type { RelayDeps } from './state.js';
@@ -65,9 +66,9 @@ async function serveMedia(
 ): Promise<void> {
   entry.lastPlaylistRequest = deps.now();
   if (!entry.renditions[kind]?.uri) return end(res, 404);
-  const reading = readMedia(deps, entry, kind).then(({ state, why }) => {
-    if (state === 'expired') void harvestNetwork(entry.id, why);
-    return state;
+  const reading = readMedia(deps, entry, kind).then((media) => {
+    if (media.state === 'expired') void harvestNetwork(entry.id, media.why);
+    return media.state;
   });
   const canWait = entry.lastPlaylists[kind] === null || (await settledWithin(reading, PLAYLIST_PATIENCE_MS));
   if (canWait && (await reading) === 'drm') return refuse(res, 403, DRM.detail);
@@ -93,7 +94,7 @@ async function serveResource(
   let upstream: UpstreamResponse;
   try {
     upstream = await load(url);
-    if (isExpired(upstream.status)) {
+    if (!isFound(upstream) && hasExpired(upstream, entry.lastGoodAt.video, deps.now())) {
       const renewal = renewAddress(deps, entry, url, `segment ${upstream.status}`);
       const renewed = (await settledWithin(renewal, RENEWAL_PATIENCE_MS)) ? await renewal : null;
       if (renewed !== null && renewed !== url) {
@@ -105,7 +106,7 @@ async function serveResource(
     return end(res, 502);
   }
   const { status, headers: answered, body } = upstream;
-  if (status !== 200 && status !== 206) {
+  if (!isFound(upstream)) {
     body.destroy();
     return end(res, status === 404 ? 404 : 502);
   }
@@ -116,6 +117,10 @@ async function serveResource(
   res.writeHead(status, { 'cache-control': 'no-store', ...Object.fromEntries(passed) });
   // If one side closes its connection, the other one is closed too.
   await pipeline(body, res).catch(() => {});
+}
+
+function isFound({ status }: UpstreamResponse): boolean {
+  return status === 200 || status === 206;
 }
 
 function sendPlaylist(res: ServerResponse, text: string): void {
