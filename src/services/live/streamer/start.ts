@@ -72,8 +72,10 @@ interface StartRequest {
 interface StartOrder extends StartRequest {
   /** Set when a surround stream is restarted in stereo for a browser. */
   stereoWhy: StereoReason | null;
-  /** When the encoder was stopped that this one replaces; null for a new stream. */
+  /** When the encoder was stopped whose picture this one continues; null for a new stream. */
   replacedAt: number | null;
+  /** The tuner of that encoder; null when the device chose it. */
+  ownTuner: number | null;
 }
 
 bypassProxy(['127.0.0.1']); // ffmpeg reads raw sessions and provider channels from this computer
@@ -126,14 +128,15 @@ function joinStream(request: StartRequest): string | null {
 /** Starts an encoder, in place of the channel's running one if there is one. */
 function replaceStream(request: StartRequest, folder: PreparedFolder): LiveStreamEntry {
   const { channel, tuning } = request;
-  const order: StartOrder = { ...request, stereoWhy: null, replacedAt: null };
+  const order: StartOrder = { ...request, stereoWhy: null, replacedAt: null, ownTuner: null };
   const running = currentStream(channel);
   if (running) {
     const decision = decide(running, request);
     console.log(`[streamer:${channel}] ${decision.why}`);
     if (decision.kind === 'respawn') order.quality = decision.quality;
     if (running.surround && !tuning.surround) order.stereoWhy = 'browser_joined';
-    order.replacedAt = Date.now();
+    if (running.hasSegments)
+      Object.assign(order, { replacedAt: Date.now(), ownTuner: running.tunerUse?.tuner ?? null });
     // A start that waits for its retry is replaced, but its segments remain.
     if (activeStreams.has(channel)) stopStream(channel);
   }
@@ -266,7 +269,7 @@ interface StreamInput {
 }
 
 /** Chooses the encoder's input: a web address, the channel's raw session, or a tuner of its own. */
-function chooseInput({ channel, deviceIp, source, tuning, replacedAt }: StartOrder): StreamInput {
+function chooseInput({ channel, deviceIp, source, tuning, replacedAt, ownTuner }: StartOrder): StreamInput {
   if (!source.consumesTuner) return { streamUrl: source.url ?? '', viaRaw: false, tuner: null };
   if (hasRawSession(channel)) {
     console.log(`[streamer:${channel}] reading the channel's raw session — no second tuner`);
@@ -274,7 +277,10 @@ function chooseInput({ channel, deviceIp, source, tuning, replacedAt }: StartOrd
   }
   const { deviceBusy = null, forceAuto = false } = tuning;
   const isReplacement = replacedAt !== null;
-  const { tuner, reason } = admitTuner({ channel, deviceIp, deviceBusy, forceAuto, isReplacement });
+  const { tuner, reason } = admitTuner({
+    ...{ channel, deviceIp, deviceBusy },
+    ...{ forceAuto, isReplacement, ownTuner },
+  });
   console.log(`[streamer:${channel}] ${describeTune(tuner)} — ${reason}`);
   return { streamUrl: tunerStreamUrl(deviceIp, channel, tuner), viaRaw: false, tuner };
 }

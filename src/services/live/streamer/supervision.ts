@@ -257,7 +257,8 @@ function retryOrFail(start: SupervisedStart, how: string): void {
   const attempt = handoverRetries.get(channel) ?? 0;
   const tuner = entry.tunerUse?.tuner ?? null;
   const delay = HANDOVER_WAITS_MS[attempt];
-  if (tunerBusy && tuner !== null) {
+  const isOwnTuner = entry.replacedAt !== null && delay !== undefined; // the device is about to free it
+  if (tunerBusy && tuner !== null && !isOwnTuner) {
     console.warn(
       `[streamer:${channel}] ${describeTune(tuner)} refused the tune (busy) — retrying on /auto so the device can place it`,
     );
