@@ -186,7 +186,7 @@ test('logs an error of an encoder at most every 10 s, however many a weak signal
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
   running('2.2', { releaseTuner() {} });
   const entry = activeStreams.get('2.2') ?? expect.fail();
-  const noteErrorLine = superviseStart({ channel: '2.2', deviceIp: ip, entry });
+  const noteErrorLine = superviseStart({ channel: '2.2', deviceIp: ip, entry, isOwnTuner: false });
   for (let line = 0; line < 200; line += 1) {
     noteErrorLine('[mpeg2video @ 0x1] Invalid mb type in P-frame');
     vi.advanceTimersByTime(100);

@@ -211,7 +211,7 @@ test.each<{
 ])('after $who away from home has left, $soon remains, and $later 3 s later', (party) => {
   const { who: channel, plays, waits, fetches, soon, later } = party;
   vi.useFakeTimers();
-  activeStreams.set(channel, { segmentSec: 2 } as LiveStreamEntry);
+  activeStreams.set(channel, { segmentSec: 2, replacedAt: null } as LiveStreamEntry);
   for (const key of plays) waitForStart(channel, key)('plays');
   if (waits) waitForStart(channel, waits);
   vi.advanceTimersByTime(20_000);

@@ -70,7 +70,7 @@ export interface TunerRequest {
   deviceBusy: Occupancy;
   /** True when the device must choose the tuner, because it refused the one that was named. */
   forceAuto: boolean;
-  /** True when the stream continues the picture of another encoder of the channel, and gets its tuner. */
+  /** True when the stream replaces another encoder of the channel, and gets its tuner. */
   isReplacement: boolean;
   /** That tuner; null when there is none, or when the device chose it. */
   ownTuner: number | null;

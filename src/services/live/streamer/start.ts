@@ -74,8 +74,8 @@ interface StartOrder extends StartRequest {
   stereoWhy: StereoReason | null;
   /** When the encoder was stopped whose picture this one continues; null for a new stream. */
   replacedAt: number | null;
-  /** The tuner of that encoder; null when the device chose it. */
-  ownTuner: number | null;
+  /** Set when another encoder of the channel is replaced, also one without a picture yet. Its tuner is null if unknown. */
+  replaces: { tuner: number | null } | null;
 }
 
 bypassProxy(['127.0.0.1']); // ffmpeg reads raw sessions and provider channels from this computer
@@ -128,15 +128,15 @@ function joinStream(request: StartRequest): string | null {
 /** Starts an encoder, in place of the channel's running one if there is one. */
 function replaceStream(request: StartRequest, folder: PreparedFolder): LiveStreamEntry {
   const { channel, tuning } = request;
-  const order: StartOrder = { ...request, stereoWhy: null, replacedAt: null, ownTuner: null };
   const running = currentStream(channel);
+  const order: StartOrder = { ...request, stereoWhy: null, replacedAt: null, replaces: null };
   if (running) {
     const decision = decide(running, request);
     console.log(`[streamer:${channel}] ${decision.why}`);
     if (decision.kind === 'respawn') order.quality = decision.quality;
     if (running.surround && !tuning.surround) order.stereoWhy = 'browser_joined';
-    if (running.hasSegments)
-      Object.assign(order, { replacedAt: Date.now(), ownTuner: running.tunerUse?.tuner ?? null });
+    if (running.hasSegments) order.replacedAt = Date.now();
+    order.replaces = { tuner: running.tunerUse?.tuner ?? null };
     // A start that waits for its retry is replaced, but its segments remain.
     if (activeStreams.has(channel)) stopStream(channel);
   }
@@ -219,6 +219,7 @@ function begin(order: StartOrder, prepared: PreparedFolder): LiveStreamEntry {
     ...sound,
     createdAt: now,
     replacedAt: order.replacedAt,
+    resumedAt: null,
     lastAccess: now,
     warmSince: null,
     warmHoldMs: WARM_STREAM_TTL_MS,
@@ -251,7 +252,10 @@ function begin(order: StartOrder, prepared: PreparedFolder): LiveStreamEntry {
     entry.tunerUse = new TunerUse(user);
     entry.releaseTuner = entry.tunerUse.hold(deviceIp, tuner);
   }
-  const noteErrorLine = superviseStart({ channel, deviceIp, entry });
+  const noteErrorLine = superviseStart({
+    ...{ channel, deviceIp, entry },
+    isOwnTuner: tuner !== null && tuner === order.replaces?.tuner,
+  });
   activeStreams.set(channel, entry);
   cancelRetry(channel);
   ensureCleanupTimer();
@@ -269,14 +273,15 @@ interface StreamInput {
 }
 
 /** Chooses the encoder's input: a web address, the channel's raw session, or a tuner of its own. */
-function chooseInput({ channel, deviceIp, source, tuning, replacedAt, ownTuner }: StartOrder): StreamInput {
+function chooseInput({ channel, deviceIp, source, tuning, replaces }: StartOrder): StreamInput {
   if (!source.consumesTuner) return { streamUrl: source.url ?? '', viaRaw: false, tuner: null };
   if (hasRawSession(channel)) {
     console.log(`[streamer:${channel}] reading the channel's raw session — no second tuner`);
     return { streamUrl: rawFeedUrl(channel), viaRaw: true, tuner: null };
   }
   const { deviceBusy = null, forceAuto = false } = tuning;
-  const isReplacement = replacedAt !== null;
+  const isReplacement = replaces !== null;
+  const ownTuner = replaces?.tuner ?? null;
   const { tuner, reason } = admitTuner({
     ...{ channel, deviceIp, deviceBusy },
     ...{ forceAuto, isReplacement, ownTuner },

@@ -29,6 +29,8 @@ export interface LiveStreamEntry {
   createdAt: number;
   /** When it replaced another encoder of the channel, for example to change the quality; otherwise null. */
   replacedAt: number | null;
+  /** When its first segment appeared, if it replaced another encoder. */
+  resumedAt: number | null;
   /** The time of the last request that proved a viewer. */
   lastAccess: number;
   /** The time since which nobody has watched the stream; null while somebody does. */

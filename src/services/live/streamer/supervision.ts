@@ -37,6 +37,8 @@ export interface LiveStart {
   /** The address of the tuner device; empty when the stream uses none. */
   deviceIp: string;
   entry: LiveStreamEntry;
+  /** True for the tuner of the encoder that this one replaces. The device frees it soon. */
+  isOwnTuner: boolean;
 }
 
 interface SupervisedStart extends LiveStart {
@@ -157,6 +159,7 @@ async function checkStart(start: SupervisedStart): Promise<void> {
   if (isPlayed) {
     clearStartupWatchdog(entry);
     entry.hasSegments = true;
+    if (entry.replacedAt !== null) entry.resumedAt = now;
     // The viewer has been waiting all this time, so the idle time starts only now.
     entry.lastAccess = now;
     if (isWarm(entry)) entry.warmSince = now;
@@ -257,8 +260,7 @@ function retryOrFail(start: SupervisedStart, how: string): void {
   const attempt = handoverRetries.get(channel) ?? 0;
   const tuner = entry.tunerUse?.tuner ?? null;
   const delay = HANDOVER_WAITS_MS[attempt];
-  const isOwnTuner = entry.replacedAt !== null && delay !== undefined; // the device is about to free it
-  if (tunerBusy && tuner !== null && !isOwnTuner) {
+  if (tunerBusy && tuner !== null && !(start.isOwnTuner && delay !== undefined)) {
     console.warn(
       `[streamer:${channel}] ${describeTune(tuner)} refused the tune (busy) — retrying on /auto so the device can place it`,
     );
@@ -299,14 +301,16 @@ async function failRefusedStart(start: SupervisedStart, how: string): Promise<vo
   const deviceBusy = await readTunerOccupancy(deviceIp);
   const plan = planTune({ ip: deviceIp, needsAtsc3: isAtsc3Channel(channel), deviceBusy });
   if (plan.kind === 'tuner') return fail();
+  let isFreed = false;
   while (getPendingRetry(channel)?.entry === entry) {
-    if (freeSuitableTuner(channel, deviceIp) !== null) {
+    if (isFreed || freeSuitableTuner(channel, deviceIp) !== null) {
       handoverRetries.set(channel, 0);
       return retryLater(start, 'retry after a reclaim', { forceAuto: true })();
     }
     const answer = nextAnswer();
     if (answer === null) break;
     await answer;
+    isFreed = isTunerChangingHands();
   }
   isFull = true;
   fail();
