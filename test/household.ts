@@ -177,11 +177,11 @@ async function startTuners(
   count: number | undefined,
   outcomes: RecordingOutcome[],
 ): Promise<() => Promise<void>> {
-  const { getRecordingsDir } = await import('../src/services/core/paths.js');
+  const { getRecordingsDir } = await import('../src/services/core/recordingsDir.js');
   const { runDiscovery } = await import('../src/services/tuners/discovery.js');
   const { setTunerCount } = await import('../src/services/tuners/tunerUse.js');
   const { onOutcome } = await import('../src/services/recording/recorder.js');
-  getRecordingsDir(); // makes the folder
+  await getRecordingsDir(); // makes the folder
   await runDiscovery();
   setTunerCount(count);
   onOutcome((outcome) => void outcomes.push(outcome));

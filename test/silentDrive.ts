@@ -43,7 +43,7 @@ export async function mountDrive(folder: string, name = 'nas:/films'): Promise<T
     wake: () => void program.kill('SIGCONT'),
     unplug() {
       execFileSync('umount', ['-l', folder]);
-      program.kill('SIGKILL');
+      program.kill('SIGKILL'); // everything that has been waiting for the drive now fails
     },
   };
 }

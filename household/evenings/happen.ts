@@ -5,6 +5,7 @@ import type { Programme } from './home/backend.js';
 import type { Home } from './home/home.js';
 
 const RESTART_MS = 6000;
+const HEARTBEAT_MS = MIN;
 /** So long the agent may need to notice that a stream goes on without its ffmpeg. */
 const STALL_MS = 3 * MIN;
 const SHORTEST_SLEEP_MS = 60_000;
@@ -93,7 +94,11 @@ export function happen(home: Home, event: Event): void {
       break;
     case 'anotherRecorder':
       home.otherAgent.start();
-      lasts(() => home.otherAgent.stop());
+      home.beginObstacle(event.does);
+      clock.after(event.for * MIN, () => {
+        home.otherAgent.stop();
+        endWhenTold(home);
+      });
       break;
     case 'webOff':
       web.down.add(event.channel);
@@ -127,6 +132,12 @@ export function happen(home: Home, event: Event): void {
       home.crashFfmpeg();
       home.noteObstacle('crash');
   }
+}
+
+/** This agent cannot record before it knows that it may. */
+function endWhenTold(home: Home): void {
+  if (home.backend.toldRecorder === 'this') home.endObstacle('anotherRecorder');
+  else home.clock.after(HEARTBEAT_MS, () => endWhenTold(home));
 }
 
 function programmeOf(home: Home, event: Event & { does: 'schedule' | 'recordNow' }): Programme {

@@ -26,6 +26,8 @@ const GOOD_SIGNAL = { SignalStrengthPercent: 92, SignalQualityPercent: 88, Symbo
 const WEAK_SIGNAL = { SignalStrengthPercent: 47, SignalQualityPercent: 31, SymbolQualityPercent: 62 };
 
 const monotonicMs = performance.now.bind(performance); // saved here, because tests may fake it later
+/** The broadcasts began an hour before this process, so that a stream can start with data of the past. */
+const onAirSec = () => 3600 + monotonicMs() / 1000;
 
 export interface TunerBoxOptions {
   ip: string;
@@ -47,7 +49,7 @@ export interface BoxFaults {
   silent: boolean;
   /** The numbers of channels that are not received at the moment. Their streams stay open without data. */
   lostChannels: string[];
-  /** How long streams wait before they send data. */
+  /** How long streams wait before they send data. With a delay below zero, they start with data of the past, all at once. */
   startDelayMs: number;
   /** How long the pages on port 80 wait before they answer. */
   answerDelayMs: number;
@@ -325,10 +327,10 @@ function send(
   tables: (() => Buffer) | null,
   isReceived: () => boolean,
 ): () => void {
-  let sentUntil = monotonicMs() / 1000 + delayMs / 1000;
+  let sentUntil = onAirSec() + delayMs / 1000;
   let tablesDueAt = sentUntil;
   const timer = setInterval(() => {
-    const now = monotonicMs() / 1000;
+    const now = onAirSec();
     if (now <= sentUntil) return;
     if (isReceived() && response.writableLength < MAX_UNREAD_BYTES)
       response.write(broadcast.between(sentUntil, now));

@@ -9,8 +9,6 @@ import type { Household } from '../household.js';
 import { startHousehold, until } from '../household.js';
 import { ANALYSIS_LIMIT_MS, addRecording, makeRecording } from './recordings.js';
 
-vi.setConfig({ testTimeout: 2 * ANALYSIS_LIMIT_MS, hookTimeout: ANALYSIS_LIMIT_MS });
-
 let home: Household;
 let withBreak: string;
 let withoutLogo: string;

@@ -24,12 +24,10 @@ import { isBetter } from '../../src/services/analysis/frameChoice.js';
 import { grab, parseCropdetect } from '../../src/services/analysis/pictures.js';
 import type { Household } from '../household.js';
 import { startHousehold, until } from '../household.js';
-import { ANALYSIS_LIMIT_MS, addRecording, makeRecording, priorities, replaceInOs } from './recordings.js';
+import { addRecording, makeRecording, priorities, replaceInOs } from './recordings.js';
 
 let load = 0;
 replaceInOs({ loadavg: () => [load, 0, 0] });
-
-vi.setConfig({ testTimeout: ANALYSIS_LIMIT_MS, hookTimeout: ANALYSIS_LIMIT_MS });
 
 describe('the rules', () => {
   const span = (start_sec: number, end_sec: number) => ({ start_sec, end_sec });

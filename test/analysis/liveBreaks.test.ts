@@ -4,14 +4,12 @@ import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { processesOf } from '../../household/harness.js';
 import type { Household } from '../household.js';
 import { startHousehold, until } from '../household.js';
 import { playable } from '../live/playable.js';
 import { ANALYSIS_LIMIT_MS, makeRecording } from './recordings.js';
-
-vi.setConfig({ testTimeout: 2 * ANALYSIS_LIMIT_MS, hookTimeout: ANALYSIS_LIMIT_MS });
 
 let home: Household;
 beforeAll(async () => {

@@ -39,8 +39,8 @@ export async function addRecording(
   file: string | null,
   fields: Partial<ItemRow> = {},
 ): Promise<ItemRow> {
-  const { getRecordingsDir } = await import('../../src/services/core/paths.js');
-  const source_path = join(getRecordingsDir(), `recording-${id}.ts`);
+  const { getRecordingsDir } = await import('../../src/services/core/recordingsDir.js');
+  const source_path = join(await getRecordingsDir(), `recording-${id}.ts`);
   if (file !== null) copyFileSync(file, source_path);
   const item = {
     id,

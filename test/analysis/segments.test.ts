@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
-import { describe, expect, test, vi } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { createRandom } from '../../household/random.js';
 import {
   decodeHashes,
@@ -16,9 +16,7 @@ import { decideSegments } from '../../src/services/analysis/segmentDecision.js';
 import { windowsFor } from '../../src/services/analysis/segmentDetector/fingerprints.js';
 import { pickSiblings } from '../../src/services/analysis/segmentDetector/siblings.js';
 import { startLibraryHousehold } from '../library/libraryHousehold.js';
-import { ANALYSIS_LIMIT_MS } from './recordings.js';
-
-vi.setConfig({ testTimeout: ANALYSIS_LIMIT_MS, hookTimeout: ANALYSIS_LIMIT_MS });
+import './recordings.js'; // lets the analyses run at the usual priority
 
 /** Returns words that no other sound has. The same sound has the same words. */
 function wordsOf(sound: number, count: number): Uint32Array {

@@ -262,6 +262,14 @@ test('renews the forward after half of its lifetime, even if the router has rest
   expect(await askFromInternet()).toBe(400);
 });
 
+test('renews the forward when the clock is set back, instead of weeks later', async () => {
+  await beat();
+  await home.restartRouter();
+  expect(await openPorts()).toEqual([]);
+  later(-30 * 24 * 60);
+  await vi.waitFor(async () => expect(await openPorts()).not.toEqual([]), 20_000);
+});
+
 test('opens the ports again at once when the router has restarted and the backend no longer reaches them', async () => {
   await beat({ status6: 'on' });
   await home.restartRouter();

@@ -1,12 +1,14 @@
 import { execFile } from 'node:child_process';
 import { lookup } from 'node:dns/promises';
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import * as direct from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import * as drives from '../../src/services/core/drives.js';
+import { orNull } from '../../src/util/orNull.js';
+import { until } from '../household.js';
 import type { TestDrive } from '../silentDrive.js';
 import { canMountDrives, mountDrive } from '../silentDrive.js';
 
@@ -133,3 +135,34 @@ test.runIf(canMountDrives())(
     await film.close();
   },
 );
+
+test.runIf(canMountDrives())(
+  'ends the process of a drive that has been idle for five minutes, and starts another one when necessary',
+  async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    onTestFinished(() => void vi.useRealTimers());
+    const disk = join(home, 'idle');
+    const drive = await mountDrive(disk);
+    onTestFinished(() => drive.unplug());
+    const others = driveProcesses();
+    await drives.stat(disk);
+    const [started] = driveProcesses().filter((pid) => !others.includes(pid));
+    expect(started).toBeDefined();
+    process.kill(Number(started), 'SIGTERM'); // the end of a session sends this to all processes, but recordings still end
+    const file = await drives.openFile(join(disk, 'film')).catch(() => null);
+    expect(file).toBeNull();
+    expect(driveProcesses()).toContain(started);
+
+    await vi.advanceTimersByTimeAsync(5 * 60_000);
+    await until(() => !driveProcesses().includes(started ?? ''));
+    await drives.stat(disk);
+    expect(driveProcesses().length).toBe(others.length + 1);
+  },
+);
+
+/** Returns the ids of the processes that this one has started for drives. */
+function driveProcesses(): string[] {
+  const children = readFileSync(`/proc/self/task/${process.pid}/children`, 'utf8').trim().split(' ');
+  const commandOf = (pid: string) => orNull(() => readFileSync(`/proc/${pid}/cmdline`, 'utf8')) ?? '';
+  return children.filter((pid) => commandOf(pid).includes('driveProcess'));
+}

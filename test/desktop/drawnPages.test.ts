@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import type { Browser, Page } from 'playwright-core';
 import { chromium } from 'playwright-core';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { PageStates } from '../../household/desktop/pageStates.js';
 import { buildPageStates, MARKUP_TITLE } from '../../household/desktop/pageStates.js';
 import { config } from '../../src/config.js';
@@ -32,6 +32,7 @@ beforeAll(async () => {
   states = await buildPageStates();
   browser = await chromium.launch({ executablePath: findBrowser() ?? '', args: ['--no-sandbox'] });
 });
+afterEach(() => Promise.all(browser.contexts().map((context) => context.close()))); // otherwise each page is drawn every second
 afterAll(() => browser.close());
 
 interface OpenPage {

@@ -120,8 +120,8 @@ test('a notification category changes only with its id and a boolean', async () 
 });
 
 test('opens only what belongs to the agent', async () => {
-  const { getRecordingsDir } = await import('../../src/services/core/paths.js');
-  const folder = getRecordingsDir();
+  const { getRecordingsDir } = await import('../../src/services/core/recordingsDir.js');
+  const folder = await getRecordingsDir();
   const recording = join(folder, 'Show', 'a.ts');
   mkdirSync(dirname(recording), { recursive: true });
   writeFileSync(recording, '');

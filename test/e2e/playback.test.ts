@@ -13,8 +13,6 @@ import { removeFolder } from '../../household/removeFolder.js';
 import { createKeychain } from '../../src/shell/linux/keychain.js';
 import { CONVERSION_LIMIT_MS, lengthenFilm, makeFilm } from '../library/films.js';
 
-vi.setConfig({ testTimeout: 3 * CONVERSION_LIMIT_MS });
-
 let backend: Backend;
 let desktop: Desktop;
 let home: string;

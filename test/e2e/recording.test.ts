@@ -13,7 +13,7 @@ import { removeFolder } from '../../household/removeFolder.js';
 import type { TunerBox } from '../../household/tuner/box.js';
 import { startTunerBox } from '../../household/tuner/box.js';
 import { createKeychain } from '../../src/shell/linux/keychain.js';
-import { probe } from '../recording/files.js';
+import { AHEAD_MS, probe } from '../recording/files.js';
 
 const MIB = 1_048_576;
 
@@ -29,6 +29,7 @@ beforeAll(async () => {
     startDesktop(['keyring']),
     startTunerBox({ ip: '127.9.0.1' }),
   ]);
+  box.faults.startDelayMs = AHEAD_MS;
   const keychain = createKeychain();
   await keychain.connect(desktop.bus);
   await backend.session.signIn(keychain);

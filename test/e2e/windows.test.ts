@@ -89,16 +89,18 @@ test('the menu opens one details window, and the port from the prompt stands in 
   const direct = async () => find(await host.openMenu(), 'Direct Access')?.rows;
   await vi.waitFor(
     async () => {
-      // On a busy machine the details window may take the focus late, and with it some of the keys.
-      if ((await places('^Direct access port$')).length === 0)
-        await host.clickRow(find(await direct(), 'Change Port'));
+      const isChanged = find(await direct(), 'Port: 40000') !== undefined;
+      const isPromptOpen = (await places('^Direct access port$')).length > 0;
+      if (isChanged && !isPromptOpen) return;
+      if (!isPromptOpen) await host.clickRow(find(await direct(), 'Change Port'));
       await vi.waitFor(async () => expect(await places('^Direct access port$')).toHaveLength(1), WAIT);
       // The prompt may close now: with `--sync`, xdotool would wait for it forever.
       await desktop.input('search', '--name', '^Direct access port$', 'windowactivate').catch(() => '');
       await desktop.input('key', 'ctrl+a');
       await desktop.input('type', '40000');
       await desktop.input('key', 'Return');
-      expect(find(await direct(), 'Port: 40000')).toBeDefined();
+      // On a busy machine the details window may take the focus late, and with it some of the keys.
+      throw new Error('the port has not changed yet');
     },
     { ...WAIT, interval: 1000 },
   );

@@ -114,18 +114,24 @@ test('reports the progress of a running scan, refuses a second scan with 409, an
 });
 
 test.each([
-  ['a channel is measured', /connect$/],
-  ['the device still refuses the tuner after the previous channel', /connect close refuse$/],
-])('marks the remaining channels as scan_time_limit when 3 minutes are over while %s', async (_, events) => {
-  const before = home.box.log.length;
-  await vi.waitFor(async () => expect((await ask('POST')).status).toBe(202));
-  const kinds = () => home.box.log.slice(before).flatMap(({ kind }) => (kind === 'page' ? [] : kind));
-  await vi.waitFor(() => expect(kinds().join(' ')).toMatch(events), { interval: 10 });
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 181_000 });
-  const { state, results } = await finished();
-  expect(state).toBe('done');
-  expect(results.map(({ error }) => error).slice(2)).toEqual(Array(5).fill('scan_time_limit'));
-});
+  ['a channel is measured', /connect$/, 300],
+  ['the device still refuses the tuner after the previous channel', /connect close refuse$/, 3000],
+])(
+  'marks the remaining channels as scan_time_limit when 3 minutes are over while %s',
+  async (_, events, releaseMs) => {
+    const before = home.box.log.length;
+    home.box.faults.releaseMs = releaseMs;
+    await vi.waitFor(async () => expect((await ask('POST')).status).toBe(202));
+    const kinds = () => home.box.log.slice(before).flatMap(({ kind }) => (kind === 'page' ? [] : kind));
+    await vi.waitFor(() => expect(kinds().join(' ')).toMatch(events), { interval: 10 });
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 181_000 });
+    const { state, results } = await finished();
+    expect(state).toBe('done');
+    expect(results.map(({ error }) => error).slice(2)).toEqual(Array(5).fill('scan_time_limit'));
+    home.box.faults.releaseMs = 300;
+    await vi.waitFor(() => expect(home.box.busyTuners()).toEqual([]));
+  },
+);
 
 test('cancels the scan when another client takes its tuner, and refuses to start without a free tuner', async () => {
   await vi.waitFor(async () => expect((await ask('POST')).status).toBe(202));

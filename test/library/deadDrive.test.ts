@@ -5,10 +5,10 @@ test.runIf(canMountDeadDrives())(
   'serves other films and ends a scan while a network drive does not answer',
   async () => {
     expect(await runWithOwnMounts('./deadDriveProgram.ts')).toEqual([
-      'windows: Recording drive not mounted',
       'film on another drive: 200',
       'Scan complete: 0 new, 0 updated, 0 removed. 1 file ignored: 1 unreadable. ' +
         '1 folder not scanned: Share (drive does not answer)',
+      'windows: Recording drive not mounted',
       'size of a recording on the drive: Share does not answer',
       'stuck recording on the drive: recording',
       'films to delete: {"confirmed":1,"refused":0,"skipped":1,"failed":0}',

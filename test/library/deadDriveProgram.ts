@@ -37,11 +37,14 @@ const { glanceControlsInput } = await import('../../src/services/desktop/glanceA
 const { getDetailsSnapshot } = await import('../../src/services/desktop/statusSnapshot.js');
 process.env.TREVIK_RECORDINGS_DIR = share;
 glanceControlsInput();
-print(`windows: ${(await getDetailsSnapshot({ signedIn: true })).headline}`);
+await getDetailsSnapshot({ signedIn: true });
 delete process.env.TREVIK_RECORDINGS_DIR;
 print(`film on another drive: ${await request(film)}`);
 await home.scan();
 print(home.lastNotice() ?? '');
+process.env.TREVIK_RECORDINGS_DIR = share;
+print(`windows: ${(await getDetailsSnapshot({ signedIn: true })).headline}`);
+delete process.env.TREVIK_RECORDINGS_DIR;
 const { hasSufficientDiskSpace } = await import('../../src/services/core/diskCheck.js');
 const { sizeOnDisk } = await import('../../src/services/recording/captureFile.js');
 const whyUnknown = await new Promise<string>((tell) => void sizeOnDisk(join(share, 'Recording.ts'), tell));

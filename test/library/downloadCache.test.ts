@@ -5,8 +5,6 @@ import { afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { downloadPath, requestDownload, sweepDownloads } from '../../src/services/library/downloadCache.js';
 import { CONVERSION_LIMIT_MS, makeFilm, readFilm } from './films.js';
 
-vi.setConfig({ testTimeout: 3 * CONVERSION_LIMIT_MS });
-
 const films = join(process.env.HOME ?? '', 'Films');
 const downloads = dirname(downloadPath('any', 'source'));
 

@@ -33,8 +33,6 @@ import {
   turnFilm,
 } from './films.js';
 
-vi.setConfig({ testTimeout: 3 * CONVERSION_LIMIT_MS });
-
 const home = process.env.HOME ?? '';
 const films = join(home, 'Films');
 const root = join(home, 'Trevik', '.cache', 'hls');
@@ -116,16 +114,23 @@ test('seeking keeps three conversions from an offset: the newest, the one before
 test('opening many films leaves three conversions running, and those that were watched for over a minute', async () => {
   const later = (ms: number) => vi.setSystemTime(Date.now() + ms);
   vi.useFakeTimers({ toFake: ['Date'] });
-  const watched = await play('opened-1', longFilm);
+  /** Opens a film, and stops its ffmpeg for a while: six of them would keep the whole machine busy. */
+  const open = async (n: number) => {
+    const cached = await play(`opened-${n}`, longFilm);
+    process.kill(converterOf(cached), 'SIGSTOP');
+    return cached;
+  };
+  const watched = await open(1);
   later(61_000);
   await play('opened-1', longFilm);
   const others: CachedPlaylist[] = [];
   for (const n of [2, 3, 4, 5, 6]) {
     later(1000);
-    others.push(await play(`opened-${n}`, longFilm));
+    others.push(await open(n));
   }
   const left = () => readdirSync(join(root, 'lib')).filter((name) => /^opened-\d$/.test(name));
   expect(left()).toHaveLength(6);
+  for (const cached of [watched, ...others]) process.kill(converterOf(cached), 'SIGCONT');
   later(90_000);
   await vi.waitFor(() => expect(left()).toEqual(['opened-1', 'opened-4', 'opened-5', 'opened-6']), 10_000);
   for (const n of [1, 5, 6]) await play(`opened-${n}`, longFilm);

@@ -18,7 +18,7 @@ beforeEach(async () => {
   vi.resetModules();
   (await import('../../src/shell/index.js')).setShell(desktop);
   worker = await import('../../src/services/library/purgeWorker.js');
-  recordings = (await import('../../src/services/core/paths.js')).getRecordingsDir();
+  recordings = await (await import('../../src/services/core/recordingsDir.js')).getRecordingsDir();
   installId = (await import('../../src/services/core/userConfig.js')).getAgentId();
 });
 afterEach(() => backend.close());

@@ -27,7 +27,7 @@ async function restart(): Promise<void> {
   (await import('../../src/shell/index.js')).setShell(desktop);
   recent = await import('../../src/services/library/recentRecordings.js');
   posters = await import('../../src/services/library/posters.js');
-  recordings = (await import('../../src/services/core/paths.js')).getRecordingsDir();
+  recordings = await (await import('../../src/services/core/recordingsDir.js')).getRecordingsDir();
   recent.startRecentRecordings((listener) => {
     report = (outcome) =>
       listener({

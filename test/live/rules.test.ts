@@ -184,14 +184,14 @@ test('remembers other viewers for 30 s', () => {
   }
 });
 
-test.each<{
+const parties: {
   who: string;
   plays: string[];
   waits?: string;
   fetches?: string;
   soon: Remaining;
   later: Remaining;
-}>([
+}[] = [
   { who: 'the only viewer', plays: ['relay'], soon: 'nobody', later: 'nobody' },
   { who: 'a viewer whose player was reloaded', plays: ['relay', 'relay'], soon: 'unclear', later: 'nobody' },
   {
@@ -208,22 +208,26 @@ test.each<{
     soon: 'unclear',
     later: 'somebody',
   },
-])('after $who away from home has left, $soon remains, and $later 3 s later', (party) => {
-  const { who: channel, plays, waits, fetches, soon, later } = party;
-  vi.useFakeTimers();
-  activeStreams.set(channel, { segmentSec: 2, replacedAt: null } as LiveStreamEntry);
-  for (const key of plays) waitForStart(channel, key)('plays');
-  if (waits) waitForStart(channel, waits);
-  vi.advanceTimersByTime(20_000);
-  noteStreamConsumer(channel, 'relay', { segment: 'stream8.ts' });
-  noteStop(channel, 'cloud'); // players can report a stop on another path than the video
-  expect(whoRemains(channel)).toBe(soon);
-  vi.advanceTimersByTime(2000);
-  if (fetches) noteStreamConsumer(channel, fetches, { segment: 'stream9.ts' });
-  vi.advanceTimersByTime(1000);
-  expect(whoRemains(channel)).toBe(later);
-  vi.useRealTimers();
-});
+];
+test.each(parties.map((party) => [party.who, party.soon, party.later, party] as const))(
+  'after %s away from home has left, %s remains, and %s 3 s later',
+  (_who, _soon, _later, party) => {
+    const { who: channel, plays, waits, fetches, soon, later } = party;
+    vi.useFakeTimers();
+    activeStreams.set(channel, { segmentSec: 2, replacedAt: null } as LiveStreamEntry);
+    for (const key of plays) waitForStart(channel, key)('plays');
+    if (waits) waitForStart(channel, waits);
+    vi.advanceTimersByTime(20_000);
+    noteStreamConsumer(channel, 'relay', { segment: 'stream8.ts' });
+    noteStop(channel, 'cloud'); // players can report a stop on another path than the video
+    expect(whoRemains(channel)).toBe(soon);
+    vi.advanceTimersByTime(2000);
+    if (fetches) noteStreamConsumer(channel, fetches, { segment: 'stream9.ts' });
+    vi.advanceTimersByTime(1000);
+    expect(whoRemains(channel)).toBe(later);
+    vi.useRealTimers();
+  },
+);
 
 test('shortens a long playlist for viewers away from home and adjusts its first segment number', () => {
   const entry = (n: number) => `${n === 101 ? '#EXT-X-DISCONTINUITY\n' : ''}#EXTINF:1.0,\nstream${n}.ts\n`;

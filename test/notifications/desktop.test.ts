@@ -13,7 +13,6 @@ import { startDesktop } from '../../household/desktop/desktop.js';
 const PROGRAM = fileURLToPath(new URL('program.ts', import.meta.url));
 /** On a busy machine, Node.js needs many seconds to load the program. */
 const START_LIMIT_MS = 40_000;
-vi.setConfig({ testTimeout: 120_000 });
 const SCREEN_SAVER = 'org.freedesktop.ScreenSaver';
 const DUNST = {
   name: 'org.freedesktop.Notifications',

@@ -6,6 +6,12 @@ import { join } from 'node:path';
 import { vi } from 'vitest';
 import { resolveFfprobeBin } from '../../src/services/media/platform.js';
 
+/**
+ * ffmpeg analyses 5 s of a stream before it writes the first byte of a recording. With this delay, the simulated tuner
+ * sends them at once.
+ */
+export const AHEAD_MS = -8000;
+
 export function recordingsDir(): string {
   return process.env.TREVIK_RECORDINGS_DIR ?? join(homedir(), 'Trevik', 'Recordings');
 }

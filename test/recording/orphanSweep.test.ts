@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
-import { getRecordingsDir } from '../../src/services/core/paths.js';
+import { getRecordingsDir } from '../../src/services/core/recordingsDir.js';
 import {
   orphansAmong,
   parseCimProcesses,
@@ -45,7 +45,7 @@ async function capture(path: string, orphaned: boolean): Promise<number> {
 }
 
 test('waits until the captures that a crash left behind have ended, and leaves those of other programs alone', async () => {
-  const folder = getRecordingsDir();
+  const folder = await getRecordingsDir();
   mkdirSync(`${folder}2`);
   const orphans = [
     await capture(join(folder, 'left behind.ts'), true),

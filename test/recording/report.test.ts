@@ -117,7 +117,7 @@ test.each([
   { status: 422, ok: true, tries: 1 },
   { status: 404, ok: true, tries: 1 },
   { status: 409, ok: true, tries: 1 },
-])('handles a report that is answered with $status', async ({ status, ok, tries }) => {
+])('after the answer $status, a report is done: $ok', async ({ status, ok, tries }) => {
   backend.setFault('POST /api/recordings/complete', { status });
   expect(await journal.completeWithRetry(cutShort('a/1'))).toEqual({ ok, response: null });
   expect(attempts()).toBe(tries);
@@ -128,12 +128,15 @@ test.each([
   [0, 1000],
   [3600, 60_000],
   ['5', null],
-])('waits when the backend asks for %j seconds', async (asked, waited) => {
-  backend.setFault('POST /api/recordings/complete', { status: 429, body: { retry_after_seconds: asked } });
-  await journal.completeWithRetry(cutShort('a'));
-  const expected = [1000, 2000, 4000, 8000].flatMap((own) => (waited === null ? [own] : [waited, own]));
-  expect(waits).toEqual(expected);
-});
+])(
+  'when the backend asks for a wait of %j seconds, waits %j ms more before each attempt',
+  async (asked, waited) => {
+    backend.setFault('POST /api/recordings/complete', { status: 429, body: { retry_after_seconds: asked } });
+    await journal.completeWithRetry(cutShort('a'));
+    const expected = [1000, 2000, 4000, 8000].flatMap((own) => (waited === null ? [own] : [waited, own]));
+    expect(waits).toEqual(expected);
+  },
+);
 
 test('a replay sends complete and recent reports and deletes the others', async () => {
   const stored = (daysAgo: number, change = {}) => {
@@ -257,24 +260,27 @@ const crashes: { name: string; leave(): void | Promise<void>; status: string; fi
   },
 ];
 
-test.each(crashes)('settles a recording after a crash that left $name', async ({ leave, status, file }) => {
-  for (const pass of ['cleanupStaleRecordings', 'reconcileActiveRecordings'] as const) {
-    rmSync(root, { recursive: true });
-    mkdirSync(root);
-    notes.startNotes();
-    await leave();
-    await start();
-    reconciliation.setImportedFiles(() => [['old', join(root, 'News/imported.ts')]]);
-    await reconciliation[pass]();
-    expect(row('x')?.status, pass).toBe(status);
-    if (file) {
-      expect(row('x')?.report).toMatchObject({ storage_type: 'local', file_path: join(root, file) });
-      // Players ask for the recording by its id.
-      expect(realpathSync(join(root, 'x.ts'))).toBe(join(root, file));
+test.each(crashes.map((crash) => [crash.name, crash.status, crash] as const))(
+  'after a crash that left %s, a recording is settled as %s',
+  async (_name, _status, { leave, status, file }) => {
+    for (const pass of ['cleanupStaleRecordings', 'reconcileActiveRecordings'] as const) {
+      rmSync(root, { recursive: true });
+      mkdirSync(root);
+      notes.startNotes();
+      await leave();
+      await start();
+      reconciliation.setImportedFiles(() => [['old', join(root, 'News/imported.ts')]]);
+      await reconciliation[pass]();
+      expect(row('x')?.status, pass).toBe(status);
+      if (file) {
+        expect(row('x')?.report).toMatchObject({ storage_type: 'local', file_path: join(root, file) });
+        // Players ask for the recording by its id.
+        expect(realpathSync(join(root, 'x.ts'))).toBe(join(root, file));
+      }
+      if (status !== 'recording') expect(notes.notedCaptures().has('x'), pass).toBe(false);
     }
-    if (status !== 'recording') expect(notes.notedCaptures().has('x'), pass).toBe(false);
-  }
-});
+  },
+);
 
 test('fails rows without notes only at the first start, because later ones may belong to another agent', async () => {
   backend.recordings.begin('before', 'News');

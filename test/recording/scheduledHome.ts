@@ -2,6 +2,7 @@
 import { afterEach, beforeEach, expect, vi } from 'vitest';
 import type { Household } from '../household.js';
 import { startHousehold } from '../household.js';
+import { AHEAD_MS } from './files.js';
 
 export const MIN = 60_000;
 
@@ -10,6 +11,7 @@ export let recorder: typeof import('../../src/services/recording/recorder.js');
 export let scheduler: typeof import('../../src/services/recording/scheduler.js');
 beforeEach(async () => {
   home = await startHousehold({ tuners: 3, ownTuners: 2 });
+  home.box.faults.startDelayMs = AHEAD_MS;
   await loadModules();
   fakeClock();
 });

@@ -18,84 +18,98 @@ const ended: CaptureEnd = { by: 'exit', code: 0, signal: null };
 const killed: CaptureEnd = { by: 'exit', code: null, signal: 'SIGKILL' };
 const full: CaptureEnd = { by: 'diskFull', freeGb: 2.14 };
 
-const cases: [string, CaptureEnd, Partial<CaptureFacts>, string, string | undefined, string | undefined][] = [
-  ['a source that ends in the padding', ended, { capturedSec: 3660 }, 'completed', undefined, undefined],
+const cases: [
+  string,
+  result: string,
+  CaptureEnd,
+  Partial<CaptureFacts>,
+  string | undefined,
+  string | undefined,
+][] = [
+  ['a source that ends in the padding', 'completed', ended, { capturedSec: 3660 }, undefined, undefined],
   [
-    'one that ends before',
+    'a source that ends before the padding',
+    'partial',
     ended,
     { capturedSec: 3659 },
-    'partial',
     'STREAM_ENDED_EARLY',
     'Stream ended early — captured ~3659s of 3720s',
   ],
-  ['one that sent next to nothing', ended, { bytes: MIB - 1 }, 'failed', 'NO_SIGNAL', undefined],
+  ['a source that sent next to nothing', 'failed', ended, { bytes: MIB - 1 }, 'NO_SIGNAL', undefined],
   [
-    'a crash',
+    'a crash of ffmpeg',
+    'partial',
     killed,
     { capturedSec: 9 },
-    'partial',
     'FFMPEG_EXIT',
     'FFmpeg exited early (code null, signal SIGKILL) — captured ~9s of 3720s',
   ],
-  ['a crash at once', killed, { bytes: null }, 'failed', 'FFMPEG_FAILED', undefined],
-  ['a stop at the deadline', { by: 'stop' }, {}, 'completed', undefined, undefined],
+  ['a crash of ffmpeg that left no file', 'failed', killed, { bytes: null }, 'FFMPEG_FAILED', undefined],
+  ['a stop at the deadline', 'completed', { by: 'stop' }, {}, undefined, undefined],
   [
     'a stop in the last minute of the programme',
+    'completed',
     { by: 'stop' },
     { capturedSec: 3540 },
-    'completed',
     undefined,
     undefined,
   ],
   [
-    'a stop before',
+    'a stop before the last minute of the programme',
+    'partial',
     { by: 'stop' },
     { capturedSec: 600 },
-    'partial',
     'STOPPED_EARLY',
     'Stopped early — captured ~600s of 3600s',
   ],
   [
     'a stop where the guide names no end',
+    'completed',
     { by: 'stop' },
     { capturedSec: 9, programmeSec: undefined },
-    'completed',
     undefined,
     undefined,
   ],
   [
     'a full drive, also past the end',
+    'partial',
     full,
     {},
-    'partial',
     'DISK_FULL_RUNTIME',
     'Recording aborted — disk full (2.1 GB free); captured ~3720s',
   ],
-  ['a full drive at once', full, { bytes: 600_000 }, 'failed', 'DISK_FULL_RUNTIME', undefined],
+  [
+    'a full drive that left almost nothing',
+    'failed',
+    full,
+    { bytes: 600_000 },
+    'DISK_FULL_RUNTIME',
+    undefined,
+  ],
   [
     'a quit',
+    'partial',
     { by: 'quit' },
     { capturedSec: 600 },
-    'partial',
     'AGENT_SHUTDOWN',
     'Agent quit — captured ~600s of 3600s',
   ],
-  ['a quit at once', { by: 'quit' }, { bytes: null }, 'failed', 'AGENT_SHUTDOWN', undefined],
+  ['a quit that left no file', 'failed', { by: 'quit' }, { bytes: null }, 'AGENT_SHUTDOWN', undefined],
 ];
-test.each(cases)('%s', (_, end, facts, result, code, partialReason) => {
+test.each(cases)('after %s, the recording is %s', (_, result, end, facts, code, partialReason) => {
   const verdict = judgeCapture(end, { ...whole, ...facts });
   const told = 'partialReason' in verdict ? verdict.partialReason : undefined;
   expect([verdict.result, verdict.code, told]).toEqual([result, code, partialReason]);
 });
 
-test.each<[string, CaptureEnd, number, boolean]>([
-  ['a crash', killed, 3659, true],
-  ['a crash in the last minute', killed, 3660, false],
-  ['a source that ends', ended, 9, true],
-  ['a quit', { by: 'quit' }, 9, true],
-  ['an almost full drive', { by: 'diskFull', freeGb: 1 }, 9, true],
-  ['a stop', { by: 'stop' }, 9, false],
-])('decides whether the rest of the programme is recorded after %s', (_, end, capturedSec, isRecorded) => {
+test.each<[string, boolean, CaptureEnd, number]>([
+  ['a crash', true, killed, 3659],
+  ['a crash in the last minute', false, killed, 3660],
+  ['a source that ends', true, ended, 9],
+  ['a quit', true, { by: 'quit' }, 9],
+  ['an almost full drive', true, { by: 'diskFull', freeGb: 1 }, 9],
+  ['a stop', false, { by: 'stop' }, 9],
+])('after %s, the rest of the programme is recorded: %s', (_, isRecorded, end, capturedSec) => {
   expect(isCutOff(end, { ...whole, capturedSec })).toBe(isRecorded);
 });
 

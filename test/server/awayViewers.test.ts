@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { LOCAL_PORT } from '../../src/services/core/localPort.js';
-import { getRecordingsDir } from '../../src/services/core/paths.js';
+import { getRecordingsDir } from '../../src/services/core/recordingsDir.js';
 import { startLocalServer, stopLocalServer } from '../../src/services/server/localServer.js';
 import { askLocalServer } from '../../src/services/viewers/localRequest.js';
 import {
@@ -20,7 +20,7 @@ const relay = { headers: { 'x-trevik-path': 'relay' } };
 
 beforeAll(async () => {
   for (const id of ['one', 'two', 'three'])
-    writeFileSync(join(getRecordingsDir(), `${id}.ts`), Buffer.alloc(64 * MIB));
+    writeFileSync(join(await getRecordingsDir(), `${id}.ts`), Buffer.alloc(64 * MIB));
   setRemoteLimitsEnabled(true);
   startLocalServer();
   await vi.waitFor(() => ask('/health'));

@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { mintTicket } from '../../household/backend/direct.js';
 import { LOCAL_PORT } from '../../src/services/core/localPort.js';
-import { getRecordingsDir } from '../../src/services/core/paths.js';
+import { getRecordingsDir } from '../../src/services/core/recordingsDir.js';
 import { getLocalStreamToken } from '../../src/services/core/userConfig.js';
 import { startLocalServer, stopLocalServer } from '../../src/services/server/localServer.js';
 import { setDirectCredentials } from '../../src/services/viewers/callerGate.js';
@@ -156,7 +156,7 @@ test('answers malformed requests with 400 or 404 and keeps serving', async () =>
 
 test('serves again after an immediate restart and finishes the responses in progress', async () => {
   const bytes = 64 * 1024 * 1024;
-  writeFileSync(join(getRecordingsDir(), 'one.ts'), Buffer.alloc(bytes));
+  writeFileSync(join(await getRecordingsDir(), 'one.ts'), Buffer.alloc(bytes));
   const recording = await open('/recording/one/one.ts');
   stopLocalServer();
   startLocalServer();

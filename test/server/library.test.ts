@@ -9,8 +9,6 @@ import type { LibraryHousehold } from '../library/libraryHousehold.js';
 import { startLibraryHousehold } from '../library/libraryHousehold.js';
 import { ask } from './client.js';
 
-vi.setConfig({ testTimeout: 3 * CONVERSION_LIMIT_MS });
-
 let home: LibraryHousehold;
 let folder: string;
 let server: typeof import('../../src/services/server/localServer.js');

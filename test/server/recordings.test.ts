@@ -2,6 +2,7 @@
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { Household } from '../household.js';
 import { startHousehold } from '../household.js';
+import { AHEAD_MS } from '../recording/files.js';
 import { ask, from, open, read } from './client.js';
 
 let home: Household;
@@ -13,6 +14,7 @@ let onStop = () => {};
 let release: typeof import('../../src/services/server/tunerRelease.js');
 beforeAll(async () => {
   home = await startHousehold({ tuners: 2, localServer: true });
+  home.box.faults.startDelayMs = AHEAD_MS;
   recorder = await import('../../src/services/recording/recorder.js');
   streamer = await import('../../src/services/live/streamer.js');
   recorder.on('stop', () => onStop());

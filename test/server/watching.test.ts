@@ -66,11 +66,13 @@ test('the dashboard plays a channel, but the same page from another origin gets 
 
 test('plays a finished MPEG-2 recording in the browser from its start, and jumps to a later second', async () => {
   (await import('../../src/services/core/hlsCachedPlaylist.js')).setHlsCachedPlaylist(true);
+  home.box.faults.startDelayMs = -15_000; // the recording is complete at once
   const id = await home.record({ channel_number: '2.2', title: 'Home Movie' });
   const size = async () =>
     (await ask(`/recording/${id}/${id}.ts`, { method: 'HEAD' })).headers['content-length'];
   await vi.waitFor(async () => expect(Number(await size())).toBeGreaterThan(RECORDED_BYTES));
   await recorder.stopRecording(id);
+  home.box.faults.startDelayMs = 0;
   const page = await openPlayer(home.backend);
   await page.getByRole('button', { name: 'Home Movie' }).click();
   const isSo = (what: string) =>

@@ -321,6 +321,11 @@ test('repeats a failure without a new harvest until its waiting time ends, for b
     now += 1000;
     expect(await prepareNetwork(id)).toEqual({ ok: true });
   }
+  harvest = async () => failed('load_failed');
+  await prepareNetwork('lake-early');
+  harvest = async () => found();
+  now -= 30 * 24 * HOUR_MS; // the clock was ahead
+  expect(await prepareNetwork('lake-early')).toEqual({ ok: true });
   harvests = [];
   harvest = async () => failed('bot_defense');
   await prepareNetwork('lake');

@@ -46,6 +46,8 @@ export class Backend {
   health: Health = 'up';
   /** Which agent of the household may record from the tuner box. */
   recorder: 'this' | 'another' = 'this';
+  /** What the agent knows of that. */
+  toldRecorder: 'this' | 'another' = 'this';
   /** The household's channels. */
   readonly lineup: object[];
   readonly programmes: Programme[] = [];
@@ -145,6 +147,7 @@ export class Backend {
       case 'GET /guide/channels':
         return { channels: this.lineup };
       case 'POST /system/heartbeat': {
+        if (this.health !== 'deaf') this.toldRecorder = this.recorder;
         const claim = { hdhomerunId: 'BOX', granted: this.recorder === 'this', ownerAgentLabel: 'Attic' };
         return { deviceClaims: [claim] };
       }

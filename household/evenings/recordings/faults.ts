@@ -153,12 +153,14 @@ function checkUnwanted({ programme, files }: Result, complain: Complain): void {
 function checkRows({ programme, files, rows }: Result, complain: Complain): void {
   for (const { id, status, report, by } of rows) {
     if (status === 'recording') complain('open row', id);
-    if (by === 'another' && report.recording_id !== undefined) complain('ended for another agent', id);
+    // After an outage, it may take such a row for that of its own recording. The backend doesn't say whose it is.
+    const isOwnRecorded = files.some(({ path }) => path === report.file_path);
+    if (by === 'another' && report.recording_id !== undefined && !isOwnRecorded)
+      complain('ended for another agent', id);
     const isSaved = by === 'this' && (status === 'completed' || status === 'partial');
     if (isSaved && !files.some(({ path }) => path === report.file_path))
       complain('row without file', `${id} ${report.file_path}`);
   }
-  // The backend doesn't say whose row it is. After an outage, the agent can take that of another one for its own.
   if (rows.some(({ by }) => by === 'another')) return;
   for (const { path } of files) {
     const count = rows.filter(({ report }) => report.file_path === path).length;
@@ -213,6 +215,11 @@ function checkAlerts(home: Home, result: Result, complain: Complain): void {
   }
   const isKnown = heardMs !== null && sentMs !== null;
   if (!isKnown || isCancelled || unwantedMs !== null || alerts.length > 0) return;
+  // The agent that may use the tuner box tells of what it misses.
+  const isLeftToAnother = home.obstacles.some(
+    ({ what, fromMs, toMs }) => what === 'anotherRecorder' && fromMs < endMs - MIN && toMs > startMs,
+  );
+  if (isLeftToAnother) return;
   // The agent only tells of what it has lost since it heard of the programme.
   const knownMs = Math.max(startMs, heardMs);
   const lostMs = missingMoments(knownMs, endMs, files).length * STEP_MS;

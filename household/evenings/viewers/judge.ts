@@ -103,7 +103,8 @@ export class Judge {
     const { now } = this.#home.clock;
     this.#excuse(viewer, channel);
     // Only a recording may take the picture from somebody who has one.
-    if (viewer.blockedMs === now && (!viewer.hasPicture || this.#recordings > 0)) viewer.excusedMs = now;
+    if (viewer.blockedMs === now && (!viewer.hasPicture || this.#recordings > 0))
+      viewer.excusedMs = Math.max(now, viewer.excusedMs);
     if (now - Math.max(viewer.brightMs, viewer.excusedMs) > PATIENCE_MS) {
       this.#complain(
         viewer.hasPicture ? 'lost picture' : 'no picture',
@@ -156,7 +157,7 @@ export class Judge {
         now < one.toMs + recoveryMs(one.what) &&
         (one.channel ?? channel) === channel,
     );
-    if (isInTheWay) viewer.excusedMs = now;
+    if (isInTheWay) viewer.excusedMs = Math.max(now, viewer.excusedMs);
     const needed = new Set([...this.#vanished].flatMap(([one, untilMs]) => (untilMs > now ? [one] : [])));
     for (const other of this.#viewers)
       if (other !== viewer && other.channel !== null) needed.add(other.channel);

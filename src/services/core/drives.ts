@@ -6,8 +6,9 @@
  * The functions are those of `node:fs/promises`. They reject with a `DriveSilentError` when the drive has not answered for 20
  * seconds, and then at once until it answers again.
  */
-import { lstatSync, readlinkSync } from 'node:fs';
+import { closeSync, fstatSync, lstatSync, open, read, readlinkSync } from 'node:fs';
 import promises from 'node:fs/promises';
+import { promisify } from 'node:util';
 import { orNull } from '../../util/orNull.js';
 import { errorCode } from '../../util/records.js';
 import type { Drive } from './drives/driveClient.js';
@@ -34,6 +35,13 @@ export interface OpenFile {
 const MAX_MOVES = 10;
 /** On macOS and Windows, all drives are read directly. */
 const HAS_PROCESSES = process.platform === 'linux';
+
+/**
+ * What is done on the agent's own disk. Files are opened by number, because a `FileHandle` takes nearly twice the processor
+ * time for the small files that players request.
+ */
+const ownDisk = { ...promises, open: promisify(open) };
+const readOwnFile = promisify(read);
 
 export const access = onDrive('access');
 export const link = onDrive('link');
@@ -75,20 +83,22 @@ export async function exists(path: string): Promise<boolean> {
 export async function openFile(path: string): Promise<OpenFile> {
   const { drive, value } = await run('open', [path]);
   const { opened, isFile } =
-    drive === null
-      ? await onOwnDisk(value as promises.FileHandle)
-      : throughProcess(drive, value as OpenedFile);
+    drive === null ? onOwnDisk(value as number) : throughProcess(drive, value as OpenedFile);
   if (isFile) return opened;
   await opened.close();
   throw new Error(`${path} is not a file`);
 }
 
-async function onOwnDisk(handle: promises.FileHandle): Promise<{ opened: OpenFile; isFile: boolean }> {
-  const stats = await handle.stat();
+function onOwnDisk(file: number): { opened: OpenFile; isFile: boolean } {
+  const stats = fstatSync(file);
+  const reader = {
+    read: (buffer: Buffer, offset: number, length: number, position: number) =>
+      readOwnFile(file, buffer, offset, length, position),
+  };
   const opened: OpenFile = {
     size: stats.size,
-    copy: (first, length, write) => copyDirectly(handle, { first, length }, write),
-    close: () => handle.close(),
+    copy: (first, length, write) => copyDirectly(reader, { first, length }, write),
+    close: async () => closeSync(file),
   };
   return { opened, isFile: stats.isFile() };
 }
@@ -121,7 +131,7 @@ async function run(
   for (let moves = 0; moves < MAX_MOVES; moves += 1) {
     const place = HAS_PROCESSES ? await placeCall(call, placed, readOwnLink) : null;
     if (place === null || place.mount.isOwn)
-      return { drive: null, value: await Reflect.apply(promises[call], promises, placed) };
+      return { drive: null, value: await Reflect.apply(ownDisk[call], promises, placed) };
     const drive = driveAt(place.mount);
     const answer = await askDrive(drive, call, place.args);
     if ('value' in answer) return { drive, value: unpackResult({ call, args }, answer.value) };

@@ -16,12 +16,8 @@ const SYSTEM_FOLDERS = ['/', '/System', '/Library', '/Volumes', '/private', '/tm
 /** Returns the real path of the recordings folder. Creates the folder when it is missing, unless its drive is absent. */
 export async function getRecordingsDir(): Promise<string> {
   const dir = resolveRecordingsDir();
-  try {
-    await createOnDrive(dir);
-    return await realpath(dir);
-  } catch {
-    return dir;
-  }
+  await createOnDrive(dir).catch(() => {});
+  return realpath(dir).catch(() => dir);
 }
 
 /**

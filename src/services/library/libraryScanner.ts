@@ -168,6 +168,8 @@ async function scanInto(result: ScanResult, startedAt: number): Promise<void> {
 
   const paths = new Set(discovered.map(({ source_path }) => source_path));
   result.removed = await deleteAll(await findDeleted(existing, paths, folders, account));
+  endIfStopped();
+
   await acceptReplacedDrives(existing, paths, account);
   await reportSilentFolders(account);
   endIfStopped();

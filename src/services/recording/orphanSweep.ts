@@ -8,7 +8,8 @@ import { basename, join, resolve, win32 } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { platformEnv } from '../../config.js';
 import { asRecord, isRecord } from '../../util/records.js';
-import { getMediaCacheDir, getRecordingsDir, resolveLiveBufferDir } from '../core/paths.js';
+import { getMediaCacheDir, resolveLiveBufferDir } from '../core/paths.js';
+import { getRecordingsDir } from '../core/recordingsDir.js';
 
 export interface ListedProcess {
   pid: number;
@@ -58,7 +59,7 @@ export async function sweepOrphanFfmpeg(): Promise<number> {
   const orphans = orphansAmong(processes, {
     platform: process.platform,
     ownPid: process.pid,
-    folders: [getRecordingsDir(), resolveLiveBufferDir(), getMediaCacheDir()],
+    folders: [await getRecordingsDir(), resolveLiveBufferDir(), getMediaCacheDir()],
     installRoot: findInstallRoot(),
   });
   if (orphans.length === 0) {

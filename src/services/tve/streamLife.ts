@@ -27,5 +27,5 @@ export function playlistState({ status, text = '' }: Response): PlaylistState {
 export function hasExpired(response: Response | null, lastGoodAt: number, now: number): boolean {
   if (response !== null && EXPIRED_STATUS.includes(response.status)) return true;
   if (response !== null && playlistState(response) === 'finished') return true;
-  return now - lastGoodAt >= PATIENCE_MS;
+  return Math.abs(now - lastGoodAt) >= PATIENCE_MS; // negative if the clock was set back
 }

@@ -136,7 +136,8 @@ function isWantedFor(directId: string): boolean {
 function checkIn(delayMs: number): void {
   timer?.cancel();
   const wait = Math.min(Math.max(delayMs, 0), CHECK_MAX_MS);
-  timer = setClockTimer(Date.now() + wait, () => void runAcmeCheck());
+  const run = () => void runAcmeCheck();
+  timer = setClockTimer(Date.now() + wait, run, run);
 }
 
 /** Returns the key of the account at the certificate authority. It never changes. */

@@ -191,7 +191,11 @@ function scheduleTimedSteps(): void {
   timer?.cancel();
   const due = Math.min(...TIMED_STEPS.map(({ dueAt }) => dueAt() ?? Infinity));
   if (due === Infinity || arming.stopped) return;
-  timer = setClockTimer(Math.max(due, Date.now() + MIN_WAIT_MS), () => void enqueue(runDueSteps));
+  timer = setClockTimer(
+    Math.max(due, Date.now() + MIN_WAIT_MS),
+    () => void enqueue(runDueSteps),
+    () => void enqueue(renewPorts), // the router would have closed them before the time that was computed
+  );
 }
 
 async function runDueSteps(): Promise<void> {

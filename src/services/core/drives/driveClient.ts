@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { extname, join } from 'node:path';
 import { platformEnv } from '../../../config.js';
 import { createLimit } from '../../../util/limit.js';
+import { asRecord } from '../../../util/records.js';
 import type { Mount } from '../mounts.js';
 import type { Answer, OpenedFile, Question } from './messages.js';
 
@@ -85,7 +86,8 @@ function answerWithin(
   call: Question['call'],
   args: readonly unknown[],
 ): Promise<Answer | null> {
-  const limitMs = call === 'rm' ? REMOVAL_LIMIT_MS : DRIVE_ANSWER_LIMIT_MS;
+  const isFolderRemoval = call === 'rm' && asRecord(args[1]).recursive === true;
+  const limitMs = isFolderRemoval ? REMOVAL_LIMIT_MS : DRIVE_ANSWER_LIMIT_MS;
   return new Promise((resolve) => {
     let isLate = false;
     const id = send(drive, call, args, (answer) => {
@@ -116,9 +118,9 @@ function noteSilence(drive: Drive): void {
   drive.isSilent = true;
   console.warn(`[drives] ${drive.point} does not answer`);
   // The system answers other questions from memory. The free space is always asked for.
-  send(drive, 'statfs', [drive.point], () => {
+  send(drive, 'statfs', [drive.point], (answer) => {
     drive.isSilent = false;
-    console.log(`[drives] ${drive.point} answers again`);
+    if ('value' in answer) console.log(`[drives] ${drive.point} answers again`);
   });
 }
 
@@ -161,9 +163,12 @@ function startProcess({ device, point }: Mount): Drive {
   child.channel?.unref();
   child.on('message', (answer: Answer) => settle(drive.waiting, answer));
   const end = (reason: string) => {
-    if (drives.get(device) === drive) drives.delete(device);
-    clearTimeout(drive.idleTimer);
     const error = { message: `the process of ${point} ended (${reason})`, code: null };
+    if (drives.get(device) === drive) {
+      drives.delete(device); // the next call starts another one
+      console.warn(`[drives] ${error.message}`);
+    }
+    clearTimeout(drive.idleTimer);
     for (const id of drive.waiting.keys()) settle(drive.waiting, { id, error });
   };
   child.on('error', (error) => end(error.message));

@@ -1,10 +1,14 @@
 /** Copies the content of open files piece by piece, without allocating memory for each piece. */
-import type { FileHandle } from 'node:fs/promises';
 import { connect } from 'node:net';
 import type { FilePart } from './messages.js';
 
 /** Resolves with true when the memory of the piece can be used again, and with false when nobody wants the rest. */
 export type Write = (piece: Buffer) => Promise<boolean>;
+
+/** An open file, such as a `FileHandle`. */
+export interface Reader {
+  read(buffer: Buffer, offset: number, length: number, position: number): Promise<{ bytesRead: number }>;
+}
 
 /** Smaller reads would be much slower on disks and networks. */
 const READ_BYTES = 1024 * 1024;
@@ -14,7 +18,7 @@ const spareBuffers: Buffer[] = [];
 
 /** Copies a part of a file on the agent's own disk. The next piece is read while the previous one is being written. */
 export async function copyDirectly(
-  file: FileHandle,
+  file: Reader,
   { first, length }: Omit<FilePart, 'file'>,
   write: Write,
 ): Promise<void> {
@@ -31,29 +35,37 @@ export async function copyDirectly(
   if (await writing) keepBuffers(...buffers);
 }
 
-/** Does the same through the socket of a drive's process. */
+/**
+ * Does the same through the socket of a drive's process. A socket delivers small pieces, which are collected: each `write`
+ * takes processor time.
+ */
 export async function copyThroughSocket(socketPath: string, part: FilePart, write: Write): Promise<void> {
   if (part.length === 0) return;
-  const buffer = takeBuffer();
+  let [filling, other] = [takeBuffer(), takeBuffer()];
+  let filled = 0;
   let missing = part.length;
   let writing = Promise.resolve(true);
+  const onBytes = (bytes: number) => {
+    filled += bytes;
+    missing -= bytes;
+    if (filled < filling.length && missing > 0) return true;
+    const piece = filling.subarray(0, filled);
+    const isOtherFree = writing;
+    writing = isOtherFree.then((goOn) => goOn && write(piece));
+    void isOtherFree.then((goOn) => (goOn ? socket.resume() : socket.destroy()));
+    [filling, other] = [other, filling];
+    filled = 0;
+    return false; // stops reading until `resume`
+  };
   const socket = connect({
     path: socketPath,
-    onread: {
-      buffer,
-      callback: (bytes) => {
-        missing -= bytes;
-        writing = write(buffer.subarray(0, bytes));
-        void writing.then((goOn) => (goOn ? socket.resume() : socket.destroy()));
-        return false; // stops reading until `resume`
-      },
-    },
+    onread: { buffer: () => filling.subarray(filled), callback: onBytes },
   });
   socket.on('error', () => {}); // `close` follows
   socket.write(JSON.stringify(part));
   await new Promise((resolve) => socket.once('close', resolve));
   if (!(await writing)) return;
-  keepBuffers(buffer);
+  keepBuffers(filling, other);
   requireAll(missing === 0, missing);
 }
 

@@ -82,8 +82,3 @@ export function clearHarvest(entry: RelayEntry): void {
 export function hasGoodHarvest(entry: RelayEntry): boolean {
   return entry.renditions.video !== null && entry.lastFailure === null;
 }
-
-/** Returns the failure because of which the network is frozen at the moment, or null. */
-export function runningFreeze(entry: RelayEntry, now: number): HarvestFailure | null {
-  return now < entry.frozenUntil ? entry.lastFailure : null;
-}

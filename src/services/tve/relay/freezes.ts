@@ -44,10 +44,21 @@ export function freeze(entry: RelayEntry, failure: HarvestFailure, now: number):
   if (isPersisted(reason)) persistFreeze(entry.id, { reason, until: entry.frozenUntil }, now);
 }
 
+/** Returns the failure because of which the network is frozen at the moment, or null. */
+export function runningFreeze({ lastFailure, frozenUntil }: RelayEntry, now: number): HarvestFailure | null {
+  return lastFailure !== null && isRunning(lastFailure.reason, frozenUntil, now) ? lastFailure : null;
+}
+
+/** Returns false if more time is left than the freeze was long: the clock has been set back since then. */
+function isRunning(reason: HarvestFailureReason, until: number, now: number): boolean {
+  return until > now && until - now <= FREEZE_MS[reason];
+}
+
 /** Applies a freeze that an earlier run of the relay has stored. */
 export function adoptPersistedFreeze(entry: RelayEntry, now: number): void {
   const stored = storedFreezes().get(entry.id);
-  if (stored === undefined || stored.until <= now || stored.until <= entry.frozenUntil) return;
+  if (stored === undefined || !isRunning(stored.reason, stored.until, now)) return;
+  if (stored.until <= entry.frozenUntil) return;
   const { reason, until } = stored;
   entry.frozenUntil = until;
   entry.lastFailure = { ok: false, reason, detail: FROZEN_DETAIL[reason] };
@@ -60,7 +71,7 @@ export function isPersisted(reason: HarvestFailureReason): reason is PersistedRe
 }
 
 function persistFreeze(id: string, freeze: StoredFreeze, now: number): void {
-  const running = [...storedFreezes()].filter(([, { until }]) => until > now);
+  const running = [...storedFreezes()].filter(([, { reason, until }]) => isRunning(reason, until, now));
   writeStateFile('freezes.json', { networks: { ...Object.fromEntries(running), [id]: freeze } });
 }
 

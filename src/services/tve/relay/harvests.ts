@@ -5,8 +5,8 @@ import { BROWSER_GONE, CHECK_FAILED, failure } from '../harvestResult.js';
 import type { HlsVariant, MasterPlaylist } from '../hlsPlaylist.js';
 import { isMasterPlaylist, parseMasterPlaylist, pickAudio, pickVariant } from '../hlsPlaylist.js';
 import type { RelayEntry } from './entries.js';
-import { entryOf, runningFreeze } from './entries.js';
-import { adoptPersistedFreeze, freeze, isPersisted } from './freezes.js';
+import { entryOf } from './entries.js';
+import { adoptPersistedFreeze, freeze, isPersisted, runningFreeze } from './freezes.js';
 import type { RelayDeps } from './state.js';
 import { relay } from './state.js';
 
@@ -32,8 +32,8 @@ export async function harvestNetwork(id: string, why: string): Promise<HarvestRe
   adoptPersistedFreeze(entry, now);
   const frozen = runningFreeze(entry, now);
   if (frozen !== null) return frozen;
-  if (entry.lastResult !== null && now - entry.lastHarvestStart < MIN_REHARVEST_SPACING_MS)
-    return entry.lastResult;
+  const sinceLastMs = Math.abs(now - entry.lastHarvestStart); // negative if the clock was set back
+  if (entry.lastResult !== null && sinceLastMs < MIN_REHARVEST_SPACING_MS) return entry.lastResult;
   const target = deps.target(id);
   if (target === null) return NOT_LISTED;
   // There must be no `await` before this line, so that a second caller finds the running harvest.
