@@ -114,8 +114,12 @@ export function getStreamOutputDir(channel: string): string {
   return activeStreams.get(channel)?.hlsDir ?? folderIn(base?.dir ?? resolveLiveBufferDir(), channel);
 }
 
-/** Deletes the folders that an earlier run left behind. */
-export async function cleanupStaleStreamDirs(): Promise<void> {
+/** Deletes the folders that an earlier run left behind. Nobody waits for it, because their drive may be asleep. */
+export function cleanupStaleStreamDirs(): void {
+  void removeStaleFolders();
+}
+
+async function removeStaleFolders(): Promise<void> {
   for (const dir of new Set([(await resolveStreamBase()).dir, tmpdir()])) {
     for (const name of await listFolder(dir)) {
       const folder = join(dir, name);
