@@ -15,62 +15,53 @@ import type { Evening } from './evenings/evening.js';
 import { draw, play } from './evenings/play.js';
 import { shorten, writeEvening } from './evenings/shortest.js';
 
-/** A fault that a process has found, with the shortest evening that shows it. */
+type Kind = Evening['kind'];
+
+/** A fault that a process has found. */
 interface Found {
   what: string;
-  evening: Evening;
+  /** The shortest evening that shows it; null when the process has found many faults with this name. */
+  evening: Evening | null;
 }
 
-/** Each process finds the shortest form of only so many faults with the same name, because that takes long. */
-const SHORTENED = 5;
-/** These lines of the agent only repeat what others say. */
-const NOISE = new RegExp(
-  [
-    ...[
-      'Poll: ',
-      'Poll failed',
-      'heartbeat\\] (OK|Failed|Started|no recorder)',
-      'no stuck',
-      'Using rec',
-      'OK status',
-    ],
-    ...[
-      '→ POST',
-      'hdhomerun\\]',
-      'main\\]',
-      'wake\\]',
-      'build\\]',
-      'userConfig\\]',
-      'paths\\]',
-      'ffmpegCaps\\]',
-    ],
-    ...['hello_ack', 'Live buffer', 'Tuner count', 'Ready \\(', 'Listening', 'Started \\(polling', '  $'],
-  ].join('|'),
-);
+/** Finding the shortest evening takes long, so each process does it only for so many faults with the same name. */
+const MAX_SHORTENED = 5;
+const MAX_LINE = 250;
+/** Lines that contain one of these only repeat what others say, or are printed at every start. */
+const NOISE = [
+  ...['] Poll', '[heartbeat] OK', '[heartbeat] Failed', '[heartbeat] no recorder', 'no stuck', 'hello_ack'],
+  ...['Using rec', 'OK status', '→ POST', 'Started (', 'Ready (', 'Listening', 'Live buffer', 'Tuner count'],
+  ...['[main]', '[wake]', '[build]', '[userConfig]', '[paths]', '[ffmpegCaps]', '[hdhomerun]'],
+];
 
 process.stdout.on('error', () => process.exit()); // the program that reads the story has seen enough
-const [first = '1000', kind, processes = String(availableParallelism())] = process.argv.slice(2);
-if (process.send !== undefined)
-  await search(kind as Evening['kind'], ...(JSON.parse(first) as [number, number]));
-else if (Number.isNaN(Number(first))) await tell(JSON.parse(readFileSync(first, 'utf8')));
+
+const [what = '1000', kind, processes = String(availableParallelism()), from] = process.argv.slice(2);
+if (from !== undefined) await search(kind as Kind, Number(from), Number(what));
+else if (Number.isNaN(Number(what))) await tell(JSON.parse(readFileSync(what, 'utf8')));
 else
   for (const one of ['recordings', 'viewers'] as const)
-    if (kind === undefined || kind === one) await playMany(one, Number(first), Number(processes));
+    if (kind === undefined || kind === one) await playMany(one, Number(what), Number(processes));
 
-async function playMany(kind: Evening['kind'], count: number, processes: number): Promise<void> {
-  const from = Date.now() % 1e9; // new evenings each time
-  const found: Found[] = [];
+async function playMany(kind: Kind, count: number, processes: number): Promise<void> {
+  console.log(`Playing ${count} evenings with ${kind} …`);
+  const first = Date.now() % 1e9; // new evenings each time
   const each = Math.ceil(count / processes);
+  const found: Found[] = [];
   const ends = Array.from({ length: processes }, async (_, index) => {
-    const child = fork(fileURLToPath(import.meta.url), [JSON.stringify([from + index * each, each]), kind]);
+    const args = [String(each), kind, '1', String(first + index * each)];
+    const child = fork(fileURLToPath(import.meta.url), args);
     child.on('message', (one: Found) => found.push(one));
     const [code] = await once(child, 'exit');
-    if (code !== 0) throw new Error('a process has failed');
+    if (code !== 0) throw new Error(`a process ended with ${code}`);
   });
   await Promise.all(ends);
-  console.log(`${each * processes} evenings with ${kind}: ${found.length} faults`);
-  // Evenings with the same events most likely show the same fault.
-  const different = new Map(found.map((one) => [signature(one), one]));
+  console.log(`${found.length} faults`);
+  // Evenings with the same kinds of events most likely show the same fault.
+  const different = new Map<string, Found & { evening: Evening }>();
+  for (const { what, evening } of found)
+    if (evening)
+      different.set([what, ...evening.events.map(({ does }) => does).sort()].join(), { what, evening });
   for (const { what, evening } of different.values()) {
     console.log(`\n${'='.repeat(100)}\n${what}\n`);
     await tell(evening);
@@ -78,25 +69,25 @@ async function playMany(kind: Evening['kind'], count: number, processes: number)
   }
 }
 
-function signature({ what, evening }: Found): string {
-  return [what, ...evening.events.map(({ does }) => does).sort()].join();
-}
-
-async function search(kind: Evening['kind'], from: number, count: number): Promise<void> {
+/** Plays the evenings of one process, and sends its faults to the first one. */
+async function search(kind: Kind, first: number, count: number): Promise<void> {
   const counts = new Map<string, number>();
-  for (let seed = from; seed < from + count; seed += 1) {
+  for (let seed = first; seed < first + count; seed += 1) {
     const evening = draw[kind](seed);
     for (const { what } of await play(evening)) {
       const number = (counts.get(what) ?? 0) + 1;
       counts.set(what, number);
-      if (number <= SHORTENED) process.send?.({ what, evening: await shorten(evening, what) });
+      const shortest = number <= MAX_SHORTENED ? await shorten(evening, what) : null;
+      process.send?.({ what, evening: shortest } satisfies Found);
     }
   }
   process.disconnect();
 }
 
 async function tell(evening: Evening): Promise<void> {
-  const faults = await play(evening, (line) => NOISE.test(line) || console.log(line.slice(0, 250)));
+  const faults = await play(evening, (line) => {
+    if (!NOISE.some((noise) => line.includes(noise))) console.log(line.slice(0, MAX_LINE));
+  });
   console.log(`\n${writeEvening(evening)}`);
   for (const { what, detail } of faults) console.log(`FAULT ${what}: ${detail}`);
   if (faults.length === 0) console.log('The household has nothing to complain about.');

@@ -59,6 +59,7 @@ function poster(address) {
 }
 
 export function recentCard({ recent, storage }) {
+  if (recent === null) return null; // the drive has not answered yet
   const trailing = h('button', { click: agent.openDashboard }, 'View all in dashboard');
   return card(
     'recent',

@@ -104,7 +104,8 @@ export function storageCard({ storage, health }) {
     {},
     h('p', { class: 'path' }, storage.dir),
     row('Free space', space?.detail ?? 'unknown', space?.level),
-    row('Recordings kept', storage.volumePresent ? plural(storage.recordingCount, 'file') : 'unknown'),
+    storage.recordingCount !== null &&
+      row('Recordings kept', storage.volumePresent ? plural(storage.recordingCount, 'file') : 'unknown'),
     storage.source === 'env' && row('Set by', 'TREVIK_RECORDINGS_DIR'),
     h(
       'div',

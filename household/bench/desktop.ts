@@ -41,15 +41,17 @@ async function benchSnapshots(): Promise<void> {
   const { getDetailsSnapshot } = await import('../../src/services/desktop/statusSnapshot.js');
   const loop = monitorEventLoopDelay({ resolution: 1 });
   let heldMs = 0;
+  let listed = 0;
   for (let n = 0; n < SNAPSHOTS; n += 1) {
     loop.reset();
     loop.enable(); // only for the snapshots, because other programs delay the event loop, too
     const { library } = await getDetailsSnapshot({ signedIn: true });
     loop.disable();
     heldMs = Math.max(heldMs, loop.max / 1e6);
-    if (library.totalRecordings !== RECORDINGS) throw new Error('recordings are missing');
+    listed = library?.totalRecordings ?? 0; // the first snapshots do not wait for the list
     await sleep(INTERVAL_MS);
   }
+  if (listed !== RECORDINGS) throw new Error('recordings are missing');
   console.log(
     `details of ${RECORDINGS} recordings every ${INTERVAL_MS} ms: event loop held for at most ${heldMs.toFixed(0)} ms (50 ms allowed)`,
   );

@@ -5,6 +5,7 @@ import { formatGb } from '../../src/services/core/units.js';
 import { glanceControlsInput } from '../../src/services/desktop/glanceActions.js';
 import type { ControlSection, GlanceControlsInput } from '../../src/services/desktop/glanceControls.js';
 import { buildGlanceControls } from '../../src/services/desktop/glanceControls.js';
+import type { LibraryShape } from '../../src/services/desktop/libraryShape.js';
 import { buildLibraryShape } from '../../src/services/desktop/libraryShape.js';
 import {
   buildHeadline,
@@ -65,7 +66,12 @@ export async function buildPageStates(): Promise<PageStates> {
     discoveryStatus: 'none',
     epg: { ...snapshot.epg, running: true, nextRunAt: now + 5 * MIN_MS },
     encoder: { ...snapshot.encoder, verdict: 'accelerated', summary: 'Quick Sync — hardware accelerated' },
-    storage: { ...snapshot.storage, dir: controls.recordingsDir, freeGb: 950.2, totalGb: 2000 },
+    storage: {
+      ...snapshot.storage,
+      ...{ dir: controls.recordingsDir, freeGb: 950.2, totalGb: 2000, recordingCount: 0 },
+    },
+    recent: [],
+    library: buildLibraryShape([]),
     updateCheck: { lastCheckAtMs: now - 2 * MIN_MS, lastError: null },
     isScheduleKnown: true,
     schedulerLastPollAtMs: now - 10_000,
@@ -259,7 +265,7 @@ function inboxOf(now: number): InboxEntry[] {
 }
 
 /** A folder of each kind: a pile, four posters, none, and a single recording. */
-function libraryOf(now: number, freeGb: number): DetailsSnapshot['library'] {
+function libraryOf(now: number, freeGb: number): LibraryShape {
   const poster = (n: number) => `https://${config.posterImageHost}/posters/${n % POSTERS}.png`;
   const recordings = (title: string, count: number, posterUrl: (n: number) => string | undefined) =>
     Array.from({ length: count }, (_, n) => ({

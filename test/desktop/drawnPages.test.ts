@@ -206,12 +206,16 @@ test('the glance says that nothing is scheduled only after the backend has sent 
   expect(await page.getByText('Nothing scheduled').count()).toBe(0);
 });
 
-test('while the recordings drive is away, the details do not say that nothing was recorded', async () => {
+test('while the recordings drive is away or has not answered yet, the details do not say that nothing was recorded', async () => {
   const { page, answers } = await open('details', 'first');
   await page.getByText(/^Nothing recorded yet/).waitFor();
   const { snapshot } = states.first;
   answers.getDetails = { ...snapshot, storage: { ...snapshot.storage, volumePresent: false } };
   await page.getByText('The recordings are listed here when their drive is connected.').waitFor();
+  expect(await page.getByText(/^(Nothing recorded yet|0 files)/).count()).toBe(0);
+  const storage = { ...snapshot.storage, recordingCount: null };
+  answers.getDetails = { ...snapshot, storage, recent: null, library: null };
+  await page.getByText('The recordings are listed here').waitFor({ state: 'detached' });
   expect(await page.getByText(/^(Nothing recorded yet|0 files)/).count()).toBe(0);
 });
 

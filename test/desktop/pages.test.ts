@@ -5,6 +5,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { DetailsSnapshot, GlanceSnapshot } from '../../src/services/desktop/statusSnapshot.js';
 import type { Household } from '../household.js';
 import { startHousehold, until } from '../household.js';
+import { canMountDrives, mountDrive } from '../silentDrive.js';
 
 let home: Household;
 
@@ -158,6 +159,27 @@ test('a window that looks again and again at a drive that is away writes nothing
     lines.mockRestore();
   }
 });
+
+test.runIf(canMountDrives())(
+  'a window does not wait for a drive that is silent, and leaves out what only the drive knows',
+  async () => {
+    const folder = join(process.env.HOME ?? '', 'nas');
+    const drive = await mountDrive(folder);
+    process.env.TREVIK_RECORDINGS_DIR = folder;
+    drive.silence();
+    expect(await details()).toMatchObject({
+      storage: { dir: folder, volumePresent: true, freeGb: null, recordingCount: null },
+      ...{ recent: null, library: null },
+    });
+    drive.wake();
+    await vi.waitFor(async () => {
+      const { storage, library } = await details();
+      expect([storage.freeGb, library?.totalRecordings]).toEqual([expect.any(Number), 0]);
+    });
+    delete process.env.TREVIK_RECORDINGS_DIR;
+    drive.unplug();
+  },
+);
 
 test('the copied diagnostics name every fact, known or not, and contain no secret', async () => {
   const { getLocalStreamToken } = await import('../../src/services/core/userConfig.js');

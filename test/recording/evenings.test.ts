@@ -12,6 +12,7 @@ testEvenings({
     'untold after a crash',
     'untold',
     'unwanted',
+    'wrong length',
     'falsely complete row',
     'open row',
     'false alarm',

@@ -140,13 +140,13 @@ test('checks and sends a playlist from the same read', async () => {
     writeFileSync(path, content);
     return servePlaylistOnce(res, path, (text) => (text.includes('.ts') ? text.toUpperCase() : null));
   };
-  expect(servePlaylistOnce(res, inFolder('none.m3u8'))).toBe('missing');
+  expect(await servePlaylistOnce(res, inFolder('none.m3u8'))).toBe('missing');
   for (const torn of ['', '#EXTM', '\uFEFF#EXTM3U\n', '#EXTM3U\n#EXTINF:1.0,\nstream1.t'])
-    expect(serve(torn)).toBe('torn');
+    expect(await serve(torn)).toBe('torn');
   expect(warn).toHaveBeenCalledTimes(4);
-  expect(serve('#EXTM3U\n')).toBe('torn');
+  expect(await serve('#EXTM3U\n')).toBe('torn');
   expect(writeHead).not.toHaveBeenCalled();
-  expect(serve('#EXTM3U\nä.ts\n')).toBe('served');
+  expect(await serve('#EXTM3U\nä.ts\n')).toBe('served');
   expect(writeHead).toHaveBeenCalledWith(200, expect.objectContaining({ 'Content-Length': 14 }));
   expect(end).toHaveBeenCalledWith('#EXTM3U\nÄ.TS\n');
 });

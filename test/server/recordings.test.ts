@@ -1,4 +1,6 @@
 /** Tests how recordings are played and which tuners they use. */
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { Household } from '../household.js';
 import { startHousehold } from '../household.js';
@@ -68,6 +70,31 @@ test('plays a recording from its first minute, and supports byte ranges', async 
   });
   await recorder.stopRecording(id);
   expect((await read(playlist)).body).toContain('#EXTINF:99999,');
+});
+
+test('an imported recording still plays after the recordings folder was changed, but no other file of the old folder', async () => {
+  const { getRecordingsDir, setRecordingsDir } = await import('../../src/services/core/recordingsDir.js');
+  const { saveImportRecord } = await import('../../src/services/library/importedRecordings.js');
+  const folder = await getRecordingsDir();
+  const path = join(folder, 'News.ts');
+  for (const name of ['News.ts', 'r-2.ts']) writeFileSync(join(folder, name), 'video');
+  saveImportRecord({
+    ...{
+      version: 1,
+      schedule_id: 's',
+      recording_id: 'r-1',
+      item_id: 'i',
+      source_path: path,
+      real_path: path,
+    },
+    ...{ program_title: 'News', channel_number: '5.1', imported_at: new Date().toISOString() },
+  });
+  await setRecordingsDir(join(folder, '../Other'));
+  expect((await read('/recording/r-1/stream.m3u8')).body).toContain('\nr-1.ts\n');
+  expect((await ask('/recording/r-1/r-1.ts')).body.toString()).toBe('video');
+  for (const name of ['r-1/News.ts', 'r-2/r-2.ts', 'r-2/stream.m3u8'])
+    expect((await ask(`/recording/${name}`)).status).toBe(404);
+  await setRecordingsDir(folder);
 });
 
 test.each([

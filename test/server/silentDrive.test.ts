@@ -4,7 +4,7 @@ import { lookup } from 'node:dns/promises';
 import { statSync, truncateSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { until } from '../household.js';
 import type { LibraryHousehold } from '../library/libraryHousehold.js';
 import { startLibraryHousehold } from '../library/libraryHousehold.js';
@@ -112,6 +112,7 @@ test.runIf(canMountDrives()).each(Object.entries(SITUATIONS))(
 
     drive.wake();
     await work;
-    expect((await ask(film('nas/Films/2.mkv'))).status).toBe(200);
+    // The agent notices that the drive is back a moment after it.
+    await vi.waitFor(async () => expect((await ask(film('nas/Films/2.mkv'))).status).toBe(200));
   },
 );

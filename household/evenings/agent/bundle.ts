@@ -15,6 +15,7 @@ const SOURCE = fileURLToPath(new URL('../../../src', import.meta.url));
 const STAND_INS = fileURLToPath(new URL('standIns', import.meta.url));
 const ENTRY = fileURLToPath(new URL('entry.ts', import.meta.url));
 
+/** The beginnings of the paths of the real modules. */
 const REAL = [
   'agent.ts',
   'config.ts',
@@ -99,6 +100,7 @@ function replaceModules(
         if (!modules.has(name) || (standIn === undefined && REAL.some((start) => name.startsWith(start))))
           return;
         const source = readFileSync(path, 'utf8');
+        // What a module only passes on comes from another one, which is replaced as well.
         const passedOn = source.match(/^export (type )?\{[^}]*\} from '[^']+';/gm)?.join('\n') ?? '';
         const own = modules.get(name)?.filter((one) => !new RegExp(`\\b${one}\\b`).test(passedOn)) ?? [];
         const lines = own

@@ -135,7 +135,7 @@ export class Backend {
         const programme = this.programmes.find(({ id }) => id === body.schedule_id);
         if (programme === undefined) return 404;
         if (programme.isCancelled) {
-          programme.refusedMs ??= this.#clock.now;
+          if (this.health !== 'deaf') programme.refusedMs ??= this.#clock.now;
           return 404;
         }
         return { recording_id: this.addRow(programme, 'this').id };

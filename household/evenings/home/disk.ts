@@ -95,6 +95,11 @@ export class Disk {
     if (this.#waiting !== null) await new Promise<void>((goOn) => this.#waiting?.push(goOn));
   }
 
+  /** An agent that has ended hears no answers. */
+  forgetQuestions(): void {
+    if (this.#waiting !== null) this.#waiting = [];
+  }
+
   /** The recordings on the drive by path, even while it is away. */
   recordings(): [string, Media][] {
     return [...this.#drive].flatMap(([path, { media }]) => (media === null ? [] : [[path, media]]));

@@ -41,8 +41,11 @@ const LINEUP = [
 /** What the backend says about them, and about those from the web. */
 const CHANNEL_ROWS = [...LINEUP.map((row) => ({ guide_number: row.GuideNumber })), ...WEB_ROWS];
 const BOX_IP = '10.0.0.2';
+/** A player that has lost its picture asks for it again after this time. */
 const RETUNE_MS = 3000;
+/** What becomes free when somebody tidies up the full drive. */
 const DELETED_BYTES = 300e9;
+/** When a drive is silent for longer, ffmpeg loses what its source sends. */
 const FFMPEG_PATIENCE_MS = 15_000;
 const TOKEN = 'a.eyJzdWIiOiJ1c2VyIn0.a'; // of the account "user"
 
@@ -177,6 +180,7 @@ export class Home {
     this.agent = null;
     this.#isTunnelWanted = false;
     this.clock.endAgent();
+    this.disk.forgetQuestions();
     for (const process of this.#processes) {
       process.removeAllListeners();
       if (endsFfmpeg === 'SIGKILL') process.kill('SIGKILL');
@@ -236,7 +240,6 @@ export class Home {
     };
   }
 
-  /** After some seconds, an ffmpeg that cannot write loses the connection to its source. */
   silenceDrive(): void {
     this.disk.fallSilent();
     this.clock.after(FFMPEG_PATIENCE_MS, () => {

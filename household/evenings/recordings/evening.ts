@@ -14,6 +14,7 @@ const RECORDED = [...CHANNELS, ...CHANNELS, ...WEB_CHANNELS];
 const HEALED_AT = 70;
 /** The agent then has time to report what is left. */
 const END_AT = 95;
+const REPORT_MS = 10 * MIN;
 
 export function drawRecordings(seed: number): RecordingEvening {
   const { random, between, pick } = createDice(seed);
@@ -71,6 +72,9 @@ export async function playRecordings(
   home.startAgent();
   for (const event of events) home.clock.after(event.at * MIN, () => happen(home, event));
   await home.clock.runUntil(BEGIN_MS + END_AT * MIN);
+  // The guide may have moved a programme past that.
+  const lastEndMs = Math.max(0, ...home.backend.programmes.map(({ endMs }) => endMs));
+  await home.clock.runUntil(Math.max(home.clock.now, lastEndMs + REPORT_MS));
   for (const { id, programme, status } of home.backend.rows) home.tell(`${id} ${programme.title}: ${status}`);
   return findFaults(home);
 }

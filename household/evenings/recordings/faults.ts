@@ -22,6 +22,8 @@ interface Result {
   /** The kinds of the alerts about it. */
   alerts: string[];
   missingMs: number;
+  /** How wrong the agent may be about the end of a file, because it notices some troubles late. */
+  unnoticedMs: number;
   /** Something went wrong near its end, so that a complete recording may look cut short. */
   isEndDisturbed: boolean;
 }
@@ -53,7 +55,7 @@ export function findFaults(home: Home): Fault[] {
     if (isClockWrong(home, programme) || result.rows.some(({ by }) => by === 'another')) continue;
     checkMinutes(home, result, complain);
     checkUnwanted(result, complain);
-    checkTruth(home, result, complain);
+    checkTruth(result, complain);
     checkAlerts(home, result, complain);
   }
   checkInterruptions(home, (what, detail) => faults.push({ what, detail }));
@@ -70,6 +72,9 @@ function resultOf(home: Home, programme: Programme): Result {
     .sort((a, b) => a.fromMs - b.fromMs);
   const startMs = Math.max(programme.startMs, askedMs + 10 * SEC);
   const alerts = (home.agent?.getInbox() ?? []).filter((alert) => alert.title.includes(title));
+  // A stream from the web can stand still for two minutes. For a silent drive, ffmpeg first keeps its output in memory.
+  const wasSilent = obstacles.some(({ what, toMs }) => what === 'silentDrive' && toMs > startMs);
+  const unnoticedMs = (WEB_CHANNELS.includes(programme.channel) ? 2 * MIN : 0) + (wasSilent ? MIN : 0);
   return {
     programme,
     startMs,
@@ -77,6 +82,7 @@ function resultOf(home: Home, programme: Programme): Result {
     rows: backend.rows.filter((row) => row.programme === programme),
     alerts: alerts.map((alert) => kindOf(alert.title)),
     missingMs: missingMoments(startMs, endMs, files).length * STEP_MS,
+    unnoticedMs,
     isEndDisturbed: obstacles.some(({ fromMs }) => Math.abs(fromMs - endMs - paddingMs) < 10 * SEC),
   };
 }
@@ -151,17 +157,16 @@ function checkUnwanted({ programme, files }: Result, complain: Complain): void {
 
 /** The backend has one row for every recording. */
 function checkRows({ programme, files, rows }: Result, complain: Complain): void {
+  const own = rows.filter(({ by }) => by === 'this');
+  // The backend doesn't say whose row it is. After an outage, the agent can take that of another one for its own.
+  if (own.length < rows.length && own.length + files.length > 0) return;
   for (const { id, status, report, by } of rows) {
+    if (by === 'another' && report.recording_id !== undefined) complain('ended for another agent', id);
     if (status === 'recording') complain('open row', id);
-    // After an outage, it may take such a row for that of its own recording. The backend doesn't say whose it is.
-    const isOwnRecorded = files.some(({ path }) => path === report.file_path);
-    if (by === 'another' && report.recording_id !== undefined && !isOwnRecorded)
-      complain('ended for another agent', id);
-    const isSaved = by === 'this' && (status === 'completed' || status === 'partial');
-    if (isSaved && !files.some(({ path }) => path === report.file_path))
+    const isSaved = status === 'completed' || status === 'partial';
+    if (by === 'this' && isSaved && !files.some(({ path }) => path === report.file_path))
       complain('row without file', `${id} ${report.file_path}`);
   }
-  if (rows.some(({ by }) => by === 'another')) return;
   for (const { path } of files) {
     const count = rows.filter(({ report }) => report.file_path === path).length;
     // There is no row for a recording that began during an outage, if the programme was cancelled before its end.
@@ -171,8 +176,8 @@ function checkRows({ programme, files, rows }: Result, complain: Complain): void
 }
 
 /** The rows say what is in the files. */
-function checkTruth(home: Home, result: Result, complain: Complain): void {
-  const { programme, startMs, files, rows, isEndDisturbed } = result;
+function checkTruth(result: Result, complain: Complain): void {
+  const { programme, startMs, files, rows, unnoticedMs, isEndDisturbed } = result;
   const { endMs, paddingMs, heardMs, sentMs } = programme;
   for (const { id, status, startedMs, report } of rows) {
     // An attempt can truly fail, and the next one still save the whole programme. But what is saved cannot fail.
@@ -181,16 +186,13 @@ function checkTruth(home: Home, result: Result, complain: Complain): void {
     const file = files.find(({ path }) => path === report.file_path);
     if (file === undefined) continue;
     const seconds = (file.toMs - file.fromMs) / SEC;
-    // While its drive is silent, ffmpeg waits, and nobody knows how much of the programme it misses.
-    const wasSilent = home.obstacles.some(({ what, toMs }) => what === 'silentDrive' && toMs > file.fromMs);
-    // After a crash, the agent doesn't know the length. It takes two minutes to notice that a stream from the web stands still.
-    const tolerance = WEB_CHANNELS.includes(programme.channel) ? 130 : 20;
-    if (report.duration_sec && !wasSilent && Math.abs(Number(report.duration_sec) - seconds) > tolerance)
+    // After a crash, the agent doesn't know the length.
+    if (report.duration_sec && Math.abs(Number(report.duration_sec) - seconds) > 20 + unnoticedMs / SEC)
       complain('wrong length', `${id}: ${report.duration_sec} s instead of ${seconds} s`);
     const isWhole = file.fromMs < startMs + MIN && file.toMs > endMs - MIN;
     // The guide may have moved the end when the recording was already over.
     const isEndKnown = sentMs !== null && sentMs < file.toMs - 5 * SEC;
-    if (status === 'completed' && isEndKnown && file.toMs < endMs - 1.5 * MIN)
+    if (status === 'completed' && isEndKnown && file.toMs < endMs - 1.5 * MIN - unnoticedMs)
       complain('falsely complete row', `${id} ends at ${timeOf(file.toMs)}`);
     const isBeginningKnown = heardMs !== null && heardMs <= programme.startMs && file === files[0];
     if (status === 'completed' && isBeginningKnown && file.fromMs > programme.startMs + 1.5 * MIN)

@@ -2,7 +2,7 @@
 import { config } from '../../config.js';
 import { shell } from '../../shell/index.js';
 import { updateTray } from '../core/agentState.js';
-import { getRecordingsDir, requireRecordingsDrive } from '../core/paths.js';
+import { getRecordingsDir } from '../core/recordingsDir.js';
 import { promptChangeRecordingsDir } from '../core/recordingsFolder.js';
 import { setSurroundSound } from '../core/userConfig.js';
 import { rediscoverNow } from '../tuners/discovery.js';
@@ -41,8 +41,7 @@ export function openDashboard(): void {
 }
 
 export async function openRecordingsFolder(): Promise<void> {
-  await requireRecordingsDrive();
-  await shell().opener.openPath(getRecordingsDir());
+  await shell().opener.openPath(await getRecordingsDir());
 }
 
 export async function changeRecordingsFolder(): Promise<void> {

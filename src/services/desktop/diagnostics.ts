@@ -34,7 +34,7 @@ export function buildDiagnosticsText(snapshot: DetailsSnapshot): string {
     ...tunerLines(snapshot),
     '',
     `Recordings dir: ${storage.dir} (source: ${storage.source})`,
-    `Disk: ${storage.freeGb ?? '?'} GB free of ${storage.totalGb ?? '?'} GB (decimal GB; df -h shows GiB), ${storage.recordingCount} files`,
+    `Disk: ${storage.freeGb ?? '?'} GB free of ${storage.totalGb ?? '?'} GB (decimal GB; df -h shows GiB), ${storage.recordingCount ?? '?'} files`,
     !storage.volumePresent &&
       `Disk: RECORDINGS DRIVE NOT MOUNTED — ${storage.volumeReason ?? 'unknown reason'}`,
     `ffmpeg: ${encoder.ffmpegPath} (encoder=${encoder.name}, ${encoder.verdict})`,
@@ -53,7 +53,8 @@ export function buildDiagnosticsText(snapshot: DetailsSnapshot): string {
     ...updateLines(update),
     '',
     'Recent recordings:',
-    ...(snapshot.recent.length > 0 ? snapshot.recent.map(recordingLine) : ['  none']),
+    ...(snapshot.recent?.map(recordingLine) ?? ['  not known yet']),
+    snapshot.recent?.length === 0 && '  none',
     '',
     'Log tail:',
     ...getLogTail(LOG_LINES).map(({ atMs, level, text }) => `  ${time(atMs)} ${level.toUpperCase()} ${text}`),

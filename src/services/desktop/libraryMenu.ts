@@ -1,13 +1,11 @@
 /** Builds the tray's submenu for the library folders, and runs its actions. No action changes a file of the user. */
-import { stat } from 'node:fs/promises';
 import { appHome } from '../../config.js';
 import { shell } from '../../shell/index.js';
 import type { MenuItem } from '../../shell/types.js';
 import { errorCode } from '../../util/records.js';
-import { settledWithin } from '../../util/settledWithin.js';
-import { createTaskQueue } from '../../util/taskQueue.js';
 import { updateTray } from '../core/agentState.js';
-import { checkVolumePresence, DRIVE_ANSWER_LIMIT_MS } from '../core/volumes.js';
+import { checkVolumePresence } from '../core/driveState.js';
+import { DriveSilentError, stat } from '../core/drives.js';
 import type { FolderOpResult, LibraryFolder } from '../library/libraryFolders.js';
 import {
   addLibraryFolder,
@@ -40,7 +38,6 @@ const IGNORED_BECAUSE: Record<SkipReason, string> = {
 /** The last known problem of each folder's drive, by path. */
 const driveProblems = new Map<string, string | null>();
 const foldersBeingChecked = new Set<string>();
-const checkInTurn = createTaskQueue();
 
 /** Returns null while the library is switched off for the account, or not known yet. */
 export function buildLibrarySubmenu(): MenuItem[] | null {
@@ -224,34 +221,29 @@ async function showOutcome(failure: string, result: FolderOpResult): Promise<voi
   updateTray();
 }
 
-/**
- * Checks whether the folder's drive is connected, and updates the menu when that has changed. A network drive that is
- * switched off may never answer. The menu does not wait for it, and only one drive is checked at a time, because each
- * check occupies a thread that live streams need for their files.
- */
+/** Checks whether the folder's drive is connected, and updates the menu when that has changed. The menu does not wait. */
 function checkDrive(path: string): void {
   if (foldersBeingChecked.has(path)) return;
   foldersBeingChecked.add(path);
   const check = async () => {
-    const reading = readDriveProblem(path);
-    if (!(await settledWithin(reading, DRIVE_ANSWER_LIMIT_MS)))
-      noteDriveProblem(path, 'drive does not answer');
-    noteDriveProblem(path, await reading);
+    const problem = await readDriveProblem(path);
     foldersBeingChecked.delete(path);
+    if (problem === (driveProblems.get(path) ?? null)) return;
+    driveProblems.set(path, problem);
+    updateTray();
   };
-  inBackground(checkInTurn(check));
-}
-
-function noteDriveProblem(path: string, problem: string | null): void {
-  if (problem === (driveProblems.get(path) ?? null)) return;
-  driveProblems.set(path, problem);
-  updateTray();
+  inBackground(check());
 }
 
 async function readDriveProblem(path: string): Promise<string | null> {
-  const code = await stat(path).then(() => null, errorCode);
-  if (code !== null && !ERRORS_OF_WORKING_DRIVES.includes(code)) return `cannot read folder (${code})`;
-  const { present, reason } = checkVolumePresence(path); // this blocks, but the drive has just answered
+  try {
+    await stat(path);
+  } catch (error) {
+    if (error instanceof DriveSilentError) return 'drive does not answer';
+    const code = errorCode(error) ?? '';
+    if (!ERRORS_OF_WORKING_DRIVES.includes(code)) return `cannot read folder (${code})`;
+  }
+  const { present, reason } = await checkVolumePresence(path);
   return present ? null : reason;
 }
 

@@ -6,11 +6,11 @@ import { resolve } from 'node:path';
 import { isSignedIn, signIn } from '../../session/account.js';
 import { shell } from '../../shell/index.js';
 import { isInside } from '../../util/isInside.js';
-import { realPathOrNull } from '../../util/realPath.js';
 import { textOrNull } from '../../util/records.js';
 import { getDirectTrayState } from '../away/directAccess.js';
+import { exists } from '../core/drives.js';
 import { getLogFilePath } from '../core/log.js';
-import { getRecordingsDir, requireRecordingsDrive } from '../core/paths.js';
+import { getRecordingsDir } from '../core/recordingsDir.js';
 import { isCategoryId } from '../notifications/categories.js';
 import { acknowledgeMissedRecordings, dismissInbox, markInboxRead } from '../notifications/inbox.js';
 import {
@@ -119,15 +119,14 @@ function openReleasePage(): void {
 /** Shows a recording in the file manager, or the recordings folder when the file has been deleted. */
 async function revealRecording(filePath: unknown): Promise<void> {
   if (typeof filePath !== 'string') return;
-  await requireRecordingsDrive();
   const path = resolve(filePath);
-  const folder = getRecordingsDir();
+  const folder = await getRecordingsDir();
   if (path !== folder && !isInside(folder, path)) {
     console.warn('[main] refusing to reveal a path outside the recordings folder');
     return;
   }
   const { opener } = shell();
-  await ((await realPathOrNull(path)) === null ? opener.openPath(folder) : opener.revealFile(path));
+  await ((await exists(path)) ? opener.revealFile(path) : opener.openPath(folder));
 }
 
 /** Returns undefined, which stands for all entries, when the page sent no list. */

@@ -1,17 +1,17 @@
 /** Collects the agent's state for the windows and the diagnostics. Asking for a snapshot changes nothing. */
 import { config } from '../../config.js';
+import { readRecordingsSpace } from '../core/diskCheck.js';
+import type { VolumeSpace } from '../core/driveState.js';
 import { LOCAL_PORT } from '../core/localPort.js';
 import { getLogFilePath, getLogTail } from '../core/log.js';
 import { getRecordingsDirSource, resolveRecordingsDir } from '../core/paths.js';
+import { getRecordingsDir } from '../core/recordingsDir.js';
 import { getBlindIntervals } from '../core/sleepJournal.js';
 import { formatGb } from '../core/units.js';
 import { getConfirmedDevices } from '../core/userConfig.js';
-import { driveAnswers } from '../core/volumes.js';
 import { getGuidePushState } from '../guide/hdhrGuidePush.js';
-import type { ListedRecording } from '../library/recentRecordings.js';
 import { getRecentRecordings, SCAN_MAX_ENTRIES } from '../library/recentRecordings.js';
-import type { DiskInfo } from '../link/heartbeat.js';
-import { collectDiskInfo, getHeartbeatState, getLocalIp } from '../link/heartbeat.js';
+import { getHeartbeatState, getLocalIp } from '../link/heartbeat.js';
 import { getTunnelState } from '../link/tunnel.js';
 import {
   encoderLabel,
@@ -26,6 +26,7 @@ import { getNotifierState } from '../notifications/notifierState.js';
 import { missReason, thisComputer } from '../notifications/raisers.js';
 import { standbyLabel } from '../recording/deviceClaim.js';
 import { getActiveRecordings } from '../recording/recorder.js';
+import { countRecordingFiles } from '../recording/recordingsOnDisk.js';
 import type { MissedSchedule } from '../recording/scheduler.js';
 import {
   getLastPollAt,
@@ -54,6 +55,7 @@ import { getWatchdogState } from '../uptime/watchdog.js';
 import { buildLibraryShape } from './libraryShape.js';
 import type { HealthInput } from './statusSnapshot/health.js';
 import { buildHeadline, buildHealth, buildOutlook, overallMark } from './statusSnapshot/health.js';
+import { createDriveReader } from './statusSnapshot/recordingsDrive.js';
 import type {
   AlertSummary,
   DetailsSnapshot,
@@ -69,19 +71,24 @@ const ALERTS_SHOWN = 5;
 const RECENT_SHOWN = 5;
 const LOG_LINES = 60;
 
+const readSpace = createDriveReader(readRecordingsSpace);
+const measureRate = createDriveReader(async () => measuredBytesPerHourForDir(await getRecordingsDir()));
+const countRecordings = createDriveReader(async () => countRecordingFiles(await getRecordingsDir()));
+const listRecordings = createDriveReader(() => getRecentRecordings(SCAN_MAX_ENTRIES));
+
 /** Never waits for the network, because the glance opens with it. */
 export async function getGlanceSnapshot({ signedIn }: { signedIn: boolean }): Promise<GlanceSnapshot> {
-  return glanceOf(signedIn, await readDisk());
+  return glanceOf(signedIn);
 }
 
 /** Also asks the tuner devices over the network. */
 export async function getDetailsSnapshot({ signedIn }: { signedIn: boolean }): Promise<DetailsSnapshot> {
-  const [disk, devices, recordings] = await Promise.all([
-    readDisk(),
+  const [glance, devices, recordings, recordingCount] = await Promise.all([
+    glanceOf(signedIn),
     fetchDeviceStatusFacts().catch(() => []),
-    readRecordings(),
+    listRecordings(),
+    countRecordings(),
   ]);
-  const glance = await glanceOf(signedIn, disk);
   const primary = getPrimaryDevice();
   const tunnel = getTunnelState();
   const heartbeat = getHeartbeatState();
@@ -102,7 +109,7 @@ export async function getDetailsSnapshot({ signedIn }: { signedIn: boolean }): P
     storage: {
       ...glance.disk,
       source: getRecordingsDirSource(),
-      recordingCount: disk?.recordingCount ?? 0,
+      recordingCount,
     },
     encoder: {
       ffmpegPath: resolveFfmpegBin(),
@@ -126,12 +133,14 @@ export async function getDetailsSnapshot({ signedIn }: { signedIn: boolean }): P
     updateDownload: getDownloadStatus(),
     updateDownloadable: canDownloadInApp(latest),
     updateCheck: { lastCheckAtMs: lastCheckAt, lastError },
-    recent: recordings.slice(0, RECENT_SHOWN),
+    recent: recordings?.slice(0, RECENT_SHOWN) ?? null,
     // The recorder remembers deleted recordings for a while.
-    library: buildLibraryShape(
-      recordings.filter(({ isOnDisk }) => isOnDisk),
-      { freeText: volumePresent && freeGb !== null ? formatGb(freeGb) : null },
-    ),
+    library:
+      recordings &&
+      buildLibraryShape(
+        recordings.filter(({ isOnDisk }) => isOnDisk),
+        { freeText: volumePresent && freeGb !== null ? formatGb(freeGb) : null },
+      ),
     logTail: getLogTail(LOG_LINES),
     hasLogFile: getLogFilePath() !== null,
     schedulerLastPollAtMs: getLastPollAt(),
@@ -148,11 +157,10 @@ export function visibleMisses<Missed extends Pick<MissedSchedule, 'effEndMs'>>(
   return missed.filter(({ effEndMs }) => effEndMs > acknowledgedMs);
 }
 
-async function glanceOf(signedIn: boolean, diskInfo: DiskInfo | null): Promise<GlanceSnapshot> {
-  const disk = diskSummary(diskInfo);
-  const recordedBytesPerHour = disk.volumePresent
-    ? await measuredBytesPerHourForDir(disk.dir).catch(() => null)
-    : null;
+async function glanceOf(signedIn: boolean): Promise<GlanceSnapshot> {
+  const [space, rate] = await Promise.all([readSpace(), measureRate()]);
+  const disk = diskSummary(space);
+  const recordedBytesPerHour = disk.volumePresent ? rate : null;
   const tuners = { total: getMaxConcurrentStreams(), inUse: tunersInUse() };
   const health = buildHealth(healthInput(signedIn, disk, tuners, recordedBytesPerHour));
   const recordingNow = getActiveRecordings().map(({ title, channelNumber, startedAt, deadlineAt }) => ({
@@ -226,23 +234,15 @@ function localServerHealthy(): boolean | null {
   return watchdog.running ? watchdog.localServerHealthy : null;
 }
 
-function readDisk(): Promise<DiskInfo | null> {
-  return collectDiskInfo({ silent: true }).catch(() => null);
-}
-
-/** Returns no recordings while their drive does not answer, because reading it would block the agent. */
-async function readRecordings(): Promise<ListedRecording[]> {
-  return (await driveAnswers(resolveRecordingsDir())) ? getRecentRecordings(SCAN_MAX_ENTRIES) : [];
-}
-
-/** A drive that could not be read counts as present, because it may only be slow. */
-function diskSummary(disk: DiskInfo | null): DiskSummary {
+/** A drive that could not be read yet counts as present, because it may only be slow. */
+function diskSummary(space: VolumeSpace | null): DiskSummary {
+  const measured = space?.volumePresent && !space.unverified ? space : null;
   return {
-    freeGb: disk?.diskFreeGb ?? null,
-    totalGb: disk?.diskTotalGb ?? null,
-    dir: disk?.recordingsDir ?? resolveRecordingsDir(),
-    volumePresent: disk?.volumePresent ?? true,
-    volumeReason: disk?.volumeReason ?? null,
+    freeGb: measured?.availGb ?? null,
+    totalGb: measured?.totalGb ?? null,
+    dir: space?.path ?? resolveRecordingsDir(),
+    volumePresent: space?.volumePresent ?? true,
+    volumeReason: space?.reason ?? null,
   };
 }
 

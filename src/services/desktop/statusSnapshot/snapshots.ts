@@ -86,7 +86,8 @@ export interface DetailsSnapshot extends GlanceSnapshot {
   tunerSignals: TunerSignal[];
   /** Who uses each of these tuners, in the same order. Null stands for the agent's background work, such as a scan. */
   tunerHolds: { hdhomerunId: string; tunerIndex: number; hold: TunerHold | null }[];
-  storage: DiskSummary & { source: RecordingsDirSource; recordingCount: number };
+  /** The number of recordings is null while it is not known yet. */
+  storage: DiskSummary & { source: RecordingsDirSource; recordingCount: number | null };
   encoder: {
     ffmpegPath: string;
     verdict: EncoderVerdict;
@@ -113,9 +114,9 @@ export interface DetailsSnapshot extends GlanceSnapshot {
   /** True when the agent can download and verify the offered release itself. */
   updateDownloadable: boolean;
   updateCheck: { lastCheckAtMs: number | null; lastError: string | null };
-  /** The latest five recordings. */
-  recent: ListedRecording[];
-  library: LibraryShape;
+  /** The latest five recordings; null while they are not known yet. */
+  recent: ListedRecording[] | null;
+  library: LibraryShape | null;
   /** Oldest first. */
   logTail: LogEntry[];
   hasLogFile: boolean;

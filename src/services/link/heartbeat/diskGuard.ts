@@ -5,9 +5,9 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { config } from '../../../config.js';
 import { readRecordingsSpace } from '../../core/diskCheck.js';
-import { getRecordingsDir } from '../../core/paths.js';
+import { areOnSameDrive } from '../../core/driveState.js';
+import { getRecordingsDir } from '../../core/recordingsDir.js';
 import { GB_PER_RECORDED_HOUR } from '../../core/units.js';
-import { areOnSameDrive } from '../../core/volumes.js';
 import { getActiveStreamsInfo, getStreamOutputDir, stopStream } from '../../live/streamer.js';
 import { notifyDiskCritical, notifyRecordingsPathProblem } from '../../notifications/raisers.js';
 import { abortForDiskSpace, getActiveRecordings } from '../../recording/recorder.js';
@@ -53,7 +53,7 @@ export function spaceNeededForNext(): { neededGb: number; forTitle?: string } {
 
 /** Ends the live streams that buffer on the recordings drive. Returns false when there were none. */
 async function endLiveBuffers(): Promise<boolean> {
-  const recordingsDir = getRecordingsDir();
+  const recordingsDir = await getRecordingsDir();
   let hasEnded = false;
   for (const { channel } of getActiveStreamsInfo()) {
     if (!(await areOnSameDrive(getStreamOutputDir(channel), recordingsDir))) continue;

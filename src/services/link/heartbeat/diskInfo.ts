@@ -14,12 +14,11 @@ export interface DiskInfo {
   recordingCount: number;
 }
 
-/** `silent` logs nothing. Windows use it, because they call this every few seconds. */
-export async function collectDiskInfo({ silent = false } = {}): Promise<DiskInfo> {
+export async function collectDiskInfo(): Promise<DiskInfo> {
   const space = await readRecordingsSpace();
   const { path: recordingsDir, volumePresent, reason, unverified } = space;
-  if (!silent && !volumePresent) console.warn(`[heartbeat] recordings volume absent: ${reason}`);
-  if (!silent && unverified) console.warn(`[heartbeat] statfs(${recordingsDir}) failed`);
+  if (!volumePresent) console.warn(`[heartbeat] recordings volume absent: ${reason}`);
+  if (unverified) console.warn(`[heartbeat] statfs(${recordingsDir}) failed`);
   const measured = volumePresent && !unverified;
   return {
     recordingsDir,

@@ -2,8 +2,8 @@
  * Sends the playlist of a converted video. While the conversion runs, players take the growing playlist for live TV, and
  * would start near its end.
  */
-import { readFile } from 'node:fs/promises';
 import { trimMap } from '../../../util/trimMap.js';
+import { readFile } from '../../core/drives.js';
 import { firstHeader } from '../../viewers/streamPath.js';
 import { sendPlaylist } from './files.js';
 import type { RouteRequest } from './route.js';

@@ -1,9 +1,8 @@
 /** Sends complete files, byte ranges, and playlists that ffmpeg may be rewriting at the same time. */
-import { readFileSync } from 'node:fs';
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http';
 import { errorText } from '../../../util/records.js';
 import type { OpenFile } from '../../core/drives.js';
-import { openFile } from '../../core/drives.js';
+import { openFile, readFile } from '../../core/drives.js';
 import { firstHeader } from '../../viewers/streamPath.js';
 import { CORS, notFound } from './answers.js';
 
@@ -61,14 +60,14 @@ export async function serveFileWithRange(
  * Reads a playlist once, checks it and sends it; a second read might return another version. `rewrite` gets
  * complete playlists only and returns null when the playlist must not be sent yet, which counts as torn.
  */
-export function servePlaylistOnce(
+export async function servePlaylistOnce(
   res: ServerResponse,
   path: string,
   rewrite: (playlist: string) => string | null = (playlist) => playlist,
-): PlaylistOutcome {
+): Promise<PlaylistOutcome> {
   let text: string;
   try {
-    text = readFileSync(path, 'utf8');
+    text = await readFile(path, 'utf8');
   } catch {
     return 'missing';
   }

@@ -2,14 +2,13 @@
  * Finds the file of a library id, and checks whether the agent may serve it. Callers answer every refusal with the same
  * 404, to reveal nothing about other files on this computer. Only the log names the reason.
  */
-import { access } from 'node:fs/promises';
-import { dirname } from 'node:path';
-import { inTurn } from '../../core/volumes.js';
+import { exists } from '../../core/drives.js';
 import { assertOwnRecording } from '../../library/importedRecordings.js';
 import { assertPathUnderEnabledFolder, describeFolderCache } from '../../library/libraryFolders.js';
 import { resolveItemSourcePath, resolveSubtitleSourcePath } from '../../library/libraryMaps.js';
 
-export type DenialReason = 'unknown_item' | 'unknown_subtitle' | 'outside_enabled_folders' | 'missing_file';
+export type DenialReason =
+  'unknown_item' | 'unknown_subtitle' | 'outside_enabled_folders' | 'missing_file' | 'unreadable_file';
 
 /** Each request for a segment would add a line, and the log in memory keeps only the last lines. */
 const DENY_LOG_THROTTLE_MS = 10_000;
@@ -49,11 +48,9 @@ export function logLibraryDeny(itemId: string, reason: DenialReason, detail: str
 async function checkSourcePath(itemId: string, source: string, detail: string): Promise<string | null> {
   const realPath = (await assertPathUnderEnabledFolder(source)) ?? (await assertOwnRecording(source));
   if (realPath !== null) return realPath;
-  const isThere = await inTurn(dirname(source), () => access(source)).then(
-    () => true,
-    () => false,
-  );
-  const reason = isThere ? 'outside_enabled_folders' : 'missing_file';
+  const isThere = await exists(source).catch(() => null);
+  let reason: DenialReason = isThere ? 'outside_enabled_folders' : 'missing_file';
+  if (isThere === null) reason = 'unreadable_file';
   logLibraryDeny(itemId, reason, `${detail}source=${source}`);
   return null;
 }

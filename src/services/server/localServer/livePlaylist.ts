@@ -162,7 +162,7 @@ async function servePlayable(res: ServerResponse, channel: string): Promise<bool
     const folder = getStreamOutputDir(channel);
     const playlist = await resolveReadyPlaylist(folder, streamRungCount(channel));
     if (res.destroyed) return false;
-    if (playlist !== null && servePlaylistOnce(res, playlist, forNewPlayer) === 'served') {
+    if (playlist !== null && (await servePlaylistOnce(res, playlist, forNewPlayer)) === 'served') {
       touchStream(channel);
       return true;
     }

@@ -100,7 +100,10 @@ export async function compositeMaster({ res }: RouteRequest): Promise<void> {
     const dir = getCompositeDir();
     if (dir === null) return json(res, 502, { error: 'Composite session ended before producing output' });
     const master = join(dir, 'master.m3u8');
-    if (isCompositePlaylistReady() && servePlaylistOnce(res, master, rewriteCompositeMaster) === 'served')
+    if (
+      isCompositePlaylistReady() &&
+      (await servePlaylistOnce(res, master, rewriteCompositeMaster)) === 'served'
+    )
       return;
     const status = getCompositeStatus();
     if (!status.healthy) return json(res, 503, { error: status.error, status });
@@ -115,7 +118,7 @@ export async function compositePlaylist({ res, params }: RouteRequest): Promise<
   const dir = getCompositeDir();
   if (dir === null) return json(res, 404, NO_SESSION);
   touchComposite();
-  const outcome = servePlaylistOnce(res, join(dir, params[0] ?? ''));
+  const outcome = await servePlaylistOnce(res, join(dir, params[0] ?? ''));
   if (outcome === 'missing') notFound(res);
   else if (outcome === 'torn') playlistNotReady(res);
 }

@@ -1,6 +1,5 @@
 /** Serves live channels: playlists, segments, and the messages that players send while watching. */
 import { getLiveBreaks } from '../../analysis/liveBreaks.js';
-import { driveAnswers } from '../../core/driveState.js';
 import type { QualityName } from '../../live/streamer.js';
 import {
   clampQualityForPath,
@@ -69,11 +68,11 @@ export async function livePlaylist(request: RouteRequest): Promise<void> {
  */
 export async function variantPlaylist({ res, params, path }: RouteRequest): Promise<void> {
   const [channel = '', name = ''] = params;
-  const file = await streamFile(channel, name);
+  const file = streamFile(channel, name);
   if (file === null) return notFound(res);
   touchStream(channel, 'poll');
   const isLong = path !== 'lan' && streamSegmentSec(channel) === HOME_SEGMENT_SEC;
-  const outcome = servePlaylistOnce(res, file, (text) => {
+  const outcome = await servePlaylistOnce(res, file, (text) => {
     if (!isPlayable(text)) return null;
     return isLong ? remoteLiveWindow(text) : text;
   });
@@ -83,7 +82,7 @@ export async function variantPlaylist({ res, params, path }: RouteRequest): Prom
 
 export async function segment({ req, res, params }: RouteRequest): Promise<void> {
   const [channel = '', name = ''] = params;
-  const file = await streamFile(channel, name);
+  const file = streamFile(channel, name);
   if (file === null) return notFound(res);
   touchStream(channel);
   if (req.headers.range) return serveFileWithRange(req, res, file, SEGMENT_TYPE);
@@ -133,14 +132,11 @@ export function breakState({ res, params }: RouteRequest): void {
 }
 
 /**
- * Returns the path of a stream's file, or null when it cannot be read. The channel must be streaming: "5_1" would lead to
- * the folder of "5.1" and bypass the rules for that channel.
+ * Returns the path of a stream's file, or null when the channel is not streaming: "5_1" would lead to the folder of "5.1"
+ * and bypass the rules for that channel.
  */
-async function streamFile(channel: string, name: string): Promise<string | null> {
-  if (!isStreamingOrRetrying(channel)) return null;
-  const folder = getStreamOutputDir(channel);
-  const file = containedPath(folder, name);
-  return file !== null && (await driveAnswers(folder)) ? file : null;
+function streamFile(channel: string, name: string): string | null {
+  return isStreamingOrRetrying(channel) ? containedPath(getStreamOutputDir(channel), name) : null;
 }
 
 function qualityOf(query: URLSearchParams): QualityName {

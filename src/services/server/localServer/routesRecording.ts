@@ -1,9 +1,8 @@
 /** Serves recordings by their ids, even while they are being recorded. */
-import { stat } from 'node:fs/promises';
 import { isSafeMediaId } from '../../../util/mediaId.js';
-import { getRecordingsDir, recordingsDriveAnswers } from '../../core/paths.js';
+import { getRecordingsDir } from '../../core/recordingsDir.js';
 import { ensurePlaylist, getSegmentPath } from '../../library/hlsCache.js';
-import { flatLinkPathOf } from '../../recording/captureFile.js';
+import { findRecording } from '../../library/importedRecordings.js';
 import { getActiveRecordings } from '../../recording/recorder.js';
 import { json, notFound } from './answers.js';
 import { denyIfOverRemoteLimit } from './awayViewers.js';
@@ -20,10 +19,7 @@ export async function recordingPlaylist(request: RouteRequest): Promise<void> {
   const [id] = params;
   if (!isSafeMediaId(id)) return json(res, 400, { error: 'Bad recording id' });
   if (await denyIfOverRemoteLimit(res, path, 'recording', id)) return;
-  if (!(await recordingsDriveAnswers())) return notFound(res);
-  const file = flatLinkPathOf(getRecordingsDir(), id);
-  const isThere = file !== null && (await stat(file).catch(() => null)) !== null;
-  if (!isThere) return notFound(res);
+  if ((await findRecording(id)) === null) return notFound(res);
   try {
     const cached = await ensurePlaylist(id);
     if (cached !== null) return await sendConvertedPlaylist(request, cached.playlistPath);
@@ -40,10 +36,11 @@ export function cachedSegment({ req, res, params }: RouteRequest): void | Promis
   return segment === null ? notFound(res) : serveFileWithRange(req, res, segment, SEGMENT_TYPE);
 }
 
-/** Serves the file that the playlist names. It is in the recordings folder under the recording's id. */
+/** Serves the file that the playlist names. Other files in the recordings folder can be requested by their names. */
 export async function recordingFile({ req, res, params }: RouteRequest): Promise<void> {
-  if (!(await recordingsDriveAnswers())) return notFound(res);
-  const file = containedPath(getRecordingsDir(), params[1] ?? '');
+  const [id, name = ''] = params;
+  const isNamedById = isSafeMediaId(id) && name === `${id}.ts`;
+  const file = isNamedById ? await findRecording(id) : containedPath(await getRecordingsDir(), name);
   return file === null ? notFound(res) : serveFileWithRange(req, res, file, SEGMENT_TYPE);
 }
 

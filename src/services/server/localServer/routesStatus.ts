@@ -1,7 +1,7 @@
 /** Answers questions about the agent and its tuners. */
 import { config } from '../../../config.js';
 import { readRecordingsSpace } from '../../core/diskCheck.js';
-import { getRecordingsDir } from '../../core/paths.js';
+import { getRecordingsDir } from '../../core/recordingsDir.js';
 import { getRawStreamsInfo } from '../../live/rawPassthrough.js';
 import { getActiveStreamsInfo, getAtsc3InUseCount } from '../../live/streamer.js';
 import { listRecordingFolders } from '../../recording/recordingFolders.js';
@@ -102,7 +102,7 @@ export async function storageSummary({ res }: RouteRequest): Promise<void> {
 export async function recordingFolders({ res }: RouteRequest): Promise<void> {
   try {
     const { volumePresent } = await readRecordingsSpace();
-    json(res, 200, await listRecordingFolders(getRecordingsDir(), { volumePresent }));
+    json(res, 200, await listRecordingFolders(await getRecordingsDir(), { volumePresent }));
   } catch (error) {
     answerFailure(res, '/recording-folders failed', error, 'Recording folders unavailable');
   }
