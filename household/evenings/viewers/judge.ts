@@ -9,10 +9,10 @@ import type { Leaving, Viewer } from './viewer.js';
 
 const SEC = 1000;
 /**
- * A start takes 8 s away from home. Before it, the agent may need 3 s to find out whether the viewer's old channel is still
- * watched, and 1 s to stop that channel's encoder.
+ * A start takes 8 s away from home. Before it, a refused player waits 4 s until it asks again, and the agent may need 3 s to
+ * find out whether the viewer's old channel is still watched, and 1 s to stop that channel's encoder.
  */
-const PATIENCE_MS = 13 * SEC;
+const PATIENCE_MS = 16 * SEC;
 /** A channel that has failed three times is refused for a minute. */
 const RECOVERY_MS = 75 * SEC;
 const CRASH_RECOVERY_MS = 10 * SEC;
