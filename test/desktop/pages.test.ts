@@ -68,7 +68,7 @@ test('does not advise to quit the agent because its own scan uses a tuner', asyn
   const holds = async () => (await details()).tunerHolds.map(({ hold }) => hold?.kind);
   await vi.waitFor(async () => expect(await holds()).toEqual([undefined]), 5000);
   end();
-  expect(await holds()).toEqual(['unknown']);
+  await vi.waitFor(async () => expect(await holds()).toEqual(['unknown']));
   leave();
   await home.freeTuners();
 });

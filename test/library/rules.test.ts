@@ -122,11 +122,15 @@ test('takes the TMDB id from the .nfo files of the film, else of the series, and
 });
 
 test('parses 64 KiB of unclosed tags in linear time', () => {
+  /** Returns the shortest of five times, because other programs can interrupt each run. */
   const time = (piece: string) => {
     const text = piece.repeat(65_536 / piece.length);
-    const start = performance.now();
-    for (let i = 0; i < 5; i += 1) parseNfo(text);
-    return performance.now() - start;
+    const run = () => {
+      const start = performance.now();
+      parseNfo(text);
+      return performance.now() - start;
+    };
+    return Math.min(run(), run(), run(), run(), run());
   };
   time('words ');
   const usual = time('words ');
