@@ -187,8 +187,20 @@ async function startTuners(
   onOutcome((outcome) => void outcomes.push(outcome));
   return async () => {
     (await import('../src/services/recording/scheduler.js')).stopScheduler();
-    await endStreamsAndRecordings();
+    (await import('../src/services/live/streamer.js')).stopAllStreams();
+    await quitRecordings();
   };
+}
+
+/** Ends the recordings as a quit of the agent does. Its next run continues them. */
+async function quitRecordings(): Promise<void> {
+  const { getActiveRecordings, salvageForShutdown } = await import('../src/services/recording/recorder.js');
+  const quit = async ({ recordingId, process: ffmpeg }: ReturnType<typeof getActiveRecordings>[number]) => {
+    await salvageForShutdown(recordingId);
+    const isRunning = ffmpeg.exitCode === null && ffmpeg.signalCode === null;
+    if (isRunning && ffmpeg.kill()) await once(ffmpeg, 'exit');
+  };
+  await Promise.all(getActiveRecordings().map(quit));
 }
 
 async function endStreamsAndRecordings(): Promise<void> {

@@ -58,14 +58,17 @@ const { runPurgeOnce } = await import('../../src/services/library/purgeWorker.js
 for (const source_path of [...distant.slice(0, 1), film])
   home.backend.libraryItems.purgeQueue.push({ id: source_path, source_path });
 print(`films to delete: ${JSON.stringify(await runPurgeOnce())}`);
-const { noteCapture, trackUnanswered } = await import('../../src/services/recording/captureNotes.js');
+const records = await import('../../src/services/recording/programmes.js');
+const { normalizeSchedule } = await import('../../src/services/recording/schedule.js');
 const { completeWithRetry, completionReport } = await import(
   '../../src/services/recording/recorder/pendingCompletions.js'
 );
-const unknown = trackUnanswered(home.backend.schedules.add(0, 600).id, null);
 const recorded = join(share, 'Recording.ts');
-noteCapture(unknown, unknown, recorded);
-await completeWithRetry(completionReport(unknown, recorded, 2_000_000, 600));
+const attempt = records.beginAttempt(
+  records.programmeOf(normalizeSchedule(home.backend.schedules.add(0, 600))),
+);
+records.noteFile(attempt, recorded);
+await completeWithRetry(completionReport(attempt.recordingId, recorded, 2_000_000, 600));
 print(`recordings started at the backend: ${home.backend.schedules.begun.size}`);
 const { reason } = await hasSufficientDiskSpace(1);
 print(`recordings on the drive: ${reason?.replace(share, 'Share')}`);

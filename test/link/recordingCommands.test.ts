@@ -35,10 +35,7 @@ test('starts and stops a recording by commands of the backend, but not of a rela
 test('an instant recording without a free tuner is reported and starts later, also if the backend does not list it', async () => {
   const scheduler = await import('../../src/services/recording/scheduler.js');
   const recorder = await import('../../src/services/recording/recorder.js');
-  let refusals = 0;
-  recorder.on('refused', () => {
-    refusals += 1;
-  });
+  const { findProgramme } = await import('../../src/services/recording/programmes.js');
   const backend = await home.connectTunnel();
   const schedule = home.backend.schedules.add(-60, 600, { channel_number: '2.1', end_time: undefined });
   home.backend.route('GET /api/recordings/pending', () => ({ body: { schedules: [] } }));
@@ -48,7 +45,8 @@ test('an instant recording without a free tuner is reported and starts later, al
   await home.record({ channel_number: '5.1' }, 3600);
   const other = await home.record({ channel_number: '7.1' }, 3600);
   backend.send({ type: 'recording:start', schedule });
-  await until(() => refusals === 1 && !recorder.isStartingOrRecording(schedule.id));
+  await until(() => findProgramme(schedule.id)?.problem === 'NO_TUNER_AVAILABLE');
+  await until(() => !recorder.isStartingOrRecording(schedule.id));
   scheduler.pollScheduleNow();
   await until(() => home.outcomes.length === 1);
   expect(home.outcomes).toMatchObject([{ result: 'prevented', code: 'NO_TUNER_AVAILABLE' }]);

@@ -25,6 +25,7 @@ export async function startAgent(desktop: FakeShell = createFakeShell()) {
     ...(await import('../../src/services/notifications/resurfacing.js')),
     ...(await import('../../src/services/notifications/notifierState.js')),
     ...(await import('../../src/services/recording/notifyWiring.js')),
+    ...(await import('../../src/services/recording/programmes.js')),
     desktop,
     opened,
     banners: () => desktop.notificationsShown.map((banner) => banner.title),

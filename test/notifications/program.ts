@@ -4,6 +4,8 @@ import { installQuit } from '../../src/quit.js';
 import { flushNotifications, initNotifier } from '../../src/services/notifications/notifier.js';
 import { startAlertResurfacing } from '../../src/services/notifications/resurfacing.js';
 import { startNotificationWiring } from '../../src/services/recording/notifyWiring.js';
+import { programmeOf } from '../../src/services/recording/programmes.js';
+import { normalizeSchedule } from '../../src/services/recording/schedule.js';
 import { setShell, shell } from '../../src/shell/index.js';
 import { createLinuxShell } from '../../src/shell/linux/index.js';
 
@@ -21,6 +23,7 @@ startNotificationWiring((listener) => {
       sizeBytes: 0,
       willBeRetried: false,
     } as const;
+    programmeOf(normalizeSchedule({ id: title, title }));
     listener({ ...capture, ...result, title });
     console.log('reported');
   });

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { RecordingOutcome } from '../../src/services/recording/outcome.js';
+import { normalizeSchedule } from '../../src/services/recording/schedule.js';
 import type { Agent } from './agent.js';
 import { startAgent } from './agent.js';
 
@@ -21,6 +22,22 @@ const outcome: RecordingOutcome = {
   sizeBytes: 4.2e9,
   willBeRetried: false,
 };
+
+/** Returns a function that ends an attempt to record a programme, as the recorder does. */
+function followRecorder(agent: Agent): (outcome: RecordingOutcome) => void {
+  const id = `s-${Math.random()}`;
+  const programme = agent.programmeOf(normalizeSchedule({ id }));
+  let listener = (_: RecordingOutcome) => {};
+  agent.startNotificationWiring((listening) => {
+    listener = listening;
+  });
+  return (ended) => {
+    const attempt = agent.beginAttempt(programme);
+    attempt.end = 'cutOff';
+    attempt.endedAtMs = Date.now();
+    listener({ ...ended, scheduleId: id });
+  };
+}
 
 test.each<[string, Partial<RecordingOutcome>, string, string]>([
   ['completed', {}, 'Recorded “<b>News & more</b>”', '1 hr 31 min · 4.2 GB · Ready to watch.'],
@@ -57,10 +74,7 @@ test.each<[string, Partial<RecordingOutcome>, string, string]>([
 ])('notifies of a recording once: %s', async (_, change, title, body) => {
   const agent = await startAgent();
   agent.setCategoryEnabled('recordingCompleted', true);
-  let recorder: (outcome: RecordingOutcome) => void = () => {};
-  agent.startNotificationWiring((listener) => {
-    recorder = listener;
-  });
+  const recorder = followRecorder(agent);
   recorder({ ...outcome, ...change });
   vi.advanceTimersByTime(MIN);
   // The next attempt has another recording id.
@@ -75,10 +89,7 @@ test.each<[string, Partial<RecordingOutcome>, string, string]>([
 
 test('says once that a recording was cut short, and never that nothing was saved when its rest fails', async () => {
   const agent = await startAgent();
-  let recorder: (outcome: RecordingOutcome) => void = () => {};
-  agent.startNotificationWiring((listener) => {
-    recorder = listener;
-  });
+  const recorder = followRecorder(agent);
   for (const result of ['partial', 'failed', 'partial'] as const)
     recorder({ ...outcome, result, code: 'FFMPEG_EXIT', recordingId: result, willBeRetried: true });
   vi.advanceTimersByTime(MIN);
@@ -89,10 +100,7 @@ test('says once that a recording was cut short, and never that nothing was saved
 
 test('reports a failure only if the next attempt fails, too', async () => {
   const agent = await startAgent();
-  let recorder: (outcome: RecordingOutcome) => void = () => {};
-  agent.startNotificationWiring((listener) => {
-    recorder = listener;
-  });
+  const recorder = followRecorder(agent);
   const failure = { ...outcome, result: 'failed', code: 'FFMPEG_FAILED', willBeRetried: true } as const;
   for (const count of [0, 1, 1]) {
     recorder(failure);
@@ -118,6 +126,26 @@ test('combines six missed recordings into one banner that names five, with an in
     body: 'KORVA doesn’t know why this recording was missed. Nothing was recorded.',
     occurredAtMs: 70,
   });
+});
+
+test('withdraws the alert about a missed programme that is recorded after all, and tells of a later miss', async () => {
+  const agent = await startAgent();
+  const miss = (scheduleId: string) => {
+    agent.notifyMissed({ scheduleId, title: 'News', channelNumber: '5.1' });
+    vi.advanceTimersByTime(MIN);
+  };
+  miss('yesterday');
+  miss('today');
+  agent.withdrawMissed('today', 'News');
+  expect(agent.getInbox()).toHaveLength(1);
+  miss('yesterday');
+  expect(agent.getInbox()).toHaveLength(1);
+  miss('today');
+  expect(agent.getInbox()).toHaveLength(2);
+  agent.notifyMissed({ scheduleId: 'now', title: 'News', channelNumber: '5.1' });
+  agent.withdrawMissed('now', 'News'); // before its banner is shown
+  vi.advanceTimersByTime(MIN);
+  expect([agent.getInbox().length, agent.desktop.notificationsShown.length]).toEqual([2, 3]);
 });
 
 test('names the free and the needed space when the drive is almost full', async () => {

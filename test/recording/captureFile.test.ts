@@ -19,25 +19,27 @@ import {
 
 const root = mkdtempSync(join(process.env.HOME ?? '', 'tv-'));
 
-test('gives every capture a path that no file and no other capture uses, also through another path of the folder', () => {
+test('gives every capture a path that no file and no other capture uses, also through another path of the folder', async () => {
   mkdirSync(join(root, 'News'));
   symlinkSync('News', join(root, 'For Ann'));
   const claim = (folder: string, title: string) => {
     const parts = { date: 'DAY', title, season: null, episode: null, episodeTitle: null };
     return claimCapturePath(join(root, folder), parts);
   };
-  const first = claim('News', 'News');
-  const others = [claim('News', 'News'), claim('For Ann', 'NEWS')];
+  const first = await claim('News', 'News');
+  const others = [await claim('News', 'News'), await claim('For Ann', 'NEWS')];
   expect([first, ...others].map((path) => basename(path))).toEqual([
     'DAY - News.ts',
     'DAY - News (2).ts',
     'DAY - NEWS (3).ts',
   ]);
   releaseCapturePath(first);
-  expect(claim('News', 'News')).toBe(first);
+  expect(await claim('News', 'News')).toBe(first);
   writeFileSync(first, '');
   releaseCapturePath(first);
-  expect(basename(claim('News', 'News'))).toBe('DAY - News (4).ts');
+  expect(basename(await claim('News', 'News'))).toBe('DAY - News (4).ts');
+  const atOnce = await Promise.all(['News', 'For Ann', 'News'].map((folder) => claim(folder, 'Film')));
+  expect(new Set(atOnce).size).toBe(3);
 });
 
 test('rejects ids that would lead out of the folder', () => {
@@ -51,14 +53,14 @@ test.each([
   ['linux', 'the same drive', root, true],
   ['win32', 'the same drive', root, false],
   ['win32', 'another drive', '/dev/shm', true],
-])('on %s, creates a second name for a capture on %s', (platform, _, folder, isSymlink) => {
+])('on %s, creates a second name for a capture on %s', async (platform, _, folder, isSymlink) => {
   vi.spyOn(process, 'platform', 'get').mockReturnValue(platform as NodeJS.Platform);
   const dir = mkdtempSync(join(folder, 'drive-'));
   const [file, link] = [join(dir, 'a.ts'), join(root, 'r-1.ts')];
   writeFileSync(file, 'new');
   rmSync(link, { force: true });
   symlinkSync('gone', link); // a broken link
-  ensureFlatSymlink(file, link);
+  await ensureFlatSymlink(file, link);
   expect(lstatSync(link).isSymbolicLink()).toBe(isSymlink);
   expect(statSync(link).ino).toBe(statSync(file).ino);
   rmSync(dir, { recursive: true });

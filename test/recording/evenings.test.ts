@@ -6,15 +6,4 @@ testEvenings({
   kind: 'recordings',
   folder: join(import.meta.dirname, 'evenings'),
   random: 300,
-  open: [
-    'complete without its beginning',
-    'untold beginning',
-    'untold after a crash',
-    'untold',
-    'unwanted',
-    'wrong length',
-    'falsely complete row',
-    'open row',
-    'false alarm',
-  ],
 });

@@ -35,20 +35,20 @@ test.each([
   ['to file', 'A file with that name is in the way.'],
   ['../elsewhere', `A folder name can't contain / \\ : * ? " < > |`],
   ['語'.repeat(100), 'Could not create the folder: ENAMETOOLONG'],
-])('the refusal of the requested folder %j is %j', (requested, refusal) => {
-  const choice = resolveCaptureDir(root, requested, 'A/B');
+])('the refusal of the requested folder %j is %j', async (requested, refusal) => {
+  const choice = await resolveCaptureDir(root, requested, 'A/B');
   const folder = refusal === null ? requested : 'A-B';
   expect(choice).toEqual({ dir: join(root, folder), folder, chosen: refusal === null, refusal });
   expect(existsSync(choice.dir)).toBe(true);
 });
 
-test("uses the show's folder without a request, and never a folder outside", () => {
-  expect(resolveCaptureDir(root, null, 'News')).toMatchObject({
+test("uses the show's folder without a request, and never a folder outside", async () => {
+  expect(await resolveCaptureDir(root, null, 'News')).toMatchObject({
     folder: 'News',
     chosen: false,
     refusal: null,
   });
-  expect(resolveCaptureDir(root, '', '..')).toMatchObject({ dir: join(root, 'Unknown') });
+  expect(await resolveCaptureDir(root, '', '..')).toMatchObject({ dir: join(root, 'Unknown') });
 });
 
 test('offers only folders that it would accept', async () => {
@@ -59,7 +59,7 @@ test('offers only folders that it would accept', async () => {
     root,
     separator: '/',
   });
-  for (const { name } of listing.folders) expect(checkRequestedFolder(root, name).ok).toBe(true);
+  for (const { name } of listing.folders) expect((await checkRequestedFolder(root, name)).ok).toBe(true);
   expect(await listRecordingFolders(root, { volumePresent: false })).toMatchObject({ folders: [], root });
   expect(await listRecordingFolders(join(root, 'gone'))).toMatchObject({ folders: [], volumePresent: true });
 });

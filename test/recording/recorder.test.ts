@@ -14,14 +14,14 @@ const TODAY = /\d{4}-\d\d-\d\d/;
 let home: Household;
 let recorder: typeof import('../../src/services/recording/recorder.js');
 let streamer: typeof import('../../src/services/live/streamer.js');
-let notes: typeof import('../../src/services/recording/captureNotes.js');
+let records: typeof import('../../src/services/recording/programmes.js');
 let claims: typeof import('../../src/services/recording/deviceClaim.js');
 beforeEach(async () => {
   home = await startHousehold({ tuners: 3, ownTuners: 2 });
   home.box.faults.startDelayMs = AHEAD_MS;
   recorder = await import('../../src/services/recording/recorder.js');
   streamer = await import('../../src/services/live/streamer.js');
-  notes = await import('../../src/services/recording/captureNotes.js');
+  records = await import('../../src/services/recording/programmes.js');
   claims = await import('../../src/services/recording/deviceClaim.js');
 });
 afterEach(() => home.close());
@@ -58,7 +58,7 @@ test('records a scheduled programme and reports its start and its end to the bac
   const duration_sec = expect.closeTo(12, -1); // on a busy machine ffmpeg ends some seconds late
   expect(row(id)).toMatchObject({ status: 'completed', report: { file_path: path, duration_sec } });
   expect(ends()).toHaveLength(1);
-  expect(notes.notedCaptures().size).toBe(0);
+  expect(records.allAttempts().map(({ row }) => row)).toEqual(['closed']);
 });
 
 test('simultaneous recordings get separate tuners and files, and a playlist channel needs no tuner', async () => {
@@ -228,7 +228,7 @@ test('leaves a programme to another agent without telling the backend', async ()
   await home.record();
   expect([begun(), ends(), home.outcomes]).toEqual([[], [], []]);
   const [schedule] = home.backend.schedules.rows;
-  expect(recorder.wasLeftToAnotherAgent(schedule?.id ?? '')).toBe(true);
+  expect(records.findProgramme(schedule?.id ?? '')?.isLeftToAnother).toBe(true);
 });
 
 test('overtime extends a recording up to its cap, and a capture without a picture leaves no file', async () => {
@@ -257,9 +257,8 @@ test('overtime extends a recording up to its cap, and a capture without a pictur
     [true, 130],
     [false, 130],
   ]);
-  const noted = notes.notedCaptures().get(recordingId);
   // After a crash the recording would be compared with this end.
-  expect(noted?.endMs).toBe(recording.scheduleEndMs);
+  expect(records.findAttempt(recordingId)?.attempt.endMs).toBe(recording.scheduleEndMs);
   await recorder.stopRecording(recordingId);
   expect(row(recordingId)?.status).toBe('failed');
   expect(existsSync(filePath)).toBe(false);

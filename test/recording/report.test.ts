@@ -13,6 +13,7 @@ import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Backend } from '../../household/backend/backend.js';
 import { startBackend } from '../../household/backend/backend.js';
+import { normalizeSchedule } from '../../src/services/recording/schedule.js';
 import { createFakeShell } from '../../src/shell/fake.js';
 
 /** The waits of the tested code in ms, which does not really wait. */
@@ -27,14 +28,14 @@ const desktop = createFakeShell();
 let backend: Backend;
 let root: string;
 let journal: typeof import('../../src/services/recording/recorder/pendingCompletions.js');
-let notes: typeof import('../../src/services/recording/captureNotes.js');
+let records: typeof import('../../src/services/recording/programmes.js');
 let reconciliation: typeof import('../../src/services/recording/recordingReconciliation.js');
 
 beforeEach(async () => {
   backend = await startBackend();
   await backend.session.signIn(desktop.keychain);
   process.env.BACKEND_URL = backend.url;
-  rmSync(trevik(), { recursive: true, force: true });
+  for (const folder of [trevik(), privateFolder()]) rmSync(folder, { recursive: true, force: true });
   root = trevik('Recordings');
   mkdirSync(root, { recursive: true });
   await start();
@@ -51,12 +52,16 @@ async function start(): Promise<void> {
   vi.resetModules();
   (await import('../../src/shell/index.js')).setShell(desktop);
   journal = await import('../../src/services/recording/recorder/pendingCompletions.js');
-  notes = await import('../../src/services/recording/captureNotes.js');
+  records = await import('../../src/services/recording/programmes.js');
   reconciliation = await import('../../src/services/recording/recordingReconciliation.js');
 }
 
 function trevik(...below: string[]): string {
   return join(process.env.HOME ?? '', 'Trevik', ...below);
+}
+
+function privateFolder(): string {
+  return join(process.env.HOME ?? '', '.trevik');
 }
 
 function put(name: string, bytes = MIB): string {
@@ -75,13 +80,25 @@ function putAt(minutes: number, name: string): string {
   return path;
 }
 
+/** Returns the record of a programme that has just ended. */
+function programmeOf(id: string) {
+  const end_time = new Date(Date.now() - 60_000).toISOString();
+  return records.programmeOf(normalizeSchedule({ id: `schedule of ${id}`, title: 'News', end_time }));
+}
+
 /** Does what the recorder does before it starts a capture. */
-async function beginCapture(id: string, title: string, file?: string, minutes = 0): Promise<void> {
-  await notes.trackCapture('a schedule', async () => {
-    backend.recordings.begin(id, title);
-    return { recordingId: id };
-  });
-  if (file) notes.noteCapture(id, 'a schedule', file, Date.now() + minutes * 60_000);
+function beginCapture(id: string, title: string, file?: string, minutes = 0): void {
+  backend.recordings.begin(id, title);
+  noteCapture(id, file, minutes);
+}
+
+function noteCapture(id: string, file?: string, minutes = 0): void {
+  const attempt = records.beginAttempt(programmeOf(id));
+  attempt.recordingId = id;
+  attempt.row = 'open';
+  attempt.endMs = Date.now() + minutes * 60_000;
+  if (file) records.noteFile(attempt, file);
+  records.saveProgrammes();
 }
 
 const journalFile = (name = '') => trevik('.cache/pending-completions', name);
@@ -91,7 +108,7 @@ const row = (id: string) => backend.recordings.rows.get(id);
 const cutShort = (id: string) => journal.completionReport(id, '/tv/a.ts', MIB / 2, 60, 'Agent quit');
 
 test('delivers a report after an outage and a crash exactly once, still as partial', async () => {
-  await beginCapture('a-1', 'News', put('News/a.ts'));
+  beginCapture('a-1', 'News', put('News/a.ts'));
   backend.setFault('POST /api/recordings/complete', 'down');
   expect(await journal.completeWithRetry(cutShort('a-1'))).toEqual({ ok: false, response: null });
   expect(waits).toEqual([1000, 2000, 4000, 8000]);
@@ -188,7 +205,7 @@ const crashes: { name: string; leave(): void | Promise<void>; status: string; fi
     name: 'no file, beside an old episode',
     leave() {
       putAt(-60, 'News/old episode.ts'); // without a second name, which some drives cannot hold
-      return beginCapture('x', 'News', join(root, 'News/gone.ts'));
+      beginCapture('x', 'News', join(root, 'News/gone.ts'));
     },
     status: 'failed',
   },
@@ -196,9 +213,9 @@ const crashes: { name: string; leave(): void | Promise<void>; status: string; fi
     name: 'a deleted file, whose name a later capture got',
     async leave() {
       const file = put('News/a.ts');
-      await beginCapture('x', 'News', file);
-      notes.noteCapture('later', 'a schedule', file);
-      notes.noteEnd('later');
+      beginCapture('x', 'News', file);
+      noteCapture('later', file);
+      records.closeRow('later');
     },
     status: 'failed',
   },
@@ -210,7 +227,7 @@ const crashes: { name: string; leave(): void | Promise<void>; status: string; fi
   {
     name: 'a start without a file, beside a file of its title',
     async leave() {
-      await beginCapture('x', 'News');
+      beginCapture('x', 'News');
       put('News/a.ts');
     },
     status: 'failed',
@@ -233,7 +250,7 @@ const crashes: { name: string; leave(): void | Promise<void>; status: string; fi
   {
     name: 'a file that somebody moved',
     async leave() {
-      await beginCapture('x', 'News', join(root, 'News/gone.ts'));
+      beginCapture('x', 'News', join(root, 'News/gone.ts'));
       symlinkSync('News/gone.ts', join(root, 'x.ts'));
       putAt(1, 'Shows/2026-01-01 - News.ts');
     },
@@ -243,9 +260,9 @@ const crashes: { name: string; leave(): void | Promise<void>; status: string; fi
   {
     name: 'no file, while those of its title belong to others',
     async leave() {
-      await beginCapture('x', 'News', join(root, 'News/gone.ts'));
+      beginCapture('x', 'News', join(root, 'News/gone.ts'));
       symlinkSync(putAt(1, 'News/aliased.ts'), join(root, 'other.ts'));
-      notes.noteCapture('running', 'a schedule', putAt(1, 'News/running.ts'));
+      noteCapture('running', putAt(1, 'News/running.ts'));
       putAt(1, 'News/imported.ts');
     },
     status: 'failed',
@@ -266,7 +283,9 @@ test.each(crashes.map((crash) => [crash.name, crash.status, crash] as const))(
     for (const pass of ['cleanupStaleRecordings', 'reconcileActiveRecordings'] as const) {
       rmSync(root, { recursive: true });
       mkdirSync(root);
-      notes.startNotes();
+      rmSync(privateFolder(), { recursive: true, force: true });
+      await start();
+      records.saveProgrammes(); // the agent has run before
       await leave();
       await start();
       reconciliation.setImportedFiles(() => [['old', join(root, 'News/imported.ts')]]);
@@ -277,7 +296,10 @@ test.each(crashes.map((crash) => [crash.name, crash.status, crash] as const))(
         // Players ask for the recording by its id.
         expect(realpathSync(join(root, 'x.ts'))).toBe(join(root, file));
       }
-      if (status !== 'recording') expect(notes.notedCaptures().has('x'), pass).toBe(false);
+      const isOpen = records
+        .allAttempts()
+        .some(({ recordingId, row }) => recordingId === 'x' && row !== 'closed');
+      if (status !== 'recording') expect(isOpen, pass).toBe(false);
     }
   },
 );
@@ -293,8 +315,8 @@ test('fails rows without notes only at the first start, because later ones may b
 });
 
 test('settles a recording after a power cut that has damaged the notes about it', async () => {
-  await beginCapture('x', 'News', put('News/a.ts'));
-  writeFileSync(trevik('.cache/captures.json'), '');
+  beginCapture('x', 'News', put('News/a.ts'));
+  writeFileSync(join(privateFolder(), 'programmes.json'), '');
   await start();
   await reconciliation.cleanupStaleRecordings();
   expect(row('x')?.status).toBe('completed');
@@ -316,25 +338,28 @@ test('does not settle a capture from before its row exists until after its end',
     await reconciliation.reconcileActiveRecordings();
   };
   vi.useFakeTimers({ toFake: ['Date'] });
-  await notes.trackCapture('a schedule', async () => {
+  backend.route('POST /api/recordings/start', async () => {
     backend.recordings.begin('x', 'News');
     await pass();
-    return { recordingId: 'x' };
+    return { body: { recording_id: 'x' } };
   });
-  notes.noteCapture('x', 'a schedule', put('News/a.ts'));
+  const { reportStart } = await import('../../src/services/recording/recorder/backendEvents.js');
+  const attempt = await reportStart(programmeOf('x'));
+  if (attempt === null) throw new Error('the backend has refused the recording');
+  records.noteFile(attempt, put('News/a.ts'));
   await pass();
   expect(row('x')?.status).toBe('recording');
 
   backend.setFault('GET /api/recordings', { body: { data: [{ recording_id: 'x', program_title: 'News' }] } });
   await journal.completeWithRetry(cutShort('x'));
-  notes.stopTracking('x');
+  records.stopTracking(attempt);
   await pass(); // the list is older than the report
   expect(row('x')?.status).toBe('partial');
   expect(attempts()).toBe(1);
 });
 
 test('settles a recording as soon as its drive is back, even without a new connection to the backend', async () => {
-  await beginCapture('x', 'News', put('News/a.ts'));
+  beginCapture('x', 'News', put('News/a.ts'));
   await start();
   process.env.TREVIK_RECORDINGS_DIR = '/media/nobody/Recordings';
   await reconciliation.cleanupStaleRecordings();
@@ -348,7 +373,7 @@ test('settles a recording as soon as its drive is back, even without a new conne
 
 test('runs at most once a minute and repeats a failure report that the backend did not receive', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
-  await beginCapture('x', 'News', put('News/a.ts', MIB - 1));
+  beginCapture('x', 'News', put('News/a.ts', MIB - 1));
   await start();
   backend.setFault('POST /api/recordings/fail', 'down');
   await reconciliation.reconcileActiveRecordings();

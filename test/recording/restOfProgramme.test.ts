@@ -8,11 +8,13 @@ import { until } from '../household.js';
 import { watchable } from './files.js';
 import {
   fakeClock,
+  hasProblem,
   home,
   loadModules,
   MIN,
   nextPoll,
   recorder,
+  records,
   rows,
   scheduler,
   start,
@@ -32,8 +34,7 @@ test('after a quit during a film, the next run of the agent records the rest, un
   scheduler.startScheduler();
   const { recordingId } = await watchable();
   await recorder.stopRecording(recordingId);
-  const { loadSchedules } = await import('../../src/services/recording/scheduler/storedSchedules.js');
-  expect(loadSchedules()).toMatchObject([{ isEnded: true }]);
+  expect(records.allProgrammes()).toMatchObject([{ wish: 'stopped' }]);
 });
 
 test.each(['viewers', 'other recordings'])(
@@ -277,18 +278,14 @@ test.each([false, true])(
   async (isOtherFreed) => {
     for (const title of ['First', 'Second', 'Third'])
       home.backend.schedules.add(0, 6000, { channel_number: '2.1', title });
-    const refused = new Promise<string>((resolve) =>
-      recorder.on('refused', ({ schedule }) => resolve(schedule.id)),
-    );
-    const cutOff = new Promise((resolve) => recorder.on('cutOff', resolve));
     await start();
-    const waiting = await refused;
+    const waiting = await hasProblem();
     await until(() => recorder.getActiveRecordings().length === 2);
     const [film, other] = recorder.getActiveRecordings();
     await watchable(film?.title);
     await nextPoll();
     film?.process.kill('SIGKILL');
-    await cutOff;
+    await until(() => records.allAttempts().some(({ end }) => end === 'cutOff'));
     if (isOtherFreed) await recorder.stopRecording(other?.recordingId ?? '');
     vi.advanceTimersByTime(3000);
     const recorded = () => recorder.getActiveRecordings().map(({ scheduleId }) => scheduleId);

@@ -1,10 +1,5 @@
 import { expect, test } from 'vitest';
 import { effectiveWindow, normalizeSchedule } from '../../src/services/recording/schedule.js';
-import type { ScheduleFacts } from '../../src/services/recording/scheduler/nextStep.js';
-import { nextStep } from '../../src/services/recording/scheduler/nextStep.js';
-
-const MIN = 60_000;
-const DAY = 24 * 60 * MIN;
 
 const bare = {
   title: 'Untitled',
@@ -58,52 +53,3 @@ test("padding extends the recorded time, but not the programme's times", () => {
     effEndMs: at('21:02:00'),
   });
 });
-
-const noon = Date.parse('2026-03-14T12:00:00Z');
-const idle: ScheduleFacts = {
-  isCompleted: false,
-  isActive: false,
-  hardCapAt: noon + 2 * MIN,
-  isPartlyRecorded: false,
-  isLeftToAnother: false,
-  isArmed: false,
-};
-const steps: [string, startMs: number, endMs: number, Partial<ScheduleFacts>, string][] = [
-  ['no valid time', Number.NaN, noon, {}, 'reject'],
-  ['ahead', noon + 1, noon + MIN, {}, 'arm'],
-  ['ahead and armed', noon + 1, noon + MIN, { isArmed: true }, 'leave'],
-  ['ahead by more than a timer can wait', noon + 24 * DAY + 1, noon + 25 * DAY, {}, 'leave'],
-  ['begun', noon, noon + 1, {}, 'catchUp'],
-  ['begun, its timer late', noon, noon + 1, { isArmed: true }, 'catchUp'],
-  ['begun and recording', noon, noon + 1, { isActive: true }, 'extend'],
-  [
-    'moved to a later time while it is being recorded',
-    noon + MIN,
-    noon + 3 * MIN,
-    { isActive: true },
-    'extend',
-  ],
-  ['moved past the cap of its recording', noon + 2 * MIN, noon + 3 * MIN, { isActive: true }, 'arm'],
-  [
-    'begun, taken by another agent, which may give it back',
-    noon,
-    noon + 1,
-    { isLeftToAnother: true },
-    'catchUp',
-  ],
-  ['begun, recorded and stopped', noon, noon + 1, { isCompleted: true }, 'leave'],
-  ['over', noon - MIN, noon, {}, 'miss'],
-  ['over, its timer late', noon - MIN, noon, { isArmed: true }, 'miss'],
-  ['over and recorded', noon - MIN, noon, { isCompleted: true }, 'leave'],
-  ['over and still recording', noon - MIN, noon, { isActive: true }, 'leave'],
-  ['over, its report still to be heard', noon - MIN, noon, { isPartlyRecorded: true }, 'leave'],
-  ['on, cut off by a crash that is still to be told', noon, noon + 1, { isPartlyRecorded: true }, 'catchUp'],
-  ['over, recorded by another agent', noon - MIN, noon, { isLeftToAnother: true }, 'leave'],
-];
-test.each(steps)(
-  'decides the next step for a programme that is %s',
-  (_, effStartMs, effEndMs, facts, step) => {
-    const window = { startMs: effStartMs, endMs: effEndMs, effStartMs, effEndMs };
-    expect(nextStep(window, noon, { ...idle, ...facts })).toBe(step);
-  },
-);

@@ -1,7 +1,7 @@
 /** Runs the scheduler of a simulated household for the tests of a file, on a clock that they move. */
 import { afterEach, beforeEach, expect, vi } from 'vitest';
 import type { Household } from '../household.js';
-import { startHousehold } from '../household.js';
+import { startHousehold, until } from '../household.js';
 import { AHEAD_MS } from './files.js';
 
 export const MIN = 60_000;
@@ -9,6 +9,7 @@ export const MIN = 60_000;
 export let home: Household;
 export let recorder: typeof import('../../src/services/recording/recorder.js');
 export let scheduler: typeof import('../../src/services/recording/scheduler.js');
+export let records: typeof import('../../src/services/recording/programmes.js');
 beforeEach(async () => {
   home = await startHousehold({ tuners: 3, ownTuners: 2 });
   home.box.faults.startDelayMs = AHEAD_MS;
@@ -28,6 +29,7 @@ export function fakeClock(): void {
 export async function loadModules(): Promise<void> {
   recorder = await import('../../src/services/recording/recorder.js');
   scheduler = await import('../../src/services/recording/scheduler.js');
+  records = await import('../../src/services/recording/programmes.js');
 }
 
 /** Advances the clock by a minute and waits for the poll. */
@@ -42,6 +44,12 @@ export async function nextPoll(): Promise<void> {
 
 /** Returns the states of the recordings at the backend, oldest first. */
 export const rows = () => [...home.backend.recordings.rows.values()].map(({ status }) => status);
+
+/** Waits until a programme could not be recorded. Returns the id of its schedule. */
+export async function hasProblem(): Promise<string> {
+  const { schedule } = await until(() => records.allProgrammes().find(({ problem }) => problem !== null));
+  return schedule.id;
+}
 
 /** Starts the scheduler and waits for its first poll. */
 export async function start(): Promise<void> {

@@ -7,11 +7,13 @@ import { until } from '../household.js';
 import { recordingsDir, watchable } from './files.js';
 import {
   fakeClock,
+  hasProblem,
   home,
   loadModules,
   MIN,
   nextPoll,
   recorder,
+  records,
   rows,
   scheduler,
   start,
@@ -131,9 +133,8 @@ test('a recording that the backend refuses after an outage continues under its f
   const { film, end } = await recordInOutage('down');
   home.backend.setFault('*', null);
   home.backend.setFault('POST /api/recordings/start', { status: 409 });
-  const { isStartUnanswered } = await import('../../src/services/recording/captureNotes.js');
   await nextPoll();
-  await vi.waitFor(() => expect(isStartUnanswered(film.id)).toBe(false));
+  await vi.waitFor(() => expect(records.isStartUnanswered(film.id)).toBe(false));
   await nextPoll();
   expect(home.backend.received('POST /api/recordings/start')).toHaveLength(2);
   end();
@@ -215,20 +216,21 @@ test('a sign-out removes the schedules, which would be recorded while the backen
   await start();
   const { ACCOUNT } = await import('../../src/agent.js');
   const { setAccountListeners, signOutNow } = await import('../../src/session/account.js');
-  const { loadSchedules } = await import('../../src/services/recording/scheduler/storedSchedules.js');
   setAccountListeners(ACCOUNT);
   await signOutNow();
-  expect([scheduler.getScheduledCount(), loadSchedules()]).toEqual([0, []]);
+  expect([scheduler.getScheduledCount(), records.allProgrammes()]).toEqual([0, []]);
 });
 
 test('settles a recording that a crash left behind as soon as the backend answers, even without a new connection', async () => {
   const { reconcileActiveRecordings } = await import(
     '../../src/services/recording/recordingReconciliation.js'
   );
-  const { noteCapture, stopTracking } = await import('../../src/services/recording/captureNotes.js');
   home.backend.recordings.begin('r-1', 'News');
-  noteCapture('r-1', 's-1', `${recordingsDir()}/gone.ts`);
-  stopTracking('r-1');
+  const attempt = records.beginAttempt(records.programmeOf(scheduler.normalizeSchedule({ id: 's-1' })));
+  attempt.recordingId = 'r-1';
+  attempt.row = 'open';
+  records.noteFile(attempt, `${recordingsDir()}/gone.ts`);
+  records.stopTracking(attempt);
   home.backend.setFault('*', 'down');
   await reconcileActiveRecordings();
   home.backend.setFault('*', null);
@@ -337,9 +339,8 @@ test.each([0, 2])(
 test('reports a programme as missed because no tuner became free', async () => {
   home.backend.schedules.add(0, 50, { channel_number: '2.1' });
   await Promise.all([home.record(), home.record()]);
-  const refused = new Promise((resolve) => recorder.on('refused', resolve));
   await start();
-  await refused;
+  await hasProblem();
   await nextPoll();
   expect(scheduler.getMissedSchedules()).toMatchObject([{ reasonCode: 'NO_TUNER_AVAILABLE' }]);
 });
@@ -347,9 +348,8 @@ test('reports a programme as missed because no tuner became free', async () => {
 test('reports a programme as missed because the agent was signed out', async () => {
   home.backend.setFault('POST /api/recordings/start', { status: 401 });
   home.backend.schedules.add(0, 50);
-  const refused = new Promise((resolve) => recorder.on('refused', resolve));
   await start();
-  await refused;
+  await hasProblem();
   await nextPoll();
   expect(scheduler.getMissedSchedules()).toMatchObject([{ reasonCode: 'SIGNED_OUT' }]);
 });
@@ -375,9 +375,8 @@ test('a recording that finds a tuner at the next poll continues as if it had not
 test('a refused recording begins as soon as another one is stopped, also when the refusal was reported', async () => {
   const [id] = await Promise.all([home.record({}, 6000), home.record({}, 6000)]);
   home.backend.schedules.add(0, 6000, { title: 'Film', channel_number: '2.2' });
-  const refused = new Promise((resolve) => recorder.on('refused', resolve));
   await start();
-  await refused;
+  await hasProblem();
   await nextPoll();
   await vi.waitFor(() => expect(home.outcomes).toMatchObject([{ code: 'NO_TUNER_AVAILABLE' }]));
   await recorder.stopRecording(id);
@@ -387,9 +386,8 @@ test('a refused recording begins as soon as another one is stopped, also when th
 test('a recording that has waited for a tuner and is then refused by the backend waits for the next poll', async () => {
   const [id] = await Promise.all([home.record({}, 6000), home.record({}, 6000)]);
   const film = home.backend.schedules.add(0, 6000, { title: 'Film', channel_number: '2.2' });
-  const refused = new Promise((resolve) => recorder.on('refused', resolve));
   await start();
-  await refused;
+  await hasProblem();
   home.backend.setFault('POST /api/recordings/start', { status: 409 });
   const starts = () => home.backend.received('POST /api/recordings/start').length;
   const before = starts();

@@ -45,18 +45,18 @@ test('lists only files that count as recordings', async () => {
   symlinkSync('b', join(root, 'linked folder'));
   symlinkSync('2026-03-14 - News.TS', join(root, 'b/linked.ts'));
 
-  const names = (options?: Parameters<typeof disk.listRecordingFiles>[1]) =>
-    disk.listRecordingFiles(root, options).files.map((file) => basename(file.path));
-  expect(names()).toEqual(['20260314 x.ts', '2026-03-14 - News.TS']);
-  expect(names({ includeSubFloor: true })).toContain('small.ts');
+  const names = async (options?: Parameters<typeof disk.listRecordingFiles>[1]) =>
+    (await disk.listRecordingFiles(root, options)).files.map((file) => basename(file.path));
+  expect(await names()).toEqual(['20260314 x.ts', '2026-03-14 - News.TS']);
+  expect(await names({ includeSubFloor: true })).toContain('small.ts');
   expect(await disk.countRecordingFiles(root)).toBe(2);
   expect(await disk.countRecordingFiles(join(root, 'gone'))).toBe(0);
 });
 
-test('a listing says when it was cut off', () => {
+test('a listing says when it was cut off', async () => {
   put('a/1.ts');
   put('a/2.ts');
-  const listed = [0, 1, 2].map((max) => disk.listRecordingFiles(root, { max }));
+  const listed = await Promise.all([0, 1, 2].map((max) => disk.listRecordingFiles(root, { max })));
   expect(listed.map(({ files, truncated }) => `${files.length} ${truncated}`)).toEqual([
     '0 true',
     '1 true',
@@ -96,7 +96,7 @@ test('reads a hidden folder, such as a waste bin, as seldom as the others', asyn
   expect(await storage.measuredBytesPerHourForDir(root)).toBeGreaterThan(rate ?? Infinity);
 });
 
-test('deletes broken second names and empty folders, never captures, and nothing in a dry run', () => {
+test('deletes broken second names and empty folders, never captures, and nothing in a dry run', async () => {
   const small = put('News/small.ts', 5);
   const dead = join(root, 'aaaaaaaa-0001.ts');
   const alive = join(root, 'aaaaaaaa-0002.ts');
@@ -105,7 +105,7 @@ test('deletes broken second names and empty folders, never captures, and nothing
   mkdirSync(join(root, 'x/y'), { recursive: true });
   mkdirSync(join(root, 'z'));
 
-  const { report, removed } = disk.sweepOrphans(root);
+  const { report, removed } = await disk.sweepOrphans(root);
   expect(removed).toEqual([]);
   expect(report.danglingFlatLinks).toEqual([
     { path: dead, target: 'gone.ts', resolvedTarget: null, dangling: true },
@@ -113,12 +113,12 @@ test('deletes broken second names and empty folders, never captures, and nothing
   expect(report.emptyDirs).toEqual([join(root, 'x/y'), join(root, 'z')]);
   expect(report.subFloorCaptures.map((file) => file.path)).toEqual([small]);
 
-  expect(disk.sweepOrphans(root, { dryRun: false }).removed).toEqual([
+  expect((await disk.sweepOrphans(root, { dryRun: false })).removed).toEqual([
     dead,
     join(root, 'x/y'),
     join(root, 'z'),
   ]);
-  expect(disk.findOrphans(root).emptyDirs).toEqual([join(root, 'x')]);
+  expect((await disk.findOrphans(root)).emptyDirs).toEqual([join(root, 'x')]);
   expect([small, alive].every(existsSync)).toBe(true);
 });
 

@@ -13,6 +13,7 @@ const whole: CaptureFacts = {
   capturedSec: 3720,
   requestedSec: 3720,
   programmeSec: 3600,
+  missingSec: 0,
 };
 const ended: CaptureEnd = { by: 'exit', code: 0, signal: null };
 const killed: CaptureEnd = { by: 'exit', code: null, signal: 'SIGKILL' };
@@ -93,6 +94,14 @@ const cases: [
     { capturedSec: 600 },
     'AGENT_SHUTDOWN',
     'Agent quit — captured ~600s of 3600s',
+  ],
+  [
+    'a late start',
+    'partial',
+    { by: 'stop' },
+    { missingSec: 600 },
+    undefined,
+    'Started late — the first ~600s are missing',
   ],
   ['a quit that left no file', 'failed', { by: 'quit' }, { bytes: null }, 'AGENT_SHUTDOWN', undefined],
 ];

@@ -2,7 +2,7 @@
 import type { Fault } from '../evening.js';
 import { MIN } from '../evening.js';
 import type { Programme, Row } from '../home/backend.js';
-import type { Home } from '../home/home.js';
+import type { Home, Obstacle } from '../home/home.js';
 import { WEB_CHANNELS } from '../home/webChannels.js';
 
 interface SavedFile {
@@ -103,6 +103,13 @@ function missingMoments(startMs: number, endMs: number, files: SavedFile[]): num
   return missing;
 }
 
+/** During an outage, the agent does not hear that it may use the tuner box again. */
+function knownEndMs({ obstacles }: Home, { what, toMs }: Obstacle): number {
+  if (what !== 'anotherRecorder') return toMs;
+  const outages = obstacles.filter((one) => one.what === 'backend' && one.fromMs <= toMs && toMs < one.toMs);
+  return Math.max(toMs, ...outages.map((outage) => outage.toMs));
+}
+
 /** Every minute that could be recorded is on the drive, once. */
 function checkMinutes(home: Home, { programme, startMs, files }: Result, complain: Complain): void {
   const { endMs, isCancelled, unwantedMs } = programme;
@@ -124,7 +131,7 @@ function couldRecord(home: Home, programme: Programme, ms: number): boolean {
   const { channel, sentMs } = programme;
   if (sentMs === null || ms < sentMs + RECOVERY_MS) return false;
   const inTheWay = home.obstacles.filter(
-    ({ fromMs, toMs }) => fromMs < ms + STEP_MS && ms < toMs + RECOVERY_MS,
+    (one) => one.fromMs < ms + STEP_MS && ms < knownEndMs(home, one) + RECOVERY_MS,
   );
   const neighbours = inTheWay.filter(({ what }) => what === 'neighbour').length;
   const isWeb = WEB_CHANNELS.includes(channel);

@@ -7,7 +7,7 @@ import type { JsonRecord } from '../../util/records.js';
 import { asRecord, errorCode, errorText, textOrNull } from '../../util/records.js';
 import { isDriveThere } from '../core/driveState.js';
 import { realpath, stat } from '../core/drives.js';
-import { isStartUnanswered } from '../recording/captureNotes.js';
+import { isStartUnanswered } from '../recording/programmes.js';
 import type { ImportContext } from '../recording/recorder.js';
 import { getActiveRecordings, on, onOutcome, setRecordingImporter } from '../recording/recorder.js';
 import {

@@ -76,19 +76,19 @@ export function getMissedRecordingsAckMs(): number {
   return notifyState().missedAckMs ?? 0;
 }
 
-/** Adds an alert to the inbox, without saving it. Returns false for an info, which does not go to the inbox. */
+/** Adds an alert to the inbox, without saving it. Returns null for an info, which does not go to the inbox. */
 export function toInbox(
   payload: NotificationPayload,
   category: CategoryId,
   delivery: Delivery,
   atMs: number,
   latchKey?: string,
-): boolean {
-  if (CATEGORIES[category].kind !== 'alert') return false;
+): InboxEntry | null {
+  if (CATEGORIES[category].kind !== 'alert') return null;
   const state = notifyState();
   const sequence = (state.inboxSeq ?? 0) + 1;
   state.inboxSeq = sequence;
-  state.inbox.push({
+  const entry: InboxEntry = {
     id: `${atMs}-${category}-${sequence}`,
     category,
     title: payload.title,
@@ -98,9 +98,9 @@ export function toInbox(
     readAtMs: null,
     delivery,
     latchKey,
-  });
-  state.inbox = evict(state.inbox);
-  return true;
+  };
+  state.inbox = evict([...state.inbox, entry]);
+  return entry;
 }
 
 function isSelected(entry: InboxEntry, ids: string[] | undefined): boolean {

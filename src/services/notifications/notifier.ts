@@ -10,7 +10,7 @@ import { setUiHooks, showBanner } from './banner.js';
 import type { CategoryId } from './categories.js';
 import { CATEGORIES, isCategoryId } from './categories.js';
 import { callInboxListener, toInbox } from './inbox.js';
-import type { Delivery } from './notifyStore.js';
+import type { Delivery, InboxEntry } from './notifyStore.js';
 import { HOUR_MS, notifyState, saveNotifyState, withinLastHour } from './notifyStore.js';
 import { minutes } from './wording.js';
 
@@ -25,14 +25,13 @@ export type Summarizer = (labels: string[]) => NotificationPayload;
 interface Bucket {
   category: CategoryId;
   summarize: Summarizer;
-  items: { label: string; payload: NotificationPayload }[];
+  items: { label: string; payload: NotificationPayload; entry: InboxEntry | null }[];
   timer: NodeJS.Timeout;
 }
 
-/** Which entries a banner adds to the inbox. By default one, with the text of the banner. */
 interface Filing {
-  /** The notifications that the banner combines. Each gets an entry of its own. With an empty list there are none. */
-  events?: NotificationPayload[];
+  /** The entries that the inbox already has for the banner. Without this list, the banner gets one with its text. */
+  entries?: (InboxEntry | null)[];
   latchKey?: string;
 }
 
@@ -73,8 +72,9 @@ export function fire(category: CategoryId, payload: NotificationPayload, filing:
   const state = notifyState();
   const now = Date.now();
   const file = (delivery: Delivery): boolean => {
-    const events = filing.events ?? [payload];
-    return events.map((event) => toInbox(event, category, delivery, now, filing.latchKey)).includes(true);
+    const entries = filing.entries ?? [toInbox(payload, category, delivery, now, filing.latchKey)];
+    for (const entry of entries) if (entry !== null) entry.delivery = delivery;
+    return entries.some((entry) => entry !== null);
   };
 
   state.history = withinLastHour(state.history, now);
@@ -127,6 +127,25 @@ export function queueOnce(
 }
 
 /**
+ * Removes a notification of `queueOnce` that is no longer true, also from the inbox. A later one with the same key is shown
+ * again.
+ */
+export function withdraw(category: CategoryId, key: string, title: string): void {
+  const state = notifyState();
+  const toldAtMs = state.events[key];
+  if (toldAtMs === undefined) return;
+  delete state.events[key];
+  // The same show may have been missed before.
+  const entry = state.inbox.find(
+    (one) => one.category === category && one.title === title && one.atMs >= toldAtMs,
+  );
+  state.inbox = state.inbox.filter((one) => one !== entry);
+  for (const bucket of buckets) bucket.items = bucket.items.filter((item) => item.entry !== entry);
+  saveNotifyState();
+  callInboxListener();
+}
+
+/**
  * Combines the notifications of 8 s into one banner, if they have the same category and the same summariser. A failed
  * recording and one that was cut short have one category, but need different sentences.
  */
@@ -136,7 +155,10 @@ export function enqueue(
   payload: NotificationPayload,
   summarize: Summarizer,
 ): void {
-  const item = { label, payload };
+  // The inbox gets the alert at once, because the computer may lose its power before the banner is shown.
+  const entry = enabled(category) ? toInbox(payload, category, 'shown', Date.now()) : null;
+  if (entry !== null) saveNotifyState();
+  const item = { label, payload, entry };
   for (const bucket of buckets) {
     if (bucket.category === category && bucket.summarize === summarize) {
       bucket.items.push(item);
@@ -228,10 +250,11 @@ function flush(bucket: Bucket): void {
   buckets.delete(bucket);
   clearTimeout(bucket.timer);
   const { category, items, summarize } = bucket;
-  const payloads = items.map((item) => item.payload);
-  const [only] = payloads;
-  if (only !== undefined && payloads.length === 1) fire(category, only);
-  else fire(category, summarize(items.map((item) => item.label)), { events: payloads });
+  const entries = items.map(({ entry }) => entry);
+  const [only] = items;
+  if (only === undefined) return; // all were withdrawn
+  const summary = items.length === 1 ? only.payload : summarize(items.map(({ label }) => label));
+  fire(category, summary, { entries });
 }
 
 function endCondition(category: CategoryId, key: string, allClear: NotificationPayload | undefined): void {
@@ -255,5 +278,5 @@ function endCondition(category: CategoryId, key: string, allClear: NotificationP
   }
   saveNotifyState();
   if (unread.length > 0) callInboxListener();
-  if (allClear !== undefined) fire(category, allClear, { events: [] });
+  if (allClear !== undefined) fire(category, allClear, { entries: [] });
 }

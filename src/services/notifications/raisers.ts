@@ -2,7 +2,7 @@
 import { formatFileSize } from '../core/units.js';
 import type { NotificationPayload } from './banner.js';
 import type { Summarizer } from './notifier.js';
-import { fireOnce, queueOnce, setCondition } from './notifier.js';
+import { fireOnce, queueOnce, setCondition, withdraw } from './notifier.js';
 import { minutes, namedList, quoted } from './wording.js';
 
 export function thisComputer(): string {
@@ -84,12 +84,21 @@ export interface MissedNotice {
 
 export function notifyMissed(missed: MissedNotice): void {
   const payload: NotificationPayload = {
-    title: `KORVA missed ${quoted(missed.title)}`,
+    title: missedTitle(missed.title),
     body: `${missReason(missed.reasonCode, missed.channelNumber)} Nothing was recorded.`,
     actions: ['again', 'details'],
     occurredAtMs: missed.airedAtMs,
   };
   queueOnce('missed', `missed:${missed.scheduleId}`, missed.title, payload, summarizeMissed);
+}
+
+/** Called when a programme that was reported as missed is recorded after all. */
+export function withdrawMissed(scheduleId: string, title: string): void {
+  withdraw('missed', `missed:${scheduleId}`, missedTitle(title));
+}
+
+function missedTitle(title: string): string {
+  return `KORVA missed ${quoted(title)}`;
 }
 
 export function notifyRecordingFailed(failed: { recordingId: string; title: string; code?: string }): void {

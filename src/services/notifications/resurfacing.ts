@@ -62,7 +62,7 @@ export function resurfaceUnreadAlerts(): ResurfaceResult {
           title: `You may have missed ${total} KORVA alerts`,
           body: `${lead}: ${named.title}. Click the KORVA icon in your menu bar to read them.`,
         };
-  if (!fire(named.category, { ...payload, actions: ['details'] }, { events: [] })) {
+  if (!fire(named.category, { ...payload, actions: ['details'] }, { entries: [] })) {
     console.log(
       `[notifier] re-surface of ${count} unread alert(s) was not delivered — left pending for the next unlock`,
     );

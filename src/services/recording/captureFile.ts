@@ -1,11 +1,11 @@
 /** Manages a capture's file: its unique path, its final size, and its second name by recording id. */
-import { existsSync, linkSync, realpathSync, rmSync, statSync, symlinkSync } from 'node:fs';
-import { basename, dirname, join } from 'node:path';
+import { basename, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { config } from '../../config.js';
 import { isSafeMediaId } from '../../util/mediaId.js';
 import { errorCode, errorText } from '../../util/records.js';
-import { checkVolumePresence, driveAnswers } from '../core/volumes.js';
+import { checkVolumePresence } from '../core/driveState.js';
+import { exists, link as hardLink, ifThere, realpath, rm, stat, symlink } from '../core/drives.js';
 import type { CaptureNameParts } from './recordingName.js';
 import { captureFileName } from './recordingName.js';
 
@@ -21,13 +21,19 @@ const claimed = new Set<string>();
  * Returns a path in the folder that no file and no other capture uses, and reserves it until
  * `releaseCapturePath`.
  */
-export function claimCapturePath(folder: string, parts: CaptureNameParts): string {
-  const dir = realpathSync(folder); // two paths may lead to the same folder
+export async function claimCapturePath(folder: string, parts: CaptureNameParts): Promise<string> {
+  const dir = await realpath(folder); // two paths may lead to the same folder
   for (let copy = 1; ; copy += 1) {
     const path = join(dir, captureFileName({ ...parts, copy }));
-    if (existsSync(path) || claimed.has(claimOf(path))) continue;
-    claimed.add(claimOf(path));
-    return path;
+    if (claimed.has(claimOf(path))) continue;
+    claimed.add(claimOf(path)); // before the file is looked for: another capture may want the same name
+    try {
+      if (!(await exists(path))) return path;
+    } catch (error) {
+      releaseCapturePath(path);
+      throw error;
+    }
+    releaseCapturePath(path);
   }
 }
 
@@ -43,21 +49,11 @@ function claimOf(path: string): string {
   return path.toLowerCase();
 }
 
-/**
- * Returns false while the drive of a capture does not answer. Await this before reading the file, which would otherwise block
- * the agent. The recordings folder may be on another drive by now, because the user has changed it.
- */
-export function captureDriveAnswers(path: string): Promise<boolean> {
-  return driveAnswers(dirname(path));
-}
-
 /** Returns true when the file is large enough to be kept as a recording. */
-export function isWorthKeeping(path: string): boolean {
-  try {
-    return statSync(path).size >= config.minRecordingSizeBytes;
-  } catch {
-    return false; // there is no file, or its drive is disconnected
-  }
+export async function isWorthKeeping(path: string): Promise<boolean> {
+  // Without a size, there is no file, or its drive is disconnected.
+  const { size = 0 } = (await stat(path).catch(() => null)) ?? {};
+  return size >= config.minRecordingSizeBytes;
 }
 
 /**
@@ -71,10 +67,9 @@ export async function sizeOnDisk(
   for (let isWaiting = false; ; isWaiting = true) {
     let reason: string;
     try {
-      if (!(await captureDriveAnswers(path))) throw new Error(`${dirname(path)} does not answer`);
-      const stats = statSync(path, { throwIfNoEntry: false });
-      if (stats !== undefined) return stats.size;
-      const volume = checkVolumePresence(path);
+      const stats = await ifThere(stat(path));
+      if (stats !== null) return stats.size;
+      const volume = await checkVolumePresence(path);
       if (volume.present) return null;
       reason = volume.reason ?? 'drive not mounted';
     } catch (error) {
@@ -96,42 +91,34 @@ export function flatLinkPathOf(recordingsDir: string, recordingId: string): stri
   return isSafeMediaId(recordingId) ? join(recordingsDir, `${recordingId}.ts`) : null;
 }
 
-/** Creates the second name of a capture, replacing anything with that name. */
-export function ensureFlatSymlink(target: string, link: string | null): void {
+/** Creates the second name of a capture, replacing anything with that name. Never rejects. */
+export async function ensureFlatSymlink(target: string, link: string | null): Promise<void> {
   if (link === null) return;
-  removeFlatSymlink(link);
-  if (process.platform === 'win32') {
-    linkOnWindows(target, link);
-    return;
-  }
+  await removeFlatSymlink(link);
+  if (process.platform === 'win32') return linkOnWindows(target, link);
   try {
-    symlinkSync(target, link);
+    await symlink(target, link);
   } catch (error) {
     console.warn(`[recorder] Failed to create flat symlink ${link} → ${target}`, error);
   }
 }
 
-export function removeFlatSymlink(link: string | null): void {
-  if (link === null) return;
-  try {
-    rmSync(link, { force: true });
-  } catch {
-    // The name cannot be removed; the capture also has its normal name.
-  }
+/** Never rejects: if the name cannot be removed, the capture still has its normal name. */
+export async function removeFlatSymlink(link: string | null): Promise<void> {
+  if (link !== null) await rm(link, { force: true }).catch(() => {});
 }
 
 /** Creates a hard link on Windows, because symbolic links need a special privilege there. */
-function linkOnWindows(target: string, link: string): void {
+async function linkOnWindows(target: string, link: string): Promise<void> {
   let hardLinkFailure: string;
   try {
-    linkSync(target, link);
-    return;
+    return await hardLink(target, link);
   } catch (error) {
     const code = errorCode(error) ?? errorText(error);
     hardLinkFailure = code === 'EXDEV' ? 'different volume' : code;
   }
   try {
-    symlinkSync(target, link, 'file');
+    await symlink(target, link, 'file');
     console.log(`[recorder] flat link via symlink (hardlink unavailable: ${hardLinkFailure})`);
   } catch (error) {
     console.warn(

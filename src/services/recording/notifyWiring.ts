@@ -8,13 +8,11 @@ import {
   notifyRecordingFailed,
   notifyTunerConflict,
 } from '../notifications/raisers.js';
+import { newsOf } from './nextStep.js';
 import type { OutcomeSource, RecordingOutcome } from './outcome.js';
+import { findAttempt, findProgramme, saveProgrammes } from './programmes.js';
 
 let listening = false;
-/** The schedules of which a part was saved. */
-const partlySaved = new Set<string>();
-/** The schedules of which an attempt failed. */
-const failedBefore = new Set<string>();
 
 export function startNotificationWiring(onOutcome: OutcomeSource): void {
   if (listening) return;
@@ -30,29 +28,14 @@ export function startNotificationWiring(onOutcome: OutcomeSource): void {
 }
 
 function notifyOf(outcome: RecordingOutcome): void {
-  const { scheduleId, willBeRetried } = outcome;
-  // A recording that is retried every minute causes only one notification.
-  const recordingId = willBeRetried ? scheduleId : outcome.recordingId;
-  switch (outcome.result) {
-    case 'completed':
-      notifyRecordingCompleted(outcome);
-      break;
-    case 'partial':
-      partlySaved.add(scheduleId);
-      notifyRecordingCutShort({ ...outcome, recordingId, capturedSec: outcome.durationSec });
-      break;
-    case 'failed':
-    case 'prevented':
-      if (outcome.code === 'NO_TUNER_AVAILABLE') notifyTunerConflict(outcome);
-      else if (!partlySaved.has(scheduleId) && !isFirstOfSeveral(outcome))
-        notifyRecordingFailed({ ...outcome, recordingId });
-      break;
-  }
-}
-
-/** Returns true for the first failure of a capture if there will be another attempt, which often succeeds seconds later. */
-function isFirstOfSeveral({ scheduleId, result, willBeRetried }: RecordingOutcome): boolean {
-  const isFirst = !failedBefore.has(scheduleId);
-  failedBefore.add(scheduleId);
-  return isFirst && willBeRetried && result === 'failed';
+  const programme = findAttempt(outcome.recordingId)?.programme ?? findProgramme(outcome.scheduleId);
+  if (programme === undefined) return;
+  const news = newsOf(programme, outcome, Date.now());
+  if (news === 'completed') notifyRecordingCompleted(outcome);
+  if (news === 'cutShort') notifyRecordingCutShort({ ...outcome, capturedSec: outcome.durationSec });
+  if (news === 'noTuner') notifyTunerConflict(outcome);
+  if (news === 'failed') notifyRecordingFailed(outcome);
+  if (news === null || news === 'completed') return;
+  programme.isLossTold = true;
+  saveProgrammes();
 }

@@ -24,7 +24,7 @@ export interface RecordingOutcome {
   /** Empty when the capture never started. */
   filePath: string;
   result: 'completed' | 'partial' | 'failed' | 'prevented';
-  /** Missing only when the capture completed. */
+  /** Missing when the capture was completed, even if it began late. */
   code?: OutcomeCode;
   reason?: string;
   durationSec: number;

@@ -15,6 +15,7 @@ import {
   isTunerAvailable,
 } from '../tuners/deviceClient.js';
 import { canFreeTunerForRecording } from '../tuners/tunerUse.js';
+import { findProgramme, saveProgrammes } from './programmes.js';
 import { isStartingOrRecording, isTunerExpected } from './recorder.js';
 import type { Schedule } from './schedule.js';
 
@@ -28,8 +29,6 @@ type TveWarmUp = (schedule: Schedule) => Promise<PreflightFailure | null>;
 
 const RETRY_DELAY_MS = 60_000;
 
-/** The last failed check of each schedule. When the recording is missed, this is reported as the reason. */
-const preflightFailures = new Map<string, PreflightFailure>();
 let warmUp: TveWarmUp | null = null;
 
 /**
@@ -47,14 +46,6 @@ export async function warmTveForSchedule(schedule: Schedule): Promise<PreflightF
   return warmUp === null ? null : warmUp(schedule);
 }
 
-export function storedPreflightFailure(scheduleId: string): PreflightFailure | undefined {
-  return preflightFailures.get(scheduleId);
-}
-
-export function forgetPreflightFailures(): void {
-  preflightFailures.clear();
-}
-
 export async function runPreFlight(schedule: Schedule): Promise<void> {
   const { id, title, channelNumber } = schedule;
   console.log(`[scheduler] Pre-flight for "${title}" (${id})`);
@@ -68,12 +59,12 @@ export async function runPreFlight(schedule: Schedule): Promise<void> {
   }
   if (failure === null) {
     console.log(`[scheduler] Pre-flight OK for "${title}"`);
-    preflightFailures.delete(id);
+    noteWarning(id, null);
     if (scheduleConsumesTuner(schedule)) notifyDeviceUnreachable(false);
     return;
   }
   const { code, message } = failure;
-  preflightFailures.set(id, failure);
+  noteWarning(id, code);
   if (code === 'DEVICE_UNREACHABLE') notifyDeviceUnreachable(true);
   if (code === 'CHANNEL_UNAVAILABLE') notifyChannelUnavailable({ scheduleId: id, channelNumber, title });
   console.error(`[scheduler] Pre-flight FAIL (${code}): ${message}`);
@@ -83,6 +74,14 @@ export async function runPreFlight(schedule: Schedule): Promise<void> {
   } catch (error) {
     console.error(`[scheduler] Failed to report pre-flight warning for ${id}`, error);
   }
+}
+
+/** When the recording is missed, the warning is reported as the reason. */
+function noteWarning(scheduleId: string, code: string | null): void {
+  const programme = findProgramme(scheduleId);
+  if (programme === undefined || programme.warning === code) return;
+  programme.warning = code;
+  saveProgrammes();
 }
 
 /** Returns the first problem, or null. */

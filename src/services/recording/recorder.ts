@@ -3,7 +3,7 @@
  * exports what the modules in `recorder/` do.
  */
 
-export { repeatUnansweredStarts } from './recorder/backendEvents.js';
+export { adoptLostStart, isStartInFlight, repeatUnansweredStarts } from './recorder/backendEvents.js';
 export { updateRecordingDeadline } from './recorder/deadline.js';
 export type { ImportContext } from './recorder/ending.js';
 export {
@@ -12,6 +12,7 @@ export {
   setRecordingImporter,
   stopRecording,
 } from './recorder/ending.js';
+export { onDeviceBack, stopWatchingDevice, watchMissingDevice } from './recorder/missingDevice.js';
 export {
   completeWithRetry,
   completionReport,
@@ -24,10 +25,12 @@ export type { ActiveRecording } from './recorder/state.js';
 export {
   countRecordings,
   getActiveRecordings,
+  isBeingRecorded,
   isStartingOrRecording,
   on,
   onOutcome,
-  wasLeftToAnotherAgent,
+  resuming,
 } from './recorder/state.js';
 export { isTunerExpected } from './recorder/tunerSlot.js';
-export { isShort } from './recorder/verdict.js';
+export { describeLateStart, isShort } from './recorder/verdict.js';
+export { endWaiting } from './recorder/waiting.js';

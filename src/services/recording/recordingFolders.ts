@@ -1,10 +1,9 @@
 /** Chooses a capture's folder below the recordings folder, and lists the folders that the user can choose. */
-import { lstatSync, mkdirSync, realpathSync, statSync } from 'node:fs';
-import { readdir } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 import { isInside } from '../../util/isInside.js';
-import { orNull } from '../../util/orNull.js';
 import { errorCode, errorText } from '../../util/records.js';
+import { lstat, readdir, realpath, stat } from '../core/drives.js';
+import { createOnDrive } from '../core/recordingsDir.js';
 import { checkFolderName, showFolderName } from './saveFolder.js';
 
 export type RequestedFolderVerdict = { ok: true; name: string; dir: string } | { ok: false; reason: string };
@@ -31,16 +30,16 @@ export interface RecordingFoldersListing {
  * Returns the folder of a capture and creates it if necessary. If a folder cannot be used, the recording goes
  * elsewhere.
  */
-export function resolveCaptureDir(
+export async function resolveCaptureDir(
   root: string,
   requested: string | null | undefined,
   showTitle: string,
-): CaptureDirChoice {
+): Promise<CaptureDirChoice> {
   if (!requested) return showFolder(root, showTitle, null);
-  const verdict = checkRequestedFolder(root, requested);
+  const verdict = await checkRequestedFolder(root, requested);
   if (!verdict.ok) return showFolder(root, showTitle, verdict.reason);
   try {
-    mkdirSync(verdict.dir, { recursive: true });
+    await createOnDrive(verdict.dir);
   } catch (error) {
     return showFolder(
       root,
@@ -52,7 +51,10 @@ export function resolveCaptureDir(
 }
 
 /** Checks a requested folder. It must be directly below the root, even if it is a link. */
-export function checkRequestedFolder(root: string, requested: unknown): RequestedFolderVerdict {
+export async function checkRequestedFolder(
+  root: string,
+  requested: unknown,
+): Promise<RequestedFolderVerdict> {
   const refuse = (reason: string): RequestedFolderVerdict => ({ ok: false, reason });
   const verdict = checkFolderName(requested);
   if (!verdict.ok) return verdict;
@@ -61,12 +63,12 @@ export function checkRequestedFolder(root: string, requested: unknown): Requeste
   if (dirname(dir) !== resolve(root) || basename(dir) !== name) {
     return refuse('Folder does not resolve directly inside the recordings folder.');
   }
-  const found = orNull(() => lstatSync(dir));
+  const found = await lstat(dir).catch(() => null);
   if (found?.isSymbolicLink()) {
-    if (!isInside(realPathOf(root), realPathOf(dir))) {
+    if (!isInside(await realPathOf(root), await realPathOf(dir))) {
       return refuse('Folder is a link to somewhere outside the recordings folder.');
     }
-    const target = orNull(() => statSync(dir));
+    const target = await stat(dir).catch(() => null);
     if (target === null) return refuse('Folder is a broken link.');
     return target.isDirectory() ? { ok: true, name, dir } : refuse('A file with that name is in the way.');
   }
@@ -80,31 +82,26 @@ export async function listRecordingFolders(
   { volumePresent = true }: { volumePresent?: boolean } = {},
 ): Promise<RecordingFoldersListing> {
   const entries = volumePresent ? await readdir(root, { withFileTypes: true }).catch(() => []) : [];
-  const folders = entries
+  const names = entries
     .filter((entry) => entry.isDirectory() || entry.isSymbolicLink())
     .map((entry) => entry.name)
-    .filter((name) => {
-      const verdict = checkRequestedFolder(root, name);
-      // The rule would change this name into that of another folder.
-      return verdict.ok && verdict.name === name;
-    })
-    .sort((a, b) => a.localeCompare(b))
-    .map((name) => ({ name }));
+    .sort((a, b) => a.localeCompare(b));
+  const verdicts = await Promise.all(names.map((name) => checkRequestedFolder(root, name)));
+  // The rule would change some names into that of another folder.
+  const folders = verdicts.flatMap((verdict, at) =>
+    verdict.ok && verdict.name === names[at] ? [{ name: verdict.name }] : [],
+  );
   return { folders, volumePresent, root: resolve(root), separator: sep };
 }
 
-function showFolder(root: string, title: string, refusal: string | null): CaptureDirChoice {
+async function showFolder(root: string, title: string, refusal: string | null): Promise<CaptureDirChoice> {
   const name = showFolderName(title);
   const folder = name === '.' || name === '..' ? 'Unknown' : name;
   const dir = join(root, folder);
-  mkdirSync(dir, { recursive: true });
+  await createOnDrive(dir); // the drive may have gone since it was checked
   return { dir, folder, chosen: false, refusal };
 }
 
-function realPathOf(path: string): string {
-  try {
-    return realpathSync(path);
-  } catch {
-    return resolve(path);
-  }
+function realPathOf(path: string): Promise<string> {
+  return realpath(path).catch(() => resolve(path));
 }

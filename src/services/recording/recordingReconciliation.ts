@@ -2,36 +2,45 @@
  * Completes or fails recordings that the backend still lists as recording although no agent records them any
  * more.
  */
-import { existsSync, statSync } from 'node:fs';
 import { config } from '../../config.js';
 import { getApiClient } from '../../session/api.js';
 import { failedStatus, failureMessage, isWorthRepeating } from '../../session/http.js';
 import { errorText } from '../../util/records.js';
-import { getRecordingsDir, resolveRecordingsDir } from '../core/paths.js';
-import { checkVolumePresence, isDriveThere } from '../core/volumes.js';
+import { isDriveThere } from '../core/driveState.js';
+import { exists, ifThere, stat } from '../core/drives.js';
+import { resolveRecordingsDir } from '../core/paths.js';
+import { getRecordingsDir } from '../core/recordingsDir.js';
 import { ensureFlatSymlink, flatLinkPathOf } from './captureFile.js';
-import type { CaptureNote } from './captureNotes.js';
+import type { Attempt } from './nextStep.js';
+import { missingAtStartSec } from './nextStep.js';
+import type { Found as Known } from './programmes.js';
 import {
-  areNotesComplete,
-  isTrackedOrEnded,
-  notedCaptures,
-  noteEnd,
+  allAttempts,
+  areRecordsComplete,
+  attemptsLeftOpen,
+  closeRow,
+  findAttempt,
+  isLeftOpen,
+  isUnanswered,
   noteSaved,
-  startNotes,
-} from './captureNotes.js';
+  saveProgrammes,
+} from './programmes.js';
 import {
+  adoptLostStart,
   completeWithRetry,
   completionReport,
+  describeLateStart,
   isCompletionPending,
   isShort,
-  on,
+  isStartInFlight,
   sizeInMib,
 } from './recorder.js';
 import type { RunningRow } from './runningRows.js';
 import { fetchRunningRows } from './runningRows.js';
+import { effectiveWindow } from './schedule.js';
 import { findStaleFile, listAliases, walkRecordings } from './staleFileLookup.js';
 
-type Found = { kind: 'found'; path: string; bytes: number; partialReason?: string };
+type Found = { kind: 'found'; path: string; bytes: number; lastWriteMs: number; partialReason?: string };
 type Lost = { kind: 'missing' | 'unreadable' } | { kind: 'tooSmall'; path: string; bytes: number };
 type Verdict = Found | Lost | { kind: 'leave' };
 
@@ -45,11 +54,8 @@ const DEBOUNCE_MS = 60_000;
 const LEAVE: Verdict = { kind: 'leave' };
 
 let lastRunAt = 0;
-/** True when a pass is due: the last one has left something to do, or the recorder could not settle a recording. */
+/** True when the last pass has left something to do. */
 let isIncomplete = false;
-on('unsettled', () => {
-  isIncomplete = true;
-});
 let listImportedFiles: () => Iterable<[recordingId: string, path: string]> = () => [];
 
 /** Sets the function that lists the files of the recordings in the library. */
@@ -60,8 +66,9 @@ export function setImportedFiles(list: typeof listImportedFiles): void {
 /** Runs at start, before anything is recorded. A later pass repeats what fails here. */
 export async function cleanupStaleRecordings(): Promise<void> {
   try {
+    const startedAt = Date.now();
     const rows = await fetchRunningRows();
-    await reportUnknownCaptures();
+    await reportUnknownCaptures(rows, startedAt);
     if (rows.length === 0) return;
     const { recovered, failed } = await settleStuckRows(rows, {
       async recovered({ id, title }, { path, bytes, partialReason }) {
@@ -91,13 +98,13 @@ export async function cleanupStaleRecordings(): Promise<void> {
     console.error('[cleanup] Failed to clean up stale recordings:', error);
   } finally {
     // Done even without an answer: a new computer has no session yet, and no recordings of an older version.
-    startNotes();
+    if (!areRecordsComplete()) saveProgrammes();
   }
 }
 
 /** Called at every poll, because the tunnel may have stayed connected since the last pass. */
 export async function repeatFailedReconciliation(): Promise<void> {
-  if (isIncomplete) await reconcileActiveRecordings();
+  if (isIncomplete || attemptsLeftOpen().length > 0) await reconcileActiveRecordings();
 }
 
 /** Runs after every connection to the backend, at most once a minute. Never rejects. */
@@ -117,7 +124,7 @@ export async function reconcileActiveRecordings(): Promise<void> {
     console.warn(`[reconciliation] GET failed — ${failureMessage(error)}`);
     return;
   }
-  await reportUnknownCaptures();
+  await reportUnknownCaptures(rows, lastRunAt);
   if (rows.length === 0) {
     console.log('[reconciliation] no stuck recordings');
     return;
@@ -140,21 +147,35 @@ export async function reconcileActiveRecordings(): Promise<void> {
 }
 
 /**
- * Reports the recordings that an earlier run began while the backend did not answer, and did not report itself. The
- * backend has no rows for them.
+ * Settles the recordings that began while the backend did not answer, and that were not reported. The backend has no rows for
+ * them, unless its answer was lost.
  */
-async function reportUnknownCaptures(): Promise<void> {
-  for (const [id, { isStartUnanswered, scheduleId }] of [...notedCaptures()]) {
-    const verdict = isStartUnanswered ? await judge({ id, title: '' }, () => []) : LEAVE;
+async function reportUnknownCaptures(rows: RunningRow[], listedAtMs: number): Promise<void> {
+  if (isStartInFlight()) return; // an unknown row may belong to the recording that is being started
+  const isInList = ({ attempt }: Known) => (attempt.endedAtMs ?? 0) < listedAtMs;
+  for (const known of attemptsLeftOpen().filter(isInList)) {
+    adoptLostStart(known, rows);
+    const { programme, attempt } = known;
+    const { recordingId: id } = attempt;
+    const verdict = isUnanswered(attempt) ? await judge({ id, title: '' }, async () => []) : LEAVE;
     if (verdict.kind === 'leave') continue;
     if (verdict.kind === 'found') {
       console.log(`[reconciliation] reporting ${verdict.path}, which the backend does not know yet`);
+      noteLeftBehind(known, verdict);
       await completeWithRetry(completionReport(id, verdict.path, verdict.bytes, 0, verdict.partialReason));
     } else {
-      console.log(`[reconciliation] nothing was saved of schedule ${scheduleId} during an outage`);
-      noteEnd(id);
+      console.log(`[reconciliation] nothing was saved of schedule ${programme.schedule.id} during an outage`);
+      closeRow(id);
     }
   }
+}
+
+/** Notes which part of a programme a crash has left. When the programme is over, the household hears what is missing. */
+function noteLeftBehind({ attempt }: Known, { lastWriteMs }: Found): void {
+  attempt.end = 'cutOff';
+  attempt.endedAtMs = lastWriteMs;
+  attempt.keptUntilMs = lastWriteMs;
+  saveProgrammes();
 }
 
 /** Handles the rows one after another, each by the facts at that moment. */
@@ -163,7 +184,7 @@ async function settleStuckRows(
   report: Report,
 ): Promise<{ recovered: number; failed: number; skipped: number }> {
   const count = { recovered: 0, failed: 0, skipped: 0 };
-  let files: string[] | undefined; // the walk is slow, and most files are found without it
+  let files: Promise<string[]> | undefined; // the walk is slow, and most files are found without it
   for (const row of rows) {
     const verdict = await judge(row, (recordingsDir) => (files ??= walkRecordings(recordingsDir)));
     if (verdict.kind === 'leave') {
@@ -171,8 +192,10 @@ async function settleStuckRows(
     } else if (verdict.kind === 'found') {
       // The crash may have come before the second name was created, and players ask for a recording by its
       // id.
-      const alias = flatLinkPathOf(getRecordingsDir(), row.id);
-      if (alias !== null && !existsSync(alias)) ensureFlatSymlink(verdict.path, alias);
+      const alias = flatLinkPathOf(await getRecordingsDir(), row.id);
+      if (alias !== null && !(await exists(alias))) await ensureFlatSymlink(verdict.path, alias);
+      const known = findAttempt(row.id);
+      if (known !== undefined) noteLeftBehind(known, verdict);
       await report.recovered(row, verdict);
       count.recovered += 1;
     } else {
@@ -183,18 +206,28 @@ async function settleStuckRows(
   return count;
 }
 
-async function judge(row: RunningRow, listFiles: (recordingsDir: string) => string[]): Promise<Verdict> {
-  const drives = [resolveRecordingsDir(), notedCaptures().get(row.id)?.file ?? resolveRecordingsDir()];
-  for (const drive of drives) if (!(await isDriveThere(drive))) return leaveForLater();
-  if (isTrackedOrEnded(row.id) || isCompletionPending(row.id)) return LEAVE;
-  const recordingsDir = getRecordingsDir();
-  const note = notedCaptures().get(row.id);
-  const path = findFile(row, note, () => listFiles(recordingsDir), recordingsDir);
-  const isBegunElsewhere = path === null && note === undefined && areNotesComplete();
-  if (isBegunElsewhere) return LEAVE; // another agent of the household may be recording this
-  const verdict: Verdict = path === null ? { kind: 'missing' } : measure(path, note);
-  // Checked again, because a drive may be disconnected during the search, and its recordings are not lost.
-  return drives.every((drive) => checkVolumePresence(drive).present) ? verdict : leaveForLater();
+async function judge(
+  row: RunningRow,
+  listFiles: (recordingsDir: string) => Promise<string[]>,
+): Promise<Verdict> {
+  const known = findAttempt(row.id);
+  const drives = [resolveRecordingsDir(), known?.attempt.file ?? resolveRecordingsDir()];
+  const areDrivesThere = async () => (await Promise.all(drives.map(isDriveThere))).every(Boolean);
+  if (!(await areDrivesThere())) return leaveForLater();
+  const isInHand = known === undefined ? isStartInFlight() : !isLeftOpen(known);
+  if (isInHand || isCompletionPending(row.id)) return LEAVE;
+  try {
+    const recordingsDir = await getRecordingsDir();
+    const path = await findFile(row, known?.attempt, () => listFiles(recordingsDir), recordingsDir);
+    const isBegunElsewhere = path === null && known === undefined && areRecordsComplete();
+    if (isBegunElsewhere) return LEAVE; // another agent of the household may be recording this
+    const verdict: Verdict = path === null ? { kind: 'missing' } : await measure(path, known);
+    // Checked again, because a drive may be disconnected during the search, and its recordings are not lost.
+    return (await areDrivesThere()) ? verdict : leaveForLater();
+  } catch (error) {
+    console.warn(`[reconciliation] ${row.id} is left for later — ${errorText(error)}`);
+    return leaveForLater();
+  }
 }
 
 /** Leaves a recording until its drive is back. */
@@ -203,11 +236,12 @@ function leaveForLater(): Verdict {
   return LEAVE;
 }
 
-function measure(path: string, note: CaptureNote | undefined): Verdict {
+async function measure(path: string, known: Known | undefined): Promise<Verdict> {
   try {
-    const { size: bytes, mtimeMs } = statSync(path);
+    const { size: bytes, mtimeMs } = await stat(path);
     if (bytes < config.minRecordingSizeBytes) return { kind: 'tooSmall', path, bytes };
-    return { kind: 'found', path, bytes, partialReason: note && whyPartial(note, mtimeMs) };
+    const partialReason = known && whyPartial(known, mtimeMs);
+    return { kind: 'found', path, bytes, lastWriteMs: mtimeMs, partialReason };
   } catch (error) {
     console.warn(`[reconciliation] stat failed for ${path} — ${errorText(error)}`);
     return { kind: 'unreadable' };
@@ -218,51 +252,55 @@ function measure(path: string, note: CaptureNote | undefined): Verdict {
  * Returns why a recording is partial, judged by the last write to its file; undefined when it is complete or
  * nothing is known.
  */
-function whyPartial({ begunAtMs, endMs }: CaptureNote, lastWriteMs: number): string | undefined {
-  if (endMs === null) return undefined;
+function whyPartial({ programme, attempt }: Known, lastWriteMs: number): string | undefined {
+  const { begunAtMs } = attempt;
+  if (attempt.endMs === null) return undefined;
+  const listedEndMs = effectiveWindow(programme.schedule).endMs || attempt.endMs; // may have moved since the crash
+  const endMs = Math.max(attempt.endMs, listedEndMs);
   const secondsTo = (ms: number) => Math.round((ms - begunAtMs) / 1000);
   const [capturedSec, expectedSec] = [secondsTo(lastWriteMs), secondsTo(endMs)];
-  if (!isShort(capturedSec, expectedSec)) return undefined;
-  return `Agent crashed mid-recording — captured ~${capturedSec}s of ${expectedSec}s`;
+  const missingSec = missingAtStartSec(programme, attempt);
+  const reason = isShort(capturedSec, expectedSec)
+    ? `Agent crashed mid-recording — captured ~${capturedSec}s of ${expectedSec}s`
+    : undefined;
+  return missingSec > 0 ? describeLateStart(missingSec, reason) : reason;
 }
 
-function findFile(
+async function findFile(
   { id, title }: RunningRow,
-  note: CaptureNote | undefined,
-  listFiles: () => string[],
+  attempt: Attempt | undefined,
+  listFiles: () => Promise<string[]>,
   recordingsDir: string,
-): string | null {
-  if (note?.file && existsSync(note.file)) return note.file;
+): Promise<string | null> {
+  if (attempt?.file && (await exists(attempt.file))) return attempt.file;
   // Some drives cannot hold second names, so a file of the same show may seem to have no owner. It can only
   // belong to this recording if the recording had a file here and started before the file was last written.
-  const hadFile = note ? note.file !== null : !areNotesComplete();
-  let others: Set<string> | undefined;
-  return findStaleFile(id, hadFile ? title : '', listFiles(), recordingsDir, (path) => {
+  const hadFile = attempt ? attempt.file !== null : !areRecordsComplete();
+  let others: Promise<Set<string>> | undefined;
+  return findStaleFile(id, hadFile ? title : '', await listFiles(), recordingsDir, async (path) => {
     others ??= filesOfOthers(id, recordingsDir);
-    const { mtimeMs = 0 } = statSync(path, { throwIfNoEntry: false }) ?? {};
-    return mtimeMs < (note?.begunAtMs ?? 0) || others.has(identityOf(path) ?? path);
+    const { mtimeMs = 0 } = (await ifThere(stat(path))) ?? {};
+    return mtimeMs < (attempt?.begunAtMs ?? 0) || (await others).has((await identityOf(path)) ?? path);
   });
 }
 
 /**
  * Returns the files that belong to other recordings, according to the second names, the library and the
- * notes.
+ * records.
  */
-function filesOfOthers(recordingId: string, recordingsDir: string): Set<string> {
-  const noted = [...notedCaptures()].map(([id, { file }]) => [id, file] as const);
-  const taken = [...noted, ...listImportedFiles()].filter(([id]) => id !== recordingId);
-  const paths = [...listAliases(recordingsDir), ...taken.map(([, path]) => path)];
-  return new Set(paths.map(identityOf).filter((identity) => identity !== null));
+async function filesOfOthers(recordingId: string, recordingsDir: string): Promise<Set<string>> {
+  const noted = allAttempts().map((attempt) => [attempt.recordingId, attempt.file] as const);
+  const taken = [...noted, ...listImportedFiles()].flatMap(([id, path]) =>
+    id === recordingId || path === null ? [] : [path],
+  );
+  const identities = [...(await listAliases(recordingsDir)), ...taken].map(identityOf);
+  return new Set((await Promise.all(identities)).filter((identity) => identity !== null));
 }
 
 /** Returns a file's identity, which is the same for all its names; null when it does not exist. */
-function identityOf(path: string | null): string | null {
-  try {
-    const stats = path === null ? null : statSync(path, { bigint: true });
-    return stats && `${stats.dev}:${stats.ino}`;
-  } catch {
-    return null;
-  }
+async function identityOf(path: string): Promise<string | null> {
+  const stats = await stat(path, { bigint: true }).catch(() => null);
+  return stats && `${stats.dev}:${stats.ino}`;
 }
 
 function describeLoss(loss: Lost): string {
@@ -270,9 +308,10 @@ function describeLoss(loss: Lost): string {
   return loss.kind === 'missing' ? 'not found' : 'unreadable';
 }
 
-async function reportFailure(recordingId: string, error: string): Promise<void> {
+async function reportFailure(recordingId: string, reason: string): Promise<void> {
+  const error = findAttempt(recordingId)?.attempt.failure ?? reason; // known when only the report was lost
   await getApiClient().post('/api/recordings/fail', { recording_id: recordingId, error });
-  noteEnd(recordingId);
+  closeRow(recordingId);
 }
 
 /** Reports a failure. If that does not succeed, the next pass finds the recording again. */

@@ -1,11 +1,9 @@
 /** Defines which files count as recordings, and finds them. */
 import type { Dirent, Stats } from 'node:fs';
-import { lstatSync, readdirSync, readlinkSync, realpathSync, rmdirSync, statSync, unlinkSync } from 'node:fs';
-import { readdir, stat } from 'node:fs/promises';
 import { join, sep } from 'node:path';
 import { config } from '../../config.js';
-import { orNull } from '../../util/orNull.js';
 import { errorText } from '../../util/records.js';
+import { lstat, readdir, readlink, realpath, rmdir, stat, unlink } from '../core/drives.js';
 
 export interface RecordingFile {
   path: string;
@@ -69,21 +67,12 @@ export function viableFloorBytes(): number {
  * Returns the recordings below a folder, sorted by path. Files that are too small are only included with
  * `includeSubFloor`.
  */
-export function listRecordingFiles(
+export async function listRecordingFiles(
   root: string,
   { max = Infinity, includeSubFloor = false }: { max?: number; includeSubFloor?: boolean } = {},
-): RecordingListing {
-  const files: RecordingFile[] = [];
-  let truncated = false;
-  for (const path of transportStreams(root, isRecordingPart)) {
-    if (files.length >= max) {
-      truncated = true;
-      break;
-    }
-    const file = readFacts(path);
-    if (file !== null && (file.viable || includeSubFloor)) files.push(file);
-  }
-  return { files: files.sort(byPath), truncated };
+): Promise<RecordingListing> {
+  const files = (await readRecordings(root)).filter(({ viable }) => viable || includeSubFloor);
+  return { files: files.slice(0, max).sort(byPath), truncated: files.length > max };
 }
 
 /**
@@ -116,23 +105,13 @@ export async function countRecordingFiles(root: string): Promise<number> {
   return (await sharedRecordings(root)).filter(({ viable }) => viable).length;
 }
 
-/**
- * Like `listRecordingFiles`, without blocking. It reads one file after the other: on a slow network drive, several
- * reads at a time would occupy all threads that live streams need for their files.
- */
+/** Reads one file after the other, so that a slow drive can also answer others. */
 async function readRecordings(root: string): Promise<RecordingFile[]> {
   const files: RecordingFile[] = [];
-  const read = async (folder: string): Promise<void> => {
-    const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
-    for (const entry of entries.filter(isRecordingPart)) {
-      const path = join(folder, entry.name);
-      if (entry.isDirectory()) await read(path);
-      if (!isTransportStream(entry)) continue;
-      const stats = await stat(path).catch(() => null);
-      if (stats !== null) files.push(factsOf(path, stats));
-    }
-  };
-  await read(root);
+  for (const path of await transportStreams(root, isRecordingPart)) {
+    const stats = await stat(path).catch(() => null);
+    if (stats !== null) files.push(factsOf(path, stats));
+  }
   return files;
 }
 
@@ -140,70 +119,66 @@ async function readRecordings(root: string): Promise<RecordingFile[]> {
  * Finds the regular `.ts` files below a folder, depth first. Unreadable folders are skipped. Links are not
  * followed, so the walk cannot loop. `accept` filters the names of files and folders.
  */
-export function* transportStreams(
+export async function transportStreams(
   folder: string,
   accept: (entry: Dirent) => boolean = () => true,
-): Generator<string> {
-  for (const entry of entriesOf(folder)) {
-    if (!accept(entry)) continue;
+): Promise<string[]> {
+  const paths: string[] = [];
+  for (const entry of (await entriesOf(folder)).filter(accept)) {
     const path = join(folder, entry.name);
-    if (entry.isDirectory()) yield* transportStreams(path, accept);
-    else if (isTransportStream(entry)) yield path;
+    if (entry.isDirectory()) paths.push(...(await transportStreams(path, accept)));
+    else if (isTransportStream(entry)) paths.push(path);
   }
+  return paths;
 }
 
-export function listFlatLinks(recordingsDir: string): FlatLink[] {
+export async function listFlatLinks(recordingsDir: string): Promise<FlatLink[]> {
   const links: FlatLink[] = [];
-  for (const entry of entriesOf(recordingsDir)) {
+  for (const entry of await entriesOf(recordingsDir)) {
     if (!entry.isSymbolicLink() || !isFlatLinkName(entry.name)) continue;
     const path = join(recordingsDir, entry.name);
-    const target = orNull(() => readlinkSync(path));
-    const resolvedTarget = orNull(() => realpathSync(path));
+    const target = await readlink(path).catch(() => null);
+    const resolvedTarget = await realpath(path).catch(() => null);
     if (target !== null) links.push({ path, target, resolvedTarget, dangling: resolvedTarget === null });
   }
   return links.sort(byPath);
 }
 
-export function findOrphans(recordingsDir: string): OrphanReport {
+export async function findOrphans(recordingsDir: string): Promise<OrphanReport> {
   const depth = (path: string) => path.split(sep).length;
+  const captures = await listRecordingFiles(recordingsDir, { includeSubFloor: true });
   return {
-    danglingFlatLinks: listFlatLinks(recordingsDir).filter((link) => link.dangling),
-    emptyDirs: [...emptyFolders(recordingsDir)]
+    danglingFlatLinks: (await listFlatLinks(recordingsDir)).filter((link) => link.dangling),
+    emptyDirs: (await emptyFolders(recordingsDir))
       .filter((path) => path !== recordingsDir)
       .sort((a, b) => depth(b) - depth(a) || inTextOrder(a, b)),
-    subFloorCaptures: listRecordingFiles(recordingsDir, { includeSubFloor: true }).files.filter(
-      (file) => !file.viable,
-    ),
+    subFloorCaptures: captures.files.filter((file) => !file.viable),
   };
 }
 
 /** Deletes broken second names and empty folders, but only with `dryRun: false`. Never deletes captures. */
-export function sweepOrphans(
+export async function sweepOrphans(
   recordingsDir: string,
   { dryRun = true }: { dryRun?: boolean } = {},
-): OrphanSweepResult {
-  const report = findOrphans(recordingsDir);
+): Promise<OrphanSweepResult> {
+  const report = await findOrphans(recordingsDir);
   const result: OrphanSweepResult = { dryRun, report, removed: [], refused: [] };
   if (dryRun) return result;
-  const remove = (path: string, removeNow: () => string | undefined) => {
-    let reason: string | undefined;
-    try {
-      reason = removeNow();
-    } catch (error) {
-      reason = errorText(error);
-    }
+  const remove = async (path: string, removeNow: (path: string) => Promise<string | undefined>) => {
+    const reason = await removeNow(path).catch(errorText);
     if (reason === undefined) result.removed.push(path);
     else result.refused.push({ path, reason });
   };
-  for (const { path } of report.danglingFlatLinks) {
-    remove(path, () => {
-      if (!lstatSync(path).isSymbolicLink()) return 'not a symlink any more';
-      if (orNull(() => statSync(path)) !== null) return 'target reappeared';
-      unlinkSync(path);
-    });
-  }
-  for (const path of report.emptyDirs) remove(path, () => void rmdirSync(path));
+  for (const { path } of report.danglingFlatLinks) await remove(path, removeLink);
+  for (const path of report.emptyDirs) await remove(path, () => rmdir(path).then(() => undefined));
   return result;
+}
+
+/** Returns why the link is kept, or nothing. */
+async function removeLink(path: string): Promise<string | undefined> {
+  if (!(await lstat(path)).isSymbolicLink()) return 'not a symlink any more';
+  if ((await stat(path).catch(() => null)) !== null) return 'target reappeared';
+  await unlink(path);
 }
 
 /** Returns false for hidden files and folders and for second names. */
@@ -213,11 +188,6 @@ function isRecordingPart(entry: Dirent): boolean {
 
 function isTransportStream(entry: Dirent): boolean {
   return entry.isFile() && entry.name.toLowerCase().endsWith(RECORDING_EXTENSION);
-}
-
-function readFacts(path: string): RecordingFile | null {
-  const stats = orNull(() => statSync(path, { throwIfNoEntry: false }));
-  return stats ? factsOf(path, stats) : null;
 }
 
 function factsOf(path: string, { size, mtimeMs, birthtimeMs }: Stats): RecordingFile {
@@ -231,14 +201,15 @@ function factsOf(path: string, { size, mtimeMs, birthtimeMs }: Stats): Recording
 }
 
 /** Finds folders without entries. An unreadable folder does not count as empty. */
-function* emptyFolders(folder: string): Generator<string> {
-  const entries = orNull(() => readdirSync(folder, { withFileTypes: true }));
-  for (const entry of entries ?? []) if (entry.isDirectory()) yield* emptyFolders(join(folder, entry.name));
-  if (entries?.length === 0) yield folder;
+async function emptyFolders(folder: string): Promise<string[]> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => null);
+  if (entries?.length === 0) return [folder];
+  const below = (entries ?? []).filter((entry) => entry.isDirectory());
+  return (await Promise.all(below.map(({ name }) => emptyFolders(join(folder, name))))).flat();
 }
 
-function entriesOf(folder: string): Dirent[] {
-  return orNull(() => readdirSync(folder, { withFileTypes: true })) ?? [];
+function entriesOf(folder: string): Promise<Dirent[]> {
+  return readdir(folder, { withFileTypes: true }).catch(() => []);
 }
 
 function byPath(a: { path: string }, b: { path: string }): number {

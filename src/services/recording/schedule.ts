@@ -24,10 +24,6 @@ export interface Schedule {
   /** A playlist address or the id of a TV-provider network; null for the antenna. */
   streamUrl: string | null;
   drm: boolean;
-  /** True when a part was saved before a failure or a quit. The backend may not list the schedule any more. */
-  isCutOff: boolean;
-  /** True in the stored list when the recording has ended, for example because the user stopped it. */
-  isEnded: boolean;
 }
 
 /** All times are epoch milliseconds, or NaN when the schedule has no valid time. */
@@ -72,8 +68,6 @@ export function normalizeSchedule(raw: unknown): Schedule {
     sourceType: text('source_type', 'sourceType') ?? OTA_SOURCE_TYPE,
     streamUrl: text('stream_url', 'streamUrl') ?? null,
     drm: row.drm === true,
-    isCutOff: row.isCutOff === true,
-    isEnded: row.isEnded === true,
   };
 }
 

@@ -1,7 +1,7 @@
 /** Finds the file of a recording by its id and title. */
-import { lstatSync, readdirSync, readlinkSync, statSync } from 'node:fs';
 import { basename, join, resolve, sep } from 'node:path';
 import { isSafeMediaId } from '../../util/mediaId.js';
+import { ifThere, lstat, readdir, readlink, stat } from '../core/drives.js';
 import { transportStreams } from './recordingsOnDisk.js';
 import { nameFromTitle } from './saveFolder.js';
 
@@ -9,8 +9,8 @@ import { nameFromTitle } from './saveFolder.js';
  * Returns all possible files below the folder, including small and hidden ones: a stuck recording may be
  * either.
  */
-export function walkRecordings(folder: string): string[] {
-  return [...transportStreams(folder)];
+export function walkRecordings(folder: string): Promise<string[]> {
+  return transportStreams(folder);
 }
 
 /** Converts a title into the form that is used in file and folder names; may be empty. */
@@ -22,45 +22,38 @@ export function sanitizeForFs(title: string): string {
  * Searches by the second name, then by the id in a file name, then by the title. A show may have many files,
  * so `isTaken` excludes those of other recordings in the last two steps.
  */
-export function findStaleFile(
+export async function findStaleFile(
   recordingId: string,
   title: string,
   files: string[],
   recordingsDir: string,
-  isTaken: (path: string) => boolean = () => false,
-): string | null {
+  isTaken: (path: string) => Promise<boolean> = async () => false,
+): Promise<string | null> {
   const name = sanitizeForFs(title);
   const bearsId = (path: string) => basename(path).includes(recordingId);
   const bearsTitle = (path: string) =>
     name !== '' &&
     (path.slice(recordingsDir.length).includes(`${sep}${name}${sep}`) || basename(path).includes(name));
-  return (
-    behindAlias(recordingsDir, recordingId) ??
-    files.find((path) => bearsId(path) && !isTaken(path)) ??
-    files.find((path) => bearsTitle(path) && !isTaken(path)) ??
-    null
-  );
+  const named = await behindAlias(recordingsDir, recordingId);
+  if (named !== null) return named;
+  for (const path of [...files.filter(bearsId), ...files.filter(bearsTitle)])
+    if (!(await isTaken(path))) return path;
+  return null;
 }
 
 /** Returns the second names of captures. Other files have spaces in their names and are in folders. */
-export function listAliases(recordingsDir: string): string[] {
-  try {
-    return readdirSync(recordingsDir)
-      .filter((name) => name.endsWith('.ts') && isSafeMediaId(name.slice(0, -3)))
-      .map((name) => join(recordingsDir, name));
-  } catch {
-    return [];
-  }
+export async function listAliases(recordingsDir: string): Promise<string[]> {
+  const names = (await ifThere(readdir(recordingsDir))) ?? [];
+  return names
+    .filter((name) => name.endsWith('.ts') && isSafeMediaId(name.slice(0, -3)))
+    .map((name) => join(recordingsDir, name));
 }
 
 /** Returns the file behind `<recordingId>.ts`, which is a symbolic link or, on Windows, a hard link. */
-function behindAlias(recordingsDir: string, recordingId: string): string | null {
+async function behindAlias(recordingsDir: string, recordingId: string): Promise<string | null> {
   if (!isSafeMediaId(recordingId)) return null;
   const alias = join(recordingsDir, `${recordingId}.ts`);
-  try {
-    const path = lstatSync(alias).isSymbolicLink() ? resolve(recordingsDir, readlinkSync(alias)) : alias;
-    return statSync(path).isFile() ? path : null;
-  } catch {
-    return null;
-  }
+  const found = await ifThere(lstat(alias));
+  const path = found?.isSymbolicLink() ? resolve(recordingsDir, await readlink(alias)) : alias;
+  return (await ifThere(stat(path)))?.isFile() ? path : null;
 }

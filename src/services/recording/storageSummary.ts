@@ -1,13 +1,12 @@
 /** Reports where recordings and live buffers are stored, how much space is left and how long it will last. */
 import type { Dirent } from 'node:fs';
-import { lstat, readdir, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 import { mapInTurns } from '../../util/mapInTurns.js';
 import { readRecordingsSpace } from '../core/diskCheck.js';
+import { ifThere, lstat, readdir, stat } from '../core/drives.js';
 import type { RecordingsDirSource } from '../core/paths.js';
 import { getRecordingsDirSource, resolveLiveBufferDir, resolveRecordingsDir } from '../core/paths.js';
 import { ASSUMED_BYTES_PER_HOUR, hoursRemaining } from '../core/units.js';
-import { driveAnswers } from '../core/volumes.js';
 import type { RecordingFile } from './recordingsOnDisk.js';
 import { sharedRecordings } from './recordingsOnDisk.js';
 
@@ -49,17 +48,18 @@ const MS_PER_HOUR = 3_600_000;
 export async function buildStorageSummary(): Promise<StorageSummary> {
   const recordingsDir = resolveRecordingsDir();
   const liveBufferDir = resolveLiveBufferDir();
-  // A drive that does not answer is not read any further, because that could take hours.
-  const [answers, liveAnswers] = await Promise.all([
-    driveAnswers(recordingsDir),
-    driveAnswers(liveBufferDir),
+  const measureShows = async () => {
+    const names = (await foldersIn(recordingsDir)).sort((a, b) => a.localeCompare(b));
+    return measureFolders(recordingsDir, names);
+  };
+  // Read at the same time, because each drive may take long to say that it does not answer.
+  const [space, device, liveDevice, shows, live] = await Promise.all([
+    readRecordingsSpace(),
+    deviceOf(recordingsDir),
+    deviceOf(liveBufferDir),
+    measureShows(),
+    measureLiveBuffer(liveBufferDir),
   ]);
-  const space = await readRecordingsSpace();
-  const device = answers ? await deviceOf(recordingsDir) : null;
-  const liveDevice = liveAnswers ? await deviceOf(liveBufferDir) : null;
-  const names = answers ? (await foldersIn(recordingsDir)).sort((a, b) => a.localeCompare(b)) : [];
-  const shows = answers ? await measureFolders(recordingsDir, names) : [];
-  const live = liveAnswers ? await measureLiveBuffer(liveBufferDir) : { bytes: 0, fileCount: 0 };
   const rate = measuredBytesPerHour(shows.flatMap((show) => show.samples));
   return {
     recordingsDir,
@@ -162,13 +162,15 @@ async function measureLiveBuffer(root: string): Promise<Omit<FolderUsage, 'name'
   return usage;
 }
 
-/** Returns the device of a folder, or of its nearest existing parent. */
+/** Returns the device of a folder, or of its nearest existing parent. Returns null when the drive does not answer. */
 async function deviceOf(folder: string): Promise<number | null> {
   const path = resolve(folder);
-  const stats = await stat(path).catch(() => null);
-  if (stats !== null) return stats.dev;
-  const parent = dirname(path);
-  return parent === path ? null : deviceOf(parent);
+  try {
+    const stats = await ifThere(stat(path));
+    return stats?.dev ?? deviceOf(dirname(path));
+  } catch {
+    return null;
+  }
 }
 
 async function foldersIn(dir: string): Promise<string[]> {

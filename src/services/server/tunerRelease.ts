@@ -4,7 +4,7 @@
  * picture without an explanation.
  */
 import { setTimeout as delay } from 'node:timers/promises';
-import { presentId } from '../recording/captureNotes.js';
+import { presentId } from '../recording/programmes.js';
 import { stopRecording } from '../recording/recorder.js';
 import type { DeviceStatusFacts, TunerFacts } from '../tuners/deviceClient.js';
 import { fetchDeviceStatusFacts } from '../tuners/deviceClient.js';

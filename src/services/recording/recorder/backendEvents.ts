@@ -2,224 +2,239 @@
  * Tells the backend when recordings start or fail. Finished captures are reported through `pendingCompletions`.
  *
  * A recording does not wait long for the backend: without an answer it begins under an id made from its schedule's id,
- * and the backend is asked again until it answers. Its id then replaces the first one. The same happens when nothing was
- * saved of an earlier recording of the programme: the backend hears of the next one only when that receives something.
+ * and the backend is asked again until it answers. Its id then replaces the first one.
  */
-import { existsSync } from 'node:fs';
 import { getApiClient } from '../../../session/api.js';
 import { isSessionUncertain } from '../../../session/auth.js';
 import { failedBody, failedStatus, failureMessage, isWorthRepeating } from '../../../session/http.js';
 import type { JsonRecord } from '../../../util/records.js';
 import { asRecord, textOrNull } from '../../../util/records.js';
 import { within } from '../../../util/within.js';
-import { getRecordingsDir, requireRecordingsDrive } from '../../core/paths.js';
+import { isDriveThere } from '../../core/driveState.js';
+import { exists } from '../../core/drives.js';
+import { getRecordingsDir } from '../../core/recordingsDir.js';
+import { ensureFlatSymlink, flatLinkPathOf, isWorthKeeping, removeFlatSymlink } from '../captureFile.js';
+import type { Attempt, Programme } from '../nextStep.js';
+import { isPartlyRecorded } from '../nextStep.js';
+import type { Found } from '../programmes.js';
 import {
-  captureDriveAnswers,
-  ensureFlatSymlink,
-  flatLinkPathOf,
-  isWorthKeeping,
-  removeFlatSymlink,
-} from '../captureFile.js';
-import {
-  isPartlyRecorded,
-  isStartInFlight,
-  isStartUnanswered,
-  isTrackedOrEnded,
-  notedCaptures,
-  noteEnd,
-  noteStartAnswer,
-  noteStartCall,
-  presentId,
-  trackCapture,
-  trackUnanswered,
-} from '../captureNotes.js';
+  beginAttempt,
+  closeRow,
+  dropAttempt,
+  findAttempt,
+  isUnanswered,
+  saveProgrammes,
+} from '../programmes.js';
 import { markCommercialDetectionOff, readStartOptions } from '../recordingOptions.js';
+import type { RunningRow } from '../runningRows.js';
 import { fetchRunningRows } from '../runningRows.js';
-import type { Schedule } from '../schedule.js';
-import type { Begun } from './state.js';
-import { emit, getActiveRecordings, on, renameRecording, unreported } from './state.js';
-
-type StartAnswer = Omit<Begun, 'recordingId'> & { recordingId: string | null };
+import { emit, getActiveRecordings, unreported } from './state.js';
 
 /** How much of a programme a silent backend may cost. */
 const PATIENCE_MS = 10_000;
-/** Longer than for other requests, because a slow backend would add a recording with every repetition. */
+/**
+ * Longer than for other requests, because a slow backend would add a recording with every repetition. The rest of a programme
+ * that has left the list waits as long, because it may have been cancelled.
+ */
 const START_TIMEOUT_MS = 30_000;
 
-/** The start calls that are not answered yet, of recordings that run without the answer. */
-const calls = new Map<string, Promise<void>>();
-/** The answers to the starts of recordings of which nothing has been saved yet, by schedule id. */
-const answers = new Map<string, StartAnswer>();
-on('outcome', ({ scheduleId, willBeRetried }) => {
-  if (!willBeRetried) forgetStartAnswer(scheduleId);
-});
-
-/** Called when a part of a programme has been saved. The backend is asked before the rest is recorded. */
-export function forgetStartAnswer(scheduleId: string): void {
-  answers.delete(scheduleId);
-}
+/** The start calls that are not answered yet. */
+const calls = new Map<Attempt, Promise<void>>();
+/** The attempts for which the backend may list a new recording whose id has not arrived here yet. */
+const unnamed = new Set<Attempt>();
 
 /** Starts a recording at the backend. Returns null when the backend refuses it; the next poll tries again. */
-export async function reportStart(schedule: Schedule): Promise<Begun | null> {
-  const { id, title } = schedule;
-  const earlier = answers.get(id);
-  if (earlier !== undefined) return { ...earlier, recordingId: trackUnanswered(id, null) };
-  const call = callStart(id);
-  let answer: StartAnswer | null = null;
+export async function reportStart(programme: Programme): Promise<Attempt | null> {
+  const { title, id } = programme.schedule;
+  const attempt = beginAttempt(programme);
+  if (attempt.row === 'open' || (attempt.row === 'unasked' && programme.isStartAnswered)) return attempt;
+  const patienceMs = programme.wish === 'unlisted' ? START_TIMEOUT_MS : PATIENCE_MS;
   try {
-    answer = await within(PATIENCE_MS, call, 'the backend takes too long');
+    await within(patienceMs, askToStart(programme, attempt), 'the backend takes too long');
   } catch (error) {
     const status = failedStatus(error); // `postRecordingEvent` has logged it
-    if (status === 404) emit('notFound', id);
-    if (isRefusal(status, schedule)) {
-      if (status === 401) emit('refused', { schedule, code: 'SIGNED_OUT' });
+    if (isRefusal(status, programme)) {
+      if (status === 401) programme.problem = 'SIGNED_OUT';
+      dropAttempt(programme, attempt);
       return null;
     }
     console.warn(`[recorder] The backend has not started "${title}" — recording it all the same`);
   }
-  const recordingId = answer?.recordingId ?? trackUnanswered(id, title);
-  if (answer === null) void settle(recordingId, call);
-  else answers.set(id, answer);
-  if (answer?.recordingId === null) noteAnswerWithoutId(recordingId);
-  const { saveFolder = null, options = readStartOptions() } = answer ?? {};
+  const folder = JSON.stringify(chosenFolder(programme));
   console.log(
-    `[recorder] Using recording_id="${recordingId}" (scheduleId="${id}", folder=${JSON.stringify(saveFolder)})`,
+    `[recorder] Using recording_id="${attempt.recordingId}" (scheduleId="${id}", folder=${folder})`,
   );
-  return { recordingId, saveFolder, options };
+  return attempt;
 }
 
 /** Returns true when the backend does not want the recording. Without an answer, it is recorded all the same. */
-function isRefusal(status: number | null, schedule: Schedule): boolean {
+function isRefusal(status: number | null, programme: Programme): boolean {
   if (status === null || status === 429 || status >= 500) return false;
   if (status === 401) return !isSessionUncertain();
   // The backend may count a programme as recorded although the agent has only saved a part of it.
-  return status !== 409 || !isPartlyRecorded(schedule);
+  return status !== 409 || !isPartlyRecorded(programme);
+}
+
+/** Returns the folder that the user has chosen for the programme, or null. */
+export function chosenFolder({ startReply }: Programme): string | null {
+  return textOrNull(startReply.save_folder ?? startReply.saveFolder);
 }
 
 /** Asks the backend for the ids of the running recordings that have none. Called at every poll. */
 export async function repeatUnansweredStarts(): Promise<void> {
-  for (const { recordingId, filePath } of getActiveRecordings())
-    if (isStartUnanswered(recordingId) && (await captureDriveAnswers(filePath)) && isWorthKeeping(filePath))
-      void settleStart(recordingId);
+  for (const { attempt, filePath } of getActiveRecordings())
+    if (isUnanswered(attempt) && (await isWorthKeeping(filePath))) void settleStart(attempt.recordingId);
 }
 
 /**
  * Returns the id by which the backend knows a recording, and asks for it if necessary. Returns null when there is
- * still no answer. With `onlyWait` a running call is awaited, but none is made.
+ * still no answer.
  */
-export async function settleStart(recordingId: string, { onlyWait = false } = {}): Promise<string | null> {
-  const id = presentId(recordingId);
-  if (!isStartUnanswered(id)) return id;
-  await (calls.get(id) ?? (onlyWait ? null : settle(id, callStartLate(id))));
-  return isStartUnanswered(id) ? null : presentId(id);
+export async function settleStart(recordingId: string): Promise<string | null> {
+  const found = findAttempt(recordingId);
+  if (found === undefined) return recordingId;
+  const { programme, attempt } = found;
+  if (isUnanswered(attempt)) await askToStart(programme, attempt).catch(() => {});
+  return isUnanswered(attempt) ? null : attempt.recordingId;
 }
 
 /**
- * Reports a failure. Never rejects: if the backend does not hear of it, the next reconciliation settles the
+ * Reports that nothing was saved. Never rejects: if the backend does not hear of it, the next reconciliation settles the
  * row.
  */
-export async function reportFailure(recordingId: string, error: string, errorCode?: string): Promise<void> {
-  const id = await settleStart(recordingId, { onlyWait: true });
-  if (id === null) {
-    noteEnd(recordingId); // the backend has never heard of the recording
-    return;
-  }
+export async function reportFailure(attempt: Attempt, error: string, errorCode?: string): Promise<void> {
+  attempt.failure = error;
+  await calls.get(attempt)?.catch(() => {});
+  if (attempt.row === 'unasked') closeRow(attempt.recordingId);
+  else if (attempt.row === 'asked') saveProgrammes();
+  else if (await postFailure(attempt.recordingId, error, errorCode)) closeRow(attempt.recordingId);
+}
+
+/** Returns true when the backend needs to hear no more of the recording. */
+export async function postFailure(recordingId: string, error: string, errorCode?: string): Promise<boolean> {
   try {
     await postRecordingEvent('/api/recordings/fail', {
-      recording_id: id,
+      recording_id: recordingId,
       error,
       ...(errorCode !== undefined && { errorCode }),
     });
-    noteEnd(id);
+    return true;
   } catch (failure) {
-    const isOver = [404, 409].includes(failedStatus(failure) ?? 0);
-    if (isOver) noteEnd(id);
-    else emit('unsettled', id);
+    return [404, 409].includes(failedStatus(failure) ?? 0);
   }
 }
 
-/** Rejects when the backend refuses, fails or does not answer. */
-function callStart(scheduleId: string): Promise<StartAnswer> {
-  return trackCapture(scheduleId, async () => {
-    const body = { schedule_id: scheduleId };
-    const answer = await postRecordingEvent('/api/recordings/start', body, { timeout: START_TIMEOUT_MS });
-    return {
-      recordingId: textOrNull(answer.recording_id) ?? textOrNull(answer.recordingId),
-      saveFolder: textOrNull(answer.save_folder ?? answer.saveFolder),
-      options: readStartOptions(answer),
-    };
-  });
+/** Returns true while the backend may list a new recording whose id has not arrived here yet. */
+export function isStartInFlight(): boolean {
+  return unnamed.size > 0;
 }
 
-/** Starts a running recording at the backend, unless that lists it already because an earlier answer was lost. */
-async function callStartLate(recordingId: string): Promise<StartAnswer> {
-  const { scheduleId = recordingId, title = null, file = null } = notedCaptures().get(recordingId) ?? {};
+/** Finds the row of a start whose answer was lost, so that it is settled like all others. */
+export function adoptLostStart({ programme, attempt }: Found, rows: RunningRow[]): void {
+  const row = attempt.row === 'asked' ? findLostRow(rows, programme) : undefined;
+  if (row !== undefined) adopt(attempt, row.id);
+}
+
+/** Asks the backend once for each attempt. Rejects when the backend refuses, fails or does not answer. */
+function askToStart(programme: Programme, attempt: Attempt): Promise<void> {
+  const call = calls.get(attempt) ?? ask(programme, attempt).finally(() => calls.delete(attempt));
+  calls.set(attempt, call);
+  return call;
+}
+
+async function ask(programme: Programme, attempt: Attempt): Promise<void> {
   // The answer changes the name under which the file is played.
-  await requireRecordingsDrive();
-  if (file !== null && !(await captureDriveAnswers(file))) throw new Error('its drive does not answer');
-  const listedId = title === null ? undefined : await findLostStart(scheduleId, title);
-  if (listedId !== undefined) return { recordingId: listedId, saveFolder: null, options: readStartOptions() };
-  const recording = [...unreported].find((one) => one.recordingId === recordingId);
-  noteStartCall(recordingId, title ?? recording?.title ?? null);
-  return callStart(scheduleId);
+  if (attempt.file !== null && !(await isDriveThere(attempt.file))) throw new Error('its drive is not there');
+  if (attempt.row === 'asked') {
+    const rows = await fetchRows();
+    if (!isUnanswered(attempt)) return; // a reconciliation has found the row
+    const lost = findLostRow(rows, programme);
+    if (lost !== undefined && unnamed.size > 0) throw new Error('another recording is being started');
+    if (lost !== undefined) return adopt(attempt, lost.id);
+  }
+  attempt.row = 'asked';
+  saveProgrammes(); // before the call, because the agent may end before the answer
+  unnamed.add(attempt);
+  try {
+    const body = { schedule_id: programme.schedule.id };
+    const reply = await postRecordingEvent('/api/recordings/start', body, { timeout: START_TIMEOUT_MS });
+    programme.startReply = reply;
+    programme.isStartAnswered = true;
+    programme.notFoundCount = 0;
+    adopt(attempt, textOrNull(reply.recording_id) ?? textOrNull(reply.recordingId));
+  } catch (error) {
+    noteRefusal(programme, attempt, failedStatus(error));
+    throw error;
+  } finally {
+    unnamed.delete(attempt);
+  }
 }
 
 /**
- * Returns the id of a recording that the backend lists for the schedule, and that this agent does not know. Where the list
- * has no schedule ids, the titles are compared. Rejects when the backend does not answer, or when the recording may be
- * another one that is being started now.
+ * After a final refusal the recording keeps its id, and the backend is not asked again. But when the backend does not find
+ * the schedule of a running recording, the user may have cancelled that: the next poll asks again.
  */
-async function findLostStart(scheduleId: string, title: string): Promise<string | undefined> {
-  const rows = await fetchRunningRows().catch((error: unknown) => {
-    if (failedStatus(error) === null) throw error; // the list may be there at the next attempt
+function noteRefusal(programme: Programme, attempt: Attempt, status: number | null): void {
+  const isRunning = attempt.file !== null && attempt.end === null;
+  if (status === 404) programme.notFoundCount += 1;
+  if (status === 404 && isRunning) attempt.row = 'unasked';
+  else if (!isWorthRepeating(status)) attempt.row = 'open';
+  saveProgrammes();
+}
+
+/** Rejects when the backend does not answer. The list may be there at the next attempt. */
+async function fetchRows(): Promise<RunningRow[]> {
+  try {
+    return await fetchRunningRows();
+  } catch (error) {
+    if (failedStatus(error) === null) throw error;
     return [];
-  });
-  const unknown = rows.filter(
-    (row) =>
-      !notedCaptures().has(row.id) &&
-      (row.scheduleId === undefined ? row.title === title : row.scheduleId === scheduleId),
+  }
+}
+
+/**
+ * Returns a row that the backend lists for the schedule, and that this agent does not know. Where the list has no schedule
+ * ids, the titles are compared.
+ */
+function findLostRow(rows: RunningRow[], { schedule }: Programme): RunningRow | undefined {
+  return rows.find(
+    ({ id, scheduleId, title }) =>
+      findAttempt(id) === undefined &&
+      (scheduleId === undefined ? title === schedule.title : scheduleId === schedule.id),
   );
-  if (unknown.length > 0 && isStartInFlight()) throw new Error('another recording is being started');
-  return unknown.find(({ id }) => !isTrackedOrEnded(id))?.id;
 }
 
-/** Applies the answer to a recording that runs without it. Never rejects. */
-function settle(recordingId: string, call: Promise<StartAnswer>): Promise<void> {
-  const settled = (async () => {
-    try {
-      adopt(recordingId, await call);
-    } catch (error) {
-      // After a final refusal the recording keeps its id, and the backend is not asked again.
-      if (!isWorthRepeating(failedStatus(error))) noteStartAnswer(recordingId, null);
-    }
-    calls.delete(recordingId);
-  })();
-  calls.set(recordingId, settled);
-  return settled;
-}
-
-function adopt(firstId: string, { recordingId, options }: StartAnswer): void {
+/** Gives a recording the backend's id. The recording may be running or ending at this moment. */
+function adopt(attempt: Attempt, recordingId: string | null): void {
+  attempt.row = 'open';
+  saveProgrammes();
   if (recordingId === null) {
-    noteAnswerWithoutId(firstId);
+    console.warn(
+      '[recorder] /start did not return a recording_id — falling back to scheduleId. Backend complete/fail callbacks will likely 404.',
+    );
     return;
   }
-  noteStartAnswer(firstId, recordingId);
-  console.log(`[recorder] The backend has answered: recording ${firstId} is ${recordingId} from now on`);
-  if (!options.commercialDetection) markCommercialDetectionOff(recordingId);
-  const recordingsDir = getRecordingsDir();
-  const link = flatLinkPathOf(recordingsDir, recordingId);
-  const file = notedCaptures().get(recordingId)?.file;
-  if (file && existsSync(file)) ensureFlatSymlink(file, link);
-  removeFlatSymlink(flatLinkPathOf(recordingsDir, firstId));
-  renameRecording(firstId, recordingId, link);
-  emit('renamed', { from: firstId, to: recordingId });
+  const from = attempt.recordingId;
+  attempt.recordingId = recordingId;
+  saveProgrammes();
+  if (attempt.file !== null) void renameCapture(attempt, from);
+  emit('renamed', { from, to: recordingId });
 }
 
-function noteAnswerWithoutId(recordingId: string): void {
-  noteStartAnswer(recordingId, null);
-  console.warn(
-    '[recorder] /start did not return a recording_id — falling back to scheduleId. Backend complete/fail callbacks will likely 404.',
-  );
+/** Gives a capture the second name that belongs to its new id. */
+async function renameCapture(attempt: Attempt, from: string): Promise<void> {
+  const { recordingId, file } = attempt;
+  console.log(`[recorder] The backend has answered: recording ${from} is ${recordingId} from now on`);
+  const found = findAttempt(recordingId);
+  if (found && !readStartOptions(found.programme.startReply).commercialDetection)
+    markCommercialDetectionOff(recordingId);
+  const recording = [...unreported].find((one) => one.attempt === attempt);
+  if (recording) recording.recordingId = recordingId;
+  const recordingsDir = await getRecordingsDir();
+  const link = flatLinkPathOf(recordingsDir, recordingId);
+  if (recording) recording.flatLinkPath = link;
+  if (file && (await exists(file).catch(() => false))) await ensureFlatSymlink(file, link);
+  await removeFlatSymlink(flatLinkPathOf(recordingsDir, from));
 }
 
 /** Returns the response's body. Rejects when there was no response or an error status. */

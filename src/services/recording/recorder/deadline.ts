@@ -1,8 +1,8 @@
 /** Stops each capture at its deadline. The deadline moves when the programme runs longer. */
 import { setClockTimer } from '../../../util/clockTimer.js';
-import { noteOvertime } from '../captureNotes.js';
+import { saveProgrammes } from '../programmes.js';
 import type { ScheduleWindow } from '../schedule.js';
-import { stopRecording } from './ending.js';
+import { endCapture } from './ending.js';
 import type { ActiveRecording } from './state.js';
 import { findBySchedule } from './state.js';
 
@@ -11,7 +11,7 @@ export function armDeadline(recording: ActiveRecording): void {
   recording.deadlineTimer = setClockTimer(recording.deadlineAt, () => {
     const { title, recordingId } = recording;
     console.log(`[recorder] Scheduled end reached for "${title}" — stopping ${recordingId}`);
-    void stopRecording(recordingId);
+    void endCapture(recording);
   });
 }
 
@@ -28,7 +28,8 @@ export function updateRecordingDeadline(scheduleId: string, { endMs, effEndMs }:
   const proposed = Math.min(deadlineAt + shiftMs, hardCapAt);
   recording.paddedEndMs = effEndMs;
   if (endMs > recording.scheduleEndMs) recording.scheduleEndMs = endMs;
-  noteOvertime(recording.recordingId, recording.scheduleEndMs);
+  recording.attempt.endMs = recording.scheduleEndMs; // after a crash the recording is compared with it
+  saveProgrammes();
   if (proposed <= deadlineAt) {
     console.warn(`[recorder] Overtime extension for "${title}" ignored — hard cap reached`);
     return false;

@@ -1,26 +1,26 @@
 /** Ends captures. Each capture is first removed from the active ones, so that it is reported exactly once. */
-import { rm } from 'node:fs/promises';
 import { isQuitting } from '../../../quit.js';
+import { rm } from '../../core/drives.js';
 import { getBlindIntervals } from '../../core/sleepJournal.js';
 import { stopProcess } from '../../media/platform.js';
 import { ensureFlatSymlink, releaseCapturePath, removeFlatSymlink, sizeOnDisk } from '../captureFile.js';
-import { isStartUnanswered, notedCaptures, presentId, stopTracking } from '../captureNotes.js';
-import { forgetStartAnswer, reportFailure } from './backendEvents.js';
+import { missingAtStartSec } from '../nextStep.js';
+import { allAttempts, findAttempt, isUnanswered, saveProgrammes, stopTracking } from '../programmes.js';
+import { reportFailure } from './backendEvents.js';
 import { completeWithRetry, completionReport } from './pendingCompletions.js';
-import { cancelRefused, forgetRefusal } from './refusals.js';
 import type { ActiveRecording } from './state.js';
 import {
-  activeRecordings,
   detach,
   emit,
-  findBySchedule,
+  findByProgramme,
   getActiveRecordings,
   on,
   startingSchedules,
   unreported,
 } from './state.js';
 import type { CaptureEnd, CaptureFacts, Lost, Saved, Verdict } from './verdict.js';
-import { isCutOff, isLost, judgeCapture } from './verdict.js';
+import { isCutOff, isLost, isShort, judgeCapture } from './verdict.js';
+import { endWaiting } from './waiting.js';
 
 /** A finished recording that is added to the library. */
 export interface ImportContext {
@@ -43,51 +43,47 @@ export function setRecordingImporter(importer: (context: ImportContext) => Promi
   importRecording = importer;
 }
 
-/** The recordings that are to be stopped as soon as they run. Their ids may not be known here yet. */
+/** The ids of recordings that are to be stopped as soon as the backend's answer tells which they are. */
 const stopsAhead = new Set<string>();
-on('renamed', ({ to }) => stopIfAsked(to));
+on('renamed', ({ to }) => {
+  if (stopsAhead.delete(to)) void stopRecording(to);
+});
 
-/** Stops a recording. Resolves when it has been reported. One that is still being started is stopped when it runs. */
+/**
+ * Stops a recording at the user's request, and the programme is not recorded again. Resolves when it has been reported. The
+ * id may be that of an earlier part, if the backend does not know yet that it has ended.
+ */
 export async function stopRecording(recordingId: string): Promise<void> {
-  const recording = activeRecordings.get(presentId(recordingId));
-  if (recording === undefined) {
-    if (cancelRefused(recordingId)) return;
-    // If this recording has failed and the backend does not know that yet, the user means the rest of the programme.
-    const scheduleId = notedCaptures().get(presentId(recordingId))?.scheduleId;
-    emit('stop', presentId(recordingId));
-    const rest = findBySchedule(scheduleId ?? '');
-    if (rest !== undefined) return stopRecording(rest.recordingId);
-    const mayBeStarting =
-      scheduleId === undefined
-        ? startingSchedules.size > 0 ||
-          getActiveRecordings().some(({ recordingId: id }) => isStartUnanswered(id))
-        : startingSchedules.has(scheduleId);
-    if (mayBeStarting) stopsAhead.add(recordingId);
+  const programme = findAttempt(recordingId)?.programme;
+  if (programme === undefined) {
+    if (startingSchedules.size > 0 || allAttempts().some(isUnanswered)) stopsAhead.add(recordingId);
     return;
   }
-  console.log(`[recorder] Manual stop for ${recordingId}`);
-  detach(recording);
+  programme.wish = 'stopped'; // a recording that is being started ends itself
+  saveProgrammes();
+  const recording = findByProgramme(programme);
+  if (recording !== undefined) await endCapture(recording);
+  else if (!startingSchedules.has(programme.schedule.id))
+    await endWaiting(programme, 'Stopped before anything was recorded');
+}
+
+/** Ends a capture as planned, and resolves when it has been reported. */
+export async function endCapture(recording: ActiveRecording): Promise<void> {
+  if (!detach(recording, 'finished')) return;
+  console.log(`[recorder] Manual stop for ${recording.recordingId}`);
   await stopCapture(recording, 'recorder');
   await judgeAndReport(recording, { by: 'stop' });
 }
 
-/** Stops a recording that has just got its id, if that was asked for before, perhaps by the id of an earlier part. */
-export function stopIfAsked(recordingId: string): void {
-  const notes = notedCaptures();
-  const scheduleId = notes.get(recordingId)?.scheduleId;
-  const wasAsked = [...stopsAhead].filter((id) => notes.get(id)?.scheduleId === scheduleId);
-  for (const id of wasAsked) stopsAhead.delete(id);
-  if (wasAsked.length > 0) void stopRecording(recordingId);
-}
-
 /** Stops a recording because its drive is almost full. */
 export async function abortForDiskSpace(recordingId: string, freeGb: number): Promise<void> {
-  const recording = activeRecordings.get(recordingId);
+  const recording = findActive(recordingId);
   if (recording === undefined) return;
   console.warn(`[diskCheck] disk full (${freeGb.toFixed(2)} GB), aborting recording ${recordingId}`);
-  detach(recording);
+  const end = { by: 'diskFull', freeGb } as const;
+  release(recording, end);
   await stopCapture(recording, 'diskCheck');
-  await judgeAndReport(recording, { by: 'diskFull', freeGb });
+  await judgeAndReport(recording, end);
 }
 
 /**
@@ -95,10 +91,22 @@ export async function abortForDiskSpace(recordingId: string, freeGb: number): Pr
  * ends with the agent.
  */
 export async function salvageForShutdown(recordingId: string): Promise<void> {
-  const recording = activeRecordings.get(recordingId);
-  if (recording === undefined) return;
-  detach(recording);
-  await judgeAndReport(recording, { by: 'quit' });
+  const recording = findActive(recordingId);
+  if (recording !== undefined) await endAndReport(recording, { by: 'quit' });
+}
+
+/** Reports a capture that has ended, unless it is being reported elsewhere. */
+export async function endAndReport(recording: ActiveRecording, end: CaptureEnd): Promise<void> {
+  if (release(recording, end)) await judgeAndReport(recording, end);
+}
+
+/** Removes a capture from the active ones. The rest of its programme is recorded if it was cut off. */
+function release(recording: ActiveRecording, end: CaptureEnd): boolean {
+  return detach(recording, isCutOff(end, secondsOf(recording)) ? 'cutOff' : 'finished');
+}
+
+function findActive(recordingId: string): ActiveRecording | undefined {
+  return getActiveRecordings().find((recording) => recording.recordingId === recordingId);
 }
 
 async function stopCapture({ process, recordingId }: ActiveRecording, tag: string): Promise<void> {
@@ -109,21 +117,23 @@ async function stopCapture({ process, recordingId }: ActiveRecording, tag: strin
 }
 
 /** Decides how a capture ended and reports it. The capture must have been detached. Never rejects. */
-export async function judgeAndReport(recording: ActiveRecording, end: CaptureEnd): Promise<void> {
-  const { recordingId, title, filePath, isFileMade, startedAt, deadlineAt, scheduleEndMs } = recording;
-  forgetRefusal(recording.scheduleId);
-  const startedMs = startedAt.getTime();
-  const programmeSec = Math.round((scheduleEndMs - startedMs) / 1000);
-  const seconds = {
-    capturedSec: Math.round((Date.now() - startedMs - asleepMsSince(startedMs)) / 1000),
-    requestedSec: Math.ceil((deadlineAt - startedMs) / 1000),
-    programmeSec: Number.isNaN(programmeSec) ? undefined : programmeSec,
+async function judgeAndReport(recording: ActiveRecording, end: CaptureEnd): Promise<void> {
+  const { programme, attempt, recordingId, title, filePath, isFileMade } = recording;
+  const willBeRetried = attempt.end === 'cutOff';
+  const missingSec = missingAtStartSec(programme, attempt);
+  const facts = {
+    recordingId,
+    title,
+    filePath,
+    isFileMade,
+    ...secondsOf(recording),
+    missingSec,
+    willBeRetried,
   };
-  const willBeRetried = isCutOff(end, seconds);
-  if (willBeRetried) emit('cutOff', recording.scheduleId); // the report may take long
-  const facts = { recordingId, title, filePath, isFileMade, ...seconds, willBeRetried };
+  programme.waiting = null;
   const tellOfAbsentDrive = (reason: string) => {
-    const { programmeSec: expectedSec } = facts;
+    const { capturedSec, programmeSec: expectedSec } = facts;
+    if (!isShort(capturedSec, expectedSec)) return; // the file may be complete
     const verdict = { result: 'partial', code: 'RECORDINGS_VOLUME_ABSENT', reason, expectedSec } as const;
     announce(recording, { ...facts, bytes: null }, verdict);
   };
@@ -137,8 +147,18 @@ export async function judgeAndReport(recording: ActiveRecording, end: CaptureEnd
   } finally {
     unreported.delete(recording);
     releaseCapturePath(filePath);
-    stopTracking(recording.recordingId);
+    stopTracking(attempt);
   }
+}
+
+function secondsOf({ startedAt, deadlineAt, scheduleEndMs, stalledMs }: ActiveRecording) {
+  const startedMs = startedAt.getTime();
+  const programmeSec = Math.round((scheduleEndMs - startedMs) / 1000);
+  return {
+    capturedSec: Math.round((Date.now() - startedMs - Math.max(stalledMs, asleepMsSince(startedMs))) / 1000),
+    requestedSec: Math.ceil((deadlineAt - startedMs) / 1000),
+    programmeSec: Number.isNaN(programmeSec) ? undefined : programmeSec,
+  };
 }
 
 /** Returns how long the computer slept since the start. Nothing is recorded during that time. */
@@ -149,11 +169,12 @@ function asleepMsSince(startedMs: number): number {
 }
 
 async function keep(recording: ActiveRecording, facts: EndedCapture, verdict: Saved): Promise<void> {
-  const { recordingId, scheduleId, filePath, flatLinkPath } = recording;
+  const { attempt, recordingId, filePath, flatLinkPath } = recording;
   const { bytes, capturedSec } = facts;
-  forgetStartAnswer(scheduleId);
+  attempt.keptUntilMs = attempt.begunAtMs + capturedSec * 1000;
+  saveProgrammes();
   if (verdict.warning) console.warn(`[recorder] ${verdict.warning}`);
-  ensureFlatSymlink(filePath, flatLinkPath);
+  await ensureFlatSymlink(filePath, flatLinkPath);
   if (isQuitting()) announce(recording, facts, verdict); // the agent may end before the backend answers
   await completeWithRetry(
     completionReport(recordingId, filePath, bytes ?? 0, capturedSec, verdict.partialReason),
@@ -166,11 +187,11 @@ async function keep(recording: ActiveRecording, facts: EndedCapture, verdict: Sa
 async function discard(recording: ActiveRecording, facts: EndedCapture, verdict: Lost): Promise<void> {
   if (verdict.problem) console.error(`[recorder] ${verdict.problem}`);
   announce(recording, facts, verdict);
-  if (verdict.isFileSought) return emit('unsettled', recording.recordingId);
-  await reportFailure(recording.recordingId, verdict.reason, verdict.errorCode);
+  if (verdict.isFileSought) return;
+  await reportFailure(recording.attempt, verdict.reason, verdict.errorCode);
   if (facts.bytes === null) return;
   await rm(recording.filePath, { force: true }).catch(() => {});
-  removeFlatSymlink(recording.flatLinkPath); // read only now: the backend may have named the recording meanwhile
+  await removeFlatSymlink(recording.flatLinkPath); // read only now: the backend may have named the recording meanwhile
 }
 
 /**
@@ -184,6 +205,7 @@ function announce(
 ): void {
   if (recording.hasOutcome) return;
   recording.hasOutcome = true;
+  if (facts.willBeRetried) recording.programme.problem = verdict.code ?? null;
   const { recordingId, scheduleId, title, channelNumber, startedAt, filePath } = recording;
   const { result, code, reason, expectedSec } = verdict;
   emit('outcome', {

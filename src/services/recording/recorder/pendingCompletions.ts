@@ -11,7 +11,7 @@ import { getApiClient } from '../../../session/api.js';
 import { failedBody, failedStatus, failureMessage, isWorthRepeating } from '../../../session/http.js';
 import { writeJsonAtomic } from '../../../util/atomicFile.js';
 import { asRecord, errorText } from '../../../util/records.js';
-import { noteSaved } from '../captureNotes.js';
+import { noteSaved } from '../programmes.js';
 import { settleStart } from './backendEvents.js';
 
 export interface CompletionReport {

@@ -1,22 +1,19 @@
 /** Runs a capture. When the device refuses because all tuners are busy, another ffmpeg is started. */
-import { existsSync, rmSync } from 'node:fs';
+
 import { errorText } from '../../../util/records.js';
-import {
-  captureDriveAnswers,
-  ensureFlatSymlink,
-  isWorthKeeping,
-  releaseCapturePath,
-} from '../captureFile.js';
+import { ifThere, rm, stat } from '../../core/drives.js';
+import { ensureFlatSymlink, isWorthKeeping, releaseCapturePath } from '../captureFile.js';
 import type { CaptureExit } from './capture.js';
 import { spawnCapture } from './capture.js';
 import { armDeadline } from './deadline.js';
-import { judgeAndReport } from './ending.js';
+import { endAndReport } from './ending.js';
 import type { ActiveRecording, PlannedRecording } from './state.js';
-import { activeRecordings, detach, emit, isActive, unreported } from './state.js';
+import { activate, detach, emit, isActive, unreported } from './state.js';
 import type { TunePlan } from './tunerSlot.js';
 import type { CaptureEnd } from './verdict.js';
 
 const FLAT_LINK_DELAY_MS = 1500;
+const GROWTH_CHECK_MS = 20_000;
 
 /**
  * Starts the capture. Throws when ffmpeg cannot be started; the recording does not become active then.
@@ -27,12 +24,11 @@ export function runCapture(capture: PlannedRecording, plan: TunePlan, onRefused:
   const { process, exit } = spawnCapture(capture, plan.url);
   const recording = { ...capture, process };
   const { recordingId, title, filePath, startedAt, deadlineAt } = recording;
-  activeRecordings.set(recordingId, recording);
-  unreported.add(recording);
+  activate(recording);
   armDeadline(recording);
   void followCapture(recording, exit, plan.retry, onRefused);
   emit('start', recordingId);
-  linkWhenThere(recording);
+  watchFile(recording);
   const seconds = Math.ceil((deadlineAt - startedAt.getTime()) / 1000);
   console.log(`[recorder] Started: "${title}" → ${filePath} (${seconds}s)`);
 }
@@ -46,28 +42,28 @@ async function followCapture(
 ): Promise<void> {
   try {
     let exit = await firstExit;
-    while (retry !== null && isActive(recording) && wasRefused(exit, recording.filePath)) {
+    while (retry !== null && isActive(recording) && (await wasRefused(exit, recording.filePath))) {
       const attempt = await retry.attempts.next();
       if (!isActive(recording)) return;
       if (attempt.done) {
         if (!attempt.value.isFull) break;
         recording.tunerUse?.leave({ wasRefused: true });
-        detach(recording);
+        detach(recording, 'waits');
         unreported.delete(recording);
         releaseCapturePath(recording.filePath);
         onRefused();
         return;
       }
       console.warn(`[recorder] ${attempt.value}`);
-      rmSync(recording.filePath, { force: true }); // ffmpeg does not overwrite files
+      await rm(recording.filePath, { force: true }); // ffmpeg does not overwrite files
+      if (!isActive(recording)) return;
       const next = spawnCapture(recording, retry.url);
       recording.process = next.process;
       exit = await next.exit;
     }
-    if (!detach(recording)) return;
-    await judgeAndReport(recording, endOf(exit));
+    await endAndReport(recording, endOf(exit));
   } catch (error) {
-    if (detach(recording)) await judgeAndReport(recording, { by: 'spawnError', message: errorText(error) });
+    await endAndReport(recording, { by: 'spawnError', message: errorText(error) });
   }
 }
 
@@ -76,18 +72,26 @@ function endOf({ code, signal, error }: CaptureExit): CaptureEnd {
 }
 
 /** Returns true when the device refused the capture and nothing worth keeping has been written. */
-function wasRefused({ refused, code }: CaptureExit, filePath: string): boolean {
-  return refused && code !== 0 && !isWorthKeeping(filePath);
+async function wasRefused({ refused, code }: CaptureExit, filePath: string): Promise<boolean> {
+  return refused && code !== 0 && !(await isWorthKeeping(filePath));
 }
 
-function linkWhenThere(recording: ActiveRecording): void {
+/**
+ * Gives the capture's file its second name as soon as the file exists. Then notes how long it does not grow: while its drive
+ * is silent, ffmpeg waits, and misses that part of the programme.
+ */
+function watchFile(recording: ActiveRecording, bytesBefore = -1): void {
+  const { filePath, isFileMade } = recording;
+  const sinceMs = Date.now();
   const look = async () => {
-    const { filePath, flatLinkPath } = recording;
-    const answers = await captureDriveAnswers(filePath);
+    const stats = await ifThere(stat(filePath)).catch(() => undefined); // undefined when the drive does not answer
+    const size = stats?.size ?? -1;
     if (!isActive(recording)) return;
-    recording.isFileMade = answers && existsSync(filePath);
-    if (recording.isFileMade) ensureFlatSymlink(filePath, flatLinkPath);
-    else linkWhenThere(recording);
+    recording.isFileMade ||= size >= 0;
+    if (!isFileMade && size >= 0) await ensureFlatSymlink(filePath, recording.flatLinkPath);
+    if (stats === undefined || (isFileMade && size <= bytesBefore))
+      recording.stalledMs += Date.now() - sinceMs;
+    watchFile(recording, Math.max(size, bytesBefore));
   };
-  setTimeout(look, FLAT_LINK_DELAY_MS).unref();
+  setTimeout(look, isFileMade ? GROWTH_CHECK_MS : FLAT_LINK_DELAY_MS).unref();
 }

@@ -4,8 +4,9 @@ import { isQuitting } from '../../../quit.js';
 import { errorText } from '../../../util/records.js';
 import { isWebSourceUrl, NonWebSourceError } from '../../../util/webSource.js';
 import { checkSpaceToRecord } from '../../core/diskCheck.js';
-import { getRecordingsDir, resolveRecordingsDir } from '../../core/paths.js';
-import { checkVolumePresence } from '../../core/volumes.js';
+import { checkVolumePresence } from '../../core/driveState.js';
+import { resolveRecordingsDir } from '../../core/paths.js';
+import { getRecordingsDir } from '../../core/recordingsDir.js';
 import { scheduleConsumesTuner } from '../../live/streamSource.js';
 import { acceptsStreams, getPrimaryDevice } from '../../tuners/deviceClient.js';
 import { hasPlaylistEnded } from '../../tuners/playlistEncryption.js';
@@ -14,29 +15,25 @@ import { letsDeviceChoose } from '../../tuners/tunerUrl.js';
 import type { TunerUse } from '../../tuners/tunerUse.js';
 import { canFreeTunerForRecording } from '../../tuners/tunerUse.js';
 import { claimCapturePath, flatLinkPathOf, releaseCapturePath } from '../captureFile.js';
-import { isPartlyRecorded, noteCapture, presentId, stopTracking } from '../captureNotes.js';
 import { mayRecordFrom } from '../deviceClaim.js';
+import type { Attempt, Programme } from '../nextStep.js';
+import { asksFirst, isPartlyRecorded } from '../nextStep.js';
 import type { OutcomeCode } from '../outcome.js';
+import { noteFile, programmeOf, stopTracking } from '../programmes.js';
 import { resolveCaptureDir } from '../recordingFolders.js';
-import { fileEpisodeParts, markCommercialDetectionOff } from '../recordingOptions.js';
+import { fileEpisodeParts, markCommercialDetectionOff, readStartOptions } from '../recordingOptions.js';
 import type { Schedule } from '../schedule.js';
-import { reportFailure, reportStart } from './backendEvents.js';
-import { stopIfAsked } from './ending.js';
-import { announceNoStart, isRefusalTold, refuse, takeRefused } from './refusals.js';
+import { chosenFolder, reportStart } from './backendEvents.js';
+import { watchMissingDevice } from './missingDevice.js';
 import { runCapture } from './run.js';
-import type { Begun } from './state.js';
-import {
-  emit,
-  findBySchedule,
-  isStartingOrRecording,
-  leftToOtherAgents,
-  startingSchedules,
-} from './state.js';
+import { findByProgramme, isStartingOrRecording, startingSchedules } from './state.js';
 import type { TunePlan } from './tunerSlot.js';
 import { describeBusyTuners, isDeviceFull, planCaptureTune, reserveTuner } from './tunerSlot.js';
+import { announceNoStart, endWaiting, waitForTuner } from './waiting.js';
 
-/** One attempt to record a schedule. */
-interface Attempt {
+/** A request to record a programme now. */
+interface Start {
+  programme: Programme;
   schedule: Schedule;
   streamUrl: string;
   durationMs: number;
@@ -72,112 +69,113 @@ export async function startRecording(
   }
   if (isQuitting()) return;
   startingSchedules.add(id);
-  const attempt = { schedule, streamUrl, durationMs, deadlineAt: Date.now() + durationMs, isPoll };
+  const programme = programmeOf(schedule);
+  programme.problem = null;
+  const start = { programme, schedule, streamUrl, durationMs, deadlineAt: Date.now() + durationMs, isPoll };
   let tunerUse: TunerUse | null = null;
+  let attempt: Attempt | null = null;
   try {
     const needsTuner = scheduleConsumesTuner(schedule);
-    if (needsTuner && !(await mayUseDevice(schedule))) return;
+    if (needsTuner && !(await mayUseDevice(programme))) return;
     if (!needsTuner && !isWebSourceUrl(streamUrl)) throw new NonWebSourceError();
     // The rest of a programme is recorded, but a playlist that has ended would be recorded from its beginning every minute.
-    if (!needsTuner && isPartlyRecorded(schedule) && (await hasPlaylistEnded(streamUrl))) return;
+    if (!needsTuner && isPartlyRecorded(programme) && (await hasPlaylistEnded(streamUrl))) return;
     // Checked before the tuner is claimed, because no viewer should give way to a recording that cannot be saved.
     const problem = await findDiskProblem();
-    if (problem !== null && isPartlyRecorded(schedule)) {
+    if (problem !== null && isPartlyRecorded(programme)) {
       // The household has heard of the problem when it ended the first part.
       console.warn(`[recorder] ${problem.reason} — the rest of "${title}" waits for the drive`);
       return;
     }
-    let begun: Begun | null = null;
-    // The user may have cancelled the rest of a programme. Only the backend knows, and no viewer should give way to it.
-    if (schedule.isCutOff && !isRefusalTold(id)) {
-      begun = takeRefused(id) ?? (await reportStart(schedule));
-      if (begun === null) return;
+    if (asksFirst(programme)) {
+      attempt = await reportStart(programme);
+      if (attempt === null) return;
     }
     if (needsTuner && problem === null) {
-      tunerUse = await claimTuner(attempt, begun);
+      tunerUse = await claimTuner(start);
       if (tunerUse === null) return;
     }
-    begun ??= takeRefused(id) ?? (await reportStart(schedule));
-    if (begun === null) return;
-    if (problem === null) await beginCapture(attempt, begun, tunerUse);
-    else await prevent(attempt, begun, problem);
+    attempt ??= await reportStart(programme);
+    if (attempt === null) return;
+    if (problem === null) await beginCapture(start, attempt, tunerUse);
+    else await prevent(start, problem);
   } finally {
     startingSchedules.delete(id);
-    if (findBySchedule(id) === undefined) tunerUse?.leave();
+    if (findByProgramme(programme) === undefined) {
+      tunerUse?.leave();
+      if (attempt !== null) stopTracking(attempt);
+    }
   }
 }
 
 /** Returns false when another agent records from the tuner device, or when the device does not answer. */
-async function mayUseDevice(schedule: Schedule): Promise<boolean> {
-  const { id, title } = schedule;
+async function mayUseDevice(programme: Programme): Promise<boolean> {
+  const { id, title } = programme.schedule;
   const device = getPrimaryDevice();
   const claim = mayRecordFrom(device?.DeviceID);
+  programme.isLeftToAnother = !claim.allowed;
   if (!claim.allowed) {
-    leftToOtherAgents.add(id);
     console.warn(
       `[recorder] NOT recording "${title}" (${id}) — ${claim.reason}. Two agents tuning one device corrupts both outputs.`,
     );
     return false;
   }
-  leftToOtherAgents.delete(id);
   if (device !== null && (await acceptsStreams(device))) return true;
   console.error(`[recorder] The tuner device does not answer — "${title}" is tried again at the next poll`);
-  emit('refused', { schedule, code: 'DEVICE_UNREACHABLE' });
+  programme.problem = 'DEVICE_UNREACHABLE';
+  programme.interruptedAtMs = null; // that was in vain because of the device, not because of the channel
+  watchMissingDevice();
   return false;
 }
 
-async function claimTuner({ schedule, isPoll }: Attempt, begun: Begun | null): Promise<TunerUse | null> {
-  const { id, channelNumber } = schedule;
+async function claimTuner({ programme, isPoll }: Start): Promise<TunerUse | null> {
   // Once the household knows of the refusal, a poll tries again only if a tuner may be free, because the tray shows
   // every attempt as a recording.
   const isHopeless =
     isPoll &&
-    isRefusalTold(id) &&
+    programme.waiting?.isTold &&
     !canFreeTunerForRecording() &&
-    (await isDeviceFull(getPrimaryDevice()?.ip ?? '', channelNumber));
-  const tunerUse = isHopeless ? null : reserveTuner(schedule);
-  if (tunerUse === null) await refuse(schedule, { begun, isPoll, reason: describeBusyTuners() });
+    (await isDeviceFull(getPrimaryDevice()?.ip ?? '', programme.schedule.channelNumber));
+  const tunerUse = isHopeless ? null : reserveTuner(programme);
+  if (tunerUse === null) await waitForTuner(programme, describeBusyTuners(), isPoll);
   return tunerUse;
 }
 
-async function prevent(
-  { schedule, durationMs }: Attempt,
-  { recordingId }: Begun,
-  problem: DiskProblem,
-): Promise<void> {
-  const { code, reason } = problem;
-  console.error(`[recorder] ${reason} — aborting "${schedule.title}"`);
-  announceNoStart(schedule, recordingId, { result: 'prevented', ...problem }, durationMs);
-  await reportFailure(recordingId, reason, code);
-  stopTracking(recordingId);
+async function prevent({ programme, durationMs }: Start, { code, reason }: DiskProblem): Promise<void> {
+  console.error(`[recorder] ${reason} — aborting "${programme.schedule.title}"`);
+  announceNoStart(programme, { result: 'prevented', code, reason }, durationMs);
+  await endWaiting(programme, reason, code);
 }
 
-async function beginCapture(attempt: Attempt, begun: Begun, tunerUse: TunerUse | null): Promise<void> {
-  const { schedule, streamUrl, durationMs } = attempt;
-  const { recordingId } = begun;
+async function beginCapture(start: Start, attempt: Attempt, tunerUse: TunerUse | null): Promise<void> {
+  const { programme, streamUrl, durationMs } = start;
+  let filePath: string | null = null;
   let isRunning = false;
   try {
+    const recordingsDir = await getRecordingsDir();
+    filePath = await chooseFile(start, recordingsDir);
     const ip = tunerUse ? getPrimaryDevice()?.ip : undefined;
     const isTune = ip !== undefined && letsDeviceChoose(streamUrl, ip);
     const deviceBusy = isTune ? await readTunerOccupancy(ip) : null;
-    if (isQuitting()) return; // the agent's next run reports the recording
-    // Checked again, because the film's folder would be created on the startup disk.
-    const volume = checkVolumePresence(resolveRecordingsDir());
-    if (!volume.present) return await prevent(attempt, begun, driveAbsent(volume.reason));
-    // Nothing may be awaited from here until the capture runs, so that others see its path and its tuner as
-    // taken.
+    if (isQuitting()) return; // the agent's next run continues the attempt
+    if (programme.wish === 'stopped')
+      return await endWaiting(programme, 'Stopped before anything was recorded');
+    // Nothing may be awaited from here until the capture runs, so that others see its tuner as taken.
     const plan = isTune
-      ? planCaptureTune(schedule, streamUrl, ip, deviceBusy)
+      ? planCaptureTune(programme, streamUrl, ip, deviceBusy)
       : { url: streamUrl, retry: null };
-    launch(attempt, begun, plan, tunerUse);
+    launch(start, attempt, { filePath, recordingsDir, plan, tunerUse });
     isRunning = true;
   } catch (error) {
+    attempt.file = null; // nothing was written
+    const volume = await checkVolumePresence(resolveRecordingsDir());
+    if (!volume.present) return await prevent(start, driveAbsent(volume.reason));
     const reason = errorText(error);
-    announceNoStart(schedule, recordingId, { result: 'failed', code: 'SPAWN_FAILED', reason }, durationMs);
-    await reportFailure(recordingId, reason);
+    announceNoStart(programme, { result: 'failed', code: 'SPAWN_FAILED', reason }, durationMs);
+    await endWaiting(programme, reason);
     throw error;
   } finally {
-    if (!isRunning) stopTracking(recordingId);
+    if (!isRunning && filePath !== null) releaseCapturePath(filePath);
   }
 }
 
@@ -197,53 +195,11 @@ function driveAbsent(reason: string | null | undefined): DiskProblem {
   return { code: 'RECORDINGS_VOLUME_ABSENT', reason: `Recording drive not mounted: ${where}` };
 }
 
-function launch(
-  { schedule, deadlineAt, isPoll }: Attempt,
-  begun: Begun,
-  plan: TunePlan,
-  tunerUse: TunerUse | null,
-): void {
-  const { id: scheduleId, title, channelNumber } = schedule;
-  const { options } = begun;
-  const recordingId = presentId(begun.recordingId);
-  if (!options.commercialDetection) {
-    markCommercialDetectionOff(recordingId);
-    console.log(`[recorder] "Find commercials" is off for "${title}" (${recordingId})`);
-  }
-  const now = Date.now();
-  const recordingsDir = getRecordingsDir();
-  const filePath = claimCapturePath(captureFolder(recordingsDir, begun.saveFolder, title), {
-    date: new Date(now).toISOString().slice(0, 10),
-    title,
-    ...fileEpisodeParts(schedule, options),
-  });
-  const scheduleEndMs = Date.parse(schedule.endTime);
-  try {
-    noteCapture(recordingId, scheduleId, filePath, scheduleEndMs);
-    const capture = {
-      ...{ scheduleId, recordingId, filePath, title, channelNumber },
-      isFileMade: false,
-      flatLinkPath: flatLinkPathOf(recordingsDir, recordingId),
-      tunerUse,
-      startedAt: new Date(now),
-      scheduleEndMs,
-      paddedEndMs: deadlineAt,
-      deadlineAt,
-      hardCapAt: deadlineAt + OVERTIME_HARD_CAP_MS,
-      deadlineTimer: null,
-      hasOutcome: false,
-    };
-    const reason = 'Every tuner of the device is in use';
-    runCapture(capture, plan, () => void refuse(schedule, { begun, isPoll, reason }));
-  } catch (error) {
-    releaseCapturePath(filePath);
-    throw error;
-  }
-  stopIfAsked(recordingId);
-}
-
-function captureFolder(recordingsDir: string, requested: string | null, title: string): string {
-  const { dir, folder, chosen, refusal } = resolveCaptureDir(recordingsDir, requested, title);
+/** Creates the film's folder, and returns a free path in it. */
+async function chooseFile({ programme, schedule }: Start, recordingsDir: string): Promise<string> {
+  const { title } = schedule;
+  const requested = chosenFolder(programme);
+  const { dir, folder, chosen, refusal } = await resolveCaptureDir(recordingsDir, requested, title);
   if (refusal !== null) {
     console.warn(
       `[recorder] Save-as folder ${JSON.stringify(requested)} refused for "${title}" (${refusal}) — recording into "${folder}" instead`,
@@ -251,5 +207,43 @@ function captureFolder(recordingsDir: string, requested: string | null, title: s
   } else if (chosen) {
     console.log(`[recorder] Save-as folder "${folder}" for "${title}"`);
   }
-  return dir;
+  const date = new Date().toISOString().slice(0, 10);
+  const episode = fileEpisodeParts(schedule, readStartOptions(programme.startReply));
+  return claimCapturePath(dir, { date, title, ...episode });
+}
+
+function launch(
+  { programme, schedule, deadlineAt, isPoll }: Start,
+  attempt: Attempt,
+  how: { filePath: string; recordingsDir: string; plan: TunePlan; tunerUse: TunerUse | null },
+): void {
+  const { id: scheduleId, title, channelNumber } = schedule;
+  const { filePath, recordingsDir, plan, tunerUse } = how;
+  const { recordingId } = attempt;
+  if (!readStartOptions(programme.startReply).commercialDetection) {
+    markCommercialDetectionOff(recordingId);
+    console.log(`[recorder] "Find commercials" is off for "${title}" (${recordingId})`);
+  }
+  const now = Date.now();
+  const scheduleEndMs = Date.parse(schedule.endTime);
+  const hardCapAt = deadlineAt + OVERTIME_HARD_CAP_MS;
+  attempt.begunAtMs = now;
+  attempt.endMs = scheduleEndMs;
+  attempt.hardCapAt = hardCapAt;
+  noteFile(attempt, filePath);
+  const capture = {
+    ...{ programme, attempt, scheduleId, recordingId, filePath, title, channelNumber },
+    isFileMade: false,
+    stalledMs: 0,
+    flatLinkPath: flatLinkPathOf(recordingsDir, recordingId),
+    tunerUse,
+    startedAt: new Date(now),
+    scheduleEndMs,
+    paddedEndMs: deadlineAt,
+    ...{ deadlineAt, hardCapAt },
+    deadlineTimer: null,
+    hasOutcome: false,
+  };
+  const reason = 'Every tuner of the device is in use';
+  runCapture(capture, plan, () => void waitForTuner(programme, reason, isPoll));
 }

@@ -2,20 +2,24 @@
 import type { ChildProcess } from 'node:child_process';
 import type { ClockTimer } from '../../../util/clockTimer.js';
 import type { TunerUse } from '../../tuners/tunerUse.js';
-import type { OutcomeCode, RecordingOutcome } from '../outcome.js';
-import type { StartOptions } from '../recordingOptions.js';
+import type { Attempt, Programme } from '../nextStep.js';
+import type { RecordingOutcome } from '../outcome.js';
+import { saveProgrammes } from '../programmes.js';
 import { forgetSharedRecordings } from '../recordingsOnDisk.js';
-import type { Schedule } from '../schedule.js';
 
 /** A running capture. */
 export interface ActiveRecording {
   /** The current ffmpeg. It is replaced when the device refused the first one. */
   process: ChildProcess;
+  programme: Programme;
+  attempt: Attempt;
   scheduleId: string;
   recordingId: string;
   filePath: string;
   /** True when the file exists. ffmpeg creates it some seconds after its start. */
   isFileMade: boolean;
+  /** How long nothing was written to the file, because its drive did not answer. */
+  stalledMs: number;
   /**
    * `<recordingsDir>/<recordingId>.ts`, under which the capture is played; null when the id cannot be a file
    * name.
@@ -41,52 +45,31 @@ export interface ActiveRecording {
 /** A capture before its ffmpeg has been started. */
 export type PlannedRecording = Omit<ActiveRecording, 'process'>;
 
-/** A recording that the backend knows, before its capture has begun. */
-export interface Begun {
-  recordingId: string;
-  saveFolder: string | null;
-  options: StartOptions;
-}
-
 interface RecorderEvents {
   /** The id of a capture that has become active. */
   start: string;
   /** The id of a capture that is no longer active. Its outcome follows later. */
   stop: string;
-  /** The id of a schedule whose recording was cut off during the programme. Its outcome follows later. */
-  cutOff: string;
-  /** The id of a schedule that the backend did not find when its recording was to start. */
-  notFound: string;
   outcome: RecordingOutcome;
-  /** The id of a recording that has ended, and that the backend still lists as recording. */
-  unsettled: string;
   /** The backend's id replaces the id under which a recording began. */
   renamed: { from: string; to: string };
-  /** A schedule that could not be recorded yet, and why. Nobody needs to know as long as it may still begin. */
-  refused: { schedule: Schedule; code: OutcomeCode | 'DEVICE_UNREACHABLE' | 'SIGNED_OUT' };
 }
 
-/**
- * The running captures by recording id. A capture is removed before it is reported, so that it is reported
- * only once.
- */
-export const activeRecordings = new Map<string, ActiveRecording>();
+/** A capture is removed before it is reported, so that it is reported only once. */
+const activeRecordings = new Set<ActiveRecording>();
 /** The captures that have not been reported yet: the active ones, and those that are ending. */
 export const unreported = new Set<ActiveRecording>();
 /** The schedules whose recording is being started. */
 export const startingSchedules = new Set<string>();
-/** The schedules that another agent of the household records. */
-export const leftToOtherAgents = new Set<string>();
+
+/** The programmes whose rest is recorded in a moment. Others wait, because it needs the tuner that has just become free. */
+export const resuming = new Set<Programme>();
 
 const listeners: { [Event in keyof RecorderEvents]: ((value: RecorderEvents[Event]) => void)[] } = {
   start: [],
   stop: [],
-  cutOff: [],
-  notFound: [],
   outcome: [],
-  unsettled: [],
   renamed: [],
-  refused: [],
 };
 
 export function on<Event extends keyof RecorderEvents>(
@@ -113,7 +96,7 @@ export function emit<Event extends keyof RecorderEvents>(event: Event, value: Re
 }
 
 export function getActiveRecordings(): ActiveRecording[] {
-  return [...activeRecordings.values()];
+  return [...activeRecordings];
 }
 
 /** Returns how many recordings are running or being started. */
@@ -126,40 +109,45 @@ export function isStartingOrRecording(scheduleId: string): boolean {
   return startingSchedules.has(scheduleId) || findBySchedule(scheduleId) !== undefined;
 }
 
-export function wasLeftToAnotherAgent(scheduleId: string): boolean {
-  return leftToOtherAgents.has(scheduleId);
+/** Like `isStartingOrRecording`, when the guide has moved a programme and its schedule has several records. */
+export function isBeingRecorded(programme: Programme): boolean {
+  return startingSchedules.has(programme.schedule.id) || findByProgramme(programme) !== undefined;
 }
 
 export function findBySchedule(scheduleId: string): ActiveRecording | undefined {
   return getActiveRecordings().find((recording) => recording.scheduleId === scheduleId);
 }
 
+export function findByProgramme(programme: Programme): ActiveRecording | undefined {
+  return getActiveRecordings().find((recording) => recording.programme === programme);
+}
+
 export function isActive(recording: ActiveRecording): boolean {
-  return activeRecordings.get(recording.recordingId) === recording;
+  return activeRecordings.has(recording);
+}
+
+export function activate(recording: ActiveRecording): void {
+  activeRecordings.add(recording);
+  unreported.add(recording);
 }
 
 /**
- * Removes a capture from the active ones. Returns false when that has already happened: it is then being
- * reported elsewhere.
+ * Removes a capture from the active ones and notes how it ended. Returns false when that has already happened: it is then
+ * being reported elsewhere. With `waits`, the device had no tuner, and another capture continues the attempt.
  */
-export function detach(recording: ActiveRecording): boolean {
-  if (!isActive(recording)) return false;
-  const { recordingId } = recording;
+export function detach(recording: ActiveRecording, how: 'finished' | 'cutOff' | 'waits'): boolean {
+  if (!activeRecordings.delete(recording)) return false;
+  const { attempt } = recording;
   recording.deadlineTimer?.cancel();
   recording.deadlineTimer = null;
-  activeRecordings.delete(recordingId);
-  recording.tunerUse?.leave();
-  emit('stop', recordingId);
-  return true;
-}
-
-/** Gives a capture another id. It may be ending at this moment. */
-export function renameRecording(from: string, to: string, flatLinkPath: string | null): void {
-  for (const recording of unreported) {
-    if (recording.recordingId !== from) continue;
-    const wasActive = activeRecordings.delete(from);
-    recording.recordingId = to;
-    recording.flatLinkPath = flatLinkPath;
-    if (wasActive) activeRecordings.set(to, recording);
+  if (how === 'waits') {
+    attempt.file = null;
+  } else {
+    attempt.end = how;
+    attempt.endedAtMs = Date.now();
   }
+  saveProgrammes();
+  recording.tunerUse?.leave();
+  emit('stop', recording.recordingId);
+  return true;
 }

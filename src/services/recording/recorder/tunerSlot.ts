@@ -13,8 +13,10 @@ import {
   tunersInUse,
   tunerUses,
 } from '../../tuners/tunerUse.js';
+import type { Programme } from '../nextStep.js';
+import { mayInterruptViewer } from '../nextStep.js';
 import type { Schedule } from '../schedule.js';
-import { findBySchedule, getActiveRecordings } from './state.js';
+import { findBySchedule, getActiveRecordings, resuming } from './state.js';
 
 /** How a capture gets its source. */
 export interface TunePlan {
@@ -42,11 +44,13 @@ const ENDING_SOON_MS = 2000;
 const PADDING_OVERLAP_MS = 600_000;
 
 /** Reserves a tuner for the recording. Returns null when none is free and nobody gives way. */
-export function reserveTuner(schedule: Schedule): TunerUse | null {
+export function reserveTuner(programme: Programme): TunerUse | null {
+  const { schedule } = programme;
+  if (resuming.size > 0 && !resuming.has(programme)) return null;
   yieldBackgroundTuners(`recording "${schedule.title}"`);
   const free = reserveFreeTuner(schedule);
   if (free !== null || isRecordingOverBy(Date.now() + ENDING_SOON_MS)) return free;
-  return makeViewerGiveWay(schedule) ? reserveFreeTuner(schedule) : null;
+  return makeViewerGiveWay(programme) ? reserveFreeTuner(schedule) : null;
 }
 
 /** Returns true when a running recording gives its tuner back by the time the programme begins, or soon after. */
@@ -71,9 +75,11 @@ function reserveFreeTuner(schedule: Schedule): TunerUse | null {
   return tunersInUse(user) < getMaxConcurrentStreams() ? new TunerUse(user) : null;
 }
 
-function makeViewerGiveWay(schedule: Schedule): boolean {
-  const channel = freeTuner(tunerUserOf(schedule));
+function makeViewerGiveWay(programme: Programme): boolean {
+  const { schedule } = programme;
+  const channel = mayInterruptViewer(programme, Date.now()) ? freeTuner(tunerUserOf(schedule)) : null;
   if (channel === null) return false;
+  programme.interruptedAtMs = Date.now();
   console.log(
     `[recorder] Preempted live stream on channel ${channel} to free a tuner for "${schedule.title}"`,
   );
@@ -103,18 +109,18 @@ function closeToViewers(schedule: Schedule): void {
  * chooses.
  */
 export function planCaptureTune(
-  schedule: Schedule,
+  programme: Programme,
   autoUrl: string,
   ip: string,
   deviceBusy: Occupancy,
 ): TunePlan {
-  const { title, channelNumber } = schedule;
+  const { title, channelNumber } = programme.schedule;
   const choice = planTune({ ip, needsAtsc3: isAtsc3Channel(channelNumber), deviceBusy });
   if (choice.kind === 'none') freeTuner();
   const index = choice.kind === 'tuner' ? choice.index : null;
   console.log(`[recorder] "${title}" tuning ${describeTune(index)} — ${choice.reason}`);
   const named = index === null ? null : withTuner(autoUrl, index);
-  const attempts = tuneAgain(schedule, ip, named === null ? null : index);
+  const attempts = tuneAgain(programme, ip, named === null ? null : index);
   return { url: named ?? autoUrl, retry: { url: autoUrl, attempts } };
 }
 
@@ -124,14 +130,15 @@ export async function isDeviceFull(ip: string, channel: string): Promise<boolean
   return planTune({ ip, needsAtsc3: isAtsc3Channel(channel), deviceBusy }).kind === 'none';
 }
 
-async function* tuneAgain(schedule: Schedule, ip: string, named: number | null): Attempts {
+async function* tuneAgain(programme: Programme, ip: string, named: number | null): Attempts {
+  const { schedule } = programme;
   const { id, title, channelNumber } = schedule;
   if (named !== null) yield `tuner${named} refused "${title}" — retrying on /auto so the device can place it`;
   yield* waitForHandover(title);
   await delay(STATUS_LAG_MS, undefined, { ref: false });
   if (await isDeviceFull(ip, channelNumber)) {
     // Other programs at home may use tuners that the agent does not count.
-    if (findBySchedule(id) === undefined || !makeViewerGiveWay(schedule)) return { isFull: true };
+    if (findBySchedule(id) === undefined || !makeViewerGiveWay(programme)) return { isFull: true };
     closeToViewers(schedule);
     yield `a live stream gives its tuner to "${title}"`;
     yield* waitForHandover(title);

@@ -26,6 +26,8 @@ export interface CaptureFacts {
   requestedSec: number;
   /** The duration up to the programme's end without padding; undefined when the guide has no end. */
   programmeSec: number | undefined;
+  /** How much of the programme's beginning is in no file. */
+  missingSec: number;
 }
 
 export type Verdict = Saved | Lost;
@@ -75,6 +77,24 @@ export function isCutOff(
 }
 
 export function judgeCapture(end: CaptureEnd, facts: CaptureFacts): Verdict {
+  const verdict = judgeEnd(end, facts);
+  const { missingSec, programmeSec } = facts;
+  if (isLost(verdict) || missingSec === 0) return verdict;
+  return {
+    ...verdict,
+    result: 'partial',
+    expectedSec: programmeSec === undefined ? verdict.expectedSec : programmeSec + missingSec,
+    partialReason: describeLateStart(missingSec, verdict.partialReason),
+  };
+}
+
+/** Returns why a recording without the programme's beginning is partial. It may be partial for another reason, too. */
+export function describeLateStart(missingSec: number, otherReason?: string): string {
+  const missing = `the first ~${missingSec}s are missing`;
+  return otherReason === undefined ? `Started late — ${missing}` : `${otherReason}; ${missing}`;
+}
+
+function judgeEnd(end: CaptureEnd, facts: CaptureFacts): Verdict {
   switch (end.by) {
     case 'exit':
       return end.code === 0 ? judgeEndOfInput(facts) : judgeCrash(end.code, end.signal, facts);

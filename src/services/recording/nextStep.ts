@@ -1,0 +1,260 @@
+/**
+ * What can happen to a programme, and every decision about it.
+ *
+ * A programme has one record. The backend's list and the user say whether it is wanted, and each attempt to record it is
+ * noted there with its file, its end and its row at the backend. The functions below decide from the record alone what to do
+ * next. The scheduler does it after every poll, and when a recording has ended or a tuner has become free.
+ *
+ *   before it       its start is timed (`arm`)
+ *   it begins       it is recorded (`record`). Without a tuner, the tuner device or the drive, it is tried again until its end
+ *   it is recorded  its end moves with the guide (`extend`). It ends when the user has cancelled it (`stop`)
+ *   a failure       the rest is recorded into another file (`record`), also after a crash, a quit or a sleep
+ *   it has ended    nothing more happens (`leave`), or the household hears what it has lost (`tellMissed`, `tellCutShort`). If
+ *                   the backend still expects a recording that never began, it hears that there is none (`giveUp`)
+ */
+import type { JsonRecord } from '../../util/records.js';
+import type { RecordingOutcome } from './outcome.js';
+import type { Schedule } from './schedule.js';
+import { effectiveWindow } from './schedule.js';
+
+/** A programme that this agent records, has recorded or will record. */
+export interface Programme {
+  /** The backend's schedule as it was last listed. */
+  schedule: Schedule;
+  /** When this agent first heard of the programme, in epoch ms. */
+  knownSinceMs: number;
+  /**
+   * `instant`: the user started the recording at once, and the backend may never list it. `unlisted`: it has left the
+   * backend's list. The backend also leaves out what was recorded in part, so the rest of such a programme is still wanted.
+   */
+  wish: 'listed' | 'instant' | 'unlisted' | 'cancelled' | 'stopped';
+  /** How often in a row the backend did not find the schedule when a recording was to start. */
+  notFoundCount: number;
+  /** Oldest first. Of those that saved nothing, only the last two are kept. */
+  attempts: Attempt[];
+  /** Why the programme could not be recorded the last time; null when it could. */
+  problem: string | null;
+  /** What the check before its start has found; null when all was well. */
+  warning: string | null;
+  /** Set while the programme waits for a tuner. `isTold` is true when the household knows. */
+  waiting: { sinceMs: number; isTold: boolean } | null;
+  /** When a viewer last lost the tuner to this programme, in epoch ms. */
+  interruptedAtMs: number | null;
+  /** What the backend last answered to a start. It says which folder and which episode the user has chosen. */
+  startReply: JsonRecord;
+  /**
+   * True while nothing has been saved since the backend answered a start. The next attempt then begins without asking, and
+   * the backend hears of it only when it receives something. Otherwise a channel without reception would add a row a minute.
+   */
+  isStartAnswered: boolean;
+  /** True when another agent of the household records the programme. */
+  isLeftToAnother: boolean;
+  /** True when the household has been told that a part or all of the programme was lost. */
+  isLossTold: boolean;
+  /** True when the programme is over and nothing was recorded. */
+  isMissed: boolean;
+}
+
+/** One recording of a programme, or of a part of it. */
+export interface Attempt {
+  /** The backend's id. Until the backend has answered, an id that is made from the schedule's. */
+  recordingId: string;
+  /** The id with which the attempt began. Requests from outside may still use it. */
+  firstId: string;
+  /**
+   * What the backend knows. `unasked`: nothing. `asked`: perhaps something, because its answer may have been lost. `open`:
+   * that the recording runs. `closed`: how it has ended.
+   */
+  row: 'unasked' | 'asked' | 'open' | 'closed';
+  begunAtMs: number;
+  /** The programme's end without padding; null when the guide has none. */
+  endMs: number | null;
+  /** The time past which the capture cannot be extended; null before it runs. */
+  hardCapAt: number | null;
+  /** Null until the capture has a file, and when a later capture uses the same path, because the file was then deleted. */
+  file: string | null;
+  /** `finished` at its planned end. Null while the capture runs, and after a crash. */
+  end: 'finished' | 'cutOff' | null;
+  endedAtMs: number | null;
+  /** The time up to which the file has the programme; null when it was not worth keeping. The backend may not know it yet. */
+  keptUntilMs: number | null;
+  /** Why nothing was kept; null when something was. The backend is told this. */
+  failure: string | null;
+}
+
+/** What the record does not say. */
+export interface Facts {
+  nowMs: number;
+  /** True while the programme is being recorded, or its recording is being started. */
+  isActive: boolean;
+  /** True when a timer will start it as it is listed now. */
+  isArmed: boolean;
+}
+
+export type Step =
+  'reject' | 'stop' | 'leave' | 'giveUp' | 'tellMissed' | 'tellCutShort' | 'extend' | 'record' | 'arm';
+
+/** Timers are set at most this far ahead. A later start waits for a later poll, which may bring new times. */
+const ARMED_AHEAD_MS = 24 * 24 * 60 * 60 * 1000;
+/** An unlisted schedule that the backend did not find this often is cancelled. Once may be an error, as during an update. */
+const CANCELLED_AFTER = 2;
+/** What may be missing of a programme without being a loss. */
+const SLACK_MS = 60_000;
+const SHORTEST_REST_MS = 30_000;
+/** How long it may take until a programme is recorded that was on when this agent heard of it. */
+const LATE_START_MS = 30_000;
+const LASTING_PROBLEM_MS = 30_000;
+/**
+ * A recording that fails again within this time waits for the next poll, so that a bad source does not add many files. The
+ * time is longer than the pause between two polls.
+ */
+const REPEATED_FAILURE_MS = 90_000;
+/** How often a viewer loses the tuner to a programme of which nothing can be received. */
+const INTERRUPTION_PAUSE_MS = 600_000;
+
+export function nextStep(programme: Programme, facts: Facts): Step {
+  const { nowMs, isActive, isArmed } = facts;
+  const { endMs, effStartMs, effEndMs } = effectiveWindow(programme.schedule);
+  if (isActive) return programme.wish !== 'listed' && isNotFound(programme) ? 'stop' : 'extend';
+  const isOver = effEndMs <= nowMs;
+  if ((isOver || !isWanted(programme)) && waitingAttempt(programme) !== undefined) return 'giveUp';
+  if (!isWanted(programme) || (isDone(programme) && !isOver)) return 'leave';
+  if (Number.isNaN(effStartMs + effEndMs)) return 'reject';
+  const isBegun = isPartlyRecorded(programme);
+  const isExplained = programme.isLeftToAnother || programme.isMissed;
+  if (isOver && !isBegun) return isExplained ? 'leave' : 'tellMissed';
+  if (isOver) return isLossUntold(programme) ? 'tellCutShort' : 'leave';
+  const isRest = isBegun || nowMs - effStartMs > SHORTEST_REST_MS;
+  if (isRest && endMs - nowMs < SHORTEST_REST_MS) return 'leave'; // hardly more than padding is left
+  if (effStartMs <= nowMs) return 'record'; // a timer may be late because the computer has just been asleep
+  return isArmed || effStartMs - nowMs > ARMED_AHEAD_MS ? 'leave' : 'arm';
+}
+
+export function isWanted(programme: Programme): boolean {
+  const { wish } = programme;
+  if (wish === 'listed') return true;
+  if (isNotFound(programme)) return false;
+  return wish === 'instant' || (wish === 'unlisted' && isPartlyRecorded(programme));
+}
+
+function isNotFound({ notFoundCount }: Programme): boolean {
+  return notFoundCount >= CANCELLED_AFTER;
+}
+
+/** Returns true when a part of the programme has been saved, is being recorded, or was left on the drive by a crash. */
+export function isPartlyRecorded({ attempts }: Programme): boolean {
+  return attempts.some(hasSaved);
+}
+
+export function hasSaved({ keptUntilMs, file, row }: Attempt): boolean {
+  return keptUntilMs !== null || (file !== null && row !== 'closed');
+}
+
+/** Returns true when the recording reached the programme's end. The guide may have moved that afterwards. */
+function isDone({ schedule, attempts }: Programme): boolean {
+  const last = attempts.at(-1);
+  if (last?.end !== 'finished') return false;
+  return !(effectiveWindow(schedule).endMs > (last.endMs ?? Number.POSITIVE_INFINITY) + SLACK_MS);
+}
+
+/** Returns true when the household must still hear that a part is missing. A short failure is not told at once. */
+function isLossUntold(programme: Programme): boolean {
+  const { attempts, isLossTold, notFoundCount } = programme;
+  const isSettled = attempts.every(({ keptUntilMs, row }) => keptUntilMs !== null || row === 'closed');
+  const { savedSec, expectedSec } = savedOf(programme);
+  const isLoss = (expectedSec - savedSec) * 1000 > SLACK_MS;
+  return isLoss && isSettled && !isLossTold && notFoundCount === 0;
+}
+
+/** Returns how much of the programme is in files, and how much there should be. */
+export function savedOf(programme: Programme): { savedSec: number; expectedSec: number } {
+  const { endMs } = effectiveWindow(programme.schedule);
+  const fromMs = dueSinceMs(programme);
+  const savedMs = programme.attempts.reduce((sum, { begunAtMs, keptUntilMs }) => {
+    const ms = Math.min(keptUntilMs ?? 0, endMs) - Math.max(begunAtMs, fromMs);
+    return sum + Math.max(0, ms);
+  }, 0);
+  return { savedSec: Math.round(savedMs / 1000), expectedSec: Math.round((endMs - fromMs) / 1000) };
+}
+
+/** Returns the programme's start, or when a recording could first begin if this agent heard of the programme later. */
+function dueSinceMs({ schedule, knownSinceMs }: Programme): number {
+  return Math.max(effectiveWindow(schedule).startMs, knownSinceMs + LATE_START_MS);
+}
+
+/**
+ * Returns true when the guide has moved a programme so far that its new time is recorded as a programme of its own: it was
+ * already recorded, stopped or missed, or the recording that runs cannot be extended to the new end.
+ */
+export function isAnotherProgramme(known: Programme, listed: Schedule, nowMs: number): boolean {
+  const before = effectiveWindow(known.schedule);
+  const { startMs, effStartMs, effEndMs } = effectiveWindow(listed);
+  const last = known.attempts.findLast(({ file }) => file !== null);
+  if (last?.end === null)
+    return effStartMs > nowMs && effEndMs > (last.hardCapAt ?? Number.POSITIVE_INFINITY);
+  const isOver = last !== undefined || known.wish === 'stopped' || known.isMissed;
+  return isOver && startMs >= (last?.endMs ?? before.endMs);
+}
+
+/** Returns the attempt that has no file yet. The next attempt continues it, so that the backend has one row for both. */
+export function waitingAttempt({ attempts }: Programme): Attempt | undefined {
+  const last = attempts.at(-1);
+  return last?.file === null && last.end === null && last.row !== 'closed' ? last : undefined;
+}
+
+/**
+ * Returns true when the backend is asked before a tuner is taken: the user may have cancelled the rest of a programme. Only
+ * the backend knows, and no viewer should give way to it.
+ */
+export function asksFirst(programme: Programme): boolean {
+  return isPartlyRecorded(programme) && !programme.waiting?.isTold;
+}
+
+/** Returns true when the rest of a programme is recorded seconds after a failure, and not only at the next poll. */
+export function resumesAtOnce({ attempts }: Programme): boolean {
+  const [last, before] = attempts.toReversed();
+  if (last?.end !== 'cutOff') return false;
+  return (last.endedAtMs ?? 0) - (before?.endedAtMs ?? 0) >= REPEATED_FAILURE_MS;
+}
+
+/** Returns false when the programme has recently taken a viewer's tuner for nothing, for example without reception. */
+export function mayInterruptViewer({ attempts, interruptedAtMs }: Programme, nowMs: number): boolean {
+  const isFruitless = attempts.findLast(({ end }) => end !== null)?.keptUntilMs === null;
+  return !isFruitless || nowMs - (interruptedAtMs ?? 0) >= INTERRUPTION_PAUSE_MS;
+}
+
+/**
+ * Returns how many seconds of the programme's beginning are in no file; 0 when it is less than a minute. The time before this
+ * agent knew the programme does not count. The loss belongs to the first file.
+ */
+export function missingAtStartSec(programme: Programme, attempt: Attempt): number {
+  const before = programme.attempts.slice(0, programme.attempts.indexOf(attempt));
+  const isFirst = before.every(({ keptUntilMs }) => keptUntilMs === null);
+  const missingMs = attempt.begunAtMs - dueSinceMs(programme);
+  return isFirst && missingMs > SLACK_MS ? Math.round(missingMs / 1000) : 0;
+}
+
+/** Returns what the household is told about the end of an attempt. It hears of each loss once. */
+export function newsOf(
+  { schedule, attempts, isLossTold }: Programme,
+  outcome: Pick<RecordingOutcome, 'result' | 'code' | 'durationSec' | 'willBeRetried'>,
+  nowMs: number,
+): 'completed' | 'cutShort' | 'noTuner' | 'failed' | null {
+  const { result, code, durationSec, willBeRetried } = outcome;
+  if (result === 'completed') return 'completed';
+  if (isLossTold) return null;
+  if (code === 'NO_TUNER_AVAILABLE') return 'noTuner';
+  const mayBeOver = willBeRetried && !isLasting(schedule, attempts.at(-2)?.endedAtMs ?? nowMs, nowMs);
+  if (result === 'partial') return mayBeOver && durationSec < SLACK_MS / 1000 ? null : 'cutShort';
+  // A part is saved if only the rest has failed. At its end, the household hears how much.
+  return mayBeOver || attempts.some(({ keptUntilMs }) => keptUntilMs !== null) ? null : 'failed';
+}
+
+/**
+ * Returns true when a problem has lasted so long that the household should hear of it. A shorter one is often over at the next
+ * attempt, and nothing is lost before the programme begins.
+ */
+export function isLasting(schedule: Schedule, sinceMs: number, nowMs: number): boolean {
+  const { startMs } = effectiveWindow(schedule);
+  return nowMs - Math.max(sinceMs, startMs || sinceMs) >= LASTING_PROBLEM_MS;
+}

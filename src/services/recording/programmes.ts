@@ -1,0 +1,306 @@
+/**
+ * Stores the records of the programmes, one for each, so that a restart or a crash loses nothing of what has happened to them.
+ * `nextStep.ts` explains the records and decides from them.
+ */
+import { join } from 'node:path';
+import { appHome } from '../../config.js';
+import { asRecord, isRecord, numberOrNull, textOrNull } from '../../util/records.js';
+import { createStateFile } from '../../util/stateFile.js';
+import { scheduleConsumesTuner } from '../live/streamSource.js';
+import { getPrimaryDevice } from '../tuners/deviceClient.js';
+import { mayRecordFrom } from './deviceClaim.js';
+import { readEarlierFiles } from './earlierFiles.js';
+import type { Attempt, Programme } from './nextStep.js';
+import { hasSaved, isAnotherProgramme, isWanted, waitingAttempt } from './nextStep.js';
+import type { Schedule } from './schedule.js';
+import { effectiveWindow, normalizeSchedule } from './schedule.js';
+
+interface Records {
+  programmes: Programme[];
+  /** True once the file exists and can be read. From then on it has every recording of this computer. */
+  isComplete: boolean;
+}
+
+export interface Found {
+  programme: Programme;
+  attempt: Attempt;
+}
+
+/** How long the record of a programme is kept after its end. The list of missed recordings goes back as far. */
+const KEPT_MS = 7 * 24 * 60 * 60 * 1000;
+
+const file = createStateFile<Records>({
+  path: () => join(appHome(), '.trevik', 'programmes.json'),
+  parse: (content) => parseRecords(content ?? readEarlierFiles()),
+  toText,
+  secret: true, // the address of a playlist may contain a password
+  onWriteError: (error) => console.warn('[programmes] could not store what is recorded', error),
+});
+const WISHES = ['listed', 'instant', 'unlisted', 'cancelled', 'stopped'] as const;
+const ROWS = ['unasked', 'asked', 'open', 'closed'] as const;
+/** The text of the file, as this run has written it. */
+let written: string | null = null;
+/** The attempts of this run that are being started, run or are being reported. */
+const tracked = new Set<Attempt>();
+
+export function allProgrammes(): readonly Programme[] {
+  return file.load().programmes;
+}
+
+export function allAttempts(): Attempt[] {
+  return allProgrammes().flatMap(({ attempts }) => attempts);
+}
+
+/** Returns the record of a schedule; the latest one, when the guide has moved a recorded programme to another time. */
+export function findProgramme(scheduleId: string): Programme | undefined {
+  return allProgrammes().findLast(({ schedule }) => schedule.id === scheduleId);
+}
+
+/** Returns the record of a schedule, and adds it when there is none. */
+export function programmeOf(schedule: Schedule): Programme {
+  const known = findProgramme(schedule.id);
+  if (known !== undefined && !isAnotherProgramme(known, schedule, Date.now())) return known;
+  if (known !== undefined) known.wish = 'cancelled'; // a recording that still runs continues to its planned end
+  const programme = parseProgramme({ schedule, wish: 'instant' });
+  file.load().programmes.push(programme);
+  return programme;
+}
+
+/** Writes the records if they have changed. Call this after every change. */
+export function saveProgrammes(): void {
+  const records = file.load();
+  const text = toText(records);
+  if (text === written) return;
+  records.isComplete = true;
+  written = file.save(records) ? text : null;
+}
+
+/** Returns true once the records have all recordings of this computer. Another one then belongs to another agent. */
+export function areRecordsComplete(): boolean {
+  return file.load().isComplete;
+}
+
+/** Takes over the backend's list. */
+export function noteList(schedules: Schedule[]): void {
+  const listed = new Set(schedules.map(({ id }) => id));
+  for (const programme of allProgrammes()) {
+    const { wish, schedule } = programme;
+    // After a sign-out and a new sign-in, the rest of a programme is recorded if the backend agrees.
+    const isBack = wish === 'cancelled' && findProgramme(schedule.id) === programme && isOn(programme);
+    if ((wish === 'listed' || isBack) && !listed.has(schedule.id)) programme.wish = 'unlisted';
+  }
+  const { allowed } = mayRecordFrom(getPrimaryDevice()?.DeviceID);
+  for (const schedule of schedules) {
+    const programme = programmeOf(schedule);
+    programme.schedule = schedule;
+    programme.notFoundCount = 0;
+    if (programme.wish !== 'stopped') programme.wish = 'listed';
+    if (Date.now() < effectiveWindow(schedule).endMs)
+      programme.isLeftToAnother = !allowed && scheduleConsumesTuner(schedule);
+  }
+  forget((programme) => !isOfUse(programme));
+}
+
+/** Called when the user asks for a recording that begins now. The user may have stopped it before. */
+export function noteInstant(schedule: Schedule): void {
+  const programme = programmeOf(schedule);
+  if (programme.wish !== 'listed') programme.wish = 'instant';
+  programme.notFoundCount = 0;
+  programme.isStartAnswered = false;
+  for (const attempt of programme.attempts) attempt.end &&= 'cutOff';
+  saveProgrammes();
+}
+
+/** Called after a sign-out: the next account's list decides what is recorded. */
+export function cancelProgrammes(): void {
+  forget((programme) => !hasHistory(programme));
+  for (const programme of allProgrammes()) {
+    if (programme.wish !== 'stopped') programme.wish = 'cancelled';
+    if (!isOn(programme)) programme.schedule = { ...programme.schedule, streamUrl: null }; // may contain a password
+  }
+  saveProgrammes();
+}
+
+/** Starts an attempt, or continues the one that waits. */
+export function beginAttempt(programme: Programme): Attempt {
+  const attempt = waitingAttempt(programme) ?? addAttempt(programme);
+  attempt.begunAtMs = Date.now();
+  tracked.add(attempt);
+  saveProgrammes();
+  return attempt;
+}
+
+/** Called when an attempt has been reported or given up. */
+export function stopTracking(attempt: Attempt): void {
+  tracked.delete(attempt);
+}
+
+/** Removes an attempt that the backend has refused. */
+export function dropAttempt(programme: Programme, attempt: Attempt): void {
+  tracked.delete(attempt);
+  programme.attempts = programme.attempts.filter((one) => one !== attempt);
+  saveProgrammes();
+}
+
+/** Notes a capture's file. Call this before the first byte is written, so that the file can be found after a crash. */
+export function noteFile(attempt: Attempt, path: string): void {
+  for (const other of allAttempts()) if (other.file === path) other.file = null;
+  attempt.file = path;
+  saveProgrammes();
+}
+
+/** Called when the backend has accepted the end of a recording, or refuses to hear more of it. */
+export function closeRow(recordingId: string): void {
+  const found = findAttempt(recordingId);
+  if (found === undefined) return;
+  found.attempt.row = 'closed';
+  saveProgrammes();
+}
+
+/** Like `closeRow`, for a recording whose file is kept. */
+export function noteSaved(recordingId: string): void {
+  const found = findAttempt(recordingId);
+  if (found !== undefined) found.attempt.keptUntilMs ??= found.attempt.endedAtMs ?? found.attempt.begunAtMs;
+  closeRow(recordingId);
+}
+
+/** Finds an attempt by its id, or by the id with which it began. */
+export function findAttempt(recordingId: string): Found | undefined {
+  const all = allProgrammes().flatMap((programme) =>
+    programme.attempts.map((attempt) => ({ programme, attempt })),
+  );
+  return (
+    all.findLast(({ attempt }) => attempt.recordingId === recordingId) ??
+    all.findLast(({ attempt }) => attempt.firstId === recordingId)
+  );
+}
+
+/** Returns a recording's present id. Code that waits for something must ask again, because the id may change. */
+export function presentId(recordingId: string): string {
+  return findAttempt(recordingId)?.attempt.recordingId ?? recordingId;
+}
+
+/** Returns true while the recording has no id from the backend. */
+export function isStartUnanswered(recordingId: string): boolean {
+  const found = findAttempt(recordingId);
+  return found !== undefined && isUnanswered(found.attempt);
+}
+
+export function isUnanswered({ row }: Attempt): boolean {
+  return row === 'unasked' || row === 'asked';
+}
+
+/**
+ * Returns true when an earlier run has left the attempt unreported, or when the backend has not accepted the report of a
+ * failure. An attempt that will be continued does not count.
+ */
+export function isLeftOpen({ programme, attempt }: Found): boolean {
+  const isContinued = attempt === waitingAttempt(programme) && isWanted(programme) && !isOver(programme);
+  return !isClosed(attempt) && !tracked.has(attempt) && !isContinued;
+}
+
+/** Returns the attempts for which `isLeftOpen` is true. */
+export function attemptsLeftOpen(): Found[] {
+  return allProgrammes()
+    .flatMap((programme) => programme.attempts.map((attempt) => ({ programme, attempt })))
+    .filter(isLeftOpen);
+}
+
+function toText({ programmes }: Records): string {
+  return JSON.stringify({ version: 1, programmes });
+}
+
+function addAttempt(programme: Programme): Attempt {
+  const { id } = programme.schedule;
+  const taken = new Set(allAttempts().flatMap(({ recordingId, firstId }) => [recordingId, firstId]));
+  let recordingId = id;
+  for (let copy = 2; taken.has(recordingId); copy += 1) recordingId = `${id}-${copy}`;
+  const fruitless = programme.attempts
+    .filter((one) => isClosed(one) && one.keptUntilMs === null)
+    .slice(0, -1);
+  const last = programme.attempts.at(-1);
+  if (last && hasSaved(last)) programme.isStartAnswered = false; // the user may have cancelled the rest
+  const attempt = parseAttempt({ recordingId, row: 'unasked' });
+  programme.attempts = [...programme.attempts.filter((one) => !fruitless.includes(one)), attempt];
+  return attempt;
+}
+
+function isClosed({ row }: Attempt): boolean {
+  return row === 'closed';
+}
+
+function isOn({ schedule }: Programme): boolean {
+  return effectiveWindow(schedule).effEndMs > Date.now();
+}
+
+function isOver({ schedule }: Programme): boolean {
+  return effectiveWindow(schedule).effEndMs <= Date.now();
+}
+
+/** Returns false for a programme that is no longer wanted, and for one that ended long ago. */
+function isOfUse(programme: Programme): boolean {
+  const { wish, attempts, schedule } = programme;
+  if (wish === 'listed' || !attempts.every(isClosed)) return true;
+  if (!hasHistory(programme)) return isWanted(programme) && !isOver(programme);
+  return effectiveWindow(schedule).effEndMs > Date.now() - KEPT_MS;
+}
+
+function hasHistory({ wish, attempts, isMissed }: Programme): boolean {
+  return attempts.length > 0 || wish === 'stopped' || isMissed;
+}
+
+function forget(isMeant: (programme: Programme) => boolean): void {
+  const records = file.load();
+  records.programmes = records.programmes.filter((programme) => !isMeant(programme));
+}
+
+function parseRecords(content: unknown): Records {
+  const { version, programmes } = asRecord(content);
+  const parsed = (Array.isArray(programmes) ? programmes : []).map(parseProgramme);
+  // Only the backend knows whether another agent has recorded them. It has to list them again.
+  for (const programme of parsed)
+    if (!hasHistory(programme) && (isOver(programme) || programme.isLeftToAnother))
+      programme.wish = 'unlisted';
+  return { programmes: parsed, isComplete: version === 1 };
+}
+
+/** Fields that are missing get the values of a new record. */
+function parseProgramme(content: unknown): Programme {
+  const row = asRecord(content);
+  const { wish, waiting, attempts } = row;
+  const { sinceMs, isTold } = asRecord(waiting);
+  return {
+    schedule: normalizeSchedule(row.schedule),
+    knownSinceMs: numberOrNull(row.knownSinceMs) ?? Date.now(),
+    wish: WISHES.find((known) => known === wish) ?? 'unlisted',
+    notFoundCount: numberOrNull(row.notFoundCount) ?? 0,
+    attempts: (Array.isArray(attempts) ? attempts : []).map(parseAttempt),
+    problem: textOrNull(row.problem),
+    warning: textOrNull(row.warning),
+    waiting: isRecord(waiting) ? { sinceMs: numberOrNull(sinceMs) ?? 0, isTold: isTold === true } : null,
+    interruptedAtMs: numberOrNull(row.interruptedAtMs),
+    startReply: asRecord(row.startReply),
+    isStartAnswered: row.isStartAnswered === true,
+    isLeftToAnother: row.isLeftToAnother === true,
+    isLossTold: row.isLossTold === true,
+    isMissed: row.isMissed === true,
+  };
+}
+
+function parseAttempt(content: unknown): Attempt {
+  const row = asRecord(content);
+  const recordingId = textOrNull(row.recordingId) ?? '';
+  return {
+    recordingId,
+    firstId: textOrNull(row.firstId) ?? recordingId,
+    row: ROWS.find((known) => known === row.row) ?? 'open',
+    begunAtMs: numberOrNull(row.begunAtMs) ?? 0,
+    endMs: numberOrNull(row.endMs),
+    hardCapAt: numberOrNull(row.hardCapAt),
+    file: textOrNull(row.file),
+    end: row.end === 'finished' || row.end === 'cutOff' ? row.end : null,
+    endedAtMs: numberOrNull(row.endedAtMs),
+    keptUntilMs: numberOrNull(row.keptUntilMs),
+    failure: textOrNull(row.failure),
+  };
+}

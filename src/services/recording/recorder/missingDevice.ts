@@ -1,0 +1,41 @@
+/** Watches a tuner device that does not answer, because it may only have restarted and recordings wait for it. */
+import { notifyDeviceUnreachable } from '../../notifications/raisers.js';
+import { acceptsStreams, getPrimaryDevice } from '../../tuners/deviceClient.js';
+import { retryDiscoveryNow } from '../../tuners/discovery.js';
+import type { Programme } from '../nextStep.js';
+import { allProgrammes } from '../programmes.js';
+import { effectiveWindow } from '../schedule.js';
+
+const CHECK_MS = 5000;
+
+let timer: NodeJS.Timeout | null = null;
+let start = (_: Programme): void => {};
+
+/** Sets the function that is called for each programme that waits for the device, when that answers again. */
+export function onDeviceBack(startWaiting: (programme: Programme) => void): void {
+  start = startWaiting;
+}
+
+/** Tells the user, searches for the device, and asks it until it answers or nothing waits for it any more. */
+export function watchMissingDevice(): void {
+  notifyDeviceUnreachable(true);
+  retryDiscoveryNow();
+  timer ??= setInterval(() => void check(), CHECK_MS).unref();
+}
+
+export function stopWatchingDevice(): void {
+  if (timer !== null) clearInterval(timer);
+  timer = null;
+}
+
+async function check(): Promise<void> {
+  const device = getPrimaryDevice();
+  const isBack = device !== null && (await acceptsStreams(device));
+  const waiting = allProgrammes().filter(
+    ({ problem, schedule }) =>
+      problem === 'DEVICE_UNREACHABLE' && effectiveWindow(schedule).effEndMs > Date.now(),
+  );
+  if (timer === null || (!isBack && waiting.length > 0)) return;
+  stopWatchingDevice();
+  for (const programme of waiting) start(programme);
+}

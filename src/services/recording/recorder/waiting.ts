@@ -1,0 +1,58 @@
+/**
+ * Handles the recordings that get no tuner. The scheduler tries them again at each poll, and as soon as this agent gives a
+ * tuner back. The household is told only when a later poll finds no tuner either.
+ */
+import type { Programme } from '../nextStep.js';
+import { isLasting, waitingAttempt } from '../nextStep.js';
+import type { OutcomeCode, RecordingOutcome } from '../outcome.js';
+import { saveProgrammes, stopTracking } from '../programmes.js';
+import { postFailure, reportFailure } from './backendEvents.js';
+import { emit } from './state.js';
+import { isTunerExpected } from './tunerSlot.js';
+
+/** Called when a programme gets no tuner. `isPoll` is true when a poll has started this attempt. */
+export async function waitForTuner(programme: Programme, reason: string, isPoll: boolean): Promise<void> {
+  const { id, title } = programme.schedule;
+  const { sinceMs, isTold: wasTold } = programme.waiting ?? { sinceMs: Date.now(), isTold: false };
+  const hasWaited = isPoll && isLasting(programme.schedule, sinceMs, Date.now());
+  const isTold = wasTold || (hasWaited && !isTunerExpected(programme.schedule));
+  console.warn(`[recorder] ${reason} — "${title}" is tried again when a tuner becomes free`);
+  programme.problem = 'NO_TUNER_AVAILABLE';
+  programme.waiting = { sinceMs, isTold };
+  saveProgrammes();
+  if (!isTold) return;
+  programme.isStartAnswered = false; // the user may cancel the programme while it waits
+  if (!wasTold) announceNoStart(programme, { result: 'prevented', code: 'NO_TUNER_AVAILABLE', reason });
+  if (waitingAttempt(programme) !== undefined) await endWaiting(programme, reason);
+  else if (!wasTold) await postFailure(id, reason);
+}
+
+/** Ends an attempt that has no file. */
+export async function endWaiting(programme: Programme, reason: string, code?: OutcomeCode): Promise<void> {
+  const attempt = waitingAttempt(programme);
+  if (attempt === undefined) return;
+  attempt.end = 'cutOff';
+  attempt.endedAtMs = Date.now();
+  await reportFailure(attempt, reason, code);
+  stopTracking(attempt);
+}
+
+/** Tells the listeners that nothing was captured. */
+export function announceNoStart(
+  programme: Programme,
+  how: Pick<RecordingOutcome, 'result' | 'code' | 'reason'>,
+  durationMs?: number,
+): void {
+  const { id: scheduleId, title, channelNumber } = programme.schedule;
+  programme.problem = how.code ?? null;
+  emit('outcome', {
+    ...{ scheduleId, title, channelNumber, ...how },
+    recordingId: waitingAttempt(programme)?.recordingId ?? scheduleId,
+    startedAtMs: Date.now(),
+    filePath: '',
+    durationSec: 0,
+    expectedSec: durationMs === undefined ? undefined : Math.ceil(durationMs / 1000),
+    sizeBytes: 0,
+    willBeRetried: true,
+  });
+}

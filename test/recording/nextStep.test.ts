@@ -1,0 +1,118 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { Attempt, Facts, Programme } from '../../src/services/recording/nextStep.js';
+import { mayInterruptViewer, nextStep, resumesAtOnce } from '../../src/services/recording/nextStep.js';
+import { beginAttempt, noteList, programmeOf } from '../../src/services/recording/programmes.js';
+import { normalizeSchedule } from '../../src/services/recording/schedule.js';
+
+const MIN = 60_000;
+const DAY = 24 * 60 * MIN;
+const noon = Date.parse('2026-03-14T12:00:00Z');
+beforeEach(() => void vi.useFakeTimers({ now: noon, toFake: ['Date'] }));
+
+const scheduleOf = (id: string, fromMin: number, toMin: number) => {
+  const [start_time, end_time] = [fromMin, toMin].map((min) => new Date(noon + min * MIN).toISOString());
+  return normalizeSchedule({ id, start_time, end_time, end_padding_min: 0 });
+};
+
+let count = 0;
+/** Adds a listed programme, and an attempt to record it if one is given. */
+function add(fromMin: number, toMin: number, attempt?: Partial<Attempt>): Programme {
+  count += 1;
+  const programme = programmeOf(scheduleOf(`s-${count}`, fromMin, toMin));
+  programme.wish = 'listed';
+  if (attempt) Object.assign(beginAttempt(programme), { row: 'open', file: '/tv/a.ts', ...attempt });
+  return programme;
+}
+
+const saved = { row: 'closed', end: 'cutOff', keptUntilMs: noon } as const;
+const steps: [
+  string,
+  fromMin: number,
+  toMin: number,
+  Partial<Attempt> | undefined,
+  Partial<Facts>,
+  string,
+][] = [
+  ['ahead', 1, 9, undefined, {}, 'arm'],
+  ['ahead and armed', 1, 9, undefined, { isArmed: true }, 'leave'],
+  ['ahead by more than a timer can wait', (24 * DAY) / MIN + 1, (25 * DAY) / MIN, undefined, {}, 'leave'],
+  ['begun', 0, 9, undefined, {}, 'record'],
+  ['begun, its timer late', 0, 9, undefined, { isArmed: true }, 'record'],
+  ['begun and recording', 0, 9, {}, { isActive: true }, 'extend'],
+  ['begun, recorded and ended', -9, 9, { ...saved, end: 'finished', endMs: noon + 9 * MIN }, {}, 'leave'],
+  ['begun and cut off', -9, 9, saved, {}, 'record'],
+  ['begun and cut off by a crash', -9, 9, {}, {}, 'record'],
+  ['almost over and cut off', -9, 0.4, saved, {}, 'leave'],
+  ['longer than its recording', -9, 9, { ...saved, end: 'finished', endMs: noon }, {}, 'record'],
+  ['over', -9, 0, undefined, {}, 'tellMissed'],
+  ['over, its timer late', -9, 0, undefined, { isArmed: true }, 'tellMissed'],
+  ['over and recorded', -9, 0, { ...saved, begunAtMs: noon - 9 * MIN }, {}, 'leave'],
+  ['over and recorded in part', -9, 0, { ...saved, begunAtMs: noon - 5 * MIN }, {}, 'tellCutShort'],
+  ['over and cut off by a crash that has not been settled', -9, 0, {}, {}, 'leave'],
+  ['over and was waiting for a tuner', -9, 0, { file: null }, {}, 'giveUp'],
+];
+test.each(steps)(
+  'decides the next step for a programme that is %s',
+  (_, fromMin, toMin, attempt, facts, step) => {
+    const programme = add(fromMin, toMin, attempt);
+    programme.knownSinceMs = noon - DAY;
+    expect(nextStep(programme, { nowMs: noon, isActive: false, isArmed: false, ...facts })).toBe(step);
+  },
+);
+
+const idle: Facts = { nowMs: noon, isActive: false, isArmed: false };
+test.each<[string, Partial<Programme>, string, string]>([
+  ['another agent has recorded', { isLeftToAnother: true }, 'record', 'leave'],
+  ['the user has stopped', { wish: 'stopped' }, 'leave', 'leave'],
+  ['has left the list before it was recorded', { wish: 'unlisted' }, 'leave', 'leave'],
+  ['the user has started, and the backend does not list', { wish: 'instant' }, 'record', 'tellMissed'],
+  ['the household knows to be missed', { isMissed: true }, 'record', 'leave'],
+])('decides the next step for a programme that %s', (_, change, whileItRuns, whenItIsOver) => {
+  const steps = [add(0, 9), add(-9, 0)].map((programme) => nextStep(Object.assign(programme, change), idle));
+  expect(steps).toEqual([whileItRuns, whenItIsOver]);
+});
+
+test('records the rest of an unlisted programme, until the backend has not found it twice', () => {
+  const programme = add(-9, 9, saved);
+  noteList([]);
+  const next = (notFoundCount: number, isActive: boolean) => {
+    programme.notFoundCount = notFoundCount;
+    return nextStep(programme, { ...idle, isActive });
+  };
+  expect([next(1, false), next(1, true), next(2, false), next(2, true)]).toEqual([
+    'record',
+    'extend',
+    'leave',
+    'stop',
+  ]);
+});
+
+test.each([
+  ['within the reach of its recording', 20, 40, true],
+  ['beyond the reach of its recording', 20, 80, false],
+  ['to an earlier time', -5, 80, true],
+])('a programme that is being recorded and moves %s has one record: %s', (_, fromMin, toMin, isSame) => {
+  const programme = add(-9, 9, { hardCapAt: noon + 60 * MIN });
+  const { id } = programme.schedule;
+  expect(programmeOf(scheduleOf(id, fromMin, toMin)) === programme).toBe(isSame);
+});
+
+test('the next airing of a recorded, stopped or missed schedule is a programme of its own', () => {
+  const over = [add(-9, 0, { ...saved, end: 'finished', endMs: noon }), add(-9, 0), add(-9, 0)];
+  Object.assign(over[1] ?? {}, { wish: 'stopped' });
+  Object.assign(over[2] ?? {}, { isMissed: true });
+  const again = over.map(({ schedule }) => programmeOf(scheduleOf(schedule.id, 60, 90)));
+  expect(again.map(({ attempts, wish, isMissed }) => [attempts.length, wish, isMissed])).toEqual(
+    Array(3).fill([0, 'instant', false]),
+  );
+});
+
+test('a programme without reception resumes at the next poll, and interrupts a viewer every ten minutes', () => {
+  const programme = add(-20, 20, { ...saved, endedAtMs: noon - 60_000 });
+  expect(resumesAtOnce(programme)).toBe(true);
+  Object.assign(beginAttempt(programme), { row: 'closed', file: null, end: 'cutOff', endedAtMs: noon });
+  expect(resumesAtOnce(programme)).toBe(false);
+  expect(mayInterruptViewer(programme, noon)).toBe(true);
+  programme.interruptedAtMs = noon;
+  expect([9, 10].map((min) => mayInterruptViewer(programme, noon + min * MIN))).toEqual([false, true]);
+});
