@@ -284,6 +284,7 @@ test.each([false, true])(
     const [film, other] = recorder.getActiveRecordings();
     await watchable(film?.title);
     await nextPoll();
+    await until(() => !recorder.isStartingOrRecording(waiting)); // the poll lets it look for a tuner again
     film?.process.kill('SIGKILL');
     await until(() => records.allAttempts().some(({ end }) => end === 'cutOff'));
     if (isOtherFreed) await recorder.stopRecording(other?.recordingId ?? '');
