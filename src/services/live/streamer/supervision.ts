@@ -126,7 +126,8 @@ async function takeOverFolder(start: SupervisedStart): Promise<void> {
   await olderClosed;
   // The older encoder may have left its renditions at different segments. The new encoder reads their
   // playlists with its first output.
-  if (olderClosed !== null && entry.lastProgressAt === null) await alignRungs(hlsDir, rungCount);
+  if (olderClosed !== null && entry.lastProgressAt === null)
+    await alignRungs(hlsDir, rungCount).catch((error) => console.warn(`[streamer] ${hlsDir}`, error));
   start.highestBefore = await highestSegmentOnDisk(hlsDir);
 }
 
