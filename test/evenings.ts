@@ -2,7 +2,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import type { Evening, Fault } from '../household/evenings/evening.js';
+import type { Evening } from '../household/evenings/evening.js';
 import { draw, play } from '../household/evenings/play.js';
 import { shorten, writeEvening } from '../household/evenings/shortest.js';
 
@@ -12,23 +12,20 @@ interface Options {
   folder: string;
   /** How many random evenings are played, the same in each run. */
   random: number;
-  /** The names of the faults that are not mended yet. */
-  open?: readonly string[];
 }
 
-export function testEvenings({ kind, folder, random, open = [] }: Options): void {
-  const isNew = ({ what }: Fault) => !open.includes(what);
+export function testEvenings({ kind, folder, random }: Options): void {
   const names = readdirSync(folder).filter((name) => name.endsWith('.json'));
 
   test.each(names)('the household has nothing to complain about: %s', async (name) => {
     const evening: Evening = JSON.parse(readFileSync(join(folder, name), 'utf8'));
-    expect((await play(evening)).filter(isNew)).toEqual([]);
+    expect(await play(evening)).toEqual([]);
   });
 
   test(`the household has nothing to complain about after ${random} random evenings`, async () => {
     for (let seed = 1; seed <= random; seed += 1) {
       const evening = draw[kind](seed);
-      const fault = (await play(evening)).find(isNew);
+      const [fault] = await play(evening);
       if (fault === undefined) continue;
       const shortest = writeEvening(await shorten(evening, fault.what));
       throw new Error(

@@ -66,7 +66,7 @@ async function benchLiveBreaks(print: typeof console.log): Promise<void> {
   const { startLiveBreaks, stopLiveBreaks } = await import('../../src/services/analysis/liveBreaks.js');
   const box = await startTunerBox({ ip: IP });
   try {
-    live.startStream(CHANNEL, IP, 'auto', true);
+    await live.startStream(CHANNEL, IP, 'auto', true);
     startLiveBreaks();
     while (analyserPid() === undefined) await sleep(100);
     const viewer = setInterval(() => live.touchStream(CHANNEL), 1000);

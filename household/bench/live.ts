@@ -27,15 +27,15 @@ export async function benchLive(): Promise<void> {
   const box = await startTunerBox({ ip: IP });
   const print = console.log;
   console.log = () => {}; // hides the log lines of the streamer
-  const watch = (channel: string) => {
-    live.startStream(channel, IP, 'auto', true, undefined, { segmentSec: live.HOME_SEGMENT_SEC });
+  const watch = async (channel: string) => {
+    await live.startStream(channel, IP, 'auto', true, undefined, { segmentSec: live.HOME_SEGMENT_SEC });
     return live.resolveReadyPlaylist(live.getStreamOutputDir(channel), live.streamRungCount(channel));
   };
   try {
     for (const [name, channel] of Object.entries(CHANNELS)) {
       for (const start of ['first start', 'later start']) {
         const from = performance.now();
-        while (watch(channel) === null) await sleep(10);
+        while ((await watch(channel)) === null) await sleep(10);
         const took = (performance.now() - from) / 1000;
         const over = took - 3 * live.HOME_SEGMENT_SEC - PICTURE_EVERY_SEC;
         print(
@@ -47,11 +47,12 @@ export async function benchLive(): Promise<void> {
       }
 
       const tunes = box.log.length;
-      const joins = Array.from({ length: JOINS }, () => {
+      const joins: number[] = [];
+      while (joins.length < JOINS) {
         const from = performance.now();
-        watch(channel);
-        return performance.now() - from;
-      });
+        await watch(channel);
+        joins.push(performance.now() - from);
+      }
       const asked = box.log.length - tunes;
       print(`${name}, join: at most ${Math.max(...joins).toFixed(1)} ms, ${asked} requests to the tuner`);
 

@@ -107,7 +107,7 @@ test('a live stream stops the analysis, which is repeated before all others when
   );
 
   const live = await import('../../src/services/live/streamer.js');
-  live.startStream('2.1', home.box.ip, 'auto', true);
+  await live.startStream('2.1', home.box.ip, 'auto', true);
   vi.advanceTimersByTime(10_000);
   await until(() => said('item first: a capture started; analysis stopped and re-queued'));
   await until(() => !existsSync(dirname(edges)));

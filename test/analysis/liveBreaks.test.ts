@@ -78,7 +78,7 @@ test('follows a channel while it streams, also to another drive, without a tuner
   process.env.TREVIK_LIVE_BREAKS = '0';
   startLiveBreaks();
   const live = await import('../../src/services/live/streamer.js');
-  live.startStream('2.1', home.box.ip, 'auto', true);
+  await live.startStream('2.1', home.box.ip, 'auto', true);
   await playable('2.1');
   const noStream = { error: 'no live stream on this channel', code: 'no_stream' };
   expect(await ask()).toEqual({ status: 404, body: noStream });
@@ -94,7 +94,7 @@ test('follows a channel while it streams, also to another drive, without a tuner
 
   process.env.TREVIK_LIVE_BUFFER_DIR = mkdtempSync(join(tmpdir(), 'drive-'));
   live.stopAllStreams();
-  live.startStream('2.1', home.box.ip, 'auto', true);
+  await live.startStream('2.1', home.box.ip, 'auto', true);
   const windows = new Set<number | undefined>(); // the old stream's window can still change once or twice
   await until(() => windows.add(getLiveBreaks('2.1')?.windowSec).size > 4, ANALYSIS_LIMIT_MS);
   delete process.env.TREVIK_LIVE_BUFFER_DIR;

@@ -119,6 +119,23 @@ test('serves live channels and recordings to players on the internet from the fi
   expect(await network.openPorts()).toEqual([]);
 }, 300_000);
 
+test('a player that connects directly and reports each stop through the tunnel can change the channel repeatedly', async () => {
+  backend.tunnel.helloAck = { remoteLimitsEnabled: true };
+  backend.direct.arm({ status6: 'checking' });
+  const agent = await start();
+  await agent.line('opened an IPv6 pinhole');
+  const tunnel = await vi.waitUntil(() => backend.tunnel.sockets.at(-1));
+  const authorization = `Authorization: Bearer ${backend.direct.ticket()}`;
+  // More channels than there are tuners, and than may be sent away from home at the same time.
+  for (const channel of ['5.1', '7.1', '2.2']) {
+    const playlist = `https://${PUBLIC_IP}:${directPort()}/stream/${channel}/playlist.m3u8`;
+    const ask = ['-sk', '-o', '/dev/null', '-w', '%{http_code}', '-H', authorization, playlist];
+    expect(await vi.waitFor(() => network.onInternet('curl', ...ask))).toBe('200');
+    expect((await tunnel.request(`/stream/${channel}/stop`).answer).status).toBe(200);
+  }
+  await agent.stop();
+}, 300_000);
+
 test('opens the port when the backend asks for it, and closes it after a crash at the next start', async () => {
   backend.direct.arm({ onDemand: true, status6: 'checking' });
   const agent = await start();

@@ -165,7 +165,7 @@ test('when the drive is almost full, ends live streams before it stops a recordi
   const live = await import('../../src/services/live/streamer.js');
   await home.record();
   const watch = async () => {
-    live.startStream('7.1', home.box.ip, '480p', true, undefined, { deviceBusy: null });
+    await live.startStream('7.1', home.box.ip, '480p', true, undefined, { deviceBusy: null });
     drive.freeBytes = 2.14e9;
     await beat();
     await until(() => !live.isStreamActive('7.1'));

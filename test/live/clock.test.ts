@@ -15,9 +15,7 @@ const home = await startHousehold({ tuners: 2 });
 const { box } = home;
 const { ip } = box;
 const { recordProbeSuccess } = await import('../../src/services/live/probeCache.js');
-const { reserveStartNumber, resolveStreamBase } = await import(
-  '../../src/services/live/streamer/liveBuffer.js'
-);
+const { nextSegmentOf, resolveStreamBase } = await import('../../src/services/live/streamer/liveBuffer.js');
 const { mediaPlaylists, readSegmentList } = await import('../../src/services/live/streamer/playlists.js');
 const { ensureCleanupTimer, tunerUserOf } = await import('../../src/services/live/streamer/release.js');
 const { activeStreams } = await import('../../src/services/live/streamer/state.js');
@@ -48,7 +46,9 @@ function running(channel: string, facts: Partial<LiveStreamEntry> = {}): void {
     rungCount: null,
     quality: 'auto',
     firstSegment: 0,
+    hasSegments: true,
     lastProgressAt: null,
+    lastProgressValue: -1,
     createdAt: now,
     lastAccess: now,
     warmSince: null,
@@ -72,21 +72,21 @@ function running(channel: string, facts: Partial<LiveStreamEntry> = {}): void {
 
 test('gives up a channel without a signal after 25 s and reports the reason', async () => {
   box.faults.silent = true;
-  live.startStream('5.1', ip);
+  await live.startStream('5.1', ip);
   seconds(24);
-  expect(live.getStartupStatus('5.1')).toMatchObject({ phase: 'starting', segments: 0 });
+  expect(await live.getStartupStatus('5.1')).toMatchObject({ phase: 'starting', segments: 0 });
   seconds(1);
   expect(live.isStreamActive('5.1')).toBe(false);
-  expect(live.getStartupStatus('5.1').failure?.reason).toContain('no output after 25s');
+  expect((await live.getStartupStatus('5.1')).failure?.reason).toContain('no output after 25s');
 });
 
 test('retries a start that failed with the short probe with the long one', async () => {
   recordProbeSuccess('2.2', 'long', null);
   box.faults.silent = true;
-  live.startStream('2.2', ip, '480p');
+  await live.startStream('2.2', ip, '480p');
   seconds(25);
   expect([live.isStreamActive('2.2'), live.isStartRetryPending('2.2')]).toEqual([false, true]);
-  expect(live.getStartupStatus('2.2').phase).toBe('starting');
+  expect((await live.getStartupStatus('2.2')).phase).toBe('starting');
   box.faults.silent = false;
   await playable('2.2');
 });
@@ -94,7 +94,7 @@ test('retries a start that failed with the short probe with the long one', async
 test('reports a start whose tuner was taken by others, without a cooldown for the channel', async () => {
   recordProbeSuccess('7.1', 'long', null);
   box.faults.silent = true;
-  live.startStream('7.1', ip, '480p');
+  await live.startStream('7.1', ip, '480p');
   seconds(25);
   for (const channel of ['2.2', '5.1']) running(channel);
   await vi.waitFor(() =>
@@ -108,7 +108,7 @@ test('reports a start whose tuner was taken by others, without a cooldown for th
 test('does not retry a start after its viewer has left', async () => {
   recordProbeSuccess('2.2', 'long', null);
   box.faults.silent = true;
-  live.startStream('2.2', ip, '480p');
+  await live.startStream('2.2', ip, '480p');
   await vi.waitFor(() => expect(box.openStreams()).toBe(1));
   seconds(25);
   live.releaseStream('2.2');
@@ -116,14 +116,14 @@ test('does not retry a start after its viewer has left', async () => {
   expect([live.isStreamActive('2.2'), live.isStartRetryPending('2.2')]).toEqual([false, false]);
 });
 
-test('retries a start for the other viewers when the one who asked for another quality leaves', () => {
+test('retries a start for the other viewers when the one who asked for another quality leaves', async () => {
   running('2.2');
   const folder = live.getStreamOutputDir('2.2');
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, 'stream.m3u8'), '#EXTM3U\n#EXTINF:1,\nstream0.ts\n');
   recordProbeSuccess('2.2', 'long', null);
   box.faults.silent = true;
-  live.startStream('2.2', ip, 'best');
+  await live.startStream('2.2', ip, 'best');
   seconds(25);
   live.releaseStream('2.2');
   expect(live.isStartRetryPending('2.2')).toBe(true);
@@ -131,16 +131,17 @@ test('retries a start for the other viewers when the one who asked for another q
 
 test('a ladder keeps its renditions aligned, and its segment numbers only increase after a restart', async () => {
   vi.stubEnv('TREVIK_ABR_LADDER', '1');
-  const rungs = (count: number) => {
+  const rungs = async (count: number) => {
     const files = mediaPlaylists(live.getStreamOutputDir('2.2'), count);
-    return files.map((file) => readSegmentList(file) ?? expect.fail(`${file} is missing`));
+    const lists = await Promise.all(files.map(readSegmentList));
+    return lists.map((list, at) => list ?? expect.fail(`${files[at]} is missing`));
   };
   const written = (count: number, next: number) =>
     vi.waitFor(
-      () => expect(Math.min(...rungs(count).map((rung) => rung.next))).toBeGreaterThan(next),
+      async () => expect(Math.min(...(await rungs(count)).map((rung) => rung.next))).toBeGreaterThan(next),
       15_000,
     );
-  live.startStream('2.2', ip, '480p', true, undefined, { segmentSec: 1 });
+  await live.startStream('2.2', ip, '480p', true, undefined, { segmentSec: 1 });
   await playable('2.2');
   for (let i = 0; i < 13; i += 1) {
     live.touchStream('2.2');
@@ -148,17 +149,17 @@ test('a ladder keeps its renditions aligned, and its segment numbers only increa
   }
   expect(live.isStreamActive('2.2')).toBe(true);
 
-  const { first, next } = rungs(1)[0] ?? expect.fail();
-  live.startStream('2.2', ip, '720p', true, undefined, { segmentSec: 1 });
+  const { first, next } = (await rungs(1))[0] ?? expect.fail();
+  await live.startStream('2.2', ip, '720p', true, undefined, { segmentSec: 1 });
   await written(2, next + 2);
-  expect(rungs(2).map((rung) => rung.first)).toEqual([first, first]);
-  await vi.waitFor(() => expect(new Set(rungs(2).map((rung) => rung.next)).size).toBe(1));
+  expect((await rungs(2)).map((rung) => rung.first)).toEqual([first, first]);
+  await vi.waitFor(async () => expect(new Set((await rungs(2)).map((rung) => rung.next)).size).toBe(1));
   expect(existsSync(join(live.getStreamOutputDir('2.2'), 'stream.m3u8'))).toBe(false);
 
-  const reached = rungs(2)[0]?.next ?? 0;
+  const reached = (await rungs(2))[0]?.next ?? 0;
   live.stopStream('2.2');
   await vi.waitFor(() => expect(existsSync(live.getStreamOutputDir('2.2'))).toBe(false));
-  expect(reserveStartNumber('2.2', live.getStreamOutputDir('2.2'))).toBeGreaterThanOrEqual(reached);
+  expect(nextSegmentOf('2.2')).toBeGreaterThanOrEqual(reached);
 });
 
 test('only segment requests keep a stream running, and one of them revives a released stream', () => {
@@ -185,7 +186,7 @@ test('logs an error of an encoder at most every 10 s, however many a weak signal
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
   running('2.2', { releaseTuner() {} });
   const entry = activeStreams.get('2.2') ?? expect.fail();
-  const noteErrorLine = superviseStart({ channel: '2.2', deviceIp: ip, entry });
+  const noteErrorLine = superviseStart({ channel: '2.2', deviceIp: ip, entry, isOwnTuner: false });
   for (let line = 0; line < 200; line += 1) {
     noteErrorLine('[mpeg2video @ 0x1] Invalid mb type in P-frame');
     vi.advanceTimersByTime(100);
@@ -196,7 +197,7 @@ test('logs an error of an encoder at most every 10 s, however many a weak signal
 test('a watched playlist channel can be started again a minute after its encoder has stopped working', async () => {
   const url = `http://${ip}:5004/auto/v2.2`;
   const source = { channelNumber: '900', sourceType: 'm3u', url, consumesTuner: false, drm: false };
-  live.startStream('900', '', '480p', true, source);
+  await live.startStream('900', '', '480p', true, source);
   await playable('900');
   const folder = live.getStreamOutputDir('900');
   seconds(1);
@@ -233,17 +234,20 @@ test('a recording gets a tuner from idle streams first, and then from watched on
   expect(live.isStreamActive('900')).toBe(true);
 });
 
-test('tells viewers that all tuners are in use when a recording takes the tuner of a starting channel', () => {
-  live.startStream('2.2', ip);
+test('tells viewers that all tuners are in use when a recording takes the tuner of a starting channel', async () => {
+  await live.startStream('2.2', ip);
   expect(freeTuner({ purpose: 'recording', channel: '5.1' })).toBe('2.2');
-  expect(live.getStartupStatus('2.2').failure).toEqual({ reason: 'All tuners in use', retryable: true });
+  expect((await live.getStartupStatus('2.2')).failure).toEqual({
+    reason: 'All tuners in use',
+    retryable: true,
+  });
 });
 
-test('stops only as many idle streams as needed, although the device still reports their tuners as busy', () => {
+test('stops only as many idle streams as needed, although the device still reports their tuners as busy', async () => {
   const now = Date.now();
   running('2.2', { warmSince: now - 5000 });
   running('7.1', { warmSince: now - 3000 });
-  live.startStream('5.1', ip, '480p', true, undefined, { deviceBusy: new Set([0, 1]) });
+  await live.startStream('5.1', ip, '480p', true, undefined, { deviceBusy: new Set([0, 1]) });
   expect(live.getActiveStreamsInfo().map(({ channel }) => channel)).toEqual(['7.1', '5.1']);
 });
 
@@ -263,10 +267,10 @@ test('a stream that only serves break detection leaves one tuner free', () => {
 });
 
 test('shortens the buffers of running and new streams while the drive has no space for a recording', async () => {
-  const { dir } = resolveStreamBase();
+  const { dir } = await resolveStreamBase();
   const drive = (...options: string[]) => execFileSync('mount', [...options, dir]);
   drive('-t', 'tmpfs', '-o', 'size=8g', 'buffers');
-  live.startStream('2.2', ip, '480p');
+  await live.startStream('2.2', ip, '480p');
   await playable('2.2');
   seconds(10);
   expect(live.streamWindowMaxSec('2.2')).toBe(5400);
@@ -274,17 +278,17 @@ test('shortens the buffers of running and new streams while the drive has no spa
   drive('-o', 'remount,size=5g');
   seconds(10);
   await vi.waitFor(() => expect(live.streamWindowMaxSec('2.2')).toBe(600));
-  live.startStream('5.1', ip, '480p');
+  await live.startStream('5.1', ip, '480p');
   expect(live.streamWindowMaxSec('5.1')).toBe(600);
   live.stopAllStreams();
   execFileSync('umount', ['--lazy', dir]);
 });
 
-test('new streams use the temporary folder when the buffer folder is not writable, and running ones keep theirs', () => {
+test('new streams use the temporary folder when the buffer folder is not writable, and running ones keep theirs', async () => {
   running('2.2');
   const before = live.getStreamOutputDir('2.2');
   vi.stubEnv('TREVIK_LIVE_BUFFER_DIR', '/dev/null/no-folder');
-  expect(resolveStreamBase().fallback).toBe(true);
+  expect((await resolveStreamBase()).fallback).toBe(true);
   expect(live.getStreamOutputDir('5.1')).toBe(join(tmpdir(), 'trevik-stream-5_1'));
   expect(live.getStreamOutputDir('2.2')).toBe(before);
 });

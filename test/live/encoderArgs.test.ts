@@ -60,7 +60,7 @@ async function produce(args: string[], seconds: number, playlists: string[]): Pr
   ];
   return Promise.all(
     playlists.map(async (file) => {
-      const [first] = readSegmentList(file)?.text.match(/^stream.*\.ts$/m) ?? [];
+      const [first] = (await readSegmentList(file))?.text.match(/^stream.*\.ts$/m) ?? [];
       const { stdout } = await run(resolveFfprobeBin(), [...probe, join(folder, first ?? 'missing')]);
       return stdout.trim().split(/\s/)[0] ?? '';
     }),
@@ -75,7 +75,7 @@ test('starts a home stream with half-second segments, and does not enlarge a sma
   });
   const [size] = await produce(args, 3, [playlist]);
   expect(Number(size?.split('x')[0])).toBeLessThan(1280);
-  const lengths = [...(readSegmentList(playlist)?.text.matchAll(/#EXTINF:([\d.]+)/g) ?? [])];
+  const lengths = [...((await readSegmentList(playlist))?.text.matchAll(/#EXTINF:([\d.]+)/g) ?? [])];
   expect(lengths.slice(0, 4).map((length) => Math.round(Number(length[1]) * 10))).toEqual([5, 5, 5, 5]);
 });
 

@@ -19,7 +19,7 @@ const live = await import('../../src/services/live/streamer.js');
 afterAll(() => home.close());
 
 test.each(['2.1', '5.1', '105.1'])('channel %s plays, whatever its codec', async (channel) => {
-  live.startStream(channel, home.box.ip, '480p');
+  await live.startStream(channel, home.box.ip, '480p');
   await playable(channel);
   live.stopStream(channel);
   expect(live.getRecentStartFailure(channel)).toBeNull();

@@ -4,13 +4,13 @@ import { setTimeout as delay } from 'node:timers/promises'; // the real one: tes
 export async function playable(channel: string): Promise<string> {
   const live = await import('../../src/services/live/streamer.js');
   for (;;) {
-    const playlist = live.resolveReadyPlaylist(
+    const playlist = await live.resolveReadyPlaylist(
       live.getStreamOutputDir(channel),
       live.streamRungCount(channel),
     );
     if (playlist !== null) return playlist;
     if (!live.isStreamActive(channel) && !live.isStartRetryPending(channel))
-      throw new Error(`the stream ended: ${JSON.stringify(live.getStartupStatus(channel))}`);
+      throw new Error(`the stream ended: ${JSON.stringify(await live.getStartupStatus(channel))}`);
     await delay(50);
   }
 }

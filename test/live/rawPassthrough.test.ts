@@ -118,7 +118,7 @@ test.each([
 
 test("a live stream reads the channel's raw session instead of using a second tuner", async () => {
   const viewer = await join('2.2');
-  live.startStream('2.2', ip, '480p');
+  await live.startStream('2.2', ip, '480p');
   await playable('2.2');
   expect(tunes()).toEqual(['connect /tuner0/v2.2']);
   expect(session()).toMatchObject({ clients: 2, feeds: 1 });
@@ -132,7 +132,7 @@ test("a live stream reads the channel's raw session instead of using a second tu
 test('a raw session keeps its tuner for the encoder that is about to read it when its viewer leaves', async () => {
   const recording = new TunerUse({ purpose: 'recording', channel: '7.1', label: 'recording' });
   const viewer = await join('2.2');
-  live.startStream('2.2', ip, '480p');
+  await live.startStream('2.2', ip, '480p');
   viewer.leave();
   await vi.waitFor(() => expect(session()).toMatchObject({ clients: 0 }), { interval: 1 });
   expect(live.admitRawTuner('5.1')).toBe(false);

@@ -214,7 +214,7 @@ test.each(parties.map((party) => [party.who, party.soon, party.later, party] as 
   (_who, _soon, _later, party) => {
     const { who: channel, plays, waits, fetches, soon, later } = party;
     vi.useFakeTimers();
-    activeStreams.set(channel, { segmentSec: 2 } as LiveStreamEntry);
+    activeStreams.set(channel, { segmentSec: 2, replacedAt: null } as LiveStreamEntry);
     for (const key of plays) waitForStart(channel, key)('plays');
     if (waits) waitForStart(channel, waits);
     vi.advanceTimersByTime(20_000);

@@ -25,23 +25,21 @@ afterEach(async () => {
 const tuning = { segmentSec: 1, deviceBusy: new Set<number>() };
 const count = (kind: string) => box.log.filter((event) => event.kind === kind).length;
 
-function segmentsOf(channel: string, playlist = 'stream.m3u8') {
-  const list = readSegmentList(join(live.getStreamOutputDir(channel), playlist));
+async function segmentsOf(channel: string, playlist = 'stream.m3u8') {
+  const list = await readSegmentList(join(live.getStreamOutputDir(channel), playlist));
   if (list === null) throw new Error('no playlist');
   const names = list.text.split('\n').filter((line) => line.endsWith('.ts'));
   return { ...list, names };
 }
 
 test('of four simultaneous starts on two tuners, two run and two are refused without asking the device', async () => {
-  const outcomes = ['2.1', '2.2', '5.1', '7.1'].map((channel) => {
-    try {
-      return live.startStream(channel, ip, '480p', true, undefined, tuning);
-    } catch (error) {
-      return error;
-    }
-  });
-  expect(outcomes.slice(2)).toEqual([expect.any(live.TunersBusyError), expect.any(live.TunersBusyError)]);
-  await Promise.all([playable('2.1'), playable('2.2')]);
+  const starts = ['2.1', '2.2', '5.1', '7.1'].map((channel) =>
+    live.startStream(channel, ip, '480p', true, undefined, tuning),
+  );
+  const refusals = (await Promise.allSettled(starts)).filter(({ status }) => status === 'rejected');
+  const refusal = { reason: expect.any(live.TunersBusyError) };
+  expect(refusals).toMatchObject([refusal, refusal]);
+  await Promise.all(live.getActiveStreamsInfo().map(({ channel }) => playable(channel)));
   expect(
     box.log
       .filter(({ kind }) => kind === 'connect')
@@ -54,19 +52,19 @@ test('of four simultaneous starts on two tuners, two run and two are refused wit
 
 test('continues a channel at another quality without a gap, even if its tuner is not free yet and the viewer who asked has left', async () => {
   const giveBack = box.occupy(1, '7.1');
-  live.startStream('2.2', ip, '480p', true, undefined, tuning);
+  await live.startStream('2.2', ip, '480p', true, undefined, tuning);
   await playable('2.2');
-  const before = segmentsOf('2.2');
+  const before = await segmentsOf('2.2');
 
   box.faults.refusesFirst = true;
-  live.startStream('2.2', ip, 'auto', true, undefined, tuning);
-  expect(live.getStartupStatus('2.2')).toMatchObject({ quality: 'auto' });
+  await live.startStream('2.2', ip, 'auto', true, undefined, tuning);
+  expect(await live.getStartupStatus('2.2')).toMatchObject({ quality: 'auto' });
   live.releaseStream('2.2', 'exit'); // the other viewers are still there
-  await vi.waitFor(() => expect(segmentsOf('2.2').next).toBeGreaterThan(before.next + 2), {
+  await vi.waitFor(async () => expect((await segmentsOf('2.2')).next).toBeGreaterThan(before.next + 2), {
     timeout: 15_000,
     interval: 50,
   });
-  const after = segmentsOf('2.2');
+  const after = await segmentsOf('2.2');
   expect(count('refuse')).toBeGreaterThan(0);
   expect(after.first).toBe(before.first);
   expect(after.names.slice(0, before.names.length)).toEqual(before.names);
@@ -76,11 +74,11 @@ test('continues a channel at another quality without a gap, even if its tuner is
 
 test('a stream that changes its quality before its first picture lists no empty segment', async () => {
   for (const afterMs of [700, 850, 1000]) {
-    live.startStream('2.2', ip, '480p', true, undefined, tuning);
+    await live.startStream('2.2', ip, '480p', true, undefined, tuning);
     await delay(afterMs);
-    live.startStream('2.2', ip, 'auto', true, undefined, tuning);
+    await live.startStream('2.2', ip, 'auto', true, undefined, tuning);
     await playable('2.2');
-    const sizes = segmentsOf('2.2').names.map(
+    const sizes = (await segmentsOf('2.2')).names.map(
       (name) => statSync(join(live.getStreamOutputDir('2.2'), name)).size,
     );
     expect(Math.min(...sizes)).toBeGreaterThan(0);
@@ -90,10 +88,10 @@ test('a stream that changes its quality before its first picture lists no empty 
 });
 
 test('another channel cannot take the tuner of a stream that is changing its quality', async () => {
-  for (const channel of ['7.1', '2.2']) live.startStream(channel, ip, '480p', true, undefined, tuning);
+  for (const channel of ['7.1', '2.2']) await live.startStream(channel, ip, '480p', true, undefined, tuning);
   await Promise.all([playable('7.1'), playable('2.2')]);
   box.faults.refusesFirst = true;
-  live.startStream('2.2', ip, 'auto', true, undefined, tuning);
+  await live.startStream('2.2', ip, 'auto', true, undefined, tuning);
   await vi.waitFor(
     () => {
       live.touchStream('7.1'); // the agent stops a stream that nobody watches for 20 s
@@ -101,18 +99,20 @@ test('another channel cannot take the tuner of a stream that is changing its qua
     },
     { interval: 5 },
   );
-  expect(() => live.startStream('5.1', ip, '480p', true, undefined, tuning)).toThrow(live.TunersBusyError);
+  await expect(live.startStream('5.1', ip, '480p', true, undefined, tuning)).rejects.toThrow(
+    live.TunersBusyError,
+  );
   await vi.waitFor(() => expect(live.getActiveStreamsInfo()).toHaveLength(2));
 });
 
 test('a channel that is stopped and restarted repeatedly always plays, with increasing segment numbers', async () => {
   let last = 0;
   for (let round = 0; round < 4; round += 1) {
-    live.startStream('2.2', ip, '480p', true, undefined, tuning);
+    await live.startStream('2.2', ip, '480p', true, undefined, tuning);
     // One segment may come from the old encoder.
-    const played = () => expect(segmentsOf('2.2').next).toBeGreaterThan(last + 1);
+    const played = async () => expect((await segmentsOf('2.2')).next).toBeGreaterThan(last + 1);
     await vi.waitFor(played, { interval: 50 });
-    last = segmentsOf('2.2').next;
+    last = (await segmentsOf('2.2')).next;
     live.stopStream('2.2');
     if (round % 2 === 1) await vi.waitFor(() => expect(box.openStreams()).toBe(0));
   }
@@ -121,7 +121,7 @@ test('a channel that is stopped and restarted repeatedly always plays, with incr
 test('lets the device choose after it has refused the named tuner', async () => {
   const giveBack = box.occupy(0, '7.1');
   // The reading is outdated: it shows tuner 0 as free.
-  live.startStream('2.2', ip, '480p', true, undefined, tuning);
+  await live.startStream('2.2', ip, '480p', true, undefined, tuning);
   await playable('2.2');
   expect(box.log.filter(({ kind }) => kind !== 'page').map(({ kind, path }) => [kind, path])).toEqual([
     ['refuse', '/tuner0/v2.2'],
@@ -136,7 +136,7 @@ test('a start waits for a tuner that is changing hands, even if earlier starts w
     const previous = new TunerUse({ purpose: 'live', channel: '7.1', label: 'live 7.1' });
     previous.hold(ip, 0)();
     previous.leave();
-    live.startStream('2.2', ip, '480p', true, undefined, tuning);
+    await live.startStream('2.2', ip, '480p', true, undefined, tuning);
     // The named tuner refuses first, then the whole device.
     await vi.waitFor(() => expect(count('refuse')).toBe(2 * round), { interval: 5 });
     await vi.waitFor(() => expect(live.isStartRetryPending('2.2')).toBe(true), { interval: 5 });
@@ -148,21 +148,21 @@ test('a start waits for a tuner that is changing hands, even if earlier starts w
 
 test('an encoder that hangs does not block its tuner for the next channel', async () => {
   const giveBack = box.occupy(1, '5.1');
-  live.startStream('7.1', ip, '480p', true, undefined, tuning);
+  await live.startStream('7.1', ip, '480p', true, undefined, tuning);
   await playable('7.1');
   activeStreams.get('7.1')?.process.kill('SIGSTOP');
   live.stopStream('7.1');
-  live.startStream('2.2', ip, '480p', true, undefined, tuning);
+  await live.startStream('2.2', ip, '480p', true, undefined, tuning);
   await playable('2.2');
   giveBack();
 });
 
-test('throws a specific error for encrypted channels and for busy ATSC 3.0 tuners', () => {
-  expect(() => live.startStream('9.1', ip)).toThrow(live.DrmChannelError);
+test('throws a specific error for encrypted channels and for busy ATSC 3.0 tuners', async () => {
+  await expect(live.startStream('9.1', ip)).rejects.toThrow(live.DrmChannelError);
   setTunerCount(4);
   const user = { purpose: 'recording', channel: '105.1', label: 'recording' } as const;
   const recordings = [new TunerUse(user), new TunerUse(user)]; // both of the tuners that support ATSC 3.0
-  expect(() => live.startStream('105.1', ip)).toThrow(live.Atsc3TunersBusyError);
+  await expect(live.startStream('105.1', ip)).rejects.toThrow(live.Atsc3TunersBusyError);
   for (const recording of recordings) recording.leave();
   setTunerCount(2);
 });
@@ -170,11 +170,11 @@ test('throws a specific error for encrypted channels and for busy ATSC 3.0 tuner
 test('starts a cooldown after three failed starts and reports when it ends', async () => {
   const gone = '5.9'; // the device does not know this channel any more
   for (let i = 0; i < 3; i += 1) {
-    live.startStream(gone, ip);
+    await live.startStream(gone, ip);
     await expect(playable(gone)).rejects.toThrow('"phase":"failed"');
   }
-  expect(live.getStartupStatus(gone).failure).toMatchObject({ retryable: false });
-  expect(() => live.startStream(gone, ip)).toThrow(live.ChannelUnavailableError);
+  expect((await live.getStartupStatus(gone)).failure).toMatchObject({ retryable: false });
+  await expect(live.startStream(gone, ip)).rejects.toThrow(live.ChannelUnavailableError);
 });
 
 test('a playlist channel uses no tuner, and its address does not appear in the log', async () => {
@@ -185,12 +185,11 @@ test('a playlist channel uses no tuner, and its address does not appear in the l
   const giveBack = [box.occupy(0, '7.1'), box.occupy(1, '7.1')];
   const url = `http://ann:secret@${ip}:5004/secret/v2.2?token=secret`;
   const source = { channelNumber: '900', sourceType: 'm3u', url, consumesTuner: false, drm: false };
-  live.startStream('900', '', 'auto', true, source);
+  await live.startStream('900', '', 'auto', true, source);
   await expect(playable('900')).rejects.toThrow('"phase":"failed"');
   expect(lines.join('\n')).toContain('404');
   expect(lines.join('\n')).not.toContain('secret');
-  expect(() => live.startStream('901', '', 'auto', true, { ...source, url: 'file:/etc/hosts' })).toThrow(
-    'is not a web address',
-  );
+  const file = { ...source, url: 'file:/etc/hosts' };
+  await expect(live.startStream('901', '', 'auto', true, file)).rejects.toThrow('is not a web address');
   for (const back of giveBack) back();
 });

@@ -110,7 +110,7 @@ test('playlist tiles use no tuner, and with them nothing is sent over the backen
 test('warm streams give way to the multiview, and a running multiview stays as it is if there are too few tuners to grow', async () => {
   const live = await import('../../src/services/live/streamer.js');
   const { ip } = home.box;
-  for (const channel of ['2.2', '7.1']) live.startStream(channel, ip);
+  for (const channel of ['2.2', '7.1']) await live.startStream(channel, ip);
   live.releaseStream('7.1', 'exit', '');
   await start('2sym', RED, GREEN);
   await allPlay();

@@ -66,7 +66,7 @@ test('counts a tuner that this agent uses for live TV as free', async () => {
   const { isTunerAvailable } = await import('../../src/services/tuners/deviceClient.js');
   await vi.waitFor(async () => expect(await isTunerAvailable()).toBe(false));
   await check({});
-  streamer.startStream('7.1', home.box.ip, '480p', true, undefined, { deviceBusy: new Set() });
+  await streamer.startStream('7.1', home.box.ip, '480p', true, undefined, { deviceBusy: new Set() });
   await check({});
   streamer.stopAllStreams();
   expect(warned()).toEqual(['NO_TUNER_AVAILABLE']);

@@ -74,7 +74,7 @@ test('simultaneous recordings get separate tuners and files, and a playlist chan
 test('a recording takes the tuner of a live stream, but not of another recording', async () => {
   const { box } = home;
   await home.record();
-  streamer.startStream('7.1', box.ip, '480p', true, undefined, { deviceBusy: new Set() });
+  await streamer.startStream('7.1', box.ip, '480p', true, undefined, { deviceBusy: new Set() });
   await home.record();
   expect(streamer.isStreamActive('7.1')).toBe(false);
   expect(recorder.getActiveRecordings()).toHaveLength(2);
@@ -85,7 +85,7 @@ test('a recording takes the tuner of a live stream, but not of another recording
 test('a recording whose drive is not connected takes no tuner from a viewer', async () => {
   const watched = ['7.1', '5.1'];
   for (const channel of watched)
-    streamer.startStream(channel, home.box.ip, '480p', true, undefined, { deviceBusy: null });
+    await streamer.startStream(channel, home.box.ip, '480p', true, undefined, { deviceBusy: null });
   process.env.TREVIK_RECORDINGS_DIR = '/media/nobody/Recordings';
   await home.record().finally(() => delete process.env.TREVIK_RECORDINGS_DIR);
   expect(home.outcomes).toMatchObject([{ code: 'RECORDINGS_VOLUME_ABSENT' }]);

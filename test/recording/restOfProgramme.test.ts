@@ -54,7 +54,9 @@ test.each(['viewers', 'other recordings'])(
     const channels = ['5.1', '7.1'];
     for (const channel_number of channels)
       if (users === 'viewers')
-        streamer.startStream(channel_number, home.box.ip, '480p', true, undefined, { deviceBusy: null });
+        await streamer.startStream(channel_number, home.box.ip, '480p', true, undefined, {
+          deviceBusy: null,
+        });
       else home.backend.schedules.add(0, 6000, { channel_number });
     const asked = () =>
       home.backend
@@ -282,6 +284,7 @@ test.each([false, true])(
     const [film, other] = recorder.getActiveRecordings();
     await watchable(film?.title);
     await nextPoll();
+    await until(() => !recorder.isStartingOrRecording(waiting)); // the poll lets it look for a tuner again
     film?.process.kill('SIGKILL');
     await until(() => records.allAttempts().some(({ end }) => end === 'cutOff'));
     if (isOtherFreed) await recorder.stopRecording(other?.recordingId ?? '');

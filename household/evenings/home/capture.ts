@@ -17,6 +17,7 @@ const CONNECT_MS = 150;
 const TUNE_MS = 1500;
 const GIVE_UP_MS = 30_000;
 const PROGRESS_MS = 20_000;
+const LOOK_MS = 1000;
 
 export class Capture extends EventEmitter {
   static pids = 100;
@@ -108,7 +109,7 @@ export class Capture extends EventEmitter {
   #record(channel: string): void {
     const { disk } = this.#home;
     try {
-      if (disk.isSilent) this.freeze();
+      if (disk.isSilent) this.#after(LOOK_MS, () => this.#record(channel));
       else this.#media = disk.record(this.path, channel);
     } catch (error) {
       this.#fail(`Error opening output: ${error}`);

@@ -38,6 +38,7 @@ export class Encoder extends EventEmitter {
   #list: number[] | null = null;
   #next = 0;
   #heardMs = 0;
+  readonly #startedMs: number;
 
   constructor(
     { clock, box, disk }: Surroundings,
@@ -46,6 +47,7 @@ export class Encoder extends EventEmitter {
   ) {
     super();
     this.#clock = clock;
+    this.#startedMs = clock.now;
     this.#box = box;
     this.#disk = disk;
     this.#onErrorLine = onErrorLine;
@@ -108,7 +110,8 @@ export class Encoder extends EventEmitter {
       this.#heardMs = now;
       if (this.#list === null) this.#open();
       else this.#write();
-      if (!this.isOver) this.stdout.emit('data', `frame=${now}\nout_time_ms=${now}\n`);
+      const microseconds = 1000 * (now - this.#startedMs); // ffmpeg calls them "ms"
+      if (!this.isOver) this.stdout.emit('data', `out_time_ms=${microseconds}\n`);
     }
     this.#after(this.#segmentMs, () => this.#encode());
   }

@@ -2,7 +2,7 @@
 import type { Fault } from '../evening.js';
 import { MIN } from '../evening.js';
 import type { Programme, Row } from '../home/backend.js';
-import type { Home, Obstacle } from '../home/home.js';
+import type { Home } from '../home/home.js';
 import { WEB_CHANNELS } from '../home/webChannels.js';
 
 interface SavedFile {
@@ -103,13 +103,6 @@ function missingMoments(startMs: number, endMs: number, files: SavedFile[]): num
   return missing;
 }
 
-/** During an outage, the agent does not hear that it may use the tuner box again. */
-function knownEndMs({ obstacles }: Home, { what, toMs }: Obstacle): number {
-  if (what !== 'anotherRecorder') return toMs;
-  const outages = obstacles.filter((one) => one.what === 'backend' && one.fromMs <= toMs && toMs < one.toMs);
-  return Math.max(toMs, ...outages.map((outage) => outage.toMs));
-}
-
 /** Every minute that could be recorded is on the drive, once. */
 function checkMinutes(home: Home, { programme, startMs, files }: Result, complain: Complain): void {
   const { endMs, isCancelled, unwantedMs } = programme;
@@ -131,7 +124,7 @@ function couldRecord(home: Home, programme: Programme, ms: number): boolean {
   const { channel, sentMs } = programme;
   if (sentMs === null || ms < sentMs + RECOVERY_MS) return false;
   const inTheWay = home.obstacles.filter(
-    (one) => one.fromMs < ms + STEP_MS && ms < knownEndMs(home, one) + RECOVERY_MS,
+    ({ what, fromMs, toMs }) => fromMs < ms + STEP_MS && ms < toMs + recoveryMs(home, what),
   );
   const neighbours = inTheWay.filter(({ what }) => what === 'neighbour').length;
   const isWeb = WEB_CHANNELS.includes(channel);
@@ -145,6 +138,11 @@ function couldRecord(home: Home, programme: Programme, ms: number): boolean {
   if (!isWeb && others.length + neighbours >= home.tuners) return false;
   const harmless = isWeb ? HARMLESS_FOR_WEB : HARMLESS;
   return !inTheWay.some((one) => !harmless.includes(one.what) && (one.channel ?? channel) === channel);
+}
+
+/** Without reception, a recording takes the tuner from a viewer only every ten minutes. */
+function recoveryMs({ interruptions }: Home, what: string): number {
+  return RECOVERY_MS + (what === 'noSignal' && interruptions.length > 0 ? 10 * MIN : 0);
 }
 
 /** Nothing is recorded once the agent can know that nobody wants it. */

@@ -9,10 +9,10 @@ import type { Leaving, Viewer } from './viewer.js';
 
 const SEC = 1000;
 /**
- * A start takes 8 s away from home. Before it, the agent may need 3 s to find out whether the viewer's old channel is still
- * watched, and 1 s to stop that channel's encoder.
+ * A start takes 8 s away from home. Before it, a refused player waits 4 s until it asks again, and the agent may need 3 s to
+ * find out whether the viewer's old channel is still watched, and 1 s to stop that channel's encoder.
  */
-const PATIENCE_MS = 13 * SEC;
+const PATIENCE_MS = 16 * SEC;
 /** A channel that has failed three times is refused for a minute. */
 const RECOVERY_MS = 75 * SEC;
 const CRASH_RECOVERY_MS = 10 * SEC;
@@ -23,6 +23,8 @@ const AFTER_NEIGHBOUR_MS = 2 * SEC;
 /** 30 s for a quick return, after at most 25 s for a start. */
 const UNUSED_MS = 60 * SEC;
 const PREWARM_MS = 100 * SEC;
+/** The agent searches for the box then. That a picture follows is checked on the screen. */
+const UNKNOWN_BOX = /No HDHomeRun device/;
 const BUSY_REASON = /tuners in use|tuners are busy|capable tuner/i;
 const LIMIT_REASON = 'already sending';
 /** After so long without a request, a stream no longer counts towards the limit. */
@@ -130,7 +132,8 @@ export class Judge {
         this.#complain('free, but in use', detail);
       if (clock.now - Math.max(viewer.blockedMs, viewer.excusedMs) > 5 * SEC)
         this.#complain('false busy', detail, viewer);
-    } else if (viewer.excusedMs < clock.now) this.#complain('false reason', detail, viewer);
+    } else if (viewer.excusedMs < clock.now && !UNKNOWN_BOX.test(reason))
+      this.#complain('false reason', detail, viewer);
   }
 
   /** Two others must be watching away from home, or must have left without a word. */

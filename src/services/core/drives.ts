@@ -18,7 +18,7 @@ import { placeCall, unpackResult } from './drives/messages.js';
 import type { Write } from './drives/sendFile.js';
 import { copyDirectly, copyThroughSocket } from './drives/sendFile.js';
 
-export { DRIVE_ANSWER_LIMIT_MS, DriveSilentError, isKnownSilent } from './drives/driveClient.js';
+export { DRIVE_ANSWER_LIMIT_MS, DriveSilentError } from './drives/driveClient.js';
 
 /** An open file, to be sent to a player. */
 export interface OpenFile {

@@ -36,6 +36,11 @@ export async function refreshArtwork(): Promise<void> {
   }
 }
 
+/** Returns the poster of a file without asking its drive. The path must contain no link. */
+export function posterOfRealPath(filePath: string): string | undefined {
+  return posters.get(filePath);
+}
+
 /** The library may use the file's real path, while the recorder uses one through a link. */
 export async function getPosterFor(filePath: string): Promise<string | undefined> {
   if (posters.size === 0) return undefined;

@@ -13,7 +13,7 @@ import { formatFileSize } from '../core/units.js';
 import type { OutcomeSource, RecordingOutcome } from '../recording/outcome.js';
 import type { RecordingFile } from '../recording/recordingsOnDisk.js';
 import { sharedRecordings } from '../recording/recordingsOnDisk.js';
-import { getPosterFor } from './posters.js';
+import { getPosterFor, posterOfRealPath } from './posters.js';
 
 /** An outcome from the recorder. */
 export interface RecentRecording {
@@ -65,12 +65,9 @@ export async function getRecentRecordings(limit = 5): Promise<ListedRecording[]>
   const found = await listFiles(await getRecordingsDir());
   const noted = await Promise.all(ledger.load().map((entry) => listEntry(entry, found)));
   const notedPaths = new Set(noted.map(({ filePath }) => filePath));
-  const newest = [...noted, ...found.filter(({ filePath }) => !notedPaths.has(filePath))]
+  return [...noted, ...found.filter(({ filePath }) => !notedPaths.has(filePath))]
     .sort((a, b) => b.atMs - a.atMs)
     .slice(0, limit);
-  return Promise.all(
-    newest.map(async (recording) => ({ ...recording, posterUrl: await getPosterFor(recording.filePath) })),
-  );
 }
 
 function noteOutcome(outcome: RecordingOutcome): void {
@@ -111,7 +108,7 @@ async function listEntry(
   const sizeBytes = file?.sizeBytes ?? entry.sizeBytes;
   // The file may be in an earlier recordings folder.
   const isOnDisk = file !== undefined || (await isFile(entry.filePath));
-  return { ...entry, ...sizeOf(sizeBytes), isOnDisk };
+  return { ...entry, ...sizeOf(sizeBytes), isOnDisk, posterUrl: await getPosterFor(entry.filePath) };
 }
 
 function isFile(path: string): Promise<boolean> {
@@ -138,6 +135,7 @@ function describeFile(
     atMs: mtimeMs,
     failed: !viable,
     isOnDisk: true,
+    posterUrl: posterOfRealPath(path),
     ...sizeOf(sizeBytes),
   };
 }

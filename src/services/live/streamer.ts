@@ -25,7 +25,6 @@ export {
   isPlayable,
   remoteLiveWindow,
   resolveReadyPlaylist,
-  streamFolderAnswers,
 } from './streamer/playlists.js';
 export type { QualityName } from './streamer/quality.js';
 export {

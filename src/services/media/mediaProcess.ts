@@ -5,6 +5,7 @@ import { setPriority } from 'node:os';
 import { createInterface } from 'node:readline';
 import { redact } from '../../util/redact.js';
 import { redactWebPaths } from '../../util/webSource.js';
+import { mountOf } from '../core/mounts.js';
 import { resolveFfmpegBin, resolveFfprobeBin } from './platform.js';
 
 /** Matches the lines of ffmpeg that report a problem. */
@@ -49,6 +50,9 @@ export interface MediaResult {
   errors: string;
 }
 
+/** Starting a child in a folder of a silent drive would block the agent, so the child itself changes the folder. */
+const SHELL = '/bin/sh';
+const CD = ['-c', 'cd "$0" && exec "$@"'] as const;
 const MAX_OUTPUT_BYTES = 8_000_000;
 const MAX_ERROR_CHARS = 2_000_000;
 
@@ -71,14 +75,20 @@ export function startMediaProcess(
   options: MediaProcessOptions = {},
 ): ChildProcess {
   const { stdio = ['ignore', 'pipe', 'pipe'], isWebInput = false, logTag } = options;
-  const child = spawn(program === 'ffmpeg' ? resolveFfmpegBin() : resolveFfprobeBin(), args, {
-    stdio,
-    cwd: options.cwd,
-    windowsHide: true,
-    timeout: options.timeLimitMs,
-    signal: options.signal,
-    killSignal: 'SIGKILL',
-  });
+  const path = program === 'ffmpeg' ? resolveFfmpegBin() : resolveFfprobeBin();
+  const folder = options.cwd !== undefined && isOnOtherDrive(options.cwd) ? options.cwd : null;
+  const child = spawn(
+    folder === null ? path : SHELL,
+    folder === null ? args : [...CD, folder, path, ...args],
+    {
+      stdio,
+      cwd: folder === null ? options.cwd : undefined,
+      windowsHide: true,
+      timeout: options.timeLimitMs,
+      signal: options.signal,
+      killSignal: 'SIGKILL',
+    },
+  );
   if (logTag) console.log(`${logTag} CMD: ${describeCommand(child, isWebInput)}`);
   if (child.pid !== undefined) {
     running.set(child, options.isFileKept ? 'SIGTERM' : 'SIGKILL');
@@ -131,7 +141,14 @@ export function runMediaProcess(
 
 /** Returns the command line of a child for the log. */
 export function describeCommand(child: ChildProcess, isWebInput: boolean): string {
-  return redactFor(isWebInput, child.spawnargs.join(' '));
+  const { spawnargs } = child;
+  const command = spawnargs[0] === SHELL ? spawnargs.slice(1 + CD.length + 1) : spawnargs;
+  return redactFor(isWebInput, command.join(' '));
+}
+
+/** Returns true for folders whose drive can fall silent. */
+function isOnOtherDrive(folder: string): boolean {
+  return process.platform === 'linux' && !mountOf(folder).isOwn;
 }
 
 function redactFor(isWebInput: boolean, text: string): string {

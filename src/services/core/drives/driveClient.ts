@@ -52,11 +52,6 @@ export function driveAt(mount: Mount): Drive {
   return drive;
 }
 
-/** For the modules that still read drives themselves. */
-export function isKnownSilent({ device }: Mount): boolean {
-  return drives.get(device)?.isSilent ?? false;
-}
-
 /** Rejects with a `DriveSilentError` when the drive does not answer. */
 export async function askDrive(
   drive: Drive,

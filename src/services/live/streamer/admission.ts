@@ -70,8 +70,10 @@ export interface TunerRequest {
   deviceBusy: Occupancy;
   /** True when the device must choose the tuner, because it refused the one that was named. */
   forceAuto: boolean;
-  /** True when the stream replaces another encoder of the channel, whose tuner it gets. */
+  /** True when the stream replaces another encoder of the channel, and gets its tuner. */
   isReplacement: boolean;
+  /** That tuner; null when there is none, or when the device chose it. */
+  ownTuner: number | null;
 }
 
 export interface TunerGrant {
@@ -153,7 +155,9 @@ function freeWhile(isFull: () => boolean, free: () => string | null): number | n
  * Chooses a tuner. `deviceBusy` was read earlier, so it may still include tuners that have just been freed.
  */
 function chooseTuner(request: TunerRequest, freed: number): TunerGrant {
-  const { channel, deviceIp, deviceBusy, forceAuto, isReplacement } = request;
+  const { channel, deviceIp, deviceBusy, forceAuto, isReplacement, ownTuner } = request;
+  if (ownTuner !== null && !forceAuto)
+    return { tuner: ownTuner, reason: 'the tuner that the channel has had' };
   const choice: TuneChoice = forceAuto
     ? { kind: 'auto', reason: 'the named tuner refused' }
     : planTune({ ip: deviceIp, needsAtsc3: isAtsc3Channel(channel), deviceBusy });

@@ -1,8 +1,6 @@
 /** Reads the playlists that ffmpeg writes, and adapts them for players. */
-import { existsSync, readFileSync } from 'node:fs';
-import { open } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
-import { driveAnswers, isDriveSilent } from '../../core/volumes.js';
+import { join } from 'node:path';
+import { exists, readFile } from '../../core/drives.js';
 
 export const MASTER_PLAYLIST_NAME = 'master.m3u8';
 export const SINGLE_VARIANT_PLAYLIST_NAME = 'stream.m3u8';
@@ -15,21 +13,6 @@ const CAPTION_GROUP = '"cc"';
 const CAPTION_TAG =
   `#EXT-X-MEDIA:TYPE=CLOSED-CAPTIONS,GROUP-ID=${CAPTION_GROUP},` +
   'NAME="English",LANGUAGE="en",INSTREAM-ID="CC1",AUTOSELECT=YES,DEFAULT=NO';
-
-/**
- * Returns false while the drive of a stream's folder does not answer. Players and timers that read the folder as long as
- * the stream runs must await this before each read, which would otherwise block the whole agent.
- */
-export function streamFolderAnswers(hlsDir: string): Promise<boolean> {
-  // For a network drive, only opening a file is certain to ask the server.
-  const openFile = async () => (await open(join(hlsDir, MASTER_PLAYLIST_NAME))).close();
-  return driveAnswers(hlsDir, dirname(hlsDir), openFile);
-}
-
-/** Returns true when `streamFolderAnswers` is waiting for the folder's drive. */
-export function isStreamFolderSilent(hlsDir: string): boolean {
-  return isDriveSilent(dirname(hlsDir));
-}
 
 export function variantPlaylistName(rung: number): string {
   return `stream_${rung}.m3u8`;
@@ -46,11 +29,6 @@ export function mediaPlaylists(hlsDir: string, rungCount: number | null): string
   return names.map((name) => join(hlsDir, name));
 }
 
-export function isLivePlaylistReady(file: string): boolean {
-  const text = readText(file);
-  return text !== null && isPlayable(text);
-}
-
 /** Returns true when a player can start with this media playlist. */
 export function isPlayable(text: string): boolean {
   return /#EXT-X-ENDLIST/i.test(text) || segmentCount(text) >= LIVE_READY_SEGMENTS;
@@ -60,18 +38,19 @@ export function isPlayable(text: string): boolean {
  * Returns the playlist that a player can start with, or null. The master playlist exists before any segment,
  * so it does not prove that the stream is ready.
  */
-export function resolveReadyPlaylist(hlsDir: string, rungCount: number | null): string | null {
+export async function resolveReadyPlaylist(hlsDir: string, rungCount: number | null): Promise<string | null> {
   const variants = mediaPlaylists(hlsDir, rungCount);
-  if (!variants.every(isLivePlaylistReady)) return null;
+  const texts = await Promise.all(variants.map(readText));
+  if (!texts.every((text) => text !== null && isPlayable(text))) return null;
   const master = join(hlsDir, MASTER_PLAYLIST_NAME);
-  if (existsSync(master)) return master; // only the master playlist can declare captions
+  if (await exists(master).catch(() => false)) return master; // only the master playlist can declare captions
   return rungCount === null ? (variants[0] ?? null) : null;
 }
 
 /** Returns the number of segments of the rendition with the fewest. */
-export function countPlayableSegments(hlsDir: string, rungCount: number | null): number {
-  const counts = mediaPlaylists(hlsDir, rungCount).map((file) => segmentCount(readText(file) ?? ''));
-  return Math.min(...counts);
+export async function countPlayableSegments(hlsDir: string, rungCount: number | null): Promise<number> {
+  const texts = await Promise.all(mediaPlaylists(hlsDir, rungCount).map(readText));
+  return Math.min(...texts.map((text) => segmentCount(text ?? '')));
 }
 
 /** The content of a media playlist. It lists the segments from `first` up to `next` - 1. */
@@ -81,8 +60,8 @@ export interface SegmentList {
   next: number;
 }
 
-export function readSegmentList(file: string): SegmentList | null {
-  const text = readText(file);
+export async function readSegmentList(file: string): Promise<SegmentList | null> {
+  const text = await readText(file);
   if (text === null) return null;
   const first = Number(/^#EXT-X-MEDIA-SEQUENCE:(\d+)/m.exec(text)?.[1] ?? 0);
   return { text, first, next: first + segmentCount(text) };
@@ -133,13 +112,9 @@ function withCaptionGroup(variant: string): string {
   return `${variant},CLOSED-CAPTIONS=${CAPTION_GROUP}`;
 }
 
-function readText(file: string): string | null {
-  if (isStreamFolderSilent(dirname(file))) return null;
-  try {
-    return readFileSync(file, 'utf8');
-  } catch {
-    return null;
-  }
+/** Returns null when the file is missing, and also when its drive does not answer. */
+function readText(file: string): Promise<string | null> {
+  return readFile(file, 'utf8').catch(() => null);
 }
 
 function segmentCount(text: string): number {

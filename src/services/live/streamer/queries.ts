@@ -115,7 +115,7 @@ export function liveViewerCount(): number {
 }
 
 /** Returns the progress of a channel's start. */
-export function getStartupStatus(channel: string): StartupStatus {
+export async function getStartupStatus(channel: string): Promise<StartupStatus> {
   const now = Date.now();
   const status: StartupStatus = {
     channel,
@@ -130,7 +130,7 @@ export function getStartupStatus(channel: string): StartupStatus {
   const entry = activeStreams.get(channel);
   if (entry) {
     const { hlsDir, rungCount, createdAt, lastProgressAt, quality } = entry;
-    const segments = countPlayableSegments(hlsDir, rungCount);
+    const segments = await countPlayableSegments(hlsDir, rungCount);
     return {
       ...status,
       phase: phaseOf(segments, lastProgressAt !== null),

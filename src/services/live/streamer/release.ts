@@ -5,6 +5,7 @@
 import { config } from '../../../config.js';
 import { numberOrNull } from '../../../util/records.js';
 import { createRepeatedTask } from '../../../util/repeatedTask.js';
+import { DriveSilentError } from '../../core/drives.js';
 import { stopProcess } from '../../media/platform.js';
 import type { TunerUser } from '../../tuners/tunerUse.js';
 import { endRemoteSession, setLiveStreams } from '../../viewers/remoteSessions.js';
@@ -13,7 +14,6 @@ import { dropRawFeeds } from '../rawPassthrough.js';
 import { shortageReason } from './admission.js';
 import { trackDoubt } from './doubts.js';
 import { discardStreamFolder, isNearlyFull, rememberStream } from './liveBuffer.js';
-import { countPlayableSegments, streamFolderAnswers } from './playlists.js';
 import {
   cancelRetry,
   channelsWithPendingRetry,
@@ -236,8 +236,7 @@ export function clearStartupWatchdog(entry: LiveStreamEntry): void {
 }
 
 function keepForReturn(channel: string, reason: ReleaseReason, leftAt: number): void {
-  const running = activeStreams.get(channel);
-  const entry = running ?? getPendingRetry(channel)?.entry;
+  const entry = currentStream(channel);
   const now = Date.now();
   if (entry && isBreakWatched(entry, now)) {
     if (!isWarm(entry)) {
@@ -249,8 +248,7 @@ function keepForReturn(channel: string, reason: ReleaseReason, leftAt: number): 
   }
   // A stream that has not started yet is not kept. One that continues in its folder at another quality has
   // started: others may be watching it.
-  const isStarting = !running || running.startupWatchdog !== null;
-  if (!entry || (isStarting && countPlayableSegments(entry.hlsDir, entry.rungCount) === 0)) {
+  if (!entry?.hasSegments) {
     stopStream(channel);
     return;
   }
@@ -320,14 +318,13 @@ async function shortenBuffers(): Promise<void> {
   if (!longest) return;
   const [channel, entry] = longest;
   try {
-    if (!(await streamFolderAnswers(entry.hlsDir)) || activeStreams.get(channel) !== entry) return;
-    if (!isNearlyFull(entry.hlsDir)) return;
+    if (!(await isNearlyFull(entry.hlsDir))) return;
     const minutes = SHORT_WINDOW_SEC / 60;
     console.warn(`[streamer:${channel}] the drive is nearly full — viewers can only go back ${minutes} min`);
-    stopStream(channel);
-    entry.restart();
+    await entry.restart(() => activeStreams.get(channel) === entry);
   } catch (error) {
-    console.error(`[streamer:${channel}] the buffer could not be shortened`, error);
+    if (!(error instanceof DriveSilentError))
+      console.error(`[streamer:${channel}] the buffer could not be shortened`, error);
   }
 }
 

@@ -3,7 +3,6 @@
  * share.
  */
 
-import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { config } from '../../../config.js';
 import { getSurroundSound, getUserConfig } from '../../core/userConfig.js';
@@ -26,14 +25,10 @@ import { feedEncoder, hasRawSession, rawFeedUrl } from '../rawPassthrough.js';
 import { admitTuner, assertStartable, isTakingOver } from './admission.js';
 import { trackDoubt } from './doubts.js';
 import { buildLadderArgs, buildSingleArgs } from './encoderArgs.js';
+import type { JoinDecision } from './joinRule.js';
 import { decideJoin } from './joinRule.js';
-import {
-  continueFolder,
-  getStreamOutputDir,
-  isNearlyFull,
-  reserveStartNumber,
-  resolveStreamBase,
-} from './liveBuffer.js';
+import type { PreparedFolder } from './liveBuffer.js';
+import { discardStreamFolder, inTurn, nextSegmentOf, prepareFolder } from './liveBuffer.js';
 import { SINGLE_VARIANT_PLAYLIST_NAME, variantPlaylistName } from './playlists.js';
 import type { QualityName } from './quality.js';
 import { abrLadderEnabled, QUALITY_LADDER } from './quality.js';
@@ -65,16 +60,22 @@ export interface StreamTuning {
   forceAuto?: boolean;
 }
 
-interface StartOrder {
+interface StartRequest {
   channel: string;
   deviceIp: string;
   quality: QualityName;
   source: StreamSource;
   tuning: StreamTuning;
+  mayRaiseQuality: boolean;
+}
+
+interface StartOrder extends StartRequest {
   /** Set when a surround stream is restarted in stereo for a browser. */
   stereoWhy: StereoReason | null;
-  /** When the encoder was stopped that this one replaces; null for a new stream. */
+  /** When the encoder was stopped whose picture this one continues; null for a new stream. */
   replacedAt: number | null;
+  /** Set when another encoder of the channel is replaced, also one without a picture yet. Its tuner is null if unknown. */
+  replaces: { tuner: number | null } | null;
 }
 
 bypassProxy(['127.0.0.1']); // ffmpeg reads raw sessions and provider channels from this computer
@@ -84,59 +85,86 @@ const folderSegmentSec = new Map<string, number>();
 
 /**
  * Returns the media playlist of the channel's stream and starts the stream if necessary, without waiting for
- * the first segment. Throws when the stream is refused; nothing has changed then.
+ * the first segment. Rejects when the stream is refused; nothing has changed then.
  */
-export function startStream(
+export async function startStream(
   channel: string,
   deviceIp: string,
   quality: QualityName = 'auto',
   mayRaiseQuality = true,
   source: StreamSource = otaFallbackSource(channel),
   tuning: StreamTuning = {},
-): string {
-  const order: StartOrder = {
-    ...{ channel, deviceIp, quality, source, tuning },
-    ...{ stereoWhy: null, replacedAt: null },
-  };
-  const running = currentStream(channel);
-  if (running) {
-    const decision = decideJoin(
-      { ...running, warm: isWarm(running) },
-      {
-        quality,
-        mayRaise: mayRaiseQuality,
-        capped: tuning.capped === true,
-        surround: tuning.surround === true,
-        prewarm: tuning.prewarm === true,
-        others: tuning.downshiftFor ? otherStreamConsumers(channel, tuning.downshiftFor) : null,
-      },
-    );
-    if (decision.kind === 'join') {
-      if (quality !== running.quality) {
-        console.log(
-          `[streamer:${channel}] ${running.quality} serves a request for ${quality} — ${decision.why}`,
-        );
-      }
-      joinStream(channel, running, tuning.prewarm === true);
-      return playlistOf(running);
+): Promise<string> {
+  const request: StartRequest = { channel, deviceIp, quality, source, tuning, mayRaiseQuality };
+  const joined = joinStream(request);
+  if (joined !== null) return joined;
+  return inTurn(channel, async () => {
+    assertStartable(channel, source);
+    const folder = await prepareFolder(channel, rungsOf(quality)?.length ?? null);
+    try {
+      // Another request may have started the channel in the meantime.
+      return joinStream(request) ?? playlistOf(replaceStream(request, folder));
+    } catch (error) {
+      if (folder.continued === null) discardStreamFolder(channel, folder.hlsDir);
+      throw error;
     }
+  });
+}
+
+/** Joins the channel's running stream, and returns its playlist. Returns null when a new encoder is needed. */
+function joinStream(request: StartRequest): string | null {
+  const { channel, quality, tuning } = request;
+  const running = currentStream(channel);
+  if (!running) return null;
+  const decision = decide(running, request);
+  if (decision.kind !== 'join') return null;
+  if (quality !== running.quality) {
+    console.log(`[streamer:${channel}] ${running.quality} serves a request for ${quality} — ${decision.why}`);
+  }
+  addViewer(channel, running, tuning.prewarm === true);
+  return playlistOf(running);
+}
+
+/** Starts an encoder, in place of the channel's running one if there is one. */
+function replaceStream(request: StartRequest, folder: PreparedFolder): LiveStreamEntry {
+  const { channel, tuning } = request;
+  const running = currentStream(channel);
+  const order: StartOrder = { ...request, stereoWhy: null, replacedAt: null, replaces: null };
+  if (running) {
+    const decision = decide(running, request);
     console.log(`[streamer:${channel}] ${decision.why}`);
-    order.quality = decision.quality;
+    if (decision.kind === 'respawn') order.quality = decision.quality;
     if (running.surround && !tuning.surround) order.stereoWhy = 'browser_joined';
-    order.replacedAt = Date.now();
+    if (running.hasSegments) order.replacedAt = Date.now();
+    order.replaces = { tuner: running.tunerUse?.tuner ?? null };
     // A start that waits for its retry is replaced, but its segments remain.
     if (activeStreams.has(channel)) stopStream(channel);
   }
-  const started = begin(order);
+  const started = begin(order, folder);
   if (running) {
     started.breakWatchUntil = running.breakWatchUntil;
     trackDoubt(() => !isTakingOver(channel));
   }
-  return playlistOf(started);
+  return started;
+}
+
+function decide(running: LiveStreamEntry, request: StartRequest): JoinDecision {
+  const { channel, quality, tuning, mayRaiseQuality } = request;
+  return decideJoin(
+    { ...running, warm: isWarm(running) },
+    {
+      quality,
+      mayRaise: mayRaiseQuality,
+      capped: tuning.capped === true,
+      surround: tuning.surround === true,
+      prewarm: tuning.prewarm === true,
+      others: tuning.downshiftFor ? otherStreamConsumers(channel, tuning.downshiftFor) : null,
+    },
+  );
 }
 
 /** Adds a viewer to a running stream. A stream that was kept or pre-warmed becomes a normal one. */
-function joinStream(channel: string, entry: LiveStreamEntry, requestIsPrewarm: boolean): void {
+function addViewer(channel: string, entry: LiveStreamEntry, requestIsPrewarm: boolean): void {
   const now = Date.now();
   const since = (at: number | null) => Math.round((now - (at ?? now)) / 1000);
   const { prewarm, promoted } = prewarmAfterJoin({ ...entry, warm: isWarm(entry) }, requestIsPrewarm);
@@ -159,11 +187,11 @@ function joinStream(channel: string, entry: LiveStreamEntry, requestIsPrewarm: b
  * Starts an encoder and registers its stream. This function must not await anything: two starts could
  * otherwise count the same tuner as free.
  */
-function begin(order: StartOrder): LiveStreamEntry {
+function begin(order: StartOrder, prepared: PreparedFolder): LiveStreamEntry {
   const { channel, deviceIp, quality, source, tuning } = order;
   assertStartable(channel, source);
   const input = chooseInput(order);
-  const folder = prepareFolder(order);
+  const folder = describeFolder(order, prepared);
   const sound = chooseSound(order);
   const probe = folder.rungs === null ? probeKindFor(channel) : 'long';
   const args = encoderArgs(order, { ...input, ...folder, ...sound, probe });
@@ -183,13 +211,15 @@ function begin(order: StartOrder): LiveStreamEntry {
     hlsDir: folder.hlsDir,
     rungCount: folder.rungs?.length ?? null,
     quality,
-    firstSegment: folder.firstSegment,
+    firstSegment: prepared.continued?.next ?? folder.startNumber,
+    hasSegments: prepared.continued !== null,
     segmentSec: folder.cadence.steadySec,
     windowSec: folder.windowSec,
     probe,
     ...sound,
     createdAt: now,
     replacedAt: order.replacedAt,
+    resumedAt: null,
     lastAccess: now,
     warmSince: null,
     warmHoldMs: WARM_STREAM_TTL_MS,
@@ -205,17 +235,16 @@ function begin(order: StartOrder): LiveStreamEntry {
     viaRaw: input.viaRaw,
     tunerUse: null,
     releaseTuner: () => {},
-    restart(change) {
-      const { prewarm, stereoWhy, warmSince, warmHoldMs, breakWatchUntil } = entry;
-      const next = begin({
-        ...order,
-        stereoWhy,
-        tuning: { ...tuning, deviceBusy: null, prewarm, ...change },
-      });
-      next.warmSince = warmSince;
-      next.warmHoldMs = warmHoldMs;
-      next.breakWatchUntil = breakWatchUntil;
-    },
+    restart: (isWanted, change) =>
+      inTurn(channel, async () => {
+        const nextFolder = await prepareFolder(channel, entry.rungCount);
+        if (!isWanted()) return;
+        if (activeStreams.get(channel) === entry) stopStream(channel);
+        const { prewarm, stereoWhy, warmSince, warmHoldMs, breakWatchUntil } = entry;
+        const nextTuning = { ...tuning, deviceBusy: null, prewarm, ...change };
+        const next = begin({ ...order, stereoWhy, tuning: nextTuning }, nextFolder);
+        Object.assign(next, { warmSince, warmHoldMs, breakWatchUntil });
+      }),
   };
   const user = tunerUserOf(channel, entry);
   if (input.viaRaw) feedEncoder(channel, user);
@@ -223,7 +252,10 @@ function begin(order: StartOrder): LiveStreamEntry {
     entry.tunerUse = new TunerUse(user);
     entry.releaseTuner = entry.tunerUse.hold(deviceIp, tuner);
   }
-  const noteErrorLine = superviseStart({ channel, deviceIp, entry });
+  const noteErrorLine = superviseStart({
+    ...{ channel, deviceIp, entry },
+    isOwnTuner: tuner !== null && tuner === order.replaces?.tuner,
+  });
   activeStreams.set(channel, entry);
   cancelRetry(channel);
   ensureCleanupTimer();
@@ -241,15 +273,19 @@ interface StreamInput {
 }
 
 /** Chooses the encoder's input: a web address, the channel's raw session, or a tuner of its own. */
-function chooseInput({ channel, deviceIp, source, tuning, replacedAt }: StartOrder): StreamInput {
+function chooseInput({ channel, deviceIp, source, tuning, replaces }: StartOrder): StreamInput {
   if (!source.consumesTuner) return { streamUrl: source.url ?? '', viaRaw: false, tuner: null };
   if (hasRawSession(channel)) {
     console.log(`[streamer:${channel}] reading the channel's raw session — no second tuner`);
     return { streamUrl: rawFeedUrl(channel), viaRaw: true, tuner: null };
   }
   const { deviceBusy = null, forceAuto = false } = tuning;
-  const isReplacement = replacedAt !== null;
-  const { tuner, reason } = admitTuner({ channel, deviceIp, deviceBusy, forceAuto, isReplacement });
+  const isReplacement = replaces !== null;
+  const ownTuner = replaces?.tuner ?? null;
+  const { tuner, reason } = admitTuner({
+    ...{ channel, deviceIp, deviceBusy },
+    ...{ forceAuto, isReplacement, ownTuner },
+  });
   console.log(`[streamer:${channel}] ${describeTune(tuner)} — ${reason}`);
   return { streamUrl: tunerStreamUrl(deviceIp, channel, tuner), viaRaw: false, tuner };
 }
@@ -282,33 +318,31 @@ interface StreamFolder {
   /** Null for a single rendition. */
   rungs: readonly QualityName[] | null;
   startNumber: number;
-  firstSegment: number;
   cadence: SegmentCadence;
   windowSec: number;
 }
 
-/** Prepares the channel's folder. When it holds a playlist, the new encoder continues it. */
-function prepareFolder({ channel, quality, tuning }: StartOrder): StreamFolder {
-  const { dir, fallback } = resolveStreamBase();
-  const hlsDir = getStreamOutputDir(channel);
-  const rungs = abrLadderEnabled() ? QUALITY_LADDER[quality] : null;
-  const continued = continueFolder(channel, hlsDir, rungs?.length ?? null);
-  mkdirSync(hlsDir, { recursive: true });
+function describeFolder({ channel, quality, tuning }: StartOrder, folder: PreparedFolder): StreamFolder {
+  const { hlsDir, isTight, continued } = folder;
+  const rungs = rungsOf(quality);
   const appending = continued !== null;
   const asked = FAST_TUNE ? HLS_SEGMENT_SEC : (tuning.segmentSec ?? HLS_SEGMENT_SEC);
   const steadySec = (appending ? folderSegmentSec.get(hlsDir) : undefined) ?? asked;
   folderSegmentSec.set(hlsDir, steadySec);
   const warmupStart = tuning.warmupStart === true;
-  const nextSegment = reserveStartNumber(channel, hlsDir);
   return {
     hlsDir,
     rungs,
     playlist: join(hlsDir, rungs === null ? SINGLE_VARIANT_PLAYLIST_NAME : variantPlaylistName(0)),
-    startNumber: continued?.first ?? nextSegment,
-    firstSegment: continued?.next ?? nextSegment,
+    startNumber: continued?.first ?? nextSegmentOf(channel),
     cadence: cadenceFor({ steadySec, warmupStart, appending, ladder: rungs !== null }),
-    windowSec: streamWindowSec(fallback || isNearlyFull(dir), configuredWindowSec()),
+    windowSec: streamWindowSec(isTight, configuredWindowSec()),
   };
+}
+
+/** Returns null for a single rendition. */
+function rungsOf(quality: QualityName): readonly QualityName[] | null {
+  return abrLadderEnabled() ? QUALITY_LADDER[quality] : null;
 }
 
 function configuredWindowSec(): number {

@@ -65,18 +65,20 @@ export function forgetStartFailures(channel: string): void {
 
 /**
  * Registers a retry and returns the function that performs it. The function does nothing when the channel has
- * been started or given up in the meantime.
+ * been started or given up in the meantime. The retry stays registered until the channel starts or `cancelRetry` is called;
+ * `isWanted` returns true until then.
  */
-export function scheduleRetry(channel: string, entry: LiveStreamEntry, attempt: () => void): () => void {
-  const tunerUse = entry.tunerUse && new TunerUse(entry.tunerUse.user);
-  const retry = { entry, since: Date.now(), tunerUse };
+export function scheduleRetry(
+  channel: string,
+  entry: LiveStreamEntry,
+  attempt: (isWanted: () => boolean) => void,
+): () => void {
+  const retry = { entry, since: Date.now(), tunerUse: entry.tunerUse && new TunerUse(entry.tunerUse.user) };
   cancelRetry(channel);
   pendingRetries.set(channel, retry);
+  const isWanted = () => pendingRetries.get(channel) === retry;
   return () => {
-    if (pendingRetries.get(channel) !== retry) return;
-    pendingRetries.delete(channel);
-    attempt();
-    tunerUse?.leave();
+    if (isWanted()) attempt(isWanted);
   };
 }
 

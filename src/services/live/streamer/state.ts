@@ -15,6 +15,8 @@ export interface LiveStreamEntry {
   quality: QualityName;
   /** The number of the first segment that this encoder writes. */
   firstSegment: number;
+  /** True when the folder has segments. They can be from the encoder that this one has replaced. */
+  hasSegments: boolean;
   /** The usual length of its segments. */
   segmentSec: number;
   /** How many seconds viewers can go back. */
@@ -27,6 +29,8 @@ export interface LiveStreamEntry {
   createdAt: number;
   /** When it replaced another encoder of the channel, for example to change the quality; otherwise null. */
   replacedAt: number | null;
+  /** When its first segment appeared, if it replaced another encoder. */
+  resumedAt: number | null;
   /** The time of the last request that proved a viewer. */
   lastAccess: number;
   /** The time since which nobody has watched the stream; null while somebody does. */
@@ -56,10 +60,10 @@ export interface LiveStreamEntry {
   /** Call this when the encoder has ended. */
   releaseTuner(): void;
   /**
-   * Starts the same stream again, on request without naming a tuner. Call this only after `stopStream` or when the
-   * encoder has ended. Throws the same errors as a normal start.
+   * Starts the same stream again, on request without naming a tuner. Does nothing when `isWanted` returns false, after the
+   * folder has been prepared. Rejects with the same errors as a normal start.
    */
-  restart(change?: { forceAuto: true }): void;
+  restart(isWanted: () => boolean, change?: { forceAuto: true }): Promise<void>;
 }
 
 /** The running streams by channel number, oldest first. */

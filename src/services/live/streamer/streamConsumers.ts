@@ -4,6 +4,7 @@
  */
 import type { StreamPath } from '../../viewers/streamPath.js';
 import { HLS_SEGMENT_SEC } from './segmentCadence.js';
+import { currentStream } from './startFailures.js';
 import { activeStreams } from './state.js';
 
 /**
@@ -84,8 +85,7 @@ export function noteStreamConsumer(
   const seen = consumers.get(channel) ?? new Map<string, number>();
   consumers.set(channel, seen.set(key, now));
   for (const [other, at] of seen) if (!isFresh(at, now)) seen.delete(other);
-  // Only a player that is playing fetches segments. It may have started before the agent did.
-  if (segment !== undefined && activeStreams.has(channel)) partyFor(channel, key, now).fetchedAt = now;
+  if (segment !== undefined && activeStreams.has(channel)) noteFetch(partyFor(channel, key, now), now);
   if (consumers.size <= PRUNE_ABOVE_CHANNELS) return;
   for (const [name, keys] of consumers) {
     if (![...keys.values()].some((at) => isFresh(at, now))) consumers.delete(name);
@@ -148,13 +148,22 @@ export function isAwaited(channel: string): boolean {
   return [...(parties.get(channel)?.values() ?? [])].some(({ waiting }) => waiting > 0);
 }
 
+/** Only a player that is playing fetches segments. It may have been paused for long, or have started before the agent. */
+function noteFetch(party: Party, now: number): void {
+  party.fetchedAt = now;
+  if (now > party.stoppedAt + LATE_REQUESTS_MS) party.viewers = Math.max(1, party.viewers);
+}
+
 function remainingOf(channel: string, party: Party, now: number): Remaining {
   const { viewers, waiting, startedAt, fetchedAt, stoppedAt } = party;
   if (fetchedAt > stoppedAt + LATE_REQUESTS_MS && now - fetchedAt <= WATCHING_MS) return 'somebody';
   if (viewers === 0) return 'nobody';
-  const segmentMs = 1000 * (activeStreams.get(channel)?.segmentSec ?? HLS_SEGMENT_SEC);
-  const clearAt = Math.max(startedAt, stoppedAt) + LATE_REQUESTS_MS + segmentMs + FETCH_MS;
-  if (now < clearAt) return 'unclear';
+  // Whoever is left fetches the next segment soon. While the encoder is being replaced, there is none.
+  const stream = currentStream(channel);
+  const isInterrupted = stream !== undefined && stream.replacedAt !== null && stream.resumedAt === null;
+  const segmentMs = 1000 * (stream?.segmentSec ?? HLS_SEGMENT_SEC);
+  const nextSegmentAt = Math.max(startedAt, stoppedAt, stream?.resumedAt ?? 0) + segmentMs;
+  if (isInterrupted || now < nextSegmentAt + LATE_REQUESTS_MS + FETCH_MS) return 'unclear';
   return waiting > 0 ? 'somebody' : 'nobody';
 }
 

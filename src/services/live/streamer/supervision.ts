@@ -22,7 +22,13 @@ import {
   rememberStream,
 } from './liveBuffer.js';
 import { clearStartupWatchdog, stopStream } from './release.js';
-import { getPendingRetry, handoverRetries, recordStartFailure, scheduleRetry } from './startFailures.js';
+import {
+  cancelRetry,
+  getPendingRetry,
+  handoverRetries,
+  recordStartFailure,
+  scheduleRetry,
+} from './startFailures.js';
 import type { LiveStreamEntry } from './state.js';
 import { activeStreams, isWarm, whenEncodersClosed } from './state.js';
 
@@ -31,6 +37,8 @@ export interface LiveStart {
   /** The address of the tuner device; empty when the stream uses none. */
   deviceIp: string;
   entry: LiveStreamEntry;
+  /** True for the tuner of the encoder that this one replaces. The device frees it soon. */
+  isOwnTuner: boolean;
 }
 
 interface SupervisedStart extends LiveStart {
@@ -66,19 +74,17 @@ const LOG_CHUNK_CHARS = 320;
  */
 export function superviseStart(live: LiveStart): (errorLine: string) => void {
   const { channel, entry } = live;
-  const { process: child, hlsDir } = entry;
-  const highest = highestSegmentOnDisk(hlsDir);
-  const olderClosed = whenEncodersClosed(hlsDir);
+  const { process: child } = entry;
   const start: SupervisedStart = {
     ...live,
-    handover: highest >= 0 || isTunerChangingHands() || handoverRetries.has(channel),
-    highestBefore: olderClosed === null ? highest : null,
+    handover: entry.hasSegments || isTunerChangingHands() || handoverRetries.has(channel),
+    highestBefore: null,
     tunerBusy: false,
     geometry: null,
     stderrTail: [],
     errorLoggedAt: Number.NEGATIVE_INFINITY,
   };
-  void olderClosed?.then(() => takeOverFolder(start));
+  void takeOverFolder(start);
 
   // The output must be read in any case, because an encoder with a full pipe stops.
   child.stdout?.setEncoding('utf8').on('data', (chunk: string) => noteFfmpegProgress(entry, chunk));
@@ -113,12 +119,15 @@ export function chunkForLog(text: string, maxChars: number): string[] {
   return Array.from({ length: pieces }, (_, i) => text.slice(i * maxChars, (i + 1) * maxChars));
 }
 
-function takeOverFolder(start: SupervisedStart): void {
-  const { hlsDir, rungCount, lastProgressAt } = start.entry;
+async function takeOverFolder(start: SupervisedStart): Promise<void> {
+  const { entry } = start;
+  const { hlsDir, rungCount } = entry;
+  const olderClosed = whenEncodersClosed(hlsDir);
+  await olderClosed;
   // The older encoder may have left its renditions at different segments. The new encoder reads their
   // playlists with its first output.
-  if (lastProgressAt === null) alignRungs(hlsDir, rungCount);
-  start.highestBefore = highestSegmentOnDisk(hlsDir);
+  if (olderClosed !== null && entry.lastProgressAt === null) await alignRungs(hlsDir, rungCount);
+  start.highestBefore = await highestSegmentOnDisk(hlsDir);
 }
 
 function noteErrorLine(start: SupervisedStart, line: string, count: number): void {
@@ -137,16 +146,20 @@ function noteErrorLine(start: SupervisedStart, line: string, count: number): voi
   console.error(`[streamer:${channel}] ${line}`);
 }
 
-/** Returns true when the encoder has written a segment of its own. */
-function isPublished({ entry, highestBefore }: SupervisedStart): boolean {
-  return highestBefore !== null && highestSegmentOnDisk(entry.hlsDir) > highestBefore;
+/** Resolves with true when the encoder has written a segment of its own. */
+async function isPublished({ entry, highestBefore }: SupervisedStart): Promise<boolean> {
+  return highestBefore !== null && (await highestSegmentOnDisk(entry.hlsDir)) > highestBefore;
 }
 
-function checkStart(start: SupervisedStart): void {
+async function checkStart(start: SupervisedStart): Promise<void> {
   const { channel, entry } = start;
+  const isPlayed = entry.lastProgressAt !== null && (await isPublished(start));
+  if (entry.startupWatchdog === null) return; // it has ended in the meantime
   const now = Date.now();
-  if (isPublished(start)) {
+  if (isPlayed) {
     clearStartupWatchdog(entry);
+    entry.hasSegments = true;
+    if (entry.replacedAt !== null) entry.resumedAt = now;
     // The viewer has been waiting all this time, so the idle time starts only now.
     entry.lastAccess = now;
     if (isWarm(entry)) entry.warmSince = now;
@@ -196,11 +209,27 @@ function onEnd(start: SupervisedStart, code: number | null, signal: NodeJS.Signa
   forgetEncoder(start);
   if (entry.intentionalStop) return;
   rememberStream(channel, entry);
-  if (!wasStarting || isPublished(start)) {
-    setTimeout(() => discardStreamFolder(channel, entry.hlsDir), ORPHAN_FOLDER_MS).unref();
-    return;
-  }
-  retryOrFail(start, `FFmpeg exited (code=${code} signal=${signal})`);
+  const how = `FFmpeg exited (code=${code} signal=${signal})`;
+  if (!wasStarting) keepForViewers(start);
+  else if (entry.lastProgressAt === null) retryOrFail(start, how);
+  else void retryUnlessPublished(start, how);
+}
+
+/** Its viewers keep waiting for the answer of the drive. */
+async function retryUnlessPublished(start: SupervisedStart, how: string): Promise<void> {
+  const { channel, entry } = start;
+  let isPlayed = false;
+  const settle = scheduleRetry(channel, entry, () => {
+    cancelRetry(channel);
+    if (isPlayed) keepForViewers(start);
+    else retryOrFail(start, how);
+  });
+  isPlayed = await isPublished(start);
+  settle();
+}
+
+function keepForViewers({ channel, entry }: SupervisedStart): void {
+  setTimeout(() => discardStreamFolder(channel, entry.hlsDir), ORPHAN_FOLDER_MS).unref();
 }
 
 function onSpawnError(start: SupervisedStart, error: Error): void {
@@ -231,7 +260,7 @@ function retryOrFail(start: SupervisedStart, how: string): void {
   const attempt = handoverRetries.get(channel) ?? 0;
   const tuner = entry.tunerUse?.tuner ?? null;
   const delay = HANDOVER_WAITS_MS[attempt];
-  if (tunerBusy && tuner !== null) {
+  if (tunerBusy && tuner !== null && !(start.isOwnTuner && delay !== undefined)) {
     console.warn(
       `[streamer:${channel}] ${describeTune(tuner)} refused the tune (busy) — retrying on /auto so the device can place it`,
     );
@@ -263,6 +292,7 @@ async function failRefusedStart(start: SupervisedStart, how: string): Promise<vo
   const { channel, entry, deviceIp } = start;
   let isFull = false;
   const fail = scheduleRetry(channel, entry, () => {
+    cancelRetry(channel);
     if (!isFull) return failForGood(start, how);
     console.warn(`[streamer:${channel}] the device has no free tuner`);
     recordStartFailure(channel, shortageReason(channel), false);
@@ -271,14 +301,16 @@ async function failRefusedStart(start: SupervisedStart, how: string): Promise<vo
   const deviceBusy = await readTunerOccupancy(deviceIp);
   const plan = planTune({ ip: deviceIp, needsAtsc3: isAtsc3Channel(channel), deviceBusy });
   if (plan.kind === 'tuner') return fail();
+  let isFreed = false;
   while (getPendingRetry(channel)?.entry === entry) {
-    if (freeSuitableTuner(channel, deviceIp) !== null) {
+    if (isFreed || freeSuitableTuner(channel, deviceIp) !== null) {
       handoverRetries.set(channel, 0);
       return retryLater(start, 'retry after a reclaim', { forceAuto: true })();
     }
     const answer = nextAnswer();
     if (answer === null) break;
     await answer;
+    isFreed = isTunerChangingHands();
   }
   isFull = true;
   fail();
@@ -309,18 +341,18 @@ function retryWithLongProbe(start: SupervisedStart, why: string): () => void {
 
 function retryLater(start: SupervisedStart, what: string, change?: { forceAuto: true }): () => void {
   const { channel, entry } = start;
-  return scheduleRetry(channel, entry, () => {
-    try {
-      entry.restart(change);
-    } catch (error) {
+  return scheduleRetry(channel, entry, (isWanted) => {
+    entry.restart(isWanted, change).catch((error: unknown) => {
+      if (!isWanted()) return;
       // Other streams took the tuner first. That is not the channel's fault, so it causes no cooldown.
       const isShortage = isTunerShortage(error);
       const answer = isShortage ? nextAnswer() : null;
       if (answer !== null) return void answer.then(retryLater(start, what, change));
+      cancelRetry(channel);
       console.error(`[streamer:${channel}] ${what} failed: ${errorText(error)}`);
       recordStartFailure(channel, `Channel ${channel} unavailable — ${errorText(error)}`, !isShortage);
       discardStreamFolder(channel, entry.hlsDir);
-    }
+    });
   });
 }
 

@@ -6,8 +6,7 @@
 import type { ServerResponse } from 'node:http';
 import { setTimeout as delay } from 'node:timers/promises';
 import { config } from '../../../config.js';
-import { resolveLiveBufferDir } from '../../core/paths.js';
-import { driveAnswers } from '../../core/volumes.js';
+import { driveAnswers } from '../../core/driveState.js';
 import type { QualityName, StreamTuning } from '../../live/streamer.js';
 import {
   declareCaptions,
@@ -24,7 +23,6 @@ import {
   resolveReadyPlaylist,
   startStream,
   stopStream,
-  streamFolderAnswers,
   streamRungCount,
   touchStream,
   waitForStart,
@@ -32,6 +30,7 @@ import {
 import type { StreamSource } from '../../tuners/channelSourceMap.js';
 import { isTveSourceType } from '../../tuners/channelSourceMap.js';
 import { getPrimaryDevice } from '../../tuners/deviceClient.js';
+import { retryDiscoveryNow } from '../../tuners/discovery.js';
 import { probeStreamEncryption } from '../../tuners/playlistEncryption.js';
 import { readTunerOccupancy } from '../../tuners/tunerChoice.js';
 import type { StreamPath } from '../../viewers/streamPath.js';
@@ -54,6 +53,9 @@ export interface LiveRequest {
 
 const READY_POLL_MS = 200;
 const READY_POLLS = 150;
+const SEARCH_INTERVAL_MS = 15_000;
+
+let searchedAt = 0;
 
 export async function serveLivePlaylist(res: ServerResponse, request: LiveRequest): Promise<void> {
   const { channel, consumer, prewarm } = request;
@@ -95,7 +97,10 @@ async function startAndServe(
     return false;
   };
   const device = source.consumesTuner ? getPrimaryDevice() : null;
-  if (source.consumesTuner && device === null) return refuse(503, { error: 'No HDHomeRun device available' });
+  if (source.consumesTuner && device === null) {
+    searchDevice();
+    return refuse(503, { error: 'No HDHomeRun device available' });
+  }
   await stopStuckStream(channel);
   // A running stream needs no further checks.
   if (!isStreamActive(channel) && (await isEncrypted(source))) {
@@ -120,7 +125,6 @@ async function startOrJoin(
 ): Promise<void> {
   const { channel, quality, path, source, downshiftFor, prewarm, surround } = request;
   const isJoin = isStreamActive(channel);
-  if (!isJoin) await driveAnswers(resolveLiveBufferDir()); // otherwise the start could block the agent
   const deviceBusy = isJoin || !source.consumesTuner ? null : await readTunerOccupancy(deviceIp);
   if (res.destroyed) return;
   const viewer = { capped: !pathMayCarryBest(path), downshiftFor, prewarm, surround };
@@ -128,7 +132,7 @@ async function startOrJoin(
   try {
     // Only viewers at home may raise the quality of a running stream, because away from home it also needs
     // more bandwidth.
-    startStream(channel, deviceIp, quality, path === 'lan', source, tuning);
+    await startStream(channel, deviceIp, quality, path === 'lan', source, tuning);
   } catch (error) {
     const answer = isTunerShortage(error) ? nextAnswer() : null;
     if (answer === null) throw error;
@@ -137,12 +141,19 @@ async function startOrJoin(
   }
 }
 
+/** Players repeat a refused request every few seconds, but a search asks every address of the home network. */
+function searchDevice(): void {
+  if (Date.now() - searchedAt < SEARCH_INTERVAL_MS) return;
+  searchedAt = Date.now();
+  retryDiscoveryNow();
+}
+
 /** Stops a stream whose drive no longer answers, so that the next one writes to another drive. */
 async function stopStuckStream(channel: string): Promise<void> {
   if (!isStreamActive(channel)) return;
   const folder = getStreamOutputDir(channel);
   // Another viewer may have replaced the stream in the meantime.
-  if (!(await streamFolderAnswers(folder)) && getStreamOutputDir(channel) === folder) stopStream(channel);
+  if (!(await driveAnswers(folder)) && getStreamOutputDir(channel) === folder) stopStream(channel);
 }
 
 /** Returns true when a playlist channel is encrypted. TV-provider channels are checked by their relay. */
@@ -163,9 +174,8 @@ async function isEncrypted({
 async function servePlayable(res: ServerResponse, channel: string): Promise<boolean> {
   for (let polls = 0; polls <= READY_POLLS; polls += 1) {
     const folder = getStreamOutputDir(channel);
-    await streamFolderAnswers(folder);
+    const playlist = await resolveReadyPlaylist(folder, streamRungCount(channel));
     if (res.destroyed) return false;
-    const playlist = resolveReadyPlaylist(folder, streamRungCount(channel));
     if (playlist !== null && (await servePlaylistOnce(res, playlist, forNewPlayer)) === 'served') {
       touchStream(channel);
       return true;

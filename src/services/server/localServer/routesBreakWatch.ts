@@ -3,8 +3,6 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { finished } from 'node:stream/promises';
 import type { JsonRecord } from '../../../util/records.js';
 import { asRecord } from '../../../util/records.js';
-import { resolveLiveBufferDir } from '../../core/paths.js';
-import { driveAnswers } from '../../core/volumes.js';
 import {
   canStartBreakWatchStream,
   clampBreakWatchSec,
@@ -66,13 +64,12 @@ async function watchBreaks(
   const mayStart = () => !source.consumesTuner || (device !== null && canStartBreakWatchStream());
   if (!mayStart()) return noTuner();
   if (await denyUnreadyNetwork(res, source)) return;
-  await driveAnswers(resolveLiveBufferDir()); // otherwise the start could block the agent
   const deviceBusy = device && (await readTunerOccupancy(device.ip));
   if (setBreakWatch(channel, ttlSec)) return watching(); // a viewer has started the channel in the meantime
   if (!mayStart()) return noTuner();
   try {
     const tuning = { deviceBusy, ...homeStartTuning(path) };
-    startStream(channel, device?.ip ?? '', 'auto', path === 'lan', source, tuning);
+    await startStream(channel, device?.ip ?? '', 'auto', path === 'lan', source, tuning);
   } catch (error) {
     if (isTunerShortage(error)) return noTuner();
     const { status, body } = startRefusal(error);

@@ -9,13 +9,11 @@ import {
   HOME_SEGMENT_SEC,
   isPlayable,
   isPrewarmQuery,
-  isStreamActive,
   isSurroundQuery,
   parseReleaseReason,
   QUALITY_RANK,
   releaseStream,
   remoteLiveWindow,
-  streamFolderAnswers,
   streamSegmentSec,
   streamWindowMaxSec,
   touchStream,
@@ -70,7 +68,7 @@ export async function livePlaylist(request: RouteRequest): Promise<void> {
  */
 export async function variantPlaylist({ res, params, path }: RouteRequest): Promise<void> {
   const [channel = '', name = ''] = params;
-  const file = await streamFile(channel, name);
+  const file = streamFile(channel, name);
   if (file === null) return notFound(res);
   touchStream(channel, 'poll');
   const isLong = path !== 'lan' && streamSegmentSec(channel) === HOME_SEGMENT_SEC;
@@ -84,7 +82,7 @@ export async function variantPlaylist({ res, params, path }: RouteRequest): Prom
 
 export async function segment({ req, res, params }: RouteRequest): Promise<void> {
   const [channel = '', name = ''] = params;
-  const file = await streamFile(channel, name);
+  const file = streamFile(channel, name);
   if (file === null) return notFound(res);
   touchStream(channel);
   if (req.headers.range) return serveFileWithRange(req, res, file, SEGMENT_TYPE);
@@ -116,8 +114,7 @@ export function progress({ res, params, query, path }: RouteRequest): void {
 
 export async function startupStatus({ res, params }: RouteRequest): Promise<void> {
   const [channel = ''] = params;
-  if (isStreamActive(channel)) await streamFolderAnswers(getStreamOutputDir(channel));
-  json(res, 200, getStartupStatus(channel));
+  json(res, 200, await getStartupStatus(channel));
 }
 
 /** Asking for the commercial breaks does not prove a viewer: players ask about channels that they do not show. */
@@ -135,14 +132,11 @@ export function breakState({ res, params }: RouteRequest): void {
 }
 
 /**
- * Returns the path of a stream's file, or null when it cannot be read. The channel must be streaming: "5_1" would lead to
- * the folder of "5.1" and bypass the rules for that channel.
+ * Returns the path of a stream's file, or null when the channel is not streaming: "5_1" would lead to the folder of "5.1"
+ * and bypass the rules for that channel.
  */
-async function streamFile(channel: string, name: string): Promise<string | null> {
-  if (!isStreamingOrRetrying(channel)) return null;
-  const folder = getStreamOutputDir(channel);
-  const file = containedPath(folder, name);
-  return file !== null && (await streamFolderAnswers(folder)) ? file : null;
+function streamFile(channel: string, name: string): string | null {
+  return isStreamingOrRetrying(channel) ? containedPath(getStreamOutputDir(channel), name) : null;
 }
 
 function qualityOf(query: URLSearchParams): QualityName {
