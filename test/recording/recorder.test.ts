@@ -115,11 +115,11 @@ test('a live stream gives way to a recording when other programs use the remaini
   const { box } = home;
   for (const tuner of [0, 1]) box.occupy(tuner, '5.1');
   const watch = () => streamer.startStream('7.1', box.ip, '480p', true, undefined, { deviceBusy: null });
-  watch();
+  await watch();
   await vi.waitFor(() => expect(box.busyTuners()).toEqual([0, 1, 2]));
   await home.record();
   await vi.waitFor(() => expect(streamer.isStreamActive('7.1')).toBe(false));
-  expect(watch).toThrow('All tuners in use'); // its player asks for the stream again immediately
+  await expect(watch()).rejects.toThrow('All tuners in use'); // its player asks for the stream again immediately
   await watchable();
 });
 
