@@ -121,8 +121,10 @@ export class Backend {
           programme.sentMs ??= this.#clock.now;
           programme.heardMs ??= this.#clock.now;
         }
+        // The list also leaves out what is recorded in part. Of such a programme, only an answer to a start says more.
+        const isBegun = (programme: Programme) => this.rows.some((row) => row.programme === programme);
         for (const programme of this.programmes)
-          if (programme.isCancelled) programme.unwantedMs ??= this.#clock.now;
+          if (programme.isCancelled && !isBegun(programme)) programme.unwantedMs ??= this.#clock.now;
         return { schedules: listed.map(scheduleOf) };
       }
       case 'GET /api/recordings?status=recording': {
