@@ -2,4 +2,4 @@
 import { join } from 'node:path';
 import { testEvenings } from '../evenings.js';
 
-testEvenings({ kind: 'viewers', folder: join(import.meta.dirname, 'evenings'), random: 100 });
+testEvenings({ kind: 'viewers', folder: join(import.meta.dirname, 'evenings'), random: 250 });

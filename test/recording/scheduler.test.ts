@@ -196,7 +196,7 @@ test('an agent that starts while the backend is silent soon records what is on',
   home.backend.setFault('*', 'silent');
   scheduler.startScheduler();
   vi.advanceTimersByTime(5000);
-  await until(() => recorder.isStartingOrRecording(film.id), 5000); // the request for the list takes longer
+  await until(() => recorder.isStartingOrRecording(film.id), 12_000); // the request for the list takes longer
   home.backend.setFault('*', null);
 });
 

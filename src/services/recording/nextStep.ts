@@ -245,7 +245,11 @@ export function newsOf(
   if (isLossTold) return null;
   if (code === 'NO_TUNER_AVAILABLE') return 'noTuner';
   const mayBeOver = willBeRetried && !isLasting(schedule, attempts.at(-2)?.endedAtMs ?? nowMs, nowMs);
-  if (result === 'partial') return mayBeOver && durationSec < SLACK_MS / 1000 ? null : 'cutShort';
+  if (result === 'partial') {
+    // After a quit, nobody knows when the agent runs again.
+    const mayGoOnSoon = mayBeOver && code !== 'AGENT_SHUTDOWN';
+    return mayGoOnSoon && durationSec < SLACK_MS / 1000 ? null : 'cutShort';
+  }
   // A part is saved if only the rest has failed. At its end, the household hears how much.
   return mayBeOver || attempts.some(({ keptUntilMs }) => keptUntilMs !== null) ? null : 'failed';
 }

@@ -63,6 +63,7 @@ async function followCapture(
     }
     await endAndReport(recording, endOf(exit));
   } catch (error) {
+    recording.programme.interruptedAtMs = null; // that was in vain because of the drive, not because of the channel
     await endAndReport(recording, { by: 'spawnError', message: errorText(error) });
   }
 }
