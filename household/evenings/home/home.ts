@@ -47,6 +47,7 @@ const RETUNE_MS = 3000;
 const DELETED_BYTES = 300e9;
 /** When a drive is silent for longer, ffmpeg loses what its source sends. */
 const FFMPEG_PATIENCE_MS = 15_000;
+const SECOND_MS = 1000;
 const TOKEN = 'a.eyJzdWIiOiJ1c2VyIn0.a'; // of the account "user"
 
 export class Home {
@@ -247,9 +248,13 @@ export class Home {
     });
   }
 
+  /** A computer that sleeps notices nothing of it before it wakes. */
   wakeDrive(): void {
-    this.disk.wake();
-    for (const process of this.#processes) if (process.isFrozen) process.end(0);
+    if (this.#isAsleep) this.clock.after(SECOND_MS, () => this.wakeDrive());
+    else {
+      this.disk.wake();
+      for (const process of this.#processes) if (process.isFrozen) process.end(0);
+    }
   }
 
   crashFfmpeg(): void {

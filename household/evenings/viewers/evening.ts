@@ -114,8 +114,11 @@ function act(judge: Judge, viewer: Viewer, scene: Scene): void {
       judge.notePrewarm(scene.channel);
       viewer.prewarm(scene.channel, scene.for * MIN);
       break;
-    case 'followBreaks':
-      judge.noteBreakWatch(scene.channel, scene.for * MIN);
-      viewer.followBreaks(scene.channel, scene.for * 60);
+    case 'followBreaks': {
+      const note = () => judge.noteBreakWatch(scene.channel, scene.for * MIN);
+      note();
+      // If the computer falls asleep before the answer, the agent begins to count the time when it wakes.
+      viewer.followBreaks(scene.channel, scene.for * 60, note);
+    }
   }
 }

@@ -42,6 +42,8 @@ export class Judge {
   readonly #vanished = new Map<string, number>();
   /** Until when somebody has wanted each channel, as far as the agent can know. */
   readonly #wanted = new Map<string, number>();
+  /** When somebody last saw a new picture of each channel. */
+  readonly #shown = new Map<string, number>();
   readonly #known = new WeakSet<object>();
   #recordings = 0;
   #recordingsUntilMs = 0;
@@ -81,6 +83,8 @@ export class Judge {
       const { channel } = viewer;
       if (channel === null) continue;
       this.#want(channel, now);
+      if (viewer.hasPicture)
+        this.#shown.set(channel, Math.max(viewer.brightMs, this.#shown.get(channel) ?? 0));
       if (!viewer.isPaused) this.#checkScreen(viewer, channel);
     }
     this.#checkUnused();
@@ -151,13 +155,14 @@ export class Judge {
     const { clock, obstacles, box, tuners } = this.#home;
     const { now } = clock;
     this.#countRecordings();
-    const recoveryMs = (what: string) => (what === 'crash' ? CRASH_RECOVERY_MS : RECOVERY_MS);
+    const recoveryMs = (one: Obstacle) =>
+      one.what === 'crash' && !this.#isFurtherFailure(one, channel) ? CRASH_RECOVERY_MS : RECOVERY_MS;
     const isInTheWay = obstacles.some(
       (one) =>
         !['neighbour', 'cancel'].includes(one.what) &&
         (one.what !== 'mute' || this.#isUnknownBox(one)) &&
         one.fromMs <= now &&
-        now < one.toMs + recoveryMs(one.what) &&
+        now < one.toMs + recoveryMs(one) &&
         (one.channel ?? channel) === channel,
     );
     if (isInTheWay) viewer.excusedMs = Math.max(now, viewer.excusedMs);
@@ -172,6 +177,22 @@ export class Judge {
       one !== null && (one === '' || needed.has(one) || this.#recordings > 0);
     const hasNoNewTuner = channel === NEW_CHANNEL && box.channels.slice(0, NEW_TUNERS).every(isTaken);
     if (needed.size + neighbours + this.#recordings >= tuners || hasNoNewTuner) viewer.blockedMs = now;
+  }
+
+  /**
+   * A channel that has failed three times is refused for another minute if its next start fails too. So a crash costs more
+   * while nobody has seen the channel since its last trouble.
+   */
+  #isFurtherFailure({ fromMs }: Obstacle, channel: string): boolean {
+    const shownMs = this.#shown.get(channel) ?? 0;
+    return this.#home.obstacles.some(
+      (one) =>
+        ['noSignal', 'refuse', 'boxOff', 'pullDrive', 'fillDrive'].includes(one.what) &&
+        (one.channel ?? channel) === channel &&
+        shownMs <= one.toMs &&
+        one.toMs <= fromMs &&
+        fromMs < one.toMs + RECOVERY_MS,
+    );
   }
 
   /** An agent that starts while the box answers no questions finds no box. */

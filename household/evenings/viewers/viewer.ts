@@ -96,8 +96,8 @@ export class Viewer {
   }
 
   /** The player asks the agent to look for commercials on a channel. */
-  followBreaks(channel: string, seconds: number): void {
-    this.#send(`/stream/${channel}/breaks/watch?ttlSec=${seconds}`);
+  followBreaks(channel: string, seconds: number, onAnswer: () => void): void {
+    this.#send(`/stream/${channel}/breaks/watch?ttlSec=${seconds}`, onAnswer);
   }
 
   /** Called every second. */

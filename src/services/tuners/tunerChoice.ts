@@ -35,6 +35,9 @@ export interface PlanTuneOptions {
 
 export const OCCUPANCY_READ_TIMEOUT_MS = 1000;
 
+/** A device's status page is about a second late. After a refusal, it is only believed when this time has passed. */
+export const STATUS_LAG_MS = 1200;
+
 /**
  * The waits before a refused request is repeated. A device frees a tuner about 300 ms after the last
  * connection has closed.

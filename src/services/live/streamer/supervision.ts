@@ -1,4 +1,5 @@
 /** Supervises a starting encoder until its first segment exists, and decides what happens when it fails. */
+import { setTimeout as sleep } from 'node:timers/promises';
 import { errorText } from '../../../util/records.js';
 import { describeCommand, TROUBLE } from '../../media/mediaProcess.js';
 import { isAtsc3Channel } from '../../tuners/deviceClient.js';
@@ -7,9 +8,10 @@ import {
   HANDOVER_WAITS_MS,
   planTune,
   readTunerOccupancy,
+  STATUS_LAG_MS,
   TUNER_BUSY_STDERR,
 } from '../../tuners/tunerChoice.js';
-import { isTunerChangingHands } from '../../tuners/tunerUse.js';
+import { isTunerChangingHands, tunerUses } from '../../tuners/tunerUse.js';
 import type { VideoGeometry } from '../probeCache.js';
 import { dropProbeEntry, onStartFailed, parseVideoGeometry, recordProbeSuccess } from '../probeCache.js';
 import { freeSuitableTuner, isTunerShortage, shortageReason } from './admission.js';
@@ -299,9 +301,7 @@ async function failRefusedStart(start: SupervisedStart, how: string): Promise<vo
     recordStartFailure(channel, shortageReason(channel), false);
     discardStreamFolder(channel, entry.hlsDir);
   });
-  const deviceBusy = await readTunerOccupancy(deviceIp);
-  const plan = planTune({ ip: deviceIp, needsAtsc3: isAtsc3Channel(channel), deviceBusy });
-  if (plan.kind === 'tuner') return fail();
+  if (await showsFreeTuner(channel, deviceIp)) return fail();
   let isFreed = false;
   while (getPendingRetry(channel)?.entry === entry) {
     if (isFreed || freeSuitableTuner(channel, deviceIp) !== null) {
@@ -315,6 +315,22 @@ async function failRefusedStart(start: SupervisedStart, how: string): Promise<vo
   }
   isFull = true;
   fail();
+}
+
+/**
+ * Returns true when the device's status page shows a free tuner for the channel. The page is late, so another stream for
+ * which the device chooses the tuner may have received that one. Then the page is read again a moment later.
+ */
+async function showsFreeTuner(channel: string, ip: string): Promise<boolean> {
+  const isShown = async () => {
+    const deviceBusy = await readTunerOccupancy(ip);
+    return planTune({ ip, needsAtsc3: isAtsc3Channel(channel), deviceBusy }).kind === 'tuner';
+  };
+  if (!(await isShown())) return false;
+  const others = tunerUses('live', 'raw', 'recording', 'multiview');
+  if (!others.some(({ state, tuner }) => state === 'inUse' && tuner === null)) return true;
+  await sleep(STATUS_LAG_MS, undefined, { ref: false });
+  return isShown();
 }
 
 function failForGood({ channel, entry }: SupervisedStart, how: string): void {

@@ -3,7 +3,13 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { yieldBackgroundTuners } from '../../tuners/backgroundTuners.js';
 import { isAtsc3Channel } from '../../tuners/deviceClient.js';
 import type { Occupancy } from '../../tuners/tunerChoice.js';
-import { describeTune, HANDOVER_WAITS_MS, planTune, readTunerOccupancy } from '../../tuners/tunerChoice.js';
+import {
+  describeTune,
+  HANDOVER_WAITS_MS,
+  planTune,
+  readTunerOccupancy,
+  STATUS_LAG_MS,
+} from '../../tuners/tunerChoice.js';
 import { withTuner } from '../../tuners/tunerUrl.js';
 import type { TunerUser } from '../../tuners/tunerUse.js';
 import {
@@ -31,8 +37,6 @@ export interface TunePlan {
  */
 type Attempts = AsyncGenerator<string, { isFull: boolean }>;
 
-/** A device's status page is about a second late. It is believed only when the last refusal is older than that. */
-const STATUS_LAG_MS = 1200;
 /**
  * The player of a stopped stream asks for it again immediately. For this time new streams are refused, so
  * that the recording gets the tuner.
