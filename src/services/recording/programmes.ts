@@ -51,6 +51,12 @@ export function allAttempts(): Attempt[] {
   return allProgrammes().flatMap(({ attempts }) => attempts);
 }
 
+function allFound(): Found[] {
+  return allProgrammes().flatMap((programme) =>
+    programme.attempts.map((attempt) => ({ programme, attempt })),
+  );
+}
+
 /** Returns the record of a schedule; the latest one, when the guide has moved a recorded programme to another time. */
 export function findProgramme(scheduleId: string): Programme | undefined {
   return allProgrammes().findLast(({ schedule }) => schedule.id === scheduleId);
@@ -166,9 +172,7 @@ export function noteSaved(recordingId: string): void {
 
 /** Finds an attempt by its id, or by the id with which it began. */
 export function findAttempt(recordingId: string): Found | undefined {
-  const all = allProgrammes().flatMap((programme) =>
-    programme.attempts.map((attempt) => ({ programme, attempt })),
-  );
+  const all = allFound();
   return (
     all.findLast(({ attempt }) => attempt.recordingId === recordingId) ??
     all.findLast(({ attempt }) => attempt.firstId === recordingId)
@@ -195,15 +199,13 @@ export function isUnanswered({ row }: Attempt): boolean {
  * failure. An attempt that will be continued does not count.
  */
 export function isLeftOpen({ programme, attempt }: Found): boolean {
-  const isContinued = attempt === waitingAttempt(programme) && isWanted(programme) && !isOver(programme);
+  const isContinued = attempt === waitingAttempt(programme) && isWanted(programme) && isOn(programme);
   return !isClosed(attempt) && !tracked.has(attempt) && !isContinued;
 }
 
 /** Returns the attempts for which `isLeftOpen` is true. */
 export function attemptsLeftOpen(): Found[] {
-  return allProgrammes()
-    .flatMap((programme) => programme.attempts.map((attempt) => ({ programme, attempt })))
-    .filter(isLeftOpen);
+  return allFound().filter(isLeftOpen);
 }
 
 function toText({ programmes }: Records): string {
@@ -233,15 +235,11 @@ function isOn({ schedule }: Programme): boolean {
   return effectiveWindow(schedule).effEndMs > Date.now();
 }
 
-function isOver({ schedule }: Programme): boolean {
-  return effectiveWindow(schedule).effEndMs <= Date.now();
-}
-
 /** Returns false for a programme that is no longer wanted, and for one that ended long ago. */
 function isOfUse(programme: Programme): boolean {
   const { wish, attempts, schedule } = programme;
   if (wish === 'listed' || !attempts.every(isClosed)) return true;
-  if (!hasHistory(programme)) return isWanted(programme) && !isOver(programme);
+  if (!hasHistory(programme)) return isWanted(programme) && isOn(programme);
   return effectiveWindow(schedule).effEndMs > Date.now() - KEPT_MS;
 }
 
@@ -259,7 +257,7 @@ function parseRecords(content: unknown): Records {
   const parsed = (Array.isArray(programmes) ? programmes : []).map(parseProgramme);
   // Only the backend knows whether another agent has recorded them. It has to list them again.
   for (const programme of parsed)
-    if (!hasHistory(programme) && (isOver(programme) || programme.isLeftToAnother))
+    if (!hasHistory(programme) && (!isOn(programme) || programme.isLeftToAnother))
       programme.wish = 'unlisted';
   return { programmes: parsed, isComplete: version === 1 };
 }

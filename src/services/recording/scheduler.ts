@@ -79,7 +79,8 @@ on('start', (recordingId) => {
   const found = findAttempt(recordingId);
   if (found === undefined) return;
   const { programme, attempt } = found;
-  if (programme.waiting?.isTold && missingAtStartSec(programme, attempt) === 0) noteTunerInTime(programme);
+  if (programme.waiting?.isTold && missingAtStartSec(programme, attempt) === 0)
+    noteRecordedAfterAll(programme);
   for (const one of allProgrammes())
     if (one.isMissed && one.schedule.id === programme.schedule.id) noteRecordedAfterAll(one);
 });
@@ -307,20 +308,17 @@ function tellCutShort(programme: Programme): void {
   });
 }
 
-/** Called when a missed programme is recorded, for example because the guide has moved its end. */
+/**
+ * Called when a programme is recorded although the household was told that it is lost. The guide may have moved its end, or a
+ * tuner has become free in its first minute.
+ */
 function noteRecordedAfterAll(programme: Programme): void {
   const { id, title } = programme.schedule;
   programme.isMissed = false;
   programme.isLossTold = false;
-  withdrawMissed(id, title);
-}
-
-/** Called when a programme gets a tuner so soon that nothing is lost, although the household was told that there is none. */
-function noteTunerInTime(programme: Programme): void {
-  const { id, title } = programme.schedule;
   programme.waiting = null;
-  programme.isLossTold = false;
   saveProgrammes();
+  withdrawMissed(id, title);
   withdrawTunerConflict(id, title);
 }
 

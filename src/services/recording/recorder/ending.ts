@@ -32,10 +32,6 @@ export interface ImportContext {
   wallClockSec?: number;
 }
 
-interface EndedCapture extends CaptureFacts {
-  willBeRetried: boolean;
-}
-
 let importRecording: ((context: ImportContext) => Promise<unknown>) | null = null;
 
 /** Sets the function that adds finished recordings to the library. */
@@ -119,7 +115,6 @@ async function stopCapture({ process, recordingId }: ActiveRecording, tag: strin
 /** Decides how a capture ended and reports it. The capture must have been detached. Never rejects. */
 async function judgeAndReport(recording: ActiveRecording, end: CaptureEnd): Promise<void> {
   const { programme, attempt, recordingId, title, filePath, isFileMade } = recording;
-  const willBeRetried = attempt.end === 'cutOff';
   const missingSec = missingAtStartSec(programme, attempt);
   const facts = {
     recordingId,
@@ -128,7 +123,6 @@ async function judgeAndReport(recording: ActiveRecording, end: CaptureEnd): Prom
     isFileMade,
     ...secondsOf(recording),
     missingSec,
-    willBeRetried,
   };
   programme.waiting = null;
   const tellOfAbsentDrive = (reason: string) => {
@@ -173,7 +167,7 @@ function missedMsSince(startedMs: number, stalls: ActiveRecording['stalls']): nu
   return missedMs;
 }
 
-async function keep(recording: ActiveRecording, facts: EndedCapture, verdict: Saved): Promise<void> {
+async function keep(recording: ActiveRecording, facts: CaptureFacts, verdict: Saved): Promise<void> {
   const { attempt, recordingId, filePath, flatLinkPath } = recording;
   const { bytes, capturedSec } = facts;
   attempt.keptUntilMs = attempt.begunAtMs + capturedSec * 1000;
@@ -189,7 +183,7 @@ async function keep(recording: ActiveRecording, facts: EndedCapture, verdict: Sa
   importCompletedRecording(recording, capturedSec);
 }
 
-async function discard(recording: ActiveRecording, facts: EndedCapture, verdict: Lost): Promise<void> {
+async function discard(recording: ActiveRecording, facts: CaptureFacts, verdict: Lost): Promise<void> {
   if (verdict.problem) console.error(`[recorder] ${verdict.problem}`);
   announce(recording, facts, verdict);
   if (verdict.isFileSought) return;
@@ -205,12 +199,13 @@ async function discard(recording: ActiveRecording, facts: EndedCapture, verdict:
  */
 function announce(
   recording: ActiveRecording,
-  facts: EndedCapture,
+  facts: CaptureFacts,
   verdict: Pick<Verdict, 'result' | 'code' | 'reason' | 'expectedSec'>,
 ): void {
   if (recording.hasOutcome) return;
   recording.hasOutcome = true;
-  if (facts.willBeRetried) recording.programme.problem = verdict.code ?? null;
+  const willBeRetried = recording.attempt.end === 'cutOff';
+  if (willBeRetried) recording.programme.problem = verdict.code ?? null;
   const { recordingId, scheduleId, title, channelNumber, startedAt, filePath } = recording;
   const { result, code, reason, expectedSec } = verdict;
   emit('outcome', {
@@ -218,7 +213,7 @@ function announce(
     startedAtMs: startedAt.getTime(),
     durationSec: facts.capturedSec,
     sizeBytes: facts.bytes ?? 0,
-    willBeRetried: facts.willBeRetried,
+    willBeRetried,
   });
 }
 
