@@ -1,7 +1,6 @@
 /**
  * Reports every capture worth keeping to the backend. A journal on disk keeps the reports across crashes and
- * outages. A recording whose start the backend has not answered either is started there first; `captureNotes`
- * remembers which these are.
+ * outages. A recording whose start the backend has not answered either is started there first.
  */
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
@@ -10,7 +9,8 @@ import { appHome } from '../../../config.js';
 import { getApiClient } from '../../../session/api.js';
 import { failedBody, failedStatus, failureMessage, isWorthRepeating } from '../../../session/http.js';
 import { writeJsonAtomic } from '../../../util/atomicFile.js';
-import { asRecord, errorText } from '../../../util/records.js';
+import { orNull } from '../../../util/orNull.js';
+import { asRecord, errorCode, errorText } from '../../../util/records.js';
 import { noteSaved } from '../programmes.js';
 import { settleStart } from './backendEvents.js';
 
@@ -198,12 +198,12 @@ function takeFromJournal(name: string): CompletionReport | null {
     text = readFileSync(join(journalDir(), name), 'utf8');
   } catch (error) {
     // Another attempt has delivered this report in the meantime.
-    const gone = error instanceof Error && 'code' in error && error.code === 'ENOENT';
-    if (!gone) console.warn(`[pendingCompletions] could not read ${name}`, errorText(error));
+    if (errorCode(error) !== 'ENOENT')
+      console.warn(`[pendingCompletions] could not read ${name}`, errorText(error));
     return null;
   }
-  const pending = parsePending(text);
-  if (pending === null) {
+  const pending: unknown = orNull(() => JSON.parse(text));
+  if (!isPending(pending)) {
     console.warn(`[pendingCompletions] malformed pending file ${name} — deleting`);
     removeFromJournal(name, name);
     return null;
@@ -216,15 +216,6 @@ function takeFromJournal(name: string): CompletionReport | null {
   );
   removeFromJournal(name, report.recording_id);
   return null;
-}
-
-function parsePending(text: string): PendingCompletion | null {
-  try {
-    const value: unknown = JSON.parse(text);
-    return isPending(value) ? value : null;
-  } catch {
-    return null;
-  }
 }
 
 function isPending(value: unknown): value is PendingCompletion {
@@ -250,8 +241,8 @@ function journalNames(): string[] {
   try {
     return readdirSync(journalDir()).filter((name) => name.endsWith('.json'));
   } catch (error) {
-    const missing = error instanceof Error && 'code' in error && error.code === 'ENOENT';
-    if (!missing) console.warn(`[pendingCompletions] could not list ${journalDir()}`, errorText(error));
+    if (errorCode(error) !== 'ENOENT')
+      console.warn(`[pendingCompletions] could not list ${journalDir()}`, errorText(error));
     return [];
   }
 }
