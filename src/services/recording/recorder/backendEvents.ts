@@ -28,7 +28,7 @@ import {
 import { markCommercialDetectionOff, readStartOptions } from '../recordingOptions.js';
 import type { RunningRow } from '../runningRows.js';
 import { fetchRunningRows } from '../runningRows.js';
-import { emit, getActiveRecordings, unreported } from './state.js';
+import { emit, getActiveRecordings } from './state.js';
 
 /** How much of a programme a silent backend may cost. */
 const PATIENCE_MS = 10_000;
@@ -228,11 +228,8 @@ async function renameCapture(attempt: Attempt, from: string): Promise<void> {
   const found = findAttempt(recordingId);
   if (found && !readStartOptions(found.programme.startReply).commercialDetection)
     markCommercialDetectionOff(recordingId);
-  const recording = [...unreported].find((one) => one.attempt === attempt);
-  if (recording) recording.recordingId = recordingId;
   const recordingsDir = await getRecordingsDir();
   const link = flatLinkPathOf(recordingsDir, recordingId);
-  if (recording) recording.flatLinkPath = link;
   if (file && (await exists(file).catch(() => false))) await ensureFlatSymlink(file, link);
   await removeFlatSymlink(flatLinkPathOf(recordingsDir, from));
 }

@@ -9,15 +9,7 @@ import { allAttempts, findAttempt, isUnanswered, saveProgrammes, stopTracking } 
 import { reportFailure } from './backendEvents.js';
 import { completeWithRetry, completionReport } from './pendingCompletions.js';
 import type { ActiveRecording } from './state.js';
-import {
-  detach,
-  emit,
-  findByProgramme,
-  getActiveRecordings,
-  on,
-  startingSchedules,
-  unreported,
-} from './state.js';
+import { detach, emit, findByProgramme, getActiveRecordings, on, startingSchedules } from './state.js';
 import type { CaptureEnd, CaptureFacts, Lost, Saved, Verdict } from './verdict.js';
 import { isCutOff, isLost, isShort, judgeCapture } from './verdict.js';
 import { endWaiting } from './waiting.js';
@@ -139,7 +131,6 @@ async function judgeAndReport(recording: ActiveRecording, end: CaptureEnd): Prom
   } catch (error) {
     console.error(`[recorder] ${describeFailure(end)} ${recordingId}`, error);
   } finally {
-    unreported.delete(recording);
     releaseCapturePath(filePath);
     stopTracking(attempt);
   }

@@ -8,7 +8,7 @@ import { spawnCapture } from './capture.js';
 import { armDeadline } from './deadline.js';
 import { endAndReport } from './ending.js';
 import type { ActiveRecording, PlannedRecording } from './state.js';
-import { activate, detach, emit, isActive, unreported } from './state.js';
+import { activate, detach, emit, isActive } from './state.js';
 import type { TunePlan } from './tunerSlot.js';
 import type { CaptureEnd } from './verdict.js';
 
@@ -22,7 +22,7 @@ const GROWTH_CHECK_MS = 20_000;
  */
 export function runCapture(capture: PlannedRecording, plan: TunePlan, onRefused: () => void): void {
   const { process, exit } = spawnCapture(capture, plan.url);
-  const recording = { ...capture, process };
+  const recording = Object.assign(capture, { process });
   const { recordingId, title, filePath, startedAt, deadlineAt } = recording;
   activate(recording);
   armDeadline(recording);
@@ -49,7 +49,6 @@ async function followCapture(
         if (!attempt.value.isFull) break;
         recording.tunerUse?.leave({ wasRefused: true });
         detach(recording, 'waits');
-        unreported.delete(recording);
         releaseCapturePath(recording.filePath);
         onRefused();
         return;

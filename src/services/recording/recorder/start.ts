@@ -232,10 +232,15 @@ function launch(
   attempt.hardCapAt = hardCapAt;
   noteFile(attempt, filePath);
   const capture = {
-    ...{ programme, attempt, scheduleId, recordingId, filePath, title, channelNumber },
+    ...{ programme, attempt, scheduleId, filePath, title, channelNumber },
+    get recordingId() {
+      return attempt.recordingId;
+    },
+    get flatLinkPath() {
+      return flatLinkPathOf(recordingsDir, attempt.recordingId);
+    },
     isFileMade: false,
     stalls: [],
-    flatLinkPath: flatLinkPathOf(recordingsDir, recordingId),
     tunerUse,
     startedAt: new Date(now),
     scheduleEndMs,

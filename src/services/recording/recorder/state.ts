@@ -14,7 +14,8 @@ export interface ActiveRecording {
   programme: Programme;
   attempt: Attempt;
   scheduleId: string;
-  recordingId: string;
+  /** The present id of the attempt. The backend may still change it while the capture ends. */
+  readonly recordingId: string;
   filePath: string;
   /** True when the file exists. ffmpeg creates it some seconds after its start. */
   isFileMade: boolean;
@@ -24,7 +25,7 @@ export interface ActiveRecording {
    * `<recordingsDir>/<recordingId>.ts`, under which the capture is played; null when the id cannot be a file
    * name.
    */
-  flatLinkPath: string | null;
+  readonly flatLinkPath: string | null;
   title: string;
   channelNumber: string;
   /** Null for a playlist or provider channel. */
@@ -57,8 +58,6 @@ interface RecorderEvents {
 
 /** A capture is removed before it is reported, so that it is reported only once. */
 const activeRecordings = new Set<ActiveRecording>();
-/** The captures that have not been reported yet: the active ones, and those that are ending. */
-export const unreported = new Set<ActiveRecording>();
 /** The schedules whose recording is being started. */
 export const startingSchedules = new Set<string>();
 
@@ -128,7 +127,6 @@ export function isActive(recording: ActiveRecording): boolean {
 
 export function activate(recording: ActiveRecording): void {
   activeRecordings.add(recording);
-  unreported.add(recording);
 }
 
 /**
