@@ -161,7 +161,10 @@ export class Backend {
       programme.sentMs ??= now;
       programme.heardMs ??= now;
     }
-    for (const programme of this.programmes) if (programme.isCancelled) programme.unwantedMs ??= now;
+    // The list also leaves out what is recorded in part. Of such a programme, only an answer to a start says more.
+    const isBegun = (programme: Programme) => this.rows.some((row) => row.programme === programme);
+    for (const programme of this.programmes)
+      if (programme.isCancelled && !isBegun(programme)) programme.unwantedMs ??= now;
   }
 
   #end(report: Record<string, unknown>, status: Row['status']): object | number {

@@ -146,11 +146,20 @@ export function notifyRecordingCompleted(done: {
 export function notifyTunerConflict(conflict: { scheduleId: string; title: string; detail?: string }): void {
   const detail = conflict.detail ? ` ${conflict.detail}` : '';
   const payload: NotificationPayload = {
-    title: `Couldn’t record ${quoted(conflict.title)}`,
+    title: conflictTitle(conflict.title),
     body: `Your HDHomeRun can only record a few shows at once, and every tuner was busy.${detail}`,
     actions: ['again', 'details'],
   };
   queueOnce('tunerConflict', `tuner:${conflict.scheduleId}`, conflict.title, payload, summarizeConflicts);
+}
+
+/** Called when the programme is recorded after all, and hardly anything of it is missing. */
+export function withdrawTunerConflict(scheduleId: string, title: string): void {
+  withdraw('tunerConflict', `tuner:${scheduleId}`, conflictTitle(title));
+}
+
+function conflictTitle(title: string): string {
+  return `Couldn’t record ${quoted(title)}`;
 }
 
 export interface ChannelNotice {

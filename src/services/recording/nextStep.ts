@@ -236,7 +236,7 @@ export function missingAtStartSec(programme: Programme, attempt: Attempt): numbe
 
 /** Returns what the household is told about the end of an attempt. It hears of each loss once. */
 export function newsOf(
-  { schedule, attempts, isLossTold }: Programme,
+  { schedule, wish, attempts, isLossTold }: Programme,
   outcome: Pick<RecordingOutcome, 'result' | 'code' | 'durationSec' | 'willBeRetried'>,
   nowMs: number,
 ): 'completed' | 'cutShort' | 'noTuner' | 'failed' | null {
@@ -250,6 +250,7 @@ export function newsOf(
     const mayGoOnSoon = mayBeOver && code !== 'AGENT_SHUTDOWN';
     return mayGoOnSoon && durationSec < SLACK_MS / 1000 ? null : 'cutShort';
   }
+  if (wish === 'stopped' && durationSec < SLACK_MS / 1000) return null; // the user stopped it before there was a file
   // A part is saved if only the rest has failed. At its end, the household hears how much.
   return mayBeOver || attempts.some(({ keptUntilMs }) => keptUntilMs !== null) ? null : 'failed';
 }

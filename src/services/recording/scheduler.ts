@@ -6,10 +6,15 @@ import { failureMessage } from '../../session/http.js';
 import { asRecord, isRecord } from '../../util/records.js';
 import { missReasonCodeFor } from '../core/sleepJournal.js';
 import { resolveStreamUrl } from '../live/streamSource.js';
-import { notifyMissed, notifyRecordingCutShort, withdrawMissed } from '../notifications/raisers.js';
+import {
+  notifyMissed,
+  notifyRecordingCutShort,
+  withdrawMissed,
+  withdrawTunerConflict,
+} from '../notifications/raisers.js';
 import { onTunerFreed } from '../tuners/tunerUse.js';
 import type { Programme } from './nextStep.js';
-import { isWanted, nextStep, resumesAtOnce, savedOf } from './nextStep.js';
+import { isWanted, missingAtStartSec, nextStep, resumesAtOnce, savedOf } from './nextStep.js';
 import { warmTveForSchedule } from './preFlight.js';
 import {
   allProgrammes,
@@ -71,9 +76,12 @@ let lastPollAt: number | null = null;
 let pollTimer: NodeJS.Timeout | null = null;
 
 on('start', (recordingId) => {
-  const scheduleId = findAttempt(recordingId)?.programme.schedule.id;
-  for (const programme of allProgrammes())
-    if (programme.isMissed && programme.schedule.id === scheduleId) noteRecordedAfterAll(programme);
+  const found = findAttempt(recordingId);
+  if (found === undefined) return;
+  const { programme, attempt } = found;
+  if (programme.waiting?.isTold && missingAtStartSec(programme, attempt) === 0) noteTunerInTime(programme);
+  for (const one of allProgrammes())
+    if (one.isMissed && one.schedule.id === programme.schedule.id) noteRecordedAfterAll(one);
 });
 on('stop', (recordingId) => {
   const programme = findAttempt(recordingId)?.programme;
@@ -305,6 +313,15 @@ function noteRecordedAfterAll(programme: Programme): void {
   programme.isMissed = false;
   programme.isLossTold = false;
   withdrawMissed(id, title);
+}
+
+/** Called when a programme gets a tuner so soon that nothing is lost, although the household was told that there is none. */
+function noteTunerInTime(programme: Programme): void {
+  const { id, title } = programme.schedule;
+  programme.waiting = null;
+  programme.isLossTold = false;
+  saveProgrammes();
+  withdrawTunerConflict(id, title);
 }
 
 function missCauseFor({ schedule, problem, warning }: Programme): string | undefined {

@@ -9,13 +9,17 @@ import { updateTray } from '../../core/agentState.js';
 import type { SeriesProblem } from '../../notifications/seriesAlerts.js';
 import { syncSeriesProblems } from '../../notifications/seriesAlerts.js';
 import { applyClaimResponse } from '../../recording/deviceClaim.js';
+import { pollScheduleNow } from '../../recording/scheduler.js';
 import { applyReleaseFromHeartbeat, applySecurityFromHeartbeat } from '../../update/updater.js';
 import { applyServerRelayHosts, setRelayTicket } from '../relayLink.js';
 
 /** `isSameSession` is false when another account has signed in since the heartbeat was sent. */
 export function applyReply(reply: JsonRecord, { isSameSession }: { isSameSession: boolean }): void {
   // First, so that this agent stops using a tuner that now belongs to another agent.
-  if (applyClaimResponse(reply.deviceClaims, reply.standby)) updateTray();
+  if (applyClaimResponse(reply.deviceClaims, reply.standby)) {
+    updateTray();
+    pollScheduleNow(); // the programmes of another agent may now be for this one to record
+  }
   reportSeriesRuleAlerts(reply.seriesRuleAlerts);
   applyServerRelayHosts(reply.relayHosts); // before the ticket, which starts the connection
   if (isSameSession) {

@@ -78,7 +78,7 @@ async function wasRefused({ refused, code }: CaptureExit, filePath: string): Pro
 }
 
 /**
- * Gives the capture's file its second name as soon as the file exists. Then notes how long it does not grow: while its drive
+ * Gives the capture's file its second name as soon as the file exists. Then notes when it does not grow: while its drive
  * is silent, ffmpeg waits, and misses that part of the programme.
  */
 function watchFile(recording: ActiveRecording, bytesBefore = -1): void {
@@ -91,7 +91,7 @@ function watchFile(recording: ActiveRecording, bytesBefore = -1): void {
     recording.isFileMade ||= size >= 0;
     if (!isFileMade && size >= 0) await ensureFlatSymlink(filePath, recording.flatLinkPath);
     if (stats === undefined || (isFileMade && size <= bytesBefore))
-      recording.stalledMs += Date.now() - sinceMs;
+      recording.stalls.push({ fromMs: sinceMs, toMs: Date.now() });
     watchFile(recording, Math.max(size, bytesBefore));
   };
   setTimeout(look, isFileMade ? GROWTH_CHECK_MS : FLAT_LINK_DELAY_MS).unref();

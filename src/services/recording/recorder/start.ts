@@ -234,7 +234,7 @@ function launch(
   const capture = {
     ...{ programme, attempt, scheduleId, recordingId, filePath, title, channelNumber },
     isFileMade: false,
-    stalledMs: 0,
+    stalls: [],
     flatLinkPath: flatLinkPathOf(recordingsDir, recordingId),
     tunerUse,
     startedAt: new Date(now),
