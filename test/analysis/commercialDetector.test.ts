@@ -17,6 +17,7 @@ let withoutBreak: string;
 let withLittleLogo: string;
 
 beforeAll(async () => {
+  process.env.TMPDIR = mkdtempSync(join(tmpdir(), 'analyses-')); // agents of other tests have analyses in the usual folder
   [home, withBreak, withoutLogo, withoutBreak, withLittleLogo] = await Promise.all([
     startHousehold({ tuners: 1 }),
     makeRecording([

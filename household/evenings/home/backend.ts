@@ -52,6 +52,8 @@ export class Backend {
   readonly lineup: object[];
   readonly programmes: Programme[] = [];
   readonly rows: Row[] = [];
+  /** False when the answer to the present request will be late or lost. */
+  #isHeard = true;
   readonly #clock: Clock;
   readonly #log: (line: string) => void;
   /** How long the next answer takes. */
@@ -95,6 +97,7 @@ export class Backend {
         if (this.health === 'error') return later(delayMs / 2, { status: 503, data: {} });
         if (this.health === 'page')
           return later(delayMs / 2, { status: 200, data: '<html>Please wait</html>' });
+        this.#isHeard = delayMs <= timeoutMs && !(this.health === 'deaf' && method === 'POST');
         const answer =
           token === null ? this.#answerStranger(path) : this.#answer(`${method} ${path}`, asRecord(body));
         if (path.startsWith('/api/recordings/') && method === 'POST')
@@ -117,14 +120,7 @@ export class Backend {
     switch (route) {
       case 'GET /api/recordings/pending': {
         const listed = this.pending();
-        for (const programme of listed) {
-          programme.sentMs ??= this.#clock.now;
-          programme.heardMs ??= this.#clock.now;
-        }
-        // The list also leaves out what is recorded in part. Of such a programme, only an answer to a start says more.
-        const isBegun = (programme: Programme) => this.rows.some((row) => row.programme === programme);
-        for (const programme of this.programmes)
-          if (programme.isCancelled && !isBegun(programme)) programme.unwantedMs ??= this.#clock.now;
+        if (this.#isHeard) this.#noteHeard(listed);
         return { schedules: listed.map(scheduleOf) };
       }
       case 'GET /api/recordings?status=recording': {
@@ -137,7 +133,7 @@ export class Backend {
         const programme = this.programmes.find(({ id }) => id === body.schedule_id);
         if (programme === undefined) return 404;
         if (programme.isCancelled) {
-          if (this.health !== 'deaf') programme.refusedMs ??= this.#clock.now;
+          if (this.#isHeard) programme.refusedMs ??= this.#clock.now;
           return 404;
         }
         return { recording_id: this.addRow(programme, 'this').id };
@@ -149,13 +145,26 @@ export class Backend {
       case 'GET /guide/channels':
         return { channels: this.lineup };
       case 'POST /system/heartbeat': {
-        if (this.health !== 'deaf') this.toldRecorder = this.recorder;
+        if (this.#isHeard) this.toldRecorder = this.recorder;
         const claim = { hdhomerunId: 'BOX', granted: this.recorder === 'this', ownerAgentLabel: 'Attic' };
         return { deviceClaims: [claim] };
       }
       default:
         return {};
     }
+  }
+
+  /** The agent knows from now on what is listed, and what is cancelled. */
+  #noteHeard(listed: Programme[]): void {
+    const { now } = this.#clock;
+    for (const programme of listed) {
+      programme.sentMs ??= now;
+      programme.heardMs ??= now;
+    }
+    // The list also leaves out what is recorded in part. Of such a programme, only an answer to a start says more.
+    const isBegun = (programme: Programme) => this.rows.some((row) => row.programme === programme);
+    for (const programme of this.programmes)
+      if (programme.isCancelled && !isBegun(programme)) programme.unwantedMs ??= now;
   }
 
   #end(report: Record<string, unknown>, status: Row['status']): object | number {
