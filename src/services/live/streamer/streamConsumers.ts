@@ -45,6 +45,8 @@ const BOTH_SIGNS_MS = 5000;
 const REPEATED_SIGN_MS = 1000;
 /** A player that was refused tries again within this time, or asks to stop although it shows nothing. */
 const REFUSED_MS = 10_000;
+/** A new encoder has a picture within this time, unless it gets no tuner. */
+const INTERRUPTION_MS = 10_000;
 const FORGET_PARTY_MS = 24 * 3_600_000;
 
 /** The time of the last request, by channel and consumer key. */
@@ -161,6 +163,8 @@ function remainingOf(channel: string, party: Party, now: number): Remaining {
   // Whoever is left fetches the next segment soon. While the encoder is being replaced, there is none.
   const stream = currentStream(channel);
   const isInterrupted = stream !== undefined && stream.replacedAt !== null && stream.resumedAt === null;
+  // The new encoder may itself wait for this answer. So it must come in time, and nothing may end without a reason.
+  if (isInterrupted && now - (stream.replacedAt ?? 0) > INTERRUPTION_MS) return 'somebody';
   const segmentMs = 1000 * (stream?.segmentSec ?? HLS_SEGMENT_SEC);
   const nextSegmentAt = Math.max(startedAt, stoppedAt, stream?.resumedAt ?? 0) + segmentMs;
   if (isInterrupted || now < nextSegmentAt + LATE_REQUESTS_MS + FETCH_MS) return 'unclear';
