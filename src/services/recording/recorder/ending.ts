@@ -136,26 +136,21 @@ async function judgeAndReport(recording: ActiveRecording, end: CaptureEnd): Prom
   }
 }
 
-function secondsOf({ startedAt, deadlineAt, scheduleEndMs, stalls }: ActiveRecording) {
+function secondsOf({ startedAt, deadlineAt, scheduleEndMs, stalledMs }: ActiveRecording) {
   const startedMs = startedAt.getTime();
   const programmeSec = Math.round((scheduleEndMs - startedMs) / 1000);
   return {
-    capturedSec: Math.round((Date.now() - startedMs - missedMsSince(startedMs, stalls)) / 1000),
+    capturedSec: Math.round((Date.now() - startedMs - stalledMs - asleepMsSince(startedMs)) / 1000),
     requestedSec: Math.ceil((deadlineAt - startedMs) / 1000),
     programmeSec: Number.isNaN(programmeSec) ? undefined : programmeSec,
   };
 }
 
-/** Returns for how long nothing was recorded since the start, because the drive did not answer or the computer slept. */
-function missedMsSince(startedMs: number, stalls: ActiveRecording['stalls']): number {
-  const sleeps = getBlindIntervals().filter(({ kind }) => kind === 'suspend');
-  let missedMs = 0;
-  let countedToMs = startedMs; // the computer may have slept while the drive did not answer
-  for (const { fromMs, toMs } of [...stalls, ...sleeps].sort((a, b) => a.fromMs - b.fromMs)) {
-    missedMs += Math.max(0, toMs - Math.max(fromMs, countedToMs));
-    countedToMs = Math.max(countedToMs, toMs);
-  }
-  return missedMs;
+/** Returns how long the computer slept since the start. Nothing is recorded during that time. */
+function asleepMsSince(startedMs: number): number {
+  return getBlindIntervals()
+    .filter(({ kind }) => kind === 'suspend')
+    .reduce((sum, { fromMs, toMs }) => sum + Math.max(0, toMs - Math.max(fromMs, startedMs)), 0);
 }
 
 async function keep(recording: ActiveRecording, facts: CaptureFacts, verdict: Saved): Promise<void> {

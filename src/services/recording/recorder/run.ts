@@ -77,12 +77,12 @@ async function wasRefused({ refused, code }: CaptureExit, filePath: string): Pro
 }
 
 /**
- * Gives the capture's file its second name as soon as the file exists. Then notes when it does not grow: while its drive
+ * Gives the capture's file its second name as soon as the file exists. Then notes how long it does not grow: while its drive
  * is silent, ffmpeg waits, and misses that part of the programme.
  */
 function watchFile(recording: ActiveRecording, bytesBefore = -1): void {
   const { filePath, isFileMade } = recording;
-  const sinceMs = Date.now();
+  const sinceMs = performance.now(); // leaves out sleep, and does not jump when the clock is set
   const look = async () => {
     const stats = await ifThere(stat(filePath)).catch(() => undefined); // undefined when the drive does not answer
     const size = stats?.size ?? -1;
@@ -90,7 +90,7 @@ function watchFile(recording: ActiveRecording, bytesBefore = -1): void {
     recording.isFileMade ||= size >= 0;
     if (!isFileMade && size >= 0) await ensureFlatSymlink(filePath, recording.flatLinkPath);
     if (stats === undefined || (isFileMade && size <= bytesBefore))
-      recording.stalls.push({ fromMs: sinceMs, toMs: Date.now() });
+      recording.stalledMs += performance.now() - sinceMs;
     watchFile(recording, Math.max(size, bytesBefore));
   };
   setTimeout(look, isFileMade ? GROWTH_CHECK_MS : FLAT_LINK_DELAY_MS).unref();

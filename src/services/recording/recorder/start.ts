@@ -240,7 +240,7 @@ function launch(
       return flatLinkPathOf(recordingsDir, attempt.recordingId);
     },
     isFileMade: false,
-    stalls: [],
+    stalledMs: 0,
     tunerUse,
     startedAt: new Date(now),
     scheduleEndMs,

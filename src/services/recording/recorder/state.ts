@@ -19,8 +19,8 @@ export interface ActiveRecording {
   filePath: string;
   /** True when the file exists. ffmpeg creates it some seconds after its start. */
   isFileMade: boolean;
-  /** When nothing was written to the file, because its drive did not answer; oldest first. */
-  stalls: { fromMs: number; toMs: number }[];
+  /** How long nothing was written to the file, because its drive did not answer. Leaves out sleep. */
+  stalledMs: number;
   /**
    * `<recordingsDir>/<recordingId>.ts`, under which the capture is played; null when the id cannot be a file
    * name.
