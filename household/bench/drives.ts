@@ -11,7 +11,7 @@ import { SEGMENT_TYPE, serveFile } from '../../src/services/server/localServer/f
 const FILM_BYTES = 2e9;
 const ROUNDS = 3;
 
-/** Needs `curl`. Prints the best of several rounds, in which the two take turns. */
+/** Measures both drives by turns, and prints the best round of each. Needs `curl`. */
 export async function benchDrives(): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'bench-'));
   const [disk, empty, drive] = [join(folder, 'disk'), join(folder, 'empty'), join(folder, 'drive')];

@@ -13,7 +13,7 @@ export type Event = { at: number } & (
       to: number;
       padding: number;
     }
-  /** `again`: somebody wants a programme after all that is on. */
+  /** `again`: somebody starts the recording of a programme again that was stopped. */
   | { does: 'cancel' | 'stop' | 'stopAtHome' | 'again'; title: string }
   /** The guide moves a programme, or only its end. */
   | { does: 'move' | 'extend'; title: string; by: number }
@@ -23,7 +23,7 @@ export type Event = { at: number } & (
   | { does: 'silentDrive'; for: number }
   /** The computer's clock is wrong by so many minutes. */
   | { does: 'wrongClock'; by: number; for: number }
-  /** The user signs out, and later in again. */
+  /** The user signs out, and signs in again later. */
   | { does: 'signOut'; for: number }
   /** Another agent of the household may use the tuner box, and this one may not. */
   | { does: 'anotherRecorder'; for: number }

@@ -6,7 +6,7 @@ import type { Home } from './home/home.js';
 
 const RESTART_MS = 6000;
 const HEARTBEAT_MS = MIN;
-/** So long the agent may need to notice that a stream goes on without its ffmpeg. */
+/** How long the agent may need to notice that ffmpeg no longer follows a stream. */
 const STALL_MS = 3 * MIN;
 const SHORTEST_SLEEP_MS = 60_000;
 

@@ -92,7 +92,7 @@ test('the next run of the agent does not start a recording again that the user s
   await start();
   await nextPoll();
   expect(recorder.isStartingOrRecording(film.id)).toBe(false);
-  scheduler.addSchedule(scheduler.normalizeSchedule(film)); // the user records it after all
+  records.noteInstant(scheduler.normalizeSchedule(film)); // the user records it after all
   await nextPoll();
   await watchable();
 });

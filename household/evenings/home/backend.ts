@@ -46,7 +46,7 @@ export class Backend {
   health: Health = 'up';
   /** Which agent of the household may record from the tuner box. */
   recorder: 'this' | 'another' = 'this';
-  /** What the agent knows of that. */
+  /** Which of them may do so as far as this agent has heard. */
   toldRecorder: 'this' | 'another' = 'this';
   /** The household's channels. */
   readonly lineup: object[];

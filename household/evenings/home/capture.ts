@@ -1,17 +1,8 @@
 /** Stands in for an ffmpeg that copies a channel into a file. It looks like a child process. */
 import { EventEmitter } from 'node:events';
-import type { Clock } from './clock.js';
-import type { Disk, Media } from './disk.js';
-import type { Box, Connection } from './tunerBox.js';
-import type { WebChannels } from './webChannels.js';
-
-/** What an ffmpeg of the agent can reach. */
-export interface Surroundings {
-  readonly clock: Clock;
-  readonly disk: Disk;
-  readonly box: Box;
-  readonly web: WebChannels;
-}
+import type { Media } from './disk.js';
+import type { Surroundings } from './ffmpeg.js';
+import { Ffmpeg } from './ffmpeg.js';
 
 const CONNECT_MS = 150;
 const TUNE_MS = 1500;
@@ -19,115 +10,81 @@ const GIVE_UP_MS = 30_000;
 const PROGRESS_MS = 20_000;
 const LOOK_MS = 1000;
 
-export class Capture extends EventEmitter {
+export class Capture extends Ffmpeg {
   static pids = 100;
-  readonly pid = Capture.pids++;
-  readonly path: string;
   readonly stdout: EventEmitter | null;
-  exitCode: number | null = null;
-  signalCode: string | null = null;
-  isFrozen = false;
-  #connection: Connection | null = null;
   #media: Media | null = null;
-  readonly #home: Surroundings;
-  readonly #onErrorLine: (line: string) => void;
 
   constructor(home: Surroundings, args: readonly string[], onErrorLine: (line: string) => void) {
-    super();
-    this.#home = home;
-    this.#onErrorLine = onErrorLine;
-    const url = args[args.indexOf('-i') + 1] ?? '';
-    this.path = args.at(-1) ?? '';
-    const webChannel = home.web.channelAt(url);
+    super(home, Capture.pids++, args, onErrorLine);
+    const webChannel = home.web.channelAt(this.url);
     const output = Object.assign(new EventEmitter(), { setEncoding: () => output });
     this.stdout = webChannel === null ? null : output;
-    this.#after(CONNECT_MS, () => (webChannel === null ? this.#tune(url) : this.#load(webChannel)));
-  }
-
-  get isOver(): boolean {
-    return this.exitCode !== null || this.signalCode !== null;
+    this.after(CONNECT_MS, () => (webChannel === null ? this.#tune(this.url) : this.#load(webChannel)));
   }
 
   /** While a drive is silent, the system cannot even end a program that writes to it. */
   kill(signal = 'SIGTERM'): boolean {
     if (this.isFrozen) return true;
     if (signal === 'SIGKILL') this.end(null, signal);
-    else this.#after(100, () => this.end(255));
+    else this.after(100, () => this.end(255));
     return true;
   }
 
-  /** The computer falls asleep, or the drive silent. The box hangs up, which ffmpeg notices when that is over. */
-  freeze(): void {
-    this.isFrozen = true;
+  override freeze(): void {
     this.#endFile();
-    this.#connection?.close();
+    super.freeze();
   }
 
-  end(code: number | null, signal: string | null = null): void {
-    if (this.isOver) return;
-    this.exitCode = code;
-    this.signalCode = signal;
-    this.#endFile();
-    this.#connection?.close();
-    this.emit('exit', code, signal);
-    this.emit('close', code, signal);
+  override end(code: number | null, signal: string | null = null): void {
+    if (!this.isOver) this.#endFile();
+    super.end(code, signal);
   }
 
   #tune(url: string): void {
-    const { box } = this.#home;
+    const { box } = this.home;
     const connection = box.open(url, () => this.end(0));
-    if (connection === 'busy') this.#fail('Server returned 5XX Server Error reply');
-    else if (connection === 'off') this.#after(GIVE_UP_MS, () => this.#fail('Connection timed out'));
+    if (connection === 'busy') this.fail('Server returned 5XX Server Error reply');
+    else if (connection === 'off') this.after(GIVE_UP_MS, () => this.fail('Connection timed out'));
     else {
-      this.#connection = connection;
+      this.connection = connection;
       const channel = url.slice(url.lastIndexOf('/v') + 2);
-      if (box.silent.has(channel)) this.#after(GIVE_UP_MS, () => this.#fail('Input/output error'));
-      else this.#after(TUNE_MS, () => this.#record(channel));
+      if (box.silent.has(channel)) this.after(GIVE_UP_MS, () => this.fail('Input/output error'));
+      else this.after(TUNE_MS, () => this.#record(channel));
     }
   }
 
   #load(channel: string): void {
-    const { down, restarts } = this.#home.web;
+    const { down, restarts } = this.home.web;
     const restart = restarts.get(channel);
     const report = () => {
       if (down.has(channel)) this.end(0);
       // After a restart of the stream, ffmpeg waits for higher numbers than the new ones.
       else if (restarts.get(channel) !== restart) this.#endFile();
       else {
-        this.stdout?.emit('data', `out_time=${this.#home.clock.now}\n`);
-        this.#after(PROGRESS_MS, report);
+        this.stdout?.emit('data', `out_time=${this.home.clock.now}\n`);
+        this.after(PROGRESS_MS, report);
       }
     };
-    if (down.has(channel)) this.#fail('Server returned 5XX Server Error reply');
+    if (down.has(channel)) this.fail('Server returned 5XX Server Error reply');
     else
-      this.#after(TUNE_MS, () => {
+      this.after(TUNE_MS, () => {
         this.#record(channel);
         report();
       });
   }
 
   #record(channel: string): void {
-    const { disk } = this.#home;
+    const { disk } = this.home;
     try {
-      if (disk.isSilent) this.#after(LOOK_MS, () => this.#record(channel));
+      if (disk.isSilent) this.after(LOOK_MS, () => this.#record(channel));
       else this.#media = disk.record(this.path, channel);
     } catch (error) {
-      this.#fail(`Error opening output: ${error}`);
+      this.fail(`Error opening output: ${error}`);
     }
   }
 
-  #fail(line: string): void {
-    this.#onErrorLine(line);
-    this.end(1);
-  }
-
   #endFile(): void {
-    if (this.#media !== null) this.#home.disk.endRecord(this.#media);
-  }
-
-  #after(ms: number, act: () => void): void {
-    this.#home.clock.after(ms, () => {
-      if (!this.isOver && !this.isFrozen) act();
-    });
+    if (this.#media !== null) this.home.disk.endRecord(this.#media);
   }
 }

@@ -193,7 +193,7 @@ export class Disk {
         else done(null, real);
       },
     },
-    /** Nobody plays recordings here. */
+    /** These do nothing, because no evening needs them. */
     open: () => {},
     read: () => {},
     chmodSync: () => {},

@@ -1,10 +1,8 @@
 /** Stands in for an ffmpeg that turns a channel into a live stream. It looks like a child process. */
 import { EventEmitter } from 'node:events';
 import { dirname, join } from 'node:path';
-import type { Surroundings } from './capture.js';
-import type { Clock } from './clock.js';
-import type { Disk } from './disk.js';
-import type { Box, Connection } from './tunerBox.js';
+import type { Surroundings } from './ffmpeg.js';
+import { Ffmpeg } from './ffmpeg.js';
 
 const CONNECT_MS = 150;
 const TUNE_MS = 1500;
@@ -13,24 +11,14 @@ const SILENCE_MS = 10_000;
 /** The real list has thousands, which would only cost time here. */
 const LISTED = 20;
 
-export class Encoder extends EventEmitter {
+export class Encoder extends Ffmpeg {
   static pids = 50_000;
-  readonly pid = Encoder.pids++;
-  readonly path: string;
   readonly channel: string;
   readonly stdout = Object.assign(new EventEmitter(), {
     setEncoding() {
       return this;
     },
   });
-  exitCode: number | null = null;
-  signalCode: string | null = null;
-  isFrozen = false;
-  connection: Connection | null = null;
-  readonly #clock: Clock;
-  readonly #box: Box;
-  readonly #disk: Disk;
-  readonly #onErrorLine: (line: string) => void;
   readonly #startNumber: number;
   /** The short segments at the beginning of some streams are left out. */
   readonly #segmentMs: number;
@@ -40,72 +28,41 @@ export class Encoder extends EventEmitter {
   #heardMs = 0;
   readonly #startedMs: number;
 
-  constructor(
-    { clock, box, disk }: Surroundings,
-    args: readonly string[],
-    onErrorLine: (line: string) => void,
-  ) {
-    super();
-    this.#clock = clock;
+  constructor(home: Surroundings, args: readonly string[], onErrorLine: (line: string) => void) {
+    super(home, Encoder.pids++, args, onErrorLine);
+    const { clock, box } = home;
+    const { url } = this;
     this.#startedMs = clock.now;
-    this.#box = box;
-    this.#disk = disk;
-    this.#onErrorLine = onErrorLine;
-    const url = args[args.indexOf('-i') + 1] ?? '';
-    this.path = args.at(-1) ?? '';
     this.channel = url.slice(url.lastIndexOf('/v') + 2);
     this.#segmentMs = 1000 * Math.max(1, Number(args[args.indexOf('-hls_time') + 1]));
     this.#startNumber = Number(args[args.indexOf('-start_number') + 1]);
-    this.#after(CONNECT_MS, () => {
+    this.after(CONNECT_MS, () => {
       const connection = box.open(url, () => this.end(0));
-      if (connection === 'busy') return this.#fail('Server returned 5XX Server Error reply');
-      if (connection === 'off') return this.#after(SILENCE_MS, () => this.#fail('Connection timed out'));
+      if (connection === 'busy') return this.fail('Server returned 5XX Server Error reply');
+      if (connection === 'off') return this.after(SILENCE_MS, () => this.fail('Connection timed out'));
       this.connection = connection;
       if (box.refused.has(this.channel))
-        return this.#after(2000, () => this.#fail('Server returned 5XX Server Error reply'));
+        return this.after(2000, () => this.fail('Server returned 5XX Server Error reply'));
       this.#heardMs = clock.now;
-      this.#after(TUNE_MS, () => this.#encode());
+      this.after(TUNE_MS, () => this.#encode());
     });
-  }
-
-  get isOver(): boolean {
-    return this.exitCode !== null || this.signalCode !== null;
   }
 
   kill(signal = 'SIGTERM'): boolean {
     if (this.isFrozen) return true;
-    if (signal === 'SIGKILL') this.#clock.after(5, () => this.end(null, signal));
+    if (signal === 'SIGKILL') this.home.clock.after(5, () => this.end(null, signal));
     else
-      this.#after(this.pid % 10 === 7 ? 3000 : 100, () => {
+      this.after(this.pid % 10 === 7 ? 3000 : 100, () => {
         if (this.#list !== null) this.#write(); // the unfinished segment
         this.end(255);
       });
     return true;
   }
 
-  freeze(): void {
-    this.isFrozen = true;
-    this.connection?.close();
-  }
-
-  end(code: number | null, signal: string | null = null): void {
-    if (this.isOver) return;
-    this.exitCode = code;
-    this.signalCode = signal;
-    this.connection?.close();
-    this.emit('exit', code, signal);
-    this.emit('close', code, signal);
-  }
-
-  #fail(line: string): void {
-    this.#onErrorLine(line);
-    this.end(1);
-  }
-
   #encode(): void {
-    const { now } = this.#clock;
-    const isSilent = this.#box.silent.has(this.channel);
-    if (isSilent && now - this.#heardMs >= SILENCE_MS) this.#fail('Input/output error');
+    const { now } = this.home.clock;
+    const isSilent = this.home.box.silent.has(this.channel);
+    if (isSilent && now - this.#heardMs >= SILENCE_MS) this.fail('Input/output error');
     if (!isSilent) {
       this.#heardMs = now;
       if (this.#list === null) this.#open();
@@ -113,12 +70,12 @@ export class Encoder extends EventEmitter {
       const microseconds = 1000 * (now - this.#startedMs); // ffmpeg calls them "ms"
       if (!this.isOver) this.stdout.emit('data', `out_time_ms=${microseconds}\n`);
     }
-    this.#after(this.#segmentMs, () => this.#encode());
+    this.after(this.#segmentMs, () => this.#encode());
   }
 
   /** Continues the playlist in the folder, as ffmpeg does with `append_list`. */
   #open(): void {
-    const { fs } = this.#disk;
+    const { fs } = this.home.disk;
     const text = fs.existsSync(this.path) ? fs.readFileSync(this.path) : '';
     this.#list = [...text.matchAll(/stream(\d+)\.ts/g)].map(([, number]) => Number(number));
     this.#next = Math.max(this.#startNumber, this.#list[0] ?? 0) + this.#list.length;
@@ -131,7 +88,7 @@ export class Encoder extends EventEmitter {
   }
 
   #write(): void {
-    const { fs } = this.#disk;
+    const { fs } = this.home.disk;
     const list = this.#list ?? [];
     const nameOf = (number: number) => join(dirname(this.path), `stream${number}.ts`);
     this.#try(() => {
@@ -147,13 +104,7 @@ export class Encoder extends EventEmitter {
     try {
       write();
     } catch (error) {
-      this.#fail(`Failed to open file: ${error}`);
+      this.fail(`Failed to open file: ${error}`);
     }
-  }
-
-  #after(ms: number, act: () => void): void {
-    this.#clock.after(ms, () => {
-      if (!this.isOver && !this.isFrozen) act();
-    });
   }
 }

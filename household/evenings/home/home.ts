@@ -69,7 +69,7 @@ export class Home {
   #processes: (Capture | Encoder)[] = [];
   #isAsleep = false;
   #isTunnelWanted = false;
-  /** The passwords of the computer's user survive the agent. */
+  /** The content of the keychain, which each run of the agent finds again. */
   #secrets: [string, string][] = [['Trevik Agent/jwt', TOKEN]];
   #dice: number;
 
@@ -93,8 +93,6 @@ export class Home {
     this.#dice = (Math.imul(this.#dice, 1_664_525) + 1_013_904_223) >>> 0;
     return this.#dice / 2 ** 32;
   }
-
-  // The computer
 
   startAgent(): void {
     if (this.agent !== null) return;
@@ -224,8 +222,6 @@ export class Home {
     );
   }
 
-  // The drive
-
   pullDrive(): void {
     this.disk.isDriveThere = false;
     for (const process of this.#running()) process.end(1);
@@ -272,8 +268,6 @@ export class Home {
   get captures(): Capture[] {
     return this.#processes.filter((one) => one instanceof Capture && !one.isOver) as Capture[];
   }
-
-  // The backend and the people
 
   setBackend(health: Health): void {
     this.backend.health = health;

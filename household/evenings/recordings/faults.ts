@@ -87,7 +87,7 @@ function resultOf(home: Home, programme: Programme): Result {
   };
 }
 
-/** True when the computer's clock was wrong at some time that the programme, or its time by that clock, touches. */
+/** Returns true when the computer's clock was wrong while the programme was on, or while it was on according to that clock. */
 function isClockWrong({ obstacles }: Home, { firstStartMs, endMs, paddingMs }: Programme): boolean {
   return obstacles.some(({ what, fromMs, toMs, errorMs = 0 }) => {
     const marginMs = Math.abs(errorMs) + RECOVERY_MS;

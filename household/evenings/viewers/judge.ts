@@ -16,7 +16,7 @@ const PATIENCE_MS = 16 * SEC;
 /** A channel that has failed three times is refused for a minute. */
 const RECOVERY_MS = 75 * SEC;
 const CRASH_RECOVERY_MS = 10 * SEC;
-/** For so long, a tuner is kept for a viewer who has gone without a word, and after a recording. */
+/** How long a tuner stays taken after a viewer has vanished, a recording has ended, or another program has left it. */
 const VANISHED_MS = 35 * SEC;
 const AFTER_RECORDING_MS = 10 * SEC;
 const AFTER_NEIGHBOUR_MS = 2 * SEC;
@@ -55,8 +55,6 @@ export class Judge {
       viewer.onTold = (status, reason) => this.#checkReason(viewer, status, reason);
   }
 
-  // What the viewers do
-
   noteLeaving({ channel }: Viewer, leaving: Leaving): void {
     if (channel === null) return;
     const { now } = this.#home.clock;
@@ -73,8 +71,6 @@ export class Judge {
   noteBreakWatch(channel: string, lastsMs: number): void {
     this.#want(channel, this.#home.clock.now + lastsMs);
   }
-
-  // What they see
 
   /** Called every second. */
   look(): void {

@@ -22,7 +22,7 @@ export class Viewer {
   readonly path: Caller['path'];
   channel: string | null = null;
   isPaused = false;
-  /** The time of the last new picture, or of the wish for it. */
+  /** When the viewer last saw a new picture or, if there has been none yet, chose the channel. */
   brightMs = 0;
   hasPicture = false;
   /** The last time at which something excused a dark screen, and at which all tuners were needed. */

@@ -140,8 +140,8 @@ function enqueue(itemId: string, job: () => Promise<FrameState | null>): Promise
 }
 
 /**
- * Without an answer of the backend in a moment, the stored picture is good enough. A later answer is remembered for the next
- * request.
+ * Returns false when the backend does not answer within a moment: the stored picture is then good enough. A later answer is
+ * remembered for the next request.
  */
 async function markersKnownInTime(itemId: string): Promise<boolean> {
   const facts = itemFacts(itemId);

@@ -74,7 +74,7 @@ export async function ifThere<T>(work: Promise<T>): Promise<T | null> {
   }
 }
 
-/** Rejects when that is unknown, like `ifThere`. */
+/** Returns whether there is such a file or folder. Rejects when that is unknown, like `ifThere`. */
 export async function exists(path: string): Promise<boolean> {
   return (await ifThere(stat(path))) !== null;
 }

@@ -107,7 +107,10 @@ export function noteList(schedules: Schedule[]): void {
   forget((programme) => !isOfUse(programme));
 }
 
-/** Called when the user asks for a recording that begins now. The user may have stopped it before. */
+/**
+ * Called when the user asks for a recording that begins now. It is then tried again like a listed one, even if the backend does
+ * not list it. The user may have stopped it before.
+ */
 export function noteInstant(schedule: Schedule): void {
   const programme = programmeOf(schedule);
   if (programme.wish !== 'listed') programme.wish = 'instant';

@@ -21,7 +21,6 @@ import {
   cancelProgrammes,
   findAttempt,
   findProgramme,
-  noteInstant,
   noteList,
   saveProgrammes,
 } from './programmes.js';
@@ -108,14 +107,6 @@ export async function readSchedules(): Promise<void> {
   const schedules = await fetchSchedules();
   // A slow answer may come after the first poll.
   if (schedules !== null && lastPollAt === null) noteList(schedules);
-}
-
-/**
- * Called when the user asks for a recording that begins now. It is then tried again like a listed one, even if the
- * backend does not list it.
- */
-export function addSchedule(schedule: Schedule): void {
-  noteInstant(schedule);
 }
 
 export function startScheduler(): void {

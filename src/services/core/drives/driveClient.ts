@@ -19,7 +19,7 @@ export const DRIVE_ANSWER_LIMIT_MS = 20_000;
 const REMOVAL_LIMIT_MS = 10 * 60_000;
 const IDLE_LIMIT_MS = 5 * 60_000;
 const MAX_CALLS = 16;
-/** More than calls, for the films that are being sent and for the question whether the drive is back. */
+/** More than `MAX_CALLS`, because films are sent at the same time, and the drive is asked whether it is back. */
 const THREADS = 32;
 
 /** The same file name extension as this one: the program runs from its sources in tests and during development. */
@@ -33,7 +33,7 @@ export interface Drive {
   child: ChildProcess;
   /** Sends the content of open files. */
   socketPath: string;
-  /** Receives the answer to each question by its id. */
+  /** The functions that take the answers, by the id of the question. */
   waiting: Map<number, (answer: Answer) => void>;
   limit: ReturnType<typeof createLimit>;
   isSilent: boolean;

@@ -3,10 +3,11 @@ import type { JsonRecord } from '../../../util/records.js';
 import { isRecord, textOrNull } from '../../../util/records.js';
 import { resolveStreamUrl } from '../../live/streamSource.js';
 import { warmTveForSchedule } from '../../recording/preFlight.js';
+import { noteInstant } from '../../recording/programmes.js';
 import { startRecording, stopRecording } from '../../recording/recorder.js';
 import type { Schedule } from '../../recording/schedule.js';
 import { effectiveWindow, normalizeSchedule } from '../../recording/schedule.js';
-import { addSchedule, pollScheduleNow } from '../../recording/scheduler.js';
+import { pollScheduleNow } from '../../recording/scheduler.js';
 
 const DEFAULT_START_PADDING_MIN = 2;
 const DEFAULT_END_PADDING_MIN = 5;
@@ -25,7 +26,7 @@ export async function handleRecordingStart({ schedule: row }: JsonRecord): Promi
     console.error('[tunnel] recording:start missing channel number');
     return;
   }
-  addSchedule(schedule); // so that the rest is recorded if the recording fails or cannot begin yet
+  noteInstant(schedule); // so that the rest is recorded if the recording fails or cannot begin yet
   const source = resolveStreamUrl(schedule);
   if (!source.ok) {
     console.error(`[tunnel] Cannot instant-record "${title}" (${source.code}): ${source.message}`);

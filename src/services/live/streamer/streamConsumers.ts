@@ -162,12 +162,12 @@ function remainingOf(channel: string, party: Party, now: number): Remaining {
   if (viewers === 0) return 'nobody';
   // Whoever is left fetches the next segment soon. While the encoder is being replaced, there is none.
   const stream = currentStream(channel);
-  const isInterrupted = stream !== undefined && stream.replacedAt !== null && stream.resumedAt === null;
-  // The new encoder may itself wait for this answer. So it must come in time, and nothing may end without a reason.
-  if (isInterrupted && now - (stream.replacedAt ?? 0) > INTERRUPTION_MS) return 'somebody';
+  const interruptedAt = stream?.resumedAt === null ? stream.replacedAt : null;
+  // After a while, the viewers count as still there: the new encoder may itself be waiting for this answer.
+  if (interruptedAt !== null && now - interruptedAt > INTERRUPTION_MS) return 'somebody';
   const segmentMs = 1000 * (stream?.segmentSec ?? HLS_SEGMENT_SEC);
   const nextSegmentAt = Math.max(startedAt, stoppedAt, stream?.resumedAt ?? 0) + segmentMs;
-  if (isInterrupted || now < nextSegmentAt + LATE_REQUESTS_MS + FETCH_MS) return 'unclear';
+  if (interruptedAt !== null || now < nextSegmentAt + LATE_REQUESTS_MS + FETCH_MS) return 'unclear';
   return waiting > 0 ? 'somebody' : 'nobody';
 }
 

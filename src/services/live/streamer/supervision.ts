@@ -218,7 +218,7 @@ function onEnd(start: SupervisedStart, code: number | null, signal: NodeJS.Signa
   else void retryUnlessPublished(start, how);
 }
 
-/** Its viewers keep waiting for the answer of the drive. */
+/** Retries a start that has failed, unless its first segments are there. The viewers wait while the drive is asked. */
 async function retryUnlessPublished(start: SupervisedStart, how: string): Promise<void> {
   const { channel, entry } = start;
   let isPlayed = false;

@@ -82,7 +82,7 @@ async function wasRefused({ refused, code }: CaptureExit, filePath: string): Pro
  */
 function watchFile(recording: ActiveRecording, bytesBefore = -1): void {
   const { filePath, isFileMade } = recording;
-  const sinceMs = performance.now(); // leaves out sleep, and does not jump when the clock is set
+  const sinceMs = performance.now(); // does not jump when the clock is set, and on Linux leaves out sleep
   const look = async () => {
     const stats = await ifThere(stat(filePath)).catch(() => undefined); // undefined when the drive does not answer
     const size = stats?.size ?? -1;
