@@ -62,12 +62,12 @@ import {
 import { cleanupStaleStreamDirs, stopAllStreams } from './services/live/streamer.js';
 import { detectBestEncoder } from './services/media/ffmpegCaps.js';
 import { detectHardwarePipeline } from './services/media/hwPipeline.js';
+import { sweepOrphanFfmpeg } from './services/media/orphanSweep.js';
 import { stopComposite } from './services/multiview/compositor.js';
 import { flushNotifications, initNotifier } from './services/notifications/notifier.js';
 import { notifyRecordingsPathProblem, notifySignInRequired } from './services/notifications/raisers.js';
 import { startAlertResurfacing } from './services/notifications/resurfacing.js';
 import { startNotificationWiring } from './services/recording/notifyWiring.js';
-import { sweepOrphanFfmpeg } from './services/recording/orphanSweep.js';
 import { getActiveRecordings, on, onOutcome, salvageForShutdown } from './services/recording/recorder.js';
 import { cleanupStaleRecordings } from './services/recording/recordingReconciliation.js';
 import {

@@ -6,7 +6,9 @@ import { LOCAL_PORT } from '../core/localPort.js';
 import { getLogFilePath, getLogTail } from '../core/log.js';
 import { getRecordingsDirSource, resolveRecordingsDir } from '../core/paths.js';
 import { getRecordingsDir } from '../core/recordingsDir.js';
+import { countRecordingFiles } from '../core/recordingsOnDisk.js';
 import { getBlindIntervals } from '../core/sleepJournal.js';
+import { measuredBytesPerHourForDir } from '../core/storageSummary.js';
 import { formatGb } from '../core/units.js';
 import { getConfirmedDevices } from '../core/userConfig.js';
 import { getGuidePushState } from '../guide/hdhrGuidePush.js';
@@ -26,7 +28,6 @@ import { getNotifierState } from '../notifications/notifierState.js';
 import { missReason, thisComputer } from '../notifications/raisers.js';
 import { standbyLabel } from '../recording/deviceClaim.js';
 import { getActiveRecordings } from '../recording/recorder.js';
-import { countRecordingFiles } from '../recording/recordingsOnDisk.js';
 import type { MissedSchedule } from '../recording/scheduler.js';
 import {
   getLastPollAt,
@@ -34,7 +35,6 @@ import {
   getScheduledCount,
   getUpcomingSchedules,
 } from '../recording/scheduler.js';
-import { measuredBytesPerHourForDir } from '../recording/storageSummary.js';
 import { currentTunerHoldSources, holdOfTuner } from '../server/tunerHolds.js';
 import { backgroundTunerCount } from '../tuners/backgroundTuners.js';
 import type { DeviceStatusFacts } from '../tuners/deviceClient.js';

@@ -9,8 +9,8 @@ import { isDriveThere } from '../core/driveState.js';
 import { lstat, readdir, realpath, unlink } from '../core/drives.js';
 import { resolveRecordingsDir } from '../core/paths.js';
 import { getRecordingsDir } from '../core/recordingsDir.js';
+import { forgetSharedRecordings } from '../core/recordingsOnDisk.js';
 import { getAgentId } from '../core/userConfig.js';
-import { forgetSharedRecordings } from '../recording/recordingsOnDisk.js';
 import type { LibraryFolder } from './libraryFolders.js';
 import { assertPathUnderFolders, getCachedLibraryFolders, resolveAgentId } from './libraryFolders.js';
 

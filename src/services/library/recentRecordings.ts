@@ -9,10 +9,10 @@ import { isRecord } from '../../util/records.js';
 import { createStateFile } from '../../util/stateFile.js';
 import { stat } from '../core/drives.js';
 import { getRecordingsDir } from '../core/recordingsDir.js';
+import type { RecordingFile } from '../core/recordingsOnDisk.js';
+import { sharedRecordings } from '../core/recordingsOnDisk.js';
 import { formatFileSize } from '../core/units.js';
 import type { OutcomeSource, RecordingOutcome } from '../recording/outcome.js';
-import type { RecordingFile } from '../recording/recordingsOnDisk.js';
-import { sharedRecordings } from '../recording/recordingsOnDisk.js';
 import { getPosterFor, posterOfRealPath } from './posters.js';
 
 /** An outcome from the recorder. */

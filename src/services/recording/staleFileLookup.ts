@@ -2,7 +2,7 @@
 import { basename, join, resolve, sep } from 'node:path';
 import { isSafeMediaId } from '../../util/mediaId.js';
 import { ifThere, lstat, readdir, readlink, stat } from '../core/drives.js';
-import { transportStreams } from './recordingsOnDisk.js';
+import { transportStreams } from '../core/recordingsOnDisk.js';
 import { nameFromTitle } from './saveFolder.js';
 
 /**

@@ -6,7 +6,7 @@ import { errorCode, errorText } from '../../../util/records.js';
 import { checkVolumePresence, driveAnswers, isDriveThere } from '../../core/driveState.js';
 import { DriveSilentError, readdir, realpath, stat } from '../../core/drives.js';
 import { STREAM_FOLDER_PREFIX } from '../../core/paths.js';
-import { isFlatLinkName } from '../../recording/recordingsOnDisk.js';
+import { isFlatLinkName } from '../../core/recordingsOnDisk.js';
 import type { ImportRecord } from '../importedRecordings.js';
 import { loadImportedRecordings } from '../importedRecordings.js';
 import type { LibraryFolder } from '../libraryFolders.js';

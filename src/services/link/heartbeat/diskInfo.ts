@@ -1,6 +1,6 @@
 /** Collects information about the recordings drive, for the heartbeat and the windows. */
 import { readRecordingsSpace } from '../../core/diskCheck.js';
-import { countRecordingFiles } from '../../recording/recordingsOnDisk.js';
+import { countRecordingFiles } from '../../core/recordingsOnDisk.js';
 
 /** The heartbeat sends this record, with the fields in this order. A number is null when it could not be measured. */
 export interface DiskInfo {

@@ -1,11 +1,11 @@
 /** Holds the running captures and the starts in progress, and notifies the recorder's listeners. */
 import type { ChildProcess } from 'node:child_process';
 import type { ClockTimer } from '../../../util/clockTimer.js';
+import { forgetSharedRecordings } from '../../core/recordingsOnDisk.js';
 import type { TunerUse } from '../../tuners/tunerUse.js';
 import type { Attempt, Programme } from '../nextStep.js';
 import type { RecordingOutcome } from '../outcome.js';
 import { saveProgrammes } from '../programmes.js';
-import { forgetSharedRecordings } from '../recordingsOnDisk.js';
 
 /** A running capture. */
 export interface ActiveRecording {

@@ -2,10 +2,10 @@
 import { config } from '../../../config.js';
 import { readRecordingsSpace } from '../../core/diskCheck.js';
 import { getRecordingsDir } from '../../core/recordingsDir.js';
+import { buildStorageSummary } from '../../core/storageSummary.js';
 import { getRawStreamsInfo } from '../../live/rawPassthrough.js';
 import { getActiveStreamsInfo, getAtsc3InUseCount } from '../../live/streamer.js';
 import { listRecordingFolders } from '../../recording/recordingFolders.js';
-import { buildStorageSummary } from '../../recording/storageSummary.js';
 import { getAtsc3TunerCount } from '../../tuners/atsc3.js';
 import { backgroundTunerCount } from '../../tuners/backgroundTuners.js';
 import { fetchDeviceStatusFactsWithTunerPages, getCachedLineup } from '../../tuners/deviceClient.js';

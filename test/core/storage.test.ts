@@ -10,8 +10,8 @@ import {
 } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
-import * as disk from '../../src/services/recording/recordingsOnDisk.js';
-import * as storage from '../../src/services/recording/storageSummary.js';
+import * as disk from '../../src/services/core/recordingsOnDisk.js';
+import * as storage from '../../src/services/core/storageSummary.js';
 
 const MIB = 1_048_576;
 let root: string;

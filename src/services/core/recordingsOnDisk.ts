@@ -3,7 +3,7 @@ import type { Dirent, Stats } from 'node:fs';
 import { join, sep } from 'node:path';
 import { config } from '../../config.js';
 import { errorText } from '../../util/records.js';
-import { lstat, readdir, readlink, realpath, rmdir, stat, unlink } from '../core/drives.js';
+import { lstat, readdir, readlink, realpath, rmdir, stat, unlink } from './drives.js';
 
 export interface RecordingFile {
   path: string;

@@ -2,13 +2,13 @@
 import type { Dirent } from 'node:fs';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 import { mapInTurns } from '../../util/mapInTurns.js';
-import { readRecordingsSpace } from '../core/diskCheck.js';
-import { ifThere, lstat, readdir, stat } from '../core/drives.js';
-import type { RecordingsDirSource } from '../core/paths.js';
-import { getRecordingsDirSource, resolveLiveBufferDir, resolveRecordingsDir } from '../core/paths.js';
-import { ASSUMED_BYTES_PER_HOUR, hoursRemaining } from '../core/units.js';
+import { readRecordingsSpace } from './diskCheck.js';
+import { ifThere, lstat, readdir, stat } from './drives.js';
+import type { RecordingsDirSource } from './paths.js';
+import { getRecordingsDirSource, resolveLiveBufferDir, resolveRecordingsDir } from './paths.js';
 import type { RecordingFile } from './recordingsOnDisk.js';
 import { sharedRecordings } from './recordingsOnDisk.js';
+import { ASSUMED_BYTES_PER_HOUR, hoursRemaining } from './units.js';
 
 export { ASSUMED_BYTES_PER_HOUR };
 

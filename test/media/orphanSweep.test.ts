@@ -8,7 +8,7 @@ import {
   parseCimProcesses,
   parsePs,
   sweepOrphanFfmpeg,
-} from '../../src/services/recording/orphanSweep.js';
+} from '../../src/services/media/orphanSweep.js';
 
 const started: number[] = [];
 afterEach(() => {
