@@ -17,6 +17,8 @@ import type { RecordingOutcome } from './outcome.js';
 import type { Schedule } from './schedule.js';
 import { effectiveWindow } from './schedule.js';
 
+export type Loss = 'cutShort' | 'noTuner' | 'failed' | 'missed';
+
 /** A programme that this agent records, has recorded or will record. */
 export interface Programme {
   /** The backend's schedule as it was last listed. */
@@ -49,8 +51,8 @@ export interface Programme {
   isStartAnswered: boolean;
   /** True when another agent of the household records the programme. */
   isLeftToAnother: boolean;
-  /** True when the household has been told that a part or all of the programme was lost. */
-  isLossTold: boolean;
+  /** What the household has been told about a loss of the programme or of a part of it; null while it has heard of none. */
+  toldLoss: Loss | null;
   /** True when the programme is over and nothing was recorded. */
   isMissed: boolean;
 }
@@ -159,11 +161,11 @@ function isDone({ schedule, attempts }: Programme): boolean {
 
 /** Returns true when the household must still hear that a part is missing. A short failure is not told at once. */
 function isLossUntold(programme: Programme): boolean {
-  const { attempts, isLossTold, notFoundCount } = programme;
+  const { attempts, toldLoss, notFoundCount } = programme;
   const isSettled = attempts.every(({ keptUntilMs, row }) => keptUntilMs !== null || row === 'closed');
   const { savedSec, expectedSec } = savedOf(programme);
   const isLoss = (expectedSec - savedSec) * 1000 > SLACK_MS;
-  return isLoss && isSettled && !isLossTold && notFoundCount === 0;
+  return isLoss && isSettled && toldLoss === null && notFoundCount === 0;
 }
 
 /** Returns how much of the programme is in files, and how much there should be. */
@@ -236,13 +238,13 @@ export function missingAtStartSec(programme: Programme, attempt: Attempt): numbe
 
 /** Returns what the household is told about the end of an attempt. It hears of each loss once. */
 export function newsOf(
-  { schedule, wish, attempts, isLossTold }: Programme,
+  { schedule, wish, attempts, toldLoss }: Programme,
   outcome: Pick<RecordingOutcome, 'result' | 'code' | 'durationSec' | 'willBeRetried'>,
   nowMs: number,
-): 'completed' | 'cutShort' | 'noTuner' | 'failed' | null {
+): Loss | 'completed' | null {
   const { result, code, durationSec, willBeRetried } = outcome;
   if (result === 'completed') return 'completed';
-  if (isLossTold) return null;
+  if (toldLoss !== null) return null;
   if (code === 'NO_TUNER_AVAILABLE') return 'noTuner';
   const mayBeOver = willBeRetried && !isLasting(schedule, attempts.at(-2)?.endedAtMs ?? nowMs, nowMs);
   if (result === 'partial') {

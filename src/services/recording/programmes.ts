@@ -37,6 +37,7 @@ const file = createStateFile<Records>({
   onWriteError: (error) => console.warn('[programmes] could not store what is recorded', error),
 });
 const WISHES = ['listed', 'instant', 'unlisted', 'cancelled', 'stopped'] as const;
+const LOSSES = ['cutShort', 'noTuner', 'failed', 'missed'] as const;
 const ROWS = ['unasked', 'asked', 'open', 'closed'] as const;
 /** The text of the file, as this run has written it. */
 let written: string | null = null;
@@ -283,7 +284,7 @@ function parseProgramme(content: unknown): Programme {
     startReply: asRecord(row.startReply),
     isStartAnswered: row.isStartAnswered === true,
     isLeftToAnother: row.isLeftToAnother === true,
-    isLossTold: row.isLossTold === true,
+    toldLoss: LOSSES.find((known) => known === row.toldLoss) ?? null,
     isMissed: row.isMissed === true,
   };
 }

@@ -278,8 +278,8 @@ async function takeNextStep(programme: Programme, { isPoll = false } = {}): Prom
 function tellMissed(programme: Programme): void {
   const { id, title, channelNumber } = programme.schedule;
   programme.isMissed = true;
-  if (programme.isLossTold) return;
-  programme.isLossTold = true;
+  if (programme.toldLoss !== null) return;
+  programme.toldLoss = 'missed';
   const airedAtMs = viewOf(programme).startMs;
   notifyMissed({ scheduleId: id, title, channelNumber, reasonCode: missCauseFor(programme), airedAtMs });
 }
@@ -288,7 +288,7 @@ function tellMissed(programme: Programme): void {
 function tellCutShort(programme: Programme): void {
   const { savedSec: capturedSec, expectedSec } = savedOf(programme);
   const { title } = programme.schedule;
-  programme.isLossTold = true;
+  programme.toldLoss = 'cutShort';
   const recordingId = programme.attempts.at(-1)?.recordingId ?? '';
   notifyRecordingCutShort({
     recordingId,
@@ -305,12 +305,12 @@ function tellCutShort(programme: Programme): void {
  */
 function noteRecordedAfterAll(programme: Programme): void {
   const { id, title } = programme.schedule;
+  if (programme.toldLoss === 'missed') withdrawMissed(id, title);
+  if (programme.toldLoss === 'noTuner') withdrawTunerConflict(id, title);
+  if (programme.toldLoss !== 'cutShort') programme.toldLoss = null; // what has been cut off is still missing
   programme.isMissed = false;
-  programme.isLossTold = false;
   programme.waiting = null;
   saveProgrammes();
-  withdrawMissed(id, title);
-  withdrawTunerConflict(id, title);
 }
 
 function missCauseFor({ schedule, problem, warning }: Programme): string | undefined {
