@@ -11,7 +11,7 @@ export function armDeadline(recording: ActiveRecording): void {
   recording.deadlineTimer = setClockTimer(recording.deadlineAt, () => {
     const { title, recordingId } = recording;
     console.log(`[recorder] Scheduled end reached for "${title}" — stopping ${recordingId}`);
-    void endCapture(recording);
+    void endCapture(recording, { by: 'stop' });
   });
 }
 
