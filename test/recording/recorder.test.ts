@@ -258,7 +258,7 @@ test('overtime extends a recording up to its cap, and a capture without a pictur
     [false, 130],
   ]);
   // After a crash the recording would be compared with this end.
-  expect(records.findAttempt(recordingId)?.attempt.endMs).toBe(recording.scheduleEndMs);
+  expect(records.findAttempt(recordingId)?.attempt.endMs).toBe(deadlineAt + 240 * 60_000);
   await recorder.stopRecording(recordingId);
   expect(row(recordingId)?.status).toBe('failed');
   expect(existsSync(filePath)).toBe(false);

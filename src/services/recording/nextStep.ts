@@ -71,8 +71,8 @@ export interface Attempt {
   begunAtMs: number;
   /** The programme's end without padding; null when the guide has none. */
   endMs: number | null;
-  /** The time past which the capture cannot be extended; null before it runs. */
-  hardCapAt: number | null;
+  /** The time past which the capture cannot be extended; infinite before it runs. */
+  hardCapAt: number;
   /** Null until the capture has a file, and when a later capture uses the same path, because the file was then deleted. */
   file: string | null;
   /** `finished` at its planned end. Null while the capture runs, and after a crash. */
@@ -192,8 +192,7 @@ export function isAnotherProgramme(known: Programme, listed: Schedule, nowMs: nu
   const before = effectiveWindow(known.schedule);
   const { startMs, effStartMs, effEndMs } = effectiveWindow(listed);
   const last = known.attempts.findLast(({ file }) => file !== null);
-  if (last?.end === null)
-    return effStartMs > nowMs && effEndMs > (last.hardCapAt ?? Number.POSITIVE_INFINITY);
+  if (last?.end === null) return effStartMs > nowMs && effEndMs > last.hardCapAt;
   const isOver = last !== undefined || known.wish === 'stopped' || known.isMissed;
   return isOver && startMs >= (last?.endMs ?? before.endMs);
 }

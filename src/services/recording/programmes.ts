@@ -114,7 +114,10 @@ export function noteList(schedules: Schedule[]): void {
  */
 export function noteInstant(schedule: Schedule): void {
   const programme = programmeOf(schedule);
-  if (programme.wish !== 'listed') programme.wish = 'instant';
+  if (programme.wish !== 'listed') {
+    programme.wish = 'instant';
+    programme.schedule = schedule;
+  }
   programme.notFoundCount = 0;
   programme.isStartAnswered = false;
   for (const attempt of programme.attempts) attempt.end &&= 'cutOff';
@@ -298,7 +301,7 @@ function parseAttempt(content: unknown): Attempt {
     row: ROWS.find((known) => known === row.row) ?? 'open',
     begunAtMs: numberOrNull(row.begunAtMs) ?? 0,
     endMs: numberOrNull(row.endMs),
-    hardCapAt: numberOrNull(row.hardCapAt),
+    hardCapAt: numberOrNull(row.hardCapAt) ?? Number.POSITIVE_INFINITY,
     file: textOrNull(row.file),
     end: row.end === 'finished' || row.end === 'cutOff' ? row.end : null,
     endedAtMs: numberOrNull(row.endedAtMs),

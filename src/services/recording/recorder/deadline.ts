@@ -22,14 +22,13 @@ export function armDeadline(recording: ActiveRecording): void {
 export function updateRecordingDeadline(scheduleId: string, { endMs, effEndMs }: ScheduleWindow): boolean {
   const recording = findBySchedule(scheduleId);
   if (recording === undefined) return false;
-  const { title, deadlineAt, hardCapAt } = recording;
+  const { title, attempt, deadlineAt } = recording;
   const shiftMs = effEndMs - recording.paddedEndMs;
   if (!Number.isFinite(shiftMs) || shiftMs <= 0) return false;
-  const proposed = Math.min(deadlineAt + shiftMs, hardCapAt);
   recording.paddedEndMs = effEndMs;
-  if (endMs > recording.scheduleEndMs) recording.scheduleEndMs = endMs;
-  recording.attempt.endMs = recording.scheduleEndMs; // after a crash the recording is compared with it
+  attempt.endMs = Math.max(endMs, attempt.endMs ?? 0); // after a crash the recording is compared with it
   saveProgrammes();
+  const proposed = Math.min(deadlineAt + shiftMs, attempt.hardCapAt);
   if (proposed <= deadlineAt) {
     console.warn(`[recorder] Overtime extension for "${title}" ignored — hard cap reached`);
     return false;

@@ -110,16 +110,14 @@ async function stopFfmpeg({ process, recordingId }: ActiveRecording, { by }: Cap
 
 /** Returns what is known about a capture before anybody has looked at its file. */
 function factsOf(recording: ActiveRecording): CaptureFacts {
-  const { programme, attempt, startedAt, deadlineAt, scheduleEndMs, stalledMs } = recording;
-  const { recordingId, title, filePath, isFileMade } = recording;
-  const startedMs = startedAt.getTime();
-  const programmeSec = Math.round((scheduleEndMs - startedMs) / 1000);
+  const { programme, attempt, recordingId, title, filePath, isFileMade, deadlineAt, stalledMs } = recording;
+  const { begunAtMs, endMs } = attempt;
   return {
     ...{ recordingId, title, filePath, isFileMade },
     bytes: null,
-    capturedSec: Math.round((Date.now() - startedMs - stalledMs - asleepMsSince(startedMs)) / 1000),
-    requestedSec: Math.ceil((deadlineAt - startedMs) / 1000),
-    programmeSec: Number.isNaN(programmeSec) ? undefined : programmeSec,
+    capturedSec: Math.round((Date.now() - begunAtMs - stalledMs - asleepMsSince(begunAtMs)) / 1000),
+    requestedSec: Math.ceil((deadlineAt - begunAtMs) / 1000),
+    programmeSec: endMs === null ? undefined : Math.round((endMs - begunAtMs) / 1000),
     missingSec: missingAtStartSec(programme, attempt),
   };
 }
