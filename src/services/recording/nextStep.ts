@@ -51,10 +51,11 @@ export interface Programme {
   isStartAnswered: boolean;
   /** True when another agent of the household records the programme. */
   isLeftToAnother: boolean;
-  /** What the household has been told about a loss of the programme or of a part of it; null while it has heard of none. */
+  /**
+   * What the household has been told about a loss of the programme or of a part of it; null while it has heard of none.
+   * `missed`: the programme is over, and nothing was recorded.
+   */
   toldLoss: Loss | null;
-  /** True when the programme is over and nothing was recorded. */
-  isMissed: boolean;
 }
 
 /** One recording of a programme, or of a part of it. */
@@ -123,7 +124,7 @@ export function nextStep(programme: Programme, facts: Facts): Step {
   if (!isWanted(programme) || (isDone(programme) && !isOver)) return 'leave';
   if (Number.isNaN(effStartMs + effEndMs)) return 'reject';
   const isBegun = isPartlyRecorded(programme);
-  const isExplained = programme.isLeftToAnother || programme.isMissed;
+  const isExplained = programme.isLeftToAnother || programme.toldLoss === 'missed';
   if (isOver && !isBegun) return isExplained ? 'leave' : 'tellMissed';
   if (isOver) return isLossUntold(programme) ? 'tellCutShort' : 'leave';
   const isRest = isBegun || nowMs - effStartMs > SHORTEST_REST_MS;
@@ -148,8 +149,8 @@ export function isPartlyRecorded({ attempts }: Programme): boolean {
   return attempts.some(hasSaved);
 }
 
-export function hasSaved({ keptUntilMs, file, row }: Attempt): boolean {
-  return keptUntilMs !== null || (file !== null && row !== 'closed');
+export function hasSaved({ keptUntilMs, file, row, failure }: Attempt): boolean {
+  return keptUntilMs !== null || (file !== null && row !== 'closed' && failure === null);
 }
 
 /** Returns true when the recording reached the programme's end. The guide may have moved that afterwards. */
@@ -162,7 +163,7 @@ function isDone({ schedule, attempts }: Programme): boolean {
 /** Returns true when the household must still hear that a part is missing. A short failure is not told at once. */
 function isLossUntold(programme: Programme): boolean {
   const { attempts, toldLoss, notFoundCount } = programme;
-  const isSettled = attempts.every(({ keptUntilMs, row }) => keptUntilMs !== null || row === 'closed');
+  const isSettled = attempts.every((attempt) => attempt.keptUntilMs !== null || !hasSaved(attempt));
   const { savedSec, expectedSec } = savedOf(programme);
   const isLoss = (expectedSec - savedSec) * 1000 > SLACK_MS;
   return isLoss && isSettled && toldLoss === null && notFoundCount === 0;
@@ -193,7 +194,7 @@ export function isAnotherProgramme(known: Programme, listed: Schedule, nowMs: nu
   const { startMs, effStartMs, effEndMs } = effectiveWindow(listed);
   const last = known.attempts.findLast(({ file }) => file !== null);
   if (last?.end === null) return effStartMs > nowMs && effEndMs > last.hardCapAt;
-  const isOver = last !== undefined || known.wish === 'stopped' || known.isMissed;
+  const isOver = last !== undefined || known.wish === 'stopped' || known.toldLoss === 'missed';
   return isOver && startMs >= (last?.endMs ?? before.endMs);
 }
 

@@ -250,8 +250,8 @@ function isOfUse(programme: Programme): boolean {
   return effectiveWindow(schedule).effEndMs > Date.now() - KEPT_MS;
 }
 
-function hasHistory({ wish, attempts, isMissed }: Programme): boolean {
-  return attempts.length > 0 || wish === 'stopped' || isMissed;
+function hasHistory({ wish, attempts, toldLoss }: Programme): boolean {
+  return attempts.length > 0 || wish === 'stopped' || toldLoss === 'missed';
 }
 
 function forget(isMeant: (programme: Programme) => boolean): void {
@@ -288,7 +288,6 @@ function parseProgramme(content: unknown): Programme {
     isStartAnswered: row.isStartAnswered === true,
     isLeftToAnother: row.isLeftToAnother === true,
     toldLoss: LOSSES.find((known) => known === row.toldLoss) ?? null,
-    isMissed: row.isMissed === true,
   };
 }
 

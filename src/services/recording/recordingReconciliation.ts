@@ -3,8 +3,7 @@
  * more.
  */
 import { config } from '../../config.js';
-import { getApiClient } from '../../session/api.js';
-import { failedStatus, failureMessage, isWorthRepeating } from '../../session/http.js';
+import { failureMessage } from '../../session/http.js';
 import { errorText } from '../../util/records.js';
 import { isDriveThere } from '../core/driveState.js';
 import { exists, ifThere, stat } from '../core/drives.js';
@@ -32,6 +31,7 @@ import {
   isCompletionPending,
   isShort,
   isStartInFlight,
+  postFailure,
   sizeInMib,
 } from './recorder.js';
 import type { RunningRow } from './runningRows.js';
@@ -89,8 +89,8 @@ export async function repeatFailedReconciliation(): Promise<void> {
 
 /** Runs after every connection to the backend, at most once a minute. Never rejects. */
 export async function reconcileActiveRecordings(): Promise<void> {
-  const sinceLastMs = Date.now() - lastRunAt;
-  if (lastRunAt !== 0 && sinceLastMs < DEBOUNCE_MS) {
+  const sinceLastMs = Date.now() - lastRunAt; // negative after the clock was set back
+  if (sinceLastMs >= 0 && sinceLastMs < DEBOUNCE_MS) {
     console.log(`[reconciliation] skipped — last run ${Math.round(sinceLastMs / 1000)}s ago`);
     return;
   }
@@ -119,7 +119,7 @@ async function settleStuckRecordings(
 ): Promise<{ count: number; recovered: number; failed: number }> {
   const listedAtMs = Date.now();
   const rows = await fetchRunningRows();
-  const stuck = [...rows, ...capturesWithoutRow(rows, listedAtMs)];
+  const stuck = [...rows, ...unlistedRecordings(rows, listedAtMs)];
   const count = { count: stuck.length, recovered: 0, failed: 0 };
   let files: Promise<string[]> | undefined; // the walk is slow, and most files are found without it
   for (const row of stuck) {
@@ -137,15 +137,15 @@ async function settleStuckRecordings(
 }
 
 /**
- * Returns the recordings that began while the backend did not answer, and that were not reported. The backend has no rows for
- * them, unless its answer was lost.
+ * Returns the recordings that the backend does not list as running, although their end has not been settled. They began while it
+ * did not answer, or its answer to their report was lost.
  */
-function capturesWithoutRow(rows: RunningRow[], listedAtMs: number): RunningRow[] {
+function unlistedRecordings(rows: RunningRow[], listedAtMs: number): RunningRow[] {
   if (isStartInFlight()) return []; // an unknown row may belong to the recording that is being started
   const ended = attemptsLeftOpen().filter(({ attempt }) => (attempt.endedAtMs ?? 0) < listedAtMs);
   for (const known of ended) adoptLostStart(known, rows);
   return ended
-    .filter(({ attempt }) => isUnanswered(attempt))
+    .filter(({ attempt }) => rows.every(({ id }) => id !== attempt.recordingId))
     .map(({ programme, attempt }) => ({ id: attempt.recordingId, title: programme.schedule.title }));
 }
 
@@ -183,15 +183,14 @@ async function fail({ id, title }: RunningRow, { loss, bytes }: Loss, isAtStart:
     reason = 'Recording file too small — likely interrupted';
   }
   const error = known?.attempt.failure ?? reason; // known when only the report was lost
-  try {
-    await getApiClient().post('/api/recordings/fail', { recording_id: id, error });
+  if (await postFailure(id, error)) {
     closeRow(id);
     console.log(`[reconciliation] failed ${id}: ${reason}`);
-  } catch (failure) {
-    if (isAtStart) throw failure;
-    isIncomplete ||= isWorthRepeating(failedStatus(failure));
-    console.warn(`[reconciliation] /fail for ${id} threw — will retry on next reconnect`);
+    return;
   }
+  console.warn(`[reconciliation] /fail for ${id} threw — will retry on next reconnect`);
+  isIncomplete = true;
+  if (isAtStart) throw new Error('the backend did not accept a report');
 }
 
 /** Looks for what a recording has saved. Returns null when it is not stuck, or when nothing can be said yet. */

@@ -120,7 +120,7 @@ export async function postFailure(recordingId: string, error: string, errorCode?
     });
     return true;
   } catch (failure) {
-    return [404, 409].includes(failedStatus(failure) ?? 0);
+    return !isWorthRepeating(failedStatus(failure));
   }
 }
 
@@ -146,7 +146,8 @@ async function ask(programme: Programme, attempt: Attempt): Promise<void> {
   // The answer changes the name under which the file is played.
   if (attempt.file !== null && !(await isDriveThere(attempt.file))) throw new Error('its drive is not there');
   if (attempt.row === 'asked') {
-    const rows = await fetchRows();
+    const rows = await fetchRunningRows().catch(() => null);
+    if (rows === null) throw new Error('the backend does not list its recordings');
     if (!isUnanswered(attempt)) return; // a reconciliation has found the row
     const lost = findLostRow(rows, programme);
     if (lost !== undefined && unnamed.size > 0) throw new Error('another recording is being started');
@@ -180,16 +181,6 @@ function noteRefusal(programme: Programme, attempt: Attempt, status: number | nu
   if (status === 404 && isRunning) attempt.row = 'unasked';
   else if (!isWorthRepeating(status)) attempt.row = 'open';
   saveProgrammes();
-}
-
-/** Rejects when the backend does not answer. The list may be there at the next attempt. */
-async function fetchRows(): Promise<RunningRow[]> {
-  try {
-    return await fetchRunningRows();
-  } catch (error) {
-    if (failedStatus(error) === null) throw error;
-    return [];
-  }
 }
 
 /**

@@ -4,7 +4,7 @@ import { saveProgrammes } from '../programmes.js';
 import type { ScheduleWindow } from '../schedule.js';
 import { endCapture } from './ending.js';
 import type { ActiveRecording } from './state.js';
-import { findBySchedule } from './state.js';
+import { getActiveRecordings } from './state.js';
 
 export function armDeadline(recording: ActiveRecording): void {
   recording.deadlineTimer?.cancel();
@@ -20,7 +20,7 @@ export function armDeadline(recording: ActiveRecording): void {
  * when the capture cannot be extended further.
  */
 export function updateRecordingDeadline(scheduleId: string, { endMs, effEndMs }: ScheduleWindow): boolean {
-  const recording = findBySchedule(scheduleId);
+  const recording = getActiveRecordings().find((one) => one.scheduleId === scheduleId);
   if (recording === undefined) return false;
   const { title, attempt, deadlineAt } = recording;
   const shiftMs = effEndMs - recording.paddedEndMs;

@@ -9,7 +9,7 @@ import { allAttempts, findAttempt, isUnanswered, saveProgrammes, stopTracking } 
 import { reportFailure } from './backendEvents.js';
 import { completeWithRetry, completionReport } from './pendingCompletions.js';
 import type { ActiveRecording } from './state.js';
-import { detach, emit, findByProgramme, getActiveRecordings, on, startingSchedules } from './state.js';
+import { detach, emit, findByProgramme, getActiveRecordings, on, starting } from './state.js';
 import type { CaptureEnd, CaptureFacts, Lost, Saved, Verdict } from './verdict.js';
 import { isCutOff, isShort, judgeCapture } from './verdict.js';
 import { endWaiting } from './waiting.js';
@@ -44,15 +44,14 @@ on('renamed', ({ to }) => {
 export async function stopRecording(recordingId: string): Promise<void> {
   const programme = findAttempt(recordingId)?.programme;
   if (programme === undefined) {
-    if (startingSchedules.size > 0 || allAttempts().some(isUnanswered)) stopsAhead.add(recordingId);
+    if (starting.size > 0 || allAttempts().some(isUnanswered)) stopsAhead.add(recordingId);
     return;
   }
   programme.wish = 'stopped'; // a recording that is being started ends itself
   saveProgrammes();
   const recording = findByProgramme(programme);
   if (recording !== undefined) await endCapture(recording, { by: 'stop' });
-  else if (!startingSchedules.has(programme.schedule.id))
-    await endWaiting(programme, 'Stopped before anything was recorded');
+  else if (!starting.has(programme)) await endWaiting(programme, 'Stopped before anything was recorded');
 }
 
 /** Stops a recording because its drive is almost full. */

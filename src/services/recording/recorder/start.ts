@@ -26,7 +26,7 @@ import type { Schedule } from '../schedule.js';
 import { chosenFolder, reportStart } from './backendEvents.js';
 import { watchMissingDevice } from './missingDevice.js';
 import { runCapture } from './run.js';
-import { findByProgramme, isStartingOrRecording, startingSchedules } from './state.js';
+import { findByProgramme, isStartingOrRecording, starting } from './state.js';
 import type { TunePlan } from './tunerSlot.js';
 import { describeBusyTuners, isDeviceFull, planCaptureTune, reserveTuner } from './tunerSlot.js';
 import { announceNoStart, endWaiting, waitForTuner } from './waiting.js';
@@ -66,9 +66,9 @@ export async function startRecording(
     return;
   }
   if (isQuitting()) return;
-  startingSchedules.add(id);
   const programme = programmeOf(schedule);
   programme.problem = null;
+  starting.add(programme);
   const start = { programme, streamUrl, deadlineAt: Date.now() + durationMs, isPoll };
   let tunerUse: TunerUse | null = null;
   let attempt: Attempt | null = null;
@@ -98,7 +98,7 @@ export async function startRecording(
     if (problem === null) await beginCapture(start, attempt, tunerUse);
     else await prevent(start, problem);
   } finally {
-    startingSchedules.delete(id);
+    starting.delete(programme);
     if (findByProgramme(programme) === undefined) {
       tunerUse?.leave();
       if (attempt !== null) stopTracking(attempt);
