@@ -39,6 +39,6 @@ function fromSchedule(schedule: JsonRecord): EarlierProgramme {
     schedule,
     wish: isEnded === true ? 'stopped' : 'listed',
     attempts: isCutOff === true ? [part] : [],
-    toldLoss: isCutOff === true ? 'cutShort' : null, // when the part ended
+    isLossTold: isCutOff, // when the part ended
   };
 }

@@ -272,7 +272,8 @@ function parseRecords(content: unknown): Records {
 /** Fields that are missing get the values of a new record. */
 function parseProgramme(content: unknown): Programme {
   const row = asRecord(content);
-  const { wish, waiting, attempts } = row;
+  const { wish, waiting, attempts, toldLoss, isMissed, isLossTold } = row;
+  const toldBefore = isMissed === true ? 'missed' : isLossTold === true ? 'cutShort' : null; // in the first version
   const { sinceMs, isTold } = asRecord(waiting);
   return {
     schedule: normalizeSchedule(row.schedule),
@@ -287,7 +288,7 @@ function parseProgramme(content: unknown): Programme {
     startReply: asRecord(row.startReply),
     isStartAnswered: row.isStartAnswered === true,
     isLeftToAnother: row.isLeftToAnother === true,
-    toldLoss: LOSSES.find((known) => known === row.toldLoss) ?? null,
+    toldLoss: LOSSES.find((known) => known === toldLoss) ?? toldBefore,
   };
 }
 

@@ -92,7 +92,7 @@ export async function endCapture(recording: ActiveRecording, end: CaptureEnd): P
     if (verdict.result === 'failed') await discard(recording, facts, verdict);
     else await keep(recording, facts, verdict);
   } catch (error) {
-    console.error(`[recorder] error finalizing in-flight recording ${recording.recordingId}`, error);
+    console.error(`[recorder] ${describeFailure(end)} ${recording.recordingId}`, error);
   } finally {
     releaseCapturePath(filePath);
     stopTracking(attempt);
@@ -188,4 +188,11 @@ function announce(
     sizeBytes: facts.bytes ?? 0,
     willBeRetried,
   });
+}
+
+function describeFailure(end: CaptureEnd): string {
+  if (end.by === 'exit' && end.code === 0) return 'Failed to report completion for';
+  if (end.by === 'exit') return 'Failed to finalize early-exit recording';
+  if (end.by === 'stop') return 'Failed to report stop-completion for';
+  return 'error finalizing in-flight recording';
 }

@@ -2,13 +2,14 @@
  * Reports every capture worth keeping to the backend. A journal on disk keeps the reports across crashes and
  * outages. A recording whose start the backend has not answered either is started there first.
  */
-import { existsSync, readdirSync, rmSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { appHome } from '../../../config.js';
 import { getApiClient } from '../../../session/api.js';
 import { failedBody, failedStatus, failureMessage, isWorthRepeating } from '../../../session/http.js';
-import { readJsonFile, writeJsonAtomic } from '../../../util/atomicFile.js';
+import { writeJsonAtomic } from '../../../util/atomicFile.js';
+import { orNull } from '../../../util/orNull.js';
 import { asRecord, errorCode, errorText } from '../../../util/records.js';
 import { noteSaved } from '../programmes.js';
 import { settleStart } from './backendEvents.js';
@@ -180,9 +181,16 @@ function addToJournal(report: CompletionReport): void {
 
 /** Reads a report from the journal. Deletes the file when it is malformed or too old. */
 function takeFromJournal(name: string): CompletionReport | null {
-  const path = join(journalDir(), name);
-  if (!existsSync(path)) return null; // another attempt has delivered this report in the meantime
-  const pending = readJsonFile(path);
+  let text: string;
+  try {
+    text = readFileSync(join(journalDir(), name), 'utf8');
+  } catch (error) {
+    // Another attempt has delivered this report in the meantime.
+    if (errorCode(error) !== 'ENOENT')
+      console.warn(`[pendingCompletions] could not read ${name}`, errorText(error));
+    return null;
+  }
+  const pending: unknown = orNull(() => JSON.parse(text));
   if (!isPending(pending)) {
     console.warn(`[pendingCompletions] malformed pending file ${name} — deleting`);
     removeFromJournal(name, name);
