@@ -1,50 +1,22 @@
-/** Decides in which order the test files start. */
+/** Starts the test files that take longest first. Otherwise one of them could run on alone when all others have finished. */
+import { readFileSync } from 'node:fs';
 import type { TestSpecification } from 'vitest/node';
 import { BaseSequencer } from 'vitest/node';
 
-/**
- * The files that take longest. If one of them started last, it would run on alone while all other workers have nothing to do.
- * This list only changes how long a run takes, so it need not be exact.
- */
-const LONGEST = [
-  'tve/harvest',
-  'server/live',
-  'e2e/provider',
-  'server/silentDrive',
-  'e2e/recording',
-  'library/hlsCache',
-  'analysis/commercialDetector',
-  'desktop/drawnPages',
-  'e2e/fromAway',
-  'server/watching',
-  'away/directAccess',
-  'analysis/episodeFrames',
-  'live/streamer',
-  'multiview/session',
-  'server/library',
-  'e2e/playback',
-  'library/deadServer',
-  'multiview/colours',
-  'recording/scheduler',
-  'recording/restOfProgramme',
-  'link/recordingCommands',
-  'library/serverOff',
-  'analysis/liveBreaks',
-  'live/clock',
-  'recording/recorder',
-  'library/deadDrive',
-  'e2e/peerToPeer',
-  'session/desktop',
-  'library/cacheSpace',
-];
+/** What tests that take long start: the whole agent, a desktop, a program of their own, tuners or random evenings. */
+const TAKES_LONG = /startAgent|startDesktop|Program\.ts|evenings|tuners:/;
+/** A file with a single such test takes about as long as a file with this many more characters. */
+const EXTRA_LENGTH = 10_000;
 
-/** Starts the longest files first, and the others as Vitest would: by their last duration, or by their size. */
 export class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
-    const others = await super.sort(files);
-    const first = LONGEST.flatMap((name) =>
-      others.filter(({ moduleId }) => moduleId.endsWith(`/test/${name}.test.ts`)),
-    );
-    return [...new Set([...first, ...others])];
+    const estimated = files.map((file) => ({ file, length: estimate(file.moduleId) }));
+    return estimated.sort((a, b) => b.length - a.length).map(({ file }) => file);
   }
+}
+
+/** Estimates from its text how long a test file takes. Only the order depends on it, so it need not be exact. */
+function estimate(path: string): number {
+  const text = readFileSync(path, 'utf8');
+  return text.length + (TAKES_LONG.test(text) ? EXTRA_LENGTH : 0);
 }
