@@ -144,8 +144,12 @@ function unlistedRecordings(rows: RunningRow[], listedAtMs: number): RunningRow[
   if (isStartInFlight()) return []; // an unknown row may belong to the recording that is being started
   const ended = attemptsLeftOpen().filter(({ attempt }) => (attempt.endedAtMs ?? 0) < listedAtMs);
   for (const known of ended) adoptLostStart(known, rows);
+  const isUnlisted = ({ programme, attempt }: Known) =>
+    rows.every(({ id }) => id !== attempt.recordingId) &&
+    // After a sign-out, the row may be in the list of another account.
+    (isUnanswered(attempt) || programme.wish !== 'cancelled');
   return ended
-    .filter(({ attempt }) => rows.every(({ id }) => id !== attempt.recordingId))
+    .filter(isUnlisted)
     .map(({ programme, attempt }) => ({ id: attempt.recordingId, title: programme.schedule.title }));
 }
 
