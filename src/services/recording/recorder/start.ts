@@ -234,7 +234,6 @@ function launch(
     stalledMs: 0,
     tunerUse,
     startedAt: new Date(attempt.begunAtMs),
-    paddedEndMs: deadlineAt,
     deadlineAt,
     deadlineTimer: null,
     hasOutcome: false,
