@@ -19,7 +19,7 @@ import { mayRecordFrom } from '../deviceClaim.js';
 import type { Attempt, Programme } from '../nextStep.js';
 import { asksFirst, isPartlyRecorded } from '../nextStep.js';
 import type { OutcomeCode } from '../outcome.js';
-import { noteFile, programmeOf, stopTracking } from '../programmes.js';
+import { noteFile, noteRecorder, programmeOf, stopTracking } from '../programmes.js';
 import { resolveCaptureDir } from '../recordingFolders.js';
 import { fileEpisodeParts, readStartOptions } from '../recordingOptions.js';
 import type { Schedule } from '../schedule.js';
@@ -106,7 +106,7 @@ async function mayUseDevice(programme: Programme): Promise<boolean> {
   const { id, title } = programme.schedule;
   const device = getPrimaryDevice();
   const claim = mayRecordFrom(device?.DeviceID);
-  programme.isLeftToAnother = !claim.allowed;
+  noteRecorder(programme, claim.allowed);
   if (!claim.allowed) {
     console.warn(
       `[recorder] NOT recording "${title}" (${id}) — ${claim.reason}. Two agents tuning one device corrupts both outputs.`,
