@@ -229,7 +229,7 @@ function checkAlerts(home: Home, result: Result, complain: Complain): void {
     else if (kind === 'missed' && savedMs > MIN)
       complain('false alarm', `missed, but ${savedMs / SEC} s are there`);
   }
-  const isKnown = heardMs !== null && sentMs !== null;
+  const isKnown = heardMs !== null && sentMs !== null && home.agent !== null; // without an agent, there is no inbox
   if (!isKnown || isCancelled || unwantedMs !== null || alerts.length > 0) return;
   // The agent that may use the tuner box tells of what it misses.
   const isLeftToAnother = home.obstacles.some(

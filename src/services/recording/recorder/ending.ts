@@ -81,10 +81,9 @@ function findActive(recordingId: string): ActiveRecording | undefined {
  */
 export async function endCapture(recording: ActiveRecording, end: CaptureEnd): Promise<void> {
   if (!detach(recording, isCutOff(end, factsOf(recording)) ? 'cutOff' : 'finished')) return;
-  const { programme, attempt, filePath } = recording;
+  const { attempt, filePath } = recording;
   try {
     if (end.by === 'stop' || end.by === 'diskFull') await stopFfmpeg(recording, end);
-    programme.waiting = null;
     const facts = factsOf(recording);
     if (end.by !== 'spawnError')
       facts.bytes = await sizeOnDisk(filePath, (reason) => announceAbsentDrive(recording, facts, reason));
