@@ -3,8 +3,8 @@ import { readFileSync } from 'node:fs';
 import type { TestSpecification } from 'vitest/node';
 import { BaseSequencer } from 'vitest/node';
 
-/** What tests that take long start: the whole agent, a desktop, a program of their own, tuners or random evenings. */
-const TAKES_LONG = /startAgent|startDesktop|Program\.ts|evenings|tuners:/;
+/** What tests that take long start: the whole agent, a desktop, a program of their own, tuners, random evenings or films. */
+const TAKES_LONG = /startAgent|startDesktop|Program\.ts|evenings|tuners:|makeFilm/;
 /** A file with a single such test takes about as long as a file with this many more characters. */
 const EXTRA_LENGTH = 10_000;
 
