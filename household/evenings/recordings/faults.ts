@@ -226,10 +226,13 @@ function checkAlerts(home: Home, result: Result, complain: Complain): void {
   const { endMs, paddingMs, heardMs, sentMs, isCancelled, unwantedMs } = programme;
   const savedMs = files.reduce((sum, { fromMs, toMs }) => sum + toMs - fromMs, 0);
   const isCut = files.length > 1 || (files[0]?.toMs ?? 0) < endMs + paddingMs || isEndDisturbed;
+  // During an outage, the agent cannot know that the programme now comes later.
+  const isMoveUnheard =
+    programme.startMs > programme.firstStartMs && home.obstacles.some(({ what }) => what === 'backend');
   for (const kind of new Set(alerts)) {
     const count = alerts.filter((one) => one === kind).length;
     if (count > Math.max(1, files.length)) complain('told twice', kind);
-    if (missingMs < MIN && !(kind === 'cut short' && isCut)) complain('false alarm', kind);
+    if (missingMs < MIN && !(kind === 'cut short' && isCut) && !isMoveUnheard) complain('false alarm', kind);
     else if (kind === 'missed' && savedMs > MIN)
       complain('false alarm', `missed, but ${savedMs / SEC} s are there`);
   }
