@@ -20,7 +20,6 @@ import {
   currentStream,
   forgetStartFailures,
   getPendingRetry,
-  handoverRetries,
   recordStartFailure,
 } from './startFailures.js';
 import type { LiveStreamEntry } from './state.js';
@@ -105,7 +104,6 @@ export function touchStream(channel: string, kind: TouchKind = 'viewer'): void {
 export function stopStream(channel: string): void {
   const retry = getPendingRetry(channel);
   cancelRetry(channel);
-  handoverRetries.delete(channel); // the next start may wait for its tuner as long as this one
   const entry = activeStreams.get(channel);
   if (!entry) {
     if (retry) discardStreamFolder(channel, retry.entry.hlsDir);

@@ -76,6 +76,7 @@ interface StartOrder extends StartRequest {
   replacedAt: number | null;
   /** Set when another encoder of the channel is replaced, also one without a picture yet. Its tuner is null if unknown. */
   replaces: { tuner: number | null } | null;
+  handoverRetries: LiveStreamEntry['handoverRetries'];
 }
 
 bypassProxy(['127.0.0.1']); // ffmpeg reads raw sessions and provider channels from this computer
@@ -129,7 +130,13 @@ function joinStream(request: StartRequest): string | null {
 function replaceStream(request: StartRequest, folder: PreparedFolder): LiveStreamEntry {
   const { channel, tuning } = request;
   const running = currentStream(channel);
-  const order: StartOrder = { ...request, stereoWhy: null, replacedAt: null, replaces: null };
+  const order: StartOrder = {
+    ...request,
+    stereoWhy: null,
+    replacedAt: null,
+    replaces: null,
+    handoverRetries: null,
+  };
   if (running) {
     const decision = decide(running, request);
     console.log(`[streamer:${channel}] ${decision.why}`);
@@ -227,6 +234,7 @@ function begin(order: StartOrder, prepared: PreparedFolder): LiveStreamEntry {
     prewarm,
     prewarmSince: prewarm ? now : null,
     breakWatchUntil: null,
+    handoverRetries: order.handoverRetries,
     startupWatchdog: null,
     lastProgressAt: null,
     lastProgressValue: -1,
@@ -240,9 +248,9 @@ function begin(order: StartOrder, prepared: PreparedFolder): LiveStreamEntry {
         const nextFolder = await prepareFolder(channel, entry.rungCount);
         if (!isWanted()) return;
         if (activeStreams.get(channel) === entry) stopStream(channel);
-        const { prewarm, stereoWhy, warmSince, warmHoldMs, breakWatchUntil } = entry;
+        const { prewarm, stereoWhy, handoverRetries, warmSince, warmHoldMs, breakWatchUntil } = entry;
         const nextTuning = { ...tuning, deviceBusy: null, prewarm, ...change };
-        const next = begin({ ...order, stereoWhy, tuning: nextTuning }, nextFolder);
+        const next = begin({ ...order, stereoWhy, handoverRetries, tuning: nextTuning }, nextFolder);
         Object.assign(next, { warmSince, warmHoldMs, breakWatchUntil });
       }),
   };

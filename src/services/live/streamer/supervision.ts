@@ -24,13 +24,7 @@ import {
   rememberStream,
 } from './liveBuffer.js';
 import { clearStartupWatchdog, stopStream } from './release.js';
-import {
-  cancelRetry,
-  getPendingRetry,
-  handoverRetries,
-  recordStartFailure,
-  scheduleRetry,
-} from './startFailures.js';
+import { cancelRetry, getPendingRetry, recordStartFailure, scheduleRetry } from './startFailures.js';
 import type { LiveStreamEntry } from './state.js';
 import { activeStreams, isWarm, whenEncodersClosed } from './state.js';
 
@@ -75,11 +69,11 @@ const LOG_CHUNK_CHARS = 320;
  * Returns the function that takes each line of the encoder's error output.
  */
 export function superviseStart(live: LiveStart): (errorLine: string) => void {
-  const { channel, entry } = live;
+  const { entry } = live;
   const { process: child } = entry;
   const start: SupervisedStart = {
     ...live,
-    handover: entry.hasSegments || isTunerChangingHands() || handoverRetries.has(channel),
+    handover: entry.hasSegments || isTunerChangingHands() || entry.handoverRetries !== null,
     highestBefore: null,
     tunerBusy: false,
     geometry: null,
@@ -166,7 +160,7 @@ async function checkStart(start: SupervisedStart): Promise<void> {
     // The viewer has been waiting all this time, so the idle time starts only now.
     entry.lastAccess = now;
     if (isWarm(entry)) entry.warmSince = now;
-    handoverRetries.delete(channel);
+    entry.handoverRetries = null;
     recordProbeSuccess(channel, entry.probe, start.geometry);
     return;
   }
@@ -260,22 +254,21 @@ function forgetEncoder({ channel, entry }: SupervisedStart): void {
 
 function retryOrFail(start: SupervisedStart, how: string): void {
   const { channel, entry, tunerBusy, handover } = start;
-  const attempt = handoverRetries.get(channel) ?? 0;
+  const attempt = entry.handoverRetries ?? 0;
   const tuner = entry.tunerUse?.tuner ?? null;
   const delay = HANDOVER_WAITS_MS[attempt];
   if (tunerBusy && tuner !== null && !(start.isOwnTuner && delay !== undefined)) {
     console.warn(
       `[streamer:${channel}] ${describeTune(tuner)} refused the tune (busy) — retrying on /auto so the device can place it`,
     );
-    if (handover) handoverRetries.set(channel, attempt);
-    else handoverRetries.delete(channel);
+    entry.handoverRetries = handover ? attempt : null;
     const retry = retryLater(start, '/auto retry after a refused tuner', { forceAuto: true });
     setTimeout(retry, 0).unref();
   } else if (tunerBusy && handover && delay !== undefined) {
     console.warn(
       `[streamer:${channel}] tuner still busy right after a reclaim — retrying in ${delay}ms (${attempt + 1}/${HANDOVER_WAITS_MS.length})`,
     );
-    handoverRetries.set(channel, attempt + 1);
+    entry.handoverRetries = attempt + 1;
     setTimeout(retryLater(start, 'retry after reclaim'), delay).unref();
   } else if (isProbeAtFault(start, 'exited')) {
     setTimeout(retryWithLongProbe(start, `${how} before a playlist`), 0).unref();
@@ -305,7 +298,7 @@ async function failRefusedStart(start: SupervisedStart, how: string): Promise<vo
   let isFreed = false;
   while (getPendingRetry(channel)?.entry === entry) {
     if (isFreed || freeSuitableTuner(channel, deviceIp) !== null) {
-      handoverRetries.set(channel, 0);
+      entry.handoverRetries = 0;
       return retryLater(start, 'retry after a reclaim', { forceAuto: true })();
     }
     const answer = nextAnswer();
@@ -347,12 +340,12 @@ function isProbeAtFault(start: SupervisedStart, ended: 'killed' | 'exited'): boo
 
 /** Retries with the long probe. The cache entry is deleted, so this cannot happen twice in a row. */
 function retryWithLongProbe(start: SupervisedStart, why: string): () => void {
-  const { channel } = start;
+  const { channel, entry } = start;
   dropProbeEntry(channel);
   console.warn(
     `[streamer:${channel}] short-probe start failed (${why}) — cached probe dropped, retrying once with the long probe`,
   );
-  handoverRetries.set(channel, 0);
+  entry.handoverRetries = 0;
   return retryLater(start, 'long-probe retry');
 }
 
