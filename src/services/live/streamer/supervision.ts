@@ -27,6 +27,7 @@ import { clearStartupWatchdog, stopStream } from './release.js';
 import { cancelRetry, getPendingRetry, recordStartFailure, scheduleRetry } from './startFailures.js';
 import type { LiveStreamEntry } from './state.js';
 import { activeStreams, isWarm, whenEncodersClosed } from './state.js';
+import { whoRemains } from './streamConsumers.js';
 
 export interface LiveStart {
   channel: string;
@@ -225,8 +226,12 @@ async function retryUnlessPublished(start: SupervisedStart, how: string): Promis
   settle();
 }
 
-function keepForViewers({ channel, entry }: SupervisedStart): void {
+function keepForViewers(start: SupervisedStart): void {
+  const { channel, entry } = start;
   setTimeout(() => discardStreamFolder(channel, entry.hlsDir), ORPHAN_FOLDER_MS).unref();
+  // Before the players ask for the channel again, another one could take its tuner.
+  if (entry.tunerUse !== null && whoRemains(channel) === 'somebody')
+    retryLater(start, 'restart for its viewers')();
 }
 
 function onSpawnError(start: SupervisedStart, error: Error): void {
@@ -241,9 +246,9 @@ function onSpawnError(start: SupervisedStart, error: Error): void {
  * Releases the tuner of an encoder that has ended, and removes its stream unless a newer encoder has replaced
  * it.
  */
-function forgetEncoder({ channel, entry }: SupervisedStart): void {
+function forgetEncoder({ channel, entry, tunerBusy }: SupervisedStart): void {
   clearStartupWatchdog(entry);
-  entry.releaseTuner();
+  entry.releaseTuner({ wasRefused: tunerBusy });
   entry.tunerUse?.leave();
   const current = activeStreams.get(channel);
   if (current === entry) activeStreams.delete(channel);
@@ -295,16 +300,14 @@ async function failRefusedStart(start: SupervisedStart, how: string): Promise<vo
     discardStreamFolder(channel, entry.hlsDir);
   });
   if (await showsFreeTuner(channel, deviceIp)) return fail();
-  let isFreed = false;
   while (getPendingRetry(channel)?.entry === entry) {
-    if (isFreed || freeSuitableTuner(channel, deviceIp) !== null) {
+    if (isTunerChangingHands() || freeSuitableTuner(channel, deviceIp) !== null) {
       entry.handoverRetries = 0;
-      return retryLater(start, 'retry after a reclaim', { forceAuto: true })();
+      return retryLater(start, 'retry with a tuner that becomes free', { forceAuto: true })();
     }
     const answer = nextAnswer();
     if (answer === null) break;
     await answer;
-    isFreed = isTunerChangingHands();
   }
   isFull = true;
   fail();
