@@ -94,6 +94,24 @@ test.runIf(canMountDrives())('finds a file behind links that lead from drive to 
   expect(await waiting).toContain('only here');
 });
 
+test.runIf(canMountDrives())(
+  'finds the files of a drive in the moment after it was mounted or unmounted',
+  async () => {
+    vi.useFakeTimers({ toFake: ['performance'] }); // no time passes for the agent by itself
+    onTestFinished(() => void vi.useRealTimers());
+    const disk = join(nas, 'disk');
+    mkdirSync(disk);
+    expect(await drives.readdir(disk)).toEqual([]);
+    const drive = await mountDrive(disk);
+    writeFileSync(join(drive.inside, 'film'), '');
+    expect(await drives.readdir(disk)).toEqual(['film']);
+    vi.advanceTimersByTime(1000);
+    expect(await drives.readdir(disk)).toEqual(['film']);
+    drive.unplug();
+    expect(await drives.readdir(disk)).toEqual([]);
+  },
+);
+
 test.runIf(canMountDrives()).each([
   ["the agent's own disk", home],
   ['a drive', nas],

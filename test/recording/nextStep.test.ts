@@ -66,7 +66,7 @@ test.each<[string, Partial<Programme>, string, string]>([
   ['the user has stopped', { wish: 'stopped' }, 'leave', 'leave'],
   ['has left the list before it was recorded', { wish: 'unlisted' }, 'leave', 'leave'],
   ['the user has started, and the backend does not list', { wish: 'instant' }, 'record', 'tellMissed'],
-  ['the household knows to be missed', { isMissed: true }, 'record', 'leave'],
+  ['the household knows to be missed', { toldLoss: 'missed' }, 'record', 'leave'],
 ])('decides the next step for a programme that %s', (_, change, whileItRuns, whenItIsOver) => {
   const steps = [add(0, 9), add(-9, 0)].map((programme) => nextStep(Object.assign(programme, change), idle));
   expect(steps).toEqual([whileItRuns, whenItIsOver]);
@@ -100,10 +100,10 @@ test.each([
 test('the next airing of a recorded, stopped or missed schedule is a programme of its own', () => {
   const over = [add(-9, 0, { ...saved, end: 'finished', endMs: noon }), add(-9, 0), add(-9, 0)];
   Object.assign(over[1] ?? {}, { wish: 'stopped' });
-  Object.assign(over[2] ?? {}, { isMissed: true });
+  Object.assign(over[2] ?? {}, { toldLoss: 'missed' });
   const again = over.map(({ schedule }) => programmeOf(scheduleOf(schedule.id, 60, 90)));
-  expect(again.map(({ attempts, wish, isMissed }) => [attempts.length, wish, isMissed])).toEqual(
-    Array(3).fill([0, 'instant', false]),
+  expect(again.map(({ attempts, wish, toldLoss }) => [attempts.length, wish, toldLoss])).toEqual(
+    Array(3).fill([0, 'instant', null]),
   );
 });
 

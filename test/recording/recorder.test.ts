@@ -101,12 +101,13 @@ test('a recording takes the tuner of a player that decodes the channel itself', 
   await once(server, 'listening');
   const { port } = server.address() as AddressInfo;
   const watch = () => fetch(`http://127.0.0.1:${port}/`);
-  await watch();
-  await watch();
+  const players = [await watch(), await watch()];
   expect(home.box.openStreams()).toBe(2);
   await home.record();
   await watchable();
   expect([raw.hasRawSession('7.1'), raw.hasRawSession('5.1')]).toEqual([false, true]);
+  // Until here, because a response that is garbage-collected closes its connection.
+  for (const { body } of players) await body?.cancel();
   server.closeAllConnections();
   server.close();
 });
@@ -258,7 +259,7 @@ test('overtime extends a recording up to its cap, and a capture without a pictur
     [false, 130],
   ]);
   // After a crash the recording would be compared with this end.
-  expect(records.findAttempt(recordingId)?.attempt.endMs).toBe(recording.scheduleEndMs);
+  expect(records.findAttempt(recordingId)?.attempt.endMs).toBe(deadlineAt + 240 * 60_000);
   await recorder.stopRecording(recordingId);
   expect(row(recordingId)?.status).toBe('failed');
   expect(existsSync(filePath)).toBe(false);

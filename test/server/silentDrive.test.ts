@@ -116,3 +116,18 @@ test.runIf(canMountDrives()).each(Object.entries(SITUATIONS))(
     await vi.waitFor(async () => expect((await ask(film('nas/Films/2.mkv'))).status).toBe(200));
   },
 );
+
+test.runIf(canMountDrives())('cancels a scan at once while it waits for a silent drive', async () => {
+  const scanner = await import('../../src/services/library/libraryScanner.js');
+  drive.silence();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }); // so that the agent never stops waiting for the drive
+  const scan = scanner.startScan();
+  await until(() => scanner.getScanState().phase === 'walking');
+  await promisify(execFile)('true'); // meanwhile, the scan asks the drive
+  scanner.cancelScan();
+  expect(await scan).toMatchObject({ cancelled: true });
+  vi.useRealTimers();
+
+  drive.wake();
+  expect(await home.scan()).toMatchObject({ cancelled: false, created: 9 });
+});

@@ -27,6 +27,7 @@ interface StatOptions {
 
 type Place = Map<string, Entry>;
 type Act = (...args: unknown[]) => unknown;
+type ReadDone = (error: null, result: { bytesRead: number }) => void;
 
 /** Where the drive for recordings is mounted. */
 export const DRIVE = '/media/hdd';
@@ -193,9 +194,14 @@ export class Disk {
         else done(null, real);
       },
     },
+    /** An open file has its path instead of a number. */
+    open: (path: string, _: string, done: (error: unknown, file?: string) => void) =>
+      this.fs.realpath.native(path, done),
+    fstatSync: (file: string) => this.fs.statSync(file),
+    read: (file: string, buffer: Buffer, ...[, , , done]: [number, number, number, ReadDone]) =>
+      done(null, { bytesRead: buffer.write(this.#need(file).text) }),
+    closeSync: () => {},
     /** These do nothing, because no evening needs them. */
-    open: () => {},
-    read: () => {},
     chmodSync: () => {},
     utimesSync: () => {},
     statSync: (path: string, options?: StatOptions) => this.#stats(path, this.#real(path), options),

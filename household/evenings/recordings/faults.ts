@@ -35,8 +35,8 @@ const SMALLEST_KEPT_BYTES = 1_048_576;
 const STEP_MS = 5 * SEC;
 /** After a trouble is over, the recording may need the next poll, a silent backend's patience and a tuner. */
 const RECOVERY_MS = 100 * SEC;
-/** What may be missing of a programme that nothing disturbed. */
-const TOLERANCE_MS = 30 * SEC;
+/** What may be missing of a programme that nothing disturbed. For its rest, the agent waits 30 s for a silent backend. */
+const TOLERANCE_MS = 30 * SEC + STEP_MS;
 /** One refusal of the backend may be an error, so the agent can wait for the second one. */
 const REFUSAL_MS = 3 * MIN;
 /** A recording can go on without them. */
@@ -50,7 +50,7 @@ export function findFaults(home: Home): Fault[] {
     const complain: Complain = (what, detail) =>
       faults.push({ what, detail: `${programme.title}: ${detail}` });
     const result = resultOf(home, programme);
-    checkRows(result, complain);
+    checkRows(home, result, complain);
     // With a wrong clock, nobody can expect the right minutes. With another agent, its files are elsewhere.
     if (isClockWrong(home, programme) || result.rows.some(({ by }) => by === 'another')) continue;
     checkMinutes(home, result, complain);
@@ -71,9 +71,12 @@ function resultOf(home: Home, programme: Programme): Result {
     .map(([path, { fromMs, toMs }]) => ({ path, fromMs, toMs: toMs ?? clock.now }))
     .sort((a, b) => a.fromMs - b.fromMs);
   const startMs = Math.max(programme.startMs, askedMs + 10 * SEC);
-  const alerts = (home.agent?.getInbox() ?? []).filter((alert) => alert.title.includes(title));
+  // The user may have asked for it again after an alert.
+  const alerts = (home.agent?.getInbox() ?? []).filter(
+    (alert) => alert.title.includes(title) && alert.atMs >= askedMs,
+  );
   // A stream from the web can stand still for two minutes. For a silent drive, ffmpeg first keeps its output in memory.
-  const wasSilent = obstacles.some(({ what, toMs }) => what === 'silentDrive' && toMs > startMs);
+  const wasSilent = obstacles.some(({ what, toMs }) => what === 'silentDrive' && toMs > startMs - paddingMs);
   const unnoticedMs = (WEB_CHANNELS.includes(programme.channel) ? 2 * MIN : 0) + (wasSilent ? MIN : 0);
   return {
     programme,
@@ -161,10 +164,11 @@ function checkUnwanted({ programme, files }: Result, complain: Complain): void {
 }
 
 /** The backend has one row for every recording. */
-function checkRows({ programme, files, rows }: Result, complain: Complain): void {
+function checkRows(home: Home, { programme, files, rows }: Result, complain: Complain): void {
   const own = rows.filter(({ by }) => by === 'this');
   // The backend doesn't say whose row it is. After an outage, the agent can take that of another one for its own.
-  if (own.length < rows.length && own.length + files.length > 0) return;
+  const wasAway = home.obstacles.some(({ what }) => what === 'backend');
+  if (own.length < rows.length && (own.length + files.length > 0 || wasAway)) return;
   for (const { id, status, report, by } of rows) {
     if (by === 'another' && report.recording_id !== undefined) complain('ended for another agent', id);
     if (status === 'recording') complain('open row', id);
@@ -172,10 +176,15 @@ function checkRows({ programme, files, rows }: Result, complain: Complain): void
     if (by === 'this' && isSaved && !files.some(({ path }) => path === report.file_path))
       complain('row without file', `${id} ${report.file_path}`);
   }
-  for (const { path } of files) {
+  for (const { path, fromMs, toMs } of files) {
     const count = rows.filter(({ report }) => report.file_path === path).length;
     // There is no row for a recording that began during an outage, if the programme was cancelled before its end.
-    if (count === 0 && !programme.isCancelled) complain('file without row', path);
+    // After a crash during a quit, ffmpeg goes on for some seconds, when the recording has already been reported.
+    const isLeftByQuit = home.obstacles.some(
+      ({ what, fromMs: quitMs }) =>
+        what === 'quit' && toMs - fromMs < 20 * SEC && Math.abs(toMs - quitMs) < 20 * SEC,
+    );
+    if (count === 0 && !programme.isCancelled && !isLeftByQuit) complain('file without row', path);
     if (count > 1) complain('file with several rows', path);
   }
 }

@@ -17,6 +17,7 @@ import type { CallName, Files, OpenedFile } from './drives/messages.js';
 import { placeCall, unpackResult } from './drives/messages.js';
 import type { Write } from './drives/sendFile.js';
 import { copyDirectly, copyThroughSocket } from './drives/sendFile.js';
+import { readMounts } from './mounts.js';
 
 export { DRIVE_ANSWER_LIMIT_MS, DriveSilentError } from './drives/driveClient.js';
 
@@ -40,8 +41,8 @@ const HAS_PROCESSES = process.platform === 'linux';
  * What is done on the agent's own disk. Files are opened by number, because a `FileHandle` takes nearly twice the processor
  * time for the small files that players request.
  */
-const ownDisk = { ...promises, open: promisify(open) };
-const readOwnFile = promisify(read);
+const ownDisk = { ...promises, open: promisify(open), readFile: readOwnFile };
+const readPart = promisify(read);
 
 export const access = onDrive('access');
 export const link = onDrive('link');
@@ -93,7 +94,7 @@ function onOwnDisk(file: number): { opened: OpenFile; isFile: boolean } {
   const stats = fstatSync(file);
   const reader = {
     read: (buffer: Buffer, offset: number, length: number, position: number) =>
-      readOwnFile(file, buffer, offset, length, position),
+      readPart(file, buffer, offset, length, position),
   };
   const opened: OpenFile = {
     size: stats.size,
@@ -137,8 +138,20 @@ async function run(
     if ('value' in answer) return { drive, value: unpackResult({ call, args }, answer.value) };
     if ('error' in answer) throw Object.assign(new Error(answer.error.message), answer.error);
     placed = answer.moved;
+    readMounts(); // the drive may have been unmounted just now
   }
   throw new Error(`${args[0]} leads from drive to drive`);
+}
+
+async function readOwnFile(path: string, encoding?: BufferEncoding): Promise<Buffer | string> {
+  const file = await ownDisk.open(path, 'r');
+  try {
+    const content = Buffer.allocUnsafe(fstatSync(file).size);
+    const { bytesRead } = await readPart(file, content, 0, content.length, 0);
+    return encoding ? content.toString(encoding, 0, bytesRead) : content.subarray(0, bytesRead);
+  } finally {
+    closeSync(file);
+  }
 }
 
 function readOwnLink(path: string): string | null {

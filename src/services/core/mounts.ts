@@ -28,12 +28,16 @@ export type ReadLink = (path: string) => string | null | Promise<string | null>;
 
 const IN_MEMORY = ['tmpfs', 'ramfs'];
 const MAX_LINKS = 40;
+/** A request of a player makes several calls, and usually takes less time than this. */
+const RECENT_MS = 10;
 const NO_MOUNT: Mount = { device: '', point: '', root: '', source: '', isOwn: true };
 /** These folders are on the agent's own disk, or on its own disks. */
 const ownFolders = ['/', appHome(), tmpdir()].map((folder) => orNull(() => realpathSync(folder)) ?? folder);
 
 let table = '';
 let mounts: readonly Mount[] = [];
+/** When the table was read, by `performance.now`. */
+let readAtMs = -Infinity;
 
 /**
  * Finds the drive of a path. Follows links on the agent's own disk and on the drive `mine`, and no further. With `keepLink`
@@ -47,7 +51,7 @@ export async function findPlace(
 ): Promise<Place> {
   let path = resolve(start);
   for (let links = 0; ; links += 1) {
-    const mount = mountOf(path);
+    const mount = mountOf(path, recentMounts());
     const isReadable = mount.isOwn || mount.device === mine;
     const next =
       isReadable && links < MAX_LINKS ? await followLink(path, mount.point, keepLink, readLink) : null;
@@ -57,8 +61,8 @@ export async function findPlace(
 }
 
 /** Returns what is mounted at the path or at the closest folder above it, without following links. */
-export function mountOf(path: string): Mount {
-  const above = readMounts().filter(({ point }) => isAtOrBelow(path, point));
+export function mountOf(path: string, among = readMounts()): Mount {
+  const above = among.filter(({ point }) => isAtOrBelow(path, point));
   const mount = deepest(above);
   // A folder of the own disk that is mounted inside another drive can only be reached through that drive.
   return mount.isOwn && above.some(({ isOwn }) => !isOwn)
@@ -66,9 +70,10 @@ export function mountOf(path: string): Mount {
     : mount;
 }
 
-/** Returns the kernel's table of mounts. */
+/** Returns the kernel's table of mounts, as it is now. */
 export function readMounts(): readonly Mount[] {
   const text = readFileSync('/proc/self/mountinfo', 'utf8');
+  readAtMs = performance.now();
   if (text === table) return mounts;
   const rows = text.trim().split('\n').map(parseMount);
   const own = new Set(
@@ -77,6 +82,14 @@ export function readMounts(): readonly Mount[] {
   mounts = rows.map((row) => ({ ...row, isOwn: row.isOwn || own.has(row.device) }));
   table = text;
   return mounts;
+}
+
+/**
+ * Returns the table as it was at most 10 ms ago. Reading it takes as long as sending a small file. A drive that this table does
+ * not contain yet has only just been mounted, and therefore answers.
+ */
+function recentMounts(): readonly Mount[] {
+  return performance.now() - readAtMs < RECENT_MS ? mounts : readMounts();
 }
 
 /** Returns the path behind the first link in a path on one drive, or null when it contains no link. */

@@ -7,7 +7,7 @@ import { readJsonFile, writeJsonAtomic } from '../../util/atomicFile.js';
 import { orNull } from '../../util/orNull.js';
 import { asRecord, errorText, textOrNull } from '../../util/records.js';
 import { exists, realpath } from '../core/drives.js';
-import { getRecordingsDir } from '../core/recordingsDir.js';
+import { resolveRecordingsDir } from '../core/paths.js';
 import { flatLinkPathOf } from '../recording/captureFile.js';
 
 /** The content of the file that the agent writes for one imported recording. */
@@ -75,7 +75,7 @@ export async function assertOwnRecording(path: string): Promise<string | null> {
  * its import record still names the file in the old one.
  */
 export async function findRecording(recordingId: string): Promise<string | null> {
-  const link = flatLinkPathOf(await getRecordingsDir(), recordingId);
+  const link = flatLinkPathOf(resolveRecordingsDir(), recordingId);
   if (link !== null && (await exists(link).catch(() => false))) return link;
   await readImportedRecordings();
   const record = loadImportedRecordings().find(({ recording_id }) => recording_id === recordingId);

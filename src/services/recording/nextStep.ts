@@ -17,6 +17,8 @@ import type { RecordingOutcome } from './outcome.js';
 import type { Schedule } from './schedule.js';
 import { effectiveWindow } from './schedule.js';
 
+export type Loss = 'cutShort' | 'noTuner' | 'failed' | 'missed';
+
 /** A programme that this agent records, has recorded or will record. */
 export interface Programme {
   /** The backend's schedule as it was last listed. */
@@ -49,10 +51,11 @@ export interface Programme {
   isStartAnswered: boolean;
   /** True when another agent of the household records the programme. */
   isLeftToAnother: boolean;
-  /** True when the household has been told that a part or all of the programme was lost. */
-  isLossTold: boolean;
-  /** True when the programme is over and nothing was recorded. */
-  isMissed: boolean;
+  /**
+   * What the household has been told about a loss of the programme or of a part of it; null while it has heard of none.
+   * `missed`: the programme is over, and nothing was recorded.
+   */
+  toldLoss: Loss | null;
 }
 
 /** One recording of a programme, or of a part of it. */
@@ -69,8 +72,8 @@ export interface Attempt {
   begunAtMs: number;
   /** The programme's end without padding; null when the guide has none. */
   endMs: number | null;
-  /** The time past which the capture cannot be extended; null before it runs. */
-  hardCapAt: number | null;
+  /** The time past which the capture cannot be extended; infinite before it runs. */
+  hardCapAt: number;
   /** Null until the capture has a file, and when a later capture uses the same path, because the file was then deleted. */
   file: string | null;
   /** `finished` at its planned end. Null while the capture runs, and after a crash. */
@@ -121,7 +124,7 @@ export function nextStep(programme: Programme, facts: Facts): Step {
   if (!isWanted(programme) || (isDone(programme) && !isOver)) return 'leave';
   if (Number.isNaN(effStartMs + effEndMs)) return 'reject';
   const isBegun = isPartlyRecorded(programme);
-  const isExplained = programme.isLeftToAnother || programme.isMissed;
+  const isExplained = programme.isLeftToAnother || programme.toldLoss === 'missed';
   if (isOver && !isBegun) return isExplained ? 'leave' : 'tellMissed';
   if (isOver) return isLossUntold(programme) ? 'tellCutShort' : 'leave';
   const isRest = isBegun || nowMs - effStartMs > SHORTEST_REST_MS;
@@ -146,8 +149,8 @@ export function isPartlyRecorded({ attempts }: Programme): boolean {
   return attempts.some(hasSaved);
 }
 
-export function hasSaved({ keptUntilMs, file, row }: Attempt): boolean {
-  return keptUntilMs !== null || (file !== null && row !== 'closed');
+export function hasSaved({ keptUntilMs, file, row, failure }: Attempt): boolean {
+  return keptUntilMs !== null || (file !== null && row !== 'closed' && failure === null);
 }
 
 /** Returns true when the recording reached the programme's end. The guide may have moved that afterwards. */
@@ -159,11 +162,11 @@ function isDone({ schedule, attempts }: Programme): boolean {
 
 /** Returns true when the household must still hear that a part is missing. A short failure is not told at once. */
 function isLossUntold(programme: Programme): boolean {
-  const { attempts, isLossTold, notFoundCount } = programme;
-  const isSettled = attempts.every(({ keptUntilMs, row }) => keptUntilMs !== null || row === 'closed');
+  const { attempts, toldLoss, notFoundCount } = programme;
+  const isSettled = attempts.every((attempt) => attempt.keptUntilMs !== null || !hasSaved(attempt));
   const { savedSec, expectedSec } = savedOf(programme);
   const isLoss = (expectedSec - savedSec) * 1000 > SLACK_MS;
-  return isLoss && isSettled && !isLossTold && notFoundCount === 0;
+  return isLoss && isSettled && toldLoss === null && notFoundCount === 0;
 }
 
 /** Returns how much of the programme is in files, and how much there should be. */
@@ -190,9 +193,8 @@ export function isAnotherProgramme(known: Programme, listed: Schedule, nowMs: nu
   const before = effectiveWindow(known.schedule);
   const { startMs, effStartMs, effEndMs } = effectiveWindow(listed);
   const last = known.attempts.findLast(({ file }) => file !== null);
-  if (last?.end === null)
-    return effStartMs > nowMs && effEndMs > (last.hardCapAt ?? Number.POSITIVE_INFINITY);
-  const isOver = last !== undefined || known.wish === 'stopped' || known.isMissed;
+  if (last?.end === null) return effStartMs > nowMs && effEndMs > last.hardCapAt;
+  const isOver = last !== undefined || known.wish === 'stopped' || known.toldLoss === 'missed';
   return isOver && startMs >= (last?.endMs ?? before.endMs);
 }
 
@@ -236,13 +238,13 @@ export function missingAtStartSec(programme: Programme, attempt: Attempt): numbe
 
 /** Returns what the household is told about the end of an attempt. It hears of each loss once. */
 export function newsOf(
-  { schedule, wish, attempts, isLossTold }: Programme,
+  { schedule, wish, attempts, toldLoss }: Programme,
   outcome: Pick<RecordingOutcome, 'result' | 'code' | 'durationSec' | 'willBeRetried'>,
   nowMs: number,
-): 'completed' | 'cutShort' | 'noTuner' | 'failed' | null {
+): Loss | 'completed' | null {
   const { result, code, durationSec, willBeRetried } = outcome;
   if (result === 'completed') return 'completed';
-  if (isLossTold) return null;
+  if (toldLoss !== null) return null;
   if (code === 'NO_TUNER_AVAILABLE') return 'noTuner';
   const mayBeOver = willBeRetried && !isLasting(schedule, attempts.at(-2)?.endedAtMs ?? nowMs, nowMs);
   if (result === 'partial') {

@@ -36,6 +36,6 @@ function notifyOf(outcome: RecordingOutcome): void {
   if (news === 'noTuner') notifyTunerConflict(outcome);
   if (news === 'failed') notifyRecordingFailed(outcome);
   if (news === null || news === 'completed') return;
-  programme.isLossTold = true;
+  programme.toldLoss = news;
   saveProgrammes();
 }

@@ -37,6 +37,7 @@ const file = createStateFile<Records>({
   onWriteError: (error) => console.warn('[programmes] could not store what is recorded', error),
 });
 const WISHES = ['listed', 'instant', 'unlisted', 'cancelled', 'stopped'] as const;
+const LOSSES = ['cutShort', 'noTuner', 'failed', 'missed'] as const;
 const ROWS = ['unasked', 'asked', 'open', 'closed'] as const;
 /** The text of the file, as this run has written it. */
 let written: string | null = null;
@@ -113,7 +114,10 @@ export function noteList(schedules: Schedule[]): void {
  */
 export function noteInstant(schedule: Schedule): void {
   const programme = programmeOf(schedule);
-  if (programme.wish !== 'listed') programme.wish = 'instant';
+  if (programme.wish !== 'listed') {
+    programme.wish = 'instant';
+    programme.schedule = schedule;
+  }
   programme.notFoundCount = 0;
   programme.isStartAnswered = false;
   for (const attempt of programme.attempts) attempt.end &&= 'cutOff';
@@ -246,8 +250,8 @@ function isOfUse(programme: Programme): boolean {
   return effectiveWindow(schedule).effEndMs > Date.now() - KEPT_MS;
 }
 
-function hasHistory({ wish, attempts, isMissed }: Programme): boolean {
-  return attempts.length > 0 || wish === 'stopped' || isMissed;
+function hasHistory({ wish, attempts, toldLoss }: Programme): boolean {
+  return attempts.length > 0 || wish === 'stopped' || toldLoss === 'missed';
 }
 
 function forget(isMeant: (programme: Programme) => boolean): void {
@@ -268,7 +272,8 @@ function parseRecords(content: unknown): Records {
 /** Fields that are missing get the values of a new record. */
 function parseProgramme(content: unknown): Programme {
   const row = asRecord(content);
-  const { wish, waiting, attempts } = row;
+  const { wish, waiting, attempts, toldLoss, isMissed, isLossTold } = row;
+  const toldBefore = isMissed === true ? 'missed' : isLossTold === true ? 'cutShort' : null; // in the first version
   const { sinceMs, isTold } = asRecord(waiting);
   return {
     schedule: normalizeSchedule(row.schedule),
@@ -283,8 +288,7 @@ function parseProgramme(content: unknown): Programme {
     startReply: asRecord(row.startReply),
     isStartAnswered: row.isStartAnswered === true,
     isLeftToAnother: row.isLeftToAnother === true,
-    isLossTold: row.isLossTold === true,
-    isMissed: row.isMissed === true,
+    toldLoss: LOSSES.find((known) => known === toldLoss) ?? toldBefore,
   };
 }
 
@@ -297,7 +301,7 @@ function parseAttempt(content: unknown): Attempt {
     row: ROWS.find((known) => known === row.row) ?? 'open',
     begunAtMs: numberOrNull(row.begunAtMs) ?? 0,
     endMs: numberOrNull(row.endMs),
-    hardCapAt: numberOrNull(row.hardCapAt),
+    hardCapAt: numberOrNull(row.hardCapAt) ?? Number.POSITIVE_INFINITY,
     file: textOrNull(row.file),
     end: row.end === 'finished' || row.end === 'cutOff' ? row.end : null,
     endedAtMs: numberOrNull(row.endedAtMs),

@@ -3,7 +3,12 @@
  * exports what the modules in `recorder/` do.
  */
 
-export { adoptLostStart, isStartInFlight, repeatUnansweredStarts } from './recorder/backendEvents.js';
+export {
+  adoptLostStart,
+  isStartInFlight,
+  postFailure,
+  repeatUnansweredStarts,
+} from './recorder/backendEvents.js';
 export { updateRecordingDeadline } from './recorder/deadline.js';
 export type { ImportContext } from './recorder/ending.js';
 export {

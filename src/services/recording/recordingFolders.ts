@@ -63,16 +63,13 @@ export async function checkRequestedFolder(
   if (dirname(dir) !== resolve(root) || basename(dir) !== name) {
     return refuse('Folder does not resolve directly inside the recordings folder.');
   }
-  const found = await lstat(dir).catch(() => null);
-  if (found?.isSymbolicLink()) {
-    if (!isInside(await realPathOf(root), await realPathOf(dir))) {
-      return refuse('Folder is a link to somewhere outside the recordings folder.');
-    }
-    const target = await stat(dir).catch(() => null);
-    if (target === null) return refuse('Folder is a broken link.');
-    return target.isDirectory() ? { ok: true, name, dir } : refuse('A file with that name is in the way.');
+  const isLink = (await lstat(dir).catch(() => null))?.isSymbolicLink() ?? false;
+  if (isLink && !isInside(await realPathOf(root), await realPathOf(dir))) {
+    return refuse('Folder is a link to somewhere outside the recordings folder.');
   }
-  if (found !== null && !found.isDirectory()) return refuse('A file with that name is in the way.');
+  const target = await stat(dir).catch(() => null);
+  if (isLink && target === null) return refuse('Folder is a broken link.');
+  if (target !== null && !target.isDirectory()) return refuse('A file with that name is in the way.');
   return { ok: true, name, dir };
 }
 

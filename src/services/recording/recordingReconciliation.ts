@@ -3,8 +3,7 @@
  * more.
  */
 import { config } from '../../config.js';
-import { getApiClient } from '../../session/api.js';
-import { failedStatus, failureMessage, isWorthRepeating } from '../../session/http.js';
+import { failureMessage } from '../../session/http.js';
 import { errorText } from '../../util/records.js';
 import { isDriveThere } from '../core/driveState.js';
 import { exists, ifThere, stat } from '../core/drives.js';
@@ -22,7 +21,6 @@ import {
   findAttempt,
   isLeftOpen,
   isUnanswered,
-  noteSaved,
   saveProgrammes,
 } from './programmes.js';
 import {
@@ -33,6 +31,7 @@ import {
   isCompletionPending,
   isShort,
   isStartInFlight,
+  postFailure,
   sizeInMib,
 } from './recorder.js';
 import type { RunningRow } from './runningRows.js';
@@ -40,18 +39,21 @@ import { fetchRunningRows } from './runningRows.js';
 import { effectiveWindow } from './schedule.js';
 import { findStaleFile, listAliases, walkRecordings } from './staleFileLookup.js';
 
-type Found = { kind: 'found'; path: string; bytes: number; lastWriteMs: number; partialReason?: string };
-type Lost = { kind: 'missing' | 'unreadable' } | { kind: 'tooSmall'; path: string; bytes: number };
-type Verdict = Found | Lost | { kind: 'leave' };
+interface Found {
+  path: string;
+  bytes: number;
+  lastWriteMs: number;
+  partialReason?: string;
+}
 
-/** How a pass reports to the backend and the log. A rejection ends the pass. */
-interface Report {
-  recovered(row: RunningRow, file: Found): Promise<void>;
-  lost(row: RunningRow, loss: Lost): Promise<void>;
+interface Loss {
+  /** What is wrong with the file. */
+  loss: string;
+  /** The size of a file that is too small. */
+  bytes?: number;
 }
 
 const DEBOUNCE_MS = 60_000;
-const LEAVE: Verdict = { kind: 'leave' };
 
 let lastRunAt = 0;
 /** True when the last pass has left something to do. */
@@ -66,33 +68,11 @@ export function setImportedFiles(list: typeof listImportedFiles): void {
 /** Runs at start, before anything is recorded. A later pass repeats what fails here. */
 export async function cleanupStaleRecordings(): Promise<void> {
   try {
-    const startedAt = Date.now();
-    const rows = await fetchRunningRows();
-    await reportUnknownCaptures(rows, startedAt);
-    if (rows.length === 0) return;
-    const { recovered, failed } = await settleStuckRows(rows, {
-      async recovered({ id, title }, { path, bytes, partialReason }) {
-        const { duration_sec: _, ...report } = completionReport(id, path, bytes, 0, partialReason);
-        console.log(
-          `[cleanup] Recovered "${title}" (${report.file_size_mb} MB) at ${path} — marking complete`,
-        );
-        await getApiClient().post('/api/recordings/complete', report);
-        noteSaved(id);
-      },
-      async lost({ id, title }, loss) {
-        if (loss.kind === 'tooSmall') {
-          const size = `${sizeInMib(loss.bytes)} MB`;
-          console.log(`[cleanup] File for "${title}" is too small (${size}) — marking failed`);
-          await reportFailure(id, 'Recording file too small — likely interrupted');
-        } else {
-          console.log(`[cleanup] No file found for stale recording "${title}" — marking failed`);
-          await reportFailure(id, 'Agent restarted — recording was interrupted');
-        }
-      },
-    });
-    console.log(
-      `[cleanup] Processed ${rows.length} stale recording(s): ${recovered} recovered, ${failed} failed`,
-    );
+    const { count, recovered, failed } = await settleStuckRecordings(true);
+    if (count > 0)
+      console.log(
+        `[cleanup] Processed ${count} stale recording(s): ${recovered} recovered, ${failed} failed`,
+      );
   } catch (error) {
     isIncomplete = true;
     console.error('[cleanup] Failed to clean up stale recordings:', error);
@@ -109,142 +89,149 @@ export async function repeatFailedReconciliation(): Promise<void> {
 
 /** Runs after every connection to the backend, at most once a minute. Never rejects. */
 export async function reconcileActiveRecordings(): Promise<void> {
-  const sinceLastMs = Date.now() - lastRunAt;
-  if (lastRunAt !== 0 && sinceLastMs < DEBOUNCE_MS) {
+  const sinceLastMs = Date.now() - lastRunAt; // negative after the clock was set back
+  if (sinceLastMs >= 0 && sinceLastMs < DEBOUNCE_MS) {
     console.log(`[reconciliation] skipped — last run ${Math.round(sinceLastMs / 1000)}s ago`);
     return;
   }
   lastRunAt = Date.now();
   isIncomplete = false; // before the request, because a recording may end during it
-  let rows: RunningRow[];
   try {
-    rows = await fetchRunningRows();
+    const { count, recovered, failed } = await settleStuckRecordings(false);
+    const skipped = count - recovered - failed;
+    console.log(
+      count === 0
+        ? '[reconciliation] no stuck recordings'
+        : `[reconciliation] processed ${count} row(s): ${recovered} recovered, ${failed} failed, ${skipped} skipped`,
+    );
   } catch (error) {
     isIncomplete = true;
     console.warn(`[reconciliation] GET failed — ${failureMessage(error)}`);
-    return;
   }
-  await reportUnknownCaptures(rows, lastRunAt);
-  if (rows.length === 0) {
-    console.log('[reconciliation] no stuck recordings');
-    return;
-  }
-  const { recovered, failed, skipped } = await settleStuckRows(rows, {
-    async recovered({ id, title }, { path, bytes, partialReason }) {
-      const report = completionReport(id, path, bytes, 0, partialReason);
-      const { ok } = await completeWithRetry(report);
-      console.log(
-        ok
-          ? `[reconciliation] recovered "${title}" (${report.file_size_mb} MB) at ${path}`
-          : `[reconciliation] "${title}" handed to pending queue for retry`,
-      );
-    },
-    lost: ({ id }, loss) => postFail(id, `agent crashed mid-recording: file ${describeLoss(loss)}`),
-  });
-  console.log(
-    `[reconciliation] processed ${rows.length} row(s): ${recovered} recovered, ${failed} failed, ${skipped} skipped`,
-  );
 }
 
 /**
- * Settles the recordings that began while the backend did not answer, and that were not reported. The backend has no rows for
- * them, unless its answer was lost.
+ * Settles the recordings one after another, each by the facts at that moment. Rejects when the backend does not list them; at
+ * the start also when it does not hear of a failure.
  */
-async function reportUnknownCaptures(rows: RunningRow[], listedAtMs: number): Promise<void> {
-  if (isStartInFlight()) return; // an unknown row may belong to the recording that is being started
-  const isInList = ({ attempt }: Known) => (attempt.endedAtMs ?? 0) < listedAtMs;
-  for (const known of attemptsLeftOpen().filter(isInList)) {
-    adoptLostStart(known, rows);
-    const { programme, attempt } = known;
-    const { recordingId: id } = attempt;
-    const verdict = isUnanswered(attempt) ? await judge({ id, title: '' }, async () => []) : LEAVE;
-    if (verdict.kind === 'leave') continue;
-    if (verdict.kind === 'found') {
-      console.log(`[reconciliation] reporting ${verdict.path}, which the backend does not know yet`);
-      noteLeftBehind(known, verdict);
-      await completeWithRetry(completionReport(id, verdict.path, verdict.bytes, 0, verdict.partialReason));
-    } else {
-      console.log(`[reconciliation] nothing was saved of schedule ${programme.schedule.id} during an outage`);
-      closeRow(id);
-    }
-  }
-}
-
-/** Notes which part of a programme a crash has left. When the programme is over, the household hears what is missing. */
-function noteLeftBehind({ attempt }: Known, { lastWriteMs }: Found): void {
-  attempt.end = 'cutOff';
-  attempt.endedAtMs = lastWriteMs;
-  attempt.keptUntilMs = lastWriteMs;
-  saveProgrammes();
-}
-
-/** Handles the rows one after another, each by the facts at that moment. */
-async function settleStuckRows(
-  rows: RunningRow[],
-  report: Report,
-): Promise<{ recovered: number; failed: number; skipped: number }> {
-  const count = { recovered: 0, failed: 0, skipped: 0 };
+async function settleStuckRecordings(
+  isAtStart: boolean,
+): Promise<{ count: number; recovered: number; failed: number }> {
+  const listedAtMs = Date.now();
+  const rows = await fetchRunningRows();
+  const stuck = [...rows, ...unlistedRecordings(rows, listedAtMs)];
+  const count = { count: stuck.length, recovered: 0, failed: 0 };
   let files: Promise<string[]> | undefined; // the walk is slow, and most files are found without it
-  for (const row of rows) {
+  for (const row of stuck) {
     const verdict = await judge(row, (recordingsDir) => (files ??= walkRecordings(recordingsDir)));
-    if (verdict.kind === 'leave') {
-      count.skipped += 1;
-    } else if (verdict.kind === 'found') {
-      // The crash may have come before the second name was created, and players ask for a recording by its
-      // id.
-      const alias = flatLinkPathOf(await getRecordingsDir(), row.id);
-      if (alias !== null && !(await exists(alias))) await ensureFlatSymlink(verdict.path, alias);
-      const known = findAttempt(row.id);
-      if (known !== undefined) noteLeftBehind(known, verdict);
-      await report.recovered(row, verdict);
+    if (verdict === null) continue;
+    if ('path' in verdict) {
+      await recover(row, verdict, isAtStart);
       count.recovered += 1;
     } else {
-      await report.lost(row, verdict);
+      await fail(row, verdict, isAtStart);
       count.failed += 1;
     }
   }
   return count;
 }
 
+/**
+ * Returns the recordings that the backend does not list as running, although their end has not been settled. They began while it
+ * did not answer, or its answer to their report was lost.
+ */
+function unlistedRecordings(rows: RunningRow[], listedAtMs: number): RunningRow[] {
+  if (isStartInFlight()) return []; // an unknown row may belong to the recording that is being started
+  const ended = attemptsLeftOpen().filter(({ attempt }) => (attempt.endedAtMs ?? 0) < listedAtMs);
+  for (const known of ended) adoptLostStart(known, rows);
+  return ended
+    .filter(({ attempt }) => rows.every(({ id }) => id !== attempt.recordingId))
+    .map(({ programme, attempt }) => ({ id: attempt.recordingId, title: programme.schedule.title }));
+}
+
+async function recover({ id, title }: RunningRow, file: Found, isAtStart: boolean): Promise<void> {
+  const { path, bytes, lastWriteMs, partialReason } = file;
+  const attempt = findAttempt(id)?.attempt;
+  if (attempt !== undefined) {
+    attempt.end = 'cutOff';
+    attempt.endedAtMs = lastWriteMs;
+    attempt.keptUntilMs = lastWriteMs;
+    saveProgrammes();
+  }
+  const report = completionReport(id, path, bytes, 0, partialReason);
+  const what = `"${title}" (${report.file_size_mb} MB) at ${path}`;
+  if (isAtStart) console.log(`[cleanup] Recovered ${what} — marking complete`);
+  const { ok } = await completeWithRetry(report);
+  if (!ok) console.log(`[reconciliation] "${title}" handed to pending queue for retry`);
+  else if (!isAtStart) console.log(`[reconciliation] recovered ${what}`);
+}
+
+/** Reports that nothing was saved. If the backend does not hear of it, the next pass finds the recording again. */
+async function fail({ id, title }: RunningRow, { loss, bytes }: Loss, isAtStart: boolean): Promise<void> {
+  const known = findAttempt(id);
+  if (known !== undefined && isUnanswered(known.attempt)) {
+    const { schedule } = known.programme;
+    console.log(`[reconciliation] nothing was saved of schedule ${schedule.id} during an outage`);
+    return closeRow(id);
+  }
+  let reason = `agent crashed mid-recording: file ${loss}`;
+  if (isAtStart && bytes === undefined) {
+    console.log(`[cleanup] No file found for stale recording "${title}" — marking failed`);
+    reason = 'Agent restarted — recording was interrupted';
+  } else if (isAtStart) {
+    console.log(`[cleanup] File for "${title}" is ${loss} — marking failed`);
+    reason = 'Recording file too small — likely interrupted';
+  }
+  const error = known?.attempt.failure ?? reason; // known when only the report was lost
+  if (await postFailure(id, error)) {
+    closeRow(id);
+    console.log(`[reconciliation] failed ${id}: ${reason}`);
+    return;
+  }
+  console.warn(`[reconciliation] /fail for ${id} threw — will retry on next reconnect`);
+  isIncomplete = true;
+  if (isAtStart) throw new Error('the backend did not accept a report');
+}
+
+/** Looks for what a recording has saved. Returns null when it is not stuck, or when nothing can be said yet. */
 async function judge(
   row: RunningRow,
   listFiles: (recordingsDir: string) => Promise<string[]>,
-): Promise<Verdict> {
+): Promise<Found | Loss | null> {
   const known = findAttempt(row.id);
   const drives = [resolveRecordingsDir(), known?.attempt.file ?? resolveRecordingsDir()];
   const areDrivesThere = async () => (await Promise.all(drives.map(isDriveThere))).every(Boolean);
-  if (!(await areDrivesThere())) return leaveForLater();
   const isInHand = known === undefined ? isStartInFlight() : !isLeftOpen(known);
-  if (isInHand || isCompletionPending(row.id)) return LEAVE;
+  if (isInHand || isCompletionPending(row.id)) return null;
   try {
-    const recordingsDir = await getRecordingsDir();
-    const path = await findFile(row, known?.attempt, () => listFiles(recordingsDir), recordingsDir);
-    const isBegunElsewhere = path === null && known === undefined && areRecordsComplete();
-    if (isBegunElsewhere) return LEAVE; // another agent of the household may be recording this
-    const verdict: Verdict = path === null ? { kind: 'missing' } : await measure(path, known);
-    // Checked again, because a drive may be disconnected during the search, and its recordings are not lost.
-    return (await areDrivesThere()) ? verdict : leaveForLater();
+    if (await areDrivesThere()) {
+      const recordingsDir = await getRecordingsDir();
+      const path = await findFile(row, known?.attempt, () => listFiles(recordingsDir), recordingsDir);
+      const isBegunElsewhere = path === null && known === undefined && areRecordsComplete();
+      if (isBegunElsewhere) return null; // another agent of the household may be recording this
+      const verdict = path === null ? { loss: 'not found' } : await measure(path, known);
+      // The crash may have come before the second name was created, and players ask for a recording by its id.
+      const alias = flatLinkPathOf(recordingsDir, row.id);
+      if ('path' in verdict && alias !== null && !(await exists(alias)))
+        await ensureFlatSymlink(verdict.path, alias);
+      // Checked again, because a drive may be disconnected during the search, and its recordings are not lost.
+      if (await areDrivesThere()) return verdict;
+    }
   } catch (error) {
     console.warn(`[reconciliation] ${row.id} is left for later — ${errorText(error)}`);
-    return leaveForLater();
   }
-}
-
-/** Leaves a recording until its drive is back. */
-function leaveForLater(): Verdict {
   isIncomplete = true;
-  return LEAVE;
+  return null;
 }
 
-async function measure(path: string, known: Known | undefined): Promise<Verdict> {
+async function measure(path: string, known: Known | undefined): Promise<Found | Loss> {
   try {
     const { size: bytes, mtimeMs } = await stat(path);
-    if (bytes < config.minRecordingSizeBytes) return { kind: 'tooSmall', path, bytes };
-    const partialReason = known && whyPartial(known, mtimeMs);
-    return { kind: 'found', path, bytes, lastWriteMs: mtimeMs, partialReason };
+    if (bytes < config.minRecordingSizeBytes) return { loss: `too small (${sizeInMib(bytes)} MB)`, bytes };
+    return { path, bytes, lastWriteMs: mtimeMs, partialReason: known && whyPartial(known, mtimeMs) };
   } catch (error) {
     console.warn(`[reconciliation] stat failed for ${path} — ${errorText(error)}`);
-    return { kind: 'unreadable' };
+    return { loss: 'unreadable' };
   }
 }
 
@@ -301,26 +288,4 @@ async function filesOfOthers(recordingId: string, recordingsDir: string): Promis
 async function identityOf(path: string): Promise<string | null> {
   const stats = await stat(path, { bigint: true }).catch(() => null);
   return stats && `${stats.dev}:${stats.ino}`;
-}
-
-function describeLoss(loss: Lost): string {
-  if (loss.kind === 'tooSmall') return `too small (${sizeInMib(loss.bytes)} MB)`;
-  return loss.kind === 'missing' ? 'not found' : 'unreadable';
-}
-
-async function reportFailure(recordingId: string, reason: string): Promise<void> {
-  const error = findAttempt(recordingId)?.attempt.failure ?? reason; // known when only the report was lost
-  await getApiClient().post('/api/recordings/fail', { recording_id: recordingId, error });
-  closeRow(recordingId);
-}
-
-/** Reports a failure. If that does not succeed, the next pass finds the recording again. */
-async function postFail(recordingId: string, reason: string): Promise<void> {
-  try {
-    await reportFailure(recordingId, reason);
-    console.log(`[reconciliation] failed ${recordingId}: ${reason}`);
-  } catch (error) {
-    isIncomplete ||= isWorthRepeating(failedStatus(error));
-    console.warn(`[reconciliation] /fail for ${recordingId} threw — will retry on next reconnect`);
-  }
 }

@@ -81,7 +81,7 @@ on('start', (recordingId) => {
   if (programme.waiting?.isTold && missingAtStartSec(programme, attempt) === 0)
     noteRecordedAfterAll(programme);
   for (const one of allProgrammes())
-    if (one.isMissed && one.schedule.id === programme.schedule.id) noteRecordedAfterAll(one);
+    if (one.toldLoss === 'missed' && one.schedule.id === programme.schedule.id) noteRecordedAfterAll(one);
 });
 on('stop', (recordingId) => {
   const programme = findAttempt(recordingId)?.programme;
@@ -97,7 +97,7 @@ on('stop', (recordingId) => {
   }
 });
 onTunerFreed(startWaiting);
-onDeviceBack((programme) => void takeNextStep(programme));
+onDeviceBack(startWaiting);
 
 /**
  * Called before the recordings that a crash cut off are reported. The backend may not list them any more after that, and
@@ -158,7 +158,7 @@ export function getUpcomingSchedules(limit = 5): UpcomingSchedule[] {
 export function getMissedSchedules(sinceMs = MISSED_LOOKBACK_MS): MissedSchedule[] {
   const after = Date.now() - sinceMs;
   return allProgrammes()
-    .filter(({ isMissed }) => isMissed)
+    .filter(({ toldLoss }) => toldLoss === 'missed')
     .map((programme) => ({ ...viewOf(programme), reasonCode: missCauseFor(programme) }))
     .filter(({ effEndMs }) => effEndMs > after)
     .sort((a, b) => b.effEndMs - a.effEndMs);
@@ -202,11 +202,12 @@ async function resume(programme: Programme): Promise<void> {
   startWaiting(); // another tuner may have become free in the meantime
 }
 
-/** Starts the recordings that wait for a tuner, unless the rest of a programme needs it. */
+/** Starts the recordings that wait for a tuner or for the tuner device, unless the rest of a programme needs it. */
 function startWaiting(): void {
   if (resuming.size > 0) return;
   for (const programme of allProgrammes())
-    if (programme.problem === 'NO_TUNER_AVAILABLE') void takeNextStep(programme);
+    if (['NO_TUNER_AVAILABLE', 'DEVICE_UNREACHABLE'].includes(programme.problem ?? ''))
+      void takeNextStep(programme);
 }
 
 /** Returns null when the backend does not answer. */
@@ -277,9 +278,9 @@ async function takeNextStep(programme: Programme, { isPoll = false } = {}): Prom
 
 function tellMissed(programme: Programme): void {
   const { id, title, channelNumber } = programme.schedule;
-  programme.isMissed = true;
-  if (programme.isLossTold) return;
-  programme.isLossTold = true;
+  const isTold = programme.toldLoss !== null;
+  programme.toldLoss = 'missed';
+  if (isTold) return;
   const airedAtMs = viewOf(programme).startMs;
   notifyMissed({ scheduleId: id, title, channelNumber, reasonCode: missCauseFor(programme), airedAtMs });
 }
@@ -288,7 +289,7 @@ function tellMissed(programme: Programme): void {
 function tellCutShort(programme: Programme): void {
   const { savedSec: capturedSec, expectedSec } = savedOf(programme);
   const { title } = programme.schedule;
-  programme.isLossTold = true;
+  programme.toldLoss = 'cutShort';
   const recordingId = programme.attempts.at(-1)?.recordingId ?? '';
   notifyRecordingCutShort({
     recordingId,
@@ -305,8 +306,7 @@ function tellCutShort(programme: Programme): void {
  */
 function noteRecordedAfterAll(programme: Programme): void {
   const { id, title } = programme.schedule;
-  programme.isMissed = false;
-  programme.isLossTold = false;
+  if (programme.toldLoss !== 'cutShort') programme.toldLoss = null; // what has been cut off is still missing
   programme.waiting = null;
   saveProgrammes();
   withdrawMissed(id, title);

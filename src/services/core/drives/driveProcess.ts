@@ -9,6 +9,7 @@ import type { Socket } from 'node:net';
 import { createServer } from 'node:net';
 import { dirname } from 'node:path';
 import { errorCode, errorText } from '../../../util/records.js';
+import { readMounts } from '../mounts.js';
 import type { Answer, FilePart, OpenedFile, Question } from './messages.js';
 import { packResult, placeCall } from './messages.js';
 import { copyDirectly } from './sendFile.js';
@@ -39,6 +40,7 @@ createServer((socket) => {
 async function answer({ id, call, args }: Question): Promise<Answer> {
   try {
     if (call === 'close') return { id, value: await closeFile(Number(args[0])) };
+    readMounts(); // the agent may have seen a change that this process has not
     const { mount, path, args: placed } = await placeCall(call, args, readLink, device);
     if (!mount.isOwn && mount.device !== device) return { id, moved: placed };
     if (call === 'open') return { id, value: await openFile(path) };

@@ -1,4 +1,5 @@
 /** Finds the videos in the enabled library folders, and counts the files that it ignores. */
+import { once } from 'node:events';
 import type { BigIntStats, Dirent } from 'node:fs';
 import { basename, extname, join, resolve } from 'node:path';
 import { getAccount } from '../../../session/auth.js';
@@ -17,7 +18,7 @@ import { driveStateOf } from './mountPoints.js';
 import type { FolderReport, ScanAccount, SkipReason } from './skips.js';
 import { emptySkipCounts, recordSkip } from './skips.js';
 import type { ScanState } from './state.js';
-import { createProgress, isScanStopped } from './state.js';
+import { createProgress, scanSignal } from './state.js';
 
 /** The records of imported recordings, by the real path of the file. */
 export type ImportedRecordingIndex = Map<string, ImportRecord>;
@@ -29,6 +30,8 @@ export interface FolderHealth {
 }
 
 interface Walk {
+  /** Aborted when the scan is stopped. */
+  signal: AbortSignal;
   /** The account whose library is scanned. */
   accountId: string | null;
   folders: readonly LibraryFolder[];
@@ -56,13 +59,18 @@ const SIZE_FLOOR_BYTES = 100 * 1024;
 const PROGRESS_INTERVAL_MS = 250;
 const UNANSWERED = 'drive does not answer';
 
-/** Returns the videos, and adds the ignored files and the state of each folder to `account`. Never rejects. */
+/**
+ * Returns the videos, and adds the ignored files and the state of each folder to `account`. Never rejects. When the scan is
+ * stopped, it does not wait for a drive that does not answer.
+ */
 export async function walkFolders(
   folders: readonly LibraryFolder[],
   importedByRealPath: ImportedRecordingIndex,
   account: ScanAccount,
 ): Promise<DiscoveredFile[]> {
+  const signal = scanSignal();
   const walk: Walk = {
+    signal,
     accountId: await getAccount(),
     folders,
     imported: importedByRealPath,
@@ -72,9 +80,15 @@ export async function walkFolders(
     links: [],
     showProgress: createProgress(PROGRESS_INTERVAL_MS),
   };
+  if (!signal.aborted) await Promise.race([walkAll(walk), once(signal, 'abort')]);
+  return walk.files;
+}
+
+async function walkAll(walk: Walk): Promise<void> {
+  const { account, folders, signal } = walk;
   await Promise.all(folders.map(({ path }) => driveAnswers(path))); // so that several silent drives are waited for at once
   for (const { path } of folders) {
-    if (isScanStopped()) break;
+    if (signal.aborted) return;
     const { healthy, problem } = await folderHealth(path);
     const report = { path, healthy, problem, discovered: 0, skipped: emptySkipCounts() };
     account.folders.push(report);
@@ -87,7 +101,6 @@ export async function walkFolders(
     }
   }
   for (const { path, report } of walk.links) await followLink(walk, path, report); // this can find more links
-  return walk.files;
 }
 
 /** Call this after the scan. Reports the folders whose drive has stopped answering since the walk as not scanned. */
@@ -131,7 +144,7 @@ async function containsDrive(folder: string, names: readonly string[]): Promise<
 }
 
 async function walkOne(walk: Walk, folder: string, report: FolderReport): Promise<void> {
-  if (isScanStopped()) return;
+  if (walk.signal.aborted) return;
   let entries: Dirent[];
   try {
     entries = await readdir(folder, { withFileTypes: true }); // a network drive can be mounted in any folder
@@ -147,7 +160,7 @@ async function walkOne(walk: Walk, folder: string, report: FolderReport): Promis
     return;
   }
   for (const entry of entries) {
-    if (isScanStopped()) return;
+    if (walk.signal.aborted) return;
     const path = join(folder, entry.name);
     if (entry.name.startsWith('.') || SKIP_BASENAMES.has(entry.name)) continue;
     if (entry.name.startsWith(STREAM_FOLDER_PREFIX)) continue; // the segments of live TV are no films
@@ -159,7 +172,7 @@ async function walkOne(walk: Walk, folder: string, report: FolderReport): Promis
 }
 
 async function followLink(walk: Walk, path: string, report: FolderReport): Promise<void> {
-  if (isScanStopped()) return;
+  if (walk.signal.aborted) return;
   const stats = await visit(walk, path, report);
   if (stats?.isDirectory()) {
     // A link can lead to the whole disk, so only folders in the library are scanned.

@@ -57,12 +57,16 @@ export function setScanState(next: ScanState): void {
   for (const listener of listeners) listener(next);
 }
 
-/** Returns a function that sets the state at most once in `intervalMs`, because every change repaints the tray. */
+/**
+ * Returns a function that sets the state at most once in `intervalMs`, because every change repaints the tray. It does nothing
+ * after the scan was stopped.
+ */
 export function createProgress(intervalMs: number): (next: ScanState) => void {
+  const { signal } = stop;
   let lastMs = -Infinity;
   return (next) => {
     const now = performance.now();
-    if (now - lastMs <= intervalMs) return;
+    if (signal.aborted || now - lastMs <= intervalMs) return;
     lastMs = now;
     setScanState(next);
   };

@@ -120,7 +120,7 @@ export async function postFailure(recordingId: string, error: string, errorCode?
     });
     return true;
   } catch (failure) {
-    return [404, 409].includes(failedStatus(failure) ?? 0);
+    return !isWorthRepeating(failedStatus(failure));
   }
 }
 
@@ -132,7 +132,7 @@ export function isStartInFlight(): boolean {
 /** Finds the row of a start whose answer was lost, so that it is settled like all others. */
 export function adoptLostStart({ programme, attempt }: Found, rows: RunningRow[]): void {
   const row = attempt.row === 'asked' ? findLostRow(rows, programme) : undefined;
-  if (row !== undefined) adopt(attempt, row.id);
+  if (row !== undefined) adopt(programme, attempt, row.id);
 }
 
 /** Asks the backend once for each attempt. Rejects when the backend refuses, fails or does not answer. */
@@ -146,11 +146,12 @@ async function ask(programme: Programme, attempt: Attempt): Promise<void> {
   // The answer changes the name under which the file is played.
   if (attempt.file !== null && !(await isDriveThere(attempt.file))) throw new Error('its drive is not there');
   if (attempt.row === 'asked') {
-    const rows = await fetchRows();
+    const rows = await fetchRunningRows().catch(() => null);
+    if (rows === null) throw new Error('the backend does not list its recordings');
     if (!isUnanswered(attempt)) return; // a reconciliation has found the row
     const lost = findLostRow(rows, programme);
     if (lost !== undefined && unnamed.size > 0) throw new Error('another recording is being started');
-    if (lost !== undefined) return adopt(attempt, lost.id);
+    if (lost !== undefined) return adopt(programme, attempt, lost.id);
   }
   attempt.row = 'asked';
   saveProgrammes(); // before the call, because the agent may end before the answer
@@ -161,7 +162,7 @@ async function ask(programme: Programme, attempt: Attempt): Promise<void> {
     programme.startReply = reply;
     programme.isStartAnswered = true;
     programme.notFoundCount = 0;
-    adopt(attempt, textOrNull(reply.recording_id) ?? textOrNull(reply.recordingId));
+    adopt(programme, attempt, textOrNull(reply.recording_id) ?? textOrNull(reply.recordingId));
   } catch (error) {
     noteRefusal(programme, attempt, failedStatus(error));
     throw error;
@@ -182,16 +183,6 @@ function noteRefusal(programme: Programme, attempt: Attempt, status: number | nu
   saveProgrammes();
 }
 
-/** Rejects when the backend does not answer. The list may be there at the next attempt. */
-async function fetchRows(): Promise<RunningRow[]> {
-  try {
-    return await fetchRunningRows();
-  } catch (error) {
-    if (failedStatus(error) === null) throw error;
-    return [];
-  }
-}
-
 /**
  * Returns a row that the backend lists for the schedule, and that this agent does not know. Where the list has no schedule
  * ids, the titles are compared.
@@ -205,32 +196,32 @@ function findLostRow(rows: RunningRow[], { schedule }: Programme): RunningRow | 
 }
 
 /** Gives a recording the backend's id. The recording may be running or ending at this moment. */
-function adopt(attempt: Attempt, recordingId: string | null): void {
+function adopt(programme: Programme, attempt: Attempt, recordingId: string | null): void {
+  const from = attempt.recordingId;
   attempt.row = 'open';
+  attempt.recordingId = recordingId ?? from;
   saveProgrammes();
+  if (!readStartOptions(programme.startReply).commercialDetection) {
+    markCommercialDetectionOff(attempt.recordingId);
+    console.log(
+      `[recorder] "Find commercials" is off for "${programme.schedule.title}" (${attempt.recordingId})`,
+    );
+  }
   if (recordingId === null) {
     console.warn(
       '[recorder] /start did not return a recording_id — falling back to scheduleId. Backend complete/fail callbacks will likely 404.',
     );
     return;
   }
-  const from = attempt.recordingId;
-  attempt.recordingId = recordingId;
-  saveProgrammes();
-  if (attempt.file !== null) void renameCapture(attempt, from);
+  if (attempt.file !== null) void renameCapture(attempt.file, from, recordingId);
   emit('renamed', { from, to: recordingId });
 }
 
 /** Gives a capture the second name that belongs to its new id. */
-async function renameCapture(attempt: Attempt, from: string): Promise<void> {
-  const { recordingId, file } = attempt;
-  console.log(`[recorder] The backend has answered: recording ${from} is ${recordingId} from now on`);
-  const found = findAttempt(recordingId);
-  if (found && !readStartOptions(found.programme.startReply).commercialDetection)
-    markCommercialDetectionOff(recordingId);
+async function renameCapture(file: string, from: string, to: string): Promise<void> {
+  console.log(`[recorder] The backend has answered: recording ${from} is ${to} from now on`);
   const recordingsDir = await getRecordingsDir();
-  const link = flatLinkPathOf(recordingsDir, recordingId);
-  if (file && (await exists(file).catch(() => false))) await ensureFlatSymlink(file, link);
+  if (await exists(file).catch(() => false)) await ensureFlatSymlink(file, flatLinkPathOf(recordingsDir, to));
   await removeFlatSymlink(flatLinkPathOf(recordingsDir, from));
 }
 

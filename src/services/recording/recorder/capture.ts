@@ -31,9 +31,9 @@ export function spawnCapture(
   capture: PlannedRecording,
   url: string,
 ): { process: ChildProcess; exit: Promise<CaptureExit> } {
-  const { recordingId, filePath, tunerUse, startedAt, hardCapAt } = capture;
+  const { attempt, recordingId, filePath, tunerUse } = capture;
   // This limit only matters when ffmpeg outlives the agent.
-  const capSec = Math.ceil((hardCapAt - startedAt.getTime()) / 1000);
+  const capSec = Math.ceil((attempt.hardCapAt - attempt.begunAtMs) / 1000);
   const windows = process.platform === 'win32';
   const args = [
     ...(windows ? [] : ['-nostdin']), // on Windows ffmpeg is stopped by a "q" at its standard input

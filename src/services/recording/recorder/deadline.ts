@@ -4,14 +4,14 @@ import { saveProgrammes } from '../programmes.js';
 import type { ScheduleWindow } from '../schedule.js';
 import { endCapture } from './ending.js';
 import type { ActiveRecording } from './state.js';
-import { findBySchedule } from './state.js';
+import { getActiveRecordings } from './state.js';
 
 export function armDeadline(recording: ActiveRecording): void {
   recording.deadlineTimer?.cancel();
   recording.deadlineTimer = setClockTimer(recording.deadlineAt, () => {
     const { title, recordingId } = recording;
     console.log(`[recorder] Scheduled end reached for "${title}" — stopping ${recordingId}`);
-    void endCapture(recording);
+    void endCapture(recording, { by: 'stop' });
   });
 }
 
@@ -20,16 +20,15 @@ export function armDeadline(recording: ActiveRecording): void {
  * when the capture cannot be extended further.
  */
 export function updateRecordingDeadline(scheduleId: string, { endMs, effEndMs }: ScheduleWindow): boolean {
-  const recording = findBySchedule(scheduleId);
+  const recording = getActiveRecordings().find((one) => one.scheduleId === scheduleId);
   if (recording === undefined) return false;
-  const { title, deadlineAt, hardCapAt } = recording;
+  const { title, attempt, deadlineAt } = recording;
   const shiftMs = effEndMs - recording.paddedEndMs;
   if (!Number.isFinite(shiftMs) || shiftMs <= 0) return false;
-  const proposed = Math.min(deadlineAt + shiftMs, hardCapAt);
   recording.paddedEndMs = effEndMs;
-  if (endMs > recording.scheduleEndMs) recording.scheduleEndMs = endMs;
-  recording.attempt.endMs = recording.scheduleEndMs; // after a crash the recording is compared with it
+  attempt.endMs = Math.max(endMs, attempt.endMs ?? 0); // after a crash the recording is compared with it
   saveProgrammes();
+  const proposed = Math.min(deadlineAt + shiftMs, attempt.hardCapAt);
   if (proposed <= deadlineAt) {
     console.warn(`[recorder] Overtime extension for "${title}" ignored — hard cap reached`);
     return false;

@@ -9,9 +9,9 @@ import { allAttempts, findAttempt, isUnanswered, saveProgrammes, stopTracking } 
 import { reportFailure } from './backendEvents.js';
 import { completeWithRetry, completionReport } from './pendingCompletions.js';
 import type { ActiveRecording } from './state.js';
-import { detach, emit, findByProgramme, getActiveRecordings, on, startingSchedules } from './state.js';
+import { detach, emit, findByProgramme, getActiveRecordings, on, starting } from './state.js';
 import type { CaptureEnd, CaptureFacts, Lost, Saved, Verdict } from './verdict.js';
-import { isCutOff, isLost, isShort, judgeCapture } from './verdict.js';
+import { isCutOff, isShort, judgeCapture } from './verdict.js';
 import { endWaiting } from './waiting.js';
 
 /** A finished recording that is added to the library. */
@@ -44,23 +44,14 @@ on('renamed', ({ to }) => {
 export async function stopRecording(recordingId: string): Promise<void> {
   const programme = findAttempt(recordingId)?.programme;
   if (programme === undefined) {
-    if (startingSchedules.size > 0 || allAttempts().some(isUnanswered)) stopsAhead.add(recordingId);
+    if (starting.size > 0 || allAttempts().some(isUnanswered)) stopsAhead.add(recordingId);
     return;
   }
   programme.wish = 'stopped'; // a recording that is being started ends itself
   saveProgrammes();
   const recording = findByProgramme(programme);
-  if (recording !== undefined) await endCapture(recording);
-  else if (!startingSchedules.has(programme.schedule.id))
-    await endWaiting(programme, 'Stopped before anything was recorded');
-}
-
-/** Ends a capture as planned, and resolves when it has been reported. */
-export async function endCapture(recording: ActiveRecording): Promise<void> {
-  if (!detach(recording, 'finished')) return;
-  console.log(`[recorder] Manual stop for ${recording.recordingId}`);
-  await stopCapture(recording, 'recorder');
-  await judgeAndReport(recording, { by: 'stop' });
+  if (recording !== undefined) await endCapture(recording, { by: 'stop' });
+  else if (!starting.has(programme)) await endWaiting(programme, 'Stopped before anything was recorded');
 }
 
 /** Stops a recording because its drive is almost full. */
@@ -68,10 +59,7 @@ export async function abortForDiskSpace(recordingId: string, freeGb: number): Pr
   const recording = findActive(recordingId);
   if (recording === undefined) return;
   console.warn(`[diskCheck] disk full (${freeGb.toFixed(2)} GB), aborting recording ${recordingId}`);
-  const end = { by: 'diskFull', freeGb } as const;
-  release(recording, end);
-  await stopCapture(recording, 'diskCheck');
-  await judgeAndReport(recording, end);
+  await endCapture(recording, { by: 'diskFull', freeGb });
 }
 
 /**
@@ -80,69 +68,56 @@ export async function abortForDiskSpace(recordingId: string, freeGb: number): Pr
  */
 export async function salvageForShutdown(recordingId: string): Promise<void> {
   const recording = findActive(recordingId);
-  if (recording !== undefined) await endAndReport(recording, { by: 'quit' });
-}
-
-/** Reports a capture that has ended, unless it is being reported elsewhere. */
-export async function endAndReport(recording: ActiveRecording, end: CaptureEnd): Promise<void> {
-  if (release(recording, end)) await judgeAndReport(recording, end);
-}
-
-/** Removes a capture from the active ones. The rest of its programme is recorded if it was cut off. */
-function release(recording: ActiveRecording, end: CaptureEnd): boolean {
-  return detach(recording, isCutOff(end, secondsOf(recording)) ? 'cutOff' : 'finished');
+  if (recording !== undefined) await endCapture(recording, { by: 'quit' });
 }
 
 function findActive(recordingId: string): ActiveRecording | undefined {
   return getActiveRecordings().find((recording) => recording.recordingId === recordingId);
 }
 
-async function stopCapture({ process, recordingId }: ActiveRecording, tag: string): Promise<void> {
-  if ((await stopProcess(process)) !== 'abandoned') return;
-  console.error(
-    `[${tag}] ffmpeg for ${recordingId} survived the stop ladder; finalizing from whatever is on disk`,
-  );
-}
-
-/** Decides how a capture ended and reports it. The capture must have been detached. Never rejects. */
-async function judgeAndReport(recording: ActiveRecording, end: CaptureEnd): Promise<void> {
-  const { programme, attempt, recordingId, title, filePath, isFileMade } = recording;
-  const missingSec = missingAtStartSec(programme, attempt);
-  const facts = {
-    recordingId,
-    title,
-    filePath,
-    isFileMade,
-    ...secondsOf(recording),
-    missingSec,
-  };
-  programme.waiting = null;
-  const tellOfAbsentDrive = (reason: string) => {
-    const { capturedSec, programmeSec: expectedSec } = facts;
-    if (!isShort(capturedSec, expectedSec)) return; // the file may be complete
-    const verdict = { result: 'partial', code: 'RECORDINGS_VOLUME_ABSENT', reason, expectedSec } as const;
-    announce(recording, { ...facts, bytes: null }, verdict);
-  };
+/**
+ * Ends a capture, and resolves when it has been reported. Does nothing when it is being reported already. If the capture was cut
+ * off, the rest of its programme will be recorded. Never rejects.
+ */
+export async function endCapture(recording: ActiveRecording, end: CaptureEnd): Promise<void> {
+  if (!detach(recording, isCutOff(end, factsOf(recording)) ? 'cutOff' : 'finished')) return;
+  const { programme, attempt, filePath } = recording;
   try {
-    const bytes = end.by === 'spawnError' ? null : await sizeOnDisk(filePath, tellOfAbsentDrive);
-    const verdict = judgeCapture(end, { ...facts, bytes });
-    if (isLost(verdict)) await discard(recording, { ...facts, bytes }, verdict);
-    else await keep(recording, { ...facts, bytes }, verdict);
+    if (end.by === 'stop' || end.by === 'diskFull') await stopFfmpeg(recording, end);
+    programme.waiting = null;
+    const facts = factsOf(recording);
+    if (end.by !== 'spawnError')
+      facts.bytes = await sizeOnDisk(filePath, (reason) => announceAbsentDrive(recording, facts, reason));
+    const verdict = judgeCapture(end, facts);
+    if (verdict.result === 'failed') await discard(recording, facts, verdict);
+    else await keep(recording, facts, verdict);
   } catch (error) {
-    console.error(`[recorder] ${describeFailure(end)} ${recordingId}`, error);
+    console.error(`[recorder] ${describeFailure(end)} ${recording.recordingId}`, error);
   } finally {
     releaseCapturePath(filePath);
     stopTracking(attempt);
   }
 }
 
-function secondsOf({ startedAt, deadlineAt, scheduleEndMs, stalledMs }: ActiveRecording) {
-  const startedMs = startedAt.getTime();
-  const programmeSec = Math.round((scheduleEndMs - startedMs) / 1000);
+async function stopFfmpeg({ process, recordingId }: ActiveRecording, { by }: CaptureEnd): Promise<void> {
+  if (by === 'stop') console.log(`[recorder] Manual stop for ${recordingId}`);
+  if ((await stopProcess(process)) !== 'abandoned') return;
+  console.error(
+    `[${by === 'stop' ? 'recorder' : 'diskCheck'}] ffmpeg for ${recordingId} survived the stop ladder; finalizing from whatever is on disk`,
+  );
+}
+
+/** Returns what is known about a capture before anybody has looked at its file. */
+function factsOf(recording: ActiveRecording): CaptureFacts {
+  const { programme, attempt, recordingId, title, filePath, isFileMade, deadlineAt, stalledMs } = recording;
+  const { begunAtMs, endMs } = attempt;
   return {
-    capturedSec: Math.round((Date.now() - startedMs - stalledMs - asleepMsSince(startedMs)) / 1000),
-    requestedSec: Math.ceil((deadlineAt - startedMs) / 1000),
-    programmeSec: Number.isNaN(programmeSec) ? undefined : programmeSec,
+    ...{ recordingId, title, filePath, isFileMade },
+    bytes: null,
+    capturedSec: Math.round((Date.now() - begunAtMs - stalledMs - asleepMsSince(begunAtMs)) / 1000),
+    requestedSec: Math.ceil((deadlineAt - begunAtMs) / 1000),
+    programmeSec: endMs === null ? undefined : Math.round((endMs - begunAtMs) / 1000),
+    missingSec: missingAtStartSec(programme, attempt),
   };
 }
 
@@ -166,7 +141,12 @@ async function keep(recording: ActiveRecording, facts: CaptureFacts, verdict: Sa
   );
   console.log(`[recorder] ${verdict.done}`);
   announce(recording, facts, verdict);
-  importCompletedRecording(recording, capturedSec);
+  const { scheduleId, title: programTitle, channelNumber } = recording;
+  const context = { scheduleId, programTitle, channelNumber, filePath, wallClockSec: capturedSec };
+  // The backend may have named the recording in the meantime.
+  importRecording?.({ ...context, recordingId: recording.recordingId }).catch((error: unknown) =>
+    console.warn(`[recorder] library import failed for "${programTitle}"`, error),
+  );
 }
 
 async function discard(recording: ActiveRecording, facts: CaptureFacts, verdict: Lost): Promise<void> {
@@ -177,6 +157,13 @@ async function discard(recording: ActiveRecording, facts: CaptureFacts, verdict:
   if (facts.bytes === null) return;
   await rm(recording.filePath, { force: true }).catch(() => {});
   await removeFlatSymlink(recording.flatLinkPath); // read only now: the backend may have named the recording meanwhile
+}
+
+/** Tells the listeners that a recording is cut short, because its drive may be away for long. */
+function announceAbsentDrive(recording: ActiveRecording, facts: CaptureFacts, reason: string): void {
+  const { capturedSec, programmeSec: expectedSec } = facts;
+  if (!isShort(capturedSec, expectedSec)) return; // the file may be complete
+  announce(recording, facts, { result: 'partial', code: 'RECORDINGS_VOLUME_ABSENT', reason, expectedSec });
 }
 
 /**
@@ -200,18 +187,6 @@ function announce(
     durationSec: facts.capturedSec,
     sizeBytes: facts.bytes ?? 0,
     willBeRetried,
-  });
-}
-
-function importCompletedRecording(recording: ActiveRecording, wallClockSec: number): void {
-  const { scheduleId, recordingId, title: programTitle, channelNumber, filePath } = recording;
-  const context = { scheduleId, recordingId, programTitle, channelNumber, filePath, wallClockSec };
-  setImmediate(async () => {
-    try {
-      await importRecording?.(context);
-    } catch (error) {
-      console.warn(`[recorder] library import failed for "${programTitle}"`, error);
-    }
   });
 }
 

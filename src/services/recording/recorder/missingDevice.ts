@@ -2,18 +2,17 @@
 import { notifyDeviceUnreachable } from '../../notifications/raisers.js';
 import { acceptsStreams, getPrimaryDevice } from '../../tuners/deviceClient.js';
 import { retryDiscoveryNow } from '../../tuners/discovery.js';
-import type { Programme } from '../nextStep.js';
 import { allProgrammes } from '../programmes.js';
 import { effectiveWindow } from '../schedule.js';
 
 const CHECK_MS = 5000;
 
 let timer: NodeJS.Timeout | null = null;
-let start = (_: Programme): void => {};
+let startWaiting = (): void => {};
 
-/** Sets the function that is called for each programme that waits for the device, when that answers again. */
-export function onDeviceBack(startWaiting: (programme: Programme) => void): void {
-  start = startWaiting;
+/** Sets the function that is called when the device answers again. It starts what waits for it. */
+export function onDeviceBack(start: () => void): void {
+  startWaiting = start;
 }
 
 /** Tells the user, searches for the device, and asks it until it answers or nothing waits for it any more. */
@@ -31,11 +30,11 @@ export function stopWatchingDevice(): void {
 async function check(): Promise<void> {
   const device = getPrimaryDevice();
   const isBack = device !== null && (await acceptsStreams(device));
-  const waiting = allProgrammes().filter(
+  const isNeeded = allProgrammes().some(
     ({ problem, schedule }) =>
       problem === 'DEVICE_UNREACHABLE' && effectiveWindow(schedule).effEndMs > Date.now(),
   );
-  if (timer === null || (!isBack && waiting.length > 0)) return;
+  if (timer === null || (!isBack && isNeeded)) return;
   stopWatchingDevice();
-  for (const programme of waiting) start(programme);
+  startWaiting();
 }

@@ -111,67 +111,55 @@ export function isCompletionPending(recordingId: string): boolean {
 
 /** Sends a report, after the start of its recording if the backend has not answered that. */
 async function deliver(report: CompletionReport): Promise<CompletionResult> {
-  const firstId = report.recording_id;
-  sending.add(firstId);
-  try {
-    const id = await settleStart(firstId);
-    if (id === null) return { ok: false, response: null }; // the next poll asks again
-    if (id === firstId) return await send(report);
-    const renamed = { ...report, recording_id: id };
-    addToJournal(renamed);
-    removeFromJournal(journalName(firstId), firstId);
-    return await send(renamed);
-  } finally {
-    sending.delete(firstId);
-  }
-}
-
-async function send(report: CompletionReport): Promise<CompletionResult> {
   const id = report.recording_id;
   sending.add(id);
   try {
-    for (const [index, waitMs] of WAITS_BEFORE_ATTEMPTS_MS.entries()) {
-      if (waitMs > 0) await delay(waitMs, undefined, { ref: false });
-      try {
-        const response = await getApiClient().post('/api/recordings/complete', report);
-        settle(id);
-        return { ok: true, response };
-      } catch (error) {
-        const status = failedStatus(error);
-        const said = `${status ?? 'ERR'} ${failureMessage(error)}`;
-        if (!isWorthRepeating(status)) {
-          const done = status === 404 || status === 409; // deleted or already reported: nothing more to do
-          console.warn(
-            done
-              ? `[pendingCompletions] ${id}: backend ${status} — treating as complete, removing pending file`
-              : `[pendingCompletions] ${id}: non-retryable ${said} — removing pending file`,
-          );
-          settle(id);
-          return { ok: true, response: null };
-        }
-        await waitAsAsked(id, said, error, index + 1);
-      }
-    }
-    return { ok: false, response: null };
+    const knownId = await settleStart(id);
+    if (knownId === null) return { ok: false, response: null }; // the next poll asks again
+    if (knownId === id) return await send(report);
+    const renamed = { ...report, recording_id: knownId };
+    addToJournal(renamed);
+    removeFromJournal(journalName(id), id);
+    return await deliver(renamed);
   } finally {
     sending.delete(id);
   }
 }
 
+async function send(report: CompletionReport): Promise<CompletionResult> {
+  const id = report.recording_id;
+  for (const [index, waitMs] of WAITS_BEFORE_ATTEMPTS_MS.entries()) {
+    if (waitMs > 0) await delay(waitMs, undefined, { ref: false });
+    try {
+      const response = await getApiClient().post('/api/recordings/complete', report);
+      settle(id);
+      return { ok: true, response };
+    } catch (error) {
+      const status = failedStatus(error);
+      const said = `${status ?? 'ERR'} ${failureMessage(error)}`;
+      if (isWorthRepeating(status)) {
+        await waitAsAsked(id, said, error, index + 1);
+        continue;
+      }
+      const isDone = status === 404 || status === 409; // deleted or already reported: nothing more to do
+      const end = isDone ? `backend ${status} — treating as complete,` : `non-retryable ${said} —`;
+      console.warn(`[pendingCompletions] ${id}: ${end} removing pending file`);
+      settle(id);
+      return { ok: true, response: null };
+    }
+  }
+  return { ok: false, response: null };
+}
+
 async function waitAsAsked(id: string, said: string, error: unknown, attempt: number): Promise<void> {
   const attempts = WAITS_BEFORE_ATTEMPTS_MS.length;
   const asked = failedBody(error).retry_after_seconds;
-  if (attempt === attempts) {
-    console.warn(
-      `[pendingCompletions] ${id}: ${said} — exhausted ${attempts} attempts, leaving pending file for next drain`,
-    );
-  } else if (typeof asked === 'number' && Number.isFinite(asked)) {
-    const seconds = Math.min(Math.max(asked, 1), 60);
-    console.warn(`[pendingCompletions] ${id}: ${said} — honoring retry_after=${seconds}s`);
-    await delay(seconds * 1000, undefined, { ref: false });
-  } else {
-    console.warn(`[pendingCompletions] ${id}: ${said} — will retry`);
-  }
+  const seconds = typeof asked === 'number' ? Math.min(Math.max(asked, 1), 60) : null;
+  let next = 'will retry';
+  if (attempt === attempts) next = `exhausted ${attempts} attempts, leaving pending file for next drain`;
+  else if (seconds !== null) next = `honoring retry_after=${seconds}s`;
+  console.warn(`[pendingCompletions] ${id}: ${said} — ${next}`);
+  if (attempt < attempts && seconds !== null) await delay(seconds * 1000, undefined, { ref: false });
 }
 
 function settle(recordingId: string): void {

@@ -6,7 +6,7 @@ import { ensureFlatSymlink, isWorthKeeping, releaseCapturePath } from '../captur
 import type { CaptureExit } from './capture.js';
 import { spawnCapture } from './capture.js';
 import { armDeadline } from './deadline.js';
-import { endAndReport } from './ending.js';
+import { endCapture } from './ending.js';
 import type { ActiveRecording, PlannedRecording } from './state.js';
 import { activate, detach, emit, isActive } from './state.js';
 import type { TunePlan } from './tunerSlot.js';
@@ -60,10 +60,10 @@ async function followCapture(
       recording.process = next.process;
       exit = await next.exit;
     }
-    await endAndReport(recording, endOf(exit));
+    await endCapture(recording, endOf(exit));
   } catch (error) {
     recording.programme.interruptedAtMs = null; // that was in vain because of the drive, not because of the channel
-    await endAndReport(recording, { by: 'spawnError', message: errorText(error) });
+    await endCapture(recording, { by: 'spawnError', message: errorText(error) });
   }
 }
 

@@ -1,7 +1,7 @@
 /** Starts recordings: turns a schedule entry into a running capture, or reports why that is not possible. */
 import { config } from '../../../config.js';
 import { isQuitting } from '../../../quit.js';
-import { errorText } from '../../../util/records.js';
+import { errorText, numberOrNull } from '../../../util/records.js';
 import { isWebSourceUrl, NonWebSourceError } from '../../../util/webSource.js';
 import { checkSpaceToRecord } from '../../core/diskCheck.js';
 import { checkVolumePresence } from '../../core/driveState.js';
@@ -21,12 +21,12 @@ import { asksFirst, isPartlyRecorded } from '../nextStep.js';
 import type { OutcomeCode } from '../outcome.js';
 import { noteFile, programmeOf, stopTracking } from '../programmes.js';
 import { resolveCaptureDir } from '../recordingFolders.js';
-import { fileEpisodeParts, markCommercialDetectionOff, readStartOptions } from '../recordingOptions.js';
+import { fileEpisodeParts, readStartOptions } from '../recordingOptions.js';
 import type { Schedule } from '../schedule.js';
 import { chosenFolder, reportStart } from './backendEvents.js';
 import { watchMissingDevice } from './missingDevice.js';
 import { runCapture } from './run.js';
-import { findByProgramme, isStartingOrRecording, startingSchedules } from './state.js';
+import { findByProgramme, isStartingOrRecording, starting } from './state.js';
 import type { TunePlan } from './tunerSlot.js';
 import { describeBusyTuners, isDeviceFull, planCaptureTune, reserveTuner } from './tunerSlot.js';
 import { announceNoStart, endWaiting, waitForTuner } from './waiting.js';
@@ -34,9 +34,7 @@ import { announceNoStart, endWaiting, waitForTuner } from './waiting.js';
 /** A request to record a programme now. */
 interface Start {
   programme: Programme;
-  schedule: Schedule;
   streamUrl: string;
-  durationMs: number;
   /** The capture stops at this time, however long its start takes. */
   deadlineAt: number;
   /** True when a poll tries to start what should be running. */
@@ -68,10 +66,10 @@ export async function startRecording(
     return;
   }
   if (isQuitting()) return;
-  startingSchedules.add(id);
   const programme = programmeOf(schedule);
   programme.problem = null;
-  const start = { programme, schedule, streamUrl, durationMs, deadlineAt: Date.now() + durationMs, isPoll };
+  starting.add(programme);
+  const start = { programme, streamUrl, deadlineAt: Date.now() + durationMs, isPoll };
   let tunerUse: TunerUse | null = null;
   let attempt: Attempt | null = null;
   try {
@@ -100,7 +98,7 @@ export async function startRecording(
     if (problem === null) await beginCapture(start, attempt, tunerUse);
     else await prevent(start, problem);
   } finally {
-    startingSchedules.delete(id);
+    starting.delete(programme);
     if (findByProgramme(programme) === undefined) {
       tunerUse?.leave();
       if (attempt !== null) stopTracking(attempt);
@@ -141,19 +139,19 @@ async function claimTuner({ programme, isPoll }: Start): Promise<TunerUse | null
   return tunerUse;
 }
 
-async function prevent({ programme, durationMs }: Start, { code, reason }: DiskProblem): Promise<void> {
+async function prevent({ programme, deadlineAt }: Start, { code, reason }: DiskProblem): Promise<void> {
   console.error(`[recorder] ${reason} — aborting "${programme.schedule.title}"`);
-  announceNoStart(programme, { result: 'prevented', code, reason }, durationMs);
+  announceNoStart(programme, { result: 'prevented', code, reason }, deadlineAt);
   await endWaiting(programme, reason, code);
 }
 
 async function beginCapture(start: Start, attempt: Attempt, tunerUse: TunerUse | null): Promise<void> {
-  const { programme, streamUrl, durationMs } = start;
+  const { programme, streamUrl, deadlineAt } = start;
   let filePath: string | null = null;
   let isRunning = false;
   try {
     const recordingsDir = await getRecordingsDir();
-    filePath = await chooseFile(start, recordingsDir);
+    filePath = await chooseFile(programme, recordingsDir);
     const ip = tunerUse ? getPrimaryDevice()?.ip : undefined;
     const isTune = ip !== undefined && letsDeviceChoose(streamUrl, ip);
     const deviceBusy = isTune ? await readTunerOccupancy(ip) : null;
@@ -171,7 +169,7 @@ async function beginCapture(start: Start, attempt: Attempt, tunerUse: TunerUse |
     const volume = await checkVolumePresence(resolveRecordingsDir());
     if (!volume.present) return await prevent(start, driveAbsent(volume.reason));
     const reason = errorText(error);
-    announceNoStart(programme, { result: 'failed', code: 'SPAWN_FAILED', reason }, durationMs);
+    announceNoStart(programme, { result: 'failed', code: 'SPAWN_FAILED', reason }, deadlineAt);
     await endWaiting(programme, reason);
     throw error;
   } finally {
@@ -196,7 +194,8 @@ function driveAbsent(reason: string | null | undefined): DiskProblem {
 }
 
 /** Creates the film's folder, and returns a free path in it. */
-async function chooseFile({ programme, schedule }: Start, recordingsDir: string): Promise<string> {
+async function chooseFile(programme: Programme, recordingsDir: string): Promise<string> {
+  const { schedule, startReply } = programme;
   const { title } = schedule;
   const requested = chosenFolder(programme);
   const { dir, folder, chosen, refusal } = await resolveCaptureDir(recordingsDir, requested, title);
@@ -208,28 +207,20 @@ async function chooseFile({ programme, schedule }: Start, recordingsDir: string)
     console.log(`[recorder] Save-as folder "${folder}" for "${title}"`);
   }
   const date = new Date().toISOString().slice(0, 10);
-  const episode = fileEpisodeParts(schedule, readStartOptions(programme.startReply));
+  const episode = fileEpisodeParts(schedule, readStartOptions(startReply));
   return claimCapturePath(dir, { date, title, ...episode });
 }
 
 function launch(
-  { programme, schedule, deadlineAt, isPoll }: Start,
+  { programme, deadlineAt, isPoll }: Start,
   attempt: Attempt,
   how: { filePath: string; recordingsDir: string; plan: TunePlan; tunerUse: TunerUse | null },
 ): void {
-  const { id: scheduleId, title, channelNumber } = schedule;
+  const { id: scheduleId, title, channelNumber, endTime } = programme.schedule;
   const { filePath, recordingsDir, plan, tunerUse } = how;
-  const { recordingId } = attempt;
-  if (!readStartOptions(programme.startReply).commercialDetection) {
-    markCommercialDetectionOff(recordingId);
-    console.log(`[recorder] "Find commercials" is off for "${title}" (${recordingId})`);
-  }
-  const now = Date.now();
-  const scheduleEndMs = Date.parse(schedule.endTime);
-  const hardCapAt = deadlineAt + OVERTIME_HARD_CAP_MS;
-  attempt.begunAtMs = now;
-  attempt.endMs = scheduleEndMs;
-  attempt.hardCapAt = hardCapAt;
+  attempt.begunAtMs = Date.now();
+  attempt.endMs = numberOrNull(Date.parse(endTime));
+  attempt.hardCapAt = deadlineAt + OVERTIME_HARD_CAP_MS;
   noteFile(attempt, filePath);
   const capture = {
     ...{ programme, attempt, scheduleId, filePath, title, channelNumber },
@@ -242,10 +233,9 @@ function launch(
     isFileMade: false,
     stalledMs: 0,
     tunerUse,
-    startedAt: new Date(now),
-    scheduleEndMs,
+    startedAt: new Date(attempt.begunAtMs),
     paddedEndMs: deadlineAt,
-    ...{ deadlineAt, hardCapAt },
+    deadlineAt,
     deadlineTimer: null,
     hasOutcome: false,
   };

@@ -31,13 +31,10 @@ export interface ActiveRecording {
   /** Null for a playlist or provider channel. */
   tunerUse: TunerUse | null;
   startedAt: Date;
-  /** The programme's end without padding. Overtime moves it. */
-  scheduleEndMs: number;
-  /** The end with padding. A later one in the schedule extends the capture. */
+  /** The programme's end with padding. A later one in the schedule extends the capture. */
   paddedEndMs: number;
-  /** The time at which the capture is stopped. Overtime moves it, but never past `hardCapAt`. */
+  /** The time at which the capture is stopped. Overtime moves it, but never past the attempt's `hardCapAt`. */
   deadlineAt: number;
-  hardCapAt: number;
   deadlineTimer: ClockTimer | null;
   /** True when the listeners have been told how the capture ended. */
   hasOutcome: boolean;
@@ -58,8 +55,8 @@ interface RecorderEvents {
 
 /** A capture is removed before it is reported, so that it is reported only once. */
 const activeRecordings = new Set<ActiveRecording>();
-/** The schedules whose recording is being started. */
-export const startingSchedules = new Set<string>();
+/** The programmes whose recording is being started. */
+export const starting = new Set<Programme>();
 
 /** The programmes whose rest is recorded in a moment. Others wait, because it needs the tuner that has just become free. */
 export const resuming = new Set<Programme>();
@@ -100,21 +97,21 @@ export function getActiveRecordings(): ActiveRecording[] {
 
 /** Returns how many recordings are running or being started. */
 export function countRecordings(): number {
-  return new Set([...startingSchedules, ...getActiveRecordings().map(({ scheduleId }) => scheduleId)]).size;
+  return new Set(programmesInHand()).size;
 }
 
 /** Returns true when the schedule is being recorded or started. */
 export function isStartingOrRecording(scheduleId: string): boolean {
-  return startingSchedules.has(scheduleId) || findBySchedule(scheduleId) !== undefined;
+  return programmesInHand().some(({ schedule }) => schedule.id === scheduleId);
 }
 
 /** Like `isStartingOrRecording`, when the guide has moved a programme and its schedule has several records. */
 export function isBeingRecorded(programme: Programme): boolean {
-  return startingSchedules.has(programme.schedule.id) || findByProgramme(programme) !== undefined;
+  return programmesInHand().includes(programme);
 }
 
-export function findBySchedule(scheduleId: string): ActiveRecording | undefined {
-  return getActiveRecordings().find((recording) => recording.scheduleId === scheduleId);
+function programmesInHand(): Programme[] {
+  return [...starting, ...getActiveRecordings().map(({ programme }) => programme)];
 }
 
 export function findByProgramme(programme: Programme): ActiveRecording | undefined {

@@ -22,7 +22,7 @@ import {
 import type { Programme } from '../nextStep.js';
 import { mayInterruptViewer } from '../nextStep.js';
 import type { Schedule } from '../schedule.js';
-import { findBySchedule, getActiveRecordings, resuming } from './state.js';
+import { findByProgramme, getActiveRecordings, resuming } from './state.js';
 
 /** How a capture gets its source. */
 export interface TunePlan {
@@ -136,13 +136,13 @@ export async function isDeviceFull(ip: string, channel: string): Promise<boolean
 
 async function* tuneAgain(programme: Programme, ip: string, named: number | null): Attempts {
   const { schedule } = programme;
-  const { id, title, channelNumber } = schedule;
+  const { title, channelNumber } = schedule;
   if (named !== null) yield `tuner${named} refused "${title}" — retrying on /auto so the device can place it`;
   yield* waitForHandover(title);
   await delay(STATUS_LAG_MS, undefined, { ref: false });
   if (await isDeviceFull(ip, channelNumber)) {
     // Other programs at home may use tuners that the agent does not count.
-    if (findBySchedule(id) === undefined || !makeViewerGiveWay(programme)) return { isFull: true };
+    if (findByProgramme(programme) === undefined || !makeViewerGiveWay(programme)) return { isFull: true };
     closeToViewers(schedule);
     yield `a live stream gives its tuner to "${title}"`;
     yield* waitForHandover(title);

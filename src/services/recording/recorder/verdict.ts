@@ -61,10 +61,6 @@ export interface Lost {
 /** A capture that ends more than this before its expected end counts as cut short. */
 const EARLY_EOF_SLACK_SEC = 60;
 
-export function isLost(verdict: Verdict): verdict is Lost {
-  return verdict.result === 'failed';
-}
-
 /**
  * Returns true when a failure of the source or of ffmpeg, a full drive or a quit of the agent ended the capture during the
  * programme, so that its rest must be recorded.
@@ -79,7 +75,7 @@ export function isCutOff(
 export function judgeCapture(end: CaptureEnd, facts: CaptureFacts): Verdict {
   const verdict = judgeEnd(end, facts);
   const { missingSec, programmeSec } = facts;
-  if (isLost(verdict) || missingSec === 0) return verdict;
+  if (verdict.result === 'failed' || missingSec === 0) return verdict;
   return {
     ...verdict,
     result: 'partial',

@@ -41,7 +41,7 @@ export async function endWaiting(programme: Programme, reason: string, code?: Ou
 export function announceNoStart(
   programme: Programme,
   how: Pick<RecordingOutcome, 'result' | 'code' | 'reason'>,
-  durationMs?: number,
+  deadlineAt?: number,
 ): void {
   const { id: scheduleId, title, channelNumber } = programme.schedule;
   programme.problem = how.code ?? null;
@@ -51,7 +51,7 @@ export function announceNoStart(
     startedAtMs: Date.now(),
     filePath: '',
     durationSec: 0,
-    expectedSec: durationMs === undefined ? undefined : Math.ceil(durationMs / 1000),
+    expectedSec: deadlineAt && Math.ceil((deadlineAt - Date.now()) / 1000),
     sizeBytes: 0,
     willBeRetried: true,
   });

@@ -1,6 +1,6 @@
 /** Serves recordings by their ids, even while they are being recorded. */
 import { isSafeMediaId } from '../../../util/mediaId.js';
-import { getRecordingsDir } from '../../core/recordingsDir.js';
+import { resolveRecordingsDir } from '../../core/paths.js';
 import { ensurePlaylist, getSegmentPath } from '../../library/hlsCache.js';
 import { findRecording } from '../../library/importedRecordings.js';
 import { getActiveRecordings } from '../../recording/recorder.js';
@@ -40,7 +40,7 @@ export function cachedSegment({ req, res, params }: RouteRequest): void | Promis
 export async function recordingFile({ req, res, params }: RouteRequest): Promise<void> {
   const [id, name = ''] = params;
   const isNamedById = isSafeMediaId(id) && name === `${id}.ts`;
-  const file = isNamedById ? await findRecording(id) : containedPath(await getRecordingsDir(), name);
+  const file = isNamedById ? await findRecording(id) : containedPath(resolveRecordingsDir(), name);
   return file === null ? notFound(res) : serveFileWithRange(req, res, file, SEGMENT_TYPE);
 }
 
