@@ -84,6 +84,7 @@ export class Judge {
       this.#want(channel, now);
       if (viewer.hasPicture)
         this.#shown.set(channel, Math.max(viewer.brightMs, this.#shown.get(channel) ?? 0));
+      this.#excuse(viewer, channel);
       if (!viewer.isPaused) this.#checkScreen(viewer, channel);
     }
     this.#checkUnused();
@@ -106,7 +107,6 @@ export class Judge {
 
   #checkScreen(viewer: Viewer, channel: string): void {
     const { now } = this.#home.clock;
-    this.#excuse(viewer, channel);
     // Only a recording may take the picture from somebody who has one, and another program that comes in the moment in which
     // the tuner is free, because the channel's encoder is being replaced.
     const mayLose = this.#recordings > 0 || this.#neighbours().some(({ fromMs }) => fromMs > viewer.brightMs);

@@ -11,7 +11,7 @@ import {
   STATUS_LAG_MS,
   TUNER_BUSY_STDERR,
 } from '../../tuners/tunerChoice.js';
-import { isTunerChangingHands, tunerUses } from '../../tuners/tunerUse.js';
+import { isTunerChangingHands } from '../../tuners/tunerUse.js';
 import type { VideoGeometry } from '../probeCache.js';
 import { dropProbeEntry, onStartFailed, parseVideoGeometry, recordProbeSuccess } from '../probeCache.js';
 import { freeSuitableTuner, isTunerShortage, shortageReason } from './admission.js';
@@ -59,6 +59,8 @@ const FIRST_PROGRESS_GRACE_MS = 25_000;
 const NO_PROGRESS_TIMEOUT_MS = 10_000;
 const ABSOLUTE_STARTUP_CEILING_MS = 120_000;
 const PROGRESS_CHECK_INTERVAL_MS = 1000;
+/** ffmpeg reports progress at least with each segment, and gives up a silent source after 10 s. */
+const SILENT_SOURCE_MS = 5000;
 const STDERR_TAIL_LINES = 12;
 const STDERR_LOGGED_LINES = 5;
 /** While the signal is weak, an encoder reports many errors per second. They would soon replace the rest of the log. */
@@ -229,8 +231,9 @@ async function retryUnlessPublished(start: SupervisedStart, how: string): Promis
 function keepForViewers(start: SupervisedStart): void {
   const { channel, entry } = start;
   setTimeout(() => discardStreamFolder(channel, entry.hlsDir), ORPHAN_FOLDER_MS).unref();
-  // Before the players ask for the channel again, another one could take its tuner.
-  if (entry.tunerUse !== null && whoRemains(channel) === 'somebody')
+  // Before the players ask for the channel again, another one could take its tuner. A source that has fallen silent is no loss.
+  const wasReceiving = Date.now() - (entry.lastProgressAt ?? 0) < SILENT_SOURCE_MS;
+  if (entry.tunerUse !== null && wasReceiving && whoRemains(channel) === 'somebody')
     retryLater(start, 'restart for its viewers')();
 }
 
@@ -314,8 +317,8 @@ async function failRefusedStart(start: SupervisedStart, how: string): Promise<vo
 }
 
 /**
- * Returns true when the device's status page shows a free tuner for the channel. The page is late, so another stream for
- * which the device chooses the tuner may have received that one. Then the page is read again a moment later.
+ * Returns true when the device's status page shows a free tuner for the channel. The page is late, so another stream or program
+ * may have just received that one. Only a second look a moment later is sure.
  */
 async function showsFreeTuner(channel: string, ip: string): Promise<boolean> {
   const isShown = async () => {
@@ -323,8 +326,6 @@ async function showsFreeTuner(channel: string, ip: string): Promise<boolean> {
     return planTune({ ip, needsAtsc3: isAtsc3Channel(channel), deviceBusy }).kind === 'tuner';
   };
   if (!(await isShown())) return false;
-  const others = tunerUses('live', 'raw', 'recording', 'multiview');
-  if (!others.some(({ state, tuner }) => state === 'inUse' && tuner === null)) return true;
   await sleep(STATUS_LAG_MS, undefined, { ref: false });
   return isShown();
 }
