@@ -130,19 +130,12 @@ function joinStream(request: StartRequest): string | null {
 function replaceStream(request: StartRequest, folder: PreparedFolder): LiveStreamEntry {
   const { channel, tuning } = request;
   const running = currentStream(channel);
-  const order: StartOrder = {
-    ...request,
-    stereoWhy: null,
-    replacedAt: null,
-    replaces: null,
-    handoverRetries: null,
-  };
+  const order: StartOrder = { ...request, ...replacing(running), stereoWhy: null, handoverRetries: null };
   if (running) {
     const decision = decide(running, request);
     console.log(`[streamer:${channel}] ${decision.why}`);
     if (decision.kind === 'respawn') order.quality = decision.quality;
     if (running.surround && !tuning.surround) order.stereoWhy = 'browser_joined';
-    Object.assign(order, replacing(running));
     // A start that waits for its retry is replaced, but its segments remain.
     if (activeStreams.has(channel)) stopStream(channel);
   }
@@ -151,11 +144,11 @@ function replaceStream(request: StartRequest, folder: PreparedFolder): LiveStrea
   return started;
 }
 
-/** Returns what the channel's next encoder must know about this one. */
-function replacing(entry: LiveStreamEntry): Pick<StartOrder, 'replacedAt' | 'replaces'> {
+/** Returns what a new encoder must know about the one that it replaces. */
+function replacing(old: LiveStreamEntry | undefined): Pick<StartOrder, 'replacedAt' | 'replaces'> {
   return {
-    replacedAt: entry.hasSegments ? Date.now() : null,
-    replaces: { tuner: entry.tunerUse?.tuner ?? null },
+    replacedAt: old?.hasSegments ? Date.now() : null,
+    replaces: old ? { tuner: old.tunerUse?.tuner ?? null } : null,
   };
 }
 
@@ -254,7 +247,7 @@ function begin(order: StartOrder, prepared: PreparedFolder): LiveStreamEntry {
         if (activeStreams.get(channel) === entry) stopStream(channel);
         const { prewarm, stereoWhy, handoverRetries, warmSince, warmHoldMs, breakWatchUntil } = entry;
         const nextTuning = { ...tuning, deviceBusy: null, prewarm, ...change };
-        // An encoder that has received the channel leaves its tuner to the next one.
+        // An encoder that has received the channel leaves its tuner to the next one. One that was refused never had it.
         const replaced = entry.lastProgressAt === null ? {} : replacing(entry);
         const nextOrder = { ...order, ...replaced, stereoWhy, handoverRetries, tuning: nextTuning };
         const next = begin(nextOrder, nextFolder);
@@ -297,7 +290,7 @@ function chooseInput(order: StartOrder): StreamInput {
     return { streamUrl: rawFeedUrl(channel), viaRaw: true, tuner: null };
   }
   const { deviceBusy = null, forceAuto = false } = tuning;
-  const mustStart = replaces !== null && handoverRetries === null; // a retry keeps its viewers waiting instead
+  const mustStart = replaces !== null && handoverRetries === null; // a retry can be postponed
   const ownTuner = replaces?.tuner ?? null;
   const { tuner, reason } = admitTuner({
     ...{ channel, deviceIp, deviceBusy },

@@ -159,7 +159,7 @@ function noteFetch(party: Party, now: number): void {
 function remainingOf(channel: string, party: Party, now: number): Remaining {
   const { viewers, waiting, startedAt, fetchedAt, stoppedAt } = party;
   if (fetchedAt > stoppedAt + LATE_REQUESTS_MS && now - fetchedAt <= WATCHING_MS) return 'somebody';
-  // Somebody who still waits may close the connection in a moment, or it was another one who has left.
+  // While somebody waits, only the next moments show who has left: this one, whose connection then closes, or another one.
   if (viewers === 0 && waiting === 0) return 'nobody';
   // Whoever is left fetches the next segment soon. While the encoder is being replaced, there is none.
   const stream = currentStream(channel);

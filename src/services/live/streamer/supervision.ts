@@ -210,7 +210,7 @@ function onEnd(start: SupervisedStart, code: number | null, signal: NodeJS.Signa
   if (entry.intentionalStop) return;
   rememberStream(channel, entry);
   const how = `FFmpeg exited (code=${code} signal=${signal})`;
-  if (!wasStarting) keepForViewers(start);
+  if (!wasStarting) continueForViewers(start);
   else if (entry.lastProgressAt === null) retryOrFail(start, how);
   else void retryUnlessPublished(start, how);
 }
@@ -221,17 +221,21 @@ async function retryUnlessPublished(start: SupervisedStart, how: string): Promis
   let isPlayed = false;
   const settle = scheduleRetry(channel, entry, () => {
     cancelRetry(channel);
-    if (isPlayed) keepForViewers(start);
+    if (isPlayed) continueForViewers(start);
     else retryOrFail(start, how);
   });
   isPlayed = await isPublished(start);
   settle();
 }
 
-function keepForViewers(start: SupervisedStart): void {
+/**
+ * Keeps the segments of a stream that has broken off, for players that ask for the channel again. If somebody is watching, the
+ * encoder is also restarted at once, because another channel could take the tuner before they ask. If the source had fallen
+ * silent, that would be useless.
+ */
+function continueForViewers(start: SupervisedStart): void {
   const { channel, entry } = start;
   setTimeout(() => discardStreamFolder(channel, entry.hlsDir), ORPHAN_FOLDER_MS).unref();
-  // Before the players ask for the channel again, another one could take its tuner. A source that has fallen silent is no loss.
   const wasReceiving = Date.now() - (entry.lastProgressAt ?? 0) < SILENT_SOURCE_MS;
   if (entry.tunerUse !== null && wasReceiving && whoRemains(channel) === 'somebody')
     retryLater(start, 'restart for its viewers')();
