@@ -16,13 +16,17 @@ const FILM = Buffer.alloc(5_000_000, 'a film');
 const home = homedir();
 const nas = join(home, 'nas');
 const usb = join(nas, 'usb');
+/** A drive that only one test uses. It is mounted all the time, so that no other drive has its device number. */
+const idle = join(home, 'idle');
 let nasDrive: TestDrive;
 let usbDrive: TestDrive;
+let idleDrive: TestDrive;
 
 beforeAll(async () => {
   if (!canMountDrives()) return;
   nasDrive = await mountDrive(nas);
   usbDrive = await mountDrive(usb, '/dev/sdb1');
+  idleDrive = await mountDrive(idle);
   for (const folder of [home, nasDrive.inside, usbDrive.inside]) {
     mkdirSync(join(folder, 'Films'));
     writeFileSync(join(folder, 'Films/film.mkv'), FILM);
@@ -31,6 +35,7 @@ beforeAll(async () => {
 afterAll(() => {
   usbDrive?.unplug();
   nasDrive?.unplug();
+  idleDrive?.unplug();
 });
 
 /** Reads the given part of a file in pieces, at most `pieces`. */
@@ -155,25 +160,44 @@ test.runIf(canMountDrives())(
 );
 
 test.runIf(canMountDrives())(
+  'names the drive that does not answer, even if it has the device number of one that was unplugged',
+  async () => {
+    const [old, next] = [join(home, 'old'), join(home, 'next')];
+    const unplugged = await mountDrive(old);
+    await drives.stat(old);
+    unplugged.unplug();
+    const drive = await mountDrive(next);
+    drive.silence();
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    onTestFinished(() => {
+      vi.useRealTimers();
+      drive.wake();
+      drive.unplug();
+    });
+    const answer = expect(drives.stat(next)).rejects.toThrow(`${next} does not answer`);
+    await until(() => vi.getTimerCount() > 0);
+    await vi.advanceTimersByTimeAsync(drives.DRIVE_ANSWER_LIMIT_MS);
+    await answer;
+  },
+);
+
+test.runIf(canMountDrives())(
   'ends the process of a drive that has been idle for five minutes, and starts another one when necessary',
   async () => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     onTestFinished(() => void vi.useRealTimers());
-    const disk = join(home, 'idle');
-    const drive = await mountDrive(disk);
-    onTestFinished(() => drive.unplug());
     const others = driveProcesses();
-    await drives.stat(disk);
+    await drives.stat(idle);
     const [started] = driveProcesses().filter((pid) => !others.includes(pid));
     expect(started).toBeDefined();
     process.kill(Number(started), 'SIGTERM'); // the end of a session sends this to all processes, but recordings still end
-    const file = await drives.openFile(join(disk, 'film')).catch(() => null);
+    const file = await drives.openFile(join(idle, 'film')).catch(() => null);
     expect(file).toBeNull();
     expect(driveProcesses()).toContain(started);
 
     await vi.advanceTimersByTimeAsync(5 * 60_000);
     await until(() => !driveProcesses().includes(started ?? ''));
-    await drives.stat(disk);
+    await drives.stat(idle);
     expect(driveProcesses().length).toBe(others.length + 1);
   },
 );

@@ -54,7 +54,7 @@ export function findFaults(home: Home): Fault[] {
     // With a wrong clock, nobody can expect the right minutes. With another agent, its files are elsewhere.
     if (isClockWrong(home, programme) || result.rows.some(({ by }) => by === 'another')) continue;
     checkMinutes(home, result, complain);
-    checkUnwanted(result, complain);
+    checkUnwanted(home, result, complain);
     checkTruth(result, complain);
     checkAlerts(home, result, complain);
   }
@@ -149,12 +149,16 @@ function recoveryMs({ interruptions }: Home, what: string): number {
 }
 
 /** Nothing is recorded once the agent can know that nobody wants it. */
-function checkUnwanted({ programme, files }: Result, complain: Complain): void {
+function checkUnwanted({ obstacles }: Home, { programme, files }: Result, complain: Complain): void {
   const { unwantedMs, refusedMs, isCancelled } = programme;
+  // The second refusal may have to wait until the backend answers again.
+  const outageMs = obstacles
+    .filter(({ what, toMs }) => what === 'backend' && refusedMs !== null && toMs > refusedMs)
+    .reduce((sum, { fromMs, toMs }) => sum + toMs - Math.max(fromMs, refusedMs ?? 0), 0);
   for (const { fromMs, toMs } of files) {
     // The list also leaves out what is saved in part. So it says nothing about a recording that is running.
     const isTold = unwantedMs !== null && (isCancelled ? fromMs : toMs) > unwantedMs + 20 * SEC;
-    const isRefused = refusedMs !== null && toMs > refusedMs + REFUSAL_MS;
+    const isRefused = refusedMs !== null && toMs > refusedMs + REFUSAL_MS + outageMs;
     if (isTold || isRefused)
       complain(
         'unwanted',
@@ -222,14 +226,17 @@ function checkAlerts(home: Home, result: Result, complain: Complain): void {
   const { endMs, paddingMs, heardMs, sentMs, isCancelled, unwantedMs } = programme;
   const savedMs = files.reduce((sum, { fromMs, toMs }) => sum + toMs - fromMs, 0);
   const isCut = files.length > 1 || (files[0]?.toMs ?? 0) < endMs + paddingMs || isEndDisturbed;
+  // During an outage, the agent cannot know that the programme now comes later.
+  const isMoveUnheard =
+    programme.startMs > programme.firstStartMs && home.obstacles.some(({ what }) => what === 'backend');
   for (const kind of new Set(alerts)) {
     const count = alerts.filter((one) => one === kind).length;
     if (count > Math.max(1, files.length)) complain('told twice', kind);
-    if (missingMs < MIN && !(kind === 'cut short' && isCut)) complain('false alarm', kind);
+    if (missingMs < MIN && !(kind === 'cut short' && isCut) && !isMoveUnheard) complain('false alarm', kind);
     else if (kind === 'missed' && savedMs > MIN)
       complain('false alarm', `missed, but ${savedMs / SEC} s are there`);
   }
-  const isKnown = heardMs !== null && sentMs !== null;
+  const isKnown = heardMs !== null && sentMs !== null && home.agent !== null; // without an agent, there is no inbox
   if (!isKnown || isCancelled || unwantedMs !== null || alerts.length > 0) return;
   // The agent that may use the tuner box tells of what it misses.
   const isLeftToAnother = home.obstacles.some(

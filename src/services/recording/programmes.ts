@@ -28,6 +28,7 @@ export interface Found {
 
 /** How long the record of a programme is kept after its end. The list of missed recordings goes back as far. */
 const KEPT_MS = 7 * 24 * 60 * 60 * 1000;
+const LAST_MINUTE_MS = 60_000;
 
 const file = createStateFile<Records>({
   path: () => join(appHome(), '.trevik', 'programmes.json'),
@@ -102,10 +103,15 @@ export function noteList(schedules: Schedule[]): void {
     programme.schedule = schedule;
     programme.notFoundCount = 0;
     if (programme.wish !== 'stopped') programme.wish = 'listed';
-    if (Date.now() < effectiveWindow(schedule).endMs)
-      programme.isLeftToAnother = !allowed && scheduleConsumesTuner(schedule);
+    noteRecorder(programme, allowed || !scheduleConsumesTuner(schedule));
   }
   forget((programme) => !isOfUse(programme));
+}
+
+/** Notes whether this agent may record the programme, or another one does. Its last minute is too late for another one. */
+export function noteRecorder(programme: Programme, isThisAgent: boolean): void {
+  if (Date.now() < effectiveWindow(programme.schedule).endMs - LAST_MINUTE_MS)
+    programme.isLeftToAnother = !isThisAgent;
 }
 
 /**

@@ -4,10 +4,11 @@
  */
 
 export {
-  adoptLostStart,
   isStartInFlight,
   postFailure,
   repeatUnansweredStarts,
+  reportFailure,
+  settleLostStart,
 } from './recorder/backendEvents.js';
 export { updateRecordingDeadline } from './recorder/deadline.js';
 export type { ImportContext } from './recorder/ending.js';

@@ -17,14 +17,12 @@ import {
   allAttempts,
   areRecordsComplete,
   attemptsLeftOpen,
-  closeRow,
   findAttempt,
   isLeftOpen,
   isUnanswered,
   saveProgrammes,
 } from './programmes.js';
 import {
-  adoptLostStart,
   completeWithRetry,
   completionReport,
   describeLateStart,
@@ -32,6 +30,8 @@ import {
   isShort,
   isStartInFlight,
   postFailure,
+  reportFailure,
+  settleLostStart,
   sizeInMib,
 } from './recorder.js';
 import type { RunningRow } from './runningRows.js';
@@ -143,9 +143,13 @@ async function settleStuckRecordings(
 function unlistedRecordings(rows: RunningRow[], listedAtMs: number): RunningRow[] {
   if (isStartInFlight()) return []; // an unknown row may belong to the recording that is being started
   const ended = attemptsLeftOpen().filter(({ attempt }) => (attempt.endedAtMs ?? 0) < listedAtMs);
-  for (const known of ended) adoptLostStart(known, rows);
+  for (const known of ended) settleLostStart(known, rows);
+  const isUnlisted = ({ programme, attempt }: Known) =>
+    rows.every(({ id }) => id !== attempt.recordingId) &&
+    // After a sign-out, the row may be in the list of another account.
+    (isUnanswered(attempt) || programme.wish !== 'cancelled');
   return ended
-    .filter(({ attempt }) => rows.every(({ id }) => id !== attempt.recordingId))
+    .filter(isUnlisted)
     .map(({ programme, attempt }) => ({ id: attempt.recordingId, title: programme.schedule.title }));
 }
 
@@ -168,12 +172,6 @@ async function recover({ id, title }: RunningRow, file: Found, isAtStart: boolea
 
 /** Reports that nothing was saved. If the backend does not hear of it, the next pass finds the recording again. */
 async function fail({ id, title }: RunningRow, { loss, bytes }: Loss, isAtStart: boolean): Promise<void> {
-  const known = findAttempt(id);
-  if (known !== undefined && isUnanswered(known.attempt)) {
-    const { schedule } = known.programme;
-    console.log(`[reconciliation] nothing was saved of schedule ${schedule.id} during an outage`);
-    return closeRow(id);
-  }
   let reason = `agent crashed mid-recording: file ${loss}`;
   if (isAtStart && bytes === undefined) {
     console.log(`[cleanup] No file found for stale recording "${title}" — marking failed`);
@@ -182,12 +180,10 @@ async function fail({ id, title }: RunningRow, { loss, bytes }: Loss, isAtStart:
     console.log(`[cleanup] File for "${title}" is ${loss} — marking failed`);
     reason = 'Recording file too small — likely interrupted';
   }
-  const error = known?.attempt.failure ?? reason; // known when only the report was lost
-  if (await postFailure(id, error)) {
-    closeRow(id);
-    console.log(`[reconciliation] failed ${id}: ${reason}`);
-    return;
-  }
+  const attempt = findAttempt(id)?.attempt;
+  const error = attempt?.failure ?? reason; // known when only the report was lost
+  const isHeard = await (attempt ? reportFailure(attempt, error) : postFailure(id, error));
+  if (isHeard) return console.log(`[reconciliation] failed ${id}: ${error}`);
   console.warn(`[reconciliation] /fail for ${id} threw — will retry on next reconnect`);
   isIncomplete = true;
   if (isAtStart) throw new Error('the backend did not accept a report');

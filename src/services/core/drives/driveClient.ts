@@ -48,6 +48,7 @@ let lastId = 0;
 /** Returns the drive's own process, and starts it if necessary. */
 export function driveAt(mount: Mount): Drive {
   const drive = drives.get(mount.device) ?? startProcess(mount);
+  drive.point = mount.point; // the system gives the number of an unplugged drive to the next one
   drive.idleTimer.refresh();
   return drive;
 }

@@ -99,15 +99,17 @@ export async function settleStart(recordingId: string): Promise<string | null> {
 }
 
 /**
- * Reports that nothing was saved. Never rejects: if the backend does not hear of it, the next reconciliation settles the
+ * Reports that nothing was saved. Returns false when the backend does not hear of it. The next reconciliation then settles the
  * row.
  */
-export async function reportFailure(attempt: Attempt, error: string, errorCode?: string): Promise<void> {
+export async function reportFailure(attempt: Attempt, error: string, errorCode?: string): Promise<boolean> {
   attempt.failure = error;
+  saveProgrammes();
   await calls.get(attempt)?.catch(() => {});
-  if (attempt.row === 'unasked') closeRow(attempt.recordingId);
-  else if (attempt.row === 'asked') saveProgrammes();
-  else if (await postFailure(attempt.recordingId, error, errorCode)) closeRow(attempt.recordingId);
+  if (attempt.row === 'asked') return false;
+  const isSettled = attempt.row === 'unasked' || (await postFailure(attempt.recordingId, error, errorCode));
+  if (isSettled) closeRow(attempt.recordingId);
+  return isSettled;
 }
 
 /** Returns true when the backend needs to hear no more of the recording. */
@@ -129,10 +131,12 @@ export function isStartInFlight(): boolean {
   return unnamed.size > 0;
 }
 
-/** Finds the row of a start whose answer was lost, so that it is settled like all others. */
-export function adoptLostStart({ programme, attempt }: Found, rows: RunningRow[]): void {
-  const row = attempt.row === 'asked' ? findLostRow(rows, programme) : undefined;
-  if (row !== undefined) adopt(programme, attempt, row.id);
+/** Finds out from the backend's list whether a start whose answer was lost has a row. */
+export function settleLostStart({ programme, attempt }: Found, rows: RunningRow[]): void {
+  if (attempt.row !== 'asked') return;
+  const row = findLostRow(rows, programme);
+  if (row === undefined) attempt.row = 'unasked';
+  else adopt(programme, attempt, row.id);
 }
 
 /** Asks the backend once for each attempt. Rejects when the backend refuses, fails or does not answer. */

@@ -15,20 +15,15 @@ export function armDeadline(recording: ActiveRecording): void {
   });
 }
 
-/**
- * Extends a capture by as much as its programme's padded end has moved later. Returns false when it has not, or
- * when the capture cannot be extended further.
- */
+/** Extends a capture to the programme's new padded end. Returns false when that is not later, or when the limit is reached. */
 export function updateRecordingDeadline(scheduleId: string, { endMs, effEndMs }: ScheduleWindow): boolean {
   const recording = getActiveRecordings().find((one) => one.scheduleId === scheduleId);
   if (recording === undefined) return false;
   const { title, attempt, deadlineAt } = recording;
-  const shiftMs = effEndMs - recording.paddedEndMs;
-  if (!Number.isFinite(shiftMs) || shiftMs <= 0) return false;
-  recording.paddedEndMs = effEndMs;
+  if (!(effEndMs > deadlineAt)) return false;
   attempt.endMs = Math.max(endMs, attempt.endMs ?? 0); // after a crash the recording is compared with it
   saveProgrammes();
-  const proposed = Math.min(deadlineAt + shiftMs, attempt.hardCapAt);
+  const proposed = Math.min(effEndMs, attempt.hardCapAt);
   if (proposed <= deadlineAt) {
     console.warn(`[recorder] Overtime extension for "${title}" ignored — hard cap reached`);
     return false;
@@ -37,7 +32,7 @@ export function updateRecordingDeadline(scheduleId: string, { endMs, effEndMs }:
   armDeadline(recording);
   const until = new Date(proposed).toISOString();
   console.log(
-    `[recorder] Overtime: deadline for "${title}" extended by ${Math.round(shiftMs / 60_000)} min → ${until}`,
+    `[recorder] Overtime: deadline for "${title}" extended by ${Math.round((effEndMs - deadlineAt) / 60_000)} min → ${until}`,
   );
   return true;
 }

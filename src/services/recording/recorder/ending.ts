@@ -81,10 +81,9 @@ function findActive(recordingId: string): ActiveRecording | undefined {
  */
 export async function endCapture(recording: ActiveRecording, end: CaptureEnd): Promise<void> {
   if (!detach(recording, isCutOff(end, factsOf(recording)) ? 'cutOff' : 'finished')) return;
-  const { programme, attempt, filePath } = recording;
+  const { attempt, filePath } = recording;
   try {
     if (end.by === 'stop' || end.by === 'diskFull') await stopFfmpeg(recording, end);
-    programme.waiting = null;
     const facts = factsOf(recording);
     if (end.by !== 'spawnError')
       facts.bytes = await sizeOnDisk(filePath, (reason) => announceAbsentDrive(recording, facts, reason));
@@ -162,6 +161,7 @@ async function discard(recording: ActiveRecording, facts: CaptureFacts, verdict:
 /** Tells the listeners that a recording is cut short, because its drive may be away for long. */
 function announceAbsentDrive(recording: ActiveRecording, facts: CaptureFacts, reason: string): void {
   const { capturedSec, programmeSec: expectedSec } = facts;
+  recording.programme.interruptedAtMs = null; // that was in vain because of the drive, not because of the channel
   if (!isShort(capturedSec, expectedSec)) return; // the file may be complete
   announce(recording, facts, { result: 'partial', code: 'RECORDINGS_VOLUME_ABSENT', reason, expectedSec });
 }

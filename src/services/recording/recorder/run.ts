@@ -3,6 +3,7 @@
 import { errorText } from '../../../util/records.js';
 import { ifThere, rm, stat } from '../../core/drives.js';
 import { ensureFlatSymlink, isWorthKeeping, releaseCapturePath } from '../captureFile.js';
+import { saveProgrammes } from '../programmes.js';
 import type { CaptureExit } from './capture.js';
 import { spawnCapture } from './capture.js';
 import { armDeadline } from './deadline.js';
@@ -87,8 +88,12 @@ function watchFile(recording: ActiveRecording, bytesBefore = -1): void {
     const stats = await ifThere(stat(filePath)).catch(() => undefined); // undefined when the drive does not answer
     const size = stats?.size ?? -1;
     if (!isActive(recording)) return;
-    recording.isFileMade ||= size >= 0;
-    if (!isFileMade && size >= 0) await ensureFlatSymlink(filePath, recording.flatLinkPath);
+    if (!isFileMade && size >= 0) {
+      recording.isFileMade = true;
+      recording.programme.waiting = null; // only now is it clear that the device has a tuner
+      saveProgrammes();
+      await ensureFlatSymlink(filePath, recording.flatLinkPath);
+    }
     if (stats === undefined || (isFileMade && size <= bytesBefore))
       recording.stalledMs += performance.now() - sinceMs;
     watchFile(recording, Math.max(size, bytesBefore));

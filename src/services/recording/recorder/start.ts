@@ -19,7 +19,7 @@ import { mayRecordFrom } from '../deviceClaim.js';
 import type { Attempt, Programme } from '../nextStep.js';
 import { asksFirst, isPartlyRecorded } from '../nextStep.js';
 import type { OutcomeCode } from '../outcome.js';
-import { noteFile, programmeOf, stopTracking } from '../programmes.js';
+import { noteFile, noteRecorder, programmeOf, stopTracking } from '../programmes.js';
 import { resolveCaptureDir } from '../recordingFolders.js';
 import { fileEpisodeParts, readStartOptions } from '../recordingOptions.js';
 import type { Schedule } from '../schedule.js';
@@ -80,23 +80,18 @@ export async function startRecording(
     if (!needsTuner && isPartlyRecorded(programme) && (await hasPlaylistEnded(streamUrl))) return;
     // Checked before the tuner is claimed, because no viewer should give way to a recording that cannot be saved.
     const problem = await findDiskProblem();
-    if (problem !== null && isPartlyRecorded(programme)) {
-      // The household has heard of the problem when it ended the first part.
-      console.warn(`[recorder] ${problem.reason} — the rest of "${title}" waits for the drive`);
-      return;
-    }
+    if (problem !== null) return await prevent(start, problem);
     if (asksFirst(programme)) {
       attempt = await reportStart(programme);
       if (attempt === null) return;
     }
-    if (needsTuner && problem === null) {
+    if (needsTuner) {
       tunerUse = await claimTuner(start);
       if (tunerUse === null) return;
     }
     attempt ??= await reportStart(programme);
     if (attempt === null) return;
-    if (problem === null) await beginCapture(start, attempt, tunerUse);
-    else await prevent(start, problem);
+    await beginCapture(start, attempt, tunerUse);
   } finally {
     starting.delete(programme);
     if (findByProgramme(programme) === undefined) {
@@ -111,7 +106,7 @@ async function mayUseDevice(programme: Programme): Promise<boolean> {
   const { id, title } = programme.schedule;
   const device = getPrimaryDevice();
   const claim = mayRecordFrom(device?.DeviceID);
-  programme.isLeftToAnother = !claim.allowed;
+  noteRecorder(programme, claim.allowed);
   if (!claim.allowed) {
     console.warn(
       `[recorder] NOT recording "${title}" (${id}) — ${claim.reason}. Two agents tuning one device corrupts both outputs.`,
@@ -139,8 +134,16 @@ async function claimTuner({ programme, isPoll }: Start): Promise<TunerUse | null
   return tunerUse;
 }
 
+/** Called when there is no drive or no space. The next poll tries again. */
 async function prevent({ programme, deadlineAt }: Start, { code, reason }: DiskProblem): Promise<void> {
-  console.error(`[recorder] ${reason} — aborting "${programme.schedule.title}"`);
+  const { title } = programme.schedule;
+  if (isPartlyRecorded(programme)) {
+    // The household has heard of the problem when it ended the first part.
+    console.warn(`[recorder] ${reason} — the rest of "${title}" waits for the drive`);
+    return;
+  }
+  if ((await reportStart(programme)) === null) return;
+  console.error(`[recorder] ${reason} — aborting "${title}"`);
   announceNoStart(programme, { result: 'prevented', code, reason }, deadlineAt);
   await endWaiting(programme, reason, code);
 }
@@ -234,7 +237,6 @@ function launch(
     stalledMs: 0,
     tunerUse,
     startedAt: new Date(attempt.begunAtMs),
-    paddedEndMs: deadlineAt,
     deadlineAt,
     deadlineTimer: null,
     hasOutcome: false,

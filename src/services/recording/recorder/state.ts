@@ -31,9 +31,7 @@ export interface ActiveRecording {
   /** Null for a playlist or provider channel. */
   tunerUse: TunerUse | null;
   startedAt: Date;
-  /** The programme's end with padding. A later one in the schedule extends the capture. */
-  paddedEndMs: number;
-  /** The time at which the capture is stopped. Overtime moves it, but never past the attempt's `hardCapAt`. */
+  /** The programme's end with padding, when the capture is stopped. Overtime moves it, but never past the attempt's `hardCapAt`. */
   deadlineAt: number;
   deadlineTimer: ClockTimer | null;
   /** True when the listeners have been told how the capture ended. */

@@ -73,9 +73,10 @@ export function isCutOff(
 }
 
 export function judgeCapture(end: CaptureEnd, facts: CaptureFacts): Verdict {
-  const verdict = judgeEnd(end, facts);
-  const { missingSec, programmeSec } = facts;
-  if (verdict.result === 'failed' || missingSec === 0) return verdict;
+  const { bytes, missingSec, programmeSec } = facts;
+  if (bytes === null || bytes < config.minRecordingSizeBytes) return judgeLoss(end, facts);
+  const verdict = judgeSaved(end, facts, `${sizeInMib(bytes)} MB`);
+  if (missingSec === 0) return verdict;
   return {
     ...verdict,
     result: 'partial',
@@ -90,126 +91,89 @@ export function describeLateStart(missingSec: number, otherReason?: string): str
   return otherReason === undefined ? `Started late — ${missing}` : `${otherReason}; ${missing}`;
 }
 
-function judgeEnd(end: CaptureEnd, facts: CaptureFacts): Verdict {
-  switch (end.by) {
-    case 'exit':
-      return end.code === 0 ? judgeEndOfInput(facts) : judgeCrash(end.code, end.signal, facts);
-    case 'spawnError':
-      return {
-        result: 'failed',
-        code: 'SPAWN_FAILED',
-        reason: end.message,
-        expectedSec: facts.requestedSec,
-        problem: `FFmpeg spawn error for "${facts.title}": ${end.message}`,
-      };
-    case 'stop':
-      return judgeStop(facts);
-    case 'diskFull':
-    case 'quit':
-      return judgeForcedEnd(end, facts);
+/** Judges a capture that has no file, or one that is too small to keep. */
+function judgeLoss(end: CaptureEnd, facts: CaptureFacts): Lost {
+  const { recordingId, title, filePath, isFileMade, bytes, requestedSec } = facts;
+  const size = `${sizeInMib(bytes ?? 0)} MB`;
+  const wasEnded = end.by === 'stop' || end.by === 'quit' || end.by === 'diskFull';
+  const lost = { result: 'failed', expectedSec: wasEnded ? undefined : requestedSec } as const;
+  if (end.by === 'spawnError') {
+    const problem = `FFmpeg spawn error for "${title}": ${end.message}`;
+    return { ...lost, code: 'SPAWN_FAILED', reason: end.message, problem };
   }
+  if (end.by === 'quit')
+    return { ...lost, code: 'AGENT_SHUTDOWN', reason: `Agent quit with file too small to keep (${size})` };
+  if (end.by === 'diskFull') {
+    const reason = `Aborted at ${end.freeGb.toFixed(1)} GB free (runtime floor ${config.minDiskRuntimeGb} GB); partial too small to keep`;
+    return { ...lost, code: 'DISK_FULL_RUNTIME', reason, errorCode: 'INSUFFICIENT_DISK_SPACE_RUNTIME' };
+  }
+  if (end.by === 'exit' && end.code !== 0) {
+    const { code, signal } = end;
+    const reason = `FFmpeg exit code ${code}${signal === null ? '' : ` (signal ${signal})`} — no usable output`;
+    const problem = `FFmpeg failed for "${title}" — code=${code} signal=${signal}, no usable output (${size})`;
+    return { ...lost, code: 'FFMPEG_FAILED', reason, problem };
+  }
+  if (bytes === null) {
+    const reason = 'stopped with no output file on disk';
+    const problem = `Stopped ${recordingId} but no output file exists at ${filePath}`;
+    return { ...lost, code: 'NO_OUTPUT_FILE', reason, problem, isFileSought: isFileMade };
+  }
+  if (end.by === 'stop') {
+    const reason = `Stopped with file too small to keep (${size})`;
+    return { ...lost, code: 'NO_SIGNAL', reason, problem: `${reason}: ${recordingId}` };
+  }
+  const reason = `Recording file too small (${size}) — likely no signal or empty stream`;
+  return { ...lost, code: 'NO_SIGNAL', reason, problem: `${reason}: "${title}"` };
 }
 
-/** ffmpeg ends with code 0 when the source has nothing more to send. */
-function judgeEndOfInput(facts: CaptureFacts): Verdict {
-  const { title, bytes, capturedSec, requestedSec: expectedSec } = facts;
-  if (bytes === null) return judgeMissingFile(facts);
-  const size = `${sizeInMib(bytes)} MB`;
-  if (!isWatchable(bytes)) {
-    const reason = `Recording file too small (${size}) — likely no signal or empty stream`;
-    return { result: 'failed', code: 'NO_SIGNAL', reason, expectedSec, problem: `${reason}: "${title}"` };
+/** Judges a capture that is worth keeping. A transport stream can be played up to the last byte, even if ffmpeg crashed. */
+function judgeSaved(end: CaptureEnd, facts: CaptureFacts, size: string): Saved {
+  const { recordingId, title, capturedSec, requestedSec, programmeSec } = facts;
+  const expectedSec = end.by === 'exit' ? requestedSec : programmeSec;
+  const length = `~${capturedSec}s${expectedSec === undefined ? '' : ` of ${expectedSec}s`}`;
+  const partial = { result: 'partial', expectedSec } as const;
+  if (end.by === 'exit' && end.code !== 0) {
+    const { code, signal } = end;
+    const reason = `FFmpeg exited early (code ${code}${signal === null ? '' : `, signal ${signal}`})`;
+    return {
+      ...{ ...partial, code: 'FFMPEG_EXIT', reason, partialReason: `${reason} — captured ${length}` },
+      warning: `FFmpeg exited early for "${title}" — code=${code} signal=${signal} — keeping playable partial (${size}, ${length})`,
+      done: `Completed (partial): "${title}" (${size})`,
+    };
   }
-  const done = `Completed (local): "${title}" (${size})`;
+  // The agent stopped the capture early, so it is always partial, even past the programme's end.
+  const salvaged = `salvaged partial recording ${recordingId} (${size}, ${capturedSec}s)`;
+  if (end.by === 'quit') {
+    const partialReason = `Agent quit — captured ${length}`;
+    const done = `${salvaged} — AGENT_SHUTDOWN`;
+    return { ...partial, code: 'AGENT_SHUTDOWN', reason: 'agent shutdown', partialReason, done };
+  }
+  if (end.by === 'diskFull') {
+    const reason = `disk full (${end.freeGb.toFixed(1)} GB free)`;
+    const partialReason = `Recording aborted — ${reason}; captured ~${capturedSec}s`;
+    return {
+      ...partial,
+      code: 'DISK_FULL_RUNTIME',
+      reason,
+      partialReason,
+      done: `${salvaged} — DISK_FULL_RUNTIME`,
+    };
+  }
+  const isStop = end.by === 'stop';
+  const done = isStop
+    ? `Stopped and saved: ${recordingId} (${size})`
+    : `Completed (local): "${title}" (${size})`;
   if (!isShort(capturedSec, expectedSec)) return { result: 'completed', expectedSec, done };
-  const captured = `captured ~${capturedSec}s of ${expectedSec}s`;
+  if (isStop)
+    return { ...partial, code: 'STOPPED_EARLY', partialReason: `Stopped early — captured ${length}`, done };
+  const warning = `Stream ended early for "${title}" — captured ${length}, reporting partial`;
   return {
-    result: 'partial',
+    ...partial,
     code: 'STREAM_ENDED_EARLY',
-    expectedSec,
-    partialReason: `Stream ended early — ${captured}`,
-    warning: `Stream ended early for "${title}" — ${captured}, reporting partial`,
+    partialReason: `Stream ended early — captured ${length}`,
+    warning,
     done,
   };
-}
-
-/** A transport stream can be played up to the last byte, even if ffmpeg crashed. */
-function judgeCrash(code: number | null, signal: NodeJS.Signals | null, facts: CaptureFacts): Verdict {
-  const { title, bytes, capturedSec, requestedSec: expectedSec } = facts;
-  const size = `${sizeInMib(bytes ?? 0)} MB`;
-  if (!isWatchable(bytes)) {
-    const how = signal === null ? '' : ` (signal ${signal})`;
-    return {
-      result: 'failed',
-      code: 'FFMPEG_FAILED',
-      reason: `FFmpeg exit code ${code}${how} — no usable output`,
-      expectedSec,
-      problem: `FFmpeg failed for "${title}" — code=${code} signal=${signal}, no usable output (${size})`,
-    };
-  }
-  const reason = `FFmpeg exited early (code ${code}${signal === null ? '' : `, signal ${signal}`})`;
-  const captured = `~${capturedSec}s of ${expectedSec}s`;
-  return {
-    result: 'partial',
-    code: 'FFMPEG_EXIT',
-    reason,
-    expectedSec,
-    partialReason: `${reason} — captured ${captured}`,
-    warning: `FFmpeg exited early for "${title}" — code=${code} signal=${signal} — keeping playable partial (${size}, ${captured})`,
-    done: `Completed (partial): "${title}" (${size})`,
-  };
-}
-
-function judgeStop(facts: CaptureFacts): Verdict {
-  const { recordingId, bytes, capturedSec, programmeSec: expectedSec } = facts;
-  if (bytes === null) return judgeMissingFile(facts);
-  const size = `${sizeInMib(bytes)} MB`;
-  if (!isWatchable(bytes)) {
-    const reason = `Stopped with file too small to keep (${size})`;
-    return { result: 'failed', code: 'NO_SIGNAL', reason, problem: `${reason}: ${recordingId}` };
-  }
-  const done = `Stopped and saved: ${recordingId} (${size})`;
-  if (!isShort(capturedSec, expectedSec)) return { result: 'completed', expectedSec, done };
-  const partialReason = `Stopped early — captured ~${capturedSec}s of ${expectedSec}s`;
-  return { result: 'partial', code: 'STOPPED_EARLY', expectedSec, partialReason, done };
-}
-
-/** The agent stopped the capture early, so it is always partial, even past the programme's end. */
-function judgeForcedEnd(end: CaptureEnd & { by: 'diskFull' | 'quit' }, facts: CaptureFacts): Verdict {
-  const { recordingId, bytes, capturedSec, programmeSec: expectedSec } = facts;
-  const size = `${sizeInMib(bytes ?? 0)} MB`;
-  const full = end.by === 'diskFull' ? `${end.freeGb.toFixed(1)} GB free` : null;
-  const code = full ? 'DISK_FULL_RUNTIME' : 'AGENT_SHUTDOWN';
-  if (isWatchable(bytes)) {
-    const ofExpected = expectedSec === undefined ? '' : ` of ${expectedSec}s`;
-    return {
-      result: 'partial',
-      code,
-      reason: full ? `disk full (${full})` : 'agent shutdown',
-      expectedSec,
-      partialReason: full
-        ? `Recording aborted — disk full (${full}); captured ~${capturedSec}s`
-        : `Agent quit — captured ~${capturedSec}s${ofExpected}`,
-      done: `salvaged partial recording ${recordingId} (${size}, ${capturedSec}s) — ${code}`,
-    };
-  }
-  if (full === null)
-    return { result: 'failed', code, reason: `Agent quit with file too small to keep (${size})` };
-  const reason = `Aborted at ${full} (runtime floor ${config.minDiskRuntimeGb} GB); partial too small to keep`;
-  return { result: 'failed', code, reason, errorCode: 'INSUFFICIENT_DISK_SPACE_RUNTIME' };
-}
-
-function judgeMissingFile({ recordingId, filePath, isFileMade }: CaptureFacts): Lost {
-  return {
-    result: 'failed',
-    code: 'NO_OUTPUT_FILE',
-    reason: 'stopped with no output file on disk',
-    problem: `Stopped ${recordingId} but no output file exists at ${filePath}`,
-    isFileSought: isFileMade,
-  };
-}
-
-function isWatchable(bytes: number | null): boolean {
-  return bytes !== null && bytes >= config.minRecordingSizeBytes;
 }
 
 export function isShort(capturedSec: number, expectedSec: number | undefined): boolean {

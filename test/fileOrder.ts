@@ -1,0 +1,22 @@
+/** Starts the test files that take longest first. Otherwise one of them could run on alone when all others have finished. */
+import { readFileSync } from 'node:fs';
+import type { TestSpecification } from 'vitest/node';
+import { BaseSequencer } from 'vitest/node';
+
+/** What tests that take long start: the whole agent, a desktop, a program of their own, tuners or random evenings. */
+const TAKES_LONG = /startAgent|startDesktop|Program\.ts|evenings|tuners:/;
+/** A file with a single such test takes about as long as a file with this many more characters. */
+const EXTRA_LENGTH = 10_000;
+
+export class LongestFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
+    const estimated = files.map((file) => ({ file, length: estimate(file.moduleId) }));
+    return estimated.sort((a, b) => b.length - a.length).map(({ file }) => file);
+  }
+}
+
+/** Estimates from its text how long a test file takes. Only the order depends on it, so it need not be exact. */
+function estimate(path: string): number {
+  const text = readFileSync(path, 'utf8');
+  return text.length + (TAKES_LONG.test(text) ? EXTRA_LENGTH : 0);
+}
