@@ -176,7 +176,11 @@ export function tunerUserOf(channel: string, entry: LiveStreamEntry): TunerUser 
     purpose: 'live',
     channel,
     label: `live ${channel}`,
-    demand: () => demandOf(entry),
+    demand() {
+      const demand = demandOf(entry);
+      // Its last viewer may just have left. Then a recording takes this tuner before those that are surely watched.
+      return whoRemains(channel) === 'unclear' ? { ...demand, since: 0 } : demand;
+    },
     giveUp(reason) {
       const { by, since } = demandOf(entry);
       if (by !== 'viewer') {

@@ -63,7 +63,7 @@ export interface LiveStreamEntry {
   /** The stream's own tuner; null when it reads a web address or the channel's raw session. */
   tunerUse: TunerUse | null;
   /** Call this when the encoder has ended. */
-  releaseTuner(): void;
+  releaseTuner: ReturnType<TunerUse['hold']>;
   /**
    * Starts the same stream again, on request without naming a tuner. Does nothing when `isWanted` returns false, after the
    * folder has been prepared. Rejects with the same errors as a normal start.

@@ -11,7 +11,7 @@ import {
   STATUS_LAG_MS,
   TUNER_BUSY_STDERR,
 } from '../../tuners/tunerChoice.js';
-import { isTunerChangingHands, tunerUses } from '../../tuners/tunerUse.js';
+import { isTunerChangingHands } from '../../tuners/tunerUse.js';
 import type { VideoGeometry } from '../probeCache.js';
 import { dropProbeEntry, onStartFailed, parseVideoGeometry, recordProbeSuccess } from '../probeCache.js';
 import { freeSuitableTuner, isTunerShortage, shortageReason } from './admission.js';
@@ -27,6 +27,7 @@ import { clearStartupWatchdog, stopStream } from './release.js';
 import { cancelRetry, getPendingRetry, recordStartFailure, scheduleRetry } from './startFailures.js';
 import type { LiveStreamEntry } from './state.js';
 import { activeStreams, isWarm, whenEncodersClosed } from './state.js';
+import { whoRemains } from './streamConsumers.js';
 
 export interface LiveStart {
   channel: string;
@@ -58,6 +59,8 @@ const FIRST_PROGRESS_GRACE_MS = 25_000;
 const NO_PROGRESS_TIMEOUT_MS = 10_000;
 const ABSOLUTE_STARTUP_CEILING_MS = 120_000;
 const PROGRESS_CHECK_INTERVAL_MS = 1000;
+/** ffmpeg reports progress at least with each segment, and gives up a silent source after 10 s. */
+const SILENT_SOURCE_MS = 5000;
 const STDERR_TAIL_LINES = 12;
 const STDERR_LOGGED_LINES = 5;
 /** While the signal is weak, an encoder reports many errors per second. They would soon replace the rest of the log. */
@@ -207,7 +210,7 @@ function onEnd(start: SupervisedStart, code: number | null, signal: NodeJS.Signa
   if (entry.intentionalStop) return;
   rememberStream(channel, entry);
   const how = `FFmpeg exited (code=${code} signal=${signal})`;
-  if (!wasStarting) keepForViewers(start);
+  if (!wasStarting) continueForViewers(start);
   else if (entry.lastProgressAt === null) retryOrFail(start, how);
   else void retryUnlessPublished(start, how);
 }
@@ -218,15 +221,24 @@ async function retryUnlessPublished(start: SupervisedStart, how: string): Promis
   let isPlayed = false;
   const settle = scheduleRetry(channel, entry, () => {
     cancelRetry(channel);
-    if (isPlayed) keepForViewers(start);
+    if (isPlayed) continueForViewers(start);
     else retryOrFail(start, how);
   });
   isPlayed = await isPublished(start);
   settle();
 }
 
-function keepForViewers({ channel, entry }: SupervisedStart): void {
+/**
+ * Keeps the segments of a stream that has broken off, for players that ask for the channel again. If somebody is watching, the
+ * encoder is also restarted at once, because another channel could take the tuner before they ask. If the source had fallen
+ * silent, that would be useless.
+ */
+function continueForViewers(start: SupervisedStart): void {
+  const { channel, entry } = start;
   setTimeout(() => discardStreamFolder(channel, entry.hlsDir), ORPHAN_FOLDER_MS).unref();
+  const wasReceiving = Date.now() - (entry.lastProgressAt ?? 0) < SILENT_SOURCE_MS;
+  if (entry.tunerUse !== null && wasReceiving && whoRemains(channel) === 'somebody')
+    retryLater(start, 'restart for its viewers')();
 }
 
 function onSpawnError(start: SupervisedStart, error: Error): void {
@@ -241,9 +253,9 @@ function onSpawnError(start: SupervisedStart, error: Error): void {
  * Releases the tuner of an encoder that has ended, and removes its stream unless a newer encoder has replaced
  * it.
  */
-function forgetEncoder({ channel, entry }: SupervisedStart): void {
+function forgetEncoder({ channel, entry, tunerBusy }: SupervisedStart): void {
   clearStartupWatchdog(entry);
-  entry.releaseTuner();
+  entry.releaseTuner({ wasRefused: tunerBusy });
   entry.tunerUse?.leave();
   const current = activeStreams.get(channel);
   if (current === entry) activeStreams.delete(channel);
@@ -295,24 +307,22 @@ async function failRefusedStart(start: SupervisedStart, how: string): Promise<vo
     discardStreamFolder(channel, entry.hlsDir);
   });
   if (await showsFreeTuner(channel, deviceIp)) return fail();
-  let isFreed = false;
   while (getPendingRetry(channel)?.entry === entry) {
-    if (isFreed || freeSuitableTuner(channel, deviceIp) !== null) {
+    if (isTunerChangingHands() || freeSuitableTuner(channel, deviceIp) !== null) {
       entry.handoverRetries = 0;
-      return retryLater(start, 'retry after a reclaim', { forceAuto: true })();
+      return retryLater(start, 'retry with a tuner that becomes free', { forceAuto: true })();
     }
     const answer = nextAnswer();
     if (answer === null) break;
     await answer;
-    isFreed = isTunerChangingHands();
   }
   isFull = true;
   fail();
 }
 
 /**
- * Returns true when the device's status page shows a free tuner for the channel. The page is late, so another stream for
- * which the device chooses the tuner may have received that one. Then the page is read again a moment later.
+ * Returns true when the device's status page shows a free tuner for the channel. The page is late, so another stream or program
+ * may have just received that one. Only a second look a moment later is sure.
  */
 async function showsFreeTuner(channel: string, ip: string): Promise<boolean> {
   const isShown = async () => {
@@ -320,8 +330,6 @@ async function showsFreeTuner(channel: string, ip: string): Promise<boolean> {
     return planTune({ ip, needsAtsc3: isAtsc3Channel(channel), deviceBusy }).kind === 'tuner';
   };
   if (!(await isShown())) return false;
-  const others = tunerUses('live', 'raw', 'recording', 'multiview');
-  if (!others.some(({ state, tuner }) => state === 'inUse' && tuner === null)) return true;
   await sleep(STATUS_LAG_MS, undefined, { ref: false });
   return isShown();
 }
