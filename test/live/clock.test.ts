@@ -6,7 +6,7 @@ import { execFileSync, spawn } from 'node:child_process';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { LiveStreamEntry } from '../../src/services/live/streamer/state.js';
 import { startHousehold } from '../household.js';
 import { playable } from './playable.js';
@@ -270,6 +270,10 @@ test('shortens the buffers of running and new streams while the drive has no spa
   const { dir } = await resolveStreamBase();
   const drive = (...options: string[]) => execFileSync('mount', [...options, dir]);
   drive('-t', 'tmpfs', '-o', 'size=8g', 'buffers');
+  onTestFinished(() => {
+    live.stopAllStreams();
+    execFileSync('umount', ['--lazy', dir]);
+  });
   await live.startStream('2.2', ip, '480p');
   await playable('2.2');
   seconds(10);
@@ -278,10 +282,8 @@ test('shortens the buffers of running and new streams while the drive has no spa
   drive('-o', 'remount,size=5g');
   seconds(10);
   await vi.waitFor(() => expect(live.streamWindowMaxSec('2.2')).toBe(600));
-  await live.startStream('5.1', ip, '480p');
+  await live.startStream('5.1', ip, '480p', true, undefined, { deviceBusy: new Set([0]) });
   expect(live.streamWindowMaxSec('5.1')).toBe(600);
-  live.stopAllStreams();
-  execFileSync('umount', ['--lazy', dir]);
 });
 
 test('new streams use the temporary folder when the buffer folder is not writable, and running ones keep theirs', async () => {

@@ -1,4 +1,5 @@
 /** Tests the shared streams on a box with two tuners. */
+import { once } from 'node:events';
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -103,6 +104,23 @@ test('another channel cannot take the tuner of a stream that is changing its qua
     live.TunersBusyError,
   );
   await vi.waitFor(() => expect(live.getActiveStreamsInfo()).toHaveLength(2));
+});
+
+test('an ffmpeg that crashes is restarted for its viewers, and no other channel takes its tuner', async () => {
+  for (const channel of ['7.1', '2.2']) await live.startStream(channel, ip, '480p', true, undefined, tuning);
+  await Promise.all([playable('7.1'), playable('2.2')]);
+  live.noteStreamConsumer('2.2', 'lan:10.0.0.9', { segment: 'stream0.ts' });
+  const before = await segmentsOf('2.2');
+  const { process: ffmpeg } = activeStreams.get('2.2') ?? expect.fail();
+  ffmpeg.kill('SIGKILL');
+  await once(ffmpeg, 'close');
+  await expect(live.startStream('5.1', ip, '480p', true, undefined, tuning)).rejects.toThrow(
+    live.TunersBusyError,
+  );
+  await vi.waitFor(async () => expect((await segmentsOf('2.2')).next).toBeGreaterThan(before.next + 1), {
+    timeout: 15_000,
+  });
+  expect((await segmentsOf('2.2')).first).toBe(before.first);
 });
 
 test('a channel that is stopped and restarted repeatedly always plays, with increasing segment numbers', async () => {

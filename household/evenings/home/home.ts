@@ -95,7 +95,11 @@ export class Home {
   }
 
   startAgent(): void {
-    if (this.agent !== null) return;
+    if (this.agent !== null) {
+      // It is still quitting if the computer fell asleep meanwhile.
+      if (this.isGoingOn('agent off')) this.clock.after(SECOND_MS, () => this.startAgent());
+      return;
+    }
     const agent = startProgram(this.#computer());
     this.agent = agent;
     const { secrets, notifications } = agent.desktop;

@@ -13,6 +13,8 @@ const SEC = 1000;
  * find out whether the viewer's old channel is still watched, and 1 s to stop that channel's encoder.
  */
 const PATIENCE_MS = 16 * SEC;
+/** A player that was refused because of ATSC 3.0 waits 10 s. */
+const NEW_PATIENCE_MS = PATIENCE_MS + 7 * SEC;
 /** A channel that has failed three times is refused for a minute. */
 const RECOVERY_MS = 75 * SEC;
 const CRASH_RECOVERY_MS = 10 * SEC;
@@ -27,8 +29,9 @@ const PREWARM_MS = 100 * SEC;
 const UNKNOWN_BOX = /No HDHomeRun device/;
 const BUSY_REASON = /tuners in use|tuners are busy|capable tuner/i;
 const LIMIT_REASON = 'already sending';
-/** After so long without a request, a stream no longer counts towards the limit. */
+/** After so long without a request, a stream no longer counts towards the limit. A computer that wakes up notices it late. */
 const SESSION_MS = 90 * SEC;
+const AFTER_SLEEP_MS = 20 * SEC;
 /** How long a player waits after it was refused because of the limit. */
 const LIMIT_RETRY_MS = 16 * SEC;
 /** The tuners that receive `NEW_CHANNEL`. */
@@ -81,6 +84,7 @@ export class Judge {
       this.#want(channel, now);
       if (viewer.hasPicture)
         this.#shown.set(channel, Math.max(viewer.brightMs, this.#shown.get(channel) ?? 0));
+      this.#excuse(viewer, channel);
       if (!viewer.isPaused) this.#checkScreen(viewer, channel);
     }
     this.#checkUnused();
@@ -103,11 +107,13 @@ export class Judge {
 
   #checkScreen(viewer: Viewer, channel: string): void {
     const { now } = this.#home.clock;
-    this.#excuse(viewer, channel);
-    // Only a recording may take the picture from somebody who has one.
-    if (viewer.blockedMs === now && (!viewer.hasPicture || this.#recordings > 0))
+    // Only a recording may take the picture from somebody who has one, and another program that comes in the moment in which
+    // the tuner is free, because the channel's encoder is being replaced.
+    const mayLose = this.#recordings > 0 || this.#neighbours().some(({ fromMs }) => fromMs > viewer.brightMs);
+    if (viewer.blockedMs === now && (!viewer.hasPicture || mayLose))
       viewer.excusedMs = Math.max(now, viewer.excusedMs);
-    if (now - Math.max(viewer.brightMs, viewer.excusedMs) > PATIENCE_MS) {
+    const patienceMs = channel === NEW_CHANNEL ? NEW_PATIENCE_MS : PATIENCE_MS;
+    if (now - Math.max(viewer.brightMs, viewer.excusedMs) > patienceMs) {
       this.#complain(
         viewer.hasPicture ? 'lost picture' : 'no picture',
         `${viewer.name} on ${channel}`,
@@ -138,11 +144,13 @@ export class Judge {
 
   /** Two others must be watching away from home, or must have left without a word. */
   #checkLimit(viewer: Viewer, detail: string): void {
-    const { now } = this.#home.clock;
+    const { clock, obstacles } = this.#home;
+    const { now } = clock;
+    const isAwakeAgain = obstacles.some(({ what, toMs }) => what === 'asleep' && now < toMs + AFTER_SLEEP_MS);
     const others = this.#viewers.filter((one) => one !== viewer && one.path !== 'lan');
     const channels = new Set(others.flatMap(({ channel }) => channel ?? []));
     for (const [channel, untilMs] of this.#vanished) if (untilMs + SESSION_MS > now) channels.add(channel);
-    if (channels.size < 2) this.#complain('false limit', detail, viewer);
+    if (channels.size < 2 && !isAwakeAgain) this.#complain('false limit', detail, viewer);
     viewer.excusedMs = now + LIMIT_RETRY_MS;
   }
 
@@ -166,13 +174,19 @@ export class Judge {
     for (const other of this.#viewers)
       if (other !== viewer && other.channel !== null) needed.add(other.channel);
     needed.delete(channel);
-    const neighbours = obstacles.filter(
-      ({ what, toMs }) => what === 'neighbour' && toMs + AFTER_NEIGHBOUR_MS > now,
-    ).length;
     const isTaken = (one: string | null) =>
       one !== null && (one === '' || needed.has(one) || this.#recordings > 0);
     const hasNoNewTuner = channel === NEW_CHANNEL && box.channels.slice(0, NEW_TUNERS).every(isTaken);
-    if (needed.size + neighbours + this.#recordings >= tuners || hasNoNewTuner) viewer.blockedMs = now;
+    if (needed.size + this.#neighbours().length + this.#recordings >= tuners || hasNoNewTuner)
+      viewer.blockedMs = now;
+  }
+
+  /** Other programs that use a tuner, or have until a moment ago. */
+  #neighbours(): Obstacle[] {
+    const { clock, obstacles } = this.#home;
+    return obstacles.filter(
+      ({ what, toMs }) => what === 'neighbour' && toMs + AFTER_NEIGHBOUR_MS > clock.now,
+    );
   }
 
   /**

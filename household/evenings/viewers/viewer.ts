@@ -85,6 +85,7 @@ export class Viewer {
       this.isPaused = false;
       this.brightMs = clock.now;
       this.hasPicture = false;
+      if (!this.#isPlaying && this.#reply === null) this.#askAtMs = clock.now;
     });
   }
 
@@ -114,6 +115,7 @@ export class Viewer {
     if (clock.now >= this.#askAtMs) this.#ask();
     if (!this.#isPlaying) return;
     const isThere = this.#play(agent, channel);
+    if (!isThere && this.isPaused) this.#isPlaying = false; // when its viewer goes on, it asks for the channel again
     if (this.path !== 'lan' && clock.now >= this.#reportAtMs) this.#report(channel);
     if (!this.isPaused && clock.now - this.brightMs > (isThere ? STALL_MS : 2000)) this.#ask();
   }

@@ -78,15 +78,16 @@ export class TunerUse {
 
   /**
    * Call this when the process or connection that uses the tuner is started, before anything is awaited. Call
-   * the returned function when it has ended, not when it is told to stop. Calling it twice is harmless.
+   * the returned function when it has ended, not when it is told to stop. Calling it twice is harmless. `wasRefused`: the
+   * device had no tuner for it, so none becomes free.
    */
-  hold(deviceIp: string, index: number | null): () => void {
+  hold(deviceIp: string, index: number | null): (end?: { wasRefused: boolean }) => void {
     const held = { deviceIp, index };
     this.#held.add(held);
     this.tuner = index;
-    return () => {
+    return (end) => {
       if (!this.#held.delete(held)) return;
-      lastFreedAt = Date.now();
+      if (end?.wasRefused !== true) lastFreedAt = Date.now();
       this.#forgetWhenOver();
     };
   }

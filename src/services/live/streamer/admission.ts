@@ -70,9 +70,9 @@ export interface TunerRequest {
   deviceBusy: Occupancy;
   /** True when the device must choose the tuner, because it refused the one that was named. */
   forceAuto: boolean;
-  /** True when the stream replaces another encoder of the channel, and gets its tuner. */
-  isReplacement: boolean;
-  /** That tuner; null when there is none, or when the device chose it. */
+  /** True when the channel has just given up another encoder for this one, so that a refusal would end the stream. */
+  mustStart: boolean;
+  /** The tuner of the encoder that this one replaces; null when there is none, or when the device chose it. */
   ownTuner: number | null;
 }
 
@@ -155,16 +155,16 @@ function freeWhile(isFull: () => boolean, free: () => string | null): number | n
  * Chooses a tuner. `deviceBusy` was read earlier, so it may still include tuners that have just been freed.
  */
 function chooseTuner(request: TunerRequest, freed: number): TunerGrant {
-  const { channel, deviceIp, deviceBusy, forceAuto, isReplacement, ownTuner } = request;
+  const { channel, deviceIp, deviceBusy, forceAuto, mustStart, ownTuner } = request;
   if (ownTuner !== null && !forceAuto)
     return { tuner: ownTuner, reason: 'the tuner that the channel has had' };
   const choice: TuneChoice = forceAuto
     ? { kind: 'auto', reason: 'the named tuner refused' }
     : planTune({ ip: deviceIp, needsAtsc3: isAtsc3Channel(channel), deviceBusy });
   if (choice.kind === 'tuner') return { tuner: choice.index, reason: choice.reason };
-  // The device would give away the tuner of a channel that is changing its quality.
-  if (!isReplacement && [...activeStreams.keys(), ...channelsWithPendingRetry()].some(isTakingOver))
-    throw new TunersBusyError();
+  // The device would give away the tuner of another channel whose encoder is being replaced.
+  const others = [...activeStreams.keys(), ...channelsWithPendingRetry()].filter((one) => one !== channel);
+  if (!mustStart && others.some(isTakingOver)) throw new TunersBusyError();
   if (choice.kind === 'auto' || freed > 0) return { tuner: null, reason: choice.reason };
   const reclaimed = freeSuitableTuner(channel, deviceIp);
   const how = reclaimed === null ? '' : ` — reclaimed warm ${reclaimed}`;

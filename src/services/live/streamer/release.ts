@@ -20,7 +20,6 @@ import {
   currentStream,
   forgetStartFailures,
   getPendingRetry,
-  handoverRetries,
   recordStartFailure,
 } from './startFailures.js';
 import type { LiveStreamEntry } from './state.js';
@@ -105,7 +104,6 @@ export function touchStream(channel: string, kind: TouchKind = 'viewer'): void {
 export function stopStream(channel: string): void {
   const retry = getPendingRetry(channel);
   cancelRetry(channel);
-  handoverRetries.delete(channel); // the next start may wait for its tuner as long as this one
   const entry = activeStreams.get(channel);
   if (!entry) {
     if (retry) discardStreamFolder(channel, retry.entry.hlsDir);
@@ -178,7 +176,11 @@ export function tunerUserOf(channel: string, entry: LiveStreamEntry): TunerUser 
     purpose: 'live',
     channel,
     label: `live ${channel}`,
-    demand: () => demandOf(entry),
+    demand() {
+      const demand = demandOf(entry);
+      // Its last viewer may just have left. Then a recording takes this tuner before those that are surely watched.
+      return whoRemains(channel) === 'unclear' ? { ...demand, since: 0 } : demand;
+    },
     giveUp(reason) {
       const { by, since } = demandOf(entry);
       if (by !== 'viewer') {

@@ -76,6 +76,7 @@ interface StartOrder extends StartRequest {
   replacedAt: number | null;
   /** Set when another encoder of the channel is replaced, also one without a picture yet. Its tuner is null if unknown. */
   replaces: { tuner: number | null } | null;
+  handoverRetries: LiveStreamEntry['handoverRetries'];
 }
 
 bypassProxy(['127.0.0.1']); // ffmpeg reads raw sessions and provider channels from this computer
@@ -129,23 +130,26 @@ function joinStream(request: StartRequest): string | null {
 function replaceStream(request: StartRequest, folder: PreparedFolder): LiveStreamEntry {
   const { channel, tuning } = request;
   const running = currentStream(channel);
-  const order: StartOrder = { ...request, stereoWhy: null, replacedAt: null, replaces: null };
+  const order: StartOrder = { ...request, ...replacing(running), stereoWhy: null, handoverRetries: null };
   if (running) {
     const decision = decide(running, request);
     console.log(`[streamer:${channel}] ${decision.why}`);
     if (decision.kind === 'respawn') order.quality = decision.quality;
     if (running.surround && !tuning.surround) order.stereoWhy = 'browser_joined';
-    if (running.hasSegments) order.replacedAt = Date.now();
-    order.replaces = { tuner: running.tunerUse?.tuner ?? null };
     // A start that waits for its retry is replaced, but its segments remain.
     if (activeStreams.has(channel)) stopStream(channel);
   }
   const started = begin(order, folder);
-  if (running) {
-    started.breakWatchUntil = running.breakWatchUntil;
-    trackDoubt(() => !isTakingOver(channel));
-  }
+  if (running) started.breakWatchUntil = running.breakWatchUntil;
   return started;
+}
+
+/** Returns what a new encoder must know about the one that it replaces. */
+function replacing(old: LiveStreamEntry | undefined): Pick<StartOrder, 'replacedAt' | 'replaces'> {
+  return {
+    replacedAt: old?.hasSegments ? Date.now() : null,
+    replaces: old ? { tuner: old.tunerUse?.tuner ?? null } : null,
+  };
 }
 
 function decide(running: LiveStreamEntry, request: StartRequest): JoinDecision {
@@ -227,6 +231,7 @@ function begin(order: StartOrder, prepared: PreparedFolder): LiveStreamEntry {
     prewarm,
     prewarmSince: prewarm ? now : null,
     breakWatchUntil: null,
+    handoverRetries: order.handoverRetries,
     startupWatchdog: null,
     lastProgressAt: null,
     lastProgressValue: -1,
@@ -240,9 +245,12 @@ function begin(order: StartOrder, prepared: PreparedFolder): LiveStreamEntry {
         const nextFolder = await prepareFolder(channel, entry.rungCount);
         if (!isWanted()) return;
         if (activeStreams.get(channel) === entry) stopStream(channel);
-        const { prewarm, stereoWhy, warmSince, warmHoldMs, breakWatchUntil } = entry;
+        const { prewarm, stereoWhy, handoverRetries, warmSince, warmHoldMs, breakWatchUntil } = entry;
         const nextTuning = { ...tuning, deviceBusy: null, prewarm, ...change };
-        const next = begin({ ...order, stereoWhy, tuning: nextTuning }, nextFolder);
+        // An encoder that has received the channel leaves its tuner to the next one. One that was refused never had it.
+        const replaced = entry.lastProgressAt === null ? {} : replacing(entry);
+        const nextOrder = { ...order, ...replaced, stereoWhy, handoverRetries, tuning: nextTuning };
+        const next = begin(nextOrder, nextFolder);
         Object.assign(next, { warmSince, warmHoldMs, breakWatchUntil });
       }),
   };
@@ -258,6 +266,7 @@ function begin(order: StartOrder, prepared: PreparedFolder): LiveStreamEntry {
   });
   activeStreams.set(channel, entry);
   cancelRetry(channel);
+  trackDoubt(() => !isTakingOver(channel));
   ensureCleanupTimer();
   const place = entry.tunerUse ? ` on ${describeTune(tuner)}` : '';
   console.log(
@@ -273,18 +282,19 @@ interface StreamInput {
 }
 
 /** Chooses the encoder's input: a web address, the channel's raw session, or a tuner of its own. */
-function chooseInput({ channel, deviceIp, source, tuning, replaces }: StartOrder): StreamInput {
+function chooseInput(order: StartOrder): StreamInput {
+  const { channel, deviceIp, source, tuning, replaces, handoverRetries } = order;
   if (!source.consumesTuner) return { streamUrl: source.url ?? '', viaRaw: false, tuner: null };
   if (hasRawSession(channel)) {
     console.log(`[streamer:${channel}] reading the channel's raw session — no second tuner`);
     return { streamUrl: rawFeedUrl(channel), viaRaw: true, tuner: null };
   }
   const { deviceBusy = null, forceAuto = false } = tuning;
-  const isReplacement = replaces !== null;
+  const mustStart = replaces !== null && handoverRetries === null; // a retry can be postponed
   const ownTuner = replaces?.tuner ?? null;
   const { tuner, reason } = admitTuner({
     ...{ channel, deviceIp, deviceBusy },
-    ...{ forceAuto, isReplacement, ownTuner },
+    ...{ forceAuto, mustStart, ownTuner },
   });
   console.log(`[streamer:${channel}] ${describeTune(tuner)} — ${reason}`);
   return { streamUrl: tunerStreamUrl(deviceIp, channel, tuner), viaRaw: false, tuner };

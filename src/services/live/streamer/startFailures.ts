@@ -31,12 +31,6 @@ const COOLDOWN_MS = 60_000;
 const recentStartFailures = new Map<string, StartFailure>();
 const pendingRetries = new Map<string, PendingRetry>();
 
-/**
- * How often each channel's start was retried because its tuner was not free yet. A device frees a tuner
- * shortly after the last connection has closed, so a refusal during that time says nothing about the channel.
- */
-export const handoverRetries = new Map<string, number>();
-
 export function recordStartFailure(channel: string, reason: string, countTowardCooldown = true): void {
   const previous = recentStartFailures.get(channel);
   const now = Date.now();
@@ -47,7 +41,6 @@ export function recordStartFailure(channel: string, reason: string, countTowardC
     cooldownUntil = count >= FAILURE_THRESHOLD ? now + COOLDOWN_MS : 0;
   }
   recentStartFailures.set(channel, { at: now, reason, count, cooldownUntil });
-  handoverRetries.delete(channel);
   if (countTowardCooldown && cooldownUntil !== 0) {
     console.error(
       `[streamer:${channel}] ${count} consecutive start failures — refusing new attempts for ${COOLDOWN_MS / 1000}s`,

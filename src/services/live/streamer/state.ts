@@ -44,6 +44,11 @@ export interface LiveStreamEntry {
   /** Until this time the channel stays tuned for break detection, even if nobody watches. */
   breakWatchUntil: number | null;
 
+  /**
+   * How often this start was retried because its tuner was not free yet; null when that could not be the reason. A device
+   * frees a tuner shortly after the last connection has closed, so a refusal during that time says nothing about the channel.
+   */
+  handoverRetries: number | null;
   /** Checks the start until the first segment exists; null afterwards. */
   startupWatchdog: NodeJS.Timeout | null;
   lastProgressAt: number | null;
@@ -58,7 +63,7 @@ export interface LiveStreamEntry {
   /** The stream's own tuner; null when it reads a web address or the channel's raw session. */
   tunerUse: TunerUse | null;
   /** Call this when the encoder has ended. */
-  releaseTuner(): void;
+  releaseTuner: ReturnType<TunerUse['hold']>;
   /**
    * Starts the same stream again, on request without naming a tuner. Does nothing when `isWanted` returns false, after the
    * folder has been prepared. Rejects with the same errors as a normal start.

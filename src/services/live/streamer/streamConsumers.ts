@@ -159,7 +159,8 @@ function noteFetch(party: Party, now: number): void {
 function remainingOf(channel: string, party: Party, now: number): Remaining {
   const { viewers, waiting, startedAt, fetchedAt, stoppedAt } = party;
   if (fetchedAt > stoppedAt + LATE_REQUESTS_MS && now - fetchedAt <= WATCHING_MS) return 'somebody';
-  if (viewers === 0) return 'nobody';
+  // While somebody waits, only the next moments show who has left: this one, whose connection then closes, or another one.
+  if (viewers === 0 && waiting === 0) return 'nobody';
   // Whoever is left fetches the next segment soon. While the encoder is being replaced, there is none.
   const stream = currentStream(channel);
   const interruptedAt = stream?.resumedAt === null ? stream.replacedAt : null;

@@ -11,7 +11,7 @@ import {
   STATUS_LAG_MS,
   TUNER_BUSY_STDERR,
 } from '../../tuners/tunerChoice.js';
-import { isTunerChangingHands, tunerUses } from '../../tuners/tunerUse.js';
+import { isTunerChangingHands } from '../../tuners/tunerUse.js';
 import type { VideoGeometry } from '../probeCache.js';
 import { dropProbeEntry, onStartFailed, parseVideoGeometry, recordProbeSuccess } from '../probeCache.js';
 import { freeSuitableTuner, isTunerShortage, shortageReason } from './admission.js';
@@ -24,15 +24,10 @@ import {
   rememberStream,
 } from './liveBuffer.js';
 import { clearStartupWatchdog, stopStream } from './release.js';
-import {
-  cancelRetry,
-  getPendingRetry,
-  handoverRetries,
-  recordStartFailure,
-  scheduleRetry,
-} from './startFailures.js';
+import { cancelRetry, getPendingRetry, recordStartFailure, scheduleRetry } from './startFailures.js';
 import type { LiveStreamEntry } from './state.js';
 import { activeStreams, isWarm, whenEncodersClosed } from './state.js';
+import { whoRemains } from './streamConsumers.js';
 
 export interface LiveStart {
   channel: string;
@@ -64,6 +59,8 @@ const FIRST_PROGRESS_GRACE_MS = 25_000;
 const NO_PROGRESS_TIMEOUT_MS = 10_000;
 const ABSOLUTE_STARTUP_CEILING_MS = 120_000;
 const PROGRESS_CHECK_INTERVAL_MS = 1000;
+/** ffmpeg reports progress at least with each segment, and gives up a silent source after 10 s. */
+const SILENT_SOURCE_MS = 5000;
 const STDERR_TAIL_LINES = 12;
 const STDERR_LOGGED_LINES = 5;
 /** While the signal is weak, an encoder reports many errors per second. They would soon replace the rest of the log. */
@@ -75,11 +72,11 @@ const LOG_CHUNK_CHARS = 320;
  * Returns the function that takes each line of the encoder's error output.
  */
 export function superviseStart(live: LiveStart): (errorLine: string) => void {
-  const { channel, entry } = live;
+  const { entry } = live;
   const { process: child } = entry;
   const start: SupervisedStart = {
     ...live,
-    handover: entry.hasSegments || isTunerChangingHands() || handoverRetries.has(channel),
+    handover: entry.hasSegments || isTunerChangingHands() || entry.handoverRetries !== null,
     highestBefore: null,
     tunerBusy: false,
     geometry: null,
@@ -166,7 +163,7 @@ async function checkStart(start: SupervisedStart): Promise<void> {
     // The viewer has been waiting all this time, so the idle time starts only now.
     entry.lastAccess = now;
     if (isWarm(entry)) entry.warmSince = now;
-    handoverRetries.delete(channel);
+    entry.handoverRetries = null;
     recordProbeSuccess(channel, entry.probe, start.geometry);
     return;
   }
@@ -213,7 +210,7 @@ function onEnd(start: SupervisedStart, code: number | null, signal: NodeJS.Signa
   if (entry.intentionalStop) return;
   rememberStream(channel, entry);
   const how = `FFmpeg exited (code=${code} signal=${signal})`;
-  if (!wasStarting) keepForViewers(start);
+  if (!wasStarting) continueForViewers(start);
   else if (entry.lastProgressAt === null) retryOrFail(start, how);
   else void retryUnlessPublished(start, how);
 }
@@ -224,15 +221,24 @@ async function retryUnlessPublished(start: SupervisedStart, how: string): Promis
   let isPlayed = false;
   const settle = scheduleRetry(channel, entry, () => {
     cancelRetry(channel);
-    if (isPlayed) keepForViewers(start);
+    if (isPlayed) continueForViewers(start);
     else retryOrFail(start, how);
   });
   isPlayed = await isPublished(start);
   settle();
 }
 
-function keepForViewers({ channel, entry }: SupervisedStart): void {
+/**
+ * Keeps the segments of a stream that has broken off, for players that ask for the channel again. If somebody is watching, the
+ * encoder is also restarted at once, because another channel could take the tuner before they ask. If the source had fallen
+ * silent, that would be useless.
+ */
+function continueForViewers(start: SupervisedStart): void {
+  const { channel, entry } = start;
   setTimeout(() => discardStreamFolder(channel, entry.hlsDir), ORPHAN_FOLDER_MS).unref();
+  const wasReceiving = Date.now() - (entry.lastProgressAt ?? 0) < SILENT_SOURCE_MS;
+  if (entry.tunerUse !== null && wasReceiving && whoRemains(channel) === 'somebody')
+    retryLater(start, 'restart for its viewers')();
 }
 
 function onSpawnError(start: SupervisedStart, error: Error): void {
@@ -247,9 +253,9 @@ function onSpawnError(start: SupervisedStart, error: Error): void {
  * Releases the tuner of an encoder that has ended, and removes its stream unless a newer encoder has replaced
  * it.
  */
-function forgetEncoder({ channel, entry }: SupervisedStart): void {
+function forgetEncoder({ channel, entry, tunerBusy }: SupervisedStart): void {
   clearStartupWatchdog(entry);
-  entry.releaseTuner();
+  entry.releaseTuner({ wasRefused: tunerBusy });
   entry.tunerUse?.leave();
   const current = activeStreams.get(channel);
   if (current === entry) activeStreams.delete(channel);
@@ -260,22 +266,21 @@ function forgetEncoder({ channel, entry }: SupervisedStart): void {
 
 function retryOrFail(start: SupervisedStart, how: string): void {
   const { channel, entry, tunerBusy, handover } = start;
-  const attempt = handoverRetries.get(channel) ?? 0;
+  const attempt = entry.handoverRetries ?? 0;
   const tuner = entry.tunerUse?.tuner ?? null;
   const delay = HANDOVER_WAITS_MS[attempt];
   if (tunerBusy && tuner !== null && !(start.isOwnTuner && delay !== undefined)) {
     console.warn(
       `[streamer:${channel}] ${describeTune(tuner)} refused the tune (busy) — retrying on /auto so the device can place it`,
     );
-    if (handover) handoverRetries.set(channel, attempt);
-    else handoverRetries.delete(channel);
+    entry.handoverRetries = handover ? attempt : null;
     const retry = retryLater(start, '/auto retry after a refused tuner', { forceAuto: true });
     setTimeout(retry, 0).unref();
   } else if (tunerBusy && handover && delay !== undefined) {
     console.warn(
       `[streamer:${channel}] tuner still busy right after a reclaim — retrying in ${delay}ms (${attempt + 1}/${HANDOVER_WAITS_MS.length})`,
     );
-    handoverRetries.set(channel, attempt + 1);
+    entry.handoverRetries = attempt + 1;
     setTimeout(retryLater(start, 'retry after reclaim'), delay).unref();
   } else if (isProbeAtFault(start, 'exited')) {
     setTimeout(retryWithLongProbe(start, `${how} before a playlist`), 0).unref();
@@ -302,24 +307,22 @@ async function failRefusedStart(start: SupervisedStart, how: string): Promise<vo
     discardStreamFolder(channel, entry.hlsDir);
   });
   if (await showsFreeTuner(channel, deviceIp)) return fail();
-  let isFreed = false;
   while (getPendingRetry(channel)?.entry === entry) {
-    if (isFreed || freeSuitableTuner(channel, deviceIp) !== null) {
-      handoverRetries.set(channel, 0);
-      return retryLater(start, 'retry after a reclaim', { forceAuto: true })();
+    if (isTunerChangingHands() || freeSuitableTuner(channel, deviceIp) !== null) {
+      entry.handoverRetries = 0;
+      return retryLater(start, 'retry with a tuner that becomes free', { forceAuto: true })();
     }
     const answer = nextAnswer();
     if (answer === null) break;
     await answer;
-    isFreed = isTunerChangingHands();
   }
   isFull = true;
   fail();
 }
 
 /**
- * Returns true when the device's status page shows a free tuner for the channel. The page is late, so another stream for
- * which the device chooses the tuner may have received that one. Then the page is read again a moment later.
+ * Returns true when the device's status page shows a free tuner for the channel. The page is late, so another stream or program
+ * may have just received that one. Only a second look a moment later is sure.
  */
 async function showsFreeTuner(channel: string, ip: string): Promise<boolean> {
   const isShown = async () => {
@@ -327,8 +330,6 @@ async function showsFreeTuner(channel: string, ip: string): Promise<boolean> {
     return planTune({ ip, needsAtsc3: isAtsc3Channel(channel), deviceBusy }).kind === 'tuner';
   };
   if (!(await isShown())) return false;
-  const others = tunerUses('live', 'raw', 'recording', 'multiview');
-  if (!others.some(({ state, tuner }) => state === 'inUse' && tuner === null)) return true;
   await sleep(STATUS_LAG_MS, undefined, { ref: false });
   return isShown();
 }
@@ -347,12 +348,12 @@ function isProbeAtFault(start: SupervisedStart, ended: 'killed' | 'exited'): boo
 
 /** Retries with the long probe. The cache entry is deleted, so this cannot happen twice in a row. */
 function retryWithLongProbe(start: SupervisedStart, why: string): () => void {
-  const { channel } = start;
+  const { channel, entry } = start;
   dropProbeEntry(channel);
   console.warn(
     `[streamer:${channel}] short-probe start failed (${why}) — cached probe dropped, retrying once with the long probe`,
   );
-  handoverRetries.set(channel, 0);
+  entry.handoverRetries = 0;
   return retryLater(start, 'long-probe retry');
 }
 
