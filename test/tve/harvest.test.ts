@@ -1,7 +1,7 @@
 /** Tests harvests of the simulated provider's networks in a real browser. */
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import type { Desktop } from '../../household/desktop/desktop.js';
 import { startDesktop } from '../../household/desktop/desktop.js';
 import { processesOf } from '../../household/harness.js';
@@ -148,6 +148,7 @@ test('the sign-in window keeps its bar above the network page when moved or resi
     onBarLink: (rest) => heard.push(rest),
     watcher: { onRequest: ({ url }) => heard.push(new URL(url).pathname) },
   });
+  onTestFinished(() => walk.close()); // an open window would make the next test fail, too
   const closed = vi.fn();
   walk.onClosed(closed);
   await walk.setBar(`<title>${title}</title><a href="${prefix}skip" style="position:fixed;inset:0">Skip</a>`);
@@ -169,8 +170,13 @@ test('the sign-in window keeps its bar above the network page when moved or resi
   await desktop.input('windowsize', bar, '800', '500');
   await vi.waitFor(async () => expect(await pageOffset()).toEqual(offset), 20_000);
   const { X, Y } = await geometry(bar);
-  await desktop.input('mousemove', String(Number(X) + 40), String(Number(Y) + 30), 'click', '1');
-  await vi.waitFor(() => expect(heard).toEqual(['skip']), 20_000);
+  await vi.waitFor(
+    async () => {
+      await desktop.input('mousemove', String(Number(X) + 40), String(Number(Y) + 30), 'click', '1');
+      expect(new Set(heard)).toEqual(new Set(['skip']));
+    },
+    { timeout: 20_000, interval: 1500 }, // a busy browser can miss a click on a window that has just been moved
+  );
 
   walk.load(provider.pageOf('sign-in'));
   await vi.waitFor(

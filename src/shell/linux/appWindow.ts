@@ -14,7 +14,7 @@ import { Page } from './page.js';
 import { PAGE_ORIGIN, readPageFile } from './pageFiles.js';
 import { findWindow, fixSize, makePopover, setMinSize } from './windowManager.js';
 
-const APPEAR_LIMIT_MS = 15_000;
+const APPEAR_LIMIT_MS = 60_000; // the browser program starts again for it, which can take half a minute on a busy computer
 const LOAD_LIMIT_MS = 10_000;
 /** A slower web page loads in the visible window, because other windows wait until this one is there. */
 const WEB_PAGE_LIMIT_MS = 3000;
@@ -233,7 +233,9 @@ export async function openEmptyWindow(
     });
   });
   browser.openAppWindow(address);
-  return within(APPEAR_LIMIT_MS, appeared, 'the window did not open').finally(stopListening);
+  const ended = browser.ended.then(() => Promise.reject(new Error('the browser ended')));
+  const opened = Promise.race([appeared, ended]);
+  return within(APPEAR_LIMIT_MS, opened, 'the window did not open').finally(stopListening);
 }
 
 /** Returns the part of the screen that no taskbar covers. */
