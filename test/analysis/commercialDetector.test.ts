@@ -1,6 +1,6 @@
 /** The commercial breaks of finished recordings, from the file to the backend. */
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -87,6 +87,7 @@ test('finishes an analysis that takes an hour on a slow computer', async () => {
     vi.advanceTimersByTime(15 * 60_000);
   }
   await input.close();
+  rmSync(pipe); // otherwise the next analysis would wait for it, even after the test
   vi.useRealTimers();
   await until(() => markersOf('slow'), ANALYSIS_LIMIT_MS);
   expect(markersOf('slow')).toHaveLength(1);
