@@ -23,7 +23,7 @@ export type Loss = 'cutShort' | 'noTuner' | 'failed' | 'missed';
 export interface Programme {
   /** The backend's schedule as it was last listed. */
   schedule: Schedule;
-  /** When this agent first heard of the programme, in epoch ms. */
+  /** When this agent first heard of the programme, or when the user asked for it again after a stop; in epoch ms. */
   knownSinceMs: number;
   /**
    * `instant`: the user started the recording at once, and the backend may never list it. `unlisted`: it has left the

@@ -120,6 +120,10 @@ export function noteRecorder(programme: Programme, isThisAgent: boolean): void {
  */
 export function noteInstant(schedule: Schedule): void {
   const programme = programmeOf(schedule);
+  if (!isWanted(programme)) {
+    programme.knownSinceMs = Date.now(); // what was missed while nobody wanted it is no loss
+    programme.toldLoss = null;
+  }
   if (programme.wish !== 'listed') {
     programme.wish = 'instant';
     programme.schedule = schedule;

@@ -288,11 +288,10 @@ function tellMissed(programme: Programme): void {
 /** Called when a crash, a quit or a missing drive has cost a part of a programme, and nobody has been told yet. */
 function tellCutShort(programme: Programme): void {
   const { savedSec: capturedSec, expectedSec } = savedOf(programme);
-  const { title } = programme.schedule;
+  const { id, title } = programme.schedule;
   programme.toldLoss = 'cutShort';
-  const recordingId = programme.attempts.at(-1)?.recordingId ?? '';
   notifyRecordingCutShort({
-    recordingId,
+    recordingId: id, // the household may have heard of the last recording already
     title,
     capturedSec,
     expectedSec,

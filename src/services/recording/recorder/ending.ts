@@ -81,7 +81,9 @@ function findActive(recordingId: string): ActiveRecording | undefined {
  */
 export async function endCapture(recording: ActiveRecording, end: CaptureEnd): Promise<void> {
   if (!detach(recording, isCutOff(end, factsOf(recording)) ? 'cutOff' : 'finished')) return;
-  const { attempt, filePath } = recording;
+  const { programme, attempt, filePath } = recording;
+  // Only when ffmpeg ends by itself, the channel may be the reason why a viewer was interrupted in vain.
+  if (end.by !== 'exit' || end.signal !== null) programme.interruptedAtMs = null;
   try {
     if (end.by === 'stop' || end.by === 'diskFull') await stopFfmpeg(recording, end);
     const facts = factsOf(recording);

@@ -63,7 +63,6 @@ async function followCapture(
     }
     await endCapture(recording, endOf(exit));
   } catch (error) {
-    recording.programme.interruptedAtMs = null; // that was in vain because of the drive, not because of the channel
     await endCapture(recording, { by: 'spawnError', message: errorText(error) });
   }
 }

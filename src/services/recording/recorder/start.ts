@@ -137,6 +137,7 @@ async function claimTuner({ programme, isPoll }: Start): Promise<TunerUse | null
 /** Called when there is no drive or no space. The next poll tries again. */
 async function prevent({ programme, deadlineAt }: Start, { code, reason }: DiskProblem): Promise<void> {
   const { title } = programme.schedule;
+  programme.interruptedAtMs = null; // that was in vain because of the drive, not because of the channel
   if (isPartlyRecorded(programme)) {
     // The household has heard of the problem when it ended the first part.
     console.warn(`[recorder] ${reason} — the rest of "${title}" waits for the drive`);
