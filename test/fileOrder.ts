@@ -1,11 +1,11 @@
-/** Starts the test files that take longest first. Otherwise one of them could run on alone when all others have finished. */
+/** Starts the test files that take longest first. Otherwise, one of them could still run when all others have finished. */
 import { readFileSync } from 'node:fs';
 import type { TestSpecification } from 'vitest/node';
 import { BaseSequencer } from 'vitest/node';
 
-/** What tests that take long start: the whole agent, a desktop, a program of their own, tuners or random evenings. */
-const TAKES_LONG = /startAgent|startDesktop|Program\.ts|evenings|tuners:/;
-/** A file with a single such test takes about as long as a file with this many more characters. */
+/** What tests that take long start: the whole agent, a desktop, a program of their own, tuners, random evenings or films. */
+const TAKES_LONG = /startAgent|startDesktop|Program\.ts|evenings|tuners:|makeFilm/;
+/** Added to the length of such a file, in characters, because a single one of these tests can take a minute. */
 const EXTRA_LENGTH = 10_000;
 
 export class LongestFirst extends BaseSequencer {

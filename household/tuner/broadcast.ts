@@ -32,8 +32,8 @@ export class Broadcast {
     const end = this.#position(to);
     for (; start.loop < end.loop; start = { loop: start.loop + 1, offset: 0 })
       parts.push(this.#copy(start.loop, start.offset, this.#data.length));
-    parts.push(this.#copy(end.loop, start.offset, end.offset));
-    return Buffer.concat(parts);
+    const last = this.#copy(end.loop, start.offset, end.offset);
+    return parts.length === 0 ? last : Buffer.concat([...parts, last]); // usually there is only the last part
   }
 
   #position(seconds: number): { loop: number; offset: number } {

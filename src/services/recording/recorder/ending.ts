@@ -6,7 +6,7 @@ import { stopProcess } from '../../media/platform.js';
 import { ensureFlatSymlink, releaseCapturePath, removeFlatSymlink, sizeOnDisk } from '../captureFile.js';
 import { missingAtStartSec } from '../nextStep.js';
 import { allAttempts, findAttempt, isUnanswered, saveProgrammes, stopTracking } from '../programmes.js';
-import { reportFailure } from './backendEvents.js';
+import { repeatUnansweredStarts, reportFailure } from './backendEvents.js';
 import { completeWithRetry, completionReport } from './pendingCompletions.js';
 import type { ActiveRecording } from './state.js';
 import { detach, emit, findByProgramme, getActiveRecordings, on, starting } from './state.js';
@@ -45,7 +45,7 @@ export async function stopRecording(recordingId: string): Promise<void> {
   const programme = findAttempt(recordingId)?.programme;
   if (programme === undefined) {
     if (starting.size > 0 || allAttempts().some(isUnanswered)) stopsAhead.add(recordingId);
-    return;
+    return repeatUnansweredStarts();
   }
   programme.wish = 'stopped'; // a recording that is being started ends itself
   saveProgrammes();
