@@ -22,6 +22,8 @@ const CRASH_RECOVERY_MS = 10 * SEC;
 const VANISHED_MS = 35 * SEC;
 const AFTER_RECORDING_MS = 10 * SEC;
 const AFTER_NEIGHBOUR_MS = 2 * SEC;
+/** How long after it was sent a player may load the last picture. */
+const BEHIND_MS = 2 * SEC;
 /** 30 s for a quick return, after at most 25 s for a start. */
 const UNUSED_MS = 60 * SEC;
 const PREWARM_MS = 100 * SEC;
@@ -109,7 +111,8 @@ export class Judge {
     const { now } = this.#home.clock;
     // Only a recording may take the picture from somebody who has one, and another program that comes in the moment in which
     // the tuner is free, because the channel's encoder is being replaced.
-    const mayLose = this.#recordings > 0 || this.#neighbours().some(({ fromMs }) => fromMs > viewer.brightMs);
+    const mayLose =
+      this.#recordings > 0 || this.#neighbours().some(({ fromMs }) => fromMs > viewer.brightMs - BEHIND_MS);
     if (viewer.blockedMs === now && (!viewer.hasPicture || mayLose))
       viewer.excusedMs = Math.max(now, viewer.excusedMs);
     const patienceMs = channel === NEW_CHANNEL ? NEW_PATIENCE_MS : PATIENCE_MS;

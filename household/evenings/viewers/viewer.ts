@@ -38,6 +38,8 @@ export class Viewer {
   #isPlaying = false;
   #needsLess = false;
   #position = -1;
+  /** The last segment that may be from a stream that has ended, when the player began. */
+  #lastOld = -1;
   #askAtMs = Number.POSITIVE_INFINITY;
   #reportAtMs = 0;
 
@@ -138,14 +140,17 @@ export class Viewer {
     const newest = numbers.at(-1) ?? this.#position;
     if (newest < this.#position) this.onTold(0, 'the segments are numbered anew');
     // Away from home, players begin 6 s before the newest picture.
-    if (this.#position === -1) this.#position = newest - (isAtHome || text.includes('EXTINF:2') ? 3 : 6);
+    if (this.#position === -1) {
+      this.#position = newest - (isAtHome || text.includes('EXTINF:2') ? 3 : 6);
+      this.#lastOld = newest + 1; // an encoder that is told to end finishes one more
+    }
     const next = numbers.filter((one) => one > this.#position);
     for (const number of next.slice(0, isAtHome ? LOADED_AT_HOME : LOADED_AWAY)) {
       this.#position = number;
       agent.noteStreamConsumer(channel, key, { segment: `stream${number}.ts` });
       agent.touchStream(channel);
       this.brightMs = this.#home.clock.now;
-      this.hasPicture = true;
+      this.hasPicture ||= number > this.#lastOld;
     }
     return true;
   }

@@ -306,7 +306,7 @@ async function failRefusedStart(start: SupervisedStart, how: string): Promise<vo
     recordStartFailure(channel, shortageReason(channel), false);
     discardStreamFolder(channel, entry.hlsDir);
   });
-  if (await showsFreeTuner(channel, deviceIp)) return fail();
+  if ((await showsFreeTuner(channel, deviceIp)) && !isTunerChangingHands()) return fail();
   while (getPendingRetry(channel)?.entry === entry) {
     if (isTunerChangingHands() || freeSuitableTuner(channel, deviceIp) !== null) {
       entry.handoverRetries = 0;
