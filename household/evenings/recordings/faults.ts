@@ -55,7 +55,7 @@ export function findFaults(home: Home): Fault[] {
     if (isClockWrong(home, programme) || result.rows.some(({ by }) => by === 'another')) continue;
     checkMinutes(home, result, complain);
     checkUnwanted(home, result, complain);
-    checkTruth(result, complain);
+    checkTruth(home, result, complain);
     checkAlerts(home, result, complain);
   }
   checkInterruptions(home, (what, detail) => faults.push({ what, detail }));
@@ -194,7 +194,7 @@ function checkRows(home: Home, { programme, files, rows }: Result, complain: Com
 }
 
 /** The rows say what is in the files. */
-function checkTruth(result: Result, complain: Complain): void {
+function checkTruth(home: Home, result: Result, complain: Complain): void {
   const { programme, startMs, files, rows, unnoticedMs, isEndDisturbed } = result;
   const { endMs, paddingMs, heardMs, sentMs } = programme;
   for (const { id, status, startedMs, report } of rows) {
@@ -205,7 +205,12 @@ function checkTruth(result: Result, complain: Complain): void {
     if (file === undefined) continue;
     const seconds = (file.toMs - file.fromMs) / SEC;
     // After a crash, the agent doesn't know the length.
-    if (report.duration_sec && Math.abs(Number(report.duration_sec) - seconds) > 20 + unnoticedMs / SEC)
+    // After a crash during a quit, ffmpeg goes on until the next start, when the recording has already been reported.
+    const isLeftByQuit = home.obstacles.some(
+      ({ what, fromMs }) => what === 'quit' && fromMs > file.fromMs && fromMs < file.toMs,
+    );
+    const isWrong = Math.abs(Number(report.duration_sec) - seconds) > 20 + unnoticedMs / SEC;
+    if (report.duration_sec && isWrong && !isLeftByQuit)
       complain('wrong length', `${id}: ${report.duration_sec} s instead of ${seconds} s`);
     const isWhole = file.fromMs < startMs + MIN && file.toMs > endMs - MIN;
     // The guide may have moved the end when the recording was already over.

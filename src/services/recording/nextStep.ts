@@ -194,7 +194,9 @@ export function isAnotherProgramme(known: Programme, listed: Schedule, nowMs: nu
   const { startMs, effStartMs, effEndMs } = effectiveWindow(listed);
   const last = known.attempts.findLast(({ file }) => file !== null);
   if (last?.end === null) return effStartMs > nowMs && effEndMs > last.hardCapAt;
-  const isOver = last !== undefined || known.wish === 'stopped' || known.toldLoss === 'missed';
+  // A recording that broke off before the programme began has nothing of it.
+  const isBegun = last !== undefined && (last.endedAtMs ?? nowMs) > before.startMs;
+  const isOver = isBegun || known.wish === 'stopped' || known.toldLoss === 'missed';
   return isOver && startMs >= (last?.endMs ?? before.endMs);
 }
 
