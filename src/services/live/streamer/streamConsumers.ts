@@ -139,14 +139,14 @@ export function whoRemains(channel: string, key?: string, now = Date.now()): Rem
   return found.find((one) => one === 'somebody') ?? found.find((one) => one === 'unclear') ?? 'nobody';
 }
 
-/** Call this when nobody remains. Players that were counted too often are forgotten, but not a paused one, which still polls. */
+/** Call this when nobody remains. Players that were counted too often are forgotten, but not paused ones, which still poll. */
 export function forgetParty(channel: string, key: string): void {
   const party = parties.get(channel)?.get(partyOf(key));
   if (!party) return;
   const isPolled = [...(consumers.get(channel) ?? [])].some(
     ([other, at]) => partyOf(other) === partyOf(key) && at > party.stoppedAt + LATE_REQUESTS_MS,
   );
-  party.viewers = isPolled ? 1 : 0;
+  party.viewers = isPolled ? Math.max(1, party.viewers) : 0;
 }
 
 /** Returns true while somebody waits for the channel's first playlist. */
