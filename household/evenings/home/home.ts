@@ -169,6 +169,7 @@ export class Home {
     if (agent === null || this.#isAsleep) return;
     this.beginObstacle('agent off');
     const waitForExit = () => {
+      if (this.agent !== agent) return; // it has crashed while quitting
       if (agent.desktop.exitCode === null) this.clock.after(100, waitForExit);
       else this.#endAgent('SIGKILL');
     };

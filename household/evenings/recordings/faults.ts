@@ -76,8 +76,19 @@ function resultOf(home: Home, programme: Programme): Result {
     (alert) => alert.title.includes(title) && alert.atMs >= askedMs,
   );
   // A stream from the web can stand still for two minutes. For a silent drive, ffmpeg first keeps its output in memory.
-  const wasSilent = obstacles.some(({ what, toMs }) => what === 'silentDrive' && toMs > startMs - paddingMs);
-  const unnoticedMs = (WEB_CHANNELS.includes(programme.channel) ? 2 * MIN : 0) + (wasSilent ? MIN : 0);
+  const silences = obstacles.filter(
+    ({ what, toMs }) => what === 'silentDrive' && toMs > programme.firstStartMs - paddingMs,
+  );
+  // When a silent drive is pulled out as well, the agent no longer sees that nothing is written.
+  const wasPulled = silences.some((silence) =>
+    obstacles.some(
+      ({ what, fromMs }) => what === 'pullDrive' && fromMs > silence.fromMs && fromMs < silence.toMs,
+    ),
+  );
+  const unnoticedMs =
+    (WEB_CHANNELS.includes(programme.channel) ? 2 * MIN : 0) +
+    (silences.length > 0 ? MIN : 0) +
+    (wasPulled ? 5 * MIN : 0);
   return {
     programme,
     startMs,

@@ -11,7 +11,7 @@ import { completeWithRetry, completionReport } from './pendingCompletions.js';
 import type { ActiveRecording } from './state.js';
 import { detach, emit, findByProgramme, getActiveRecordings, on, starting } from './state.js';
 import type { CaptureEnd, CaptureFacts, Lost, Saved, Verdict } from './verdict.js';
-import { isCutOff, isShort, judgeCapture } from './verdict.js';
+import { hasReceivedNothing, isCutOff, isShort, judgeCapture } from './verdict.js';
 import { endWaiting } from './waiting.js';
 
 /** A finished recording that is added to the library. */
@@ -82,14 +82,14 @@ function findActive(recordingId: string): ActiveRecording | undefined {
 export async function endCapture(recording: ActiveRecording, end: CaptureEnd): Promise<void> {
   if (!detach(recording, isCutOff(end, factsOf(recording)) ? 'cutOff' : 'finished')) return;
   const { programme, attempt, filePath } = recording;
-  // Only when ffmpeg ends by itself, the channel may be the reason why a viewer was interrupted in vain.
-  if (end.by !== 'exit' || end.signal !== null) programme.interruptedAtMs = null;
   try {
     if (end.by === 'stop' || end.by === 'diskFull') await stopFfmpeg(recording, end);
     const facts = factsOf(recording);
     if (end.by !== 'spawnError')
       facts.bytes = await sizeOnDisk(filePath, (reason) => announceAbsentDrive(recording, facts, reason));
     const verdict = judgeCapture(end, facts);
+    // Otherwise, a viewer may have been interrupted in vain because of the drive or a crash, and the next attempt may do it too.
+    if (!hasReceivedNothing(end, verdict)) programme.interruptedAtMs = null;
     if (verdict.result === 'failed') await discard(recording, facts, verdict);
     else await keep(recording, facts, verdict);
   } catch (error) {

@@ -72,6 +72,12 @@ export function isCutOff(
   return end.by !== 'stop' && isShort(capturedSec, requestedSec);
 }
 
+/** Returns true when the capture has failed because the channel sent nothing. */
+export function hasReceivedNothing(end: CaptureEnd, { code }: Verdict): boolean {
+  const hasCrashed = end.by === 'exit' && end.signal !== null;
+  return code === 'NO_SIGNAL' || (code === 'FFMPEG_FAILED' && !hasCrashed);
+}
+
 export function judgeCapture(end: CaptureEnd, facts: CaptureFacts): Verdict {
   const { bytes, missingSec, programmeSec } = facts;
   if (bytes === null || bytes < config.minRecordingSizeBytes) return judgeLoss(end, facts);
