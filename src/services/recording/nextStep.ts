@@ -207,11 +207,11 @@ export function waitingAttempt({ attempts }: Programme): Attempt | undefined {
 }
 
 /**
- * Returns true when the backend is asked before a tuner is taken: the user may have cancelled the rest of a programme. Only
- * the backend knows, and no viewer should give way to it.
+ * Returns true when the backend is asked before a tuner is taken, because no viewer should give way to a recording that it
+ * refuses: the user may have cancelled the rest of a programme, or may still be signed out.
  */
 export function asksFirst(programme: Programme): boolean {
-  return isPartlyRecorded(programme) && !programme.waiting?.isTold;
+  return (isPartlyRecorded(programme) && !programme.waiting?.isTold) || programme.problem === 'SIGNED_OUT';
 }
 
 /** Returns true when the rest of a programme is recorded seconds after a failure, and not only at the next poll. */

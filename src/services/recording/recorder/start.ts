@@ -67,6 +67,7 @@ export async function startRecording(
   }
   if (isQuitting()) return;
   const programme = programmeOf(schedule);
+  const isAskedFirst = asksFirst(programme);
   programme.problem = null;
   starting.add(programme);
   const start = { programme, streamUrl, deadlineAt: Date.now() + durationMs, isPoll };
@@ -81,7 +82,7 @@ export async function startRecording(
     // Checked before the tuner is claimed, because no viewer should give way to a recording that cannot be saved.
     const problem = await findDiskProblem();
     if (problem !== null) return await prevent(start, problem);
-    if (asksFirst(programme)) {
+    if (isAskedFirst) {
       attempt = await reportStart(programme);
       if (attempt === null) return;
     }
