@@ -162,9 +162,12 @@ function recoveryMs({ interruptions }: Home, what: string): number {
 /** Nothing is recorded once the agent can know that nobody wants it. */
 function checkUnwanted({ obstacles }: Home, { programme, files }: Result, complain: Complain): void {
   const { unwantedMs, refusedMs, isCancelled } = programme;
-  // The second refusal may have to wait until the backend answers again.
+  // The second refusal may have to wait until the backend answers again, and the stop until the agent runs again.
   const outageMs = obstacles
-    .filter(({ what, toMs }) => what === 'backend' && refusedMs !== null && toMs > refusedMs)
+    .filter(
+      ({ what, toMs }) =>
+        (what === 'backend' || what === 'agent off') && refusedMs !== null && toMs > refusedMs,
+    )
     .reduce((sum, { fromMs, toMs }) => sum + toMs - Math.max(fromMs, refusedMs ?? 0), 0);
   for (const { fromMs, toMs } of files) {
     // The list also leaves out what is saved in part. So it says nothing about a recording that is running.
@@ -248,7 +251,9 @@ function checkAlerts(home: Home, result: Result, complain: Complain): void {
   for (const kind of new Set(alerts)) {
     const count = alerts.filter((one) => one === kind).length;
     if (count > Math.max(1, files.length)) complain('told twice', kind);
-    if (missingMs < MIN && !(kind === 'cut short' && isCut) && !isMoveUnheard) complain('false alarm', kind);
+    // `missingMs` leaves out the first seconds after the user has asked for it.
+    if (missingMs < MIN - 10 * SEC && !(kind === 'cut short' && isCut) && !isMoveUnheard)
+      complain('false alarm', kind);
     else if (kind === 'missed' && savedMs > MIN)
       complain('false alarm', `missed, but ${savedMs / SEC} s are there`);
   }
