@@ -1,6 +1,5 @@
 /** Starts the test files that take longest first. Otherwise, one of them could still run when all others have finished. */
 import { readFileSync } from 'node:fs';
-import type { TestSpecification } from 'vitest/node';
 import { BaseSequencer } from 'vitest/node';
 
 /** What tests that take long start: the whole agent, a desktop, a program of their own, tuners, random evenings or films. */
@@ -8,8 +7,10 @@ const TAKES_LONG = /startAgent|startDesktop|Program\.ts|evenings|tuners:|makeFil
 /** Added to the length of such a file, in characters, because a single one of these tests can take a minute. */
 const EXTRA_LENGTH = 10_000;
 
+type TestFiles = Parameters<BaseSequencer['sort']>[0];
+
 export class LongestFirst extends BaseSequencer {
-  override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
+  override async sort(files: TestFiles): Promise<TestFiles> {
     const estimated = files.map((file) => ({ file, length: estimate(file.moduleId) }));
     return estimated.sort((a, b) => b.length - a.length).map(({ file }) => file);
   }
