@@ -243,7 +243,11 @@ function checkTruth(home: Home, result: Result, complain: Complain): void {
 function checkAlerts(home: Home, result: Result, complain: Complain): void {
   const { programme, startMs, files, alerts, missingMs, isEndDisturbed } = result;
   const { endMs, paddingMs, heardMs, sentMs, isCancelled, unwantedMs } = programme;
-  const savedMs = files.reduce((sum, { fromMs, toMs }) => sum + toMs - fromMs, 0);
+  // Without what was recorded at its old time, when the agent had not heard that it was moved.
+  const savedMs = files.reduce(
+    (sum, { fromMs, toMs }) => sum + Math.max(0, Math.min(toMs, endMs) - Math.max(fromMs, startMs)),
+    0,
+  );
   const isCut = files.length > 1 || (files[0]?.toMs ?? 0) < endMs + paddingMs || isEndDisturbed;
   // During an outage, the agent cannot know that the programme now comes later.
   const isMoveUnheard =

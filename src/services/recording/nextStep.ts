@@ -196,8 +196,9 @@ export function isAnotherProgramme(known: Programme, listed: Schedule, nowMs: nu
   if (last?.end === null) return effStartMs > nowMs && effEndMs > last.hardCapAt;
   // A recording that broke off before the programme began has nothing of it.
   const isBegun = last !== undefined && (last.endedAtMs ?? nowMs) > before.startMs;
-  const isOver = isBegun || known.wish === 'stopped' || known.toldLoss === 'missed';
-  return isOver && startMs >= (last?.endMs ?? before.endMs);
+  const isStopped = known.wish === 'stopped' && nowMs > before.startMs; // a programme stopped before that stays stopped
+  const isOver = isBegun || isStopped || known.toldLoss === 'missed';
+  return isOver && startMs >= ((isBegun && last.endMs) || before.endMs);
 }
 
 /** Returns the attempt that has no file yet. The next attempt continues it, so that the backend has one row for both. */
