@@ -4,7 +4,7 @@ import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer } from 'node:net';
 import { promisify } from 'node:util';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { HomeNetwork } from '../../household/router/homeNetwork.js';
 import {
   HOME_IP,
@@ -64,6 +64,7 @@ beforeAll(async () => {
   home = await startHomeNetwork();
   await once(listener.listen(PORT, '::'), 'listening');
 });
+beforeEach(() => home.restartRouter()); // a repeated test would otherwise ask a daemon that no longer answers
 afterAll(async () => {
   listener.close();
   await home.close();
