@@ -57,7 +57,7 @@ export class Ffmpeg extends EventEmitter {
     this.end(1);
   }
 
-  /** Does nothing if ffmpeg has ended or is frozen by then. */
+  /** Calls `act` after this time, unless ffmpeg has ended or stands still by then. */
   protected after(ms: number, act: () => void): void {
     this.home.clock.after(ms, () => {
       if (!this.isOver && !this.isFrozen) act();

@@ -243,7 +243,7 @@ function checkTruth(home: Home, result: Result, complain: Complain): void {
 function checkAlerts(home: Home, result: Result, complain: Complain): void {
   const { programme, startMs, files, alerts, missingMs, isEndDisturbed } = result;
   const { endMs, paddingMs, heardMs, sentMs, isCancelled, unwantedMs } = programme;
-  // Without what was recorded at its old time, when the agent had not heard that it was moved.
+  // Leaves out what was recorded at the programme's old time because the agent had not heard of the new one.
   const savedMs = files.reduce(
     (sum, { fromMs, toMs }) => sum + Math.max(0, Math.min(toMs, endMs) - Math.max(fromMs, startMs)),
     0,

@@ -22,7 +22,7 @@ const CRASH_RECOVERY_MS = 10 * SEC;
 const VANISHED_MS = 35 * SEC;
 const AFTER_RECORDING_MS = 10 * SEC;
 const AFTER_NEIGHBOUR_MS = 2 * SEC;
-/** How long after it was sent a player may load the last picture. */
+/** A player may load the newest picture this long after it was broadcast. */
 const BEHIND_MS = 2 * SEC;
 /** 30 s for a quick return, after at most 25 s for a start. */
 const UNUSED_MS = 60 * SEC;

@@ -196,7 +196,8 @@ export function isAnotherProgramme(known: Programme, listed: Schedule, nowMs: nu
   if (last?.end === null) return effStartMs > nowMs && effEndMs > last.hardCapAt;
   // A recording that broke off before the programme began has nothing of it.
   const isBegun = last !== undefined && (last.endedAtMs ?? nowMs) > before.startMs;
-  const isStopped = known.wish === 'stopped' && nowMs > before.startMs; // a programme stopped before that stays stopped
+  // A programme that was stopped before it began stays stopped at its new time.
+  const isStopped = known.wish === 'stopped' && nowMs > before.startMs;
   const isOver = isBegun || isStopped || known.toldLoss === 'missed';
   return isOver && startMs >= ((isBegun && last.endMs) || before.endMs);
 }

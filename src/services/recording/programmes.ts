@@ -108,7 +108,7 @@ export function noteList(schedules: Schedule[]): void {
   forget((programme) => !isOfUse(programme));
 }
 
-/** Notes whether this agent may record the programme, or another one does. Its last minute is too late for another one. */
+/** Notes whether this agent records the programme, or another one. In the last minute, it is too late for the other one to begin. */
 export function noteRecorder(programme: Programme, isThisAgent: boolean): void {
   if (Date.now() < effectiveWindow(programme.schedule).endMs - LAST_MINUTE_MS)
     programme.isLeftToAnother = !isThisAgent;

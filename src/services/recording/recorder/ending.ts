@@ -88,7 +88,7 @@ export async function endCapture(recording: ActiveRecording, end: CaptureEnd): P
     if (end.by !== 'spawnError')
       facts.bytes = await sizeOnDisk(filePath, (reason) => announceAbsentDrive(recording, facts, reason));
     const verdict = judgeCapture(end, facts);
-    // Otherwise, a viewer may have been interrupted in vain because of the drive or a crash, and the next attempt may do it too.
+    // After a crash or a trouble with the drive, the next attempt may interrupt a viewer again without waiting ten minutes.
     if (!hasReceivedNothing(end, verdict)) programme.interruptedAtMs = null;
     if (verdict.result === 'failed') await discard(recording, facts, verdict);
     else await keep(recording, facts, verdict);

@@ -10,7 +10,7 @@ const CHECK_MS = 5000;
 let timer: NodeJS.Timeout | null = null;
 let startWaiting = (): void => {};
 
-/** Sets the function that is called when the device answers again. It starts what waits for it. */
+/** Sets the function that starts the waiting recordings. It is called when the device answers again. */
 export function onDeviceBack(start: () => void): void {
   startWaiting = start;
 }
