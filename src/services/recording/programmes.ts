@@ -68,8 +68,9 @@ export function findProgramme(scheduleId: string): Programme | undefined {
 export function programmeOf(schedule: Schedule): Programme {
   const known = findProgramme(schedule.id);
   if (known !== undefined && !isAnotherProgramme(known, schedule, Date.now())) return known;
+  const knownSinceMs = known && isWanted(known) ? known.knownSinceMs : Date.now();
   if (known !== undefined) known.wish = 'cancelled'; // a recording that still runs continues to its planned end
-  const programme = parseProgramme({ schedule, wish: 'instant' });
+  const programme = parseProgramme({ schedule, wish: 'instant', knownSinceMs });
   file.load().programmes.push(programme);
   return programme;
 }

@@ -82,6 +82,7 @@ on('start', (recordingId) => {
     noteRecordedAfterAll(programme);
   for (const one of allProgrammes())
     if (one.toldLoss === 'missed' && one.schedule.id === programme.schedule.id) noteRecordedAfterAll(one);
+  void takeNextStep(programme); // the guide may have moved its end while the recording was being started
 });
 on('stop', (recordingId) => {
   const programme = findAttempt(recordingId)?.programme;
