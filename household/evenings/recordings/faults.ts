@@ -161,7 +161,10 @@ function recoveryMs({ interruptions }: Home, what: string): number {
 
 /** Nothing is recorded once the agent can know that nobody wants it. */
 function checkUnwanted({ obstacles }: Home, { programme, files }: Result, complain: Complain): void {
-  const { unwantedMs, refusedMs, isCancelled } = programme;
+  const { unwantedMs, refusedMs, isCancelled, startMs, firstStartMs, paddingMs } = programme;
+  // Somebody stopped the recording of its old time. Nobody knows whether that person still wants to have the new one.
+  const isStopOfOldTime = startMs > firstStartMs && (unwantedMs ?? startMs) < startMs - paddingMs;
+  if (isStopOfOldTime && !isCancelled) return;
   // The second refusal may have to wait until the backend answers again, and the stop until the agent runs again.
   const outageMs = obstacles
     .filter(
@@ -229,7 +232,9 @@ function checkTruth(home: Home, result: Result, complain: Complain): void {
     const isWhole = file.fromMs < startMs + MIN && file.toMs > endMs - MIN;
     // The guide may have moved the end when the recording was already over.
     const isEndKnown = sentMs !== null && sentMs < file.toMs - 5 * SEC;
-    if (status === 'completed' && isEndKnown && file.toMs < endMs - 1.5 * MIN - unnoticedMs)
+    // A recording that ran when the guide moved the programme by hours is complete at its old end.
+    const isOfOldTime = file.toMs < programme.startMs - paddingMs;
+    if (status === 'completed' && isEndKnown && !isOfOldTime && file.toMs < endMs - 1.5 * MIN - unnoticedMs)
       complain('falsely complete row', `${id} ends at ${timeOf(file.toMs)}`);
     const isBeginningKnown = heardMs !== null && heardMs <= programme.startMs && file === files[0];
     if (status === 'completed' && isBeginningKnown && file.fromMs > programme.startMs + 1.5 * MIN)
@@ -292,8 +297,9 @@ function checkInterruptions(home: Home, complain: Complain): void {
     const isDisturbed = home.obstacles.some(
       ({ fromMs, toMs }) => fromMs < atMs + 30 * SEC && toMs > atMs - 10 * SEC,
     );
-    const isDue = ({ startMs, endMs, paddingMs }: Programme) =>
-      startMs - paddingMs < atMs + MIN && endMs + paddingMs > atMs - 10 * MIN;
+    // The agent may not have heard yet that the guide has moved a programme.
+    const isDue = ({ firstStartMs, endMs, paddingMs }: Programme) =>
+      firstStartMs - paddingMs < atMs + MIN && endMs + paddingMs > atMs - 10 * MIN;
     const recent = vain.filter((one) => one.atMs <= atMs && one.atMs > atMs - 9.5 * MIN);
     if (!isDisturbed) complain('interrupted for nothing', `${timeOf(atMs)}, ${freeTuners} tuners free`);
     else if (recent.length > home.backend.programmes.filter(isDue).length)

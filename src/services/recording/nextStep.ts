@@ -27,9 +27,11 @@ export interface Programme {
   knownSinceMs: number;
   /**
    * `instant`: the user started the recording at once, and the backend may never list it. `unlisted`: it has left the
-   * backend's list. The backend also leaves out what was recorded in part, so the rest of such a programme is still wanted.
+   * backend's list. `isLeftOut` says when it is still wanted then.
    */
   wish: 'listed' | 'instant' | 'unlisted' | 'cancelled' | 'stopped';
+  /** True when it has already been recorded at another time, from which the guide has then moved it. */
+  wasRecordedBefore: boolean;
   /** How often in a row the backend did not find the schedule when a recording was to start. */
   notFoundCount: number;
   /** Oldest first. Of those that saved nothing, only the last two are kept. */
@@ -137,7 +139,15 @@ export function isWanted(programme: Programme): boolean {
   const { wish } = programme;
   if (wish === 'listed') return true;
   if (isNotFound(programme)) return false;
-  return wish === 'instant' || (wish === 'unlisted' && isPartlyRecorded(programme));
+  return wish === 'instant' || (wish === 'unlisted' && isLeftOut(programme));
+}
+
+/**
+ * Returns true when the backend may leave the programme out of its list although the user has not cancelled it. It does so as
+ * soon as a recording of the programme has been saved, also if that is only a part, or was made at its old time.
+ */
+export function isLeftOut(programme: Programme): boolean {
+  return programme.wasRecordedBefore || isPartlyRecorded(programme);
 }
 
 function isNotFound({ notFoundCount }: Programme): boolean {
@@ -197,7 +207,7 @@ export function isAnotherProgramme(known: Programme, listed: Schedule, nowMs: nu
   // A recording that broke off before the programme began has nothing of it.
   const isBegun = last !== undefined && (last.endedAtMs ?? nowMs) > before.startMs;
   // A programme that was stopped before it began stays stopped at its new time.
-  const isStopped = known.wish === 'stopped' && nowMs > before.startMs;
+  const isStopped = known.wish === 'stopped' && (known.attempts.at(-1)?.endedAtMs ?? nowMs) > before.startMs;
   const isOver = isBegun || isStopped || known.toldLoss === 'missed';
   return isOver && startMs >= ((isBegun && last.endMs) || before.endMs);
 }
@@ -210,10 +220,10 @@ export function waitingAttempt({ attempts }: Programme): Attempt | undefined {
 
 /**
  * Returns true when the backend is asked before a tuner is taken, because no viewer should give way to a recording that it
- * refuses: the user may have cancelled the rest of a programme, or may still be signed out.
+ * refuses: the user may have cancelled a programme that is no longer listed, or may still be signed out.
  */
 export function asksFirst(programme: Programme): boolean {
-  return (isPartlyRecorded(programme) && !programme.waiting?.isTold) || programme.problem === 'SIGNED_OUT';
+  return (isLeftOut(programme) && !programme.waiting?.isTold) || programme.problem === 'SIGNED_OUT';
 }
 
 /** Returns true when the rest of a programme is recorded seconds after a failure, and not only at the next poll. */

@@ -11,7 +11,7 @@ import { getPrimaryDevice } from '../tuners/deviceClient.js';
 import { mayRecordFrom } from './deviceClaim.js';
 import { readEarlierFiles } from './earlierFiles.js';
 import type { Attempt, Programme } from './nextStep.js';
-import { hasSaved, isAnotherProgramme, isWanted, waitingAttempt } from './nextStep.js';
+import { hasSaved, isAnotherProgramme, isLeftOut, isWanted, waitingAttempt } from './nextStep.js';
 import type { Schedule } from './schedule.js';
 import { effectiveWindow, normalizeSchedule } from './schedule.js';
 
@@ -69,8 +69,9 @@ export function programmeOf(schedule: Schedule): Programme {
   const known = findProgramme(schedule.id);
   if (known !== undefined && !isAnotherProgramme(known, schedule, Date.now())) return known;
   const knownSinceMs = known && isWanted(known) ? known.knownSinceMs : Date.now();
+  const wasRecordedBefore = known !== undefined && isLeftOut(known);
   if (known !== undefined) known.wish = 'cancelled'; // a recording that still runs continues to its planned end
-  const programme = parseProgramme({ schedule, wish: 'instant', knownSinceMs });
+  const programme = parseProgramme({ schedule, wish: 'instant', knownSinceMs, wasRecordedBefore });
   file.load().programmes.push(programme);
   return programme;
 }
@@ -290,6 +291,7 @@ function parseProgramme(content: unknown): Programme {
     schedule: normalizeSchedule(row.schedule),
     knownSinceMs: numberOrNull(row.knownSinceMs) ?? Date.now(),
     wish: WISHES.find((known) => known === wish) ?? 'unlisted',
+    wasRecordedBefore: row.wasRecordedBefore === true,
     notFoundCount: numberOrNull(row.notFoundCount) ?? 0,
     attempts: (Array.isArray(attempts) ? attempts : []).map(parseAttempt),
     problem: textOrNull(row.problem),

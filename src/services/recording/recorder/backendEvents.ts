@@ -15,7 +15,7 @@ import { exists } from '../../core/drives.js';
 import { getRecordingsDir } from '../../core/recordingsDir.js';
 import { ensureFlatSymlink, flatLinkPathOf, isWorthKeeping, removeFlatSymlink } from '../captureFile.js';
 import type { Attempt, Programme } from '../nextStep.js';
-import { isPartlyRecorded } from '../nextStep.js';
+import { isLeftOut } from '../nextStep.js';
 import type { Found } from '../programmes.js';
 import {
   beginAttempt,
@@ -72,7 +72,7 @@ function isRefusal(status: number | null, programme: Programme): boolean {
   if (status === null || status === 429 || status >= 500) return false;
   if (status === 401) return !isSessionUncertain();
   // The backend may count a programme as recorded although the agent has only saved a part of it.
-  return status !== 409 || !isPartlyRecorded(programme);
+  return status !== 409 || !isLeftOut(programme);
 }
 
 /** Returns the folder that the user has chosen for the programme, or null. */
