@@ -248,11 +248,14 @@ function checkTruth(home: Home, result: Result, complain: Complain): void {
 function checkAlerts(home: Home, result: Result, complain: Complain): void {
   const { programme, startMs, files, alerts, missingMs, isEndDisturbed } = result;
   const { endMs, paddingMs, heardMs, sentMs, isCancelled, unwantedMs } = programme;
-  // Leaves out what was recorded at the programme's old time because the agent had not heard of the new one.
-  const savedMs = files.reduce(
-    (sum, { fromMs, toMs }) => sum + Math.max(0, Math.min(toMs, endMs) - Math.max(fromMs, startMs)),
-    0,
-  );
+  // Leaves out what was recorded at the programme's old time because the agent had not heard of the new one. The padding there
+  // may reach into the new time.
+  const savedMs = files
+    .filter(({ fromMs }) => startMs === programme.firstStartMs || fromMs > startMs - paddingMs - MIN)
+    .reduce(
+      (sum, { fromMs, toMs }) => sum + Math.max(0, Math.min(toMs, endMs) - Math.max(fromMs, startMs)),
+      0,
+    );
   const isCut = files.length > 1 || (files[0]?.toMs ?? 0) < endMs + paddingMs || isEndDisturbed;
   // During an outage, the agent cannot know that the programme now comes later.
   const isMoveUnheard =
@@ -300,9 +303,16 @@ function checkInterruptions(home: Home, complain: Complain): void {
     // The agent may not have heard yet that the guide has moved a programme.
     const isDue = ({ firstStartMs, endMs, paddingMs }: Programme) =>
       firstStartMs - paddingMs < atMs + MIN && endMs + paddingMs > atMs - 10 * MIN;
+    // After the tuner box or a drive was away, the next attempt does not wait. The agent counts the minutes with the clock.
+    const mayComeSooner = home.obstacles.some(
+      ({ what, fromMs, toMs }) =>
+        ['boxOff', 'pullDrive', 'fillDrive', 'silentDrive', 'wrongClock'].includes(what) &&
+        fromMs < atMs &&
+        toMs > atMs - 10 * MIN,
+    );
     const recent = vain.filter((one) => one.atMs <= atMs && one.atMs > atMs - 9.5 * MIN);
     if (!isDisturbed) complain('interrupted for nothing', `${timeOf(atMs)}, ${freeTuners} tuners free`);
-    else if (recent.length > home.backend.programmes.filter(isDue).length)
+    else if (!mayComeSooner && recent.length > home.backend.programmes.filter(isDue).length)
       complain('interrupted too often', `${recent.length} times in ten minutes before ${timeOf(atMs)}`);
   }
 }

@@ -252,15 +252,16 @@ export function missingAtStartSec(programme: Programme, attempt: Attempt): numbe
 
 /** Returns what the household is told about the end of an attempt. It hears of each loss once. */
 export function newsOf(
-  { schedule, wish, attempts, toldLoss }: Programme,
+  programme: Programme,
   outcome: Pick<RecordingOutcome, 'result' | 'code' | 'durationSec' | 'willBeRetried'>,
   nowMs: number,
 ): Loss | 'completed' | null {
+  const { wish, attempts, toldLoss } = programme;
   const { result, code, durationSec, willBeRetried } = outcome;
   if (result === 'completed') return 'completed';
   if (toldLoss !== null) return null;
   if (code === 'NO_TUNER_AVAILABLE') return 'noTuner';
-  const mayBeOver = willBeRetried && !isLasting(schedule, attempts.at(-2)?.endedAtMs ?? nowMs, nowMs);
+  const mayBeOver = willBeRetried && !isLasting(programme, attempts.at(-2)?.endedAtMs ?? nowMs, nowMs);
   if (result === 'partial') {
     // After a quit, nobody knows when the agent runs again.
     const mayGoOnSoon = mayBeOver && code !== 'AGENT_SHUTDOWN';
@@ -275,7 +276,7 @@ export function newsOf(
  * Returns true when a problem has lasted so long that the household should hear of it. A shorter one is often over at the next
  * attempt, and nothing is lost before the programme begins.
  */
-export function isLasting(schedule: Schedule, sinceMs: number, nowMs: number): boolean {
+export function isLasting({ schedule, knownSinceMs }: Programme, sinceMs: number, nowMs: number): boolean {
   const { startMs } = effectiveWindow(schedule);
-  return nowMs - Math.max(sinceMs, startMs || sinceMs) >= LASTING_PROBLEM_MS;
+  return nowMs - Math.max(sinceMs, startMs || sinceMs, knownSinceMs) >= LASTING_PROBLEM_MS;
 }

@@ -14,7 +14,7 @@ import { isTunerExpected } from './tunerSlot.js';
 export async function waitForTuner(programme: Programme, reason: string, isPoll: boolean): Promise<void> {
   const { id, title } = programme.schedule;
   const { sinceMs, isTold: wasTold } = programme.waiting ?? { sinceMs: Date.now(), isTold: false };
-  const hasWaited = isPoll && isLasting(programme.schedule, sinceMs, Date.now());
+  const hasWaited = isPoll && isLasting(programme, sinceMs, Date.now());
   const isTold = wasTold || (hasWaited && !isTunerExpected(programme.schedule));
   console.warn(`[recorder] ${reason} — "${title}" is tried again when a tuner becomes free`);
   programme.problem = 'NO_TUNER_AVAILABLE';
