@@ -263,8 +263,13 @@ function checkAlerts(home: Home, result: Result, complain: Complain): void {
   for (const kind of new Set(alerts)) {
     const count = alerts.filter((one) => one === kind).length;
     if (count > Math.max(1, files.length)) complain('told twice', kind);
-    // `missingMs` leaves out the first seconds after the user has asked for it.
-    if (missingMs < MIN - 10 * SEC && !(kind === 'cut short' && isCut) && !isMoveUnheard)
+    // `missingMs` leaves out the first seconds after the user has asked for it. If that was at its end, a minute is recorded.
+    if (
+      endMs - startMs > MIN &&
+      missingMs < MIN - 10 * SEC &&
+      !(kind === 'cut short' && isCut) &&
+      !isMoveUnheard
+    )
       complain('false alarm', kind);
     else if (kind === 'missed' && savedMs > MIN)
       complain('false alarm', `missed, but ${savedMs / SEC} s are there`);
