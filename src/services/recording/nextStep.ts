@@ -108,7 +108,8 @@ const SLACK_MS = 60_000;
 const SHORTEST_REST_MS = 30_000;
 /** How long it may take until a programme is recorded that was on when this agent heard of it. */
 const LATE_START_MS = 30_000;
-const LASTING_PROBLEM_MS = 30_000;
+/** A little less than the pause between two polls. */
+const LASTING_PROBLEM_MS = 50_000;
 /**
  * A recording that fails again within this time waits for the next poll, so that a bad source does not add many files. The
  * time is longer than the pause between two polls.
@@ -261,7 +262,7 @@ export function newsOf(
   if (result === 'completed') return 'completed';
   if (toldLoss !== null) return null;
   if (code === 'NO_TUNER_AVAILABLE') return 'noTuner';
-  const mayBeOver = willBeRetried && !isLasting(programme, attempts.at(-2)?.endedAtMs ?? nowMs, nowMs);
+  const mayBeOver = willBeRetried && !isLasting(programme, attempts.at(-2)?.begunAtMs ?? nowMs, nowMs);
   if (result === 'partial') {
     // After a quit, nobody knows when the agent runs again.
     const mayGoOnSoon = mayBeOver && code !== 'AGENT_SHUTDOWN';

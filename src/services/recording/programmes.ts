@@ -258,7 +258,7 @@ function isOn({ schedule }: Programme): boolean {
 function isOfUse(programme: Programme): boolean {
   const { wish, attempts, schedule } = programme;
   if (wish === 'listed' || !attempts.every(isClosed)) return true;
-  if (!hasHistory(programme)) return isWanted(programme) && isOn(programme);
+  if (!hasHistory(programme) && !isWanted(programme)) return false;
   return effectiveWindow(schedule).effEndMs > Date.now() - KEPT_MS;
 }
 
