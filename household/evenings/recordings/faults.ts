@@ -302,8 +302,10 @@ function checkInterruptions(home: Home, complain: Complain): void {
     return begun.filter(([, { fromMs }]) => isNear(fromMs)).length <= freeTuners;
   });
   for (const { atMs, freeTuners } of vain) {
+    // After an outage, the agent hears only at the next poll that a programme was cancelled.
     const isDisturbed = home.obstacles.some(
-      ({ fromMs, toMs }) => fromMs < atMs + 30 * SEC && toMs > atMs - 10 * SEC,
+      ({ what, fromMs, toMs }) =>
+        fromMs < atMs + 30 * SEC && toMs > atMs - (what === 'backend' ? 70 : 10) * SEC,
     );
     // The agent may not have heard yet that the guide has moved a programme.
     const isDue = ({ firstStartMs, endMs, paddingMs }: Programme) =>
