@@ -172,9 +172,15 @@ function checkUnwanted({ obstacles }: Home, { programme, files }: Result, compla
         (what === 'backend' || what === 'agent off') && refusedMs !== null && toMs > refusedMs,
     )
     .reduce((sum, { fromMs, toMs }) => sum + toMs - Math.max(fromMs, refusedMs ?? 0), 0);
+  // When the answer to a start was lost, the agent hears only at the next poll which recording is meant.
+  const isAnswerLost = obstacles.some(
+    ({ what, fromMs, toMs }) =>
+      what === 'backend' && unwantedMs !== null && fromMs < unwantedMs && toMs > unwantedMs - MIN,
+  );
+  const knownMs = (unwantedMs ?? Number.POSITIVE_INFINITY) + (isAnswerLost ? 70 : 20) * SEC;
   for (const { fromMs, toMs } of files) {
     // The list also leaves out what is saved in part. So it says nothing about a recording that is running.
-    const isTold = unwantedMs !== null && (isCancelled ? fromMs : toMs) > unwantedMs + 20 * SEC;
+    const isTold = (isCancelled ? fromMs : toMs) > knownMs;
     const isRefused = refusedMs !== null && toMs > refusedMs + REFUSAL_MS + outageMs;
     if (isTold || isRefused)
       complain(
