@@ -1,7 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { Attempt, Facts, Programme } from '../../src/services/recording/nextStep.js';
 import { mayInterruptViewer, nextStep, resumesAtOnce } from '../../src/services/recording/nextStep.js';
-import { beginAttempt, noteList, programmeOf } from '../../src/services/recording/programmes.js';
+import {
+  beginAttempt,
+  findProgramme,
+  noteList,
+  programmeOf,
+} from '../../src/services/recording/programmes.js';
 import { normalizeSchedule } from '../../src/services/recording/schedule.js';
 
 const MIN = 60_000;
@@ -105,6 +110,19 @@ test('the next airing of a recorded, stopped or missed schedule is a programme o
   expect(again.map(({ attempts, wish, toldLoss }) => [attempts.length, wish, toldLoss])).toEqual(
     Array(3).fill([0, 'instant', null]),
   );
+});
+
+test.each([
+  ['recorded', 'the backend did not know yet of its first recording', 'open'],
+  ['forgotten', 'it knew', 'closed'],
+] as const)('a later airing that leaves the list is %s if %s', (what, _, row) => {
+  const { schedule, attempts } = add(-9, 0, { ...saved, row, end: 'finished', endMs: noon });
+  noteList([scheduleOf(schedule.id, 0, 9)]);
+  for (const attempt of attempts) attempt.row = 'closed';
+  noteList([]);
+  const airing = findProgramme(schedule.id);
+  const isKept = airing !== undefined && nextStep(airing, idle) === 'record';
+  expect(isKept).toBe(what === 'recorded');
 });
 
 test('a programme without reception resumes at the next poll, and interrupts a viewer every ten minutes', () => {

@@ -30,8 +30,11 @@ export interface Programme {
    * backend's list. `isLeftOut` says when it is still wanted then.
    */
   wish: 'listed' | 'instant' | 'unlisted' | 'cancelled' | 'stopped';
-  /** True when it has already been recorded at another time, from which the guide has then moved it. */
-  wasRecordedBefore: boolean;
+  /**
+   * True when the guide has moved it after it was recorded, and the backend did not know of that recording yet when it last
+   * listed the programme.
+   */
+  mayLeaveList: boolean;
   /** How often in a row the backend did not find the schedule when a recording was to start. */
   notFoundCount: number;
   /** Oldest first. Of those that saved nothing, only the last two are kept. */
@@ -148,7 +151,7 @@ export function isWanted(programme: Programme): boolean {
  * soon as a recording of the programme has been saved, also if that is only a part, or was made at its old time.
  */
 export function isLeftOut(programme: Programme): boolean {
-  return programme.wasRecordedBefore || isPartlyRecorded(programme);
+  return programme.mayLeaveList || isPartlyRecorded(programme);
 }
 
 function isNotFound({ notFoundCount }: Programme): boolean {

@@ -11,7 +11,7 @@ import { getPrimaryDevice } from '../tuners/deviceClient.js';
 import { mayRecordFrom } from './deviceClaim.js';
 import { readEarlierFiles } from './earlierFiles.js';
 import type { Attempt, Programme } from './nextStep.js';
-import { hasSaved, isAnotherProgramme, isLeftOut, isWanted, waitingAttempt } from './nextStep.js';
+import { hasSaved, isAnotherProgramme, isWanted, waitingAttempt } from './nextStep.js';
 import type { Schedule } from './schedule.js';
 import { effectiveWindow, normalizeSchedule } from './schedule.js';
 
@@ -69,9 +69,8 @@ export function programmeOf(schedule: Schedule): Programme {
   const known = findProgramme(schedule.id);
   if (known !== undefined && !isAnotherProgramme(known, schedule, Date.now())) return known;
   const knownSinceMs = known && isWanted(known) ? known.knownSinceMs : Date.now();
-  const wasRecordedBefore = known !== undefined && isLeftOut(known);
   if (known !== undefined) known.wish = 'cancelled'; // a recording that still runs continues to its planned end
-  const programme = parseProgramme({ schedule, wish: 'instant', knownSinceMs, wasRecordedBefore });
+  const programme = parseProgramme({ schedule, wish: 'instant', knownSinceMs });
   file.load().programmes.push(programme);
   return programme;
 }
@@ -104,6 +103,7 @@ export function noteList(schedules: Schedule[]): void {
     const programme = programmeOf(schedule);
     programme.schedule = schedule;
     programme.notFoundCount = 0;
+    programme.mayLeaveList = isOldTimeUnreported(programme);
     if (programme.wish !== 'stopped') programme.wish = 'listed';
     noteRecorder(programme, allowed || !scheduleConsumesTuner(schedule));
   }
@@ -250,6 +250,16 @@ function isClosed({ row }: Attempt): boolean {
   return row === 'closed';
 }
 
+/** Returns true while the backend may not know yet that the programme was recorded before the guide moved it. */
+function isOldTimeUnreported(programme: Programme): boolean {
+  return allProgrammes().some(
+    (other) =>
+      other !== programme &&
+      other.schedule.id === programme.schedule.id &&
+      other.attempts.some((attempt) => hasSaved(attempt) && !isClosed(attempt)),
+  );
+}
+
 function isOn({ schedule }: Programme): boolean {
   return effectiveWindow(schedule).effEndMs > Date.now();
 }
@@ -291,7 +301,7 @@ function parseProgramme(content: unknown): Programme {
     schedule: normalizeSchedule(row.schedule),
     knownSinceMs: numberOrNull(row.knownSinceMs) ?? Date.now(),
     wish: WISHES.find((known) => known === wish) ?? 'unlisted',
-    wasRecordedBefore: row.wasRecordedBefore === true,
+    mayLeaveList: row.mayLeaveList === true,
     notFoundCount: numberOrNull(row.notFoundCount) ?? 0,
     attempts: (Array.isArray(attempts) ? attempts : []).map(parseAttempt),
     problem: textOrNull(row.problem),
