@@ -208,10 +208,15 @@ export class Judge {
     );
   }
 
-  /** An agent that starts while the box answers no questions finds no box. */
+  /** An agent that starts while the box is off or answers no questions finds no box until it answers. */
   #isUnknownBox({ fromMs, toMs }: Obstacle): boolean {
     return this.#home.obstacles.some(
-      (one) => one.what === 'agent off' && one.toMs > fromMs && one.fromMs < toMs,
+      (one) =>
+        (one.what === 'agent off' && one.toMs > fromMs && one.fromMs < toMs) ||
+        (one.what === 'boxOff' &&
+          one.toMs <= fromMs &&
+          fromMs < one.toMs + RECOVERY_MS &&
+          this.#isUnknownBox(one)),
     );
   }
 
