@@ -27,12 +27,12 @@ export interface Programme {
   knownSinceMs: number;
   /**
    * `instant`: the user started the recording at once, and the backend may never list it. `unlisted`: it has left the
-   * backend's list. `isLeftOut` says when it is still wanted then.
+   * backend's list. It is still wanted if `isLeftOut` returns true.
    */
   wish: 'listed' | 'instant' | 'unlisted' | 'cancelled' | 'stopped';
   /**
-   * True when the guide has moved it after it was recorded, and the backend did not know of that recording yet when it last
-   * listed the programme.
+   * True when the guide has moved the programme after it was recorded, and the backend did not know of that recording yet
+   * when it last listed the programme. It may then leave the list although nobody has cancelled it.
    */
   mayLeaveList: boolean;
   /** How often in a row the backend did not find the schedule when a recording was to start. */
