@@ -56,8 +56,8 @@ export function drawRecordings(seed: number): RecordingEvening {
       { does: pick(['signOut', 'anotherRecorder']), for: lasts },
       { does: 'watch', channel, for: lasts },
       { does: pick(['cancel', 'stop', 'stopAtHome', 'again']), title },
-      { does: pick(['move', 'extend']), title, by: pick([5, 10, 15]) },
-      { does: 'move', title, by: pick([5, 10, 15, 180]) }, // after three hours, it is recorded as a film of its own
+      { does: 'extend', title, by: pick([5, 10, 15]) },
+      { does: 'move', title, by: pick([5, 10, 15, 180]) }, // three hours later, it is recorded as a film of its own
     ]);
     events.push({ at, ...trouble });
   }

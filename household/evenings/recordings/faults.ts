@@ -79,7 +79,7 @@ function resultOf(home: Home, programme: Programme): Result {
   const silences = obstacles.filter(
     ({ what, toMs }) => what === 'silentDrive' && toMs > programme.firstStartMs - paddingMs,
   );
-  // When a silent drive is pulled out as well, the agent no longer sees that nothing is written.
+  // If somebody also pulls out the silent drive, the agent can no longer see that nothing is written there.
   const wasPulled = silences.some((silence) =>
     obstacles.some(
       ({ what, fromMs }) => what === 'pullDrive' && fromMs > silence.fromMs && fromMs < silence.toMs,
@@ -162,17 +162,17 @@ function recoveryMs({ interruptions }: Home, what: string): number {
 /** Nothing is recorded once the agent can know that nobody wants it. */
 function checkUnwanted({ obstacles }: Home, { programme, files }: Result, complain: Complain): void {
   const { unwantedMs, refusedMs, isCancelled, startMs, firstStartMs, paddingMs } = programme;
-  // Somebody stopped the recording of its old time. Nobody knows whether that person still wants to have the new one.
+  // Somebody stopped the recording at the programme's old time, and may still want to have it at the new time.
   const isStopOfOldTime = startMs > firstStartMs && (unwantedMs ?? startMs) < startMs - paddingMs;
   if (isStopOfOldTime && !isCancelled) return;
-  // The second refusal may have to wait until the backend answers again, and the stop until the agent runs again.
+  // The agent needs two refusals to stop a recording. Time in which the backend or the agent was away does not count.
   const outageMs = obstacles
     .filter(
       ({ what, toMs }) =>
         (what === 'backend' || what === 'agent off') && refusedMs !== null && toMs > refusedMs,
     )
     .reduce((sum, { fromMs, toMs }) => sum + toMs - Math.max(fromMs, refusedMs ?? 0), 0);
-  // When the answer to a start was lost, the agent hears only at the next poll which recording is meant.
+  // When the answer to a start was lost, the agent learns the recording's id at the next poll. It cannot stop it before.
   const isAnswerLost = obstacles.some(
     ({ what, fromMs, toMs }) =>
       what === 'backend' && unwantedMs !== null && fromMs < unwantedMs && toMs > unwantedMs - MIN,
@@ -228,7 +228,7 @@ function checkTruth(home: Home, result: Result, complain: Complain): void {
     if (file === undefined) continue;
     const seconds = (file.toMs - file.fromMs) / SEC;
     // After a crash, the agent doesn't know the length.
-    // After a crash during a quit, ffmpeg goes on until the next start, when the recording has already been reported.
+    // If the agent crashes while it quits, it has already reported the recording, but ffmpeg goes on until the next start.
     const isLeftByQuit = home.obstacles.some(
       ({ what, fromMs }) => what === 'quit' && fromMs > file.fromMs && fromMs < file.toMs,
     );
@@ -254,22 +254,21 @@ function checkTruth(home: Home, result: Result, complain: Complain): void {
 function checkAlerts(home: Home, result: Result, complain: Complain): void {
   const { programme, startMs, files, alerts, missingMs, isEndDisturbed } = result;
   const { endMs, paddingMs, heardMs, sentMs, isCancelled, unwantedMs } = programme;
-  // Leaves out what was recorded at the programme's old time because the agent had not heard of the new one. The padding there
-  // may reach into the new time.
+  const isMoved = programme.startMs > programme.firstStartMs;
+  // A recording at the programme's old time does not count, although its padding may reach into the new time.
   const savedMs = files
-    .filter(({ fromMs }) => startMs === programme.firstStartMs || fromMs > startMs - paddingMs - MIN)
+    .filter(({ fromMs }) => !isMoved || fromMs > programme.startMs - paddingMs - MIN)
     .reduce(
       (sum, { fromMs, toMs }) => sum + Math.max(0, Math.min(toMs, endMs) - Math.max(fromMs, startMs)),
       0,
     );
   const isCut = files.length > 1 || (files[0]?.toMs ?? 0) < endMs + paddingMs || isEndDisturbed;
   // During an outage, the agent cannot know that the programme now comes later.
-  const isMoveUnheard =
-    programme.startMs > programme.firstStartMs && home.obstacles.some(({ what }) => what === 'backend');
+  const isMoveUnheard = isMoved && home.obstacles.some(({ what }) => what === 'backend');
   for (const kind of new Set(alerts)) {
     const count = alerts.filter((one) => one === kind).length;
     if (count > Math.max(1, files.length)) complain('told twice', kind);
-    // `missingMs` leaves out the first seconds after the user has asked for it. If that was at its end, a minute is recorded.
+    // Somebody who asks for a programme in its last minute gets a minute, of which `missingMs` says nothing.
     if (
       endMs - startMs > MIN &&
       missingMs < MIN - 10 * SEC &&
@@ -316,7 +315,7 @@ function checkInterruptions(home: Home, complain: Complain): void {
     // The agent may not have heard yet that the guide has moved a programme.
     const isDue = ({ firstStartMs, endMs, paddingMs }: Programme) =>
       firstStartMs - paddingMs < atMs + MIN && endMs + paddingMs > atMs - 10 * MIN;
-    // After the tuner box or a drive was away, the next attempt does not wait. The agent counts the minutes with the clock.
+    // The ten minutes are not waited for after the tuner box or a drive was away, and a clock that is set changes them.
     const mayComeSooner = home.obstacles.some(
       ({ what, fromMs, toMs }) =>
         ['boxOff', 'pullDrive', 'fillDrive', 'silentDrive', 'wrongClock'].includes(what) &&

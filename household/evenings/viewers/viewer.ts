@@ -38,7 +38,7 @@ export class Viewer {
   #isPlaying = false;
   #needsLess = false;
   #position = -1;
-  /** The last segment that may be from a stream that has ended, when the player began. */
+  /** Up to this number, the segments may come from an earlier stream of the channel that was just ending. */
   #lastOld = -1;
   #askAtMs = Number.POSITIVE_INFINITY;
   #reportAtMs = 0;
@@ -142,7 +142,7 @@ export class Viewer {
     // Away from home, players begin 6 s before the newest picture.
     if (this.#position === -1) {
       this.#position = newest - (isAtHome || text.includes('EXTINF:2') ? 3 : 6);
-      this.#lastOld = newest + 1; // an encoder that is told to end finishes one more
+      this.#lastOld = newest + 1; // an encoder that is told to end finishes one more segment
     }
     const next = numbers.filter((one) => one > this.#position);
     for (const number of next.slice(0, isAtHome ? LOADED_AT_HOME : LOADED_AWAY)) {

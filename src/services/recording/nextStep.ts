@@ -111,7 +111,7 @@ const SLACK_MS = 60_000;
 const SHORTEST_REST_MS = 30_000;
 /** How long it may take until a programme is recorded that was on when this agent heard of it. */
 const LATE_START_MS = 30_000;
-/** A little less than the pause between two polls. */
+/** After so long, the household hears of a problem. This is a little less than the time between two polls. */
 const LASTING_PROBLEM_MS = 50_000;
 /**
  * A recording that fails again within this time waits for the next poll, so that a bad source does not add many files. The
@@ -208,9 +208,9 @@ export function isAnotherProgramme(known: Programme, listed: Schedule, nowMs: nu
   const { startMs, effStartMs, effEndMs } = effectiveWindow(listed);
   const last = known.attempts.findLast(({ file }) => file !== null);
   if (last?.end === null) return effStartMs > nowMs && effEndMs > last.hardCapAt;
-  // A recording that broke off before the programme began has nothing of it.
+  // A recording that broke off before the programme began contains nothing of it.
   const isBegun = last !== undefined && (last.endedAtMs ?? nowMs) > before.startMs;
-  // A programme that was stopped before it began stays stopped at its new time.
+  // If the user stopped the recording before the programme began, that also counts for the new time.
   const isStopped = known.wish === 'stopped' && (known.attempts.at(-1)?.endedAtMs ?? nowMs) > before.startMs;
   const isOver = isBegun || isStopped || known.toldLoss === 'missed';
   return isOver && startMs >= ((isBegun && last.endMs) || before.endMs);

@@ -110,7 +110,10 @@ export function noteList(schedules: Schedule[]): void {
   forget((programme) => !isOfUse(programme));
 }
 
-/** Notes whether this agent records the programme, or another one. In the last minute, it is too late for the other one to begin. */
+/**
+ * Notes whether this agent or another one records the programme. A change in the last minute is ignored, because it comes too
+ * late for the other agent to begin.
+ */
 export function noteRecorder(programme: Programme, isThisAgent: boolean): void {
   if (Date.now() < effectiveWindow(programme.schedule).endMs - LAST_MINUTE_MS)
     programme.isLeftToAnother = !isThisAgent;
@@ -250,7 +253,7 @@ function isClosed({ row }: Attempt): boolean {
   return row === 'closed';
 }
 
-/** Returns true while the backend may not know yet that the programme was recorded before the guide moved it. */
+/** Returns true while the programme has a recording from before the guide moved it, and the backend may not know of that yet. */
 function isOldTimeUnreported(programme: Programme): boolean {
   return allProgrammes().some(
     (other) =>

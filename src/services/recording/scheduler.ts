@@ -292,7 +292,7 @@ function tellCutShort(programme: Programme): void {
   const { id, title } = programme.schedule;
   programme.toldLoss = 'cutShort';
   notifyRecordingCutShort({
-    recordingId: id, // the household may have heard of the last recording already
+    recordingId: id, // an alert with the id of the last recording may already exist
     title,
     capturedSec,
     expectedSec,

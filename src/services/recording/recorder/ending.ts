@@ -163,7 +163,7 @@ async function discard(recording: ActiveRecording, facts: CaptureFacts, verdict:
 /** Tells the listeners that a recording is cut short, because its drive may be away for long. */
 function announceAbsentDrive(recording: ActiveRecording, facts: CaptureFacts, reason: string): void {
   const { capturedSec, programmeSec: expectedSec } = facts;
-  recording.programme.interruptedAtMs = null; // that was in vain because of the drive, not because of the channel
+  recording.programme.interruptedAtMs = null; // the last viewer gave way in vain because of the drive, not of the channel
   if (!isShort(capturedSec, expectedSec)) return; // the file may be complete
   announce(recording, facts, { result: 'partial', code: 'RECORDINGS_VOLUME_ABSENT', reason, expectedSec });
 }

@@ -117,7 +117,7 @@ async function mayUseDevice(programme: Programme): Promise<boolean> {
   if (device !== null && (await acceptsStreams(device))) return true;
   console.error(`[recorder] The tuner device does not answer — "${title}" is tried again at the next poll`);
   programme.problem = 'DEVICE_UNREACHABLE';
-  programme.interruptedAtMs = null; // that was in vain because of the device, not because of the channel
+  programme.interruptedAtMs = null; // the last viewer gave way in vain because of the device, not of the channel
   watchMissingDevice();
   return false;
 }
@@ -138,7 +138,7 @@ async function claimTuner({ programme, isPoll }: Start): Promise<TunerUse | null
 /** Called when there is no drive or no space. The next poll tries again. */
 async function prevent({ programme, deadlineAt }: Start, { code, reason }: DiskProblem): Promise<void> {
   const { title } = programme.schedule;
-  programme.interruptedAtMs = null; // that was in vain because of the drive, not because of the channel
+  programme.interruptedAtMs = null; // the last viewer gave way in vain because of the drive, not of the channel
   if (isPartlyRecorded(programme)) {
     // The household has heard of the problem when it ended the first part.
     console.warn(`[recorder] ${reason} — the rest of "${title}" waits for the drive`);
