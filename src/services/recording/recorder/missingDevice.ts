@@ -17,6 +17,8 @@ export function onDeviceBack(start: () => void): void {
 
 /** Tells the user, searches for the device, and asks it until it answers or nothing waits for it any more. */
 export function watchMissingDevice(): void {
+  // If viewers have just given way in vain, that was because of the device, not of the channels.
+  for (const programme of allProgrammes()) programme.interruptedAtMs = null;
   notifyDeviceUnreachable(true);
   retryDiscoveryNow();
   timer ??= setInterval(() => void check(), CHECK_MS).unref();

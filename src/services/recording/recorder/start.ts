@@ -117,7 +117,6 @@ async function mayUseDevice(programme: Programme): Promise<boolean> {
   if (device !== null && (await acceptsStreams(device))) return true;
   console.error(`[recorder] The tuner device does not answer — "${title}" is tried again at the next poll`);
   programme.problem = 'DEVICE_UNREACHABLE';
-  programme.interruptedAtMs = null; // the last viewer gave way in vain because of the device, not of the channel
   watchMissingDevice();
   return false;
 }
