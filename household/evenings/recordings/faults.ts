@@ -103,10 +103,13 @@ function resultOf(home: Home, programme: Programme): Result {
 
 /** Returns true when the computer's clock was wrong while the programme was on, or while it was on according to that clock. */
 function isClockWrong({ obstacles }: Home, { firstStartMs, endMs, paddingMs }: Programme): boolean {
+  // If the computer sleeps past the programme's end, the recording ends only when it wakes.
+  const sleeps = obstacles.filter(({ what, fromMs }) => what === 'asleep' && fromMs < endMs + paddingMs);
+  const overMs = Math.max(endMs + paddingMs, ...sleeps.map(({ toMs }) => toMs));
   return obstacles.some(({ what, fromMs, toMs, errorMs = 0 }) => {
     const marginMs = Math.abs(errorMs) + RECOVERY_MS;
     const isBefore = toMs + marginMs < firstStartMs - paddingMs;
-    return what === 'wrongClock' && !isBefore && fromMs - marginMs < endMs + paddingMs;
+    return what === 'wrongClock' && !isBefore && fromMs - marginMs < overMs;
   });
 }
 

@@ -15,6 +15,7 @@ import type { TunerUser } from '../../tuners/tunerUse.js';
 import {
   freeTuner,
   getMaxConcurrentStreams,
+  isTunerChangingHands,
   TunerUse,
   tunersInUse,
   tunerUses,
@@ -139,18 +140,25 @@ async function* tuneAgain(programme: Programme, ip: string, named: number | null
   const { title, channelNumber } = schedule;
   if (named !== null) yield `tuner${named} refused "${title}" — retrying on /auto so the device can place it`;
   yield* waitForHandover(title);
-  await delay(STATUS_LAG_MS, undefined, { ref: false });
-  if (await isDeviceFull(ip, channelNumber)) {
+  if (await staysFull(ip, channelNumber)) {
     // Other programs at home may use tuners that the agent does not count.
     if (findByProgramme(programme) === undefined || !makeViewerGiveWay(programme)) return { isFull: true };
     closeToViewers(schedule);
     yield `a live stream gives its tuner to "${title}"`;
     yield* waitForHandover(title);
-    await delay(STATUS_LAG_MS, undefined, { ref: false });
-    if (await isDeviceFull(ip, channelNumber)) return { isFull: true };
+    if (await staysFull(ip, channelNumber)) return { isFull: true };
   }
   yield `the device reports a free tuner for "${title}" — trying once more`;
   return { isFull: false };
+}
+
+/** Returns true when the device has no free tuner although no user of this agent has just given one back. */
+async function staysFull(ip: string, channel: string): Promise<boolean> {
+  for (;;) {
+    await delay(STATUS_LAG_MS, undefined, { ref: false });
+    if (!(await isDeviceFull(ip, channel))) return false;
+    if (!isTunerChangingHands()) return true;
+  }
 }
 
 async function* waitForHandover(title: string): AsyncGenerator<string, void> {
