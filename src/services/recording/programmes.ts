@@ -89,8 +89,17 @@ export function areRecordsComplete(): boolean {
   return file.load().isComplete;
 }
 
+/**
+ * Returns the ids of the schedules with a recording of which the backend does not know yet. Call this before asking for its
+ * list, because a report may arrive there while the list is on its way here.
+ */
+export function unreportedSchedules(): Set<string> {
+  const unreported = allFound().filter(({ attempt }) => hasSaved(attempt) && !isClosed(attempt));
+  return new Set(unreported.map(({ programme }) => programme.schedule.id));
+}
+
 /** Takes over the backend's list. */
-export function noteList(schedules: Schedule[]): void {
+export function noteList(schedules: Schedule[], unreported = unreportedSchedules()): void {
   const listed = new Set(schedules.map(({ id }) => id));
   for (const programme of allProgrammes()) {
     const { wish, schedule } = programme;
@@ -103,7 +112,7 @@ export function noteList(schedules: Schedule[]): void {
     const programme = programmeOf(schedule);
     programme.schedule = schedule;
     programme.notFoundCount = 0;
-    programme.mayLeaveList = isOldTimeUnreported(programme);
+    programme.mayLeaveList = unreported.has(schedule.id);
     if (programme.wish !== 'stopped') programme.wish = 'listed';
     noteRecorder(programme, allowed || !scheduleConsumesTuner(schedule));
   }
@@ -251,16 +260,6 @@ function addAttempt(programme: Programme): Attempt {
 
 function isClosed({ row }: Attempt): boolean {
   return row === 'closed';
-}
-
-/** Returns true while the programme has a recording from before the guide moved it, and the backend may not know of that yet. */
-function isOldTimeUnreported(programme: Programme): boolean {
-  return allProgrammes().some(
-    (other) =>
-      other !== programme &&
-      other.schedule.id === programme.schedule.id &&
-      other.attempts.some((attempt) => hasSaved(attempt) && !isClosed(attempt)),
-  );
 }
 
 function isOn({ schedule }: Programme): boolean {

@@ -23,6 +23,7 @@ import {
   findProgramme,
   noteList,
   saveProgrammes,
+  unreportedSchedules,
 } from './programmes.js';
 import {
   drainPendingCompletions,
@@ -75,6 +76,10 @@ let lastPollAt: number | null = null;
 let pollTimer: NodeJS.Timeout | null = null;
 
 on('start', (recordingId) => {
+  const programme = findAttempt(recordingId)?.programme;
+  if (programme !== undefined) void takeNextStep(programme); // the guide may have moved its end in the meantime
+});
+on('received', (recordingId) => {
   const found = findAttempt(recordingId);
   if (found === undefined) return;
   const { programme, attempt } = found;
@@ -82,7 +87,6 @@ on('start', (recordingId) => {
     noteRecordedAfterAll(programme);
   for (const one of allProgrammes())
     if (one.toldLoss === 'missed' && one.schedule.id === programme.schedule.id) noteRecordedAfterAll(one);
-  void takeNextStep(programme); // the guide may have moved its end while the recording was being started
 });
 on('stop', (recordingId) => {
   const programme = findAttempt(recordingId)?.programme;
@@ -105,9 +109,10 @@ onDeviceBack(startWaiting);
  * would not say that their programmes run longer.
  */
 export async function readSchedules(): Promise<void> {
+  const unreported = unreportedSchedules();
   const schedules = await fetchSchedules();
   // A slow answer may come after the first poll.
-  if (schedules !== null && lastPollAt === null) noteList(schedules);
+  if (schedules !== null && lastPollAt === null) noteList(schedules, unreported);
 }
 
 export function startScheduler(): void {
@@ -176,11 +181,12 @@ export function getLastPollAt(): number | null {
 }
 
 async function poll(): Promise<void> {
+  const unreported = unreportedSchedules();
   const schedules = await fetchSchedules();
   if (pollTimer === null || isQuitting()) return; // the records must keep a recording that the quit interrupts
   if (schedules !== null) {
     console.log(`[scheduler] Poll: ${schedules.length} schedule(s)`);
-    noteList(schedules);
+    noteList(schedules, unreported);
     cancelStartTimers((id) => findProgramme(id) === undefined);
     lastPollAt = Date.now();
     void drainPendingCompletions();

@@ -89,6 +89,7 @@ function watchFile(recording: ActiveRecording, bytesBefore = -1): void {
     if (!isActive(recording)) return;
     if (!isFileMade && size >= 0) {
       recording.isFileMade = true;
+      emit('received', recording.recordingId);
       recording.programme.waiting = null; // only now is it clear that the device has a tuner
       saveProgrammes();
       await ensureFlatSymlink(filePath, recording.flatLinkPath);

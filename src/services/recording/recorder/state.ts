@@ -44,6 +44,8 @@ export type PlannedRecording = Omit<ActiveRecording, 'process'>;
 interface RecorderEvents {
   /** The id of a capture that has become active. */
   start: string;
+  /** The id of a capture that has received something. */
+  received: string;
   /** The id of a capture that is no longer active. Its outcome follows later. */
   stop: string;
   outcome: RecordingOutcome;
@@ -61,6 +63,7 @@ export const resuming = new Set<Programme>();
 
 const listeners: { [Event in keyof RecorderEvents]: ((value: RecorderEvents[Event]) => void)[] } = {
   start: [],
+  received: [],
   stop: [],
   outcome: [],
   renamed: [],
