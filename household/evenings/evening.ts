@@ -19,6 +19,8 @@ export type Event = { at: number } & (
   | { does: 'move' | 'extend'; title: string; by: number }
   | { does: 'backend'; health: Exclude<Health, 'up'>; for: number }
   | { does: 'boxOff' | 'pullDrive' | 'fillDrive' | 'kill' | 'quit' | 'powerCut' | 'sleep'; for: number }
+  /** The drive for recordings has room for some minutes more. */
+  | { does: 'lowSpace'; for: number }
   /** The drive for recordings answers nothing. A sleeping one needs some seconds. */
   | { does: 'silentDrive'; for: number }
   /** The computer's clock is wrong by so many minutes. */

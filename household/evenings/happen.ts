@@ -5,6 +5,8 @@ import type { Programme } from './home/backend.js';
 import type { Home } from './home/home.js';
 
 const RESTART_MS = 6000;
+/** Below this, the agent begins no recording, and ends those that run. */
+const FEW_BYTES = 1.5e9;
 const HEARTBEAT_MS = MIN;
 /** How long the agent may need to notice that ffmpeg no longer follows a stream. */
 const STALL_MS = 3 * MIN;
@@ -110,6 +112,9 @@ export function happen(home: Home, event: Event): void {
       break;
     case 'fillDrive':
       lasts(home.fillDrive());
+      break;
+    case 'lowSpace':
+      lasts(disk.takeSpace(FEW_BYTES));
       break;
     case 'kill':
     case 'quit':

@@ -49,7 +49,8 @@ export class Capture extends Ffmpeg {
     else {
       this.connection = connection;
       const channel = url.slice(url.lastIndexOf('/v') + 2);
-      if (box.silent.has(channel)) this.after(GIVE_UP_MS, () => this.fail('Input/output error'));
+      if (box.refused.has(channel)) this.refuseLater();
+      else if (box.silent.has(channel)) this.after(GIVE_UP_MS, () => this.fail('Input/output error'));
       else this.after(TUNE_MS, () => this.#record(channel));
     }
   }

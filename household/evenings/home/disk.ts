@@ -34,6 +34,8 @@ export const DRIVE = '/media/hdd';
 export const RECORDINGS = join(DRIVE, 'Recordings');
 const BYTES_PER_MS = 1500;
 const DRIVE_BYTES = 500e9;
+/** What becomes free when somebody tidies up the full drive. */
+const DELETED_BYTES = 300e9;
 const OWN_MOUNT = '1 0 8:1 / / rw - ext4 /dev/sda1 rw\n';
 const BOTH_MOUNTS = `${OWN_MOUNT}2 1 8:2 / ${DRIVE} rw - ext4 /dev/sdb1 rw\n`;
 
@@ -110,6 +112,14 @@ export class Disk {
     let bytes = this.spaceBytes;
     for (const { media } of this.#drive.values()) if (media !== null) bytes -= this.sizeOf(media);
     return Math.max(0, bytes);
+  }
+
+  /** Fills the drive up to the given rest. Returns a function that deletes most of what fills it. */
+  takeSpace(leftBytes: number): () => void {
+    this.spaceBytes -= Math.max(0, this.freeBytes() - leftBytes);
+    return () => {
+      this.spaceBytes += DELETED_BYTES;
+    };
   }
 
   sizeOf({ fromMs, toMs }: Media): number {

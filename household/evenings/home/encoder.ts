@@ -41,8 +41,7 @@ export class Encoder extends Ffmpeg {
       if (connection === 'busy') return this.fail('Server returned 5XX Server Error reply');
       if (connection === 'off') return this.after(SILENCE_MS, () => this.fail('Connection timed out'));
       this.connection = connection;
-      if (box.refused.has(this.channel))
-        return this.after(2000, () => this.fail('Server returned 5XX Server Error reply'));
+      if (box.refused.has(this.channel)) return this.refuseLater();
       this.#heardMs = clock.now;
       this.after(TUNE_MS, () => this.#encode());
     });

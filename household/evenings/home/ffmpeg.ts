@@ -5,6 +5,8 @@ import type { Disk } from './disk.js';
 import type { Box, Connection } from './tunerBox.js';
 import type { WebChannels } from './webChannels.js';
 
+const SEARCH_MS = 2000;
+
 /** The parts of the simulated home that ffmpeg uses. */
 export interface Surroundings {
   readonly clock: Clock;
@@ -50,6 +52,11 @@ export class Ffmpeg extends EventEmitter {
     this.connection?.close();
     this.emit('exit', code, signal);
     this.emit('close', code, signal);
+  }
+
+  /** The box refuses a channel without a signal, after it has looked for one. */
+  protected refuseLater(): void {
+    this.after(SEARCH_MS, () => this.fail('Server returned 5XX Server Error reply'));
   }
 
   protected fail(line: string): void {

@@ -43,10 +43,10 @@ const CHANNEL_ROWS = [...LINEUP.map((row) => ({ guide_number: row.GuideNumber })
 const BOX_IP = '10.0.0.2';
 /** A player that has lost its picture asks for it again after this time. */
 const RETUNE_MS = 3000;
-/** What becomes free when somebody tidies up the full drive. */
-const DELETED_BYTES = 300e9;
 /** When a drive is silent for longer, ffmpeg loses what its source sends. */
 const FFMPEG_PATIENCE_MS = 15_000;
+/** How long the agent may need to find the box when that is on again. */
+const SEARCH_MS = 75_000;
 const SECOND_MS = 1000;
 const TOKEN = 'a.eyJzdWIiOiJ1c2VyIn0.a'; // of the account "user"
 
@@ -234,12 +234,8 @@ export class Home {
 
   /** Returns a function that deletes what fills the drive. */
   fillDrive(): () => void {
-    const { disk } = this;
-    disk.spaceBytes -= disk.freeBytes();
     for (const process of this.#running()) process.end(1);
-    return () => {
-      disk.spaceBytes += DELETED_BYTES;
-    };
+    return this.disk.takeSpace(0);
   }
 
   silenceDrive(): void {
@@ -343,6 +339,7 @@ export class Home {
     const end = () => {
       if (!this.#viewers.delete(end)) return;
       if (typeof connection === 'object') connection.close();
+      if (this.agent !== agent) return; // an agent that has ended does nothing more
       use.leave();
       release();
     };
@@ -377,6 +374,21 @@ export class Home {
   /** True while a trouble of this kind lasts. */
   isGoingOn(what: string): boolean {
     return this.obstacles.some((one) => one.what === what && one.toMs === Number.POSITIVE_INFINITY);
+  }
+
+  /**
+   * The agent looks for the box when it starts, when somebody signs in, and until the backend has heard of the box. While the
+   * box is off or answers no questions, the agent does not find it.
+   */
+  isBoxUnknown({ fromMs, toMs }: Obstacle): boolean {
+    return this.obstacles.some(
+      (one) =>
+        (['agent off', 'signOut', 'backend'].includes(one.what) && one.toMs > fromMs && one.fromMs < toMs) ||
+        (one.what === 'boxOff' &&
+          one.toMs <= fromMs &&
+          fromMs < one.toMs + SEARCH_MS &&
+          this.isBoxUnknown(one)),
+    );
   }
 
   beginObstacle(what: string, channel?: string): void {

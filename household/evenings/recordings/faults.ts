@@ -80,15 +80,14 @@ function resultOf(home: Home, programme: Programme): Result {
     ({ what, toMs }) => what === 'silentDrive' && toMs > programme.firstStartMs - paddingMs,
   );
   // If somebody also pulls out the silent drive, the agent can no longer see that nothing is written there.
-  const wasPulled = silences.some((silence) =>
-    obstacles.some(
-      ({ what, fromMs }) => what === 'pullDrive' && fromMs > silence.fromMs && fromMs < silence.toMs,
-    ),
+  const pulls = obstacles.filter(
+    ({ what, fromMs }) =>
+      what === 'pullDrive' && silences.some((silence) => fromMs > silence.fromMs && fromMs < silence.toMs),
   );
   const unnoticedMs =
     (WEB_CHANNELS.includes(programme.channel) ? 2 * MIN : 0) +
     (silences.length > 0 ? MIN : 0) +
-    (wasPulled ? 5 * MIN : 0);
+    pulls.reduce((sum, { fromMs, toMs }) => sum + toMs - fromMs, 0);
   return {
     programme,
     startMs,
@@ -154,12 +153,16 @@ function couldRecord(home: Home, programme: Programme, ms: number): boolean {
   );
   if (!isWeb && others.length + neighbours >= home.tuners) return false;
   const harmless = isWeb ? HARMLESS_FOR_WEB : HARMLESS;
-  return !inTheWay.some((one) => !harmless.includes(one.what) && (one.channel ?? channel) === channel);
+  return !inTheWay.some(
+    (one) =>
+      (one.channel ?? channel) === channel &&
+      (!harmless.includes(one.what) || (one.what === 'mute' && !isWeb && home.isBoxUnknown(one))),
+  );
 }
 
 /** Without reception, a recording takes the tuner from a viewer only every ten minutes. */
 function recoveryMs({ interruptions }: Home, what: string): number {
-  return RECOVERY_MS + (what === 'noSignal' && interruptions.length > 0 ? 10 * MIN : 0);
+  return RECOVERY_MS + (['noSignal', 'refuse'].includes(what) && interruptions.length > 0 ? 10 * MIN : 0);
 }
 
 /** Nothing is recorded once the agent can know that nobody wants it. */
@@ -321,7 +324,7 @@ function checkInterruptions(home: Home, complain: Complain): void {
     // The ten minutes are not waited for after the tuner box or a drive was away, and a clock that is set changes them.
     const mayComeSooner = home.obstacles.some(
       ({ what, fromMs, toMs }) =>
-        ['boxOff', 'pullDrive', 'fillDrive', 'silentDrive', 'wrongClock'].includes(what) &&
+        ['boxOff', 'pullDrive', 'fillDrive', 'lowSpace', 'silentDrive', 'wrongClock'].includes(what) &&
         fromMs < atMs &&
         toMs > atMs - 10 * MIN,
     );
