@@ -38,9 +38,13 @@ export interface Row {
 
 /**
  * `down` refuses connections, `silent` never answers, `error` answers 503, `slow` needs up to 25 s, `page` answers
- * everything with a web page, and `deaf` does what it is asked but its answers are lost.
+ * everything with a web page, `deaf` does what it is asked but its answers are lost, and `lossy` has a bad connection.
  */
-export type Health = 'up' | 'down' | 'silent' | 'error' | 'slow' | 'page' | 'deaf';
+export type Health = 'up' | 'down' | 'silent' | 'error' | 'slow' | 'page' | 'deaf' | 'lossy';
+
+/** Of ten requests, two are lost, and of two others the answers. */
+const LOST_REQUEST_MS = 235;
+const LOST_ANSWER_MS = 95;
 
 export class Backend {
   health: Health = 'up';
@@ -88,27 +92,35 @@ export class Backend {
       const later = (ms: number, answer: Awaited<ReturnType<Send>>) => {
         if (run === this.#clock.agentRun) this.#clock.after(ms, () => resolve(answer), true);
       };
-      const delayMs = this.#delayMs() * (this.health === 'slow' ? 50 : 1);
+      const health = this.#healthNow();
+      const delayMs = this.#delayMs() * (health === 'slow' ? 50 : 1);
       if (delayMs > timeoutMs) later(timeoutMs, null);
-      if (this.health === 'down') return later(20, null);
-      if (this.health === 'silent') return later(timeoutMs, null);
+      if (health === 'down') return later(20, null);
+      if (health === 'silent') return later(timeoutMs, null);
       // The request reaches the backend even if the agent is killed before the answer.
       this.#clock.after(delayMs / 2, () => {
-        if (this.health === 'error') return later(delayMs / 2, { status: 503, data: {} });
-        if (this.health === 'page')
-          return later(delayMs / 2, { status: 200, data: '<html>Please wait</html>' });
-        this.#isHeard = delayMs <= timeoutMs && !(this.health === 'deaf' && method === 'POST');
+        if (health === 'error') return later(delayMs / 2, { status: 503, data: {} });
+        if (health === 'page') return later(delayMs / 2, { status: 200, data: '<html>Please wait</html>' });
+        this.#isHeard = delayMs <= timeoutMs && !(health === 'deaf' && method === 'POST');
         const answer =
           token === null ? this.#answerStranger(path) : this.#answer(`${method} ${path}`, asRecord(body));
         if (path.startsWith('/api/recordings/') && method === 'POST')
           this.#log(`BACKEND ${path} ${JSON.stringify(body)} → ${JSON.stringify(answer)}`);
-        if (this.health === 'deaf' && method === 'POST') return later(timeoutMs, null);
+        if (health === 'deaf' && method === 'POST') return later(timeoutMs, null);
         later(
           delayMs / 2,
           typeof answer === 'number' ? { status: answer, data: {} } : { status: 200, data: answer },
         );
       });
     });
+
+  /** A bad connection loses some requests and some answers. */
+  #healthNow(): Health {
+    if (this.health !== 'lossy') return this.health;
+    const delayMs = this.#delayMs();
+    if (delayMs > LOST_REQUEST_MS) return 'silent';
+    return delayMs > LOST_ANSWER_MS ? 'deaf' : 'up';
+  }
 
   /** Answers somebody who is not signed in. */
   #answerStranger(path: string): object | number {
