@@ -187,15 +187,8 @@ function change(home: Home, event: Change, programme: Programme): void {
       break;
     case 'move':
     case 'extend':
-      if (programme.isCancelled) return;
-      if (event.does === 'move') {
-        const startMs = programme.startMs + event.by * MIN;
-        // The guide knows an earlier start some minutes before.
-        const isTooLate = event.by < 0 && now > startMs - programme.paddingMs - 2 * MIN;
-        if (now > programme.startMs || isTooLate) return;
-        programme.startMs = startMs;
-        programme.firstStartMs = Math.min(programme.firstStartMs, startMs);
-      }
+      if (programme.isCancelled || (event.does === 'move' && now > programme.startMs)) return;
+      if (event.does === 'move') programme.startMs += event.by * MIN;
       programme.endMs += event.by * MIN;
       programme.sentMs = null;
   }

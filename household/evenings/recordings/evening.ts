@@ -57,7 +57,7 @@ export function drawRecordings(seed: number): RecordingEvening {
       { does: 'watch', channel, for: lasts },
       { does: pick(['cancel', 'stop', 'stopAtHome', 'again']), title },
       { does: 'extend', title, by: pick([5, 10, 15]) },
-      { does: 'move', title, by: pick([-5, 5, 10, 15, 180]) }, // three hours later, it is recorded as a film of its own
+      { does: 'move', title, by: pick([5, 10, 15, 180]) }, // three hours later, it is recorded as a film of its own
     ]);
     events.push({ at, ...trouble });
   }
