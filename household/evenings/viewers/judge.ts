@@ -167,7 +167,7 @@ export class Judge {
     const isInTheWay = obstacles.some(
       (one) =>
         !['neighbour', 'cancel'].includes(one.what) &&
-        (one.what !== 'mute' || this.#home.isBoxUnknown(one)) &&
+        (one.what !== 'mute' || this.#isUnknownBox(one)) &&
         one.fromMs <= now &&
         now < one.toMs + recoveryMs(one) &&
         (one.channel ?? channel) === channel,
@@ -205,6 +205,18 @@ export class Judge {
         shownMs <= one.toMs &&
         one.toMs <= fromMs &&
         fromMs < one.toMs + RECOVERY_MS,
+    );
+  }
+
+  /** An agent that starts while the box is off or answers no questions finds no box until it answers. */
+  #isUnknownBox({ fromMs, toMs }: Obstacle): boolean {
+    return this.#home.obstacles.some(
+      (one) =>
+        (one.what === 'agent off' && one.toMs > fromMs && one.fromMs < toMs) ||
+        (one.what === 'boxOff' &&
+          one.toMs <= fromMs &&
+          fromMs < one.toMs + RECOVERY_MS &&
+          this.#isUnknownBox(one)),
     );
   }
 

@@ -18,6 +18,7 @@ import type { Attempt, Programme } from '../nextStep.js';
 import { isLeftOut } from '../nextStep.js';
 import type { Found } from '../programmes.js';
 import {
+  allProgrammes,
   beginAttempt,
   closeRow,
   dropAttempt,
@@ -131,6 +132,14 @@ export function isStartInFlight(): boolean {
   return unnamed.size > 0;
 }
 
+/** Returns the programme of a recording whose id has not arrived here yet. The backend's list says what it records. */
+export async function findUnnamed(recordingId: string): Promise<Programme | undefined> {
+  const row = (await fetchRunningRows().catch(() => [])).find(({ id }) => id === recordingId);
+  const isMeant = (programme: Programme) =>
+    programme.attempts.some(isUnanswered) && row !== undefined && isRowOf(row, programme);
+  return allProgrammes().findLast(isMeant);
+}
+
 /** Finds out from the backend's list whether a start whose answer was lost has a row. */
 export function settleLostStart({ programme, attempt }: Found, rows: RunningRow[]): void {
   if (attempt.row !== 'asked') return;
@@ -187,16 +196,14 @@ function noteRefusal(programme: Programme, attempt: Attempt, status: number | nu
   saveProgrammes();
 }
 
-/**
- * Returns a row that the backend lists for the schedule, and that this agent does not know. Where the list has no schedule
- * ids, the titles are compared.
- */
-function findLostRow(rows: RunningRow[], { schedule }: Programme): RunningRow | undefined {
-  return rows.find(
-    ({ id, scheduleId, title }) =>
-      findAttempt(id) === undefined &&
-      (scheduleId === undefined ? title === schedule.title : scheduleId === schedule.id),
-  );
+/** Returns a row that the backend lists for the programme, and that this agent does not know. */
+function findLostRow(rows: RunningRow[], programme: Programme): RunningRow | undefined {
+  return rows.find((row) => findAttempt(row.id) === undefined && isRowOf(row, programme));
+}
+
+/** Where the backend's list has no schedule ids, the titles are compared. */
+function isRowOf({ scheduleId, title }: RunningRow, { schedule }: Programme): boolean {
+  return scheduleId === undefined ? title === schedule.title : scheduleId === schedule.id;
 }
 
 /** Gives a recording the backend's id. The recording may be running or ending at this moment. */

@@ -5,11 +5,11 @@ import { getBlindIntervals } from '../../core/sleepJournal.js';
 import { stopProcess } from '../../media/platform.js';
 import { ensureFlatSymlink, releaseCapturePath, removeFlatSymlink, sizeOnDisk } from '../captureFile.js';
 import { missingAtStartSec } from '../nextStep.js';
-import { allAttempts, findAttempt, isUnanswered, saveProgrammes, stopTracking } from '../programmes.js';
-import { repeatUnansweredStarts, reportFailure } from './backendEvents.js';
+import { findAttempt, saveProgrammes, stopTracking } from '../programmes.js';
+import { findUnnamed, reportFailure } from './backendEvents.js';
 import { completeWithRetry, completionReport } from './pendingCompletions.js';
 import type { ActiveRecording } from './state.js';
-import { detach, emit, findByProgramme, getActiveRecordings, on, starting } from './state.js';
+import { detach, emit, findByProgramme, getActiveRecordings, starting } from './state.js';
 import type { CaptureEnd, CaptureFacts, Lost, Saved, Verdict } from './verdict.js';
 import { hasReceivedNothing, isCutOff, isShort, judgeCapture } from './verdict.js';
 import { endWaiting } from './waiting.js';
@@ -31,22 +31,13 @@ export function setRecordingImporter(importer: (context: ImportContext) => Promi
   importRecording = importer;
 }
 
-/** The ids of recordings that are to be stopped as soon as the backend's answer tells which they are. */
-const stopsAhead = new Set<string>();
-on('renamed', ({ to }) => {
-  if (stopsAhead.delete(to)) void stopRecording(to);
-});
-
 /**
  * Stops a recording at the user's request, and the programme is not recorded again. Resolves when it has been reported. The
  * id may be that of an earlier part, if the backend does not know yet that it has ended.
  */
 export async function stopRecording(recordingId: string): Promise<void> {
-  const programme = findAttempt(recordingId)?.programme;
-  if (programme === undefined) {
-    if (starting.size > 0 || allAttempts().some(isUnanswered)) stopsAhead.add(recordingId);
-    return repeatUnansweredStarts();
-  }
+  const programme = findAttempt(recordingId)?.programme ?? (await findUnnamed(recordingId));
+  if (programme === undefined) return;
   programme.wish = 'stopped'; // a recording that is being started ends itself
   saveProgrammes();
   const recording = findByProgramme(programme);
