@@ -56,8 +56,8 @@ export class Backend {
   readonly lineup: object[];
   readonly programmes: Programme[] = [];
   readonly rows: Row[] = [];
-  /** False when the answer to the present request will be late or lost. */
-  #isHeard = true;
+  /** Called when the agent gets the answer to the present request. */
+  #whenHeard = () => {};
   readonly #clock: Clock;
   readonly #log: (line: string) => void;
   /** How long the next answer takes. */
@@ -89,8 +89,12 @@ export class Backend {
     new Promise((resolve) => {
       const path = url.replace(/^https?:\/\/[^/]+/, '');
       const run = this.#clock.agentRun;
-      const later = (ms: number, answer: Awaited<ReturnType<Send>>) => {
-        if (run === this.#clock.agentRun) this.#clock.after(ms, () => resolve(answer), true);
+      const later = (ms: number, answer: Awaited<ReturnType<Send>>, whenHeard = () => {}) => {
+        const arrive = () => {
+          whenHeard();
+          resolve(answer);
+        };
+        if (run === this.#clock.agentRun) this.#clock.after(ms, arrive, true);
       };
       const health = this.#healthNow();
       const delayMs = this.#delayMs() * (health === 'slow' ? 50 : 1);
@@ -101,7 +105,7 @@ export class Backend {
       this.#clock.after(delayMs / 2, () => {
         if (health === 'error') return later(delayMs / 2, { status: 503, data: {} });
         if (health === 'page') return later(delayMs / 2, { status: 200, data: '<html>Please wait</html>' });
-        this.#isHeard = delayMs <= timeoutMs && !(health === 'deaf' && method === 'POST');
+        this.#whenHeard = () => {};
         const answer =
           token === null ? this.#answerStranger(path) : this.#answer(`${method} ${path}`, asRecord(body));
         if (path.startsWith('/api/recordings/') && method === 'POST')
@@ -110,6 +114,7 @@ export class Backend {
         later(
           delayMs / 2,
           typeof answer === 'number' ? { status: answer, data: {} } : { status: 200, data: answer },
+          delayMs <= timeoutMs ? this.#whenHeard : undefined,
         );
       });
     });
@@ -132,7 +137,7 @@ export class Backend {
     switch (route) {
       case 'GET /api/recordings/pending': {
         const listed = this.pending();
-        if (this.#isHeard) this.#noteHeard(listed);
+        this.#whenHeard = this.#noteWhenHeard(listed);
         return { schedules: listed.map(scheduleOf) };
       }
       case 'GET /api/recordings?status=recording': {
@@ -145,7 +150,9 @@ export class Backend {
         const programme = this.programmes.find(({ id }) => id === body.schedule_id);
         if (programme === undefined) return 404;
         if (programme.isCancelled) {
-          if (this.#isHeard) programme.refusedMs ??= this.#clock.now;
+          this.#whenHeard = () => {
+            programme.refusedMs ??= this.#clock.now;
+          };
           return 404;
         }
         return { recording_id: this.addRow(programme, 'this').id };
@@ -157,7 +164,10 @@ export class Backend {
       case 'GET /guide/channels':
         return { channels: this.lineup };
       case 'POST /system/heartbeat': {
-        if (this.#isHeard) this.toldRecorder = this.recorder;
+        const { recorder } = this;
+        this.#whenHeard = () => {
+          this.toldRecorder = recorder;
+        };
         const claim = { hdhomerunId: 'BOX', granted: this.recorder === 'this', ownerAgentLabel: 'Attic' };
         return { deviceClaims: [claim] };
       }
@@ -166,17 +176,20 @@ export class Backend {
     }
   }
 
-  /** The agent knows from now on what is listed, and what is cancelled. */
-  #noteHeard(listed: Programme[]): void {
-    const { now } = this.#clock;
-    for (const programme of listed) {
-      programme.sentMs ??= now;
-      programme.heardMs ??= now;
-    }
+  /** When the agent gets the list, it knows what is listed, and what is cancelled. */
+  #noteWhenHeard(listed: Programme[]): () => void {
+    const times = listed.map(({ startMs, endMs }) => startMs + endMs);
     // The list also leaves out what is recorded in part. Of such a programme, only an answer to a start says more.
     const isBegun = (programme: Programme) => this.rows.some((row) => row.programme === programme);
-    for (const programme of this.programmes)
-      if (programme.isCancelled && !isBegun(programme)) programme.unwantedMs ??= now;
+    const cancelled = this.programmes.filter((one) => one.isCancelled && !isBegun(one));
+    return () => {
+      const { now } = this.#clock;
+      for (const [index, programme] of listed.entries()) {
+        programme.heardMs ??= now;
+        if (programme.startMs + programme.endMs === times[index]) programme.sentMs ??= now; // not moved since
+      }
+      for (const programme of cancelled) programme.unwantedMs ??= now;
+    };
   }
 
   #end(report: Record<string, unknown>, status: Row['status']): object | number {

@@ -45,8 +45,6 @@ const BOX_IP = '10.0.0.2';
 const RETUNE_MS = 3000;
 /** When a drive is silent for longer, ffmpeg loses what its source sends. */
 const FFMPEG_PATIENCE_MS = 15_000;
-/** How long the agent may need to find the box when that is on again. */
-const SEARCH_MS = 75_000;
 const SECOND_MS = 1000;
 const TOKEN = 'a.eyJzdWIiOiJ1c2VyIn0.a'; // of the account "user"
 
@@ -374,21 +372,6 @@ export class Home {
   /** True while a trouble of this kind lasts. */
   isGoingOn(what: string): boolean {
     return this.obstacles.some((one) => one.what === what && one.toMs === Number.POSITIVE_INFINITY);
-  }
-
-  /**
-   * The agent looks for the box when it starts, when somebody signs in, and until the backend has heard of the box. While the
-   * box is off or answers no questions, the agent does not find it.
-   */
-  isBoxUnknown({ fromMs, toMs }: Obstacle): boolean {
-    return this.obstacles.some(
-      (one) =>
-        (['agent off', 'signOut', 'backend'].includes(one.what) && one.toMs > fromMs && one.fromMs < toMs) ||
-        (one.what === 'boxOff' &&
-          one.toMs <= fromMs &&
-          fromMs < one.toMs + SEARCH_MS &&
-          this.isBoxUnknown(one)),
-    );
   }
 
   beginObstacle(what: string, channel?: string): void {

@@ -2,7 +2,7 @@
 import type { Fault } from '../evening.js';
 import { MIN } from '../evening.js';
 import type { Programme, Row } from '../home/backend.js';
-import type { Home } from '../home/home.js';
+import type { Home, Obstacle } from '../home/home.js';
 import { WEB_CHANNELS } from '../home/webChannels.js';
 
 interface SavedFile {
@@ -156,7 +156,18 @@ function couldRecord(home: Home, programme: Programme, ms: number): boolean {
   return !inTheWay.some(
     (one) =>
       (one.channel ?? channel) === channel &&
-      (!harmless.includes(one.what) || (one.what === 'mute' && !isWeb && home.isBoxUnknown(one))),
+      (!harmless.includes(one.what) || (one.what === 'mute' && !isWeb && isBoxUnknown(home, one))),
+  );
+}
+
+/**
+ * Returns true when the agent may not know the tuner box that answers no questions, because it had to look for the box again, or
+ * may not know that other programs use all its tuners.
+ */
+function isBoxUnknown({ obstacles }: Home, mute: Obstacle): boolean {
+  return obstacles.some(
+    ({ what, fromMs }) =>
+      ['agent off', 'signOut', 'backend', 'boxOff', 'neighbour'].includes(what) && fromMs < mute.toMs,
   );
 }
 
@@ -178,12 +189,7 @@ function checkUnwanted({ obstacles }: Home, { programme, files }: Result, compla
         (what === 'backend' || what === 'agent off') && refusedMs !== null && toMs > refusedMs,
     )
     .reduce((sum, { fromMs, toMs }) => sum + toMs - Math.max(fromMs, refusedMs ?? 0), 0);
-  // When the answer to a start was lost, the agent learns the recording's id at the next poll. It cannot stop it before.
-  const isAnswerLost = obstacles.some(
-    ({ what, fromMs, toMs }) =>
-      what === 'backend' && unwantedMs !== null && fromMs < unwantedMs && toMs > unwantedMs - MIN,
-  );
-  const knownMs = (unwantedMs ?? Number.POSITIVE_INFINITY) + (isAnswerLost ? 70 : 20) * SEC;
+  const knownMs = (unwantedMs ?? Number.POSITIVE_INFINITY) + 20 * SEC;
   for (const { fromMs, toMs } of files) {
     // The list also leaves out what is saved in part. So it says nothing about a recording that is running.
     const isTold = (isCancelled ? fromMs : toMs) > knownMs;
