@@ -137,7 +137,7 @@ export async function findUnnamed(recordingId: string): Promise<Programme | unde
   const row = (await fetchRunningRows().catch(() => [])).find(({ id }) => id === recordingId);
   const isMeant = (programme: Programme) =>
     programme.attempts.some(isUnanswered) && row !== undefined && isRowOf(row, programme);
-  return allProgrammes().findLast(isMeant);
+  return findAttempt(recordingId)?.programme ?? allProgrammes().findLast(isMeant); // the id may have arrived meanwhile
 }
 
 /** Finds out from the backend's list whether a start whose answer was lost has a row. */
