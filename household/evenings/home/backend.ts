@@ -38,9 +38,10 @@ export interface Row {
 
 /**
  * `down` refuses connections, `silent` never answers, `error` answers 503, `slow` needs up to 25 s, `page` answers
- * everything with a web page, `deaf` does what it is asked but its answers are lost, and `lossy` has a bad connection.
+ * everything with a web page, `deaf` does what it is asked but its answers are lost, `lossy` has a bad connection, and
+ * `readOnly` answers 503 to everything that would change something.
  */
-export type Health = 'up' | 'down' | 'silent' | 'error' | 'slow' | 'page' | 'deaf' | 'lossy';
+export type Health = 'up' | 'down' | 'silent' | 'error' | 'slow' | 'page' | 'deaf' | 'lossy' | 'readOnly';
 
 /** Of ten requests, two are lost, and of two others the answers. */
 const LOST_REQUEST_MS = 235;
@@ -103,7 +104,8 @@ export class Backend {
       if (health === 'silent') return later(timeoutMs, null);
       // The request reaches the backend even if the agent is killed before the answer.
       this.#clock.after(delayMs / 2, () => {
-        if (health === 'error') return later(delayMs / 2, { status: 503, data: {} });
+        if (health === 'error' || (health === 'readOnly' && method === 'POST'))
+          return later(delayMs / 2, { status: 503, data: {} });
         if (health === 'page') return later(delayMs / 2, { status: 200, data: '<html>Please wait</html>' });
         this.#whenHeard = () => {};
         const answer =

@@ -44,7 +44,7 @@ export function drawRecordings(seed: number): RecordingEvening {
     const [title, channel, webChannel] = [pick(titles), pick(CHANNELS), pick(WEB_CHANNELS)];
     const trouble = pick<Trouble>([
       { does: 'backend', health: pick(['down', 'silent', 'error']), for: lasts },
-      { does: 'backend', health: pick(['deaf', 'slow', 'page', 'lossy']), for: lasts },
+      { does: 'backend', health: pick(['deaf', 'slow', 'page', 'lossy', 'readOnly']), for: lasts },
       { does: pick(['boxOff', 'neighbour', 'mute']), for: lasts },
       { does: pick(['noSignal', 'refuse']), channel, for: lasts },
       { does: 'webOff', channel: webChannel, for: lasts },
