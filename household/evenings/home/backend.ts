@@ -60,14 +60,23 @@ export class Backend {
   /** Called when the agent gets the answer to the present request. */
   #whenHeard = () => {};
   readonly #clock: Clock;
+  /** Returns true when the agent has begun to record the programme, even if the backend has not heard of that. */
+  readonly #isBegun: (programme: Programme) => boolean;
   readonly #log: (line: string) => void;
   /** How long the next answer takes. */
   readonly #delayMs: () => number;
 
-  constructor(clock: Clock, lineup: object[], delayMs: () => number, log: (line: string) => void) {
+  constructor(
+    clock: Clock,
+    lineup: object[],
+    delayMs: () => number,
+    isBegun: (programme: Programme) => boolean,
+    log: (line: string) => void,
+  ) {
     this.#clock = clock;
     this.lineup = lineup;
     this.#delayMs = delayMs;
+    this.#isBegun = isBegun;
     this.#log = log;
   }
 
@@ -182,8 +191,7 @@ export class Backend {
   #noteWhenHeard(listed: Programme[]): () => void {
     const times = listed.map(({ startMs, endMs }) => startMs + endMs);
     // The list also leaves out what is recorded in part. Of such a programme, only an answer to a start says more.
-    const isBegun = (programme: Programme) => this.rows.some((row) => row.programme === programme);
-    const cancelled = this.programmes.filter((one) => one.isCancelled && !isBegun(one));
+    const cancelled = this.programmes.filter((one) => one.isCancelled && !this.#isBegun(one));
     return () => {
       const { now } = this.#clock;
       for (const [index, programme] of listed.entries()) {
