@@ -31,8 +31,8 @@ export interface Programme {
    */
   wish: 'listed' | 'instant' | 'unlisted' | 'cancelled' | 'stopped';
   /**
-   * True when the backend did not know of a recording yet when it last listed the programme. The programme may then leave the
-   * list although nobody has cancelled it, also if the guide has moved it after the recording.
+   * True when the guide has moved the programme after it was recorded, and the backend did not know of that recording yet
+   * when it last listed the programme. It may then leave the list although nobody has cancelled it.
    */
   mayLeaveList: boolean;
   /** How often in a row the backend did not find the schedule when a recording was to start. */

@@ -90,16 +90,15 @@ export function areRecordsComplete(): boolean {
 }
 
 /**
- * Returns the ids of the schedules with a recording of which the backend does not know yet. Call this before asking for its
- * list, because a report may arrive there while the list is on its way here.
+ * Returns the programmes with a recording of which the backend does not know yet. Call this before asking for its list, because
+ * a report may arrive there while the list is on its way here.
  */
-export function unreportedSchedules(): Set<string> {
-  const unreported = allFound().filter(({ attempt }) => hasSaved(attempt) && !isClosed(attempt));
-  return new Set(unreported.map(({ programme }) => programme.schedule.id));
+export function unreportedProgrammes(): Programme[] {
+  return allProgrammes().filter(({ attempts }) => attempts.some((one) => hasSaved(one) && !isClosed(one)));
 }
 
 /** Takes over the backend's list. */
-export function noteList(schedules: Schedule[], unreported = unreportedSchedules()): void {
+export function noteList(schedules: Schedule[], unreported = unreportedProgrammes()): void {
   const listed = new Set(schedules.map(({ id }) => id));
   for (const programme of allProgrammes()) {
     const { wish, schedule } = programme;
@@ -112,7 +111,7 @@ export function noteList(schedules: Schedule[], unreported = unreportedSchedules
     const programme = programmeOf(schedule);
     programme.schedule = schedule;
     programme.notFoundCount = 0;
-    programme.mayLeaveList = unreported.has(schedule.id);
+    programme.mayLeaveList = unreported.some((one) => one !== programme && one.schedule.id === schedule.id);
     if (programme.wish !== 'stopped') programme.wish = 'listed';
     noteRecorder(programme, allowed || !scheduleConsumesTuner(schedule));
   }

@@ -23,7 +23,7 @@ import {
   findProgramme,
   noteList,
   saveProgrammes,
-  unreportedSchedules,
+  unreportedProgrammes,
 } from './programmes.js';
 import {
   drainPendingCompletions,
@@ -109,7 +109,7 @@ onDeviceBack(startWaiting);
  * would not say that their programmes run longer.
  */
 export async function readSchedules(): Promise<void> {
-  const unreported = unreportedSchedules();
+  const unreported = unreportedProgrammes();
   const schedules = await fetchSchedules();
   // A slow answer may come after the first poll.
   if (schedules !== null && lastPollAt === null) noteList(schedules, unreported);
@@ -181,7 +181,7 @@ export function getLastPollAt(): number | null {
 }
 
 async function poll(): Promise<void> {
-  const unreported = unreportedSchedules();
+  const unreported = unreportedProgrammes();
   const schedules = await fetchSchedules();
   if (pollTimer === null || isQuitting()) return; // the records must keep a recording that the quit interrupts
   if (schedules !== null) {
