@@ -49,6 +49,8 @@ const LOST_ANSWER_MS = 95;
 
 export class Backend {
   health: Health = 'up';
+  /** False while the agent quits, because it then ignores the answers. */
+  isAgentListening = true;
   /** Which agent of the household may record from the tuner box. */
   recorder: 'this' | 'another' = 'this';
   /** Which of them may do so as far as this agent has heard. */
@@ -101,7 +103,7 @@ export class Backend {
       const run = this.#clock.agentRun;
       const later = (ms: number, answer: Awaited<ReturnType<Send>>, whenHeard = () => {}) => {
         const arrive = () => {
-          whenHeard();
+          if (this.isAgentListening) whenHeard();
           resolve(answer);
         };
         if (run === this.#clock.agentRun) this.#clock.after(ms, arrive, true);

@@ -105,6 +105,7 @@ export class Home {
     }
     const agent = startProgram(this.#computer());
     this.agent = agent;
+    this.backend.isAgentListening = true;
     const { secrets, notifications } = agent.desktop;
     for (const [name, secret] of this.#secrets) secrets.set(name, secret);
     notifications.show = ({ title, body }) => this.tell(`NOTIFICATION ${title}: ${body}`);
@@ -171,6 +172,7 @@ export class Home {
     const { agent } = this;
     if (agent === null || this.#isAsleep) return;
     this.beginObstacle('agent off');
+    this.backend.isAgentListening = false;
     const waitForExit = () => {
       if (this.agent !== agent) return; // it has crashed while quitting
       if (agent.desktop.exitCode === null) this.clock.after(100, waitForExit);
