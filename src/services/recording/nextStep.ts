@@ -257,11 +257,11 @@ export function missingAtStartSec(programme: Programme, attempt: Attempt): numbe
 /** Returns what the household is told about the end of an attempt. It hears of each loss once. */
 export function newsOf(
   programme: Programme,
-  outcome: Pick<RecordingOutcome, 'result' | 'code' | 'durationSec' | 'willBeRetried'>,
+  outcome: Pick<RecordingOutcome, 'recordingId' | 'result' | 'code' | 'durationSec' | 'willBeRetried'>,
   nowMs: number,
 ): Loss | 'completed' | null {
   const { wish, attempts, toldLoss } = programme;
-  const { result, code, durationSec, willBeRetried } = outcome;
+  const { recordingId, result, code, durationSec, willBeRetried } = outcome;
   if (result === 'completed') return 'completed';
   if (toldLoss !== null) return null;
   if (code === 'NO_TUNER_AVAILABLE') return 'noTuner';
@@ -273,7 +273,8 @@ export function newsOf(
   }
   if (wish === 'stopped' && durationSec < SLACK_MS / 1000) return null; // the user stopped it before there was a file
   // A part is saved if only the rest has failed. At its end, the household hears how much.
-  return mayBeOver || attempts.some(({ keptUntilMs }) => keptUntilMs !== null) ? null : 'failed';
+  const isPartSaved = attempts.some((one) => one.recordingId !== recordingId && hasSaved(one));
+  return mayBeOver || isPartSaved ? null : 'failed';
 }
 
 /**
