@@ -193,7 +193,9 @@ export class Backend {
   #noteWhenHeard(listed: Programme[]): () => void {
     const times = listed.map(({ startMs, endMs }) => startMs + endMs);
     // The list also leaves out what is recorded in part. Of such a programme, only an answer to a start says more.
-    const cancelled = this.programmes.filter((one) => one.isCancelled && !this.#isBegun(one));
+    const isBegun = (one: Programme) =>
+      this.#isBegun(one) || this.rows.some(({ programme }) => programme === one);
+    const cancelled = this.programmes.filter((one) => one.isCancelled && !isBegun(one));
     return () => {
       const { now } = this.#clock;
       for (const [index, programme] of listed.entries()) {

@@ -327,10 +327,12 @@ function checkInterruptions(home: Home, complain: Complain): void {
     // The agent may not have heard yet that the guide has moved a programme.
     const isDue = ({ firstStartMs, endMs, paddingMs }: Programme) =>
       firstStartMs - paddingMs < atMs + MIN && endMs + paddingMs > atMs - 10 * MIN;
-    // The ten minutes are not waited for after the tuner box or a drive was away, and a clock that is set changes them.
+    // The ten minutes are not waited for after a crash, or after the tuner box or a drive was away. A clock that is set changes them.
     const mayComeSooner = home.obstacles.some(
       ({ what, fromMs, toMs }) =>
-        ['boxOff', 'pullDrive', 'fillDrive', 'lowSpace', 'silentDrive', 'wrongClock'].includes(what) &&
+        ['crash', 'boxOff', 'pullDrive', 'fillDrive', 'lowSpace', 'silentDrive', 'wrongClock'].includes(
+          what,
+        ) &&
         fromMs < atMs &&
         toMs > atMs - 10 * MIN,
     );
