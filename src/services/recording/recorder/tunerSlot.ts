@@ -43,6 +43,8 @@ type Attempts = AsyncGenerator<string, { isFull: boolean }>;
  * that the recording gets the tuner.
  */
 const GIVE_WAY_MS = 5000;
+/** How often the status page is read until it shows a tuner that has just been given back. */
+const HANDOVER_LOOKS = 3;
 /** A viewer keeps the tuner when a recording ends within this time. */
 const ENDING_SOON_MS = 2000;
 /** How long the padding of the previous programme may delay the next recording before that counts as a failure. */
@@ -154,10 +156,10 @@ async function* tuneAgain(programme: Programme, ip: string, named: number | null
 
 /** Returns true when the device has no free tuner although no user of this agent has just given one back. */
 async function staysFull(ip: string, channel: string): Promise<boolean> {
-  for (;;) {
+  for (let look = 1; ; look += 1) {
     await delay(STATUS_LAG_MS, undefined, { ref: false });
     if (!(await isDeviceFull(ip, channel))) return false;
-    if (!isTunerChangingHands()) return true;
+    if (!isTunerChangingHands() || look === HANDOVER_LOOKS) return true;
   }
 }
 
