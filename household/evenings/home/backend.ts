@@ -59,6 +59,8 @@ export class Backend {
   readonly lineup: object[];
   readonly programmes: Programme[] = [];
   readonly rows: Row[] = [];
+  /** The programmes whose recording an agent has asked for, even if it was refused. */
+  readonly #asked = new Set<Programme>();
   /** Called when the agent gets the answer to the present request. */
   #whenHeard = () => {};
   readonly #clock: Clock;
@@ -93,6 +95,7 @@ export class Backend {
     const id = `row${this.rows.length + 1}`;
     const row: Row = { id, programme, status: 'recording', startedMs: this.#clock.now, by, report: {} };
     this.rows.push(row);
+    this.#asked.add(programme);
     return row;
   }
 
@@ -162,6 +165,7 @@ export class Backend {
       case 'POST /api/recordings/start': {
         const programme = this.programmes.find(({ id }) => id === body.schedule_id);
         if (programme === undefined) return 404;
+        this.#asked.add(programme);
         if (programme.isCancelled) {
           this.#whenHeard = () => {
             programme.refusedMs ??= this.#clock.now;
@@ -193,9 +197,9 @@ export class Backend {
   #noteWhenHeard(listed: Programme[]): () => void {
     const times = listed.map(({ startMs, endMs }) => startMs + endMs);
     // The list also leaves out what is recorded in part. Of such a programme, only an answer to a start says more.
-    const isBegun = (one: Programme) =>
-      this.#isBegun(one) || this.rows.some(({ programme }) => programme === one);
-    const cancelled = this.programmes.filter((one) => one.isCancelled && !isBegun(one));
+    const cancelled = this.programmes.filter(
+      (one) => one.isCancelled && !this.#asked.has(one) && !this.#isBegun(one),
+    );
     return () => {
       const { now } = this.#clock;
       for (const [index, programme] of listed.entries()) {
