@@ -5,7 +5,7 @@ import type { Programme } from './home/backend.js';
 import type { Home } from './home/home.js';
 
 const RESTART_MS = 6000;
-/** Below this, the agent begins no recording, and ends those that run. */
+/** With so little space, the agent starts no recording, and stops the running ones. */
 const FEW_BYTES = 1.5e9;
 const HEARTBEAT_MS = MIN;
 /** How long the agent may need to notice that ffmpeg no longer follows a stream. */

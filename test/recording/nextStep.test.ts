@@ -114,7 +114,7 @@ test('the next airing of a recorded, stopped or missed schedule is a programme o
 
 test.each([
   ['recorded', 'the backend did not know yet of its first recording', 'open'],
-  ['forgotten', 'it knew', 'closed'],
+  ['forgotten', 'the backend already knew of its first recording', 'closed'],
 ] as const)('a later airing that leaves the list is %s if %s', (what, _, row) => {
   const { schedule, attempts } = add(-9, 0, { ...saved, row, end: 'finished', endMs: noon });
   noteList([scheduleOf(schedule.id, 0, 9)]);

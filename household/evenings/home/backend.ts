@@ -43,7 +43,7 @@ export interface Row {
  */
 export type Health = 'up' | 'down' | 'silent' | 'error' | 'slow' | 'page' | 'deaf' | 'lossy' | 'readOnly';
 
-/** Of ten requests, two are lost, and of two others the answers. */
+/** With a bad connection, two of ten requests are lost, and the answers to two others. */
 const LOST_REQUEST_MS = 235;
 const LOST_ANSWER_MS = 95;
 
@@ -59,28 +59,19 @@ export class Backend {
   readonly lineup: object[];
   readonly programmes: Programme[] = [];
   readonly rows: Row[] = [];
-  /** The programmes whose recording an agent has asked for, even if it was refused. */
+  /** The programmes that an agent has asked to record, even if the backend refused or never got the request. */
   readonly #asked = new Set<Programme>();
   /** Called when the agent gets the answer to the present request. */
   #whenHeard = () => {};
   readonly #clock: Clock;
-  /** Returns true when the agent has begun to record the programme, even if the backend has not heard of that. */
-  readonly #isBegun: (programme: Programme) => boolean;
   readonly #log: (line: string) => void;
   /** How long the next answer takes. */
   readonly #delayMs: () => number;
 
-  constructor(
-    clock: Clock,
-    lineup: object[],
-    delayMs: () => number,
-    isBegun: (programme: Programme) => boolean,
-    log: (line: string) => void,
-  ) {
+  constructor(clock: Clock, lineup: object[], delayMs: () => number, log: (line: string) => void) {
     this.#clock = clock;
     this.lineup = lineup;
     this.#delayMs = delayMs;
-    this.#isBegun = isBegun;
     this.#log = log;
   }
 
@@ -104,6 +95,8 @@ export class Backend {
     new Promise((resolve) => {
       const path = url.replace(/^https?:\/\/[^/]+/, '');
       const run = this.#clock.agentRun;
+      const asked = this.programmes.find(({ id }) => id === asRecord(body).schedule_id);
+      if (asked !== undefined && path === '/api/recordings/start') this.#asked.add(asked);
       const later = (ms: number, answer: Awaited<ReturnType<Send>>, whenHeard = () => {}) => {
         const arrive = () => {
           if (this.isAgentListening) whenHeard();
@@ -135,7 +128,7 @@ export class Backend {
       });
     });
 
-  /** A bad connection loses some requests and some answers. */
+  /** Returns how the next request is treated. Each one has its own luck on a bad connection. */
   #healthNow(): Health {
     if (this.health !== 'lossy') return this.health;
     const delayMs = this.#delayMs();
@@ -165,7 +158,6 @@ export class Backend {
       case 'POST /api/recordings/start': {
         const programme = this.programmes.find(({ id }) => id === body.schedule_id);
         if (programme === undefined) return 404;
-        this.#asked.add(programme);
         if (programme.isCancelled) {
           this.#whenHeard = () => {
             programme.refusedMs ??= this.#clock.now;
@@ -193,13 +185,11 @@ export class Backend {
     }
   }
 
-  /** When the agent gets the list, it knows what is listed, and what is cancelled. */
+  /** Returns a function that notes what the agent knows from the list. Call it when the list arrives. */
   #noteWhenHeard(listed: Programme[]): () => void {
     const times = listed.map(({ startMs, endMs }) => startMs + endMs);
     // The list also leaves out what is recorded in part. Of such a programme, only an answer to a start says more.
-    const cancelled = this.programmes.filter(
-      (one) => one.isCancelled && !this.#asked.has(one) && !this.#isBegun(one),
-    );
+    const cancelled = this.programmes.filter((one) => one.isCancelled && !this.#asked.has(one));
     return () => {
       const { now } = this.#clock;
       for (const [index, programme] of listed.entries()) {

@@ -34,7 +34,7 @@ export const DRIVE = '/media/hdd';
 export const RECORDINGS = join(DRIVE, 'Recordings');
 const BYTES_PER_MS = 1500;
 const DRIVE_BYTES = 500e9;
-/** What becomes free when somebody tidies up the full drive. */
+/** How much space becomes free when somebody deletes files from the full drive. */
 const DELETED_BYTES = 300e9;
 const OWN_MOUNT = '1 0 8:1 / / rw - ext4 /dev/sda1 rw\n';
 const BOTH_MOUNTS = `${OWN_MOUNT}2 1 8:2 / ${DRIVE} rw - ext4 /dev/sdb1 rw\n`;

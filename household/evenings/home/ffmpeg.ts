@@ -5,7 +5,7 @@ import type { Disk } from './disk.js';
 import type { Box, Connection } from './tunerBox.js';
 import type { WebChannels } from './webChannels.js';
 
-const SEARCH_MS = 2000;
+const SIGNAL_SEARCH_MS = 2000;
 
 /** The parts of the simulated home that ffmpeg uses. */
 export interface Surroundings {
@@ -54,9 +54,9 @@ export class Ffmpeg extends EventEmitter {
     this.emit('close', code, signal);
   }
 
-  /** The box refuses a channel without a signal, after it has looked for one. */
+  /** Ends ffmpeg as if the box had searched for a signal, found none, and refused the channel. */
   protected refuseLater(): void {
-    this.after(SEARCH_MS, () => this.fail('Server returned 5XX Server Error reply'));
+    this.after(SIGNAL_SEARCH_MS, () => this.fail('Server returned 5XX Server Error reply'));
   }
 
   protected fail(line: string): void {

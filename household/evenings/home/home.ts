@@ -83,12 +83,7 @@ export class Home {
     this.tuners = tuners;
     this.#dice = dice;
     Encoder.pids = 50_000 + (dice % 10); // some take longer to end, and the same evening must always go the same way
-    const delayMs = () => 30 + 500 * this.#random() ** 4;
-    const isBegun = ({ title }: Programme) =>
-      [...this.disk.recordings().map(([path]) => path), ...this.captures.map(({ path }) => path)].some(
-        (path) => path.includes(`/${title}/`),
-      );
-    this.backend = new Backend(this.clock, CHANNEL_ROWS, delayMs, isBegun, this.tell);
+    this.backend = new Backend(this.clock, CHANNEL_ROWS, () => 30 + 500 * this.#random() ** 4, this.tell);
     this.otherAgent = new OtherAgent(this);
   }
 

@@ -161,8 +161,8 @@ function couldRecord(home: Home, programme: Programme, ms: number): boolean {
 }
 
 /**
- * Returns true when the agent may not know the tuner box that answers no questions, because it had to look for the box again, or
- * may not know that other programs use all its tuners.
+ * Returns true when the agent may not be able to use a tuner box that answers no questions. It may have had to look for the box
+ * again, or other programs may use tuners without the agent seeing that.
  */
 function isBoxUnknown({ obstacles }: Home, mute: Obstacle): boolean {
   return obstacles.some(
@@ -280,7 +280,7 @@ function checkAlerts(home: Home, result: Result, complain: Complain): void {
   for (const kind of new Set(alerts)) {
     const count = alerts.filter((one) => one === kind).length;
     if (count > Math.max(1, files.length)) complain('told twice', kind);
-    // Somebody who asks for a programme in its last minute gets a minute, of which `missingMs` says nothing.
+    // `missingMs` ignores the first seconds after the user has asked, so it says nothing if only a minute was left then.
     if (
       endMs - startMs > MIN &&
       missingMs < MIN - 10 * SEC &&
@@ -327,7 +327,7 @@ function checkInterruptions(home: Home, complain: Complain): void {
     // The agent may not have heard yet that the guide has moved a programme.
     const isDue = ({ firstStartMs, endMs, paddingMs }: Programme) =>
       firstStartMs - paddingMs < atMs + MIN && endMs + paddingMs > atMs - 10 * MIN;
-    // The ten minutes are not waited for after a crash, or after the tuner box or a drive was away. A clock that is set changes them.
+    // After a crash, or when the tuner box or a drive was away, the agent need not wait ten minutes. Setting the clock also shortens that.
     const mayComeSooner = home.obstacles.some(
       ({ what, fromMs, toMs }) =>
         ['crash', 'boxOff', 'pullDrive', 'fillDrive', 'lowSpace', 'silentDrive', 'wrongClock'].includes(

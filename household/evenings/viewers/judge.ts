@@ -208,7 +208,7 @@ export class Judge {
     );
   }
 
-  /** An agent that starts while the box is off or answers no questions finds no box until it answers. */
+  /** If the agent starts while the box is off or answers no questions, it does not know the box until the box answers. */
   #isUnknownBox({ fromMs, toMs }: Obstacle): boolean {
     return this.#home.obstacles.some(
       (one) =>

@@ -134,10 +134,11 @@ export function isStartInFlight(): boolean {
 
 /** Returns the programme of a recording whose id has not arrived here yet. The backend's list says what it records. */
 export async function findUnnamed(recordingId: string): Promise<Programme | undefined> {
-  const row = (await fetchRunningRows().catch(() => [])).find(({ id }) => id === recordingId);
-  const isMeant = (programme: Programme) =>
-    programme.attempts.some(isUnanswered) && row !== undefined && isRowOf(row, programme);
-  return findAttempt(recordingId)?.programme ?? allProgrammes().findLast(isMeant); // the id may have arrived meanwhile
+  const rows = await fetchRunningRows().catch(() => []);
+  const known = findAttempt(recordingId); // the id may have arrived meanwhile
+  if (known !== undefined) return known.programme;
+  const row = rows.find(({ id }) => id === recordingId);
+  return row && allProgrammes().findLast((one) => one.attempts.some(isUnanswered) && isRowOf(row, one));
 }
 
 /** Finds out from the backend's list whether a start whose answer was lost has a row. */

@@ -44,7 +44,7 @@ export type PlannedRecording = Omit<ActiveRecording, 'process'>;
 interface RecorderEvents {
   /** The id of a capture that has become active. */
   start: string;
-  /** The id of a capture that has received something. */
+  /** The id of a capture whose file now exists, because ffmpeg has received something. */
   received: string;
   /** The id of a capture that is no longer active. Its outcome follows later. */
   stop: string;

@@ -154,7 +154,7 @@ async function* tuneAgain(programme: Programme, ip: string, named: number | null
   return { isFull: false };
 }
 
-/** Returns true when the device has no free tuner although no user of this agent has just given one back. */
+/** Returns true when the device has no free tuner. If this agent has just given one back, waits until the device shows it. */
 async function staysFull(ip: string, channel: string): Promise<boolean> {
   for (let look = 1; ; look += 1) {
     await delay(STATUS_LAG_MS, undefined, { ref: false });
