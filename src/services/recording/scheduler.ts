@@ -75,10 +75,6 @@ const RESUME_DELAY_MS = 2000;
 let lastPollAt: number | null = null;
 let pollTimer: NodeJS.Timeout | null = null;
 
-on('start', (recordingId) => {
-  const programme = findAttempt(recordingId)?.programme;
-  if (programme !== undefined) void takeNextStep(programme); // the guide may have moved its end in the meantime
-});
 on('received', (recordingId) => {
   const found = findAttempt(recordingId);
   if (found === undefined) return;
