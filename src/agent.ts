@@ -68,7 +68,7 @@ import { flushNotifications, initNotifier } from './services/notifications/notif
 import { notifyRecordingsPathProblem, notifySignInRequired } from './services/notifications/raisers.js';
 import { startAlertResurfacing } from './services/notifications/resurfacing.js';
 import { startNotificationWiring } from './services/recording/notifyWiring.js';
-import { getActiveRecordings, on, onOutcome, salvageForShutdown } from './services/recording/recorder.js';
+import { getActiveRecordings, on, onOutcome } from './services/recording/recorder.js';
 import { cleanupStaleRecordings } from './services/recording/recordingReconciliation.js';
 import {
   forgetSchedules,
@@ -213,10 +213,7 @@ const ROUTER_LIMIT_MS = 3000;
 
 /** The quit waits for these tasks. They run at the same time, each with a time limit of its own. */
 const QUIT_FIRST: QuitTask[] = [
-  {
-    name: 'finalizeActiveRecordingsBeforeQuit',
-    run: () => finalizeActiveRecordingsBeforeQuit({ getActiveRecordings, salvageForShutdown }),
-  },
+  { name: 'finalizeActiveRecordingsBeforeQuit', run: () => finalizeActiveRecordingsBeforeQuit() },
   { name: 'releaseDeviceClaimsBeforeQuit', run: () => releaseDeviceClaimsBeforeQuit() },
   { name: 'stopDirectAccess', run: () => settledWithin(stopDirectAccess(), ROUTER_LIMIT_MS) },
   { name: 'stopP2pAccess', run: async () => stopP2pAccess() },
