@@ -78,11 +78,8 @@ export async function listRecordingFolders(
   root: string,
   { volumePresent = true }: { volumePresent?: boolean } = {},
 ): Promise<RecordingFoldersListing> {
-  const entries = volumePresent ? await readdir(root, { withFileTypes: true }).catch(() => []) : [];
-  const names = entries
-    .filter((entry) => entry.isDirectory() || entry.isSymbolicLink())
-    .map((entry) => entry.name)
-    .sort((a, b) => a.localeCompare(b));
+  const names = volumePresent ? await readdir(root).catch(() => []) : [];
+  names.sort((a, b) => a.localeCompare(b));
   const verdicts = await Promise.all(names.map((name) => checkRequestedFolder(root, name)));
   // The rule would change some names into that of another folder.
   const folders = verdicts.flatMap((verdict, at) =>
