@@ -68,13 +68,13 @@ import { flushNotifications, initNotifier } from './services/notifications/notif
 import { notifyRecordingsPathProblem, notifySignInRequired } from './services/notifications/raisers.js';
 import { startAlertResurfacing } from './services/notifications/resurfacing.js';
 import { startNotificationWiring } from './services/recording/notifyWiring.js';
+import { setTveWarmUp } from './services/recording/preFlight.js';
 import { getActiveRecordings, on, onOutcome } from './services/recording/recorder.js';
 import { cleanupStaleRecordings } from './services/recording/recordingReconciliation.js';
 import {
   forgetSchedules,
   pollScheduleNow,
   readSchedules,
-  setTveWarmUp,
   startScheduler,
   stopScheduler,
 } from './services/recording/scheduler.js';

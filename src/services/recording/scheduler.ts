@@ -44,8 +44,6 @@ import type { Schedule, ScheduleWindow } from './schedule.js';
 import { effectiveWindow, normalizeSchedule } from './schedule.js';
 import { cancelStartTimers, hasStartTimers, setStartTimers } from './scheduler/startTimers.js';
 
-export { setTveWarmUp } from './preFlight.js';
-export type { Schedule } from './schedule.js';
 export { effectiveWindow, normalizeSchedule } from './schedule.js';
 export { getScheduledCount } from './scheduler/startTimers.js';
 
