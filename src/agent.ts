@@ -69,7 +69,7 @@ import { notifyRecordingsPathProblem, notifySignInRequired } from './services/no
 import { startAlertResurfacing } from './services/notifications/resurfacing.js';
 import { startNotificationWiring } from './services/recording/notifyWiring.js';
 import { setTveWarmUp } from './services/recording/preFlight.js';
-import { getActiveRecordings, on, onOutcome } from './services/recording/recorder.js';
+import { getActiveRecordings, on } from './services/recording/recorder.js';
 import { cleanupStaleRecordings } from './services/recording/recordingReconciliation.js';
 import {
   forgetSchedules,
@@ -204,7 +204,7 @@ const READY: Step[] = [
     why: 'it reads the station schedules at night, or in ten minutes after a missed night',
     run: startPsipSampler,
   },
-  { why: 'the list of recent recordings is updated by the recorder', run: followRecordings },
+  { why: 'the list of recent recordings is updated by the recorder', run: startRecentRecordings },
   { why: 'it only gives advice, so everything else goes first', run: showPinPrompt },
 ];
 
@@ -434,7 +434,7 @@ function startNotifications(): void {
         console.error('[main] the recordings folder could not be changed', error),
       ),
   });
-  startNotificationWiring(onOutcome);
+  startNotificationWiring();
   startAlertResurfacing();
 }
 
@@ -477,10 +477,6 @@ function showPinPrompt(): void {
     (outcome) => console.log(`[trayPin] ${outcome}`),
     (error: unknown) => console.warn('[trayPin] prompt failed', error),
   );
-}
-
-function followRecordings(): void {
-  startRecentRecordings(onOutcome);
 }
 
 function showRecordingState(): void {
