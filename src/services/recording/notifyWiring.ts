@@ -1,4 +1,6 @@
-/** Turns the recorder's outcomes into notifications, so that recorder and notifier need not know each other. */
+/**
+ * Turns the recorder's outcomes into notifications, so that recorder and notifier need not know each other.
+ */
 import {
   notifyRecordingCompleted,
   notifyRecordingCutShort,
