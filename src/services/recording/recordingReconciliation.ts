@@ -55,8 +55,6 @@ interface Loss {
 const DEBOUNCE_MS = 60_000;
 
 let lastRunAt = 0;
-/** True when the last pass has left something to do. */
-let isIncomplete = false;
 let listImportedFiles: () => Iterable<[recordingId: string, path: string]> = () => [];
 
 /** Sets the function that lists the files of the recordings in the library. */
@@ -64,7 +62,7 @@ export function setImportedFiles(list: typeof listImportedFiles): void {
   listImportedFiles = list;
 }
 
-/** Runs at start, before anything is recorded. A later pass repeats what fails here. */
+/** Runs at start, before anything is recorded. The polls repeat what fails here. */
 export async function cleanupStaleRecordings(): Promise<void> {
   try {
     const { count, recovered, failed } = await settleStuckRecordings(true);
@@ -73,7 +71,6 @@ export async function cleanupStaleRecordings(): Promise<void> {
         `[cleanup] Processed ${count} stale recording(s): ${recovered} recovered, ${failed} failed`,
       );
   } catch (error) {
-    isIncomplete = true;
     console.error('[cleanup] Failed to clean up stale recordings:', error);
   } finally {
     // Done even without an answer: a new computer has no session yet, and no recordings of an older version.
@@ -83,7 +80,7 @@ export async function cleanupStaleRecordings(): Promise<void> {
 
 /** Called at every poll, because the tunnel may have stayed connected since the last pass. */
 export async function repeatFailedReconciliation(): Promise<void> {
-  if (isIncomplete || attemptsLeftOpen().length > 0) await reconcileActiveRecordings();
+  if (attemptsLeftOpen().length > 0) await reconcileActiveRecordings();
 }
 
 /** Runs after every connection to the backend, at most once a minute. Never rejects. */
@@ -94,7 +91,6 @@ export async function reconcileActiveRecordings(): Promise<void> {
     return;
   }
   lastRunAt = Date.now();
-  isIncomplete = false; // before the request, because a recording may end during it
   try {
     const { count, recovered, failed } = await settleStuckRecordings(false);
     const skipped = count - recovered - failed;
@@ -104,7 +100,6 @@ export async function reconcileActiveRecordings(): Promise<void> {
         : `[reconciliation] processed ${count} row(s): ${recovered} recovered, ${failed} failed, ${skipped} skipped`,
     );
   } catch (error) {
-    isIncomplete = true;
     console.warn(`[reconciliation] GET failed — ${failureMessage(error)}`);
   }
 }
@@ -181,7 +176,6 @@ async function fail({ id, title }: RunningRow, { loss, bytes }: Loss, isAtStart:
   const isHeard = await (attempt ? reportFailure(attempt, error) : postFailure(id, error));
   if (isHeard) return console.log(`[reconciliation] failed ${id}: ${error}`);
   console.warn(`[reconciliation] /fail for ${id} threw — will retry on next reconnect`);
-  isIncomplete = true;
   if (isAtStart) throw new Error('the backend did not accept a report');
 }
 
@@ -212,7 +206,6 @@ async function judge(
   } catch (error) {
     console.warn(`[reconciliation] ${row.id} is left for later — ${errorText(error)}`);
   }
-  isIncomplete = true;
   return null;
 }
 
