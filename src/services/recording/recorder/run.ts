@@ -11,7 +11,6 @@ import { endCapture } from './ending.js';
 import type { ActiveRecording, PlannedRecording } from './state.js';
 import { activate, detach, emit, isActive } from './state.js';
 import type { TunePlan } from './tunerSlot.js';
-import type { CaptureEnd } from './verdict.js';
 
 const FLAT_LINK_DELAY_MS = 1500;
 const GROWTH_CHECK_MS = 20_000;
@@ -43,7 +42,7 @@ async function followCapture(
 ): Promise<void> {
   try {
     let exit = await firstExit;
-    while (retry !== null && isActive(recording) && (await wasRefused(exit, recording.filePath))) {
+    while (retry !== null && exit.wasRefused && !(await isWorthKeeping(recording.filePath))) {
       const attempt = await retry.attempts.next();
       if (!isActive(recording)) return;
       if (attempt.done) {
@@ -61,19 +60,10 @@ async function followCapture(
       recording.process = next.process;
       exit = await next.exit;
     }
-    await endCapture(recording, endOf(exit));
+    await endCapture(recording, exit.end);
   } catch (error) {
     await endCapture(recording, { by: 'spawnError', message: errorText(error) });
   }
-}
-
-function endOf({ code, signal, error }: CaptureExit): CaptureEnd {
-  return error ? { by: 'spawnError', message: error.message } : { by: 'exit', code, signal };
-}
-
-/** Returns true when the device refused the capture and nothing worth keeping has been written. */
-async function wasRefused({ refused, code }: CaptureExit, filePath: string): Promise<boolean> {
-  return refused && code !== 0 && !(await isWorthKeeping(filePath));
 }
 
 /**
