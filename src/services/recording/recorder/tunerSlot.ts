@@ -10,7 +10,7 @@ import {
   readTunerOccupancy,
   STATUS_LAG_MS,
 } from '../../tuners/tunerChoice.js';
-import { withTuner } from '../../tuners/tunerUrl.js';
+import { tunerStreamUrl } from '../../tuners/tunerUrl.js';
 import type { TunerUser } from '../../tuners/tunerUse.js';
 import {
   freeTuner,
@@ -126,9 +126,8 @@ export function planCaptureTune(
   if (choice.kind === 'none') freeTuner();
   const index = choice.kind === 'tuner' ? choice.index : null;
   console.log(`[recorder] "${title}" tuning ${describeTune(index)} — ${choice.reason}`);
-  const named = index === null ? null : withTuner(autoUrl, index);
-  const attempts = tuneAgain(programme, ip, named === null ? null : index);
-  return { url: named ?? autoUrl, retry: { url: autoUrl, attempts } };
+  const retry = { url: autoUrl, attempts: tuneAgain(programme, ip, index) };
+  return { url: tunerStreamUrl(ip, channelNumber, index), retry };
 }
 
 /** Returns true when no tuner of the device is free for the channel, whichever programs use them. */
@@ -137,10 +136,10 @@ export async function isDeviceFull(ip: string, channel: string): Promise<boolean
   return planTune({ ip, needsAtsc3: isAtsc3Channel(channel), deviceBusy }).kind === 'none';
 }
 
-async function* tuneAgain(programme: Programme, ip: string, named: number | null): Attempts {
+async function* tuneAgain(programme: Programme, ip: string, index: number | null): Attempts {
   const { schedule } = programme;
   const { title, channelNumber } = schedule;
-  if (named !== null) yield `tuner${named} refused "${title}" — retrying on /auto so the device can place it`;
+  if (index !== null) yield `tuner${index} refused "${title}" — retrying on /auto so the device can place it`;
   yield* waitForHandover(title);
   if (await staysFull(ip, channelNumber)) {
     // Other programs at home may use tuners that the agent does not count.
