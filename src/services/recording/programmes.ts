@@ -53,7 +53,7 @@ export function allAttempts(): Attempt[] {
   return allProgrammes().flatMap(({ attempts }) => attempts);
 }
 
-function allFound(): Found[] {
+export function allFound(): Found[] {
   return allProgrammes().flatMap((programme) =>
     programme.attempts.map((attempt) => ({ programme, attempt })),
   );

@@ -3,12 +3,13 @@
  * exports what the modules in `recorder/` do.
  */
 
+export type { RunningRow } from './recorder/backendEvents.js';
 export {
   isStartInFlight,
   postFailure,
+  readRunningRows,
   repeatUnansweredStarts,
   reportFailure,
-  settleLostStart,
 } from './recorder/backendEvents.js';
 export { updateRecordingDeadline } from './recorder/deadline.js';
 export type { ImportContext } from './recorder/ending.js';

@@ -22,6 +22,7 @@ import {
   isUnanswered,
   saveProgrammes,
 } from './programmes.js';
+import type { RunningRow } from './recorder.js';
 import {
   completeWithRetry,
   completionReport,
@@ -30,12 +31,10 @@ import {
   isShort,
   isStartInFlight,
   postFailure,
+  readRunningRows,
   reportFailure,
-  settleLostStart,
   sizeInMib,
 } from './recorder.js';
-import type { RunningRow } from './runningRows.js';
-import { fetchRunningRows } from './runningRows.js';
 import { effectiveWindow } from './schedule.js';
 import { findStaleFile, listAliases, walkRecordings } from './staleFileLookup.js';
 
@@ -117,9 +116,8 @@ export async function reconcileActiveRecordings(): Promise<void> {
 async function settleStuckRecordings(
   isAtStart: boolean,
 ): Promise<{ count: number; recovered: number; failed: number }> {
-  const listedAtMs = Date.now();
-  const rows = await fetchRunningRows();
-  const stuck = [...rows, ...unlistedRecordings(rows, listedAtMs)];
+  const rows = await readRunningRows();
+  const stuck = [...rows, ...unlistedRecordings(rows)];
   const count = { count: stuck.length, recovered: 0, failed: 0 };
   let files: Promise<string[]> | undefined; // the walk is slow, and most files are found without it
   for (const row of stuck) {
@@ -140,15 +138,13 @@ async function settleStuckRecordings(
  * Returns the recordings that the backend does not list as running, although their end has not been settled. They began while it
  * did not answer, or its answer to their report was lost.
  */
-function unlistedRecordings(rows: RunningRow[], listedAtMs: number): RunningRow[] {
-  if (isStartInFlight()) return []; // an unknown row may belong to the recording that is being started
-  const ended = attemptsLeftOpen().filter(({ attempt }) => (attempt.endedAtMs ?? 0) < listedAtMs);
-  for (const known of ended) settleLostStart(known, rows);
+function unlistedRecordings(rows: RunningRow[]): RunningRow[] {
   const isUnlisted = ({ programme, attempt }: Known) =>
+    attempt.row !== 'asked' && // the list does not say yet which row is meant
     rows.every(({ id }) => id !== attempt.recordingId) &&
     // After a sign-out, the row may be in the list of another account.
     (isUnanswered(attempt) || programme.wish !== 'cancelled');
-  return ended
+  return attemptsLeftOpen()
     .filter(isUnlisted)
     .map(({ programme, attempt }) => ({ id: attempt.recordingId, title: programme.schedule.title }));
 }

@@ -16,9 +16,8 @@ import { getRecordingsDir } from '../../core/recordingsDir.js';
 import { ensureFlatSymlink, flatLinkPathOf, isWorthKeeping, removeFlatSymlink } from '../captureFile.js';
 import type { Attempt, Programme } from '../nextStep.js';
 import { isLeftOut } from '../nextStep.js';
-import type { Found } from '../programmes.js';
 import {
-  allProgrammes,
+  allFound,
   beginAttempt,
   closeRow,
   dropAttempt,
@@ -27,9 +26,15 @@ import {
   saveProgrammes,
 } from '../programmes.js';
 import { markCommercialDetectionOff, readStartOptions } from '../recordingOptions.js';
-import type { RunningRow } from '../runningRows.js';
-import { fetchRunningRows } from '../runningRows.js';
 import { emit, getActiveRecordings } from './state.js';
+
+/** A recording that the backend lists as running. */
+export interface RunningRow {
+  id: string;
+  title: string;
+  /** Missing when the backend does not say to which schedule the recording belongs. */
+  scheduleId?: string;
+}
 
 /** How much of a programme a silent backend may cost. */
 const PATIENCE_MS = 10_000;
@@ -132,21 +137,47 @@ export function isStartInFlight(): boolean {
   return unnamed.size > 0;
 }
 
-/** Returns the programme of a recording whose id has not arrived here yet. The backend's list says what it records. */
-export async function findUnnamed(recordingId: string): Promise<Programme | undefined> {
-  const rows = await fetchRunningRows().catch(() => []);
-  const known = findAttempt(recordingId); // the id may have arrived meanwhile
-  if (known !== undefined) return known.programme;
-  const row = rows.find(({ id }) => id === recordingId);
-  return row && allProgrammes().findLast((one) => one.attempts.some(isUnanswered) && isRowOf(row, one));
+/**
+ * Returns the recordings that the backend lists as running. If its answer to a start was lost, the list says whether it has a row
+ * for the recording, and the recording gets that id. Rejects when the backend does not answer.
+ */
+export async function readRunningRows(): Promise<RunningRow[]> {
+  const asked = allFound().filter(({ attempt }) => isAsked(attempt));
+  const { data } = await getApiClient().get('/api/recordings?status=recording');
+  const rows = parseRows(data);
+  for (const { programme, attempt } of asked) {
+    if (!isAsked(attempt)) continue; // the answer has arrived after all
+    const row = rows.find((one) => findAttempt(one.id) === undefined && isRowOf(one, programme));
+    const rivals = asked.filter((one) => row && isAsked(one.attempt) && isRowOf(row, one.programme));
+    if (row && (rivals.length === 1 || !rivals.some((one) => unnamed.has(one.attempt))))
+      adopt(programme, attempt, row.id);
+    else if (!row && !unnamed.has(attempt)) attempt.row = 'unasked';
+  }
+  return rows;
 }
 
-/** Finds out from the backend's list whether a start whose answer was lost has a row. */
-export function settleLostStart({ programme, attempt }: Found, rows: RunningRow[]): void {
-  if (attempt.row !== 'asked') return;
-  const row = findLostRow(rows, programme);
-  if (row === undefined) attempt.row = 'unasked';
-  else adopt(programme, attempt, row.id);
+function parseRows(data: unknown): RunningRow[] {
+  const { recordings, data: listed } = asRecord(data);
+  const rows = [data, recordings, listed].find((value) => Array.isArray(value)) ?? [];
+  return rows.flatMap((raw) => {
+    const row = asRecord(raw);
+    const id = textOrNull(row.id ?? row.recording_id);
+    const title = row.title ?? row.program_title;
+    const scheduleId = textOrNull(row.schedule_id ?? row.scheduleId) ?? undefined;
+    if (id !== null) return [{ id, title: typeof title === 'string' ? title : 'Untitled', scheduleId }];
+    console.warn('[reconciliation] row missing id — skipping', raw);
+    return [];
+  });
+}
+
+/** Where the backend's list has no schedule ids, the titles are compared. */
+function isRowOf({ scheduleId, title }: RunningRow, { schedule }: Programme): boolean {
+  return scheduleId === undefined ? title === schedule.title : scheduleId === schedule.id;
+}
+
+/** Returns true while the backend may have a row for the attempt whose id is not known here. */
+function isAsked({ row }: Attempt): boolean {
+  return row === 'asked';
 }
 
 /** Asks the backend once for each attempt. Rejects when the backend refuses, fails or does not answer. */
@@ -159,14 +190,9 @@ function askToStart(programme: Programme, attempt: Attempt): Promise<void> {
 async function ask(programme: Programme, attempt: Attempt): Promise<void> {
   // The answer changes the name under which the file is played.
   if (attempt.file !== null && !(await isDriveThere(attempt.file))) throw new Error('its drive is not there');
-  if (attempt.row === 'asked') {
-    const rows = await fetchRunningRows().catch(() => null);
-    if (rows === null) throw new Error('the backend does not list its recordings');
-    if (!isUnanswered(attempt)) return; // a reconciliation has found the row
-    const lost = findLostRow(rows, programme);
-    if (lost !== undefined && unnamed.size > 0) throw new Error('another recording is being started');
-    if (lost !== undefined) return adopt(programme, attempt, lost.id);
-  }
+  if (isAsked(attempt)) await readRunningRows().catch(() => {});
+  if (!isUnanswered(attempt)) return;
+  if (isAsked(attempt)) throw new Error('the backend does not say whether it has a row for it');
   attempt.row = 'asked';
   saveProgrammes(); // before the call, because the agent may end before the answer
   unnamed.add(attempt);
@@ -197,16 +223,6 @@ function noteRefusal(programme: Programme, attempt: Attempt, status: number | nu
   saveProgrammes();
 }
 
-/** Returns a row that the backend lists for the programme, and that this agent does not know. */
-function findLostRow(rows: RunningRow[], programme: Programme): RunningRow | undefined {
-  return rows.find((row) => findAttempt(row.id) === undefined && isRowOf(row, programme));
-}
-
-/** Where the backend's list has no schedule ids, the titles are compared. */
-function isRowOf({ scheduleId, title }: RunningRow, { schedule }: Programme): boolean {
-  return scheduleId === undefined ? title === schedule.title : scheduleId === schedule.id;
-}
-
 /** Gives a recording the backend's id. The recording may be running or ending at this moment. */
 function adopt(programme: Programme, attempt: Attempt, recordingId: string | null): void {
   const from = attempt.recordingId;
@@ -225,6 +241,7 @@ function adopt(programme: Programme, attempt: Attempt, recordingId: string | nul
     );
     return;
   }
+  if (recordingId === from) return;
   if (attempt.file !== null) void renameCapture(attempt.file, from, recordingId);
   emit('renamed', { from, to: recordingId });
 }
