@@ -46,7 +46,7 @@ export function spawnCapture(
     isWebInput: tunerUse === null,
     isFileKept: true,
     onErrorLine(line) {
-      if (TUNER_BUSY_STDERR.test(line)) isRefused = true;
+      if (tunerUse && TUNER_BUSY_STDERR.test(line)) isRefused = true;
       if (TROUBLE.test(line)) console.error(`[recorder:${recordingId}] ${line}`);
     },
   });
