@@ -68,13 +68,13 @@ import { flushNotifications, initNotifier } from './services/notifications/notif
 import { notifyRecordingsPathProblem, notifySignInRequired } from './services/notifications/raisers.js';
 import { startAlertResurfacing } from './services/notifications/resurfacing.js';
 import { startNotificationWiring } from './services/recording/notifyWiring.js';
-import { getActiveRecordings, on, onOutcome, salvageForShutdown } from './services/recording/recorder.js';
+import { setTveWarmUp } from './services/recording/preFlight.js';
+import { getActiveRecordings, on } from './services/recording/recorder.js';
 import { cleanupStaleRecordings } from './services/recording/recordingReconciliation.js';
 import {
   forgetSchedules,
   pollScheduleNow,
   readSchedules,
-  setTveWarmUp,
   startScheduler,
   stopScheduler,
 } from './services/recording/scheduler.js';
@@ -204,7 +204,7 @@ const READY: Step[] = [
     why: 'it reads the station schedules at night, or in ten minutes after a missed night',
     run: startPsipSampler,
   },
-  { why: 'the list of recent recordings is updated by the recorder', run: followRecordings },
+  { why: 'the list of recent recordings is updated by the recorder', run: startRecentRecordings },
   { why: 'it only gives advice, so everything else goes first', run: showPinPrompt },
 ];
 
@@ -213,10 +213,7 @@ const ROUTER_LIMIT_MS = 3000;
 
 /** The quit waits for these tasks. They run at the same time, each with a time limit of its own. */
 const QUIT_FIRST: QuitTask[] = [
-  {
-    name: 'finalizeActiveRecordingsBeforeQuit',
-    run: () => finalizeActiveRecordingsBeforeQuit({ getActiveRecordings, salvageForShutdown }),
-  },
+  { name: 'finalizeActiveRecordingsBeforeQuit', run: () => finalizeActiveRecordingsBeforeQuit() },
   { name: 'releaseDeviceClaimsBeforeQuit', run: () => releaseDeviceClaimsBeforeQuit() },
   { name: 'stopDirectAccess', run: () => settledWithin(stopDirectAccess(), ROUTER_LIMIT_MS) },
   { name: 'stopP2pAccess', run: async () => stopP2pAccess() },
@@ -437,7 +434,7 @@ function startNotifications(): void {
         console.error('[main] the recordings folder could not be changed', error),
       ),
   });
-  startNotificationWiring(onOutcome);
+  startNotificationWiring();
   startAlertResurfacing();
 }
 
@@ -480,10 +477,6 @@ function showPinPrompt(): void {
     (outcome) => console.log(`[trayPin] ${outcome}`),
     (error: unknown) => console.warn('[trayPin] prompt failed', error),
   );
-}
-
-function followRecordings(): void {
-  startRecentRecordings(onOutcome);
 }
 
 function showRecordingState(): void {

@@ -28,22 +28,22 @@ async function restart(): Promise<void> {
   recent = await import('../../src/services/library/recentRecordings.js');
   posters = await import('../../src/services/library/posters.js');
   recordings = await (await import('../../src/services/core/recordingsDir.js')).getRecordingsDir();
-  recent.startRecentRecordings((listener) => {
-    report = (outcome) =>
-      listener({
-        recordingId: 'r',
-        scheduleId: 's',
-        title: 'Show',
-        channelNumber: '5.1',
-        startedAtMs: 0,
-        filePath: join(recordings, 'none.ts'),
-        result: 'completed',
-        durationSec: 60,
-        sizeBytes: 5e6,
-        willBeRetried: false,
-        ...outcome,
-      });
-  });
+  recent.startRecentRecordings();
+  const { emit } = await import('../../src/services/recording/recorder/state.js');
+  report = (outcome) =>
+    emit('outcome', {
+      recordingId: 'r',
+      scheduleId: 's',
+      title: 'Show',
+      channelNumber: '5.1',
+      startedAtMs: 0,
+      filePath: join(recordings, 'none.ts'),
+      result: 'completed',
+      durationSec: 60,
+      sizeBytes: 5e6,
+      willBeRetried: false,
+      ...outcome,
+    });
 }
 
 function file(name: string, sizeBytes: number, atMs: number): string {

@@ -26,6 +26,7 @@ export async function startAgent(desktop: FakeShell = createFakeShell()) {
     ...(await import('../../src/services/notifications/notifierState.js')),
     ...(await import('../../src/services/recording/notifyWiring.js')),
     ...(await import('../../src/services/recording/programmes.js')),
+    ...(await import('../../src/services/recording/recorder/state.js')),
     desktop,
     opened,
     banners: () => desktop.notificationsShown.map((banner) => banner.title),

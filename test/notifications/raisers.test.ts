@@ -27,15 +27,12 @@ const outcome: RecordingOutcome = {
 function followRecorder(agent: Agent): (outcome: RecordingOutcome) => void {
   const id = `s-${Math.random()}`;
   const programme = agent.programmeOf(normalizeSchedule({ id }));
-  let listener = (_: RecordingOutcome) => {};
-  agent.startNotificationWiring((listening) => {
-    listener = listening;
-  });
+  agent.startNotificationWiring();
   return (ended) => {
     const attempt = agent.beginAttempt(programme);
     attempt.end = 'cutOff';
     attempt.endedAtMs = Date.now();
-    listener({ ...ended, scheduleId: id });
+    agent.emit('outcome', { ...ended, scheduleId: id });
   };
 }
 

@@ -3,6 +3,12 @@ import type { Backend } from '../../household/backend/backend.js';
 import { startBackend } from '../../household/backend/backend.js';
 import { createFakeShell } from '../../src/shell/fake.js';
 
+const salvageForShutdown = vi.hoisted(() => vi.fn(async (_recordingId: string) => {}));
+vi.mock('../../src/services/recording/recorder.js', () => ({
+  getActiveRecordings: () => ['fails', 'hangs', 'ends'].map((recordingId) => ({ recordingId })),
+  salvageForShutdown,
+}));
+
 const desktop = createFakeShell();
 let backend: Backend;
 let shutdown: typeof import('../../src/services/recording/shutdown.js');
@@ -29,17 +35,9 @@ beforeEach(async () => {
 afterEach(() => backend.close());
 
 test('reports all captures at the same time, and a slow or failing one delays neither the others nor the quit', async () => {
-  const salvaged: string[] = [];
-  const recorder = {
-    getActiveRecordings: () => ['fails', 'hangs', 'ends'].map((recordingId) => ({ recordingId })),
-    salvageForShutdown: async (id: string) => {
-      salvaged.push(id);
-      if (id === 'fails') throw new Error('no');
-      if (id === 'hangs') await new Promise(() => {});
-    },
-  };
-  await shutdown.finalizeActiveRecordingsBeforeQuit(recorder, 20);
-  expect(salvaged).toEqual(['fails', 'hangs', 'ends']);
+  salvageForShutdown.mockRejectedValueOnce(new Error('no')).mockReturnValueOnce(new Promise(() => {}));
+  await shutdown.finalizeActiveRecordingsBeforeQuit(20);
+  expect(salvageForShutdown.mock.calls).toEqual([['fails'], ['hangs'], ['ends']]);
 });
 
 test('releases only the devices of this agent', async () => {

@@ -12,7 +12,8 @@ import { getRecordingsDir } from '../core/recordingsDir.js';
 import type { RecordingFile } from '../core/recordingsOnDisk.js';
 import { sharedRecordings } from '../core/recordingsOnDisk.js';
 import { formatFileSize } from '../core/units.js';
-import type { OutcomeSource, RecordingOutcome } from '../recording/outcome.js';
+import type { RecordingOutcome } from '../recording/outcome.js';
+import { onOutcome } from '../recording/recorder.js';
 import { getPosterFor, posterOfRealPath } from './posters.js';
 
 /** An outcome from the recorder. */
@@ -54,7 +55,7 @@ let listening = false;
 /** The recordings of the latest walk through the folder, newest first. */
 let listed: { files: readonly RecordingFile[]; recordings: Promise<ListedRecording[]> } | null = null;
 
-export function startRecentRecordings(onOutcome: OutcomeSource): void {
+export function startRecentRecordings(): void {
   if (listening) return;
   listening = true;
   onOutcome(noteOutcome);

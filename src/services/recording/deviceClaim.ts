@@ -3,19 +3,17 @@
  * The backend decides. A device is allowed until the backend denies it, so an unreachable backend prevents no
  * recording.
  */
-import { isRecord, textOrNull } from '../../util/records.js';
+import { asRecord, textOrNull } from '../../util/records.js';
 
 /** The backend's lease on one tuner device. */
-export interface DeviceClaim {
+interface DeviceClaim {
   hdhomerunId: string;
   granted: boolean;
   /** "acquired", "tookOver" or "denied". Only `granted` is used for decisions. */
   outcome: string;
   ownerAgentId: string | null;
   ownerAgentLabel: string | null;
-  ownerAgentPlatform: string | null;
   ownerSince: string | null;
-  ownerLastSeenAt: string | null;
 }
 
 let claims: DeviceClaim[] = [];
@@ -29,7 +27,8 @@ export function applyClaimResponse(deviceClaims: unknown, standbyFlag: unknown):
   if (!Array.isArray(deviceClaims)) return false;
   const before = summary();
   const byDevice = new Map<string, DeviceClaim>();
-  for (const claim of deviceClaims.flatMap(parseClaim)) byDevice.set(claim.hdhomerunId, claim);
+  for (const claim of deviceClaims.map(parseClaim))
+    if (claim.hdhomerunId !== '') byDevice.set(claim.hdhomerunId, claim);
   claims = [...byDevice.values()];
   standby = standbyFlag === true || (claims.length > 0 && !claims.some((claim) => claim.granted));
   if (summary() === before) return false;
@@ -60,22 +59,16 @@ export function ownedDeviceIds(): string[] {
   return claims.filter((claim) => claim.granted).map((claim) => claim.hdhomerunId);
 }
 
-function parseClaim(raw: unknown): DeviceClaim[] {
-  if (!isRecord(raw)) return [];
-  const hdhomerunId = textOrNull(raw.hdhomerunId);
-  if (hdhomerunId === null) return [];
-  return [
-    {
-      hdhomerunId,
-      granted: raw.granted === true,
-      outcome: textOrNull(raw.outcome) ?? 'denied',
-      ownerAgentId: textOrNull(raw.ownerAgentId),
-      ownerAgentLabel: textOrNull(raw.ownerAgentLabel),
-      ownerAgentPlatform: textOrNull(raw.ownerAgentPlatform),
-      ownerSince: textOrNull(raw.ownerSince),
-      ownerLastSeenAt: textOrNull(raw.ownerLastSeenAt),
-    },
-  ];
+function parseClaim(content: unknown): DeviceClaim {
+  const row = asRecord(content);
+  return {
+    hdhomerunId: textOrNull(row.hdhomerunId) ?? '',
+    granted: row.granted === true,
+    outcome: textOrNull(row.outcome) ?? 'denied',
+    ownerAgentId: textOrNull(row.ownerAgentId),
+    ownerAgentLabel: textOrNull(row.ownerAgentLabel),
+    ownerSince: textOrNull(row.ownerSince),
+  };
 }
 
 function ownerOf(claim: DeviceClaim): string | null {

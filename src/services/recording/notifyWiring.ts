@@ -1,7 +1,6 @@
 /**
  * Turns the recorder's outcomes into notifications, so that recorder and notifier need not know each other.
  */
-
 import {
   notifyRecordingCompleted,
   notifyRecordingCutShort,
@@ -9,12 +8,13 @@ import {
   notifyTunerConflict,
 } from '../notifications/raisers.js';
 import { newsOf } from './nextStep.js';
-import type { OutcomeSource, RecordingOutcome } from './outcome.js';
+import type { RecordingOutcome } from './outcome.js';
 import { findAttempt, findProgramme, saveProgrammes } from './programmes.js';
+import { onOutcome } from './recorder.js';
 
 let listening = false;
 
-export function startNotificationWiring(onOutcome: OutcomeSource): void {
+export function startNotificationWiring(): void {
   if (listening) return;
   listening = true;
   onOutcome((outcome) => {

@@ -36,5 +36,3 @@ export interface RecordingOutcome {
    */
   willBeRetried: boolean;
 }
-
-export type OutcomeSource = (listener: (outcome: RecordingOutcome) => void) => void;

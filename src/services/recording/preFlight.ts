@@ -25,16 +25,14 @@ export interface PreflightFailure {
   message: string;
 }
 
-type TveWarmUp = (schedule: Schedule) => Promise<PreflightFailure | null>;
-
 const RETRY_DELAY_MS = 60_000;
 
-let warmUp: TveWarmUp | null = null;
+let warmUp = async (_schedule: Schedule): Promise<PreflightFailure | null> => null;
 
 /**
  * Sets the function that prepares a TV-provider channel, which takes a while, before its recording starts.
  */
-export function setTveWarmUp(prepare: TveWarmUp): void {
+export function setTveWarmUp(prepare: typeof warmUp): void {
   warmUp = prepare;
 }
 
@@ -42,8 +40,8 @@ export function setTveWarmUp(prepare: TveWarmUp): void {
  * Prepares a schedule's TV-provider channel. Returns the reason when that fails, and null for all other
  * schedules.
  */
-export async function warmTveForSchedule(schedule: Schedule): Promise<PreflightFailure | null> {
-  return warmUp === null ? null : warmUp(schedule);
+export function warmTveForSchedule(schedule: Schedule): Promise<PreflightFailure | null> {
+  return warmUp(schedule);
 }
 
 export async function runPreFlight(schedule: Schedule): Promise<void> {
@@ -85,7 +83,7 @@ function noteWarning(scheduleId: string, code: string | null): void {
 }
 
 /** Returns the first problem, or null. */
-export async function checkPreFlight(schedule: Schedule): Promise<PreflightFailure | null> {
+async function checkPreFlight(schedule: Schedule): Promise<PreflightFailure | null> {
   const source = scheduleConsumesTuner(schedule) ? checkTuner(schedule) : checkWebSource(schedule);
   return (await source) ?? (await checkDisk());
 }
@@ -108,8 +106,7 @@ async function checkTuner(schedule: Schedule): Promise<PreflightFailure | null> 
 
 async function checkWebSource(schedule: Schedule): Promise<PreflightFailure | null> {
   const source = resolveStreamUrl(schedule);
-  if (!source.ok) return { code: source.code, message: source.message };
-  return warmTveForSchedule(schedule);
+  return source.ok ? warmTveForSchedule(schedule) : source;
 }
 
 async function checkDisk(): Promise<PreflightFailure | null> {

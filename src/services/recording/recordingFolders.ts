@@ -6,9 +6,9 @@ import { lstat, readdir, realpath, stat } from '../core/drives.js';
 import { createOnDrive } from '../core/recordingsDir.js';
 import { checkFolderName, showFolderName } from './saveFolder.js';
 
-export type RequestedFolderVerdict = { ok: true; name: string; dir: string } | { ok: false; reason: string };
+type RequestedFolderVerdict = { ok: true; name: string; dir: string } | { ok: false; reason: string };
 
-export interface CaptureDirChoice {
+interface CaptureDirChoice {
   /** The folder's path; the folder exists. */
   dir: string;
   folder: string;
@@ -18,7 +18,7 @@ export interface CaptureDirChoice {
   refusal: string | null;
 }
 
-export interface RecordingFoldersListing {
+interface RecordingFoldersListing {
   folders: { name: string }[];
   volumePresent: boolean;
   /** Only for display: players send back a name, never a path. */
@@ -32,7 +32,7 @@ export interface RecordingFoldersListing {
  */
 export async function resolveCaptureDir(
   root: string,
-  requested: string | null | undefined,
+  requested: string | null,
   showTitle: string,
 ): Promise<CaptureDirChoice> {
   if (!requested) return showFolder(root, showTitle, null);
@@ -78,11 +78,8 @@ export async function listRecordingFolders(
   root: string,
   { volumePresent = true }: { volumePresent?: boolean } = {},
 ): Promise<RecordingFoldersListing> {
-  const entries = volumePresent ? await readdir(root, { withFileTypes: true }).catch(() => []) : [];
-  const names = entries
-    .filter((entry) => entry.isDirectory() || entry.isSymbolicLink())
-    .map((entry) => entry.name)
-    .sort((a, b) => a.localeCompare(b));
+  const names = volumePresent ? await readdir(root).catch(() => []) : [];
+  names.sort((a, b) => a.localeCompare(b));
   const verdicts = await Promise.all(names.map((name) => checkRequestedFolder(root, name)));
   // The rule would change some names into that of another folder.
   const folders = verdicts.flatMap((verdict, at) =>

@@ -9,22 +9,15 @@ import { createStateFile } from '../../util/stateFile.js';
 import type { CaptureNameParts } from './recordingName.js';
 import { isEpisodeNumber } from './recordingName.js';
 import { tidySpaces } from './saveFolder.js';
+import type { Schedule } from './schedule.js';
 
-export interface StartOptions {
-  season: number | null;
-  episode: number | null;
-  episodeTitle: string | null;
+type EpisodeParts = Pick<CaptureNameParts, 'season' | 'episode' | 'episodeTitle'>;
+
+interface StartOptions extends EpisodeParts {
   commercialDetection: boolean;
 }
 
-/** The guide's data about an episode. */
-export interface GuideEpisode {
-  seasonNumber?: number;
-  episodeNumber?: number;
-  episodeTitle?: string;
-}
-
-export const EPISODE_TITLE_MAX = 512;
+const EPISODE_TITLE_MAX = 512;
 const MAX_IDS = 5000;
 
 /** The ids of recordings without commercial detection, oldest first. */
@@ -53,9 +46,9 @@ export function readStartOptions(reply?: unknown): StartOptions {
 
 /** Returns the episode for the file name. For each part the user's value wins over the guide's. */
 export function fileEpisodeParts(
-  schedule: GuideEpisode,
+  schedule: Pick<Schedule, 'seasonNumber' | 'episodeNumber' | 'episodeTitle'>,
   options: StartOptions,
-): Pick<CaptureNameParts, 'season' | 'episode' | 'episodeTitle'> {
+): EpisodeParts {
   return {
     season: options.season ?? schedule.seasonNumber ?? null,
     episode: options.episode ?? schedule.episodeNumber ?? null,
@@ -71,19 +64,14 @@ export function shouldDetectCommercials(startFlag: boolean | undefined, importAn
   return startFlag !== false && asRecord(importAnswer).commercial_detection !== false;
 }
 
-export function isCommercialDetectionOff(recordingId: string | null | undefined): boolean {
-  return Boolean(recordingId) && offList.load().has(String(recordingId));
+export function isCommercialDetectionOff(recordingId: string | undefined): boolean {
+  return recordingId !== undefined && offList.load().has(recordingId);
 }
 
-export function markCommercialDetectionOff(recordingId: string | null | undefined): void {
+export function markCommercialDetectionOff(recordingId: string): void {
   const ids = offList.load();
-  if (!recordingId || ids.has(recordingId)) return;
-  ids.add(recordingId);
-  for (const oldest of ids) {
-    if (ids.size <= MAX_IDS) break;
-    ids.delete(oldest);
-  }
-  offList.save(ids);
+  if (recordingId === '' || ids.has(recordingId)) return;
+  offList.save(new Set([...ids, recordingId].slice(-MAX_IDS)));
 }
 
 function parseOffList(content: unknown): Set<string> {

@@ -2,7 +2,7 @@
  * Defines the names of folders below the recordings folder, made from a show's title or given by the user.
  */
 
-export type FolderNameVerdict = { ok: true; name: string } | { ok: false; reason: string };
+type FolderNameVerdict = { ok: true; name: string } | { ok: false; reason: string };
 
 /** The longest name that file systems allow. */
 export const NAME_MAX_BYTES = 255;

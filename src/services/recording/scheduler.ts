@@ -42,16 +42,10 @@ import {
 import { repeatFailedReconciliation } from './recordingReconciliation.js';
 import type { Schedule, ScheduleWindow } from './schedule.js';
 import { effectiveWindow, normalizeSchedule } from './schedule.js';
-import {
-  cancelStartTimers,
-  countStartTimers,
-  hasStartTimers,
-  setStartTimers,
-} from './scheduler/startTimers.js';
+import { cancelStartTimers, hasStartTimers, setStartTimers } from './scheduler/startTimers.js';
 
-export { setTveWarmUp } from './preFlight.js';
-export type { Schedule } from './schedule.js';
 export { effectiveWindow, normalizeSchedule } from './schedule.js';
+export { getScheduledCount } from './scheduler/startTimers.js';
 
 /** A scheduled recording for other parts of the agent. */
 export interface UpcomingSchedule extends ScheduleWindow {
@@ -75,10 +69,6 @@ const RESUME_DELAY_MS = 2000;
 let lastPollAt: number | null = null;
 let pollTimer: NodeJS.Timeout | null = null;
 
-on('start', (recordingId) => {
-  const programme = findAttempt(recordingId)?.programme;
-  if (programme !== undefined) void takeNextStep(programme); // the guide may have moved its end in the meantime
-});
 on('received', (recordingId) => {
   const found = findAttempt(recordingId);
   if (found === undefined) return;
@@ -168,11 +158,6 @@ export function getMissedSchedules(sinceMs = MISSED_LOOKBACK_MS): MissedSchedule
     .map((programme) => ({ ...viewOf(programme), reasonCode: missCauseFor(programme) }))
     .filter(({ effEndMs }) => effEndMs > after)
     .sort((a, b) => b.effEndMs - a.effEndMs);
-}
-
-/** Returns the number of recordings that have a timer. */
-export function getScheduledCount(): number {
-  return countStartTimers();
 }
 
 /** Returns the time of the last successful poll; null before the first. */

@@ -4,12 +4,7 @@ import { failureMessage } from '../../session/http.js';
 import { settledWithin } from '../../util/settledWithin.js';
 import { getAgentId } from '../core/userConfig.js';
 import { ownedDeviceIds } from './deviceClaim.js';
-
-/** The functions of the recorder that a quit needs. */
-export interface CapturesInFlight {
-  getActiveRecordings(): { recordingId: string }[];
-  salvageForShutdown(recordingId: string): Promise<void>;
-}
+import { getActiveRecordings, salvageForShutdown } from './recorder.js';
 
 /**
  * The longest time that an unresponsive backend can delay the quit. Reports that were not sent are in the
@@ -17,16 +12,13 @@ export interface CapturesInFlight {
  */
 const DEFAULT_TIMEOUT_MS = 2000;
 
-export async function finalizeActiveRecordingsBeforeQuit(
-  recorder: CapturesInFlight,
-  capMs = DEFAULT_TIMEOUT_MS,
-): Promise<void> {
-  const captures = recorder.getActiveRecordings();
+export async function finalizeActiveRecordingsBeforeQuit(capMs = DEFAULT_TIMEOUT_MS): Promise<void> {
+  const captures = getActiveRecordings();
   if (captures.length === 0) return;
   console.log(`[shutdown] salvaging ${captures.length} in-flight recording(s)`);
   const salvage = async ({ recordingId }: { recordingId: string }) => {
     try {
-      await recorder.salvageForShutdown(recordingId);
+      await salvageForShutdown(recordingId);
       console.log(`[shutdown] salvage done for ${recordingId}`);
     } catch (error) {
       console.warn(`[shutdown] salvage for ${recordingId} threw — ${failureMessage(error)}`);

@@ -1,23 +1,19 @@
 /** Keeps the timers of coming recordings: one for the check in advance, and one for the start. */
+import { isDeepStrictEqual } from 'node:util';
 import { config } from '../../../config.js';
 import type { ClockTimer } from '../../../util/clockTimer.js';
 import { setClockTimer } from '../../../util/clockTimer.js';
 import { runPreFlight } from '../preFlight.js';
 import type { Schedule } from '../schedule.js';
 
-interface SetTimers {
-  /** The schedule for which the timers were set, as JSON. */
-  schedule: string;
-  timers: ClockTimer[];
-}
-
-const timersById = new Map<string, SetTimers>();
+/** The timers by schedule id, with the schedule for which they were set. */
+const timersById = new Map<string, { schedule: Schedule; timers: ClockTimer[] }>();
 
 /** Calls `start` at the given time, unless the timers are cancelled before. */
 export function setStartTimers(schedule: Schedule, startMs: number, start: () => void): void {
   const { id, title } = schedule;
   const now = Date.now();
-  const untilPreFlightMs = startMs - config.preFlightWindowMs - now;
+  const preFlightMs = startMs - config.preFlightWindowMs;
   const preFlight = () => {
     // After a sleep the check would come too late, and its result would be reported as the reason for the
     // miss.
@@ -27,27 +23,25 @@ export function setStartTimers(schedule: Schedule, startMs: number, start: () =>
     );
   };
   const timers = [
+    setClockTimer(preFlightMs, preFlight),
     setClockTimer(startMs, () => {
       timersById.delete(id);
       start();
     }),
   ];
-  if (untilPreFlightMs > 0) {
-    timers.push(setClockTimer(now + untilPreFlightMs, preFlight));
-    console.log(`[scheduler] Pre-flight in ${minutes(untilPreFlightMs)} min for "${title}"`);
-  } else {
-    preFlight();
-  }
-  timersById.set(id, { schedule: JSON.stringify(schedule), timers });
+  if (preFlightMs > now)
+    console.log(`[scheduler] Pre-flight in ${minutes(preFlightMs - now)} min for "${title}"`);
+  timersById.set(id, { schedule, timers });
   console.log(`[scheduler] Recording scheduled in ${minutes(startMs - now)} min: "${title}"`);
 }
 
 /** Returns true when timers are set for the schedule with these very times and details. */
 export function hasStartTimers(schedule: Schedule): boolean {
-  return timersById.get(schedule.id)?.schedule === JSON.stringify(schedule);
+  return isDeepStrictEqual(timersById.get(schedule.id)?.schedule, schedule);
 }
 
-export function countStartTimers(): number {
+/** Returns the number of recordings that have a timer. */
+export function getScheduledCount(): number {
   return timersById.size;
 }
 
