@@ -21,6 +21,7 @@ import { noteFile, noteRecorder, programmeOf, stopTracking } from '../programmes
 import { resolveCaptureDir } from '../recordingFolders.js';
 import { fileEpisodeParts, readStartOptions } from '../recordingOptions.js';
 import type { Schedule } from '../schedule.js';
+import { effectiveWindow } from '../schedule.js';
 import { chosenFolder, reportStart } from './backendEvents.js';
 import { watchMissingDevice } from './missingDevice.js';
 import { runCapture } from './run.js';
@@ -215,12 +216,14 @@ async function chooseFile(programme: Programme, recordingsDir: string): Promise<
 }
 
 function launch(
-  { programme, streamUrl, deadlineAt, isPoll }: Start,
+  { programme, streamUrl, deadlineAt: askedDeadlineAt, isPoll }: Start,
   attempt: Attempt,
   how: { filePath: string; recordingsDir: string; url: string; tunerUse: TunerUse | null },
 ): void {
   const { id: scheduleId, title, channelNumber, endTime } = programme.schedule;
   const { filePath, recordingsDir, url, tunerUse } = how;
+  // The guide may have moved the end since the start was asked for.
+  const deadlineAt = Math.max(askedDeadlineAt, effectiveWindow(programme.schedule).effEndMs || 0);
   attempt.begunAtMs = Date.now();
   attempt.endMs = numberOrNull(Date.parse(endTime));
   attempt.hardCapAt = deadlineAt + OVERTIME_HARD_CAP_MS;
