@@ -25,15 +25,10 @@ export async function claimCapturePath(folder: string, parts: CaptureNameParts):
   const dir = await realpath(folder); // two paths may lead to the same folder
   for (let copy = 1; ; copy += 1) {
     const path = join(dir, captureFileName({ ...parts, copy }));
-    if (claimed.has(claimOf(path))) continue;
-    claimed.add(claimOf(path)); // before the file is looked for: another capture may want the same name
-    try {
-      if (!(await exists(path))) return path;
-    } catch (error) {
-      releaseCapturePath(path);
-      throw error;
-    }
-    releaseCapturePath(path);
+    // The reservations are checked last, because another capture may reserve the same path while the drive answers.
+    if ((await exists(path)) || claimed.has(claimOf(path))) continue;
+    claimed.add(claimOf(path));
+    return path;
   }
 }
 

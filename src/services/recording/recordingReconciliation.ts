@@ -235,7 +235,7 @@ function whyPartial({ programme, attempt }: Known, lastWriteMs: number): string 
   const reason = isShort(capturedSec, expectedSec)
     ? `Agent crashed mid-recording — captured ~${capturedSec}s of ${expectedSec}s`
     : undefined;
-  return missingSec > 0 ? describeLateStart(missingSec, reason) : reason;
+  return describeLateStart(missingSec, reason);
 }
 
 async function findFile(

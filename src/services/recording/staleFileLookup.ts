@@ -2,21 +2,11 @@
 import { basename, join, resolve, sep } from 'node:path';
 import { isSafeMediaId } from '../../util/mediaId.js';
 import { ifThere, lstat, readdir, readlink, stat } from '../core/drives.js';
-import { transportStreams } from '../core/recordingsOnDisk.js';
-import { nameFromTitle } from './saveFolder.js';
+import { flatLinkPathOf } from './captureFile.js';
+import { nameFromTitle as sanitizeForFs } from './saveFolder.js';
 
-/**
- * Returns all possible files below the folder, including small and hidden ones: a stuck recording may be
- * either.
- */
-export function walkRecordings(folder: string): Promise<string[]> {
-  return transportStreams(folder);
-}
-
-/** Converts a title into the form that is used in file and folder names; may be empty. */
-export function sanitizeForFs(title: string): string {
-  return nameFromTitle(title);
-}
+/** Finds all possible files, including small and hidden ones: a stuck recording may be either. */
+export { transportStreams as walkRecordings } from '../core/recordingsOnDisk.js';
 
 /**
  * Searches by the second name, then by the id in a file name, then by the title. A show may have many files,
@@ -27,7 +17,7 @@ export async function findStaleFile(
   title: string,
   files: string[],
   recordingsDir: string,
-  isTaken: (path: string) => Promise<boolean> = async () => false,
+  isTaken: (path: string) => Promise<boolean>,
 ): Promise<string | null> {
   const name = sanitizeForFs(title);
   const bearsId = (path: string) => basename(path).includes(recordingId);
@@ -51,8 +41,8 @@ export async function listAliases(recordingsDir: string): Promise<string[]> {
 
 /** Returns the file behind `<recordingId>.ts`, which is a symbolic link or, on Windows, a hard link. */
 async function behindAlias(recordingsDir: string, recordingId: string): Promise<string | null> {
-  if (!isSafeMediaId(recordingId)) return null;
-  const alias = join(recordingsDir, `${recordingId}.ts`);
+  const alias = flatLinkPathOf(recordingsDir, recordingId);
+  if (alias === null) return null;
   const found = await ifThere(lstat(alias));
   const path = found?.isSymbolicLink() ? resolve(recordingsDir, await readlink(alias)) : alias;
   return (await ifThere(stat(path)))?.isFile() ? path : null;

@@ -14,11 +14,6 @@ export function frequencyStreamUrl(deviceIp: string, frequencyHz: number): strin
   return `http://${deviceIp}:${STREAM_PORT}/auto/ch${frequencyHz}`;
 }
 
-/** True for an address at which this device chooses the tuner. */
-export function letsDeviceChoose(url: string, deviceIp: string): boolean {
-  return url.startsWith(`http://${deviceIp}:${STREAM_PORT}/auto/`);
-}
-
 /** Returns an `/auto/` address with a tuner named in it; null for every other address. */
 export function withTuner(autoUrl: string, index: number): string | null {
   const parts = AUTO_URL.exec(autoUrl);

@@ -9,14 +9,12 @@ import { readMediaPlaylist } from '../../tuners/playlistEncryption.js';
 import { TUNER_BUSY_STDERR } from '../../tuners/tunerChoice.js';
 import { tunerIndexOf } from '../../tuners/tunerUrl.js';
 import type { PlannedRecording } from './state.js';
+import type { CaptureEnd } from './verdict.js';
 
 export interface CaptureExit {
-  code: number | null;
-  signal: NodeJS.Signals | null;
-  /** True when the device refused because all tuners were busy. */
-  refused: boolean;
-  /** Set when ffmpeg could not be started. */
-  error?: Error;
+  end: CaptureEnd;
+  /** True when ffmpeg failed because the device refused: all its tuners were busy. */
+  wasRefused: boolean;
 }
 
 /**
@@ -41,14 +39,14 @@ export function spawnCapture(
     ...(tunerUse ? ['-i', url] : ['-progress', 'pipe:1', ...webSourceInputArgs(url)]),
     ...['-c:v', 'copy', '-c:a', 'copy', '-t', String(capSec), '-f', 'mpegts', filePath],
   ];
-  let refused = false;
+  let isRefused = false;
   const child = startMediaProcess('ffmpeg', args, {
     stdio: [windows ? 'pipe' : 'ignore', tunerUse ? 'ignore' : 'pipe', 'pipe'],
     logTag: '[recorder]',
     isWebInput: tunerUse === null,
     isFileKept: true,
     onErrorLine(line) {
-      if (TUNER_BUSY_STDERR.test(line)) refused = true;
+      if (tunerUse && TUNER_BUSY_STDERR.test(line)) isRefused = true;
       if (TROUBLE.test(line)) console.error(`[recorder:${recordingId}] ${line}`);
     },
   });
@@ -57,12 +55,14 @@ export function spawnCapture(
   const releaseTuner = tunerUse?.hold(getPrimaryDevice()?.ip ?? '', tunerIndexOf(url));
   const exit = new Promise<CaptureExit>((resolve) => {
     child.once('exit', () => releaseTuner?.());
-    child.on('error', (error) => {
+    child.on('error', ({ message }) => {
       if (child.pid !== undefined) return; // ffmpeg is running; only a signal could not be sent
       releaseTuner?.();
-      resolve({ code: null, signal: null, refused, error });
+      resolve({ end: { by: 'spawnError', message }, wasRefused: false });
     });
-    child.once('close', (code, signal) => resolve({ code, signal, refused }));
+    child.once('close', (code, signal) =>
+      resolve({ end: { by: 'exit', code, signal }, wasRefused: isRefused && code !== 0 }),
+    );
   });
   return { process: child, exit };
 }

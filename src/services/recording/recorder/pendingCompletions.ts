@@ -3,7 +3,7 @@
  * outages. A recording whose start the backend has not answered either is started there first.
  */
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { appHome } from '../../../config.js';
 import { getApiClient } from '../../../session/api.js';
@@ -14,7 +14,7 @@ import { asRecord, errorCode, errorText } from '../../../util/records.js';
 import { noteSaved } from '../programmes.js';
 import { settleStart } from './backendEvents.js';
 
-export interface CompletionReport {
+interface CompletionReport {
   recording_id: string;
   /** The size in MiB, with two decimals. */
   file_size_mb: number;
@@ -27,7 +27,7 @@ export interface CompletionReport {
   partial_reason?: string;
 }
 
-export interface CompletionResult {
+interface CompletionResult {
   /**
    * True when nothing more needs to be done. With false the report stays in the journal for the next replay.
    */
@@ -92,16 +92,16 @@ export function drainPendingCompletions(): Promise<void> {
 }
 
 async function replayJournal(): Promise<void> {
-  const names = journalNames();
-  if (names.length === 0) return;
-  console.log(`[pendingCompletions] draining ${names.length} pending completion(s)`);
+  const paths = journalPaths();
+  if (paths.length === 0) return;
+  console.log(`[pendingCompletions] draining ${paths.length} pending completion(s)`);
   let resolved = 0;
-  for (const [index, name] of names.entries()) {
+  for (const [index, path] of paths.entries()) {
     if (index > 0) await delay(REPLAY_PACE_MS, undefined, { ref: false });
-    const report = takeFromJournal(name);
+    const report = takeFromJournal(path);
     if (report !== null && !sending.has(report.recording_id) && (await deliver(report)).ok) resolved += 1;
   }
-  console.log(`[pendingCompletions] drain complete — ${resolved}/${names.length} resolved`);
+  console.log(`[pendingCompletions] drain complete — ${resolved}/${paths.length} resolved`);
 }
 
 /** Returns true when a recording has ended and its report has not reached the backend yet. */
@@ -119,7 +119,7 @@ async function deliver(report: CompletionReport): Promise<CompletionResult> {
     if (knownId === id) return await send(report);
     const renamed = { ...report, recording_id: knownId };
     addToJournal(renamed);
-    removeFromJournal(journalName(id), id);
+    removeFromJournal(journalPath(id));
     return await deliver(renamed);
   } finally {
     sending.delete(id);
@@ -163,7 +163,7 @@ async function waitAsAsked(id: string, said: string, error: unknown, attempt: nu
 }
 
 function settle(recordingId: string): void {
-  removeFromJournal(journalName(recordingId), recordingId);
+  removeFromJournal(journalPath(recordingId));
   noteSaved(recordingId);
 }
 
@@ -180,20 +180,20 @@ function addToJournal(report: CompletionReport): void {
 }
 
 /** Reads a report from the journal. Deletes the file when it is malformed or too old. */
-function takeFromJournal(name: string): CompletionReport | null {
+function takeFromJournal(path: string): CompletionReport | null {
   let text: string;
   try {
-    text = readFileSync(join(journalDir(), name), 'utf8');
+    text = readFileSync(path, 'utf8');
   } catch (error) {
     // Another attempt has delivered this report in the meantime.
     if (errorCode(error) !== 'ENOENT')
-      console.warn(`[pendingCompletions] could not read ${name}`, errorText(error));
+      console.warn(`[pendingCompletions] could not read ${basename(path)}`, errorText(error));
     return null;
   }
   const pending: unknown = orNull(() => JSON.parse(text));
   if (!isPending(pending)) {
-    console.warn(`[pendingCompletions] malformed pending file ${name} — deleting`);
-    removeFromJournal(name, name);
+    console.warn(`[pendingCompletions] malformed pending file ${basename(path)} — deleting`);
+    removeFromJournal(path);
     return null;
   }
   const { version: _, firstAttemptAt, ...report } = pending;
@@ -202,7 +202,7 @@ function takeFromJournal(name: string): CompletionReport | null {
   console.warn(
     `[pendingCompletions] giving up on ${report.recording_id} after ${EXPIRY_DAYS} days, deleting`,
   );
-  removeFromJournal(name, report.recording_id);
+  removeFromJournal(path);
   return null;
 }
 
@@ -217,17 +217,19 @@ function isPending(value: unknown): value is PendingCompletion {
   );
 }
 
-function removeFromJournal(name: string, label: string): void {
+function removeFromJournal(path: string): void {
   try {
-    rmSync(join(journalDir(), name), { force: true });
+    rmSync(path, { force: true });
   } catch (error) {
-    console.warn(`[pendingCompletions] could not remove pending file for ${label}`, errorText(error));
+    const recordingId = basename(path, '.json');
+    console.warn(`[pendingCompletions] could not remove pending file for ${recordingId}`, errorText(error));
   }
 }
 
-function journalNames(): string[] {
+function journalPaths(): string[] {
   try {
-    return readdirSync(journalDir()).filter((name) => name.endsWith('.json'));
+    const names = readdirSync(journalDir()).filter((name) => name.endsWith('.json'));
+    return names.map((name) => join(journalDir(), name));
   } catch (error) {
     if (errorCode(error) !== 'ENOENT')
       console.warn(`[pendingCompletions] could not list ${journalDir()}`, errorText(error));
@@ -236,11 +238,7 @@ function journalNames(): string[] {
 }
 
 function journalPath(recordingId: string): string {
-  return join(journalDir(), journalName(recordingId));
-}
-
-function journalName(recordingId: string): string {
-  return `${recordingId.replace(/[^A-Za-z0-9_-]/g, '_')}.json`;
+  return join(journalDir(), `${recordingId.replace(/[^A-Za-z0-9_-]/g, '_')}.json`);
 }
 
 function journalDir(): string {

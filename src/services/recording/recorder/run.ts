@@ -10,8 +10,7 @@ import { armDeadline } from './deadline.js';
 import { endCapture } from './ending.js';
 import type { ActiveRecording, PlannedRecording } from './state.js';
 import { activate, detach, emit, isActive } from './state.js';
-import type { TunePlan } from './tunerSlot.js';
-import type { CaptureEnd } from './verdict.js';
+import { tuneAgain } from './tunerSlot.js';
 
 const FLAT_LINK_DELAY_MS = 1500;
 const GROWTH_CHECK_MS = 20_000;
@@ -21,13 +20,13 @@ const GROWTH_CHECK_MS = 20_000;
  * `onRefused` is called when the device has no free tuner: the recording is then no longer active, and nobody has
  * been told of it.
  */
-export function runCapture(capture: PlannedRecording, plan: TunePlan, onRefused: () => void): void {
-  const { process, exit } = spawnCapture(capture, plan.url);
+export function runCapture(capture: PlannedRecording, url: string, onRefused: () => void): void {
+  const { process, exit } = spawnCapture(capture, url);
   const recording = Object.assign(capture, { process });
   const { recordingId, title, filePath, startedAt, deadlineAt } = recording;
   activate(recording);
   armDeadline(recording);
-  void followCapture(recording, exit, plan.retry, onRefused);
+  void followCapture(recording, exit, onRefused);
   emit('start', recordingId);
   watchFile(recording);
   const seconds = Math.ceil((deadlineAt - startedAt.getTime()) / 1000);
@@ -38,13 +37,13 @@ export function runCapture(capture: PlannedRecording, plan: TunePlan, onRefused:
 async function followCapture(
   recording: ActiveRecording,
   firstExit: Promise<CaptureExit>,
-  retry: TunePlan['retry'],
   onRefused: () => void,
 ): Promise<void> {
   try {
     let exit = await firstExit;
-    while (retry !== null && isActive(recording) && (await wasRefused(exit, recording.filePath))) {
-      const attempt = await retry.attempts.next();
+    const attempts = tuneAgain(recording);
+    while (exit.wasRefused && !(await isWorthKeeping(recording.filePath))) {
+      const attempt = await attempts.next();
       if (!isActive(recording)) return;
       if (attempt.done) {
         if (!attempt.value.isFull) break;
@@ -57,23 +56,14 @@ async function followCapture(
       console.warn(`[recorder] ${attempt.value}`);
       await rm(recording.filePath, { force: true }); // ffmpeg does not overwrite files
       if (!isActive(recording)) return;
-      const next = spawnCapture(recording, retry.url);
+      const next = spawnCapture(recording, recording.streamUrl);
       recording.process = next.process;
       exit = await next.exit;
     }
-    await endCapture(recording, endOf(exit));
+    await endCapture(recording, exit.end);
   } catch (error) {
     await endCapture(recording, { by: 'spawnError', message: errorText(error) });
   }
-}
-
-function endOf({ code, signal, error }: CaptureExit): CaptureEnd {
-  return error ? { by: 'spawnError', message: error.message } : { by: 'exit', code, signal };
-}
-
-/** Returns true when the device refused the capture and nothing worth keeping has been written. */
-async function wasRefused({ refused, code }: CaptureExit, filePath: string): Promise<boolean> {
-  return refused && code !== 0 && !(await isWorthKeeping(filePath));
 }
 
 /**

@@ -10,8 +10,6 @@ import { getRecordingsDir } from '../../core/recordingsDir.js';
 import { scheduleConsumesTuner } from '../../live/streamSource.js';
 import { acceptsStreams, getPrimaryDevice } from '../../tuners/deviceClient.js';
 import { hasPlaylistEnded } from '../../tuners/playlistEncryption.js';
-import { readTunerOccupancy } from '../../tuners/tunerChoice.js';
-import { letsDeviceChoose } from '../../tuners/tunerUrl.js';
 import type { TunerUse } from '../../tuners/tunerUse.js';
 import { canFreeTunerForRecording } from '../../tuners/tunerUse.js';
 import { claimCapturePath, flatLinkPathOf, releaseCapturePath } from '../captureFile.js';
@@ -28,8 +26,13 @@ import { chosenFolder, reportStart } from './backendEvents.js';
 import { watchMissingDevice } from './missingDevice.js';
 import { runCapture } from './run.js';
 import { findByProgramme, isStartingOrRecording, starting } from './state.js';
-import type { TunePlan } from './tunerSlot.js';
-import { describeBusyTuners, isDeviceFull, planCaptureTune, reserveTuner } from './tunerSlot.js';
+import {
+  describeBusyTuners,
+  isDeviceFull,
+  planCaptureTune,
+  readDeviceBusy,
+  reserveTuner,
+} from './tunerSlot.js';
 import { announceNoStart, endWaiting, waitForTuner } from './waiting.js';
 
 /** A request to record a programme now. */
@@ -129,7 +132,7 @@ async function claimTuner({ programme, isPoll }: Start): Promise<TunerUse | null
     isPoll &&
     programme.waiting?.isTold &&
     !canFreeTunerForRecording() &&
-    (await isDeviceFull(getPrimaryDevice()?.ip ?? '', programme.schedule.channelNumber));
+    (await isDeviceFull(programme.schedule.channelNumber));
   const tunerUse = isHopeless ? null : reserveTuner(programme);
   if (tunerUse === null) await waitForTuner(programme, describeBusyTuners(), isPoll);
   return tunerUse;
@@ -157,17 +160,13 @@ async function beginCapture(start: Start, attempt: Attempt, tunerUse: TunerUse |
   try {
     const recordingsDir = await getRecordingsDir();
     filePath = await chooseFile(programme, recordingsDir);
-    const ip = tunerUse ? getPrimaryDevice()?.ip : undefined;
-    const isTune = ip !== undefined && letsDeviceChoose(streamUrl, ip);
-    const deviceBusy = isTune ? await readTunerOccupancy(ip) : null;
+    const deviceBusy = tunerUse ? await readDeviceBusy() : null;
     if (isQuitting()) return; // the agent's next run continues the attempt
     if (programme.wish === 'stopped')
       return await endWaiting(programme, 'Stopped before anything was recorded');
     // Nothing may be awaited from here until the capture runs, so that others see its tuner as taken.
-    const plan = isTune
-      ? planCaptureTune(programme, streamUrl, ip, deviceBusy)
-      : { url: streamUrl, retry: null };
-    launch(start, attempt, { filePath, recordingsDir, plan, tunerUse });
+    const url = tunerUse ? planCaptureTune(programme.schedule, streamUrl, deviceBusy) : streamUrl;
+    launch(start, attempt, { filePath, recordingsDir, url, tunerUse });
     isRunning = true;
   } catch (error) {
     attempt.file = null; // nothing was written
@@ -217,12 +216,12 @@ async function chooseFile(programme: Programme, recordingsDir: string): Promise<
 }
 
 function launch(
-  { programme, deadlineAt: askedDeadlineAt, isPoll }: Start,
+  { programme, streamUrl, deadlineAt: askedDeadlineAt, isPoll }: Start,
   attempt: Attempt,
-  how: { filePath: string; recordingsDir: string; plan: TunePlan; tunerUse: TunerUse | null },
+  how: { filePath: string; recordingsDir: string; url: string; tunerUse: TunerUse | null },
 ): void {
   const { id: scheduleId, title, channelNumber, endTime } = programme.schedule;
-  const { filePath, recordingsDir, plan, tunerUse } = how;
+  const { filePath, recordingsDir, url, tunerUse } = how;
   // The guide may have moved the end since the start was asked for.
   const deadlineAt = Math.max(askedDeadlineAt, effectiveWindow(programme.schedule).effEndMs || 0);
   attempt.begunAtMs = Date.now();
@@ -230,7 +229,7 @@ function launch(
   attempt.hardCapAt = deadlineAt + OVERTIME_HARD_CAP_MS;
   noteFile(attempt, filePath);
   const capture = {
-    ...{ programme, attempt, scheduleId, filePath, title, channelNumber },
+    ...{ programme, attempt, scheduleId, filePath, title, channelNumber, streamUrl, tunerUse },
     get recordingId() {
       return attempt.recordingId;
     },
@@ -239,12 +238,11 @@ function launch(
     },
     isFileMade: false,
     stalledMs: 0,
-    tunerUse,
     startedAt: new Date(attempt.begunAtMs),
     deadlineAt,
     deadlineTimer: null,
     hasOutcome: false,
   };
   const reason = 'Every tuner of the device is in use';
-  runCapture(capture, plan, () => void waitForTuner(programme, reason, isPoll));
+  runCapture(capture, url, () => void waitForTuner(programme, reason, isPoll));
 }

@@ -28,6 +28,8 @@ export interface ActiveRecording {
   readonly flatLinkPath: string | null;
   title: string;
   channelNumber: string;
+  /** The address of the source. For an antenna channel, the device chooses the tuner there. */
+  streamUrl: string;
   /** Null for a playlist or provider channel. */
   tunerUse: TunerUse | null;
   startedAt: Date;

@@ -1,8 +1,8 @@
 /** Reserves a tuner for each capture. Recordings have priority over live viewers. */
 import { setTimeout as delay } from 'node:timers/promises';
 import { yieldBackgroundTuners } from '../../tuners/backgroundTuners.js';
-import { isAtsc3Channel } from '../../tuners/deviceClient.js';
-import type { Occupancy } from '../../tuners/tunerChoice.js';
+import { getPrimaryDevice, isAtsc3Channel } from '../../tuners/deviceClient.js';
+import type { Occupancy, TuneChoice } from '../../tuners/tunerChoice.js';
 import {
   describeTune,
   HANDOVER_WAITS_MS,
@@ -23,20 +23,8 @@ import {
 import type { Programme } from '../nextStep.js';
 import { mayInterruptViewer } from '../nextStep.js';
 import type { Schedule } from '../schedule.js';
-import { findByProgramme, getActiveRecordings, resuming } from './state.js';
-
-/** How a capture gets its source. */
-export interface TunePlan {
-  url: string;
-  /** What to do when the device refuses; null when the source is not a tuner. */
-  retry: { url: string; attempts: Attempts } | null;
-}
-
-/**
- * Yields when it is time for another attempt, with its reason for the log. After the last one, returns whether the
- * device has no free tuner.
- */
-type Attempts = AsyncGenerator<string, { isFull: boolean }>;
+import type { ActiveRecording } from './state.js';
+import { getActiveRecordings, isActive, resuming } from './state.js';
 
 /**
  * The player of a stopped stream asks for it again immediately. For this time new streams are refused, so
@@ -112,53 +100,59 @@ function closeToViewers(schedule: Schedule): void {
 }
 
 /**
- * Chooses a free tuner, so that simultaneous starts do not ask for the same one; otherwise the device
- * chooses.
+ * Returns the address of the channel on a free tuner, so that simultaneous starts do not ask for the same one; otherwise the
+ * device chooses.
  */
-export function planCaptureTune(
-  programme: Programme,
-  autoUrl: string,
-  ip: string,
-  deviceBusy: Occupancy,
-): TunePlan {
-  const { title, channelNumber } = programme.schedule;
-  const choice = planTune({ ip, needsAtsc3: isAtsc3Channel(channelNumber), deviceBusy });
+export function planCaptureTune(schedule: Schedule, streamUrl: string, deviceBusy: Occupancy): string {
+  const { title, channelNumber } = schedule;
+  const choice = planFor(channelNumber, deviceBusy);
   if (choice.kind === 'none') freeTuner();
   const index = choice.kind === 'tuner' ? choice.index : null;
   console.log(`[recorder] "${title}" tuning ${describeTune(index)} — ${choice.reason}`);
-  const named = index === null ? null : withTuner(autoUrl, index);
-  const attempts = tuneAgain(programme, ip, named === null ? null : index);
-  return { url: named ?? autoUrl, retry: { url: autoUrl, attempts } };
+  return index === null ? streamUrl : (withTuner(streamUrl, index) ?? streamUrl);
 }
 
 /** Returns true when no tuner of the device is free for the channel, whichever programs use them. */
-export async function isDeviceFull(ip: string, channel: string): Promise<boolean> {
-  const deviceBusy = await readTunerOccupancy(ip);
-  return planTune({ ip, needsAtsc3: isAtsc3Channel(channel), deviceBusy }).kind === 'none';
+export async function isDeviceFull(channel: string): Promise<boolean> {
+  return planFor(channel, await readDeviceBusy()).kind === 'none';
 }
 
-async function* tuneAgain(programme: Programme, ip: string, named: number | null): Attempts {
-  const { schedule } = programme;
-  const { title, channelNumber } = schedule;
-  if (named !== null) yield `tuner${named} refused "${title}" — retrying on /auto so the device can place it`;
+/** Returns the tuners that the device reports as busy; null when it does not answer in time. */
+export function readDeviceBusy(): Promise<Occupancy> {
+  return readTunerOccupancy(getPrimaryDevice()?.ip ?? '');
+}
+
+function planFor(channel: string, deviceBusy: Occupancy): TuneChoice {
+  const ip = getPrimaryDevice()?.ip ?? '';
+  return planTune({ ip, needsAtsc3: isAtsc3Channel(channel), deviceBusy });
+}
+
+/**
+ * Called when the device has refused a capture. Yields when it is time for another attempt, with its reason for the log. After
+ * the last one, returns whether the device has no free tuner.
+ */
+export async function* tuneAgain(recording: ActiveRecording): AsyncGenerator<string, { isFull: boolean }> {
+  const { programme, title, channelNumber, tunerUse } = recording;
+  const tuner = tunerUse?.tuner ?? null;
+  if (tuner !== null) yield `tuner${tuner} refused "${title}" — retrying on /auto so the device can place it`;
   yield* waitForHandover(title);
-  if (await staysFull(ip, channelNumber)) {
+  if (await staysFull(channelNumber)) {
     // Other programs at home may use tuners that the agent does not count.
-    if (findByProgramme(programme) === undefined || !makeViewerGiveWay(programme)) return { isFull: true };
-    closeToViewers(schedule);
+    if (!isActive(recording) || !makeViewerGiveWay(programme)) return { isFull: true };
+    closeToViewers(programme.schedule);
     yield `a live stream gives its tuner to "${title}"`;
     yield* waitForHandover(title);
-    if (await staysFull(ip, channelNumber)) return { isFull: true };
+    if (await staysFull(channelNumber)) return { isFull: true };
   }
   yield `the device reports a free tuner for "${title}" — trying once more`;
   return { isFull: false };
 }
 
 /** Returns true when the device has no free tuner. If this agent has just given one back, waits until the device shows it. */
-async function staysFull(ip: string, channel: string): Promise<boolean> {
+async function staysFull(channel: string): Promise<boolean> {
   for (let look = 1; ; look += 1) {
     await delay(STATUS_LAG_MS, undefined, { ref: false });
-    if (!(await isDeviceFull(ip, channel))) return false;
+    if (!(await isDeviceFull(channel))) return false;
     if (!isTunerChangingHands() || look === HANDOVER_LOOKS) return true;
   }
 }

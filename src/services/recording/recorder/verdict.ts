@@ -65,10 +65,7 @@ const EARLY_EOF_SLACK_SEC = 60;
  * Returns true when a failure of the source or of ffmpeg, a full drive or a quit of the agent ended the capture during the
  * programme, so that its rest must be recorded.
  */
-export function isCutOff(
-  end: CaptureEnd,
-  { capturedSec, requestedSec }: Pick<CaptureFacts, 'capturedSec' | 'requestedSec'>,
-): boolean {
+export function isCutOff(end: CaptureEnd, { capturedSec, requestedSec }: CaptureFacts): boolean {
   return end.by !== 'stop' && isShort(capturedSec, requestedSec);
 }
 
@@ -80,27 +77,24 @@ export function hasReceivedNothing(end: CaptureEnd, { code }: Verdict): boolean 
 
 export function judgeCapture(end: CaptureEnd, facts: CaptureFacts): Verdict {
   const { bytes, missingSec, programmeSec } = facts;
-  if (bytes === null || bytes < config.minRecordingSizeBytes) return judgeLoss(end, facts);
-  const verdict = judgeSaved(end, facts, `${sizeInMib(bytes)} MB`);
-  if (missingSec === 0) return verdict;
-  return {
-    ...verdict,
-    result: 'partial',
-    expectedSec: programmeSec === undefined ? verdict.expectedSec : programmeSec + missingSec,
-    partialReason: describeLateStart(missingSec, verdict.partialReason),
-  };
+  const size = `${sizeInMib(bytes ?? 0)} MB`;
+  if (bytes === null || bytes < config.minRecordingSizeBytes) return judgeLoss(end, facts, size);
+  const saved = judgeSaved(end, facts, size);
+  if (missingSec > 0 && programmeSec !== undefined) saved.expectedSec = programmeSec + missingSec;
+  const partialReason = describeLateStart(missingSec, saved.partialReason);
+  return { ...saved, partialReason, result: partialReason === undefined ? 'completed' : 'partial' };
 }
 
-/** Returns why a recording without the programme's beginning is partial. It may be partial for another reason, too. */
-export function describeLateStart(missingSec: number, otherReason?: string): string {
+/** Returns why a recording is partial, also when only its beginning is missing; undefined when it is complete. */
+export function describeLateStart(missingSec: number, otherReason?: string): string | undefined {
+  if (missingSec === 0) return otherReason;
   const missing = `the first ~${missingSec}s are missing`;
   return otherReason === undefined ? `Started late — ${missing}` : `${otherReason}; ${missing}`;
 }
 
 /** Judges a capture that has no file, or one that is too small to keep. */
-function judgeLoss(end: CaptureEnd, facts: CaptureFacts): Lost {
+function judgeLoss(end: CaptureEnd, facts: CaptureFacts, size: string): Lost {
   const { recordingId, title, filePath, isFileMade, bytes, requestedSec } = facts;
-  const size = `${sizeInMib(bytes ?? 0)} MB`;
   const wasEnded = end.by === 'stop' || end.by === 'quit' || end.by === 'diskFull';
   const lost = { result: 'failed', expectedSec: wasEnded ? undefined : requestedSec } as const;
   if (end.by === 'spawnError') {
@@ -133,53 +127,40 @@ function judgeLoss(end: CaptureEnd, facts: CaptureFacts): Lost {
 }
 
 /** Judges a capture that is worth keeping. A transport stream can be played up to the last byte, even if ffmpeg crashed. */
-function judgeSaved(end: CaptureEnd, facts: CaptureFacts, size: string): Saved {
+function judgeSaved(end: CaptureEnd, facts: CaptureFacts, size: string): Omit<Saved, 'result'> {
   const { recordingId, title, capturedSec, requestedSec, programmeSec } = facts;
   const expectedSec = end.by === 'exit' ? requestedSec : programmeSec;
   const length = `~${capturedSec}s${expectedSec === undefined ? '' : ` of ${expectedSec}s`}`;
-  const partial = { result: 'partial', expectedSec } as const;
   if (end.by === 'exit' && end.code !== 0) {
     const { code, signal } = end;
     const reason = `FFmpeg exited early (code ${code}${signal === null ? '' : `, signal ${signal}`})`;
-    return {
-      ...{ ...partial, code: 'FFMPEG_EXIT', reason, partialReason: `${reason} — captured ${length}` },
-      warning: `FFmpeg exited early for "${title}" — code=${code} signal=${signal} — keeping playable partial (${size}, ${length})`,
-      done: `Completed (partial): "${title}" (${size})`,
-    };
+    const warning = `FFmpeg exited early for "${title}" — code=${code} signal=${signal} — keeping playable partial (${size}, ${length})`;
+    const done = `Completed (partial): "${title}" (${size})`;
+    const partialReason = `${reason} — captured ${length}`;
+    return { code: 'FFMPEG_EXIT', reason, expectedSec, partialReason, warning, done };
   }
   // The agent stopped the capture early, so it is always partial, even past the programme's end.
   const salvaged = `salvaged partial recording ${recordingId} (${size}, ${capturedSec}s)`;
   if (end.by === 'quit') {
     const partialReason = `Agent quit — captured ${length}`;
     const done = `${salvaged} — AGENT_SHUTDOWN`;
-    return { ...partial, code: 'AGENT_SHUTDOWN', reason: 'agent shutdown', partialReason, done };
+    return { code: 'AGENT_SHUTDOWN', reason: 'agent shutdown', expectedSec, partialReason, done };
   }
   if (end.by === 'diskFull') {
     const reason = `disk full (${end.freeGb.toFixed(1)} GB free)`;
     const partialReason = `Recording aborted — ${reason}; captured ~${capturedSec}s`;
-    return {
-      ...partial,
-      code: 'DISK_FULL_RUNTIME',
-      reason,
-      partialReason,
-      done: `${salvaged} — DISK_FULL_RUNTIME`,
-    };
+    const done = `${salvaged} — DISK_FULL_RUNTIME`;
+    return { code: 'DISK_FULL_RUNTIME', reason, expectedSec, partialReason, done };
   }
   const isStop = end.by === 'stop';
   const done = isStop
     ? `Stopped and saved: ${recordingId} (${size})`
     : `Completed (local): "${title}" (${size})`;
-  if (!isShort(capturedSec, expectedSec)) return { result: 'completed', expectedSec, done };
-  if (isStop)
-    return { ...partial, code: 'STOPPED_EARLY', partialReason: `Stopped early — captured ${length}`, done };
+  if (!isShort(capturedSec, expectedSec)) return { expectedSec, done };
+  const partialReason = `${isStop ? 'Stopped' : 'Stream ended'} early — captured ${length}`;
+  if (isStop) return { code: 'STOPPED_EARLY', expectedSec, partialReason, done };
   const warning = `Stream ended early for "${title}" — captured ${length}, reporting partial`;
-  return {
-    ...partial,
-    code: 'STREAM_ENDED_EARLY',
-    partialReason: `Stream ended early — captured ${length}`,
-    warning,
-    done,
-  };
+  return { code: 'STREAM_ENDED_EARLY', expectedSec, partialReason, warning, done };
 }
 
 export function isShort(capturedSec: number, expectedSec: number | undefined): boolean {
