@@ -1,8 +1,11 @@
 /** Starts the household's scheduled recordings on time. It polls the backend's list, and does what `nextStep` decides. */
+import { isDeepStrictEqual } from 'node:util';
 import { config } from '../../config.js';
 import { isQuitting } from '../../quit.js';
 import { getApiClient } from '../../session/api.js';
 import { failureMessage } from '../../session/http.js';
+import type { ClockTimer } from '../../util/clockTimer.js';
+import { setClockTimer } from '../../util/clockTimer.js';
 import { asRecord, isRecord } from '../../util/records.js';
 import { missReasonCodeFor } from '../core/sleepJournal.js';
 import { resolveStreamUrl } from '../live/streamSource.js';
@@ -15,7 +18,7 @@ import {
 import { onTunerFreed } from '../tuners/tunerUse.js';
 import type { Programme } from './nextStep.js';
 import { isWanted, missingAtStartSec, nextStep, resumesAtOnce, savedOf } from './nextStep.js';
-import { warmTveForSchedule } from './preFlight.js';
+import { runPreFlight, warmTveForSchedule } from './preFlight.js';
 import {
   allProgrammes,
   cancelProgrammes,
@@ -42,10 +45,8 @@ import {
 import { repeatFailedReconciliation } from './recordingReconciliation.js';
 import type { Schedule, ScheduleWindow } from './schedule.js';
 import { effectiveWindow, normalizeSchedule } from './schedule.js';
-import { cancelStartTimers, hasStartTimers, setStartTimers } from './scheduler/startTimers.js';
 
 export { effectiveWindow, normalizeSchedule } from './schedule.js';
-export { getScheduledCount } from './scheduler/startTimers.js';
 
 /** A scheduled recording for other parts of the agent. */
 export interface UpcomingSchedule extends ScheduleWindow {
@@ -68,6 +69,8 @@ const RESUME_DELAY_MS = 2000;
 
 let lastPollAt: number | null = null;
 let pollTimer: NodeJS.Timeout | null = null;
+/** The timers of coming recordings by schedule id, with the schedule for which they were set. */
+const startTimers = new Map<string, { schedule: Schedule; timers: ClockTimer[] }>();
 
 on('received', (recordingId) => {
   const found = findAttempt(recordingId);
@@ -126,7 +129,7 @@ export function stopScheduler(): void {
   if (pollTimer !== null) clearInterval(pollTimer);
   pollTimer = null;
   stopWatchingDevice();
-  cancelStartTimers(() => true);
+  cancelAllStartTimers();
   resuming.clear();
   lastPollAt = null;
   console.log('[scheduler] Stopped');
@@ -134,7 +137,7 @@ export function stopScheduler(): void {
 
 /** Called after a sign-out. Otherwise the old account's programmes would be recorded while the backend is away. */
 export function forgetSchedules(): void {
-  cancelStartTimers(() => true);
+  cancelAllStartTimers();
   cancelProgrammes();
   lastPollAt = null;
 }
@@ -160,6 +163,11 @@ export function getMissedSchedules(sinceMs = MISSED_LOOKBACK_MS): MissedSchedule
     .sort((a, b) => b.effEndMs - a.effEndMs);
 }
 
+/** Returns the number of recordings that have a timer. */
+export function getScheduledCount(): number {
+  return startTimers.size;
+}
+
 /** Returns the time of the last successful poll; null before the first. */
 export function getLastPollAt(): number | null {
   return lastPollAt;
@@ -172,7 +180,6 @@ async function poll(): Promise<void> {
   if (schedules !== null) {
     console.log(`[scheduler] Poll: ${schedules.length} schedule(s)`);
     noteList(schedules, unreported);
-    cancelStartTimers((id) => findProgramme(id) === undefined);
     lastPollAt = Date.now();
     void drainPendingCompletions();
     void repeatFailedReconciliation();
@@ -183,6 +190,12 @@ async function poll(): Promise<void> {
 
 /** Without an answer of the backend, the last list counts, so that a recording that could not start is tried again. */
 function takeAllSteps(): void {
+  const wanted = new Set(
+    allProgrammes()
+      .filter(isWanted)
+      .map(({ schedule }) => schedule.id),
+  );
+  for (const id of startTimers.keys()) if (!wanted.has(id)) cancelStartTimers(id);
   for (const programme of allProgrammes()) void takeNextStep(programme, { isPoll: true });
   saveProgrammes();
 }
@@ -225,11 +238,8 @@ async function takeNextStep(programme: Programme, { isPoll = false } = {}): Prom
   const window = effectiveWindow(schedule);
   const nowMs = Date.now();
   const isActive = isBeingRecorded(programme);
-  const isArmed = hasStartTimers(schedule);
+  const isArmed = isDeepStrictEqual(startTimers.get(id)?.schedule, schedule);
   const step = nextStep(programme, { nowMs, isActive, isArmed });
-  const isStillTimed = isArmed && step === 'leave' && isWanted(programme);
-  if (step !== 'reject' && !isStillTimed && findProgramme(id) === programme)
-    cancelStartTimers((set) => set === id);
   switch (step) {
     case 'reject':
       console.error(
@@ -263,9 +273,44 @@ async function takeNextStep(programme: Programme, { isPoll = false } = {}): Prom
       break;
     }
     case 'arm':
-      setStartTimers(schedule, window.effStartMs, () => void takeNextStep(programme));
+      setStartTimers(programme);
       break;
   }
+}
+
+/** Sets two timers: one for the check in advance, and one for the start. */
+function setStartTimers(programme: Programme): void {
+  const { schedule } = programme;
+  const { id, title } = schedule;
+  const { effStartMs } = effectiveWindow(schedule);
+  const preFlightMs = effStartMs - config.preFlightWindowMs;
+  const minutesTo = (ms: number) => Math.round((ms - Date.now()) / 60_000);
+  const preFlight = () => {
+    // After a sleep the check would come too late, and its result would be reported as the reason for the miss.
+    if (Date.now() >= effStartMs) return;
+    runPreFlight(schedule).catch((error: unknown) =>
+      console.error(`[scheduler] Pre-flight error for "${title}"`, error),
+    );
+  };
+  const start = () => {
+    startTimers.delete(id);
+    void takeNextStep(programme);
+  };
+  cancelStartTimers(id);
+  const timers = [setClockTimer(preFlightMs, preFlight), setClockTimer(effStartMs, start)];
+  startTimers.set(id, { schedule, timers });
+  if (preFlightMs > Date.now())
+    console.log(`[scheduler] Pre-flight in ${minutesTo(preFlightMs)} min for "${title}"`);
+  console.log(`[scheduler] Recording scheduled in ${minutesTo(effStartMs)} min: "${title}"`);
+}
+
+function cancelStartTimers(scheduleId: string): void {
+  for (const timer of startTimers.get(scheduleId)?.timers ?? []) timer.cancel();
+  startTimers.delete(scheduleId);
+}
+
+function cancelAllStartTimers(): void {
+  for (const id of startTimers.keys()) cancelStartTimers(id);
 }
 
 function tellMissed(programme: Programme): void {
