@@ -61,6 +61,8 @@ export class Backend {
   readonly rows: Row[] = [];
   /** The programmes that an agent has asked to record, even if the backend refused or never got the request. */
   readonly #asked = new Set<Programme>();
+  /** The programmes that an agent has received in a list. */
+  readonly #listed = new Set<Programme>();
   /** Called when the agent gets the answer to the present request. */
   #whenHeard = () => {};
   readonly #clock: Clock;
@@ -188,12 +190,16 @@ export class Backend {
   /** Returns a function that notes what the agent knows from the list. Call it when the list arrives. */
   #noteWhenHeard(listed: Programme[]): () => void {
     const times = listed.map(({ startMs, endMs }) => startMs + endMs);
-    // The list also leaves out what is recorded in part. Of such a programme, only an answer to a start says more.
-    const cancelled = this.programmes.filter((one) => one.isCancelled && !this.#asked.has(one));
+    // The list also leaves out what is recorded in part, and what the user has just asked to record at once. Of such a programme,
+    // only an answer to a start says more.
+    const cancelled = this.programmes.filter(
+      (one) => one.isCancelled && this.#listed.has(one) && !this.#asked.has(one),
+    );
     return () => {
       const { now } = this.#clock;
       for (const [index, programme] of listed.entries()) {
         programme.heardMs ??= now;
+        this.#listed.add(programme);
         if (programme.startMs + programme.endMs === times[index]) programme.sentMs ??= now; // not moved since
       }
       for (const programme of cancelled) programme.unwantedMs ??= now;
