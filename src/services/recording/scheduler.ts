@@ -66,6 +66,8 @@ const MISSED_LOOKBACK_MS = 7 * 24 * 60 * 60 * 1000;
 const FIRST_POLL_PATIENCE_MS = 3000;
 /** How soon after a failure the rest of a programme is recorded. The device needs a moment to free the tuner. */
 const RESUME_DELAY_MS = 2000;
+/** A start that comes later than this is logged as such. */
+const LATE_MS = 1000;
 
 let lastPollAt: number | null = null;
 let pollTimer: NodeJS.Timeout | null = null;
@@ -196,7 +198,7 @@ function takeAllSteps(): void {
       .map(({ schedule }) => schedule.id),
   );
   for (const id of startTimers.keys()) if (!wanted.has(id)) cancelStartTimers(id);
-  for (const programme of allProgrammes()) void takeNextStep(programme, { isPoll: true });
+  for (const programme of allProgrammes()) void takeNextStep(programme);
   saveProgrammes();
 }
 
@@ -231,7 +233,7 @@ async function fetchSchedules(): Promise<Schedule[] | null> {
 }
 
 /** Does the next step for a programme. Resolves when its recording runs or cannot start, if that was the step. */
-async function takeNextStep(programme: Programme, { isPoll = false } = {}): Promise<void> {
+async function takeNextStep(programme: Programme): Promise<void> {
   if (pollTimer === null || isQuitting()) return;
   const { schedule } = programme;
   const { id, title, startTime, endTime } = schedule;
@@ -265,11 +267,11 @@ async function takeNextStep(programme: Programme, { isPoll = false } = {}): Prom
       break;
     case 'record': {
       const leftSec = Math.round((window.effEndMs - nowMs) / 1000);
-      if (isPoll)
+      if (nowMs - window.effStartMs > LATE_MS)
         console.log(
           `[scheduler] Catch-up: "${title}" should be recording — starting now with ${leftSec}s remaining`,
         );
-      await record(programme, isPoll);
+      await record(programme);
       break;
     }
     case 'arm':
@@ -358,7 +360,7 @@ function missCauseFor({ schedule, problem, warning }: Programme): string | undef
 }
 
 /** Records a programme. Never rejects, because the recorder reports failures itself. */
-async function record(programme: Programme, isPoll: boolean): Promise<void> {
+async function record(programme: Programme): Promise<void> {
   const { schedule } = programme;
   const { title } = schedule;
   try {
@@ -372,7 +374,7 @@ async function record(programme: Programme, isPoll: boolean): Promise<void> {
     await warmTveForSchedule(schedule);
     // The computer may have slept, or the warm-up may have taken long.
     const leftMs = effectiveWindow(schedule).effEndMs - Date.now();
-    if (leftMs > 0) await startRecording(schedule, source.url, leftMs, { isPoll });
+    if (leftMs > 0) await startRecording(schedule, source.url, leftMs);
   } catch (error) {
     console.error(`[scheduler] Recording error for "${title}"`, error);
   }

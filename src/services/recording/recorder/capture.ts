@@ -8,7 +8,7 @@ import { getPrimaryDevice } from '../../tuners/deviceClient.js';
 import { readMediaPlaylist } from '../../tuners/playlistEncryption.js';
 import { TUNER_BUSY_STDERR } from '../../tuners/tunerChoice.js';
 import { tunerIndexOf } from '../../tuners/tunerUrl.js';
-import type { PlannedRecording } from './state.js';
+import type { ActiveRecording } from './state.js';
 import type { CaptureEnd } from './verdict.js';
 
 export interface CaptureExit {
@@ -26,10 +26,9 @@ const PLAYLIST_STALL_MS = 60_000;
 
 /** Starts the capture. The returned `exit` resolves when ffmpeg has ended and all its output has arrived. */
 export function spawnCapture(
-  capture: PlannedRecording,
+  { attempt, filePath, tunerUse }: Pick<ActiveRecording, 'attempt' | 'filePath' | 'tunerUse'>,
   url: string,
 ): { process: ChildProcess; exit: Promise<CaptureExit> } {
-  const { attempt, recordingId, filePath, tunerUse } = capture;
   // This limit only matters when ffmpeg outlives the agent.
   const capSec = Math.ceil((attempt.hardCapAt - attempt.begunAtMs) / 1000);
   const windows = process.platform === 'win32';
@@ -47,7 +46,7 @@ export function spawnCapture(
     isFileKept: true,
     onErrorLine(line) {
       if (tunerUse && TUNER_BUSY_STDERR.test(line)) isRefused = true;
-      if (TROUBLE.test(line)) console.error(`[recorder:${recordingId}] ${line}`);
+      if (TROUBLE.test(line)) console.error(`[recorder:${attempt.recordingId}] ${line}`);
     },
   });
 

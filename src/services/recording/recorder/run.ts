@@ -1,44 +1,68 @@
 /** Runs a capture. When the device refuses because all tuners are busy, another ffmpeg is started. */
 
-import { errorText } from '../../../util/records.js';
+import { errorText, numberOrNull } from '../../../util/records.js';
 import { ifThere, rm, stat } from '../../core/drives.js';
-import { ensureFlatSymlink, isWorthKeeping, releaseCapturePath } from '../captureFile.js';
-import { saveProgrammes } from '../programmes.js';
+import { ensureFlatSymlink, flatLinkPathOf, isWorthKeeping, releaseCapturePath } from '../captureFile.js';
+import { noteFile, saveProgrammes } from '../programmes.js';
+import { effectiveWindow } from '../schedule.js';
 import type { CaptureExit } from './capture.js';
 import { spawnCapture } from './capture.js';
 import { armDeadline } from './deadline.js';
 import { endCapture } from './ending.js';
-import type { ActiveRecording, PlannedRecording } from './state.js';
+import type { ActiveRecording } from './state.js';
 import { activate, detach, emit, isActive } from './state.js';
 import { tuneAgain } from './tunerSlot.js';
+import { waitForTuner } from './waiting.js';
 
 const FLAT_LINK_DELAY_MS = 1500;
 const GROWTH_CHECK_MS = 20_000;
+/** How long a capture may continue after its first deadline: two hours of overtime and a margin. */
+const OVERTIME_HARD_CAP_MS = 7_800_000;
+
+type CapturePlan = Pick<
+  ActiveRecording,
+  'programme' | 'attempt' | 'tunerUse' | 'streamUrl' | 'filePath' | 'deadlineAt'
+>;
 
 /**
- * Starts the capture. Throws when ffmpeg cannot be started; the recording does not become active then.
- * `onRefused` is called when the device has no free tuner: the recording is then no longer active, and nobody has
- * been told of it.
+ * Starts a capture from `url`, which may name a tuner. Throws when ffmpeg cannot be started; the recording does not become active
+ * then. Nothing is awaited, so that others see its tuner as taken.
  */
-export function runCapture(capture: PlannedRecording, url: string, onRefused: () => void): void {
-  const { process, exit } = spawnCapture(capture, url);
-  const recording = Object.assign(capture, { process });
-  const { recordingId, title, filePath, startedAt, deadlineAt } = recording;
+export function runCapture(plan: CapturePlan, url: string, recordingsDir: string): void {
+  const { programme, attempt, filePath } = plan;
+  const { id: scheduleId, title, channelNumber, endTime } = programme.schedule;
+  // The guide may have moved the end since the start was asked for.
+  const deadlineAt = Math.max(plan.deadlineAt, effectiveWindow(programme.schedule).effEndMs || 0);
+  attempt.begunAtMs = Date.now();
+  attempt.endMs = numberOrNull(Date.parse(endTime));
+  attempt.hardCapAt = deadlineAt + OVERTIME_HARD_CAP_MS;
+  noteFile(attempt, filePath);
+  const { process, exit } = spawnCapture(plan, url);
+  const recording: ActiveRecording = {
+    ...{ ...plan, process, scheduleId, title, channelNumber, deadlineAt },
+    get recordingId() {
+      return attempt.recordingId;
+    },
+    get flatLinkPath() {
+      return flatLinkPathOf(recordingsDir, attempt.recordingId);
+    },
+    isFileMade: false,
+    stalledMs: 0,
+    startedAt: new Date(attempt.begunAtMs),
+    deadlineTimer: null,
+    hasOutcome: false,
+  };
   activate(recording);
   armDeadline(recording);
-  void followCapture(recording, exit, onRefused);
-  emit('start', recordingId);
+  void followCapture(recording, exit);
+  emit('start', attempt.recordingId);
   watchFile(recording);
-  const seconds = Math.ceil((deadlineAt - startedAt.getTime()) / 1000);
+  const seconds = Math.ceil((deadlineAt - attempt.begunAtMs) / 1000);
   console.log(`[recorder] Started: "${title}" → ${filePath} (${seconds}s)`);
 }
 
 /** Waits for ffmpeg's end and reports the capture, unless it was stopped and reported in another way. */
-async function followCapture(
-  recording: ActiveRecording,
-  firstExit: Promise<CaptureExit>,
-  onRefused: () => void,
-): Promise<void> {
+async function followCapture(recording: ActiveRecording, firstExit: Promise<CaptureExit>): Promise<void> {
   try {
     let exit = await firstExit;
     const attempts = tuneAgain(recording);
@@ -50,8 +74,7 @@ async function followCapture(
         recording.tunerUse?.leave({ wasRefused: true });
         detach(recording, 'waits');
         releaseCapturePath(recording.filePath);
-        onRefused();
-        return;
+        return await waitForTuner(recording.programme, 'Every tuner of the device is in use');
       }
       console.warn(`[recorder] ${attempt.value}`);
       await rm(recording.filePath, { force: true }); // ffmpeg does not overwrite files

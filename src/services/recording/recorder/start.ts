@@ -1,7 +1,7 @@
 /** Starts recordings: turns a schedule entry into a running capture, or reports why that is not possible. */
 import { config } from '../../../config.js';
 import { isQuitting } from '../../../quit.js';
-import { errorText, numberOrNull } from '../../../util/records.js';
+import { errorText } from '../../../util/records.js';
 import { isWebSourceUrl, NonWebSourceError } from '../../../util/webSource.js';
 import { checkSpaceToRecord } from '../../core/diskCheck.js';
 import { checkVolumePresence } from '../../core/driveState.js';
@@ -11,17 +11,16 @@ import { scheduleConsumesTuner } from '../../live/streamSource.js';
 import { acceptsStreams, getPrimaryDevice } from '../../tuners/deviceClient.js';
 import { hasPlaylistEnded } from '../../tuners/playlistEncryption.js';
 import type { TunerUse } from '../../tuners/tunerUse.js';
-import { canFreeTunerForRecording } from '../../tuners/tunerUse.js';
-import { claimCapturePath, flatLinkPathOf, releaseCapturePath } from '../captureFile.js';
+import { canFreeTunerForRecording, isTunerChangingHands } from '../../tuners/tunerUse.js';
+import { claimCapturePath, releaseCapturePath } from '../captureFile.js';
 import { mayRecordFrom } from '../deviceClaim.js';
 import type { Attempt, Programme } from '../nextStep.js';
 import { asksFirst, isPartlyRecorded } from '../nextStep.js';
 import type { OutcomeCode } from '../outcome.js';
-import { noteFile, noteRecorder, programmeOf, stopTracking } from '../programmes.js';
+import { noteRecorder, programmeOf, stopTracking } from '../programmes.js';
 import { resolveCaptureDir } from '../recordingFolders.js';
 import { fileEpisodeParts, readStartOptions } from '../recordingOptions.js';
 import type { Schedule } from '../schedule.js';
-import { effectiveWindow } from '../schedule.js';
 import { chosenFolder, reportStart } from './backendEvents.js';
 import { watchMissingDevice } from './missingDevice.js';
 import { runCapture } from './run.js';
@@ -41,8 +40,6 @@ interface Start {
   streamUrl: string;
   /** The capture stops at this time, however long its start takes. */
   deadlineAt: number;
-  /** True when a poll tries to start what should be running. */
-  isPoll: boolean;
 }
 
 interface DiskProblem {
@@ -50,19 +47,15 @@ interface DiskProblem {
   reason: string;
 }
 
-/** How long a capture may continue after its first deadline: two hours of overtime and a margin. */
-const OVERTIME_HARD_CAP_MS = 7_800_000;
-
 /**
  * Records a schedule from `streamUrl` for `durationMs`. Resolves when the capture is running, or when it is clear
  * that it cannot start now; rejects only on unexpected errors. Does nothing when the schedule is already starting or
- * being recorded. `isPoll` says that a poll tries to start what should be running.
+ * being recorded.
  */
 export async function startRecording(
   schedule: Schedule,
   streamUrl: string,
   durationMs: number,
-  { isPoll = false } = {},
 ): Promise<void> {
   const { id, title } = schedule;
   if (isStartingOrRecording(id)) {
@@ -74,7 +67,7 @@ export async function startRecording(
   const isAskedFirst = asksFirst(programme);
   programme.problem = null;
   starting.add(programme);
-  const start = { programme, streamUrl, deadlineAt: Date.now() + durationMs, isPoll };
+  const start = { programme, streamUrl, deadlineAt: Date.now() + durationMs };
   let tunerUse: TunerUse | null = null;
   let attempt: Attempt | null = null;
   try {
@@ -91,7 +84,7 @@ export async function startRecording(
       if (attempt === null) return;
     }
     if (needsTuner) {
-      tunerUse = await claimTuner(start);
+      tunerUse = await claimTuner(programme);
       if (tunerUse === null) return;
     }
     attempt ??= await reportStart(programme);
@@ -125,16 +118,16 @@ async function mayUseDevice(programme: Programme): Promise<boolean> {
   return false;
 }
 
-async function claimTuner({ programme, isPoll }: Start): Promise<TunerUse | null> {
-  // Once the household knows of the refusal, a poll tries again only if a tuner may be free, because the tray shows
+async function claimTuner(programme: Programme): Promise<TunerUse | null> {
+  // Once the household knows of the refusal, the recording is tried again only if a tuner may be free, because the tray shows
   // every attempt as a recording.
   const isHopeless =
-    isPoll &&
     programme.waiting?.isTold &&
+    !isTunerChangingHands() &&
     !canFreeTunerForRecording() &&
     (await isDeviceFull(programme.schedule.channelNumber));
   const tunerUse = isHopeless ? null : reserveTuner(programme);
-  if (tunerUse === null) await waitForTuner(programme, describeBusyTuners(), isPoll);
+  if (tunerUse === null) await waitForTuner(programme, describeBusyTuners());
   return tunerUse;
 }
 
@@ -166,7 +159,7 @@ async function beginCapture(start: Start, attempt: Attempt, tunerUse: TunerUse |
       return await endWaiting(programme, 'Stopped before anything was recorded');
     // Nothing may be awaited from here until the capture runs, so that others see its tuner as taken.
     const url = tunerUse ? planCaptureTune(programme.schedule, streamUrl, deviceBusy) : streamUrl;
-    launch(start, attempt, { filePath, recordingsDir, url, tunerUse });
+    runCapture({ ...start, attempt, tunerUse, filePath }, url, recordingsDir);
     isRunning = true;
   } catch (error) {
     attempt.file = null; // nothing was written
@@ -213,36 +206,4 @@ async function chooseFile(programme: Programme, recordingsDir: string): Promise<
   const date = new Date().toISOString().slice(0, 10);
   const episode = fileEpisodeParts(schedule, readStartOptions(startReply));
   return claimCapturePath(dir, { date, title, ...episode });
-}
-
-function launch(
-  { programme, streamUrl, deadlineAt: askedDeadlineAt, isPoll }: Start,
-  attempt: Attempt,
-  how: { filePath: string; recordingsDir: string; url: string; tunerUse: TunerUse | null },
-): void {
-  const { id: scheduleId, title, channelNumber, endTime } = programme.schedule;
-  const { filePath, recordingsDir, url, tunerUse } = how;
-  // The guide may have moved the end since the start was asked for.
-  const deadlineAt = Math.max(askedDeadlineAt, effectiveWindow(programme.schedule).effEndMs || 0);
-  attempt.begunAtMs = Date.now();
-  attempt.endMs = numberOrNull(Date.parse(endTime));
-  attempt.hardCapAt = deadlineAt + OVERTIME_HARD_CAP_MS;
-  noteFile(attempt, filePath);
-  const capture = {
-    ...{ programme, attempt, scheduleId, filePath, title, channelNumber, streamUrl, tunerUse },
-    get recordingId() {
-      return attempt.recordingId;
-    },
-    get flatLinkPath() {
-      return flatLinkPathOf(recordingsDir, attempt.recordingId);
-    },
-    isFileMade: false,
-    stalledMs: 0,
-    startedAt: new Date(attempt.begunAtMs),
-    deadlineAt,
-    deadlineTimer: null,
-    hasOutcome: false,
-  };
-  const reason = 'Every tuner of the device is in use';
-  runCapture(capture, url, () => void waitForTuner(programme, reason, isPoll));
 }

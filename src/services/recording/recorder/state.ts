@@ -40,9 +40,6 @@ export interface ActiveRecording {
   hasOutcome: boolean;
 }
 
-/** A capture before its ffmpeg has been started. */
-export type PlannedRecording = Omit<ActiveRecording, 'process'>;
-
 interface RecorderEvents {
   /** The id of a capture that has become active. */
   start: string;

@@ -10,11 +10,11 @@ import { postFailure, reportFailure } from './backendEvents.js';
 import { emit } from './state.js';
 import { isTunerExpected } from './tunerSlot.js';
 
-/** Called when a programme gets no tuner. `isPoll` is true when a poll has started this attempt. */
-export async function waitForTuner(programme: Programme, reason: string, isPoll: boolean): Promise<void> {
+/** Called when a programme gets no tuner. */
+export async function waitForTuner(programme: Programme, reason: string): Promise<void> {
   const { id, title } = programme.schedule;
   const { sinceMs, isTold: wasTold } = programme.waiting ?? { sinceMs: Date.now(), isTold: false };
-  const hasWaited = isPoll && isLasting(programme, sinceMs, Date.now());
+  const hasWaited = isLasting(programme, sinceMs, Date.now());
   const isTold = wasTold || (hasWaited && !isTunerExpected(programme.schedule));
   console.warn(`[recorder] ${reason} — "${title}" is tried again when a tuner becomes free`);
   programme.problem = 'NO_TUNER_AVAILABLE';
