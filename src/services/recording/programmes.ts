@@ -115,7 +115,7 @@ export function noteList(schedules: Schedule[], unreported = unreportedProgramme
     if (programme.wish !== 'stopped') programme.wish = 'listed';
     noteRecorder(programme, allowed || !scheduleConsumesTuner(schedule));
   }
-  forget((programme) => !isOfUse(programme));
+  forgetUseless();
 }
 
 /**
@@ -149,11 +149,11 @@ export function noteInstant(schedule: Schedule): void {
 
 /** Called after a sign-out: the next account's list decides what is recorded. */
 export function cancelProgrammes(): void {
-  forget((programme) => !hasHistory(programme));
   for (const programme of allProgrammes()) {
     if (programme.wish !== 'stopped') programme.wish = 'cancelled';
     if (!isOn(programme)) programme.schedule = { ...programme.schedule, streamUrl: null }; // may contain a password
   }
+  forgetUseless();
   saveProgrammes();
 }
 
@@ -265,21 +265,19 @@ function isOn({ schedule }: Programme): boolean {
   return effectiveWindow(schedule).effEndMs > Date.now();
 }
 
-/** Returns false for a programme that is no longer wanted, and for one that ended long ago. */
-function isOfUse(programme: Programme): boolean {
-  const { wish, attempts, schedule } = programme;
-  if (wish === 'listed' || !attempts.every(isClosed)) return true;
-  if (!hasHistory(programme) && !isWanted(programme)) return false;
-  return effectiveWindow(schedule).effEndMs > Date.now() - KEPT_MS;
+/** Forgets the programmes that nobody wants any more, and those that ended long ago. */
+function forgetUseless(): void {
+  const records = file.load();
+  records.programmes = records.programmes.filter((programme) => {
+    const { wish, attempts, schedule } = programme;
+    if (wish === 'listed' || !attempts.every(isClosed)) return true;
+    if (!hasHistory(programme) && !isWanted(programme)) return false;
+    return effectiveWindow(schedule).effEndMs > Date.now() - KEPT_MS;
+  });
 }
 
 function hasHistory({ wish, attempts, toldLoss }: Programme): boolean {
   return attempts.length > 0 || wish === 'stopped' || toldLoss === 'missed';
-}
-
-function forget(isMeant: (programme: Programme) => boolean): void {
-  const records = file.load();
-  records.programmes = records.programmes.filter((programme) => !isMeant(programme));
 }
 
 function parseRecords(content: unknown): Records {

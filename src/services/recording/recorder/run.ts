@@ -10,7 +10,7 @@ import { spawnCapture } from './capture.js';
 import { armDeadline } from './deadline.js';
 import { endCapture } from './ending.js';
 import type { ActiveRecording } from './state.js';
-import { activate, detach, emit, isActive } from './state.js';
+import { activeRecordings, detach, emit } from './state.js';
 import { tuneAgain } from './tunerSlot.js';
 import { waitForTuner } from './waiting.js';
 
@@ -52,7 +52,7 @@ export function runCapture(plan: CapturePlan, url: string, recordingsDir: string
     deadlineTimer: null,
     hasOutcome: false,
   };
-  activate(recording);
+  activeRecordings.add(recording);
   armDeadline(recording);
   void followCapture(recording, exit);
   emit('start', attempt.recordingId);
@@ -68,7 +68,7 @@ async function followCapture(recording: ActiveRecording, firstExit: Promise<Capt
     const attempts = tuneAgain(recording);
     while (exit.wasRefused && !(await isWorthKeeping(recording.filePath))) {
       const attempt = await attempts.next();
-      if (!isActive(recording)) return;
+      if (!activeRecordings.has(recording)) return;
       if (attempt.done) {
         if (!attempt.value.isFull) break;
         recording.tunerUse?.leave({ wasRefused: true });
@@ -78,7 +78,7 @@ async function followCapture(recording: ActiveRecording, firstExit: Promise<Capt
       }
       console.warn(`[recorder] ${attempt.value}`);
       await rm(recording.filePath, { force: true }); // ffmpeg does not overwrite files
-      if (!isActive(recording)) return;
+      if (!activeRecordings.has(recording)) return;
       const next = spawnCapture(recording, recording.streamUrl);
       recording.process = next.process;
       exit = await next.exit;
@@ -99,7 +99,7 @@ function watchFile(recording: ActiveRecording, bytesBefore = -1): void {
   const look = async () => {
     const stats = await ifThere(stat(filePath)).catch(() => undefined); // undefined when the drive does not answer
     const size = stats?.size ?? -1;
-    if (!isActive(recording)) return;
+    if (!activeRecordings.has(recording)) return;
     if (!isFileMade && size >= 0) {
       recording.isFileMade = true;
       emit('received', recording.recordingId);

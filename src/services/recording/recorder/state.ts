@@ -53,7 +53,7 @@ interface RecorderEvents {
 }
 
 /** A capture is removed before it is reported, so that it is reported only once. */
-const activeRecordings = new Set<ActiveRecording>();
+export const activeRecordings = new Set<ActiveRecording>();
 /** The programmes whose recording is being started. */
 export const starting = new Set<Programme>();
 
@@ -116,14 +116,6 @@ function programmesInHand(): Programme[] {
 
 export function findByProgramme(programme: Programme): ActiveRecording | undefined {
   return getActiveRecordings().find((recording) => recording.programme === programme);
-}
-
-export function isActive(recording: ActiveRecording): boolean {
-  return activeRecordings.has(recording);
-}
-
-export function activate(recording: ActiveRecording): void {
-  activeRecordings.add(recording);
 }
 
 /**

@@ -24,7 +24,7 @@ import type { Programme } from '../nextStep.js';
 import { mayInterruptViewer } from '../nextStep.js';
 import type { Schedule } from '../schedule.js';
 import type { ActiveRecording } from './state.js';
-import { getActiveRecordings, isActive, resuming } from './state.js';
+import { activeRecordings, getActiveRecordings, resuming } from './state.js';
 
 /**
  * The player of a stopped stream asks for it again immediately. For this time new streams are refused, so
@@ -138,7 +138,7 @@ export async function* tuneAgain(recording: ActiveRecording): AsyncGenerator<str
   yield* waitForHandover(title);
   if (await staysFull(channelNumber)) {
     // Other programs at home may use tuners that the agent does not count.
-    if (!isActive(recording) || !makeViewerGiveWay(programme)) return { isFull: true };
+    if (!activeRecordings.has(recording) || !makeViewerGiveWay(programme)) return { isFull: true };
     closeToViewers(programme.schedule);
     yield `a live stream gives its tuner to "${title}"`;
     yield* waitForHandover(title);
