@@ -192,12 +192,10 @@ async function poll(): Promise<void> {
 
 /** Without an answer of the backend, the last list counts, so that a recording that could not start is tried again. */
 function takeAllSteps(): void {
-  const wanted = new Set(
-    allProgrammes()
-      .filter(isWanted)
-      .map(({ schedule }) => schedule.id),
-  );
-  for (const id of startTimers.keys()) if (!wanted.has(id)) cancelStartTimers(id);
+  for (const id of startTimers.keys()) {
+    const programme = findProgramme(id);
+    if (programme === undefined || !isWanted(programme)) cancelStartTimers(id);
+  }
   for (const programme of allProgrammes()) void takeNextStep(programme);
   saveProgrammes();
 }

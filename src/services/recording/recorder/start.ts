@@ -149,7 +149,6 @@ async function prevent({ programme, deadlineAt }: Start, { code, reason }: DiskP
 async function beginCapture(start: Start, attempt: Attempt, tunerUse: TunerUse | null): Promise<void> {
   const { programme, streamUrl, deadlineAt } = start;
   let filePath: string | null = null;
-  let isRunning = false;
   try {
     const recordingsDir = await getRecordingsDir();
     filePath = await chooseFile(programme, recordingsDir);
@@ -160,7 +159,6 @@ async function beginCapture(start: Start, attempt: Attempt, tunerUse: TunerUse |
     // Nothing may be awaited from here until the capture runs, so that others see its tuner as taken.
     const url = tunerUse ? planCaptureTune(programme.schedule, streamUrl, deviceBusy) : streamUrl;
     runCapture({ ...start, attempt, tunerUse, filePath }, url, recordingsDir);
-    isRunning = true;
   } catch (error) {
     attempt.file = null; // nothing was written
     const volume = await checkVolumePresence(resolveRecordingsDir());
@@ -170,7 +168,7 @@ async function beginCapture(start: Start, attempt: Attempt, tunerUse: TunerUse |
     await endWaiting(programme, reason);
     throw error;
   } finally {
-    if (!isRunning && filePath !== null) releaseCapturePath(filePath);
+    if (filePath !== null && findByProgramme(programme) === undefined) releaseCapturePath(filePath);
   }
 }
 
