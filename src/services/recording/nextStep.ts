@@ -88,6 +88,8 @@ export interface Attempt {
   keptUntilMs: number | null;
   /** Why nothing was kept; null when something was. The backend is told this. */
   failure: string | null;
+  /** True when the attempt failed because the channel sent nothing. */
+  isChannelSilent: boolean;
 }
 
 /** What the record does not say. */
@@ -237,10 +239,10 @@ export function resumesAtOnce({ attempts }: Programme): boolean {
   return (last.endedAtMs ?? 0) - (before?.endedAtMs ?? 0) >= REPEATED_FAILURE_MS;
 }
 
-/** Returns false when the programme has recently taken a viewer's tuner for nothing, for example without reception. */
+/** Returns false when the programme has recently taken a viewer's tuner, and its channel sent nothing. */
 export function mayInterruptViewer({ attempts, interruptedAtMs }: Programme, nowMs: number): boolean {
-  const isFruitless = attempts.findLast(({ end }) => end !== null)?.keptUntilMs === null;
-  return !isFruitless || nowMs - (interruptedAtMs ?? 0) >= INTERRUPTION_PAUSE_MS;
+  const last = attempts.findLast(({ end }) => end !== null);
+  return !last?.isChannelSilent || nowMs - (interruptedAtMs ?? 0) >= INTERRUPTION_PAUSE_MS;
 }
 
 /**

@@ -74,15 +74,14 @@ function findActive(recordingId: string): ActiveRecording | undefined {
  */
 export async function endCapture(recording: ActiveRecording, end: CaptureEnd): Promise<void> {
   if (!detach(recording, isCutOff(end, factsOf(recording)) ? 'cutOff' : 'finished')) return;
-  const { programme, attempt, filePath } = recording;
+  const { attempt, filePath } = recording;
   try {
     if (end.by === 'stop' || end.by === 'diskFull') await stopFfmpeg(recording, end);
     const facts = factsOf(recording);
     if (end.by !== 'spawnError')
       facts.bytes = await sizeOnDisk(filePath, (reason) => announceAbsentDrive(recording, facts, reason));
     const verdict = judgeCapture(end, facts);
-    // After a crash or a trouble with the drive, the next attempt may interrupt a viewer again without waiting ten minutes.
-    if (!hasReceivedNothing(end, verdict)) programme.interruptedAtMs = null;
+    attempt.isChannelSilent = hasReceivedNothing(end, verdict);
     if (verdict.result === 'failed') await discard(recording, facts, verdict);
     else await keep(recording, facts, verdict);
   } catch (error) {
@@ -156,7 +155,6 @@ async function discard(recording: ActiveRecording, facts: CaptureFacts, verdict:
 /** Tells the listeners that a recording is cut short, because its drive may be away for long. */
 function announceAbsentDrive(recording: ActiveRecording, facts: CaptureFacts, reason: string): void {
   const { capturedSec, programmeSec: expectedSec } = facts;
-  recording.programme.interruptedAtMs = null; // the last viewer gave way in vain because of the drive, not of the channel
   if (!isShort(capturedSec, expectedSec)) return; // the file may be complete
   announce(recording, facts, { result: 'partial', code: 'RECORDINGS_VOLUME_ABSENT', reason, expectedSec });
 }
