@@ -128,8 +128,7 @@ test.each([
 test('a programme without reception resumes at the next poll, and interrupts a viewer every ten minutes', () => {
   const programme = add(-20, 20, { ...saved, endedAtMs: noon - 60_000 });
   expect(resumesAtOnce(programme)).toBe(true);
-  const silent = { row: 'closed', file: null, end: 'cutOff', endedAtMs: noon, isChannelSilent: true };
-  Object.assign(beginAttempt(programme), silent);
+  Object.assign(beginAttempt(programme), { row: 'closed', file: null, end: 'cutOff', endedAtMs: noon });
   expect(resumesAtOnce(programme)).toBe(false);
   expect(mayInterruptViewer(programme, noon)).toBe(true);
   programme.interruptedAtMs = noon;

@@ -247,8 +247,8 @@ function checkTruth(home: Home, result: Result, complain: Complain): void {
     const isWrong = Math.abs(Number(report.duration_sec) - seconds) > 20 + unnoticedMs / SEC;
     if (report.duration_sec && isWrong && !isLeftByQuit)
       complain('wrong length', `${id}: ${report.duration_sec} s instead of ${seconds} s`);
-    // If the user asks for the recording at the programme's end, the agent records a minute, which has nothing of the programme.
-    const isWhole = file.fromMs < Math.min(startMs + MIN, endMs) && file.toMs > endMs - MIN;
+    // If the user asks in the programme's last minute, the agent records a minute, and most of that comes after the programme.
+    const isWhole = startMs < endMs - MIN && file.fromMs < startMs + MIN && file.toMs > endMs - MIN;
     // The guide may have moved the end when the recording was already over.
     const isEndKnown = sentMs !== null && sentMs < file.toMs - 5 * SEC;
     // A recording that ran when the guide moved the programme by hours is complete at its old end.

@@ -99,6 +99,16 @@ export function missReasonCodeFor(
   return kind === 'suspend' ? 'MACHINE_ASLEEP' : 'AGENT_NOT_RUNNING';
 }
 
+/** Returns how long the computer slept in that time. */
+export function asleepMs(startMs: number, endMs: number): number {
+  return getBlindIntervals()
+    .filter(({ kind }) => kind === 'suspend')
+    .reduce(
+      (sum, { fromMs, toMs }) => sum + Math.max(0, Math.min(toMs, endMs) - Math.max(fromMs, startMs)),
+      0,
+    );
+}
+
 /** Includes a sleep whose end has not been reported yet: after waking, timers can run before `noteResume`. */
 export function getBlindIntervals(): BlindInterval[] {
   const { intervals } = journal.load();

@@ -88,8 +88,6 @@ export interface Attempt {
   keptUntilMs: number | null;
   /** Why nothing was kept; null when something was. The backend is told this. */
   failure: string | null;
-  /** True when the attempt failed because the channel sent nothing. */
-  isChannelSilent: boolean;
 }
 
 /** What the record does not say. */
@@ -226,10 +224,12 @@ export function waitingAttempt({ attempts }: Programme): Attempt | undefined {
 
 /**
  * Returns true when the backend is asked before a tuner is taken, because no viewer should give way to a recording that it
- * refuses: the user may have cancelled a programme that is no longer listed, or may still be signed out.
+ * refuses: the user may have cancelled a programme that is no longer listed or that it did not find the last time, or may still be
+ * signed out.
  */
 export function asksFirst(programme: Programme): boolean {
-  return (isLeftOut(programme) && !programme.waiting?.isTold) || programme.problem === 'SIGNED_OUT';
+  const { waiting, problem, notFoundCount } = programme;
+  return (isLeftOut(programme) && !waiting?.isTold) || problem === 'SIGNED_OUT' || notFoundCount > 0;
 }
 
 /** Returns true when the rest of a programme is recorded seconds after a failure, and not only at the next poll. */
@@ -239,10 +239,9 @@ export function resumesAtOnce({ attempts }: Programme): boolean {
   return (last.endedAtMs ?? 0) - (before?.endedAtMs ?? 0) >= REPEATED_FAILURE_MS;
 }
 
-/** Returns false when the programme has recently taken a viewer's tuner, and its channel sent nothing. */
-export function mayInterruptViewer({ attempts, interruptedAtMs }: Programme, nowMs: number): boolean {
-  const last = attempts.findLast(({ end }) => end !== null);
-  return !last?.isChannelSilent || nowMs - (interruptedAtMs ?? 0) >= INTERRUPTION_PAUSE_MS;
+/** Returns false when the programme has recently taken a viewer's tuner for nothing, for example without reception. */
+export function mayInterruptViewer({ interruptedAtMs }: Programme, nowMs: number): boolean {
+  return nowMs - (interruptedAtMs ?? 0) >= INTERRUPTION_PAUSE_MS;
 }
 
 /**

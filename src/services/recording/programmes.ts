@@ -329,6 +329,5 @@ function parseAttempt(content: unknown): Attempt {
     endedAtMs: numberOrNull(row.endedAtMs),
     keptUntilMs: numberOrNull(row.keptUntilMs),
     failure: textOrNull(row.failure),
-    isChannelSilent: row.isChannelSilent === true,
   };
 }

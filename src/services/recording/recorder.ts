@@ -40,4 +40,4 @@ export {
 } from './recorder/state.js';
 export { isTunerExpected } from './recorder/tunerSlot.js';
 export { describeLateStart, isShort } from './recorder/verdict.js';
-export { endWaiting } from './recorder/waiting.js';
+export { endWaiting, notePoll } from './recorder/waiting.js';

@@ -9,6 +9,7 @@ import { isDriveThere } from '../core/driveState.js';
 import { exists, ifThere, stat } from '../core/drives.js';
 import { resolveRecordingsDir } from '../core/paths.js';
 import { getRecordingsDir } from '../core/recordingsDir.js';
+import { asleepMs } from '../core/sleepJournal.js';
 import { ensureFlatSymlink, flatLinkPathOf } from './captureFile.js';
 import type { Attempt } from './nextStep.js';
 import { missingAtStartSec } from './nextStep.js';
@@ -42,6 +43,8 @@ interface Found {
   path: string;
   bytes: number;
   lastWriteMs: number;
+  /** The last write, as if the computer had not slept since the recording began. */
+  keptUntilMs: number;
   partialReason?: string;
 }
 
@@ -145,12 +148,12 @@ function unlistedRecordings(rows: RunningRow[]): RunningRow[] {
 }
 
 async function recover({ id, title }: RunningRow, file: Found, isAtStart: boolean): Promise<void> {
-  const { path, bytes, lastWriteMs, partialReason } = file;
+  const { path, bytes, lastWriteMs, keptUntilMs, partialReason } = file;
   const attempt = findAttempt(id)?.attempt;
   if (attempt !== undefined) {
     attempt.end = 'cutOff';
     attempt.endedAtMs = lastWriteMs;
-    attempt.keptUntilMs = lastWriteMs;
+    attempt.keptUntilMs = keptUntilMs;
     saveProgrammes();
   }
   const report = completionReport(id, path, bytes, 0, partialReason);
@@ -213,7 +216,9 @@ async function measure(path: string, known: Known | undefined): Promise<Found | 
   try {
     const { size: bytes, mtimeMs } = await stat(path);
     if (bytes < config.minRecordingSizeBytes) return { loss: `too small (${sizeInMib(bytes)} MB)`, bytes };
-    return { path, bytes, lastWriteMs: mtimeMs, partialReason: known && whyPartial(known, mtimeMs) };
+    const keptUntilMs = mtimeMs - asleepMs(known?.attempt.begunAtMs ?? mtimeMs, mtimeMs);
+    const partialReason = known && whyPartial(known, keptUntilMs);
+    return { path, bytes, lastWriteMs: mtimeMs, keptUntilMs, partialReason };
   } catch (error) {
     console.warn(`[reconciliation] stat failed for ${path} — ${errorText(error)}`);
     return { loss: 'unreadable' };
@@ -224,13 +229,13 @@ async function measure(path: string, known: Known | undefined): Promise<Found | 
  * Returns why a recording is partial, judged by the last write to its file; undefined when it is complete or
  * nothing is known.
  */
-function whyPartial({ programme, attempt }: Known, lastWriteMs: number): string | undefined {
+function whyPartial({ programme, attempt }: Known, keptUntilMs: number): string | undefined {
   const { begunAtMs } = attempt;
   if (attempt.endMs === null) return undefined;
   const listedEndMs = effectiveWindow(programme.schedule).endMs || attempt.endMs; // may have moved since the crash
   const endMs = Math.max(attempt.endMs, listedEndMs);
   const secondsTo = (ms: number) => Math.round((ms - begunAtMs) / 1000);
-  const [capturedSec, expectedSec] = [secondsTo(lastWriteMs), secondsTo(endMs)];
+  const [capturedSec, expectedSec] = [secondsTo(keptUntilMs), secondsTo(endMs)];
   const missingSec = missingAtStartSec(programme, attempt);
   const reason = isShort(capturedSec, expectedSec)
     ? `Agent crashed mid-recording — captured ~${capturedSec}s of ${expectedSec}s`

@@ -32,6 +32,7 @@ import {
   drainPendingCompletions,
   endWaiting,
   isBeingRecorded,
+  notePoll,
   on,
   onDeviceBack,
   repeatUnansweredStarts,
@@ -192,6 +193,7 @@ async function poll(): Promise<void> {
 
 /** Without an answer of the backend, the last list counts, so that a recording that could not start is tried again. */
 function takeAllSteps(): void {
+  notePoll();
   for (const id of startTimers.keys()) {
     const programme = findProgramme(id);
     if (programme === undefined || !isWanted(programme)) cancelStartTimers(id);

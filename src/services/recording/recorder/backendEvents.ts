@@ -15,7 +15,7 @@ import { exists } from '../../core/drives.js';
 import { getRecordingsDir } from '../../core/recordingsDir.js';
 import { ensureFlatSymlink, flatLinkPathOf, isWorthKeeping, removeFlatSymlink } from '../captureFile.js';
 import type { Attempt, Programme } from '../nextStep.js';
-import { isLeftOut } from '../nextStep.js';
+import { isLeftOut, isWanted } from '../nextStep.js';
 import {
   allFound,
   beginAttempt,
@@ -52,6 +52,7 @@ const unnamed = new Set<Attempt>();
 /** Starts a recording at the backend. Returns null when the backend refuses it; the next poll tries again. */
 export async function reportStart(programme: Programme): Promise<Attempt | null> {
   const { title, id } = programme.schedule;
+  if (!isWanted(programme)) return null; // cancelled while its start was prepared
   const attempt = beginAttempt(programme);
   if (attempt.row === 'open' || (attempt.row === 'unasked' && programme.isStartAnswered)) return attempt;
   const patienceMs = programme.wish === 'unlisted' ? START_TIMEOUT_MS : PATIENCE_MS;

@@ -1,7 +1,7 @@
 /** Ends captures. Each capture is first removed from the active ones, so that it is reported exactly once. */
 import { isQuitting } from '../../../quit.js';
 import { rm } from '../../core/drives.js';
-import { getBlindIntervals } from '../../core/sleepJournal.js';
+import { asleepMs } from '../../core/sleepJournal.js';
 import { stopProcess } from '../../media/platform.js';
 import { ensureFlatSymlink, releaseCapturePath, removeFlatSymlink, sizeOnDisk } from '../captureFile.js';
 import { missingAtStartSec } from '../nextStep.js';
@@ -74,14 +74,15 @@ function findActive(recordingId: string): ActiveRecording | undefined {
  */
 export async function endCapture(recording: ActiveRecording, end: CaptureEnd): Promise<void> {
   if (!detach(recording, isCutOff(end, factsOf(recording)) ? 'cutOff' : 'finished')) return;
-  const { attempt, filePath } = recording;
+  const { programme, attempt, filePath } = recording;
   try {
     if (end.by === 'stop' || end.by === 'diskFull') await stopFfmpeg(recording, end);
     const facts = factsOf(recording);
     if (end.by !== 'spawnError')
       facts.bytes = await sizeOnDisk(filePath, (reason) => announceAbsentDrive(recording, facts, reason));
     const verdict = judgeCapture(end, facts);
-    attempt.isChannelSilent = hasReceivedNothing(end, verdict);
+    // After a crash or a trouble with the drive, the next attempt may interrupt a viewer again without waiting ten minutes.
+    if (!hasReceivedNothing(end, verdict)) programme.interruptedAtMs = null;
     if (verdict.result === 'failed') await discard(recording, facts, verdict);
     else await keep(recording, facts, verdict);
   } catch (error) {
@@ -107,18 +108,11 @@ function factsOf(recording: ActiveRecording): CaptureFacts {
   return {
     ...{ recordingId, title, filePath, isFileMade },
     bytes: null,
-    capturedSec: Math.round((Date.now() - begunAtMs - stalledMs - asleepMsSince(begunAtMs)) / 1000),
+    capturedSec: Math.round((Date.now() - begunAtMs - stalledMs - asleepMs(begunAtMs, Date.now())) / 1000),
     requestedSec: Math.ceil((deadlineAt - begunAtMs) / 1000),
     programmeSec: endMs === null ? undefined : Math.round((endMs - begunAtMs) / 1000),
     missingSec: missingAtStartSec(programme, attempt),
   };
-}
-
-/** Returns how long the computer slept since the start. Nothing is recorded during that time. */
-function asleepMsSince(startedMs: number): number {
-  return getBlindIntervals()
-    .filter(({ kind }) => kind === 'suspend')
-    .reduce((sum, { fromMs, toMs }) => sum + Math.max(0, toMs - Math.max(fromMs, startedMs)), 0);
 }
 
 async function keep(recording: ActiveRecording, facts: CaptureFacts, verdict: Saved): Promise<void> {

@@ -3,7 +3,7 @@
 import { errorText, numberOrNull } from '../../../util/records.js';
 import { ifThere, rm, stat } from '../../core/drives.js';
 import { ensureFlatSymlink, flatLinkPathOf, isWorthKeeping, releaseCapturePath } from '../captureFile.js';
-import { noteFile, saveProgrammes } from '../programmes.js';
+import { allProgrammes, noteFile, saveProgrammes } from '../programmes.js';
 import { effectiveWindow } from '../schedule.js';
 import type { CaptureExit } from './capture.js';
 import { spawnCapture } from './capture.js';
@@ -104,6 +104,8 @@ function watchFile(recording: ActiveRecording, bytesBefore = -1): void {
       recording.isFileMade = true;
       emit('received', recording.recordingId);
       recording.programme.waiting = null; // only now is it clear that the device has a tuner
+      // If a viewer has just given way, that has helped, perhaps another programme than the one that asked for it.
+      for (const programme of allProgrammes()) programme.interruptedAtMs = null;
       saveProgrammes();
       await ensureFlatSymlink(filePath, recording.flatLinkPath);
     }

@@ -15,7 +15,7 @@ import { canFreeTunerForRecording, isTunerChangingHands } from '../../tuners/tun
 import { claimCapturePath, releaseCapturePath } from '../captureFile.js';
 import { mayRecordFrom } from '../deviceClaim.js';
 import type { Attempt, Programme } from '../nextStep.js';
-import { asksFirst, isPartlyRecorded } from '../nextStep.js';
+import { asksFirst, isPartlyRecorded, isWanted } from '../nextStep.js';
 import type { OutcomeCode } from '../outcome.js';
 import { noteRecorder, programmeOf, stopTracking } from '../programmes.js';
 import { resolveCaptureDir } from '../recordingFolders.js';
@@ -154,8 +154,7 @@ async function beginCapture(start: Start, attempt: Attempt, tunerUse: TunerUse |
     filePath = await chooseFile(programme, recordingsDir);
     const deviceBusy = tunerUse ? await readDeviceBusy() : null;
     if (isQuitting()) return; // the agent's next run continues the attempt
-    if (programme.wish === 'stopped')
-      return await endWaiting(programme, 'Stopped before anything was recorded');
+    if (!isWanted(programme)) return await endWaiting(programme, 'Stopped before anything was recorded');
     // Nothing may be awaited from here until the capture runs, so that others see its tuner as taken.
     const url = tunerUse ? planCaptureTune(programme.schedule, streamUrl, deviceBusy) : streamUrl;
     runCapture({ ...start, attempt, tunerUse, filePath }, url, recordingsDir);

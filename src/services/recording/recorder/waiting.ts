@@ -10,11 +10,19 @@ import { postFailure, reportFailure } from './backendEvents.js';
 import { emit } from './state.js';
 import { isTunerExpected } from './tunerSlot.js';
 
+let lastPollMs = 0;
+
+/** Called when the scheduler polls. */
+export function notePoll(): void {
+  lastPollMs = Date.now();
+}
+
 /** Called when a programme gets no tuner. */
 export async function waitForTuner(programme: Programme, reason: string): Promise<void> {
   const { id, title } = programme.schedule;
   const { sinceMs, isTold: wasTold } = programme.waiting ?? { sinceMs: Date.now(), isTold: false };
-  const hasWaited = isLasting(programme, sinceMs, Date.now());
+  // Judged at the last poll, because only that says whether the guide has moved the programme.
+  const hasWaited = isLasting(programme, sinceMs, lastPollMs);
   const isTold = wasTold || (hasWaited && !isTunerExpected(programme.schedule));
   console.warn(`[recorder] ${reason} — "${title}" is tried again when a tuner becomes free`);
   programme.problem = 'NO_TUNER_AVAILABLE';
