@@ -7,6 +7,7 @@ import { appHome } from '../../config.js';
 import { asRecord, isRecord, numberOrNull, textOrNull } from '../../util/records.js';
 import { createStateFile } from '../../util/stateFile.js';
 import { scheduleConsumesTuner } from '../live/streamSource.js';
+import { withdrawTunerConflict } from '../notifications/raisers.js';
 import { getPrimaryDevice } from '../tuners/deviceClient.js';
 import { mayRecordFrom } from './deviceClaim.js';
 import { readEarlierFiles } from './earlierFiles.js';
@@ -94,7 +95,7 @@ export function areRecordsComplete(): boolean {
  * a report may arrive there while the list is on its way here.
  */
 export function unreportedProgrammes(): Programme[] {
-  return allProgrammes().filter(({ attempts }) => attempts.some((one) => hasSaved(one) && !isClosed(one)));
+  return allProgrammes().filter(({ attempts }) => !attempts.every(isClosed));
 }
 
 /** Takes over the backend's list. */
@@ -116,6 +117,7 @@ export function noteList(schedules: Schedule[], unreported = unreportedProgramme
     noteRecorder(programme, allowed || !scheduleConsumesTuner(schedule));
   }
   forgetUseless();
+  saveProgrammes();
 }
 
 /**
@@ -136,6 +138,7 @@ export function noteInstant(schedule: Schedule): void {
   if (!isWanted(programme)) {
     programme.knownSinceMs = Date.now(); // what was missed while nobody wanted it is no loss
     programme.toldLoss = null;
+    withdrawTunerConflict(schedule.id, schedule.title); // if no tuner is free again, the household hears of it again
   }
   if (programme.wish !== 'listed') {
     programme.wish = 'instant';
@@ -306,7 +309,7 @@ function parseProgramme(content: unknown): Programme {
     problem: textOrNull(row.problem),
     warning: textOrNull(row.warning),
     waiting: isRecord(waiting) ? { sinceMs: numberOrNull(sinceMs) ?? 0, isTold: isTold === true } : null,
-    interruptedAtMs: numberOrNull(row.interruptedAtMs),
+    interruptedAtMs: null, // if it was in vain, that may have been because the agent ended
     startReply: asRecord(row.startReply),
     isStartAnswered: row.isStartAnswered === true,
     isLeftToAnother: row.isLeftToAnother === true,
