@@ -276,11 +276,11 @@ function checkAlerts(home: Home, result: Result, complain: Complain): void {
       0,
     );
   const isCut = files.length > 1 || (files[0]?.toMs ?? 0) < endMs + paddingMs || isEndDisturbed;
-  // During an outage, the agent cannot know that the programme now comes later.
+  // During an outage, the agent cannot know that the programme now comes later. It then tells of each time.
   const isMoveUnheard = isMoved && home.obstacles.some(({ what }) => what === 'backend');
   for (const kind of new Set(alerts)) {
     const count = alerts.filter((one) => one === kind).length;
-    if (count > Math.max(1, files.length)) complain('told twice', kind);
+    if (count > Math.max(isMoveUnheard ? 2 : 1, files.length)) complain('told twice', kind);
     // `missingMs` ignores the first seconds after the user has asked, so it says nothing if only a minute was left then.
     if (
       endMs - startMs > MIN &&
@@ -328,12 +328,20 @@ function checkInterruptions(home: Home, complain: Complain): void {
     // The agent may not have heard yet that the guide has moved a programme.
     const isDue = ({ firstStartMs, endMs, paddingMs }: Programme) =>
       firstStartMs - paddingMs < atMs + MIN && endMs + paddingMs > atMs - 10 * MIN;
-    // After a crash, or when the tuner box or a drive was away, the agent need not wait ten minutes. Setting the clock also shortens that.
+    // After a crash, or when the agent, the tuner box or a drive was away, the agent need not wait ten minutes. Setting the clock also
+    // shortens that.
     const mayComeSooner = home.obstacles.some(
       ({ what, fromMs, toMs }) =>
-        ['crash', 'boxOff', 'pullDrive', 'fillDrive', 'lowSpace', 'silentDrive', 'wrongClock'].includes(
-          what,
-        ) &&
+        [
+          'agent off',
+          'crash',
+          'boxOff',
+          'pullDrive',
+          'fillDrive',
+          'lowSpace',
+          'silentDrive',
+          'wrongClock',
+        ].includes(what) &&
         fromMs < atMs &&
         toMs > atMs - 10 * MIN,
     );
