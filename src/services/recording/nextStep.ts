@@ -45,7 +45,7 @@ export interface Programme {
   warning: string | null;
   /** Set while the programme waits for a tuner. `isTold` is true when the household knows. */
   waiting: { sinceMs: number; isTold: boolean } | null;
-  /** When a viewer last lost the tuner to this programme, in epoch ms. */
+  /** When a viewer last lost the tuner to this programme, in epoch ms; null when that has helped. */
   interruptedAtMs: number | null;
   /** What the backend last answered to a start. It says which folder and which episode the user has chosen. */
   startReply: JsonRecord;

@@ -91,8 +91,8 @@ export function areRecordsComplete(): boolean {
 }
 
 /**
- * Returns the programmes with a recording of which the backend does not know yet. Call this before asking for its list, because
- * a report may arrive there while the list is on its way here.
+ * Returns the programmes with a recording of whose end the backend does not know yet. Call this before asking for its list,
+ * because a report may arrive there while the list is on its way here.
  */
 export function unreportedProgrammes(): Programme[] {
   return allProgrammes().filter(({ attempts }) => !attempts.every(isClosed));

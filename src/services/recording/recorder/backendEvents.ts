@@ -149,10 +149,14 @@ export async function readRunningRows(): Promise<RunningRow[]> {
   for (const { programme, attempt } of asked) {
     if (!isAsked(attempt)) continue; // the answer has arrived after all
     const row = rows.find((one) => findAttempt(one.id) === undefined && isRowOf(one, programme));
-    const rivals = asked.filter((one) => row && isAsked(one.attempt) && isRowOf(row, one.programme));
-    if (row && (rivals.length === 1 || !rivals.some((one) => unnamed.has(one.attempt))))
+    if (row === undefined) {
+      if (!unnamed.has(attempt)) attempt.row = 'unasked';
+      continue;
+    }
+    // If the row may also belong to a recording that is being started, its answer will tell.
+    const rivals = asked.filter((one) => isAsked(one.attempt) && isRowOf(row, one.programme));
+    if (rivals.length === 1 || !rivals.some((one) => unnamed.has(one.attempt)))
       adopt(programme, attempt, row.id);
-    else if (!row && !unnamed.has(attempt)) attempt.row = 'unasked';
   }
   return rows;
 }
