@@ -232,10 +232,13 @@ function checkRows(home: Home, { programme, files, rows }: Result, complain: Com
 function checkTruth(home: Home, result: Result, complain: Complain): void {
   const { programme, startMs, files, rows, unnoticedMs, isEndDisturbed } = result;
   const { endMs, paddingMs, heardMs, sentMs } = programme;
+  // If the user asks in the programme's last minute, the agent records a minute, and most of that comes after the programme.
+  const isAskedAtEnd = startMs >= endMs - MIN;
   for (const { id, status, startedMs, report } of rows) {
     // An attempt can truly fail, and the next one still save the whole programme. But what is saved cannot fail.
     const isSaved = files.some(({ toMs }) => toMs > endMs - 5 * SEC && toMs < startedMs);
-    if (status === 'failed' && isSaved) complain('falsely failed row', `${id}: ${report.error}`);
+    if (status === 'failed' && isSaved && !isAskedAtEnd)
+      complain('falsely failed row', `${id}: ${report.error}`);
     const file = files.find(({ path }) => path === report.file_path);
     if (file === undefined) continue;
     const seconds = (file.toMs - file.fromMs) / SEC;
@@ -247,8 +250,7 @@ function checkTruth(home: Home, result: Result, complain: Complain): void {
     const isWrong = Math.abs(Number(report.duration_sec) - seconds) > 20 + unnoticedMs / SEC;
     if (report.duration_sec && isWrong && !isLeftByQuit)
       complain('wrong length', `${id}: ${report.duration_sec} s instead of ${seconds} s`);
-    // If the user asks in the programme's last minute, the agent records a minute, and most of that comes after the programme.
-    const isWhole = startMs < endMs - MIN && file.fromMs < startMs + MIN && file.toMs > endMs - MIN;
+    const isWhole = !isAskedAtEnd && file.fromMs < startMs + MIN && file.toMs > endMs - MIN;
     // The guide may have moved the end when the recording was already over.
     const isEndKnown = sentMs !== null && sentMs < file.toMs - 5 * SEC;
     // A recording that ran when the guide moved the programme by hours is complete at its old end.

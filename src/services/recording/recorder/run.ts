@@ -79,6 +79,7 @@ async function followCapture(recording: ActiveRecording, firstExit: Promise<Capt
       console.warn(`[recorder] ${attempt.value}`);
       await rm(recording.filePath, { force: true }); // ffmpeg does not overwrite files
       if (!activeRecordings.has(recording)) return;
+      recording.attempt.begunAtMs = Date.now(); // the computer may have slept since the first request
       const next = spawnCapture(recording, recording.streamUrl);
       recording.process = next.process;
       exit = await next.exit;
