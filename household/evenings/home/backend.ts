@@ -59,7 +59,7 @@ export class Backend {
   readonly lineup: object[];
   readonly programmes: Programme[] = [];
   readonly rows: Row[] = [];
-  /** The programmes that an agent has asked to record, even if the backend refused or never got the request. */
+  /** The programmes whose recording an agent has tried to start here, even if the request was refused or lost. */
   readonly #asked = new Set<Programme>();
   /** The programmes that an agent has received in a list. */
   readonly #listed = new Set<Programme>();
@@ -130,7 +130,7 @@ export class Backend {
       });
     });
 
-  /** Returns how the next request is treated. Each one has its own luck on a bad connection. */
+  /** Returns what happens to the next request. On a bad connection, chance decides for each request. */
   #healthNow(): Health {
     if (this.health !== 'lossy') return this.health;
     const delayMs = this.#delayMs();
@@ -190,8 +190,8 @@ export class Backend {
   /** Returns a function that notes what the agent knows from the list. Call it when the list arrives. */
   #noteWhenHeard(listed: Programme[]): () => void {
     const times = listed.map(({ startMs, endMs }) => startMs + endMs);
-    // The list also leaves out what is recorded in part, and what the user has just asked to record at once. Of such a programme,
-    // only an answer to a start says more.
+    // A programme that is missing in the list need not be cancelled: it may be recorded in part, or the user may have just asked for
+    // it. Then only the answer to a start tells the agent more.
     const cancelled = this.programmes.filter(
       (one) => one.isCancelled && this.#listed.has(one) && !this.#asked.has(one),
     );

@@ -278,12 +278,12 @@ function checkAlerts(home: Home, result: Result, complain: Complain): void {
       0,
     );
   const isCut = files.length > 1 || (files[0]?.toMs ?? 0) < endMs + paddingMs || isEndDisturbed;
-  // During an outage, the agent cannot know that the programme now comes later. It then tells of each time.
+  // During an outage, the agent cannot know that the programme now comes later. It may then report a loss at both times.
   const isMoveUnheard = isMoved && home.obstacles.some(({ what }) => what === 'backend');
   for (const kind of new Set(alerts)) {
     const count = alerts.filter((one) => one === kind).length;
     if (count > Math.max(isMoveUnheard ? 2 : 1, files.length)) complain('told twice', kind);
-    // `missingMs` ignores the first seconds after the user has asked, so it says nothing if only a minute was left then.
+    // `missingMs` leaves out the first seconds after the user asked for the recording. If only a minute was left, it says nothing.
     if (
       endMs - startMs > MIN &&
       missingMs < MIN - 10 * SEC &&
@@ -330,8 +330,8 @@ function checkInterruptions(home: Home, complain: Complain): void {
     // The agent may not have heard yet that the guide has moved a programme.
     const isDue = ({ firstStartMs, endMs, paddingMs }: Programme) =>
       firstStartMs - paddingMs < atMs + MIN && endMs + paddingMs > atMs - 10 * MIN;
-    // After a crash, or when the agent, the tuner box or a drive was away, the agent need not wait ten minutes. Setting the clock also
-    // shortens that.
+    // The agent need not wait ten minutes after ffmpeg has crashed, or after the agent, the tuner box or a drive was away. The wait is
+    // also shorter if somebody sets the clock.
     const mayComeSooner = home.obstacles.some(
       ({ what, fromMs, toMs }) =>
         [

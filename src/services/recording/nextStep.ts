@@ -45,7 +45,7 @@ export interface Programme {
   warning: string | null;
   /** Set while the programme waits for a tuner. `isTold` is true when the household knows. */
   waiting: { sinceMs: number; isTold: boolean } | null;
-  /** When a viewer last lost the tuner to this programme, in epoch ms; null when that has helped. */
+  /** When a viewer last lost the tuner to this programme, in epoch ms; null when it may take one again at once. */
   interruptedAtMs: number | null;
   /** What the backend last answered to a start. It says which folder and which episode the user has chosen. */
   startReply: JsonRecord;
@@ -224,7 +224,7 @@ export function waitingAttempt({ attempts }: Programme): Attempt | undefined {
 
 /**
  * Returns true when the backend is asked before a tuner is taken, because no viewer should give way to a recording that it
- * refuses: the user may have cancelled a programme that is no longer listed or that it did not find the last time, or may still be
+ * refuses. It may refuse if the programme is no longer listed, if it did not find the programme the last time, or if the user was
  * signed out.
  */
 export function asksFirst(programme: Programme): boolean {

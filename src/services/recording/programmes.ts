@@ -91,8 +91,8 @@ export function areRecordsComplete(): boolean {
 }
 
 /**
- * Returns the programmes with a recording of whose end the backend does not know yet. Call this before asking for its list,
- * because a report may arrive there while the list is on its way here.
+ * Returns the programmes that have a recording whose end the backend does not know yet. Call this before asking the backend for
+ * its list: while the list is on its way, the end may be reported.
  */
 export function unreportedProgrammes(): Programme[] {
   return allProgrammes().filter(({ attempts }) => !attempts.every(isClosed));
@@ -117,7 +117,6 @@ export function noteList(schedules: Schedule[], unreported = unreportedProgramme
     noteRecorder(programme, allowed || !scheduleConsumesTuner(schedule));
   }
   forgetUseless();
-  saveProgrammes();
 }
 
 /**
@@ -309,7 +308,7 @@ function parseProgramme(content: unknown): Programme {
     problem: textOrNull(row.problem),
     warning: textOrNull(row.warning),
     waiting: isRecord(waiting) ? { sinceMs: numberOrNull(sinceMs) ?? 0, isTold: isTold === true } : null,
-    interruptedAtMs: null, // if it was in vain, that may have been because the agent ended
+    interruptedAtMs: null, // a viewer may have given way in vain only because the agent ended
     startReply: asRecord(row.startReply),
     isStartAnswered: row.isStartAnswered === true,
     isLeftToAnother: row.isLeftToAnother === true,

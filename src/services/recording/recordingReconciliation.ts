@@ -43,7 +43,7 @@ interface Found {
   path: string;
   bytes: number;
   lastWriteMs: number;
-  /** The last write, as if the computer had not slept since the recording began. */
+  /** The last write, minus the time that the computer slept during the recording. */
   keptUntilMs: number;
   partialReason?: string;
 }

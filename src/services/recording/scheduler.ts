@@ -67,7 +67,7 @@ const MISSED_LOOKBACK_MS = 7 * 24 * 60 * 60 * 1000;
 const FIRST_POLL_PATIENCE_MS = 3000;
 /** How soon after a failure the rest of a programme is recorded. The device needs a moment to free the tuner. */
 const RESUME_DELAY_MS = 2000;
-/** A start that comes later than this is logged as such. */
+/** A recording that starts later than this is logged as late. */
 const LATE_MS = 1000;
 
 let lastPollAt: number | null = null;
@@ -108,7 +108,9 @@ export async function readSchedules(): Promise<void> {
   const unreported = unreportedProgrammes();
   const schedules = await fetchSchedules();
   // A slow answer may come after the first poll.
-  if (schedules !== null && lastPollAt === null) noteList(schedules, unreported);
+  if (schedules === null || lastPollAt !== null) return;
+  noteList(schedules, unreported);
+  saveProgrammes();
 }
 
 export function startScheduler(): void {

@@ -139,8 +139,8 @@ export function isStartInFlight(): boolean {
 }
 
 /**
- * Returns the recordings that the backend lists as running. If its answer to a start was lost, the list says whether it has a row
- * for the recording, and the recording gets that id. Rejects when the backend does not answer.
+ * Returns the recordings that the backend lists as running. Recordings for which the answer to the start was lost get their ids from
+ * this list. Rejects when the backend does not answer.
  */
 export async function readRunningRows(): Promise<RunningRow[]> {
   const asked = allFound().filter(({ attempt }) => isAsked(attempt));
@@ -153,7 +153,7 @@ export async function readRunningRows(): Promise<RunningRow[]> {
       if (!unnamed.has(attempt)) attempt.row = 'unasked';
       continue;
     }
-    // If the row may also belong to a recording that is being started, its answer will tell.
+    // The row may also belong to a recording that is being started. Then the answer to that start will say so.
     const rivals = asked.filter((one) => isAsked(one.attempt) && isRowOf(row, one.programme));
     if (rivals.length === 1 || !rivals.some((one) => unnamed.has(one.attempt)))
       adopt(programme, attempt, row.id);
@@ -180,7 +180,7 @@ function isRowOf({ scheduleId, title }: RunningRow, { schedule }: Programme): bo
   return scheduleId === undefined ? title === schedule.title : scheduleId === schedule.id;
 }
 
-/** Returns true while the backend may have a row for the attempt whose id is not known here. */
+/** Returns true while the backend may have a row for the attempt, but its id has not arrived here. */
 function isAsked({ row }: Attempt): boolean {
   return row === 'asked';
 }
@@ -246,7 +246,7 @@ function adopt(programme: Programme, attempt: Attempt, recordingId: string | nul
     );
     return;
   }
-  if (recordingId === from) return;
+  if (recordingId === from) return; // the list has already said it
   if (attempt.file !== null) void renameCapture(attempt.file, from, recordingId);
   emit('renamed', { from, to: recordingId });
 }

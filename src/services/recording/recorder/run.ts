@@ -79,7 +79,7 @@ async function followCapture(recording: ActiveRecording, firstExit: Promise<Capt
       console.warn(`[recorder] ${attempt.value}`);
       await rm(recording.filePath, { force: true }); // ffmpeg does not overwrite files
       if (!activeRecordings.has(recording)) return;
-      recording.attempt.begunAtMs = Date.now(); // the computer may have slept since the first request
+      recording.attempt.begunAtMs = Date.now(); // nothing was recorded before, and the computer may have slept
       const next = spawnCapture(recording, recording.streamUrl);
       recording.process = next.process;
       exit = await next.exit;
@@ -105,7 +105,7 @@ function watchFile(recording: ActiveRecording, bytesBefore = -1): void {
       recording.isFileMade = true;
       emit('received', recording.recordingId);
       recording.programme.waiting = null; // only now is it clear that the device has a tuner
-      // If a viewer has just given way, that has helped, perhaps another programme than the one that asked for it.
+      // A recording has a tuner now, so the viewer who last gave way did not do so in vain.
       for (const programme of allProgrammes()) programme.interruptedAtMs = null;
       saveProgrammes();
       await ensureFlatSymlink(filePath, recording.flatLinkPath);

@@ -119,8 +119,8 @@ async function mayUseDevice(programme: Programme): Promise<boolean> {
 }
 
 async function claimTuner(programme: Programme): Promise<TunerUse | null> {
-  // Once the household knows of the refusal, the recording is tried again only if a tuner may be free, because the tray shows
-  // every attempt as a recording.
+  // After the household has been told, the recording is tried again only if a tuner may be free. The tray would show every other
+  // attempt as a recording.
   const isHopeless =
     programme.waiting?.isTold &&
     !isTunerChangingHands() &&

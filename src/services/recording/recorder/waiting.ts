@@ -21,7 +21,7 @@ export function notePoll(): void {
 export async function waitForTuner(programme: Programme, reason: string): Promise<void> {
   const { id, title } = programme.schedule;
   const { sinceMs, isTold: wasTold } = programme.waiting ?? { sinceMs: Date.now(), isTold: false };
-  // Judged at the last poll, because only that says whether the guide has moved the programme.
+  // Only the time up to the last poll counts, because the guide may have moved the programme since.
   const hasWaited = isLasting(programme, sinceMs, lastPollMs);
   const isTold = wasTold || (hasWaited && !isTunerExpected(programme.schedule));
   console.warn(`[recorder] ${reason} — "${title}" is tried again when a tuner becomes free`);
