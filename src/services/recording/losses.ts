@@ -81,7 +81,9 @@ export function lossOf(programme: Programme, receivedUntilMs: number | null = nu
   const { wish, attempts, schedule, knownSinceMs, unheardSinceMs } = programme;
   const { startMs, endMs } = effectiveWindow(schedule);
   const saved = savedParts(programme, receivedUntilMs);
-  const fromMs = Math.max(startMs, unheardSinceMs ?? knownSinceMs + LATE_START_MS);
+  const firstMs = saved.find(({ toMs }) => toMs > knownSinceMs)?.fromMs ?? Number.POSITIVE_INFINITY;
+  const dueMs = Math.max(knownSinceMs, Math.min(knownSinceMs + LATE_START_MS, firstMs));
+  const fromMs = Math.max(startMs, unheardSinceMs ?? dueMs);
   // If the user stops a recording that has saved nothing, only the time until then is lost.
   const isStoppedInVain = wish === 'stopped' && saved.length === 0;
   const toMs = isStoppedInVain ? Math.min(endMs, attempts.at(-1)?.endedAtMs ?? 0) : endMs;
