@@ -25,6 +25,7 @@ const fine: HealthInput = {
   blockedSinceMs: null,
   deviceName: 'Living room',
   deviceSilentSinceMs: null,
+  lacksChannels: false,
   tuners: { total: 2, inUse: 0 },
   epgLastSyncAtMs: NOW,
   freeGb: 950.2,
