@@ -13,7 +13,6 @@
  *                   the backend still expects a recording that never began, it hears that there is none (`giveUp`)
  */
 import type { JsonRecord } from '../../util/records.js';
-import type { RecordingOutcome } from './outcome.js';
 import type { Schedule } from './schedule.js';
 import { effectiveWindow } from './schedule.js';
 
@@ -107,12 +106,10 @@ const ARMED_AHEAD_MS = 24 * 24 * 60 * 60 * 1000;
 /** An unlisted schedule that the backend did not find this often is cancelled. Once may be an error, as during an update. */
 const CANCELLED_AFTER = 2;
 /** What may be missing of a programme without being a loss. */
-const SLACK_MS = 60_000;
+export const SLACK_MS = 60_000;
 const SHORTEST_REST_MS = 30_000;
 /** How long it may take until a programme is recorded that was on when this agent heard of it. */
 const LATE_START_MS = 30_000;
-/** After so long, the household hears of a problem. This is a little less than the time between two polls. */
-const LASTING_PROBLEM_MS = 50_000;
 /**
  * A recording that fails again within this time waits for the next poll, so that a bad source does not add many files. The
  * time is longer than the pause between two polls.
@@ -195,7 +192,7 @@ export function savedOf(programme: Programme): { savedSec: number; expectedSec: 
 }
 
 /** Returns the programme's start, or when a recording could first begin if this agent heard of the programme later. */
-function dueSinceMs({ schedule, knownSinceMs }: Programme): number {
+export function dueSinceMs({ schedule, knownSinceMs }: Programme): number {
   return Math.max(effectiveWindow(schedule).startMs, knownSinceMs + LATE_START_MS);
 }
 
@@ -242,47 +239,4 @@ export function resumesAtOnce({ attempts }: Programme): boolean {
 /** Returns false when the programme has recently taken a viewer's tuner for nothing, for example without reception. */
 export function mayInterruptViewer({ interruptedAtMs }: Programme, nowMs: number): boolean {
   return nowMs - (interruptedAtMs ?? 0) >= INTERRUPTION_PAUSE_MS;
-}
-
-/**
- * Returns how many seconds of the programme's beginning are in no file; 0 when it is less than a minute. The time before this
- * agent knew the programme does not count. The loss belongs to the first file.
- */
-export function missingAtStartSec(programme: Programme, attempt: Attempt): number {
-  const before = programme.attempts.slice(0, programme.attempts.indexOf(attempt));
-  const isFirst = before.every(({ keptUntilMs }) => keptUntilMs === null);
-  const missingMs = attempt.begunAtMs - dueSinceMs(programme);
-  return isFirst && missingMs > SLACK_MS ? Math.round(missingMs / 1000) : 0;
-}
-
-/** Returns what the household is told about the end of an attempt. It hears of each loss once. */
-export function newsOf(
-  programme: Programme,
-  outcome: Pick<RecordingOutcome, 'recordingId' | 'result' | 'code' | 'durationSec' | 'willBeRetried'>,
-  nowMs: number,
-): Loss | 'completed' | null {
-  const { wish, attempts, toldLoss } = programme;
-  const { recordingId, result, code, durationSec, willBeRetried } = outcome;
-  if (result === 'completed') return 'completed';
-  if (toldLoss !== null) return null;
-  if (code === 'NO_TUNER_AVAILABLE') return 'noTuner';
-  const mayBeOver = willBeRetried && !isLasting(programme, attempts.at(-2)?.begunAtMs ?? nowMs, nowMs);
-  if (result === 'partial') {
-    // After a quit, nobody knows when the agent runs again.
-    const mayGoOnSoon = mayBeOver && code !== 'AGENT_SHUTDOWN';
-    return mayGoOnSoon && durationSec < SLACK_MS / 1000 ? null : 'cutShort';
-  }
-  if (wish === 'stopped' && durationSec < SLACK_MS / 1000) return null; // the user stopped it before there was a file
-  // A part is saved if only the rest has failed. At its end, the household hears how much.
-  const isPartSaved = attempts.some((one) => one.recordingId !== recordingId && hasSaved(one));
-  return mayBeOver || isPartSaved ? null : 'failed';
-}
-
-/**
- * Returns true when a problem has lasted so long that the household should hear of it. A shorter one is often over at the next
- * attempt, and nothing is lost before the programme begins.
- */
-export function isLasting({ schedule, knownSinceMs }: Programme, sinceMs: number, nowMs: number): boolean {
-  const { startMs } = effectiveWindow(schedule);
-  return nowMs - Math.max(sinceMs, startMs || sinceMs, knownSinceMs) >= LASTING_PROBLEM_MS;
 }
