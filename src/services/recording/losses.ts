@@ -5,7 +5,6 @@
  * do something about that. It hears of everything else when nothing more can follow. What it has read before is then corrected
  * or withdrawn.
  */
-import type { BlindInterval } from '../core/sleepJournal.js';
 import type { LossAlert } from '../notifications/raisers.js';
 import type { Attempt, Obstacle, Programme } from './nextStep.js';
 import { hasSaved, isPartlyRecorded, isWanted, SLACK_MS } from './nextStep.js';
@@ -30,8 +29,8 @@ export interface Facts {
   isQuitting: boolean;
   /** True when the guide has moved the programme, and its new time has a record of its own. */
   isMoved: boolean;
-  /** When the computer slept, and when the agent was not running. */
-  away: readonly BlindInterval[];
+  /** Returns why the agent was off or asleep since that time; null when it was not. */
+  whyAwaySince(ms: number): string | null;
 }
 
 interface Span {
@@ -106,24 +105,16 @@ export function lossOf(programme: Programme, receivedUntilMs: number | null = nu
  * known.
  */
 export function obstaclesUntilNow(programme: Programme, facts: Facts): Obstacle[] {
-  const { schedule, isLeftToAnother, problem } = programme;
+  const { schedule, obstacles, isLeftToAnother, problem } = programme;
+  const { nowMs, isActive, receivedUntilMs, whyAwaySince } = facts;
   const { effStartMs, effEndMs } = effectiveWindow(schedule);
-  const obstacles = [...programme.obstacles];
-  const add = (code: string | null, untilMs: number) => {
-    const last = obstacles.at(-1);
-    const explainedMs = Math.max(effStartMs, last?.untilMs ?? 0);
-    if (!(untilMs > explainedMs && explainedMs < effEndMs)) return;
-    if (last?.code === code) obstacles.pop();
-    obstacles.push({ code, untilMs });
-  };
-  if (lossOf(programme, facts.receivedUntilMs) === null) return obstacles;
-  for (const { kind, fromMs, toMs } of facts.away) {
-    const last = obstacles.at(-1);
-    const hasQuit = last?.code === 'AGENT_SHUTDOWN' && fromMs <= last.untilMs;
-    add(hasQuit ? last.code : kind === 'suspend' ? 'MACHINE_ASLEEP' : 'AGENT_NOT_RUNNING', toMs);
-  }
-  if (!facts.isActive) add(isLeftToAnother ? OTHER_AGENT : problem, facts.nowMs);
-  return obstacles;
+  const last = obstacles.at(-1);
+  const sinceMs = Math.max(effStartMs, last?.untilMs ?? 0);
+  if (!(sinceMs < Math.min(nowMs, effEndMs)) || lossOf(programme, receivedUntilMs) === null) return obstacles;
+  const whyAway = problem === 'AGENT_SHUTDOWN' ? null : whyAwaySince(sinceMs);
+  if (isActive && whyAway === null) return obstacles;
+  const code = whyAway ?? (isLeftToAnother ? OTHER_AGENT : problem);
+  return [...(last?.code === code ? obstacles.slice(0, -1) : obstacles), { code, untilMs: nowMs }];
 }
 
 /**

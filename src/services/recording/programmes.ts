@@ -352,7 +352,7 @@ function parseObstacle(content: unknown): Obstacle {
   return { code: textOrNull(code), untilMs: numberOrNull(untilMs) ?? 0 };
 }
 
-/** Version 1.0 stored only the kind of the alert. */
+/** In records of an earlier version, `toldLoss` is only the kind of the alert. */
 function parseAlert({ toldLoss, schedule }: JsonRecord): LossAlert | null {
   const { kind = toldLoss, id = asRecord(schedule).id } = asRecord(toldLoss);
   const known = LOSSES.find((one) => one === kind);
