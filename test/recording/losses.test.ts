@@ -33,7 +33,7 @@ const idle: Facts = {
     receivedUntilMs: null,
     isQuitting: false,
     isMoved: false,
-    whyAwaySince: () => null,
+    whyAway: () => null,
   },
 };
 const quit = { isQuitting: true };
@@ -41,7 +41,7 @@ const wasQuit = { problem: 'AGENT_SHUTDOWN' };
 const noDrive = { problem: 'RECORDINGS_VOLUME_ABSENT' };
 const crashed: Partial<Attempt> = { end: null, endedAtMs: null, keptUntilMs: null, row: 'open' };
 const isTold = { toldLoss: { kind: 'noTuner', id: 'film' } } as const;
-const off = { whyAwaySince: () => 'AGENT_NOT_RUNNING' };
+const off = { whyAway: () => 'AGENT_NOT_RUNNING' };
 
 test.each<[string, Programme, number, Partial<Facts>, string]>([
   ['was cut off, and can go on', film([[-2, 20]], { problem: 'FFMPEG_EXIT' }), 21, {}, 'asBefore'],
@@ -63,7 +63,7 @@ test.each<[string, Programme, number, Partial<Facts>, string]>([
       [35, 62],
     ]),
     63,
-    { whyAwaySince: () => 'MACHINE_ASLEEP' },
+    { whyAway: () => 'MACHINE_ASLEEP' },
     'cutShort 45/60 MACHINE_ASLEEP',
   ],
   ['broke off in its padding', film([[-2, 60.5]], wasQuit), 60.5, quit, 'nothing'],

@@ -29,8 +29,8 @@ export interface Facts {
   isQuitting: boolean;
   /** True when the guide has moved the programme, and its new time has a record of its own. */
   isMoved: boolean;
-  /** Returns why the agent was off or asleep since that time; null when it was not. */
-  whyAwaySince(ms: number): string | null;
+  /** Returns why the agent was off or asleep in that time; null when it was not. */
+  whyAway(fromMs: number, toMs: number): string | null;
 }
 
 interface Span {
@@ -106,12 +106,13 @@ export function lossOf(programme: Programme, receivedUntilMs: number | null = nu
  */
 export function obstaclesUntilNow(programme: Programme, facts: Facts): Obstacle[] {
   const { schedule, obstacles, isLeftToAnother, problem } = programme;
-  const { nowMs, isActive, receivedUntilMs, whyAwaySince } = facts;
+  const { nowMs, isActive, receivedUntilMs } = facts;
   const { effStartMs, effEndMs } = effectiveWindow(schedule);
   const last = obstacles.at(-1);
-  const sinceMs = Math.max(effStartMs, last?.untilMs ?? 0);
-  if (!(sinceMs < Math.min(nowMs, effEndMs)) || lossOf(programme, receivedUntilMs) === null) return obstacles;
-  const whyAway = problem === 'AGENT_SHUTDOWN' ? null : whyAwaySince(sinceMs);
+  const fromMs = Math.max(effStartMs, last?.untilMs ?? 0);
+  const toMs = Math.min(effEndMs, nowMs);
+  if (!(fromMs < toMs) || lossOf(programme, receivedUntilMs) === null) return obstacles;
+  const whyAway = problem === 'AGENT_SHUTDOWN' ? null : facts.whyAway(fromMs, toMs);
   if (isActive && whyAway === null) return obstacles;
   const code = whyAway ?? (isLeftToAnother ? OTHER_AGENT : problem);
   return [...(last?.code === code ? obstacles.slice(0, -1) : obstacles), { code, untilMs: nowMs }];

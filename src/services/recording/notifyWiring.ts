@@ -102,6 +102,6 @@ function factsOf(programme: Programme): Facts {
     receivedUntilMs: isReceiving ? nowMs : null,
     isQuitting: isQuitting(),
     isMoved: findProgramme(id) !== programme,
-    whyAwaySince: (ms) => missReasonCodeFor(ms, nowMs),
+    whyAway: missReasonCodeFor,
   };
 }
