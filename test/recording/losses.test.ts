@@ -94,6 +94,13 @@ test.each<[string, Programme, number, Partial<Facts>, string]>([
     {},
     'cutShort 20/60 STOPPED_EARLY',
   ],
+  [
+    'was stopped before it began',
+    film([[-2, -1]], { wish: 'stopped', problem: 'STOPPED_EARLY' }),
+    -1,
+    {},
+    'nothing',
+  ],
   ['was cancelled', film([], { wish: 'unlisted' }), 63, {}, 'asBefore'],
   ['was recorded by another agent', film([], { isLeftToAnother: true }), 63, {}, 'nothing'],
   ['was on while the computer was off', film([]), 63, off, 'missed 0/60 AGENT_NOT_RUNNING'],

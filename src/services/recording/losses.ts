@@ -83,15 +83,14 @@ export function lossOf(programme: Programme, receivedUntilMs: number | null = nu
   const firstMs = saved.find(({ toMs }) => toMs > knownSinceMs)?.fromMs ?? Number.POSITIVE_INFINITY;
   const dueMs = Math.max(knownSinceMs, Math.min(knownSinceMs + LATE_START_MS, firstMs));
   const fromMs = Math.max(startMs, unheardSinceMs ?? dueMs);
-  // If the user stops a recording that has saved nothing, only the time until then is lost.
-  const isStoppedInVain = wish === 'stopped' && saved.length === 0;
-  const toMs = isStoppedInVain ? Math.min(endMs, attempts.at(-1)?.endedAtMs ?? 0) : endMs;
-  const missing = saved.reduce(without, [{ fromMs, toMs }]);
-  const costs = costsOf(programme, missing);
+  const missing = saved.reduce(without, [{ fromMs, toMs: endMs }]);
+  const savedMs = endMs - fromMs - lengthOf(missing);
+  // If the user stops a recording that has saved nothing of the programme, only the time until then is lost.
+  const stoppedMs = wish === 'stopped' && savedMs === 0 ? (attempts.at(-1)?.endedAtMs ?? 0) : endMs;
+  const costs = costsOf(programme, without(missing, { fromMs: stoppedMs, toMs: endMs }));
   const lostMs = [...costs.values()].reduce((sum, ms) => sum + ms, 0);
-  const savedMs = toMs - fromMs - lengthOf(missing);
-  const slackMs = savedMs > 0 || wish === 'stopped' ? SLACK_MS : 0;
-  if (!(lostMs > slackMs)) return null; // also without valid times
+  const isAllLost = lostMs > 0 && lostMs === endMs - fromMs;
+  if (!isAllLost && !(lostMs > SLACK_MS)) return null; // also without valid times
   const [worst] = [...costs].sort(([, a], [, b]) => b - a);
   return {
     savedSec: Math.round(savedMs / 1000),
@@ -174,15 +173,19 @@ function savedParts({ attempts }: Programme, receivedUntilMs: number | null): Sp
   });
 }
 
-/** Returns for each obstacle how much of the missing time it has cost. The last one also explains what comes after it. */
+/**
+ * Returns for each obstacle how much of the missing time it has cost. The last one also explains what comes after it, except that
+ * nobody knows how long another agent will record.
+ */
 function costsOf({ obstacles }: Programme, missing: Span[]): Map<string | null, number> {
   const costs = new Map<string | null, number>();
   let unexplained = missing;
-  const last = { code: obstacles.at(-1)?.code ?? null, untilMs: Number.POSITIVE_INFINITY };
-  for (const { code, untilMs } of [...obstacles, last]) {
-    const rest = without(unexplained, { fromMs: 0, toMs: untilMs });
-    costs.set(code, (costs.get(code) ?? 0) + lengthOf(unexplained) - lengthOf(rest));
-    unexplained = rest;
+  const lastCode = obstacles.at(-1)?.code ?? null;
+  const rest = { code: lastCode === OTHER_AGENT ? null : lastCode, untilMs: Number.POSITIVE_INFINITY };
+  for (const { code, untilMs } of [...obstacles, rest]) {
+    const later = without(unexplained, { fromMs: 0, toMs: untilMs });
+    costs.set(code, (costs.get(code) ?? 0) + lengthOf(unexplained) - lengthOf(later));
+    unexplained = later;
   }
   costs.delete(OTHER_AGENT);
   return costs;
