@@ -3,9 +3,11 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { errorText } from '../../../util/records.js';
 import { describeCommand, TROUBLE } from '../../media/mediaProcess.js';
 import { isAtsc3Channel } from '../../tuners/deviceClient.js';
+import type { TunerNeed } from '../../tuners/tunerChoice.js';
 import {
   describeTune,
   HANDOVER_WAITS_MS,
+  makeIdleTunerGiveWay,
   planTune,
   readTunerOccupancy,
   STATUS_LAG_MS,
@@ -14,7 +16,7 @@ import {
 import { isTunerChangingHands } from '../../tuners/tunerUse.js';
 import type { VideoGeometry } from '../probeCache.js';
 import { dropProbeEntry, onStartFailed, parseVideoGeometry, recordProbeSuccess } from '../probeCache.js';
-import { freeSuitableTuner, isTunerShortage, shortageReason } from './admission.js';
+import { isTunerShortage, shortageReason } from './admission.js';
 import { nextAnswer } from './doubts.js';
 import {
   alignRungs,
@@ -237,7 +239,7 @@ function continueForViewers(start: SupervisedStart): void {
   const { channel, entry } = start;
   setTimeout(() => discardStreamFolder(channel, entry.hlsDir), ORPHAN_FOLDER_MS).unref();
   const wasReceiving = Date.now() - (entry.lastProgressAt ?? 0) < SILENT_SOURCE_MS;
-  if (entry.tunerUse !== null && wasReceiving && whoRemains(channel) === 'somebody')
+  if (entry.consumesTuner && wasReceiving && whoRemains(channel) === 'somebody')
     retryLater(start, 'restart for its viewers')();
 }
 
@@ -282,6 +284,9 @@ function retryOrFail(start: SupervisedStart, how: string): void {
     );
     entry.handoverRetries = attempt + 1;
     setTimeout(retryLater(start, 'retry after reclaim'), delay).unref();
+  } else if (tunerBusy && entry.viaRaw) {
+    // The channel's raw session has ended in the meantime, so the encoder needs a tuner of its own.
+    setTimeout(retryLater(start, 'retry without the raw session'), 0).unref();
   } else if (isProbeAtFault(start, 'exited')) {
     setTimeout(retryWithLongProbe(start, `${how} before a playlist`), 0).unref();
   } else if (tunerBusy) {
@@ -292,9 +297,9 @@ function retryOrFail(start: SupervisedStart, how: string): void {
 }
 
 /**
- * The device has refused the start. Unless its status page shows a free tuner, other programs at home use tuners that the
- * agent has counted as free. Then a stream that nobody watches gives way, or the channel fails without a cooldown, so that it
- * plays as soon as a tuner is free. Its viewers keep waiting meanwhile.
+ * The device has refused the start. If it had a free tuner, the channel has no reception. Otherwise other programs at home use
+ * tuners that the agent has counted as free. Then a stream that nobody watches gives way, or the channel fails without a
+ * cooldown, so that it plays as soon as a tuner is free. Its viewers keep waiting meanwhile.
  */
 async function failRefusedStart(start: SupervisedStart, how: string): Promise<void> {
   const { channel, entry, deviceIp } = start;
@@ -306,9 +311,15 @@ async function failRefusedStart(start: SupervisedStart, how: string): Promise<vo
     recordStartFailure(channel, shortageReason(channel), false);
     discardStreamFolder(channel, entry.hlsDir);
   });
-  if ((await showsFreeTuner(channel, deviceIp)) && !isTunerChangingHands()) return fail();
+  const need = { ip: deviceIp, needsAtsc3: isAtsc3Channel(channel) };
+  const freeTuner = await findFreeTuner(need);
+  if (freeTuner !== 'none' && !isTunerChangingHands()) {
+    if (freeTuner === 'before' || entry.wasRefusedBesideFreeTuner) return fail();
+    entry.wasRefusedBesideFreeTuner = true;
+    return retryLater(start, 'retry with the tuner that is free now', { forceAuto: true })();
+  }
   while (getPendingRetry(channel)?.entry === entry) {
-    if (isTunerChangingHands() || freeSuitableTuner(channel, deviceIp) !== null) {
+    if (makeIdleTunerGiveWay(need, { purpose: 'live', channel })) {
       entry.handoverRetries = 0;
       return retryLater(start, 'retry with a tuner that becomes free', { forceAuto: true })();
     }
@@ -321,17 +332,16 @@ async function failRefusedStart(start: SupervisedStart, how: string): Promise<vo
 }
 
 /**
- * Returns true when the device's status page shows a free tuner for the channel. The page is late, so another stream or program
- * may have just received that one. Only a second look a moment later is sure.
+ * Returns whether the device had a free tuner already before it refused a request, or has one now. The status page is late: at
+ * first, it still shows the refused request itself, and not yet who else has just received a tuner.
  */
-async function showsFreeTuner(channel: string, ip: string): Promise<boolean> {
-  const isShown = async () => {
-    const deviceBusy = await readTunerOccupancy(ip);
-    return planTune({ ip, needsAtsc3: isAtsc3Channel(channel), deviceBusy }).kind === 'tuner';
-  };
-  if (!(await isShown())) return false;
+async function findFreeTuner(need: TunerNeed): Promise<'before' | 'now' | 'none'> {
+  const look = async () => planTune({ ...need, deviceBusy: await readTunerOccupancy(need.ip) }).kind;
+  const before = await look();
+  if (before === 'auto') return 'none'; // the page cannot be read, and the viewer should not wait for a second look
   await sleep(STATUS_LAG_MS, undefined, { ref: false });
-  return isShown();
+  if ((await look()) !== 'tuner') return 'none';
+  return before === 'tuner' ? 'before' : 'now';
 }
 
 function failForGood({ channel, entry }: SupervisedStart, how: string): void {
