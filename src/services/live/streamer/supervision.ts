@@ -1,6 +1,7 @@
 /** Supervises a starting encoder until its first segment exists, and decides what happens when it fails. */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorText } from '../../../util/records.js';
+import { utimes } from '../../core/drives.js';
 import { describeCommand, TROUBLE } from '../../media/mediaProcess.js';
 import { isAtsc3Channel } from '../../tuners/deviceClient.js';
 import type { TunerNeed } from '../../tuners/tunerChoice.js';
@@ -50,6 +51,8 @@ interface SupervisedStart extends LiveStart {
    * The newest segment from before this encoder; null while an older encoder still writes into the folder.
    */
   highestBefore: number | null;
+  /** When the drive last answered after a long wait. The encoder, which writes to it, has been waiting as long. */
+  driveAwakeAt: number;
   tunerBusy: boolean;
   geometry: VideoGeometry | null;
   stderrTail: string[];
@@ -80,6 +83,7 @@ export function superviseStart(live: LiveStart): (errorLine: string) => void {
     ...live,
     handover: entry.hasSegments || isTunerChangingHands() || entry.handoverRetries !== null,
     highestBefore: null,
+    driveAwakeAt: 0,
     tunerBusy: false,
     geometry: null,
     stderrTail: [],
@@ -149,13 +153,32 @@ function noteErrorLine(start: SupervisedStart, line: string, count: number): voi
 }
 
 /** Resolves with true when the encoder has written a segment of its own. */
-async function isPublished({ entry, highestBefore }: SupervisedStart): Promise<boolean> {
-  return highestBefore !== null && (await highestSegmentOnDisk(entry.hlsDir)) > highestBefore;
+async function isPublished(start: SupervisedStart): Promise<boolean> {
+  const { entry, highestBefore } = start;
+  if (highestBefore === null) return false;
+  return (await askDrive(start, highestSegmentOnDisk(entry.hlsDir))) > highestBefore;
+}
+
+/** Resolves when the encoder can write. A sleeping drive may answer questions from memory, but every change has to wait. */
+async function waitForDrive(start: SupervisedStart): Promise<void> {
+  const now = new Date();
+  await askDrive(start, utimes(start.entry.hlsDir, now, now)).catch(() => {});
+}
+
+async function askDrive<Answer>(start: SupervisedStart, answer: Promise<Answer>): Promise<Answer> {
+  const askedAt = Date.now();
+  try {
+    return await answer;
+  } finally {
+    if (Date.now() - askedAt >= PROGRESS_CHECK_INTERVAL_MS) start.driveAwakeAt = Date.now();
+  }
 }
 
 async function checkStart(start: SupervisedStart): Promise<void> {
   const { channel, entry } = start;
+  const stalledSince = () => Math.max(entry.lastProgressAt ?? Date.now(), start.driveAwakeAt);
   const isPlayed = entry.lastProgressAt !== null && (await isPublished(start));
+  if (Date.now() - stalledSince() >= NO_PROGRESS_TIMEOUT_MS) await waitForDrive(start);
   if (entry.startupWatchdog === null) return; // it has ended in the meantime
   const now = Date.now();
   if (isPlayed) {
@@ -170,7 +193,7 @@ async function checkStart(start: SupervisedStart): Promise<void> {
     return;
   }
   const elapsed = now - entry.createdAt;
-  const stalled = now - (entry.lastProgressAt ?? now);
+  const stalled = now - stalledSince();
   const seconds = (ms: number) => Math.round(ms / 1000);
   if (entry.lastProgressAt === null) {
     if (elapsed < FIRST_PROGRESS_GRACE_MS) return;
@@ -192,7 +215,7 @@ function failStart(start: SupervisedStart, what: string): void {
   }
   console.error(`[streamer:${channel}] ${reason} — killing FFmpeg`);
   stopStream(channel);
-  entry.process.once('close', retryWithLongProbe(start, reason));
+  void whenEncodersClosed(entry.hlsDir)?.then(retryWithLongProbe(start, reason));
 }
 
 /** Records the failure and stops the stream. The order matters, because a stop on request records nothing. */
