@@ -4,7 +4,7 @@ import { rm } from '../../core/drives.js';
 import { asleepMs } from '../../core/sleepJournal.js';
 import { stopProcess } from '../../media/platform.js';
 import { ensureFlatSymlink, releaseCapturePath, removeFlatSymlink, sizeOnDisk } from '../captureFile.js';
-import { missingAtStartSec } from '../nextStep.js';
+import { missingAtStartSec } from '../losses.js';
 import { findAttempt, saveProgrammes, stopTracking } from '../programmes.js';
 import { readRunningRows, reportFailure } from './backendEvents.js';
 import { completeWithRetry, completionReport } from './pendingCompletions.js';
