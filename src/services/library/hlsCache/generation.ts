@@ -8,6 +8,7 @@ import { errorText } from '../../../util/records.js';
 import { within } from '../../../util/within.js';
 import {
   buildAudioArgs,
+  canJoinAac,
   LOUDNORM_FILTER,
   stereoDecodingArgs,
   surroundAudioEnabled,
@@ -42,6 +43,8 @@ export interface SourceProbe {
   /** The same codec, or null if the video must be converted for every player. */
   copyableVideo: string | null;
   audioCodecs: string[];
+  /** False if the audio must be converted for every player. */
+  isAudioCopyable: boolean;
   /** The number of channels of the first audio stream, or 0. */
   audioChannels: number;
   /** ffmpeg's arguments that select the audio streams. */
@@ -117,7 +120,7 @@ export function directDecisions(source: SourceProbe, caps: string): CopyDecision
   const audio = ['aac', ...decodable(AUDIO_CODECS_OF_CAPS)];
   return {
     video: source.copyableVideo !== null && video.includes(source.copyableVideo),
-    audio: source.audioCodecs.length > 0 && source.audioCodecs.every((codec) => audio.includes(codec)),
+    audio: source.isAudioCopyable && source.audioCodecs.every((codec) => audio.includes(codec)),
   };
 }
 
@@ -180,7 +183,10 @@ async function probeSource(path: string, signal: AbortSignal): Promise<SourcePro
   return {
     videoCodec: codecOf(facts, 'video'),
     copyableVideo: isRotated ? null : copyableVideoOf(facts),
-    audioCodecs: audio.map(({ codec }) => codec ?? 'unknown'),
+    audioCodecs: audio.map(({ codec }) => codec),
+    isAudioCopyable:
+      audio.length > 0 &&
+      audio.every(({ codec, channelLayout }) => codec !== 'aac' || canJoinAac(channelLayout)),
     audioChannels: audio[0]?.channels ?? 0,
     audioMap: audio.flatMap(({ index }) => ['-map', `0:a:${index}`]),
   };
