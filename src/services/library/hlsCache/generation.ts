@@ -64,6 +64,14 @@ const READY_POLL_MS = 250;
 const READY_TIMEOUT_MS = 60_000;
 const ABANDONED_CHECK_MS = 1000;
 const TS_PACKET_BYTES = 188;
+/**
+ * Fits the picture into 1920 × 1080, or 1080 × 1920 if it is upright, without enlarging it. Few computers convert a larger one
+ * as fast as it plays, and the stream's H.264 level does not allow it.
+ */
+const FIT_INTO_HD = [
+  "scale=w='min(iw,if(gt(ih,iw),1080,1920))':h='min(ih,if(gt(ih,iw),1920,1080))'",
+  'force_original_aspect_ratio=decrease:force_divisible_by=2',
+].join(':');
 
 const VIDEO_CODECS_OF_CAPS: Record<string, string> = { m: 'mpeg2video', h: 'hevc' };
 const AUDIO_CODECS_OF_CAPS: Record<string, string> = { a: 'ac3', e: 'eac3' };
@@ -206,7 +214,7 @@ function buildCodecArgs(copy: CopyDecision, audioChannels: number): string[] {
   const video = copy.video
     ? ['-c:v', 'copy']
     : [
-        ...encodeVideoArgs('scale=trunc(iw/2)*2:trunc(ih/2)*2', 21),
+        ...encodeVideoArgs(FIT_INTO_HD, 21),
         ...['-bsf:v', 'dump_extra', '-force_key_frames', `expr:gte(t,n_forced*${SEGMENT_SEC})`],
       ];
   const audio = copy.audio
