@@ -12,6 +12,8 @@ export type Event = { at: number } & (
       from: number;
       to: number;
       padding: number;
+      /** The account that wants it, if not the usual one. */
+      account?: string;
     }
   /** `again`: somebody starts the recording of a programme again that was stopped. */
   | { does: 'cancel' | 'stop' | 'stopAtHome' | 'again'; title: string }
@@ -23,12 +25,19 @@ export type Event = { at: number } & (
   | { does: 'lowSpace'; for: number }
   /** The drive for recordings answers nothing. A sleeping one needs some seconds. */
   | { does: 'silentDrive'; for: number }
+  /**
+   * From now on, the drive for recordings sleeps when it has nothing to do. The first change wakes it, which takes so long. The
+   * system may keep changes in its memory for some seconds before that.
+   */
+  | { does: 'sleepyDrive'; after: number; for: number }
+  /** From now on, each operation of the drive for recordings takes some ms, and a few take seconds, as over a network. */
+  | { does: 'farDrive'; dice: number }
   /** The computer's clock is wrong by so many minutes. */
   | { does: 'wrongClock'; by: number; for: number }
   /** The user signs out, and signs in again later. */
   | { does: 'signOut'; for: number }
-  /** Another agent of the household may use the tuner box, and this one may not. */
-  | { does: 'anotherRecorder'; for: number }
+  /** Another agent of the household may use the tuner box, and this one may not. `crashes`: it ends without a report. */
+  | { does: 'anotherRecorder'; for: number; crashes?: true }
   /** A channel from the web sends nothing. */
   | { does: 'webOff'; channel: string; for: number }
   /** A provider starts its stream anew, with the first numbers again. */
@@ -44,6 +53,14 @@ export type Event = { at: number } & (
   | { does: 'crashFfmpeg' }
   /** From now on, only two streams may leave the home at a time. */
   | { does: 'limitAway' }
+  /** The backend's list leaves out the programmes that are being recorded, or every second programme. */
+  | { does: 'leaveOut'; what: 'running' | 'half'; for: number }
+  /** The household chooses another padding. */
+  | { does: 'pad'; title: string; to: number }
+  /** Another account signs in for some time. */
+  | { does: 'guest'; for: number }
+  /** Somebody looks at the signal of all channels, or it is time for the stations' own schedules. */
+  | { does: 'scan' | 'sample' }
 );
 
 /** What a viewer does. */
@@ -52,7 +69,11 @@ export type Scene = { at: number; who: string } & (
   | { does: 'leave'; leaving: Leaving }
   | { does: 'pause'; for: number }
   /** The player asks for a channel that its viewer may choose next. */
-  | { does: 'prewarm'; channel: string; for: number }
+  | { does: 'prewarm'; channel: string; for: number; raw?: boolean; focus?: number }
+  /** Several channels in one picture, for so long. */
+  | { does: 'wall'; channels: string[]; for: number; leaving: Leaving }
+  | { does: 'wallAssign'; channel: string; slot: number }
+  | { does: 'wallLayout'; channels: string[] }
   /** The player asks the agent to look for commercials on a channel. */
   | { does: 'followBreaks'; channel: string; for: number }
 );
@@ -67,7 +88,8 @@ interface EveningOf<Kind, Happening> {
 
 export type RecordingEvening = EveningOf<'recordings', Event>;
 export type ViewerEvening = EveningOf<'viewers', Event | Scene>;
-export type Evening = RecordingEvening | ViewerEvening;
+export type WideEvening = EveningOf<'wide', Event>;
+export type Evening = RecordingEvening | ViewerEvening | WideEvening;
 
 export interface Fault {
   /** The same words for every fault of this kind. */

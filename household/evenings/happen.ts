@@ -1,6 +1,6 @@
 /** Lets an event of an evening happen in a simulated home. */
 import type { Event } from './evening.js';
-import { BEGIN_MS, MIN } from './evening.js';
+import { BEGIN_MS, createDice, MIN } from './evening.js';
 import type { Programme } from './home/backend.js';
 import type { Home } from './home/home.js';
 
@@ -11,6 +11,8 @@ const HEARTBEAT_MS = MIN;
 /** How long the agent may need to notice that ffmpeg no longer follows a stream. */
 const STALL_MS = 3 * MIN;
 const SHORTEST_SLEEP_MS = 60_000;
+/** How many of its operations a network drive holds up for seconds. */
+const HELD_UP = 1 / 30;
 
 /** An event that has no sense at this time is left out, such as a trouble that is there already. */
 export function happen(home: Home, event: Event): void {
@@ -84,6 +86,14 @@ export function happen(home: Home, event: Event): void {
       home.silenceDrive();
       lasts(() => home.wakeDrive());
       break;
+    case 'sleepyDrive':
+      disk.sleep = { afterMs: event.after * MIN, wakingMs: event.for * MIN };
+      break;
+    case 'farDrive': {
+      const { random } = createDice(event.dice);
+      disk.delayMs = () => (random() < HELD_UP ? 8000 : 10) * random();
+      break;
+    }
     case 'wrongClock':
       clock.errorMs = event.by * MIN;
       lasts(() => {
@@ -98,7 +108,7 @@ export function happen(home: Home, event: Event): void {
       home.otherAgent.start();
       home.beginObstacle(event.does);
       clock.after(event.for * MIN, () => {
-        home.otherAgent.stop();
+        home.otherAgent.stop(event.crashes);
         endWhenTold(home);
       });
       break;
@@ -130,8 +140,48 @@ export function happen(home: Home, event: Event): void {
     case 'watch':
       home.watch(event.channel, clock.now + event.for * MIN);
       break;
+    case 'leaveOut':
+      backend.leavesOut = event.what;
+      lasts(() => {
+        backend.leavesOut = 'nothing';
+      });
+      break;
+    case 'pad': {
+      const programme = backend.programmes.find(({ title }) => title === event.title);
+      if (programme === undefined || clock.now > programme.endMs) return;
+      programme.paddingMs = event.to * MIN;
+      programme.sentMs = null;
+      break;
+    }
+    case 'guest':
+      if (home.agent === null || home.isAsleep || home.isGoingOn('signOut')) return;
+      home.signOut();
+      home.beginObstacle('signOut');
+      clock.after(0.3 * MIN, () => {
+        home.signIn('guest');
+        clock.after(event.for * MIN, () => {
+          home.signOut();
+          clock.after(0.3 * MIN, () => {
+            home.signIn();
+            home.endObstacle('signOut');
+          });
+        });
+      });
+      break;
     case 'limitAway':
       home.limitAway();
+      break;
+    case 'scan':
+      if (home.isAsleep) return;
+      void home.agent
+        ?.startSignalScan()
+        .then((answer) => home.tell(`SCAN ${JSON.stringify(answer).slice(0, 200)}`));
+      break;
+    case 'sample':
+      if (home.isAsleep) return;
+      void home.agent
+        ?.runSampleOnce()
+        .then((answer) => home.tell(`SAMPLE ${JSON.stringify(answer).slice(0, 200)}`));
       break;
     case 'crashFfmpeg':
       home.crashFfmpeg();
@@ -157,6 +207,7 @@ function programmeOf(home: Home, event: Event & { does: 'schedule' | 'recordNow'
     paddingMs: event.padding * MIN,
     askedMs: home.clock.now,
     isCancelled: false,
+    account: event.account ?? 'user',
     sentMs: null,
     heardMs: null,
     unwantedMs: null,

@@ -7,12 +7,15 @@ import { setShell } from '../../../src/shell/index.js';
 import type { JsonRecord } from '../../../src/util/records.js';
 
 export { getLocalStreamToken } from '../../../src/services/core/userConfig.js';
+export { runSampleOnce } from '../../../src/services/guide/psipSampler.js';
+export { getSignalScanStatus, startSignalScan } from '../../../src/services/guide/signalScan.js';
 export {
   consumerKey,
   getStreamOutputDir,
   noteStreamConsumer,
   touchStream,
 } from '../../../src/services/live/streamer.js';
+export { getCompositeStatus } from '../../../src/services/multiview/compositor.js';
 export { getInbox } from '../../../src/services/notifications/inbox.js';
 export { getActiveRecordings, stopRecording } from '../../../src/services/recording/recorder.js';
 export { handleRequest } from '../../../src/services/server/localServer/dispatch.js';

@@ -21,6 +21,8 @@ export interface Computer extends Outside {
   readonly disk: Disk;
   /** Sends a request to the backend. */
   readonly send: Send;
+  /** What the agent gets in place of `node:http`. */
+  readonly http: object;
   /** How long the computer has slept so far. */
   readonly asleepMs: number;
   readonly env: Record<string, string>;
@@ -49,6 +51,7 @@ export function startProgram(computer: Computer): Agent {
       ...{ homedir: () => '/home/tv', tmpdir: () => '/tmp', hostname: () => 'home' },
       ...{ networkInterfaces: () => ({}), constants: require('node:os').constants },
     },
+    'node:http': computer.http,
     'node:net': { ...require('node:net'), connect: computer.connect, createConnection: computer.connect },
     'node:dgram': { createSocket: () => new SilentSocket() },
     'node:timers/promises': { setTimeout: timers.delay, setImmediate: () => timers.delay(0) },
@@ -69,7 +72,14 @@ export function startProgram(computer: Computer): Agent {
     givenOutside: computer,
     process: {
       ...{ env: computer.env, platform: 'linux', arch: 'x64', pid: 1, execPath: '/agent/node', argv: [] },
-      ...{ version: process.version, versions: process.versions, on() {}, loadEnvFile() {} },
+      ...{
+        version: process.version,
+        versions: process.versions,
+        on() {},
+        once() {},
+        off() {},
+        loadEnvFile() {},
+      },
     },
     console: { log: print, info: print, warn: print, error: print },
     Date: VirtualDate,

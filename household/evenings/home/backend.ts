@@ -5,6 +5,7 @@ import type { Clock } from './clock.js';
 import { sourceOf } from './webChannels.js';
 
 export interface Programme {
+  account: string;
   id: string;
   title: string;
   channel: string;
@@ -34,6 +35,7 @@ export interface Row {
   /** Which agent of the household records it. */
   by: 'this' | 'another';
   report: Record<string, unknown>;
+  endedMs?: number;
 }
 
 /**
@@ -41,7 +43,8 @@ export interface Row {
  * everything with a web page, `deaf` does what it is asked but its answers are lost, `lossy` has a bad connection, and
  * `readOnly` answers 503 to everything that would change something.
  */
-export type Health = 'up' | 'down' | 'silent' | 'error' | 'slow' | 'page' | 'deaf' | 'lossy' | 'readOnly';
+export type Health =
+  'up' | 'down' | 'silent' | 'error' | 'slow' | 'page' | 'deaf' | 'lossy' | 'readOnly' | 'refusing';
 
 /** With a bad connection, two of ten requests are lost, and the answers to two others. */
 const LOST_REQUEST_MS = 235;
@@ -53,6 +56,8 @@ export class Backend {
   isAgentListening = true;
   /** Which agent of the household may record from the tuner box. */
   recorder: 'this' | 'another' = 'this';
+  leavesOut: 'nothing' | 'running' | 'half' = 'nothing';
+  #account = 'user';
   /** Which of them may do so as far as this agent has heard. */
   toldRecorder: 'this' | 'another' = 'this';
   /** The household's channels. */
@@ -115,8 +120,10 @@ export class Backend {
       this.#clock.after(delayMs / 2, () => {
         if (health === 'error' || (health === 'readOnly' && method === 'POST'))
           return later(delayMs / 2, { status: 503, data: {} });
+        if (health === 'refusing') return later(delayMs / 2, { status: 401, data: {} });
         if (health === 'page') return later(delayMs / 2, { status: 200, data: '<html>Please wait</html>' });
         this.#whenHeard = () => {};
+        if (token !== null) this.#account = accountOf(token);
         const answer =
           token === null ? this.#answerStranger(path) : this.#answer(`${method} ${path}`, asRecord(body));
         if (path.startsWith('/api/recordings/') && method === 'POST')
@@ -147,19 +154,26 @@ export class Backend {
   #answer(route: string, body: Record<string, unknown>): object | number {
     switch (route) {
       case 'GET /api/recordings/pending': {
-        const listed = this.pending();
+        const listed = this.pending().filter((one, index) => {
+          if (one.account !== this.#account) return false;
+          if (this.leavesOut === 'half') return index % 2 === 0;
+          const isRunning = this.rows.some((row) => row.programme === one && row.status === 'recording');
+          return this.leavesOut !== 'running' || !isRunning;
+        });
         this.#whenHeard = this.#noteWhenHeard(listed);
         return { schedules: listed.map(scheduleOf) };
       }
       case 'GET /api/recordings?status=recording': {
-        const running = this.rows.filter(({ status }) => status === 'recording');
+        const running = this.rows.filter(
+          ({ status, programme }) => status === 'recording' && programme.account === this.#account,
+        );
         return {
           recordings: running.map(({ id, programme, status }) => ({ id, title: programme.title, status })),
         };
       }
       case 'POST /api/recordings/start': {
         const programme = this.programmes.find(({ id }) => id === body.schedule_id);
-        if (programme === undefined) return 404;
+        if (programme === undefined || programme.account !== this.#account) return 404;
         if (programme.isCancelled) {
           this.#whenHeard = () => {
             programme.refusedMs ??= this.#clock.now;
@@ -210,9 +224,13 @@ export class Backend {
     const row = this.rows.find(({ id }) => id === report.recording_id);
     if (row === undefined) return 404;
     if (row.status !== 'recording') return 409;
-    Object.assign(row, { status, report });
+    Object.assign(row, { status, report, endedMs: this.#clock.now });
     return {};
   }
+}
+
+function accountOf(token: string): string {
+  return JSON.parse(Buffer.from(token.split('.')[1] ?? '', 'base64').toString()).sub;
 }
 
 export function scheduleOf({ id, title, channel, startMs, endMs, paddingMs }: Programme): object {

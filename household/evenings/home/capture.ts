@@ -1,6 +1,7 @@
 /** Stands in for an ffmpeg that copies a channel into a file. It looks like a child process. */
 import { EventEmitter } from 'node:events';
 import type { Media } from './disk.js';
+import { LOOK_MS } from './disk.js';
 import type { Surroundings } from './ffmpeg.js';
 import { Ffmpeg } from './ffmpeg.js';
 
@@ -8,7 +9,6 @@ const CONNECT_MS = 150;
 const TUNE_MS = 1500;
 const GIVE_UP_MS = 30_000;
 const PROGRESS_MS = 20_000;
-const LOOK_MS = 1000;
 
 export class Capture extends Ffmpeg {
   static pids = 100;
@@ -78,7 +78,8 @@ export class Capture extends Ffmpeg {
   #record(channel: string): void {
     const { disk } = this.home;
     try {
-      if (disk.isSilent) this.after(LOOK_MS, () => this.#record(channel));
+      const waitMs = disk.change(this.path);
+      if (waitMs >= LOOK_MS) this.after(waitMs, () => this.#record(channel));
       else this.#media = disk.record(this.path, channel);
     } catch (error) {
       this.fail(`Error opening output: ${error}`);

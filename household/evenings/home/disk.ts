@@ -36,8 +36,18 @@ const BYTES_PER_MS = 1500;
 const DRIVE_BYTES = 500e9;
 /** How much space becomes free when somebody deletes files from the full drive. */
 const DELETED_BYTES = 300e9;
+/** After so long without work, a drive that can sleep does so. Real ones wait for some minutes, but an evening is short. */
+const IDLE_MS = 30_000;
+/** Whoever needs a silent drive sees after this time whether it answers again. */
+export const LOOK_MS = 1000;
+/** What the system answers from its memory while the drive sleeps. */
+const READS = ['access', 'lstat', 'open', 'readdir', 'readFile', 'readlink', 'realpath', 'stat', 'statfs'];
 const OWN_MOUNT = '1 0 8:1 / / rw - ext4 /dev/sda1 rw\n';
 const BOTH_MOUNTS = `${OWN_MOUNT}2 1 8:2 / ${DRIVE} rw - ext4 /dev/sdb1 rw\n`;
+
+export function isOnDrive(path: string): boolean {
+  return path === DRIVE || path.startsWith(`${DRIVE}/`);
+}
 
 class FileInfo {
   #kind: Entry['kind'] | undefined;
@@ -63,6 +73,16 @@ export class Disk {
   isDriveThere = true;
   /** Called when the drive answers again; null while it does. */
   #waiting: (() => void)[] | null = null;
+  /** How long after a change a sleeping drive begins to wake, and how long that takes; null when it never sleeps. */
+  sleep: { afterMs: number; wakingMs: number } | null = null;
+  /** How long the next operation takes. */
+  delayMs = () => 0;
+  /** The last time at which the drive let somebody wait for seconds. */
+  heldUpMs = 0;
+  /** When somebody last changed something on the drive. */
+  #changedMs = 0;
+  /** When the drive last began to wake, and when it was awake. */
+  #waking = { fromMs: 0, toMs: 0 };
   /** What is left for recordings, apart from what these have taken. */
   spaceBytes = DRIVE_BYTES;
   readonly #clock: Clock;
@@ -91,11 +111,46 @@ export class Disk {
   wake(): void {
     const waiting = this.#waiting ?? [];
     this.#waiting = null;
-    for (const goOn of waiting) goOn();
+    for (const goOn of waiting) this.#clock.after(0, goOn, true); // the answers come one after the other
   }
 
-  async whenAwake(): Promise<void> {
+  /** Somebody changes something at this path, which wakes a sleeping drive. Returns how long that must wait. */
+  change(path: string): number {
+    const { now } = this.#clock;
+    if (!isOnDrive(path)) return 0;
+    if (this.isSilent) return LOOK_MS;
+    const isWritten = () => this.recordings().some(([, { toMs }]) => toMs === null);
+    if (this.sleep !== null && now - this.#changedMs > IDLE_MS && !isWritten()) {
+      const fromMs = now + this.sleep.afterMs;
+      this.#waking = { fromMs, toMs: fromMs + this.sleep.wakingMs };
+    }
+    this.#changedMs = now;
+    return this.#holdUp(this.#stillWakesMs());
+  }
+
+  #stillWakesMs(): number {
+    const { now } = this.#clock;
+    const { fromMs, toMs } = this.#waking;
+    return now < fromMs ? 0 : Math.max(0, toMs - now);
+  }
+
+  #holdUp(wakesMs: number): number {
+    const ms = wakesMs + this.delayMs();
+    if (ms >= LOOK_MS) this.heldUpMs = Math.max(this.heldUpMs, this.#clock.now + ms);
+    return ms;
+  }
+
+  /** Resolves when the drive can do what the agent asks. */
+  async whenReady(call: string, path: string): Promise<void> {
+    // To create a folder that exists, or to delete nothing, is no change.
+    const isRead = READS.includes(call) || (call === 'mkdir') === (this.#find(path) !== undefined);
+    // A system that remembers no changes also remembers no answers.
+    const readMs = () => this.#holdUp(this.sleep?.afterMs === 0 ? this.#stillWakesMs() : 0);
+    const waitMs = this.isSilent ? 0 : isRead ? readMs() : this.change(path);
+    const wasThere = this.isDriveThere;
+    if (waitMs > 0) await new Promise<void>((goOn) => this.#clock.after(waitMs, goOn, true));
     if (this.#waiting !== null) await new Promise<void>((goOn) => this.#waiting?.push(goOn));
+    if (wasThere && !this.isDriveThere) throw failure('EIO', path); // somebody has pulled it out meanwhile
   }
 
   /** An agent that has ended hears no answers. */
@@ -137,6 +192,7 @@ export class Disk {
 
   endRecord(media: Media): void {
     media.toMs ??= this.#clock.now;
+    this.#changedMs = this.#clock.now;
     media.lastWriteMs ??= this.#clock.shown;
   }
 
@@ -240,10 +296,7 @@ export class Disk {
   }
 
   #placeOf(path: string): Place {
-    const isOnDrive = this.isDriveThere && path.startsWith(DRIVE);
-    return isOnDrive && (path.length === DRIVE.length || path[DRIVE.length] === '/')
-      ? this.#drive
-      : this.#system;
+    return this.isDriveThere && isOnDrive(path) ? this.#drive : this.#system;
   }
 
   #put(place: Place, path: string, kind: Entry['kind'] = 'folder', text = ''): Entry {

@@ -21,8 +21,8 @@ export class DriveProcess extends EventEmitter {
   }
 
   async #answer({ id, call, args }: Question): Promise<Answer> {
-    await this.#disk.whenAwake();
     try {
+      await this.#disk.whenReady(call, String(args[0]));
       const value = await this.#disk.promises[call]?.(...args);
       return { id, value };
     } catch (error) {

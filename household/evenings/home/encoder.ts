@@ -1,6 +1,7 @@
 /** Stands in for an ffmpeg that turns a channel into a live stream. It looks like a child process. */
 import { EventEmitter } from 'node:events';
 import { dirname, join } from 'node:path';
+import { LOOK_MS } from './disk.js';
 import type { Surroundings } from './ffmpeg.js';
 import { Ffmpeg } from './ffmpeg.js';
 
@@ -26,6 +27,8 @@ export class Encoder extends Ffmpeg {
   #list: number[] | null = null;
   #next = 0;
   #heardMs = 0;
+  /** When the raw session last sent something; null when the encoder has a tuner of its own. */
+  #fedMs: number | null = null;
   readonly #startedMs: number;
 
   constructor(home: Surroundings, args: readonly string[], onErrorLine: (line: string) => void) {
@@ -36,6 +39,11 @@ export class Encoder extends Ffmpeg {
     this.channel = url.slice(url.lastIndexOf('/v') + 2);
     this.#segmentMs = 1000 * Math.max(1, Number(args[args.indexOf('-hls_time') + 1]));
     this.#startNumber = Number(args[args.indexOf('-start_number') + 1]);
+    if (url.includes('/raw.ts')) {
+      this.channel = /stream\/([^/]+)/.exec(url)?.[1] ?? '';
+      this.after(CONNECT_MS, () => this.#readFeed());
+      return;
+    }
     this.after(CONNECT_MS, () => {
       const connection = box.open(url, () => this.end(0));
       if (connection === 'busy') return this.fail('Server returned 5XX Server Error reply');
@@ -45,6 +53,28 @@ export class Encoder extends Ffmpeg {
       this.#heardMs = clock.now;
       this.after(TUNE_MS, () => this.#encode());
     });
+  }
+
+  /** Reads the channel's raw session in place of a tuner. */
+  #readFeed(): void {
+    const { clock } = this.home;
+    this.#fedMs = clock.now;
+    let isStarted = false;
+    const feed = this.home.readFeed(
+      this.url,
+      () => {
+        this.#fedMs = clock.now;
+        if (!isStarted) this.after(TUNE_MS, () => this.#encode());
+        isStarted = true;
+      },
+      (status) => {
+        if (this.isOver || this.isFrozen) return;
+        if (status === 200) this.end(0);
+        else this.fail(`Server returned ${status >= 500 ? '5XX Server Error reply' : status}`);
+      },
+    );
+    if (feed === null) this.fail('Connection refused');
+    else this.connection = { index: -1, close: () => feed.destroy() };
   }
 
   kill(signal = 'SIGTERM'): boolean {
@@ -60,7 +90,12 @@ export class Encoder extends Ffmpeg {
 
   #encode(): void {
     const { now } = this.home.clock;
-    const isSilent = this.home.box.silent.has(this.channel);
+    const waitMs = this.home.disk.change(this.path);
+    if (waitMs >= LOOK_MS) {
+      this.after(waitMs, () => this.#encode());
+      return;
+    }
+    const isSilent = this.#fedMs === null ? this.home.box.silent.has(this.channel) : now - this.#fedMs > 2000;
     if (isSilent && now - this.#heardMs >= SILENCE_MS) this.fail('Input/output error');
     if (!isSilent) {
       this.#heardMs = now;

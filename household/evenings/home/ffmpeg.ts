@@ -13,6 +13,7 @@ export interface Surroundings {
   readonly disk: Disk;
   readonly box: Box;
   readonly web: WebChannels;
+  readFeed(url: string, onPart: () => void, onEnd: (status: number) => void): { destroy(): void } | null;
 }
 
 export class Ffmpeg extends EventEmitter {

@@ -3,12 +3,16 @@ import type { ChildProcess } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import type { Agent, Computer } from '../agent/program.js';
 import { startProgram } from '../agent/program.js';
+import type { Reply } from '../viewers/request.js';
+import { sendRequest } from '../viewers/request.js';
 import type { Health, Programme } from './backend.js';
 import { Backend, scheduleOf } from './backend.js';
 import { Capture } from './capture.js';
 import { Clock } from './clock.js';
-import { Disk, RECORDINGS } from './disk.js';
+import { Disk, isOnDrive, RECORDINGS } from './disk.js';
 import { Encoder } from './encoder.js';
+import { Composite, Feeder } from './multiviewPrograms.js';
+import { Network } from './network.js';
 import { OtherAgent } from './otherAgent.js';
 import { Box } from './tunerBox.js';
 import { WEB_ROWS, WebChannels } from './webChannels.js';
@@ -37,6 +41,10 @@ export const NEW_CHANNEL = '105.1';
 const LINEUP = [
   ...CHANNELS.map((GuideNumber) => ({ GuideNumber })),
   { GuideNumber: NEW_CHANNEL, VideoCodec: 'HEVC' },
+  // A lineup of the usual length, for which a scan needs three minutes.
+  ...Array.from({ length: Number(process.env.MORE_CHANNELS ?? 0) }, (_, at) => ({
+    GuideNumber: `${20 + at}.1`,
+  })),
 ];
 /** What the backend says about them, and about those from the web. */
 const CHANNEL_ROWS = [...LINEUP.map((row) => ({ guide_number: row.GuideNumber })), ...WEB_ROWS];
@@ -46,7 +54,9 @@ const RETUNE_MS = 3000;
 /** When a drive is silent for longer, ffmpeg loses what its source sends. */
 const FFMPEG_PATIENCE_MS = 15_000;
 const SECOND_MS = 1000;
-const TOKEN = 'a.eyJzdWIiOiJ1c2VyIn0.a'; // of the account "user"
+const tokenOf = (sub: string) => `a.${Buffer.from(JSON.stringify({ sub })).toString('base64url')}.a`;
+const TOKEN = tokenOf('user');
+type Program = Capture | Encoder | Feeder | Composite;
 
 export class Home {
   readonly clock: Clock;
@@ -54,17 +64,24 @@ export class Home {
   readonly box: Box;
   readonly backend: Backend;
   readonly web: WebChannels;
+  readonly network: Network;
   readonly otherAgent: OtherAgent;
   readonly obstacles: Obstacle[] = [];
   readonly interruptions: Interruption[] = [];
   agent: Agent | null = null;
+  /** What was shown to the household. */
+  readonly banners: { atMs: number; title: string; body: string }[] = [];
+  /** How long a channel of the TV provider needs until it plays. */
+  tvePreparesMs = 0;
   /** True when only two streams may leave the home at a time. */
   isAwayLimited = false;
   readonly tuners: number;
   readonly tell: (line: string) => void;
   readonly #print: ((line: string) => void) | null;
   #asleepMs = 0;
-  #processes: (Capture | Encoder)[] = [];
+  #processes: Program[] = [];
+  /** Called when the agent ends, which also ends what it sends. */
+  readonly #feeds = new Set<() => void>();
   #isAsleep = false;
   #isTunnelWanted = false;
   /** The content of the keychain, which each run of the agent finds again. */
@@ -80,6 +97,7 @@ export class Home {
     this.disk = new Disk(this.clock);
     this.box = new Box(this.clock, tuners);
     this.web = new WebChannels(this.clock);
+    this.network = new Network(this.clock, this.box);
     this.tuners = tuners;
     this.#dice = dice;
     Encoder.pids = 50_000 + (dice % 10); // some take longer to end, and the same evening must always go the same way
@@ -103,7 +121,10 @@ export class Home {
     this.backend.isAgentListening = true;
     const { secrets, notifications } = agent.desktop;
     for (const [name, secret] of this.#secrets) secrets.set(name, secret);
-    notifications.show = ({ title, body }) => this.tell(`NOTIFICATION ${title}: ${body}`);
+    notifications.show = ({ title, body }) => {
+      this.banners.push({ atMs: this.clock.now, title, body });
+      this.tell(`NOTIFICATION ${title}: ${body}`);
+    };
     agent.start().then(
       () => this.endObstacle('agent off'),
       (error: unknown) => this.tell(`the agent did not start: ${error}`),
@@ -119,8 +140,14 @@ export class Home {
       get asleepMs() {
         return home.#asleepMs;
       },
+      http: this.network.http,
       send: async (request) => this.web.answer(request) ?? this.backend.send(request),
-      env: { TREVIK_RECORDINGS_DIR: RECORDINGS, HDHOMERUN_IP: BOX_IP, TREVIK_DISCOVERY_SWEEP: 'off' },
+      env: {
+        TREVIK_RECORDINGS_DIR: RECORDINGS,
+        HDHOMERUN_IP: BOX_IP,
+        TREVIK_DISCOVERY_SWEEP: 'off',
+        TVE_PREPARES_MS: String(this.tvePreparesMs),
+      },
       print: this.#print && ((line) => this.tell(`  ${line}`)),
       startFfmpeg: (args, onErrorLine) => this.#startFfmpeg(args, onErrorLine),
       endOrphans: () => {
@@ -153,8 +180,14 @@ export class Home {
 
   #startFfmpeg(args: readonly string[], onErrorLine: (line: string) => void): ChildProcess {
     this.tell(`ffmpeg ${args[args.indexOf('-i') + 1]} → ${args.at(-1)}`);
-    const Program = args.includes('hls') ? Encoder : Capture;
-    const process: Capture | Encoder = new Program(this, args, (line) => {
+    const Program = args.some((one) => one.endsWith('/tile0'))
+      ? Composite
+      : args.includes('hls')
+        ? Encoder
+        : args.includes('rawvideo')
+          ? Feeder
+          : Capture;
+    const process: Program = new Program(this, args, (line: string) => {
       if (this.#processes.includes(process) && this.agent !== null) onErrorLine(line);
     });
     this.#processes = [...this.#processes.filter(({ isOver }) => !isOver), process];
@@ -185,8 +218,11 @@ export class Home {
     this.#isTunnelWanted = false;
     this.clock.endAgent();
     this.disk.forgetQuestions();
+    this.network.forgetAll();
+    for (const end of [...this.#feeds]) end();
     for (const process of this.#processes) {
       process.removeAllListeners();
+      if (process instanceof Feeder || process instanceof Composite) process.end(null, 'SIGPIPE');
       if (endsFfmpeg === 'SIGKILL') process.kill('SIGKILL');
       if (endsFfmpeg === 'power cut') process.end(255);
     }
@@ -202,6 +238,7 @@ export class Home {
     for (const leave of [...this.#viewers]) leave();
     const frozen = this.#running();
     for (const process of frozen) process.freeze();
+    this.network.cutAll();
     this.clock.sleep();
     this.clock.after(ms, () => {
       this.#isAsleep = false;
@@ -229,19 +266,20 @@ export class Home {
 
   pullDrive(): void {
     this.disk.isDriveThere = false;
-    for (const process of this.#running()) process.end(1);
+    for (const process of this.#writing()) process.end(1);
   }
 
   /** Returns a function that deletes what fills the drive. */
   fillDrive(): () => void {
-    for (const process of this.#running()) process.end(1);
+    for (const process of this.#writing()) process.end(1);
     return this.disk.takeSpace(0);
   }
 
   silenceDrive(): void {
     this.disk.fallSilent();
     this.clock.after(FFMPEG_PATIENCE_MS, () => {
-      if (this.disk.isSilent) for (const process of this.#running()) process.freeze();
+      if (!this.disk.isSilent) return;
+      for (const process of this.#writing()) if (isOnDrive(process.path)) process.freeze();
     });
   }
 
@@ -258,7 +296,29 @@ export class Home {
     this.#running()[0]?.end(null, 'SIGSEGV');
   }
 
-  #running(): (Capture | Encoder)[] {
+  /** An encoder reads a channel from the agent. Returns null when nobody answers. */
+  readFeed(url: string, onPart: () => void, onEnd: (status: number) => void): Reply | null {
+    const { agent } = this;
+    if (agent === null || this.#isAsleep) return null;
+    const path = url.replace(/^https?:\/\/[^/]+/, '');
+    const cut = () => {
+      if (this.#feeds.delete(cut)) onEnd(200);
+    };
+    const reply = sendRequest(agent, { path: 'lan', number: 0 }, path, (status) => {
+      if (this.#feeds.delete(cut)) onEnd(status);
+    });
+    reply.onPart = onPart;
+    reply.once('close', () => this.clock.after(10, cut));
+    this.#feeds.add(cut);
+    return reply;
+  }
+
+  /** The programs that write to the drive for recordings. */
+  #writing(): Program[] {
+    return this.#running().filter((one) => !(one instanceof Feeder || one instanceof Composite));
+  }
+
+  #running(): Program[] {
     return this.#processes.filter(({ isOver, isFrozen }) => !isOver && !isFrozen);
   }
 
@@ -288,15 +348,33 @@ export class Home {
   }
 
   signOut(): void {
+    this.signedInAs = null;
     void this.agent?.signOutNow();
     // The agent forgets the account's schedule.
     for (const programme of this.backend.programmes)
       Object.assign(programme, { heardMs: null, sentMs: null });
   }
 
-  signIn(): void {
-    if (this.agent === null || this.#isAsleep) this.clock.after(RETUNE_MS, () => this.signIn());
-    else void this.agent.storeSession({ accessToken: TOKEN, refreshToken: 'refresh', agentCredential: null });
+  /** Who uses the agent, or will as soon as it runs. */
+  #account = 'user';
+  /** The account that is signed in. */
+  signedInAs: string | null = 'user';
+
+  signIn(account = 'user'): void {
+    this.#account = account;
+    this.#signIn();
+  }
+
+  #signIn(): void {
+    if (this.agent === null || this.#isAsleep) this.clock.after(RETUNE_MS, () => this.#signIn());
+    else {
+      this.signedInAs = this.#account;
+      void this.agent.storeSession({
+        accessToken: tokenOf(this.#account),
+        refreshToken: 'refresh',
+        agentCredential: null,
+      });
+    }
   }
 
   /** The household stops or cancels a programme in the dashboard, which tells the agent if it can. */

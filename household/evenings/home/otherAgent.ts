@@ -23,9 +23,14 @@ export class OtherAgent {
     this.#poll();
   }
 
-  stop(): void {
+  stop(crashes = false): void {
     this.#backend.recorder = 'this';
-    for (const { row } of this.#recordings) this.#end(row);
+    for (const { row, connection } of this.#recordings) {
+      if (!crashes) this.#end(row);
+      row.endedMs = this.#clock.now;
+      connection.close();
+    }
+    if (crashes) this.#recordings = [];
   }
 
   #poll(): void {
@@ -49,6 +54,7 @@ export class OtherAgent {
     const ended = this.#recordings.find((recording) => recording.row === row);
     ended?.connection.close();
     this.#recordings = this.#recordings.filter((recording) => recording !== ended);
+    row.endedMs = this.#clock.now;
     row.status = this.#clock.now > row.programme.endMs ? 'completed' : 'partial';
   }
 }

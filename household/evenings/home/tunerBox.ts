@@ -73,9 +73,16 @@ export class Box {
   /** The page `status.json`. */
   status(): object[] {
     const shownMs = this.#clock.now - STATUS_LAG_MS;
-    return this.#tuners.map(({ changes }, index) => {
+    return this.#tuners.map(({ changes, channel }, index) => {
       const isBusy = changes.find(({ atMs }) => atMs <= shownMs)?.isBusy;
-      return { Resource: `tuner${index}`, ...(isBusy && { VctNumber: '1.1', TargetIP: '10.0.0.9' }) };
+      return {
+        Resource: `tuner${index}`,
+        ...(isBusy && {
+          VctNumber: channel || '1.1',
+          TargetIP: '10.0.0.9',
+          Frequency: 500e6 + 6e6 * (Number.parseInt(channel, 10) || 1),
+        }),
+      };
     });
   }
 

@@ -52,6 +52,8 @@ export function drawRecordings(seed: number): RecordingEvening {
       { does: pick(['pullDrive', 'fillDrive', 'lowSpace', 'silentDrive']), for: lasts },
       { does: pick(['kill', 'quit', 'powerCut', 'sleep']), for: lasts },
       { does: 'crashFfmpeg' },
+      { does: pick(['scan', 'scan', 'sample']) },
+      { does: pick(['scan', 'scan', 'sample']) },
       { does: 'wrongClock', by: pick([-30, -5, -1, 1, 5, 30]), for: lasts },
       { does: pick(['signOut', 'anotherRecorder']), for: lasts },
       { does: 'watch', channel, for: lasts },
@@ -61,6 +63,12 @@ export function drawRecordings(seed: number): RecordingEvening {
     ]);
     events.push({ at, ...trouble });
   }
+  const drive = pick<Event | null>([
+    null,
+    { at: 0, does: 'sleepyDrive', after: pick([0, 5 / 60]), for: between(5, 12) / 60 },
+    { at: 0, does: 'farDrive', dice: seed },
+  ]);
+  if (drive !== null) events.push(drive);
   return { kind: 'recordings', tuners: between(1, 3), dice: seed, events };
 }
 

@@ -5,8 +5,11 @@ import { happen } from '../happen.js';
 import { Home, NEW_CHANNEL, CHANNELS as OLD_CHANNELS } from '../home/home.js';
 import { Judge } from './judge.js';
 import { Viewer } from './viewer.js';
+import { Wall } from './wall.js';
 
+const isHard = process.env.HARD !== undefined;
 const CHANNELS = [...OLD_CHANNELS, NEW_CHANNEL];
+const DRAWN = isHard ? OLD_CHANNELS.slice(0, 3) : CHANNELS;
 const NAMES = ['A', 'B', 'C', 'D', 'E', 'F', 'G', 'H'];
 /** All others are at home. */
 const PATHS: Record<string, Viewer['path']> = { D: 'p2p', E: 'relay', F: 'relay', G: 'direct', H: 'direct' };
@@ -20,7 +23,10 @@ const END_AT = 19;
 
 export function drawViewers(seed: number): ViewerEvening {
   const { random, between, pick } = createDice(seed);
-  const people = pick([NAMES, NAMES.slice(0, between(1, 4)), NAMES.slice(between(2, 6))]);
+  const people =
+    isHard && random() < 0.7
+      ? ['A', 'B', 'C', 'E']
+      : pick([NAMES, NAMES.slice(0, between(1, 4)), NAMES.slice(between(2, 6))]);
   const moments = [1];
   /** Most events follow soon after another one, because many faults need that. */
   const soon = () => {
@@ -29,21 +35,34 @@ export function drawViewers(seed: number): ViewerEvening {
     moments.push(at);
     return at;
   };
+  const wallOf = () =>
+    Array.from({ length: between(1, 3) }, () => pick(random() < 0.2 ? CHANNELS : OLD_CHANNELS));
   const scenes = Array.from({ length: between(2, 24) }, (): Scene => {
-    const [at, who, channel] = [soon(), pick(people), pick(CHANNELS)];
+    const [at, who, channel] = [soon(), pick(people), pick(DRAWN)];
     const leaving = pick(['stop', 'stop', 'exit', 'vanish', 'late'] as const);
-    const quality = pick(['auto', 'auto', 'best', '720p', '480p'] as const);
+    const quality = pick(['auto', 'auto', 'best', '720p', '480p', 'raw', 'raw', 'raw'] as const);
     const choose = { at, who, does: 'choose', channel, quality, leaving } as const;
     return pick<Scene>([
       ...[choose, choose, choose, choose],
       { at, who, does: 'leave', leaving },
       { at, who, does: 'pause', for: pick([0.1, 0.3, 0.6, 1, 2]) },
-      { at, who, does: 'prewarm', channel, for: pick([0.01, 0.05, 0.2]) },
+      { at, who, does: 'prewarm', channel, for: pick([0.01, 0.05, 0.2]), focus: pick([0, 0.3, 1, 3]) },
       { at, who, does: 'followBreaks', channel, for: pick([0.2, 1, 2]) },
+      { at, who, does: 'prewarm', channel, for: 0.1, raw: true },
+      {
+        at,
+        who,
+        does: 'wall',
+        channels: wallOf(),
+        for: Math.min(pick([0.1, 0.5, 1, 3]), HEALED_AT - at),
+        leaving: pick(['stop', 'vanish']),
+      },
+      { at, who, does: 'wallAssign', channel, slot: between(0, 1) },
+      { at, who, does: 'wallLayout', channels: wallOf() },
     ]);
   });
   const troubles = Array.from({ length: seed % 3 === 0 ? 0 : between(0, 4) }, (_, index): Event => {
-    const [at, channel] = [soon(), pick(CHANNELS)];
+    const [at, channel] = [soon(), pick(DRAWN)];
     const lasts = Math.min(pick([0.05, 0.2, 0.5, 1, 3]) * (0.5 + random()), HEALED_AT - at);
     const times = { from: at, to: at + Math.max(0.5, lasts), padding: 0 };
     const record = { at, does: 'recordNow', title: `Show ${index + 1}`, channel, ...times } as const;
@@ -54,9 +73,25 @@ export function drawViewers(seed: number): ViewerEvening {
       { at, does: pick(['noSignal', 'refuse']), channel, for: lasts },
       { at, does: pick(['pullDrive', 'fillDrive']), for: lasts },
       { at, does: pick(['crashFfmpeg', 'limitAway']) },
+      { at, does: pick(['scan', 'sample']) },
+      ...(isHard ? [{ at, does: 'silentDrive', for: pick([0.05, 0.1, 0.2]) } as const] : []),
     ]);
   });
-  return { kind: 'viewers', tuners: between(2, 4), dice: seed, events: [...scenes, ...troubles] };
+  const lasts = between(5, 12) / 60;
+  const drive = pick<Event | null>([
+    null,
+    { at: 0, does: 'sleepyDrive', after: 0, for: lasts },
+    { at: 0, does: 'sleepyDrive', after: 5 / 60, for: lasts },
+    { at: 0, does: 'farDrive', dice: seed },
+    { at: soon(), does: 'silentDrive', for: pick([lasts, lasts, 1, 3]) },
+  ]);
+  if (drive !== null) troubles.push(drive);
+  return {
+    kind: 'viewers',
+    tuners: isHard ? between(2, 3) : between(2, 4),
+    dice: seed,
+    events: [...scenes, ...troubles],
+  };
 }
 
 /** Plays an evening, and returns what the viewers would complain about. With `print`, everything is told. */
@@ -67,11 +102,13 @@ export async function playViewers(
   const home = new Home(BEGIN_MS, tuners, dice, print);
   const { clock } = home;
   const viewers = NAMES.map((name) => new Viewer(home, name, PATHS[name] ?? 'lan'));
-  const judge = new Judge(home, viewers);
+  const wall = new Wall(home);
+  const judge = new Judge(home, viewers, wall);
   home.startAgent();
   const everySecond = () => {
     clock.after(SEC, everySecond);
     for (const viewer of viewers) viewer.tick();
+    wall.tick();
     judge.look();
   };
   clock.after(SEC, everySecond);
@@ -79,11 +116,23 @@ export async function playViewers(
     clock.after(event.at * MIN, () => {
       if (!('who' in event)) return happen(home, event);
       home.tell(`*** ${JSON.stringify(event)}`);
+      if (event.does === 'wallLayout') return wall.layout(event.channels);
+      if (event.does === 'wallAssign') return wall.assign(event.slot, event.channel);
+      if (event.does === 'wall') {
+        wall.start(event.channels);
+        const { channels } = wall;
+        clock.after(
+          event.for * MIN,
+          () => wall.channels.length > 0 && wall.channels === channels && wall.leave(event.leaving),
+        );
+        return;
+      }
       const viewer = viewers.find(({ name }) => name === event.who);
-      if (viewer !== undefined) act(judge, viewer, event);
+      if (viewer !== undefined) act(home, judge, viewer, event);
     });
   clock.after(FINALE_AT * MIN, () => {
     home.tell('*** all trouble is over, and everybody chooses a channel');
+    wall.leave('stop');
     for (const viewer of viewers) viewer.leave('stop');
     for (const [index, viewer] of viewers.slice(0, tuners).entries())
       viewer.choose(CHANNELS[index] ?? '', 'auto', 'stop');
@@ -97,7 +146,7 @@ export async function playViewers(
   return judge.faults;
 }
 
-function act(judge: Judge, viewer: Viewer, scene: Scene): void {
+function act(home: Home, judge: Judge, viewer: Viewer, scene: Scene): void {
   switch (scene.does) {
     case 'choose':
       judge.noteLeaving(viewer, scene.leaving);
@@ -111,14 +160,21 @@ function act(judge: Judge, viewer: Viewer, scene: Scene): void {
       viewer.pause(scene.for * MIN);
       break;
     case 'prewarm':
-      judge.notePrewarm(scene.channel);
-      viewer.prewarm(scene.channel, scene.for * MIN);
+      // While the channel has the focus, the player repeats the request.
+      for (let after = 0; after <= (scene.focus ?? 0) * MIN; after += 8 * SEC)
+        home.clock.after(after, () => {
+          judge.notePrewarm(scene.channel);
+          viewer.prewarm(scene.channel, scene.for * MIN, scene.raw);
+        });
       break;
     case 'followBreaks': {
       const note = () => judge.noteBreakWatch(scene.channel, scene.for * MIN);
       note();
       // If the computer falls asleep before the answer, the agent begins to count the time when it wakes.
-      viewer.followBreaks(scene.channel, scene.for * 60, note);
+      viewer.followBreaks(scene.channel, scene.for * 60, (status, body) => {
+        home.tell(`${scene.who} got ${status} for the breaks of ${scene.channel} ${body}`);
+        note();
+      });
     }
   }
 }

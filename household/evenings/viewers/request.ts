@@ -14,14 +14,17 @@ type OnEnd = (status: number, body: string) => void;
 /** What the agent gets in place of a response. */
 export class Reply extends EventEmitter {
   destroyed = false;
+  writableLength = 0;
+  /** Called for each part of a stream. */
+  onPart = () => {};
   headersSent = false;
   writableEnded = false;
   writableFinished = false;
   statusCode = 200;
-  readonly req: object;
+  readonly req: { socket: EventEmitter };
   readonly #onEnd: OnEnd;
 
-  constructor(req: object, onEnd: OnEnd) {
+  constructor(req: { socket: EventEmitter }, onEnd: OnEnd) {
     super();
     this.req = req;
     this.#onEnd = onEnd;
@@ -37,7 +40,10 @@ export class Reply extends EventEmitter {
     return this;
   }
 
+  flushHeaders(): void {}
+
   write(): boolean {
+    this.onPart();
     return true;
   }
 
@@ -53,6 +59,7 @@ export class Reply extends EventEmitter {
     if (this.destroyed) return;
     this.destroyed = true;
     this.emit('close');
+    this.req.socket.emit('close');
   }
 }
 
@@ -66,16 +73,19 @@ export function sendRequest(agent: Agent, caller: Caller, url: string, onEnd: On
     url,
     headers,
     headersDistinct: Object.fromEntries(Object.entries(headers).map(([name, value]) => [name, [value]])),
-    socket: { remoteAddress: addressOf(caller) },
+    socket: Object.assign(new EventEmitter(), {
+      remoteAddress: addressOf(caller),
+      destroy: (): void => reply.destroy(),
+    }),
   };
-  const reply = new Reply(request, onEnd);
+  const reply: Reply = new Reply(request, onEnd);
   agent.handleRequest(request as never, reply as never);
   return reply;
 }
 
 /** Requests from away reach the local server from this computer, where another part of the agent forwards them. */
 export function addressOf({ path, number }: Caller): string {
-  return path === 'lan' ? `10.0.0.${number}` : '127.0.0.1';
+  return path === 'lan' && number > 0 ? `10.0.0.${number}` : '127.0.0.1';
 }
 
 /** Only peer-to-peer viewers can be told apart. */

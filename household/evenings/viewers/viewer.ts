@@ -1,10 +1,11 @@
 /** Somebody with a player, who chooses channels, loses patience, and leaves. */
 import type { Agent } from '../agent/program.js';
 import type { Home } from '../home/home.js';
+import { NEW_CHANNEL } from '../home/home.js';
 import type { Caller, Reply } from './request.js';
 import { addressOf, sendRequest, viewerId } from './request.js';
 
-export type Quality = 'best' | 'auto' | '720p' | '480p';
+export type Quality = 'best' | 'auto' | '720p' | '480p' | 'raw';
 /** `stop` and `exit` tell the agent; `late` does so after the next channel; `vanish` only closes the connection. */
 export type Leaving = 'stop' | 'exit' | 'vanish' | 'late';
 
@@ -13,6 +14,7 @@ const STALL_MS = 8000;
 const RETRY_MS = 3000;
 /** How often a player away from home says at which position it is. */
 const REPORT_MS = 10_000;
+const PREWARM_AGAIN_MS = 8000;
 /** The segments that a player loads in a second, at home and away. */
 const LOADED_AT_HOME = 3;
 const LOADED_AWAY = 2;
@@ -50,23 +52,36 @@ export class Viewer {
     this.#caller = { path, number: name.charCodeAt(0) };
   }
 
+  /** A player that decodes the channel itself reads its raw session. */
+  get isRaw(): boolean {
+    return (
+      this.#quality === 'raw' && this.path === 'lan' && this.channel !== null && this.channel !== NEW_CHANNEL
+    );
+  }
+
   choose(channel: string, quality: Quality, leaving: Leaving): void {
     const before = this.channel;
-    const isOther = before !== channel;
+    const wasRaw = this.isRaw;
+    const isNextRaw = quality === 'raw' && this.path === 'lan' && channel !== NEW_CHANNEL;
+    // A player that changes between the encoded and the raw stream leaves the old one first.
+    const isOther = before !== channel || wasRaw !== isNextRaw;
     if (before !== null && isOther && leaving !== 'late') this.#hangUp(leaving);
     if (isOther || this.isPaused) {
       this.hasPicture = false;
       this.brightMs = this.#home.clock.now;
     }
     this.#needsLess = this.path === 'p2p' && !isOther;
-    this.#quality = quality;
+    this.#quality = quality === 'raw' && (this.path !== 'lan' || channel === NEW_CHANNEL) ? 'auto' : quality;
     this.channel = channel;
     this.isPaused = false;
     const old = this.#reply;
     this.#ask();
     old?.destroy();
-    if (before !== null && isOther && leaving === 'late')
-      this.#home.clock.after(200, () => this.channel !== before && this.#stop(before, 'release'));
+    if (before !== null && isOther && leaving === 'late' && !wasRaw)
+      this.#home.clock.after(
+        200,
+        () => (this.channel !== before || this.isRaw) && this.#stop(before, 'release'),
+      );
   }
 
   leave(leaving: Leaving): void {
@@ -82,6 +97,7 @@ export class Viewer {
     const { clock } = this.#home;
     this.isPaused = true;
     this.brightMs = clock.now;
+    if (this.isRaw) this.#closeRaw();
     clock.after(lastsMs, () => {
       if (!this.isPaused) return;
       this.isPaused = false;
@@ -92,14 +108,15 @@ export class Viewer {
   }
 
   /** The player asks for a channel that its viewer may choose next. */
-  prewarm(channel: string, patienceMs: number): void {
+  prewarm(channel: string, patienceMs: number, isRaw = false): void {
     if (this.path !== 'lan') return;
+    if (isRaw) return void this.#send(`/stream/${channel}/raw.ts?prewarm=1`);
     const reply = this.#send(`/stream/${channel}/playlist.m3u8?prewarm=1`);
     this.#home.clock.after(patienceMs, () => reply?.destroy());
   }
 
   /** The player asks the agent to look for commercials on a channel. */
-  followBreaks(channel: string, seconds: number, onAnswer: () => void): void {
+  followBreaks(channel: string, seconds: number, onAnswer: (status: number, body: string) => void): void {
     this.#send(`/stream/${channel}/breaks/watch?ttlSec=${seconds}`, onAnswer);
   }
 
@@ -109,6 +126,8 @@ export class Viewer {
     const { channel } = this;
     if (channel === null) return;
     if (agent === null || isAsleep) {
+      const reply = this.#reply;
+      if (agent !== null && this.isRaw) clock.after(500, () => reply?.destroy(), true); // it notices when it wakes
       this.#reply = null;
       this.#isPlaying = false;
       this.#askAtMs = Math.min(this.#askAtMs, clock.now + RETRY_MS);
@@ -116,6 +135,13 @@ export class Viewer {
     }
     if (clock.now >= this.#askAtMs) this.#ask();
     if (!this.#isPlaying) return;
+    if (this.isRaw) {
+      this.#followOwnBreaks();
+      if (this.isPaused || clock.now - this.brightMs <= STALL_MS) return;
+      this.#closeRaw();
+      this.#ask();
+      return;
+    }
     const isThere = this.#play(agent, channel);
     if (!isThere && this.isPaused) this.#isPlaying = false; // when its viewer goes on, it asks for the channel again
     if (this.path !== 'lan' && clock.now >= this.#reportAtMs) this.#report(channel);
@@ -155,12 +181,61 @@ export class Viewer {
     return true;
   }
 
+  /** Some players that read the raw session keep the encoded stream pre-warmed, so that its commercials are found. */
+  #followOwnBreaks(): void {
+    const { clock } = this.#home;
+    if (this.name !== 'A' || clock.now < this.#reportAtMs) return;
+    this.#reportAtMs = clock.now + PREWARM_AGAIN_MS;
+    this.#send(`/stream/${this.channel}/playlist.m3u8?prewarm=1`);
+  }
+
+  #closeRaw(): void {
+    const reply = this.#reply;
+    this.#reply = null;
+    this.#isPlaying = false;
+    reply?.destroy();
+  }
+
+  /** Reads the channel's raw session, and asks for it again when it ends. */
+  #askRaw(): void {
+    const { clock } = this.#home;
+    const { channel } = this;
+    const askedMs = clock.now;
+    const onEnd = (status: number, body: string) => {
+      if (this.#reply !== reply) return;
+      this.#reply = null;
+      this.#isPlaying = false;
+      this.#askAtMs = clock.now + RETRY_MS;
+      this.#home.tell(
+        `${this.name} got ${status} for raw ${channel} after ${clock.now - askedMs} ms ${body}`,
+      );
+      if (status !== 200) this.onTold(status, JSON.parse(body).error);
+    };
+    const reply = this.#send(`/stream/${channel}/raw.ts`, onEnd);
+    this.#reply = reply;
+    if (reply === null) {
+      this.#askAtMs = clock.now + RETRY_MS;
+      return;
+    }
+    reply.once('close', () => clock.after(10, () => onEnd(200, '')));
+    reply.onPart = () => {
+      if (this.#reply !== reply) return;
+      this.#isPlaying = true;
+      this.brightMs = clock.now;
+      this.hasPicture = true;
+    };
+  }
+
   #ask(): void {
     const { clock } = this.#home;
     const { channel } = this;
     const askedMs = clock.now;
     this.#isPlaying = false;
     this.#askAtMs = Number.POSITIVE_INFINITY;
+    if (this.isRaw) {
+      this.#askRaw();
+      return;
+    }
     const query = `quality=${this.#quality}${this.#needsLess ? '&reason=downshift' : ''}`;
     const reply = this.#send(`/stream/${channel}/playlist.m3u8?${query}`, (status, body) => {
       if (this.#reply !== reply) return;
@@ -183,6 +258,10 @@ export class Viewer {
 
   #hangUp(leaving: Leaving): void {
     const { channel } = this;
+    if (this.isRaw) {
+      this.#closeRaw();
+      return;
+    }
     const reply = this.#reply;
     this.#reply = null;
     this.#isPlaying = false;

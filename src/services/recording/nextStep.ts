@@ -13,7 +13,6 @@
  *                   the backend still expects a recording that never began, it hears that there is none (`giveUp`)
  */
 import type { JsonRecord } from '../../util/records.js';
-import type { RecordingOutcome } from './outcome.js';
 import type { Schedule } from './schedule.js';
 import { effectiveWindow } from './schedule.js';
 
@@ -27,14 +26,17 @@ export interface Programme {
   knownSinceMs: number;
   /**
    * `instant`: the user started the recording at once, and the backend may never list it. `unlisted`: it has left the
-   * backend's list. It is still wanted if `isLeftOut` returns true.
+   * backend's list. It is still wanted if `isLeftOut` returns true, until the backend refuses to start it.
    */
   wish: 'listed' | 'instant' | 'unlisted' | 'cancelled' | 'stopped';
   /**
-   * True when the guide has moved the programme after it was recorded, and the backend did not know of that recording yet
-   * when it last listed the programme. It may then leave the list although nobody has cancelled it.
+   * True when the programme may leave the list although nobody has cancelled it and this agent has not tried to record it: it
+   * had already begun when it left, or the guide has moved it after it was recorded, and the backend did not know of that recording
+   * yet when it last listed the programme.
    */
   mayLeaveList: boolean;
+  /** True once the backend has accepted a start of the programme in this run of the agent. */
+  isAccepted: boolean;
   /** How often in a row the backend did not find the schedule when a recording was to start. */
   notFoundCount: number;
   /** Oldest first. Of those that saved nothing, only the last two are kept. */
@@ -107,12 +109,10 @@ const ARMED_AHEAD_MS = 24 * 24 * 60 * 60 * 1000;
 /** An unlisted schedule that the backend did not find this often is cancelled. Once may be an error, as during an update. */
 const CANCELLED_AFTER = 2;
 /** What may be missing of a programme without being a loss. */
-const SLACK_MS = 60_000;
+export const SLACK_MS = 60_000;
 const SHORTEST_REST_MS = 30_000;
 /** How long it may take until a programme is recorded that was on when this agent heard of it. */
 const LATE_START_MS = 30_000;
-/** After so long, the household hears of a problem. This is a little less than the time between two polls. */
-const LASTING_PROBLEM_MS = 50_000;
 /**
  * A recording that fails again within this time waits for the next poll, so that a bad source does not add many files. The
  * time is longer than the pause between two polls.
@@ -147,11 +147,11 @@ export function isWanted(programme: Programme): boolean {
 }
 
 /**
- * Returns true when the backend may leave the programme out of its list although the user has not cancelled it. It does so as
- * soon as a recording of the programme has been saved, also if that is only a part, or was made at its old time.
+ * Returns true when the backend may leave the programme out of its list although the user has not cancelled it. Some backends
+ * only list what has neither begun nor been recorded, not even in part or at an old time.
  */
-export function isLeftOut(programme: Programme): boolean {
-  return programme.mayLeaveList || isPartlyRecorded(programme);
+export function isLeftOut({ mayLeaveList, attempts }: Programme): boolean {
+  return mayLeaveList || attempts.length > 0;
 }
 
 function isNotFound({ notFoundCount }: Programme): boolean {
@@ -195,7 +195,7 @@ export function savedOf(programme: Programme): { savedSec: number; expectedSec: 
 }
 
 /** Returns the programme's start, or when a recording could first begin if this agent heard of the programme later. */
-function dueSinceMs({ schedule, knownSinceMs }: Programme): number {
+export function dueSinceMs({ schedule, knownSinceMs }: Programme): number {
   return Math.max(effectiveWindow(schedule).startMs, knownSinceMs + LATE_START_MS);
 }
 
@@ -229,7 +229,13 @@ export function waitingAttempt({ attempts }: Programme): Attempt | undefined {
  */
 export function asksFirst(programme: Programme): boolean {
   const { waiting, problem, notFoundCount } = programme;
-  return (isLeftOut(programme) && !waiting?.isTold) || problem === 'SIGNED_OUT' || notFoundCount > 0;
+  const isRepeated = isLeftOut(programme) && !waiting?.isTold;
+  return mayBeCancelled(programme) || isRepeated || problem === 'SIGNED_OUT' || notFoundCount > 0;
+}
+
+/** Returns true when the programme has left the list, and the backend has accepted no start of it in this run of the agent. */
+export function mayBeCancelled({ wish, isAccepted }: Programme): boolean {
+  return wish === 'unlisted' && !isAccepted;
 }
 
 /** Returns true when the rest of a programme is recorded seconds after a failure, and not only at the next poll. */
@@ -242,47 +248,4 @@ export function resumesAtOnce({ attempts }: Programme): boolean {
 /** Returns false when the programme has recently taken a viewer's tuner for nothing, for example without reception. */
 export function mayInterruptViewer({ interruptedAtMs }: Programme, nowMs: number): boolean {
   return nowMs - (interruptedAtMs ?? 0) >= INTERRUPTION_PAUSE_MS;
-}
-
-/**
- * Returns how many seconds of the programme's beginning are in no file; 0 when it is less than a minute. The time before this
- * agent knew the programme does not count. The loss belongs to the first file.
- */
-export function missingAtStartSec(programme: Programme, attempt: Attempt): number {
-  const before = programme.attempts.slice(0, programme.attempts.indexOf(attempt));
-  const isFirst = before.every(({ keptUntilMs }) => keptUntilMs === null);
-  const missingMs = attempt.begunAtMs - dueSinceMs(programme);
-  return isFirst && missingMs > SLACK_MS ? Math.round(missingMs / 1000) : 0;
-}
-
-/** Returns what the household is told about the end of an attempt. It hears of each loss once. */
-export function newsOf(
-  programme: Programme,
-  outcome: Pick<RecordingOutcome, 'recordingId' | 'result' | 'code' | 'durationSec' | 'willBeRetried'>,
-  nowMs: number,
-): Loss | 'completed' | null {
-  const { wish, attempts, toldLoss } = programme;
-  const { recordingId, result, code, durationSec, willBeRetried } = outcome;
-  if (result === 'completed') return 'completed';
-  if (toldLoss !== null) return null;
-  if (code === 'NO_TUNER_AVAILABLE') return 'noTuner';
-  const mayBeOver = willBeRetried && !isLasting(programme, attempts.at(-2)?.begunAtMs ?? nowMs, nowMs);
-  if (result === 'partial') {
-    // After a quit, nobody knows when the agent runs again.
-    const mayGoOnSoon = mayBeOver && code !== 'AGENT_SHUTDOWN';
-    return mayGoOnSoon && durationSec < SLACK_MS / 1000 ? null : 'cutShort';
-  }
-  if (wish === 'stopped' && durationSec < SLACK_MS / 1000) return null; // the user stopped it before there was a file
-  // A part is saved if only the rest has failed. At its end, the household hears how much.
-  const isPartSaved = attempts.some((one) => one.recordingId !== recordingId && hasSaved(one));
-  return mayBeOver || isPartSaved ? null : 'failed';
-}
-
-/**
- * Returns true when a problem has lasted so long that the household should hear of it. A shorter one is often over at the next
- * attempt, and nothing is lost before the programme begins.
- */
-export function isLasting({ schedule, knownSinceMs }: Programme, sinceMs: number, nowMs: number): boolean {
-  const { startMs } = effectiveWindow(schedule);
-  return nowMs - Math.max(sinceMs, startMs || sinceMs, knownSinceMs) >= LASTING_PROBLEM_MS;
 }

@@ -7,7 +7,7 @@ import {
   notifyRecordingFailed,
   notifyTunerConflict,
 } from '../notifications/raisers.js';
-import { newsOf } from './nextStep.js';
+import { newsOf } from './losses.js';
 import type { RecordingOutcome } from './outcome.js';
 import { findAttempt, findProgramme, saveProgrammes } from './programmes.js';
 import { onOutcome } from './recorder.js';

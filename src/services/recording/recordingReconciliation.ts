@@ -11,8 +11,8 @@ import { resolveRecordingsDir } from '../core/paths.js';
 import { getRecordingsDir } from '../core/recordingsDir.js';
 import { asleepMs } from '../core/sleepJournal.js';
 import { ensureFlatSymlink, flatLinkPathOf } from './captureFile.js';
+import { missingAtStartSec } from './losses.js';
 import type { Attempt } from './nextStep.js';
-import { missingAtStartSec } from './nextStep.js';
 import type { Found as Known } from './programmes.js';
 import {
   allAttempts,

@@ -16,8 +16,9 @@ import {
   withdrawTunerConflict,
 } from '../notifications/raisers.js';
 import { onTunerFreed } from '../tuners/tunerUse.js';
+import { missingAtStartSec } from './losses.js';
 import type { Programme } from './nextStep.js';
-import { isWanted, missingAtStartSec, nextStep, resumesAtOnce, savedOf } from './nextStep.js';
+import { isWanted, nextStep, resumesAtOnce, savedOf } from './nextStep.js';
 import { runPreFlight, warmTveForSchedule } from './preFlight.js';
 import {
   allProgrammes,

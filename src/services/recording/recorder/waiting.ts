@@ -2,8 +2,9 @@
  * Handles the recordings that get no tuner. The scheduler tries them again at each poll, and as soon as this agent gives a
  * tuner back. The household is told only when a later poll finds no tuner either.
  */
+import { isLasting } from '../losses.js';
 import type { Programme } from '../nextStep.js';
-import { isLasting, waitingAttempt } from '../nextStep.js';
+import { waitingAttempt } from '../nextStep.js';
 import type { OutcomeCode, RecordingOutcome } from '../outcome.js';
 import { saveProgrammes, stopTracking } from '../programmes.js';
 import { postFailure, reportFailure } from './backendEvents.js';
