@@ -96,7 +96,7 @@ export async function backfillSkipDetection(): Promise<number> {
   async function queueIfNeeded(item: LibraryItemRow): Promise<void> {
     const file = await recordingFile(item);
     noteItemMarkers(item.id, item);
-    if (file !== null) warmFrame(item.id, file);
+    if (file !== null) warmFrame(item.id, file, { onlyWithRoom: true });
     if (isCommercialDetectionOff(item.recording_id) || item.save_as?.commercial_detection === false) {
       counts.off += 1;
       return;
