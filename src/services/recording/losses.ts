@@ -113,7 +113,7 @@ export function obstaclesUntilNow(programme: Programme, facts: Facts): Obstacle[
   if (!(fromMs < toMs) || lossOf(programme, receivedUntilMs) === null) return obstacles;
   const whyAway = problem === 'AGENT_SHUTDOWN' ? null : facts.whyAway(fromMs, toMs);
   if (isActive && whyAway === null) return obstacles;
-  const code = whyAway ?? (isLeftToAnother ? OTHER_AGENT : problem);
+  const code = isLeftToAnother ? OTHER_AGENT : (whyAway ?? problem);
   return [...(last?.code === code ? obstacles.slice(0, -1) : obstacles), { code, untilMs: nowMs }];
 }
 
