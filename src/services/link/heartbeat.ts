@@ -68,6 +68,14 @@ export function beatNow(): void {
   if (timer !== null) void beat();
 }
 
+/**
+ * Sends a heartbeat whose reply says from which tuner devices this agent may record. A failure does not count, because the backend
+ * may only be slow.
+ */
+export async function readClaims(): Promise<void> {
+  if (timer !== null) await report(await collectDiskInfo());
+}
+
 export function getHeartbeatState(): HeartbeatState {
   return {
     running: timer !== null,

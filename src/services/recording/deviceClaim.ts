@@ -4,6 +4,7 @@
  * recording.
  */
 import { asRecord, textOrNull } from '../../util/records.js';
+import { settledWithin } from '../../util/settledWithin.js';
 
 /** The backend's lease on one tuner device. */
 interface DeviceClaim {
@@ -16,14 +17,28 @@ interface DeviceClaim {
   ownerSince: string | null;
 }
 
+/** Heartbeats bring the claims every minute. If none has for longer, the agent was off, asleep or offline. */
+const VALID_MS = 120_000;
+/** How much of a programme a silent backend may cost. */
+const PATIENCE_MS = 3000;
+
 let claims: DeviceClaim[] = [];
 let standby = false;
+let answeredAtMs = 0;
+let askBackend = async (): Promise<void> => {};
+let answer: Promise<void> | null = null;
+
+/** Sets the function that asks the backend for the claims. It resolves when they have been applied. */
+export function setClaimReader(ask: typeof askBackend): void {
+  askBackend = ask;
+}
 
 /**
  * Stores the claims from a heartbeat reply and returns true when they changed. A reply without claims changes
  * nothing.
  */
 export function applyClaimResponse(deviceClaims: unknown, standbyFlag: unknown): boolean {
+  answeredAtMs = Date.now();
   if (!Array.isArray(deviceClaims)) return false;
   const before = summary();
   const byDevice = new Map<string, DeviceClaim>();
@@ -34,6 +49,19 @@ export function applyClaimResponse(deviceClaims: unknown, standbyFlag: unknown):
   if (summary() === before) return false;
   for (const claim of claims) logClaim(claim);
   return true;
+}
+
+/**
+ * Asks the backend for the claims if its last answer is old or was given before the device was found. Another agent may have taken
+ * the device over since. Call this before recording from it.
+ */
+export async function refreshClaims(deviceId: string | undefined): Promise<void> {
+  const isJudged = claims.length === 0 || claims.some(({ hdhomerunId }) => hdhomerunId === deviceId);
+  if (isJudged && Math.abs(Date.now() - answeredAtMs) < VALID_MS) return;
+  answer ??= askBackend().finally(() => {
+    answer = null;
+  });
+  await settledWithin(answer, PATIENCE_MS);
 }
 
 export function mayRecordFrom(

@@ -99,6 +99,8 @@ export interface Facts {
   isActive: boolean;
   /** True when a timer will start it as it is listed now. */
   isArmed: boolean;
+  /** True when another programme waits for a tuner. */
+  isTunerAwaited: boolean;
 }
 
 export type Step =
@@ -111,6 +113,8 @@ const CANCELLED_AFTER = 2;
 /** What may be missing of a programme without being a loss. */
 export const SLACK_MS = 60_000;
 const SHORTEST_REST_MS = 30_000;
+/** The household chooses so much padding for programmes that may run longer. */
+const LONG_PADDING_MS = 600_000;
 /** How long it may take until a programme is recorded that was on when this agent heard of it. */
 const LATE_START_MS = 30_000;
 /**
@@ -122,7 +126,7 @@ const REPEATED_FAILURE_MS = 90_000;
 const INTERRUPTION_PAUSE_MS = 600_000;
 
 export function nextStep(programme: Programme, facts: Facts): Step {
-  const { nowMs, isActive, isArmed } = facts;
+  const { nowMs, isActive, isArmed, isTunerAwaited } = facts;
   const { endMs, effStartMs, effEndMs } = effectiveWindow(programme.schedule);
   if (isActive) return programme.wish !== 'listed' && isNotFound(programme) ? 'stop' : 'extend';
   const isOver = effEndMs <= nowMs;
@@ -134,7 +138,8 @@ export function nextStep(programme: Programme, facts: Facts): Step {
   if (isOver && !isBegun) return isExplained ? 'leave' : 'tellMissed';
   if (isOver) return isLossUntold(programme) ? 'tellCutShort' : 'leave';
   const isRest = isBegun || nowMs - effStartMs > SHORTEST_REST_MS;
-  if (isRest && endMs - nowMs < SHORTEST_REST_MS) return 'leave'; // hardly more than padding is left
+  const isOvertime = isBegun && !isTunerAwaited && effEndMs - nowMs >= LONG_PADDING_MS;
+  if (isRest && !isOvertime && endMs - nowMs < SHORTEST_REST_MS) return 'leave'; // hardly more than padding is left
   if (effStartMs <= nowMs) return 'record'; // a timer may be late because the computer has just been asleep
   return isArmed || effStartMs - nowMs > ARMED_AHEAD_MS ? 'leave' : 'arm';
 }
@@ -214,6 +219,11 @@ export function isAnotherProgramme(known: Programme, listed: Schedule, nowMs: nu
   const isStopped = known.wish === 'stopped' && (known.attempts.at(-1)?.endedAtMs ?? nowMs) > before.startMs;
   const isOver = isBegun || isStopped || known.toldLoss === 'missed';
   return isOver && startMs >= ((isBegun && last.endMs) || before.endMs);
+}
+
+export function isWaitingForTuner(programme: Programme, nowMs: number): boolean {
+  const isOn = effectiveWindow(programme.schedule).effEndMs > nowMs;
+  return programme.problem === 'NO_TUNER_AVAILABLE' && isOn && isWanted(programme);
 }
 
 /** Returns the attempt that has no file yet. The next attempt continues it, so that the backend has one row for both. */

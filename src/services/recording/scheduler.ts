@@ -8,7 +8,7 @@ import type { ClockTimer } from '../../util/clockTimer.js';
 import { setClockTimer } from '../../util/clockTimer.js';
 import { asRecord, isRecord } from '../../util/records.js';
 import { missReasonCodeFor } from '../core/sleepJournal.js';
-import { resolveStreamUrl } from '../live/streamSource.js';
+import { resolveStreamUrl, scheduleConsumesTuner } from '../live/streamSource.js';
 import {
   notifyMissed,
   notifyRecordingCutShort,
@@ -18,7 +18,7 @@ import {
 import { onTunerFreed } from '../tuners/tunerUse.js';
 import { missingAtStartSec } from './losses.js';
 import type { Programme } from './nextStep.js';
-import { isWanted, nextStep, resumesAtOnce, savedOf } from './nextStep.js';
+import { isWaitingForTuner, isWanted, nextStep, resumesAtOnce, savedOf } from './nextStep.js';
 import { runPreFlight, warmTveForSchedule } from './preFlight.js';
 import {
   allProgrammes,
@@ -244,7 +244,10 @@ async function takeNextStep(programme: Programme): Promise<void> {
   const nowMs = Date.now();
   const isActive = isBeingRecorded(programme);
   const isArmed = isDeepStrictEqual(startTimers.get(id)?.schedule, schedule);
-  const step = nextStep(programme, { nowMs, isActive, isArmed });
+  const isTunerAwaited =
+    scheduleConsumesTuner(schedule) &&
+    allProgrammes().some((one) => one !== programme && isWaitingForTuner(one, nowMs));
+  const step = nextStep(programme, { nowMs, isActive, isArmed, isTunerAwaited });
   switch (step) {
     case 'reject':
       console.error(
