@@ -17,7 +17,7 @@ import { normalizeSchedule } from '../../src/services/recording/schedule.js';
 const MIN = 60_000;
 const DAY = 24 * 60 * MIN;
 const noon = Date.parse('2026-03-14T12:00:00Z');
-const idle: Facts = { nowMs: noon, isActive: false, isArmed: false, isTunerAwaited: false };
+const idle: Facts = { nowMs: noon, isActive: false, isArmed: false };
 beforeEach(() => void vi.useFakeTimers({ now: noon, toFake: ['Date'] }));
 
 const scheduleOf = (id: string, fromMin: number, toMin: number) => {
@@ -71,15 +71,14 @@ test.each(steps)(
   },
 );
 
-test.each<[string, number, Partial<Attempt> | undefined, Partial<Facts>]>([
-  ['record', 10, saved, {}],
-  ['leave', 9, saved, {}],
-  ['leave', 10, undefined, {}],
-  ['leave', 10, saved, { isTunerAwaited: true }],
-])('decides to %s the last %i minutes of the padding', (step, minutes, attempt, facts) => {
+test.each<[string, number, Partial<Attempt>?]>([
+  ['recordPadding', 10, saved],
+  ['leave', 9, saved],
+  ['leave', 10],
+])('decides on %s when %i minutes of padding are left', (step, minutes, attempt) => {
   const programme = add(-9, 0, attempt);
   programme.schedule.endPaddingSec = minutes * 60;
-  expect(nextStep(programme, { ...idle, ...facts })).toBe(step);
+  expect(nextStep(programme, idle)).toBe(step);
 });
 
 test.each<[string, Partial<Programme>, string, string]>([

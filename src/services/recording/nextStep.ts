@@ -9,6 +9,8 @@
  *   it begins       it is recorded (`record`). Without a tuner, the tuner device or the drive, it is tried again until its end
  *   it is recorded  its end moves with the guide (`extend`). It ends when the user has cancelled it (`stop`)
  *   a failure       the rest is recorded into another file (`record`), also after a crash, a quit or a sleep
+ *                   Of long padding, which is chosen for programmes that run longer, the rest is recorded if nobody else needs the
+ *                   tuner (`recordPadding`)
  *   it has ended    nothing more happens (`leave`), or the household hears what it has lost (`tellMissed`, `tellCutShort`). If
  *                   the backend still expects a recording that never began, it hears that there is none (`giveUp`)
  */
@@ -99,12 +101,19 @@ export interface Facts {
   isActive: boolean;
   /** True when a timer will start it as it is listed now. */
   isArmed: boolean;
-  /** True when another programme waits for a tuner. */
-  isTunerAwaited: boolean;
 }
 
 export type Step =
-  'reject' | 'stop' | 'leave' | 'giveUp' | 'tellMissed' | 'tellCutShort' | 'extend' | 'record' | 'arm';
+  | 'reject'
+  | 'stop'
+  | 'leave'
+  | 'giveUp'
+  | 'tellMissed'
+  | 'tellCutShort'
+  | 'extend'
+  | 'record'
+  | 'recordPadding'
+  | 'arm';
 
 /** Timers are set at most this far ahead. A later start waits for a later poll, which may bring new times. */
 const ARMED_AHEAD_MS = 24 * 24 * 60 * 60 * 1000;
@@ -126,7 +135,7 @@ const REPEATED_FAILURE_MS = 90_000;
 const INTERRUPTION_PAUSE_MS = 600_000;
 
 export function nextStep(programme: Programme, facts: Facts): Step {
-  const { nowMs, isActive, isArmed, isTunerAwaited } = facts;
+  const { nowMs, isActive, isArmed } = facts;
   const { endMs, effStartMs, effEndMs } = effectiveWindow(programme.schedule);
   if (isActive) return programme.wish !== 'listed' && isNotFound(programme) ? 'stop' : 'extend';
   const isOver = effEndMs <= nowMs;
@@ -138,8 +147,9 @@ export function nextStep(programme: Programme, facts: Facts): Step {
   if (isOver && !isBegun) return isExplained ? 'leave' : 'tellMissed';
   if (isOver) return isLossUntold(programme) ? 'tellCutShort' : 'leave';
   const isRest = isBegun || nowMs - effStartMs > SHORTEST_REST_MS;
-  const isOvertime = isBegun && !isTunerAwaited && effEndMs - nowMs >= LONG_PADDING_MS;
-  if (isRest && !isOvertime && endMs - nowMs < SHORTEST_REST_MS) return 'leave'; // hardly more than padding is left
+  const isHardlyMoreThanPadding = isRest && endMs - nowMs < SHORTEST_REST_MS;
+  if (isHardlyMoreThanPadding)
+    return isBegun && effEndMs - nowMs >= LONG_PADDING_MS ? 'recordPadding' : 'leave';
   if (effStartMs <= nowMs) return 'record'; // a timer may be late because the computer has just been asleep
   return isArmed || effStartMs - nowMs > ARMED_AHEAD_MS ? 'leave' : 'arm';
 }
@@ -219,11 +229,6 @@ export function isAnotherProgramme(known: Programme, listed: Schedule, nowMs: nu
   const isStopped = known.wish === 'stopped' && (known.attempts.at(-1)?.endedAtMs ?? nowMs) > before.startMs;
   const isOver = isBegun || isStopped || known.toldLoss === 'missed';
   return isOver && startMs >= ((isBegun && last.endMs) || before.endMs);
-}
-
-export function isWaitingForTuner(programme: Programme, nowMs: number): boolean {
-  const isOn = effectiveWindow(programme.schedule).effEndMs > nowMs;
-  return programme.problem === 'NO_TUNER_AVAILABLE' && isOn && isWanted(programme);
 }
 
 /** Returns the attempt that has no file yet. The next attempt continues it, so that the backend has one row for both. */

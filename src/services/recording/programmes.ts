@@ -10,7 +10,6 @@ import { scheduleConsumesTuner } from '../live/streamSource.js';
 import { withdrawTunerConflict } from '../notifications/raisers.js';
 import { getPrimaryDevice } from '../tuners/deviceClient.js';
 import { mayRecordFrom } from './deviceClaim.js';
-import { readEarlierFiles } from './earlierFiles.js';
 import type { Attempt, Programme } from './nextStep.js';
 import { hasSaved, isAnotherProgramme, isWanted, waitingAttempt } from './nextStep.js';
 import type { Schedule } from './schedule.js';
@@ -33,7 +32,7 @@ const LAST_MINUTE_MS = 60_000;
 
 const file = createStateFile<Records>({
   path: () => join(appHome(), '.trevik', 'programmes.json'),
-  parse: (content) => parseRecords(content ?? readEarlierFiles()),
+  parse: parseRecords,
   toText,
   secret: true, // the address of a playlist may contain a password
   onWriteError: (error) => console.warn('[programmes] could not store what is recorded', error),
@@ -301,8 +300,7 @@ function parseRecords(content: unknown): Records {
 /** Fields that are missing get the values of a new record. */
 function parseProgramme(content: unknown): Programme {
   const row = asRecord(content);
-  const { wish, waiting, attempts, toldLoss, isMissed, isLossTold } = row;
-  const toldBefore = isMissed === true ? 'missed' : isLossTold === true ? 'cutShort' : null; // in the first version
+  const { wish, waiting, attempts, toldLoss } = row;
   const { sinceMs, isTold } = asRecord(waiting);
   return {
     schedule: normalizeSchedule(row.schedule),
@@ -319,7 +317,7 @@ function parseProgramme(content: unknown): Programme {
     startReply: asRecord(row.startReply),
     isStartAnswered: false, // the user may have cancelled it while the agent was off
     isLeftToAnother: row.isLeftToAnother === true,
-    toldLoss: LOSSES.find((known) => known === toldLoss) ?? toldBefore,
+    toldLoss: LOSSES.find((known) => known === toldLoss) ?? null,
   };
 }
 

@@ -15,10 +15,10 @@ import {
   withdrawMissed,
   withdrawTunerConflict,
 } from '../notifications/raisers.js';
-import { onTunerFreed } from '../tuners/tunerUse.js';
+import { getMaxConcurrentStreams, onTunerFreed, tunersInUse } from '../tuners/tunerUse.js';
 import { missingAtStartSec } from './losses.js';
 import type { Programme } from './nextStep.js';
-import { isWaitingForTuner, isWanted, nextStep, resumesAtOnce, savedOf } from './nextStep.js';
+import { isWanted, nextStep, resumesAtOnce, savedOf } from './nextStep.js';
 import { runPreFlight, warmTveForSchedule } from './preFlight.js';
 import {
   allProgrammes,
@@ -32,6 +32,7 @@ import {
 import {
   drainPendingCompletions,
   endWaiting,
+  getActiveRecordings,
   isBeingRecorded,
   notePoll,
   on,
@@ -244,10 +245,7 @@ async function takeNextStep(programme: Programme): Promise<void> {
   const nowMs = Date.now();
   const isActive = isBeingRecorded(programme);
   const isArmed = isDeepStrictEqual(startTimers.get(id)?.schedule, schedule);
-  const isTunerAwaited =
-    scheduleConsumesTuner(schedule) &&
-    allProgrammes().some((one) => one !== programme && isWaitingForTuner(one, nowMs));
-  const step = nextStep(programme, { nowMs, isActive, isArmed, isTunerAwaited });
+  const step = nextStep(programme, { nowMs, isActive, isArmed });
   switch (step) {
     case 'reject':
       console.error(
@@ -271,7 +269,9 @@ async function takeNextStep(programme: Programme): Promise<void> {
     case 'extend':
       updateRecordingDeadline(id, window);
       break;
-    case 'record': {
+    case 'record':
+    case 'recordPadding': {
+      if (step === 'recordPadding' && scheduleConsumesTuner(schedule) && isTunerAwaited(nowMs)) break;
       const leftSec = Math.round((window.effEndMs - nowMs) / 1000);
       if (nowMs - window.effStartMs > LATE_MS)
         console.log(
@@ -284,6 +284,17 @@ async function takeNextStep(programme: Programme): Promise<void> {
       setStartTimers(programme);
       break;
   }
+}
+
+/** Returns true when a programme that is on still needs a tuner, and there are not enough for others, too. */
+function isTunerAwaited(nowMs: number): boolean {
+  const running = getActiveRecordings().map(({ programme }) => programme);
+  const waiting = allProgrammes().filter((programme) => {
+    const facts = { nowMs, isActive: running.includes(programme), isArmed: false };
+    return scheduleConsumesTuner(programme.schedule) && nextStep(programme, facts) === 'record';
+  });
+  const inUse = tunersInUse({ purpose: 'recording', channel: '' });
+  return waiting.length > 0 && inUse + waiting.length >= getMaxConcurrentStreams();
 }
 
 /** Sets two timers: one for the check in advance, and one for the start. */
