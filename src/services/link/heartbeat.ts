@@ -9,7 +9,7 @@ import { errorText, isRecord } from '../../util/records.js';
 import { updateTray } from '../core/agentState.js';
 import { noteLocalStreamTokenAccount } from '../core/userConfig.js';
 import { notifyDeviceUnreachable, notifyOffline } from '../notifications/raisers.js';
-import { standbyLabel } from '../recording/deviceClaim.js';
+import { keepClaims, standbyLabel } from '../recording/deviceClaim.js';
 import { getActiveRecordings } from '../recording/recorder.js';
 import {
   acceptsStreams,
@@ -162,6 +162,7 @@ function noteSuccess({ recordingCount, diskFreeGb, diskTotalGb }: DiskInfo): voi
 function noteFailure(error: unknown): void {
   lastFailAt = Date.now();
   lastFailReason = errorText(error);
+  keepClaims();
   console.error('[heartbeat] Failed', error);
   if (failedStatus(error) === 401) return; // the backend is reachable, but the user is signed out
   failedBeats += 1;

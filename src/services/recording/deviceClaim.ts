@@ -17,14 +17,15 @@ interface DeviceClaim {
   ownerSince: string | null;
 }
 
-/** Heartbeats bring the claims every minute. If none has for longer, the agent was off, asleep or offline. */
+/** The backend is asked every minute. If it was not asked for longer, the agent has just started or the computer was asleep. */
 const VALID_MS = 120_000;
 /** How much of a programme a silent backend may cost. */
 const PATIENCE_MS = 3000;
 
 let claims: DeviceClaim[] = [];
 let standby = false;
-let answeredAtMs = 0;
+/** When the backend was last asked for the claims, even if it did not answer. */
+let askedAtMs = 0;
 let askBackend = async (): Promise<void> => {};
 let answer: Promise<void> | null = null;
 
@@ -38,7 +39,7 @@ export function setClaimReader(ask: typeof askBackend): void {
  * nothing.
  */
 export function applyClaimResponse(deviceClaims: unknown, standbyFlag: unknown): boolean {
-  answeredAtMs = Date.now();
+  askedAtMs = Date.now();
   if (!Array.isArray(deviceClaims)) return false;
   const before = summary();
   const byDevice = new Map<string, DeviceClaim>();
@@ -51,13 +52,18 @@ export function applyClaimResponse(deviceClaims: unknown, standbyFlag: unknown):
   return true;
 }
 
+/** Called when a heartbeat has failed. Recordings then do not wait for the backend, and the claims stay as they are. */
+export function keepClaims(): void {
+  askedAtMs = Date.now();
+}
+
 /**
- * Asks the backend for the claims if its last answer is old or was given before the device was found. Another agent may have taken
- * the device over since. Call this before recording from it.
+ * Asks the backend for the claims unless it has just been asked. Another agent may have taken the device over while this one was off
+ * or asleep. Call this before recording from the device.
  */
 export async function refreshClaims(deviceId: string | undefined): Promise<void> {
   const isJudged = claims.length === 0 || claims.some(({ hdhomerunId }) => hdhomerunId === deviceId);
-  if (isJudged && Math.abs(Date.now() - answeredAtMs) < VALID_MS) return;
+  if (isJudged && Math.abs(Date.now() - askedAtMs) < VALID_MS) return;
   answer ??= askBackend().finally(() => {
     answer = null;
   });
