@@ -18,7 +18,7 @@ import {
   getTunerStatuses,
   isDeviceReachable,
 } from '../tuners/deviceClient.js';
-import { followPrimaryDevice } from '../tuners/discovery.js';
+import { followPrimaryDevice, lacksChannels } from '../tuners/discovery.js';
 import { getBuildIdentity, warnIfStale } from '../uptime/buildIdentity.js';
 import { guardDisk } from './heartbeat/diskGuard.js';
 import type { DiskInfo } from './heartbeat/diskInfo.js';
@@ -132,14 +132,14 @@ async function report(disk: DiskInfo): Promise<boolean> {
 }
 
 /**
- * Ends the alarm about an unreachable tuner only if the primary device can stream again, because recordings use that
+ * Ends the alarm about an unreachable tuner only if the primary device can stream channels again, because recordings use that
  * one.
  */
 async function checkPrimaryDevice(): Promise<void> {
   const device = getPrimaryDevice();
   if (device === null) return;
   if (await isDeviceReachable(device)) {
-    if (await acceptsStreams(device)) notifyDeviceUnreachable(false);
+    if (!lacksChannels() && (await acceptsStreams(device))) notifyDeviceUnreachable(false);
     return;
   }
   void followPrimaryDevice();
