@@ -75,7 +75,7 @@ export async function frameFor(
   if (isBeingRecorded(file)) return { kind: 'recording' };
   const source = await stat(file).catch(() => null);
   if (source === null) return { kind: 'none' };
-  let meta = readFrameState(itemId);
+  let meta = await readFrameState(itemId);
   const markersKnown = meta !== null && (meta.markersKnown || (await markersKnownInTime(itemId)));
   if (!isFresh(meta, source, markersKnown)) {
     if (encoderTooBusy() || (inflight.size >= MAX_QUEUE && !inflight.has(itemId))) return { kind: 'busy' };
@@ -85,7 +85,8 @@ export async function frameFor(
   if (meta.result !== 'ok') return { kind: 'none' };
   const served = snapThumbWidth(width);
   const path = await deriveWidth(itemId, served);
-  if (path === null) return { kind: readFrameState(itemId)?.madeAt === meta.madeAt ? 'none' : 'busy' };
+  if (path === null)
+    return { kind: (await readFrameState(itemId))?.madeAt === meta.madeAt ? 'none' : 'busy' };
   return { kind: 'file', path, etag: `"${Math.round(source.mtimeMs)}-${Date.parse(meta.madeAt)}-${served}"` };
 }
 
@@ -122,7 +123,7 @@ async function warmStep(): Promise<void> {
   try {
     const source = await stat(file);
     const { markersKnown } = await itemFacts(itemId);
-    if (!isFresh(readFrameState(itemId), source, markersKnown))
+    if (!isFresh(await readFrameState(itemId), source, markersKnown))
       await enqueue(itemId, () => make(itemId, file, source));
   } catch (error) {
     if (error instanceof DriveSilentError) return; // the next listing of the recordings brings the item back
