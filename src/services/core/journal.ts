@@ -7,6 +7,7 @@ import { dirname, join } from 'node:path';
 import { forEachLimited } from '../../util/limit.js';
 import { orNull } from '../../util/orNull.js';
 import { errorText } from '../../util/records.js';
+import { createRepeatedTask } from '../../util/repeatedTask.js';
 import { createTaskQueue } from '../../util/taskQueue.js';
 import { checkVolumePresence } from './driveState.js';
 import { ifThere, readdir, readFile, rename, rm, writeFile } from './drives.js';
@@ -20,8 +21,8 @@ export interface Journal<T> {
   set(key: string, entry: T): void;
   delete(key: string): void;
   /**
-   * Resolves with true when the files have been read, and with false when their drive is absent or does not answer; the next
-   * call then tries again. Also repeats the writes that have failed.
+   * Resolves with true when the files have been read, and with false when their drive is absent or does not answer. They are
+   * then read later.
    */
   read(): Promise<boolean>;
 }
@@ -53,6 +54,7 @@ interface FileOptions<T> extends Pick<Storage<T>, 'onWriteError'> {
 }
 
 const READS_AT_ONCE = 4;
+const RETRY_MS = 10_000;
 
 const journals: Journal<unknown>[] = [];
 
@@ -113,8 +115,11 @@ function createJournal<T>(storage: Storage<T>): Journal<T> {
   const unwritten = new Set<string>();
   const inTurn = createTaskQueue();
   let isRead = false;
-  /** True after a failure that has been logged. */
-  let isFailing = false;
+  /** Runs after a failure, until the drive answers. */
+  const retries = createRepeatedTask(() => update(), {
+    everyMs: RETRY_MS,
+    failure: '[journal] retry failed',
+  });
 
   const pathOf = (name: string) => join(getMediaCacheDir(), storage.folder, name);
 
@@ -155,10 +160,9 @@ function createJournal<T>(storage: Storage<T>): Journal<T> {
           report = (error) => onWriteError(error, name);
           await write(name);
         }
-        isFailing = false;
+        retries.stop();
       } catch (error) {
-        if (!isFailing) report(error);
-        isFailing = true;
+        if (retries.start()) report(error);
       }
     });
 

@@ -3,12 +3,13 @@
  * unreported recordings in `captures.json`. Both files stay, so that the user can return to that version.
  */
 import { join } from 'node:path';
-import { appHome } from '../../config.js';
 import { shell } from '../../shell/index.js';
 import { readJsonFile } from '../../util/atomicFile.js';
 import { orNull } from '../../util/orNull.js';
 import type { JsonRecord } from '../../util/records.js';
 import { asRecord, isRecord } from '../../util/records.js';
+import { isOnOwnDisk } from '../core/drives.js';
+import { getMediaCacheDir } from '../core/paths.js';
 
 interface EarlierProgramme extends JsonRecord {
   attempts: JsonRecord[];
@@ -16,7 +17,8 @@ interface EarlierProgramme extends JsonRecord {
 
 /** Returns the content that `programmes.json` would have. */
 export function readEarlierFiles(): JsonRecord {
-  const captures = readJsonFile(join(appHome(), 'Trevik', '.cache', 'captures.json'));
+  const isReadable = isOnOwnDisk(getMediaCacheDir()); // nothing may wait for another drive
+  const captures = isReadable ? readJsonFile(join(getMediaCacheDir(), 'captures.json')) : undefined;
   const listed = orNull(() => readJsonFile(join(shell().lifecycle.userDataDir, 'schedules.json')));
   const schedules = Array.isArray(listed) ? listed.filter(isRecord) : [];
   const programmes = new Map(schedules.map((schedule) => [schedule.id, fromSchedule(schedule)]));
@@ -28,7 +30,7 @@ export function readEarlierFiles(): JsonRecord {
     programme.attempts.push({ recordingId, row, begunAtMs, endMs, file });
     programmes.set(scheduleId, programme);
   }
-  return { version: captures === undefined ? 0 : 1, programmes: [...programmes.values()] };
+  return { version: isReadable && captures === undefined ? 0 : 1, programmes: [...programmes.values()] };
 }
 
 function fromSchedule(schedule: JsonRecord): EarlierProgramme {
