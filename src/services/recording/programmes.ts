@@ -75,12 +75,9 @@ export function findProgramme(scheduleId: string): Programme | undefined {
 export function programmeOf(schedule: Schedule, unheardSinceMs: number | null = null): Programme {
   const known = findProgramme(schedule.id);
   if (known !== undefined && !isAnotherProgramme(known, schedule, Date.now())) return known;
-  const since = known && isWanted(known) ? known : { knownSinceMs: Date.now(), unheardSinceMs };
+  const programme = parseProgramme({ schedule, wish: 'instant', knownSinceMs: Date.now(), unheardSinceMs });
+  if (known && isWanted(known)) programme.knownSinceMs = known.knownSinceMs;
   if (known !== undefined) known.wish = 'cancelled'; // a recording that still runs continues to its planned end
-  const programme = parseProgramme({
-    ...{ schedule, wish: 'instant' },
-    ...{ knownSinceMs: since.knownSinceMs, unheardSinceMs: since.unheardSinceMs },
-  });
   file.load().programmes.push(programme);
   return programme;
 }
