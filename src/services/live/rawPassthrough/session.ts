@@ -1,10 +1,11 @@
 /** Receives one channel's transport stream from a tuner and forwards it to every reader. */
 import type { ClientRequest, IncomingMessage, ServerResponse } from 'node:http';
 import { get } from 'node:http';
-import { errorText } from '../../../util/records.js';
+import { errorText, textOrNull } from '../../../util/records.js';
 import {
   describeTune,
   HANDOVER_WAITS_MS,
+  isWithoutSignal,
   makeIdleTunerGiveWay,
   planTune,
   readTunerOccupancy,
@@ -172,7 +173,7 @@ export class RawSession {
   ): Promise<void> {
     this.#releaseTuner = this.#tunerUse.hold(this.#deviceIp, tuner);
     const answer = await this.#request(why);
-    const { statusCode } = answer;
+    const { statusCode, headers } = answer;
     if (statusCode === 200) {
       this.#receive(answer);
       return;
@@ -180,7 +181,8 @@ export class RawSession {
     console.warn(`[raw:${this.channel}] tuner answered ${statusCode}`);
     answer.destroy();
     this.#releaseTuner({ wasRefused: true });
-    if (statusCode !== 503 || retryMs === undefined) {
+    const hasNoTuner = statusCode === 503 && !isWithoutSignal(textOrNull(headers['x-hdhomerun-error']));
+    if (!hasNoTuner || retryMs === undefined) {
       this.end(`tuner answered ${statusCode}`);
       return;
     }
