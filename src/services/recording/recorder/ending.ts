@@ -1,6 +1,7 @@
 /** Ends captures. Each capture is first removed from the active ones, so that it is reported exactly once. */
 import { isQuitting } from '../../../quit.js';
 import { rm } from '../../core/drives.js';
+import { noteRecordingFile } from '../../core/recordingsOnDisk.js';
 import { asleepMs } from '../../core/sleepJournal.js';
 import { stopProcess } from '../../media/platform.js';
 import { ensureFlatSymlink, releaseCapturePath, removeFlatSymlink, sizeOnDisk } from '../captureFile.js';
@@ -88,6 +89,7 @@ export async function endCapture(recording: ActiveRecording, end: CaptureEnd): P
   } catch (error) {
     console.error(`[recorder] ${describeFailure(end)} ${recording.recordingId}`, error);
   } finally {
+    void noteRecordingFile(filePath);
     releaseCapturePath(filePath);
     stopTracking(attempt);
   }
@@ -138,6 +140,7 @@ async function keep(recording: ActiveRecording, facts: CaptureFacts, verdict: Sa
 
 async function discard(recording: ActiveRecording, facts: CaptureFacts, verdict: Lost): Promise<void> {
   if (verdict.problem) console.error(`[recorder] ${verdict.problem}`);
+  if (!verdict.isFileSought) recording.attempt.failure = verdict.reason; // before the listeners read the record
   announce(recording, facts, verdict);
   if (verdict.isFileSought) return;
   await reportFailure(recording.attempt, verdict.reason, verdict.errorCode);
@@ -165,7 +168,9 @@ function announce(
   if (recording.hasOutcome) return;
   recording.hasOutcome = true;
   const willBeRetried = recording.attempt.end === 'cutOff';
-  if (willBeRetried) recording.programme.problem = verdict.code ?? null;
+  // ffmpeg's exit code alone does not show that the channel has stopped broadcasting.
+  recording.programme.problem =
+    (verdict.code === 'STREAM_ENDED_EARLY' ? 'FFMPEG_EXIT' : verdict.code) ?? null;
   const { recordingId, scheduleId, title, channelNumber, startedAt, filePath } = recording;
   const { result, code, reason, expectedSec } = verdict;
   emit('outcome', {
