@@ -26,8 +26,8 @@ const RECOVERY_MS = 75 * SEC;
 const CRASH_RECOVERY_MS = 10 * SEC;
 /** So long after the last picture, a viewer counts like one who has never had one. Until then, a crash is no excuse. */
 const LOST_MS = PATIENCE_MS + CRASH_RECOVERY_MS + 2 * SEC;
-/** A player may load the newest picture this long after it was broadcast. */
-const BEHIND_MS = 2 * SEC;
+/** A player may load the newest picture this long after it was broadcast, when the drive is far away. */
+const BEHIND_MS = 8 * SEC;
 const PREWARM_MS = 100 * SEC;
 /** The agent searches for the box then. That a picture follows is checked on the screen. */
 const UNKNOWN_BOX = /No HDHomeRun device/;
@@ -106,12 +106,13 @@ export class Judge {
   }
 
   #checkScreen(viewer: Viewer, channel: string): void {
-    const { now } = this.#home.clock;
+    const { clock, obstacles } = this.#home;
+    const { now } = clock;
+    const isRecent = ({ fromMs }: Obstacle) => fromMs > viewer.brightMs - BEHIND_MS;
+    const crashes = obstacles.filter((one) => one.what === 'crash' && isRecent(one)).length;
     // Only a recording may take the picture from somebody who has one, and another program that comes in the moment in which
-    // the tuner is free, because the channel's encoder is being replaced.
-    const mayLose =
-      this.#demand.recordings() > 0 ||
-      this.#demand.neighbours().some(({ fromMs }) => fromMs > viewer.brightMs - BEHIND_MS);
+    // the tuner is free, because the channel's encoder is being replaced. After a second crash, anybody may have been faster.
+    const mayLose = this.#demand.recordings() > 0 || this.#demand.neighbours().some(isRecent) || crashes > 1;
     if (viewer.blockedMs === now && (!viewer.hasPicture || mayLose))
       viewer.excusedMs = Math.max(now, viewer.excusedMs);
     const patienceMs = channel === NEW_CHANNEL ? NEW_PATIENCE_MS : PATIENCE_MS;
