@@ -51,7 +51,13 @@ import { cancelScan, onScanStateChange } from './services/library/libraryScanner
 import { startArtworkRefresh, stopArtworkRefresh } from './services/library/posters.js';
 import { startPurgeWorker, stopPurgeWorker } from './services/library/purgeWorker.js';
 import { startRecentRecordings } from './services/library/recentRecordings.js';
-import { agentCredentialHeaders, beatNow, startHeartbeat, stopHeartbeat } from './services/link/heartbeat.js';
+import {
+  agentCredentialHeaders,
+  beatNow,
+  readClaims,
+  startHeartbeat,
+  stopHeartbeat,
+} from './services/link/heartbeat.js';
 import { setRelayTicket, startRelayLink, stopRelayLink } from './services/link/relayLink.js';
 import {
   disconnectAccount,
@@ -68,6 +74,7 @@ import { stopComposite } from './services/multiview/compositor.js';
 import { flushNotifications, initNotifier } from './services/notifications/notifier.js';
 import { notifyRecordingsPathProblem, notifySignInRequired } from './services/notifications/raisers.js';
 import { startAlertResurfacing } from './services/notifications/resurfacing.js';
+import { setClaimReader } from './services/recording/deviceClaim.js';
 import { startNotificationWiring } from './services/recording/notifyWiring.js';
 import { setTveWarmUp } from './services/recording/preFlight.js';
 import { getActiveRecordings, on } from './services/recording/recorder.js';
@@ -187,7 +194,7 @@ const READY: Step[] = [
   { why: 'it accepts the same tickets as direct access', run: openPeerToPeer },
   {
     why: 'the backend answers which agent may record from which tuner',
-    run: startHeartbeat,
+    run: startHeartbeats,
   },
   { why: 'apps show the signal of a channel while it is watched', run: startSignalPoller },
   { why: 'the tray must show the first recording that the scheduler starts', run: showRecordingState },
@@ -468,6 +475,11 @@ function openDirectAccess(): void {
 function openPeerToPeer(): void {
   setP2pTrayListener(updateTray);
   startP2pAccess();
+}
+
+function startHeartbeats(): void {
+  setClaimReader(readClaims);
+  startHeartbeat();
 }
 
 function startProviderChannels(): void {

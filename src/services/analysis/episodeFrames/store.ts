@@ -51,7 +51,7 @@ interface StoredFolder {
 
 /** Increase it when pictures are chosen differently. */
 export const FRAME_RULE = 2;
-const CACHE_CAP_BYTES = 512 * 1024 * 1024;
+export const CACHE_CAP_BYTES = 512 * 1024 * 1024;
 const DERIVED_QUALITY = '4'; // from 2, the best, to 31
 
 /** The widths that are being made, by path. */

@@ -9,6 +9,7 @@ import { readCacheFile } from '../../core/journal.js';
 import { createOnDrive } from '../../core/recordingsDir.js';
 import {
   buildAudioArgs,
+  canJoinAac,
   LOUDNORM_FILTER,
   stereoDecodingArgs,
   surroundAudioEnabled,
@@ -42,6 +43,8 @@ export interface SourceProbe {
   /** The same codec, or null if the video must be converted for every player. */
   copyableVideo: string | null;
   audioCodecs: string[];
+  /** False if the audio must be converted for every player. */
+  isAudioCopyable: boolean;
   /** The number of channels of the first audio stream, or 0. */
   audioChannels: number;
   /** ffmpeg's arguments that select the audio streams. */
@@ -61,6 +64,14 @@ const READY_POLL_MS = 250;
 const READY_TIMEOUT_MS = 60_000;
 const ABANDONED_CHECK_MS = 1000;
 const TS_PACKET_BYTES = 188;
+/**
+ * Fits the picture into 1920 × 1080, or 1080 × 1920 if it is upright, without enlarging it. Few computers convert a larger one
+ * as fast as it plays, and the stream's H.264 level does not allow it.
+ */
+const FIT_INTO_HD = [
+  "scale=w='min(iw,if(gt(ih,iw),1080,1920))':h='min(ih,if(gt(ih,iw),1920,1080))'",
+  'force_original_aspect_ratio=decrease:force_divisible_by=2',
+].join(':');
 
 const VIDEO_CODECS_OF_CAPS: Record<string, string> = { m: 'mpeg2video', h: 'hevc' };
 const AUDIO_CODECS_OF_CAPS: Record<string, string> = { a: 'ac3', e: 'eac3' };
@@ -122,7 +133,7 @@ export function directDecisions(source: SourceProbe, caps: string): CopyDecision
   const audio = ['aac', ...decodable(AUDIO_CODECS_OF_CAPS)];
   return {
     video: source.copyableVideo !== null && video.includes(source.copyableVideo),
-    audio: source.audioCodecs.length > 0 && source.audioCodecs.every((codec) => audio.includes(codec)),
+    audio: source.isAudioCopyable && source.audioCodecs.every((codec) => audio.includes(codec)),
   };
 }
 
@@ -189,7 +200,10 @@ async function probeSource(path: string, signal: AbortSignal): Promise<SourcePro
   return {
     videoCodec: codecOf(facts, 'video'),
     copyableVideo: isRotated ? null : copyableVideoOf(facts),
-    audioCodecs: audio.map(({ codec }) => codec ?? 'unknown'),
+    audioCodecs: audio.map(({ codec }) => codec),
+    isAudioCopyable:
+      audio.length > 0 &&
+      audio.every(({ codec, channelLayout }) => codec !== 'aac' || canJoinAac(channelLayout)),
     audioChannels: audio[0]?.channels ?? 0,
     audioMap: audio.flatMap(({ index }) => ['-map', `0:a:${index}`]),
   };
@@ -209,7 +223,7 @@ function buildCodecArgs(copy: CopyDecision, audioChannels: number): string[] {
   const video = copy.video
     ? ['-c:v', 'copy']
     : [
-        ...encodeVideoArgs('scale=trunc(iw/2)*2:trunc(ih/2)*2', 21),
+        ...encodeVideoArgs(FIT_INTO_HD, 21),
         ...['-bsf:v', 'dump_extra', '-force_key_frames', `expr:gte(t,n_forced*${SEGMENT_SEC})`],
       ];
   const audio = copy.audio
