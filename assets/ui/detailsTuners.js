@@ -41,7 +41,7 @@ export function tunerCard(snapshot, page) {
     'Tuners',
     { trailing: h('span', { class: 'quiet' }, `${tuners.inUse} of ${tuners.total} in use`) },
     row('Device', `${device.name} · ${device.ip}`),
-    healthLevel(snapshot, 'Tuners') === 'ok' ? own : quiet('It does not answer.'),
+    ['ok', 'warn'].includes(healthLevel(snapshot, 'Tuners')) ? own : quiet('It does not answer.'),
     boxes.map((box) => [
       row('Device', box),
       others

@@ -220,6 +220,7 @@ function withHeadline(state: DetailsSnapshot): DetailsSnapshot {
     blockedSinceMs: null,
     deviceName: device?.name ?? null,
     deviceSilentSinceMs: null,
+    lacksChannels: false,
     tuners: state.tuners,
     epgLastSyncAtMs: state.epg.lastSuccessAt,
     freeGb: state.storage.freeGb,

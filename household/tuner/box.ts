@@ -37,6 +37,8 @@ export interface TunerBoxOptions {
   channels?: readonly BoxChannel[];
   /** The tuners that can receive HEVC channels. */
   atsc3Tuners?: readonly number[];
+  /** Fields of `discover.json` that differ from the usual ones. An undefined one is left out. */
+  description?: Record<string, string | number | undefined>;
   /** Off by default, because all tests in the same network would find this box. */
   answersBroadcasts?: boolean;
 }
@@ -224,7 +226,7 @@ export class TunerBox {
     return state === undefined ? null : tunerPage(state.channel);
   }
 
-  #description(): Record<string, string | number> {
+  #description(): Record<string, string | number | undefined> {
     return {
       FriendlyName: 'Household tuner',
       ModelNumber: this.#options.model ?? 'HOME-2T',
@@ -235,6 +237,7 @@ export class TunerBox {
       BaseURL: `http://${this.#ip}`,
       LineupURL: `http://${this.#ip}/lineup.json`,
       TunerCount: this.#tuners.length,
+      ...this.#options.description,
     };
   }
 

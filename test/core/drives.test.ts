@@ -1,12 +1,13 @@
 import { execFile } from 'node:child_process';
 import { lookup } from 'node:dns/promises';
-import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import * as direct from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import * as drives from '../../src/services/core/drives.js';
+import { deleteFolder } from '../../src/services/core/folderDeletion.js';
 import { orNull } from '../../src/util/orNull.js';
 import { until } from '../household.js';
 import type { TestDrive } from '../silentDrive.js';
@@ -128,6 +129,21 @@ test.runIf(canMountDrives()).each([
   expect((await readPart(film, 0, FILM.length, 1)).length).toBeLessThan(FILM.length);
   await expect(readPart(film, 4_000_000, 2_000_000)).rejects.toThrow('1000000 bytes are missing');
   await expect(drives.openFile(folder)).rejects.toThrow('is not a file');
+});
+
+test.runIf(canMountDrives()).each([
+  ["the agent's own disk", home],
+  ['a drive', nas],
+])('while a large folder on %s is being deleted, other calls there do not wait for it', async (_, folder) => {
+  const stream = join(folder, 'stream');
+  mkdirSync(stream);
+  for (let n = 0; n < 500; n += 1) writeFileSync(join(stream, `${n}.ts`), '');
+  const deletion = deleteFolder(stream);
+  await until(() => readdirSync(stream).length < 500);
+  await drives.stat(join(folder, 'Films'));
+  expect(readdirSync(stream).length).toBeGreaterThan(250);
+  await deletion;
+  expect(readdirSync(folder)).not.toContain('stream');
 });
 
 test.runIf(canMountDrives())(

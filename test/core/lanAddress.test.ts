@@ -1,6 +1,11 @@
 import type { NetworkInterfaceInfo } from 'node:os';
 import { expect, test } from 'vitest';
-import { pickLanIpv4, sameSubnet } from '../../src/services/core/lanAddress.js';
+import { leadingToRouter, pickLanIpv4, sameSubnet } from '../../src/services/core/lanAddress.js';
+import {
+  parseDarwinAdapters,
+  parseLinuxAdapters,
+  parseWindowsAdapters,
+} from '../../src/services/core/routerAdapters.js';
 
 const at = (address: string, mac = 'a4:83:e7:00:00:01', netmask = '255.255.255.0') => {
   const entry: NetworkInterfaceInfo = { address, mac, netmask, family: 'IPv4', internal: false, cidr: null };
@@ -47,3 +52,50 @@ test('compares networks by at most 24 bits', () => {
   expect(sameSubnet('172.16.5.5', '172.16.200.1', '255.255.0.0')).toBe(true);
   expect(sameSubnet('host', '172.16.200.1', '255.255.0.0')).toBe(false);
 });
+
+test('an address that leads to a router is real and private', () => {
+  const { 'Wi-Fi': home } = wifi;
+  const interfaces = {
+    ...wifi,
+    eth0: at('169.254.10.20'), // a tuner is plugged in here
+    lte0: at('203.0.113.5'),
+    tailscale0: at('10.0.0.7'),
+  };
+  const found = leadingToRouter(interfaces, ['lte0', 'tailscale0', 'Wi-Fi']);
+  expect(found).toEqual({ 'Wi-Fi': home, lte0: [], tailscale0: [] });
+});
+
+test.each([
+  [
+    'Linux',
+    parseLinuxAdapters(`Iface	Destination	Gateway 	Flags	RefCnt	Use	Metric	Mask		MTU	Window	IRTT
+tun0	00000000	00000000	0001	0	0	50	00000000	0	0	0
+wlan0	00000000	0101A8C0	0003	0	0	600	00000000	0	0	0
+wlan0	0001A8C0	00000000	0001	0	0	600	00FFFFFF	0	0	0
+`),
+    ['wlan0'],
+  ],
+  [
+    'macOS',
+    parseDarwinAdapters(`Routing tables
+
+Internet:
+Destination        Gateway            Flags               Netif Expire
+default            192.168.1.1        UGScg                 en0
+default            link#22            UCSIg           bridge100      !
+127                127.0.0.1          UCS                   lo0
+192.168.1          link#12            UCS                   en0      !
+`),
+    ['en0'],
+  ],
+  [
+    'an older macOS',
+    parseDarwinAdapters('default            192.168.1.1        UGSc           72        0     en1\n'),
+    ['en1'],
+  ],
+  [
+    'Windows',
+    parseWindowsAdapters('0.0.0.0 VPN\r\n192.168.1.1 Connexion réseau sans fil\r\n'),
+    ['Connexion réseau sans fil'],
+  ],
+])('finds the adapters that lead to a router on %s', (_, found, expected) => expect(found).toEqual(expected));

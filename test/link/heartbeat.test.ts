@@ -1,4 +1,6 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { hostname } from 'node:os';
+import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Relay } from '../../household/relay/relay.js';
 import { startRelay } from '../../household/relay/relay.js';
@@ -178,6 +180,24 @@ test('when the drive is almost full, ends live streams before it stops a recordi
   expect(recorder.getActiveRecordings()).toHaveLength(1);
   await watch();
   await until(() => recorder.getActiveRecordings().length === 0);
+});
+
+test('stops no recording on an almost full drive while a folder there is being deleted', async () => {
+  const { collectDiskInfo } = heartbeat;
+  const { deleteFolder } = await import('../../src/services/core/folderDeletion.js');
+  const { guardDisk } = await import('../../src/services/link/heartbeat/diskGuard.js');
+  await home.record();
+  const folder = join(recordingsDir(), 'old stream');
+  mkdirSync(folder);
+  for (let n = 0; n < 1000; n += 1) writeFileSync(join(folder, `stream${n}.ts`), '');
+  drive.freeBytes = 2.14e9;
+  const disk = await collectDiskInfo();
+  const deletion = deleteFolder(folder);
+  await guardDisk(disk);
+  expect(recorder.getActiveRecordings()).toHaveLength(1);
+  await deletion;
+  await guardDisk(disk);
+  expect(recorder.getActiveRecordings()).toHaveLength(0);
 });
 
 test('notifies of a lost connection after the second failed heartbeat, and when it works again', async () => {

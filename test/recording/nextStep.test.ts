@@ -1,6 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { Attempt, Facts, Programme } from '../../src/services/recording/nextStep.js';
-import { mayInterruptViewer, nextStep, resumesAtOnce } from '../../src/services/recording/nextStep.js';
+import {
+  asksFirst,
+  mayInterruptViewer,
+  nextStep,
+  resumesAtOnce,
+} from '../../src/services/recording/nextStep.js';
 import {
   beginAttempt,
   findProgramme,
@@ -90,6 +95,22 @@ test('records the rest of an unlisted programme, until the backend has not found
     'leave',
     'stop',
   ]);
+});
+
+test('a programme that leaves the list before it begins is forgotten', () => {
+  const { schedule } = add(1, 9);
+  noteList([]);
+  expect(findProgramme(schedule.id)).toBeUndefined();
+});
+
+test.each<[string, number, Partial<Attempt>?]>([
+  ['after it has begun', -1],
+  ['after a start that saved nothing', -1, { row: 'closed', failure: 'no signal' }],
+  ['before the answer to its start has arrived', 0, { row: 'asked', file: null }],
+])('a programme that leaves the list %s is recorded if the backend agrees', (_, fromMin, attempt) => {
+  const programme = add(fromMin, 9, attempt);
+  noteList([]);
+  expect([nextStep(programme, idle), asksFirst(programme)]).toEqual(['record', true]);
 });
 
 test.each([

@@ -61,7 +61,9 @@ test.each([
   expect(warned()).toEqual([code]);
 });
 
-test('counts a tuner that this agent uses for live TV as free', async () => {
+test('counts a tuner that this agent uses for live TV as free, but not those of a second device', async () => {
+  const { getCachedDevices, setCachedDevices } = await import('../../src/services/tuners/deviceCache.js');
+  setCachedDevices([...getCachedDevices(), { ip: '127.0.0.99', DeviceID: 'SECOND', TunerCount: 2 }]);
   for (const tuner of [0, 1, 2]) home.box.occupy(tuner, '7.1');
   const { isTunerAvailable } = await import('../../src/services/tuners/deviceClient.js');
   await vi.waitFor(async () => expect(await isTunerAvailable()).toBe(false));

@@ -104,6 +104,15 @@ test('a device without a status page counts as reachable, one that refuses conne
   expect(client.nextUnreachableSince(since, 'unreachable', Date.now() + 5)).toBe(since);
 });
 
+test.each([
+  ['as text', '3'],
+  ['not at all', undefined],
+])('knows all tuners of a device that reports their number %s', async (_, TunerCount) => {
+  const older = await startTunerBox({ ip: `${home}.12`, tunerCount: 3, description: { TunerCount } });
+  expect(await readDevice(older.ip, 4000)).toMatchObject({ TunerCount: 3 });
+  await older.close();
+});
+
 test('reads the new DeviceAuth from the primary device', async () => {
   await know(`${home}.99`);
   box.deviceAuth = 'household-auth-2';

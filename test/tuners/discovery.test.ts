@@ -114,6 +114,54 @@ test('a first box that is off at the start is found when it comes back, and is t
   }
 });
 
+test('a box that is silent for two minutes is replaced by another one, until it is back', async () => {
+  const second = await startTunerBox({ ip: `${home}.22`, tunerCount: 2 });
+  const pass = (ms: number) => vi.setSystemTime(Date.now() + ms);
+  /** Does what the heartbeat does once a minute. */
+  const look = async () => {
+    await client.getTunerStatuses();
+    await discovery.followPrimaryDevice();
+    return client.getPrimaryDevice()?.ip;
+  };
+  try {
+    remember(ip, second.ip);
+    vi.useFakeTimers({ toFake: ['Date'] });
+    await discovery.runDiscovery();
+    await box.powerOff();
+    expect(await look()).toBe(ip);
+    pass(119_000);
+    expect(await look()).toBe(ip);
+    pass(30_000);
+    const before = lineups().length;
+    expect(await look()).toBe(second.ip);
+    expect(await tunerCount()).toBe(2);
+    expect(lineups()).toHaveLength(before + 1);
+    expect(client.getPrimarySilentSince()).toBeNull();
+
+    await box.powerOn();
+    discovery.retryDiscoveryNow();
+    await vi.waitFor(() => expect(client.getPrimaryDevice()?.ip).toBe(ip));
+    expect(await tunerCount()).toBe(4);
+  } finally {
+    await second.close();
+  }
+});
+
+test('another device at the address of the primary one takes its place at once', async () => {
+  await discovery.runDiscovery();
+  const lost = client.getPrimaryDevice();
+  await box.powerOff();
+  const next = await startTunerBox({ ip, deviceId: '10ABCDEF' });
+  try {
+    expect(lost && (await client.isDeviceReachable(lost))).toBe(false);
+    await discovery.followPrimaryDevice();
+    expect(client.getPrimaryDevice()?.DeviceID).toBe(next.deviceId);
+    expect(registrations().at(-1)).toMatchObject({ hdhomerun_id: next.deviceId });
+  } finally {
+    await next.close();
+  }
+});
+
 test('a missing box gives the status none, a missing network the status blocked', async () => {
   await discovery.runDiscovery();
   const remembered = readFileSync(rememberedFile, 'utf8');
@@ -160,15 +208,26 @@ test('keeps the known channels while the lineup cannot be read, and delivers it 
   expect(vi.getTimerCount()).toBe(0);
 });
 
-test('delivers a lineup without channels as it is', async () => {
+test('a device without channels is asked again until it lists some, and no empty list is sent', async () => {
   const { channels } = box;
   box.channels = [];
   try {
-    expect((await discovery.runDiscovery()).status).toBe('ok');
-    expect(lineups()).toEqual([[]]);
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    const { status } = await discovery.runDiscovery();
+    discovery.startDiscoveryRetry(status);
+    expect(discovery.lacksChannels()).toBe(true);
+    for (let minutes = 0; minutes < 5; minutes++) {
+      vi.advanceTimersByTime(60_000);
+      await vi.waitFor(() => expect(vi.getTimerCount()).toBe(1)); // the box was asked, and the next question is due
+    }
+    expect([registrations().map((body) => body.channel_lineup), lineups()]).toEqual([[undefined], []]);
   } finally {
     box.channels = channels;
   }
+  vi.advanceTimersByTime(60_000);
+  await vi.waitFor(() => expect(lineups()).toEqual([expect.objectContaining({ length: channels.length })]));
+  expect(registrations().at(-1)?.channel_lineup).toHaveLength(channels.length);
+  expect(discovery.lacksChannels()).toBe(false);
 });
 
 test('repeats a registration that the backend did not accept', async () => {

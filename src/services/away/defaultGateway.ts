@@ -1,10 +1,8 @@
 /** Finds the home router's address in this computer's routing table. */
-import { execFile } from 'node:child_process';
 import { readFile } from 'node:fs/promises';
-import { promisify } from 'node:util';
+import { programOutput } from '../../util/programOutput.js';
 import { ipv6Text } from './directIpv6.js';
 
-const COMMAND_TIMEOUT_MS = 3000;
 const IPV4 = /\d{1,3}(?:\.\d{1,3}){3}/;
 
 /** Returns the IPv4 default gateway, or null. */
@@ -13,7 +11,7 @@ export async function defaultGateway(): Promise<string | null> {
     case 'linux':
       return parseLinuxRoutes(await readRoutes('/proc/net/route'));
     case 'darwin': {
-      const output = await run('/sbin/route', ['-n', 'get', 'default']);
+      const output = await programOutput('/sbin/route', ['-n', 'get', 'default']);
       return new RegExp(`gateway:\\s*(${IPV4.source})`).exec(output)?.[1] ?? null;
     }
     case 'win32': {
@@ -31,7 +29,7 @@ export async function defaultGatewayV6(): Promise<string | null> {
     case 'linux':
       return parseLinuxV6Routes(await readRoutes('/proc/net/ipv6_route'));
     case 'darwin':
-      return parseDarwinV6Route(await run('/sbin/route', ['-n', 'get', '-inet6', 'default']));
+      return parseDarwinV6Route(await programOutput('/sbin/route', ['-n', 'get', '-inet6', 'default']));
     case 'win32':
       return parseWindowsV6Route(await firstWindowsRoute('::/0', '"$($_.NextHop)%$($_.ifIndex)"'));
     default:
@@ -77,17 +75,13 @@ function withZone(address: string, zone: string | undefined): string {
 /** Returns one property of the preferred default route. `property` is a PowerShell expression. */
 function firstWindowsRoute(destination: string, property: string): Promise<string> {
   const route = `Get-NetRoute -DestinationPrefix '${destination}' | Sort-Object RouteMetric | Select-Object -First 1`;
-  return run('powershell.exe', ['-NoProfile', '-Command', `${route} | ForEach-Object { ${property} }`]);
+  return programOutput('powershell.exe', [
+    '-NoProfile',
+    '-Command',
+    `${route} | ForEach-Object { ${property} }`,
+  ]);
 }
 
 async function readRoutes(path: string): Promise<string> {
   return readFile(path, 'utf8').catch(() => '');
-}
-
-async function run(command: string, args: string[]): Promise<string> {
-  const options = { timeout: COMMAND_TIMEOUT_MS, windowsHide: true };
-  return promisify(execFile)(command, args, options).then(
-    ({ stdout }) => stdout,
-    () => '',
-  );
 }

@@ -5,6 +5,7 @@
 import { isIPv4 } from 'node:net';
 import type { NetworkInterfaceInfo } from 'node:os';
 import { networkInterfaces } from 'node:os';
+import { getRouterAdapters } from './routerAdapters.js';
 
 const VIRTUAL_MAC_PREFIXES = [
   '0a:00:27', // VirtualBox, host
@@ -25,7 +26,26 @@ const MASK_24 = toNumber('255.255.255.0');
 
 /** `nearIps` are addresses that are known to be in the home network, such as those of the tuners. */
 export function getLanIpv4(nearIps: readonly string[] = []): string | undefined {
-  return pickLanIpv4(networkInterfaces(), nearIps);
+  const interfaces = networkInterfaces();
+  const toRouter = leadingToRouter(interfaces, getRouterAdapters());
+  return pickLanIpv4(toRouter, nearIps) ?? pickLanIpv4(interfaces, nearIps);
+}
+
+/**
+ * Returns the private addresses of the real adapters among `routerAdapters`. A tuner that is plugged into this computer has a
+ * network of its own, in which there are no players. The result is empty if this computer is the router itself.
+ */
+export function leadingToRouter(
+  interfaces: NodeJS.Dict<NetworkInterfaceInfo[]>,
+  routerAdapters: readonly string[],
+): NodeJS.Dict<NetworkInterfaceInfo[]> {
+  const found = Object.entries(interfaces)
+    .filter(([name]) => routerAdapters.includes(name))
+    .map(([name, entries = []]) => [
+      name,
+      entries.filter(({ address, mac }) => isPrivateIpv4(address) && !isVirtualAdapter(name, mac)),
+    ]);
+  return Object.fromEntries(found);
 }
 
 /** Returns the address with the highest score. Each criterion outweighs all that follow it. */

@@ -45,7 +45,7 @@ import {
   getPrimarySilentSince,
   tunerSignalsOf,
 } from '../tuners/deviceClient.js';
-import { getDiscoveryState } from '../tuners/discovery.js';
+import { getDiscoveryState, lacksChannels } from '../tuners/discovery.js';
 import { getMaxConcurrentStreams, tunersInUse } from '../tuners/tunerUse.js';
 import { currentUpdateAdvice } from '../update/currentUpdateAdvice.js';
 import { canDownloadInApp, getDownloadStatus } from '../update/updateDownload.js';
@@ -220,6 +220,7 @@ function healthInput(
     blockedSinceMs: discovery.blockedSinceMs,
     deviceName: getPrimaryDevice()?.FriendlyName ?? null,
     deviceSilentSinceMs: tuners.inUse > 0 ? null : getPrimarySilentSince(),
+    lacksChannels: lacksChannels(),
     tuners,
     epgLastSyncAtMs: getGuidePushState().lastSuccessAt,
     freeGb: disk.freeGb,

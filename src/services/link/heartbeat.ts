@@ -133,9 +133,7 @@ async function checkPrimaryDevice(): Promise<void> {
     if (await acceptsStreams(device)) notifyDeviceUnreachable(false);
     return;
   }
-  followPrimaryDevice().catch((error: unknown) =>
-    console.error('[heartbeat] the lost tuner could not be looked for', error),
-  );
+  void followPrimaryDevice();
 }
 
 function noteSuccess({ recordingCount, diskFreeGb, diskTotalGb }: DiskInfo): void {

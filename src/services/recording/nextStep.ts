@@ -26,14 +26,17 @@ export interface Programme {
   knownSinceMs: number;
   /**
    * `instant`: the user started the recording at once, and the backend may never list it. `unlisted`: it has left the
-   * backend's list. It is still wanted if `isLeftOut` returns true.
+   * backend's list. It is still wanted if `isLeftOut` returns true, until the backend refuses to start it.
    */
   wish: 'listed' | 'instant' | 'unlisted' | 'cancelled' | 'stopped';
   /**
-   * True when the guide has moved the programme after it was recorded, and the backend did not know of that recording yet
-   * when it last listed the programme. It may then leave the list although nobody has cancelled it.
+   * True when the programme may leave the list although nobody has cancelled it and this agent has not tried to record it: it
+   * had already begun when it left, or the guide has moved it after it was recorded, and the backend did not know of that recording
+   * yet when it last listed the programme.
    */
   mayLeaveList: boolean;
+  /** True once the backend has accepted a start of the programme in this run of the agent. */
+  isAccepted: boolean;
   /** How often in a row the backend did not find the schedule when a recording was to start. */
   notFoundCount: number;
   /** Oldest first. Of those that saved nothing, only the last two are kept. */
@@ -144,11 +147,11 @@ export function isWanted(programme: Programme): boolean {
 }
 
 /**
- * Returns true when the backend may leave the programme out of its list although the user has not cancelled it. It does so as
- * soon as a recording of the programme has been saved, also if that is only a part, or was made at its old time.
+ * Returns true when the backend may leave the programme out of its list although the user has not cancelled it. Some backends
+ * only list what has neither begun nor been recorded, not even in part or at an old time.
  */
-export function isLeftOut(programme: Programme): boolean {
-  return programme.mayLeaveList || isPartlyRecorded(programme);
+export function isLeftOut({ mayLeaveList, attempts }: Programme): boolean {
+  return mayLeaveList || attempts.length > 0;
 }
 
 function isNotFound({ notFoundCount }: Programme): boolean {
@@ -226,7 +229,13 @@ export function waitingAttempt({ attempts }: Programme): Attempt | undefined {
  */
 export function asksFirst(programme: Programme): boolean {
   const { waiting, problem, notFoundCount } = programme;
-  return (isLeftOut(programme) && !waiting?.isTold) || problem === 'SIGNED_OUT' || notFoundCount > 0;
+  const isRepeated = isLeftOut(programme) && !waiting?.isTold;
+  return mayBeCancelled(programme) || isRepeated || problem === 'SIGNED_OUT' || notFoundCount > 0;
+}
+
+/** Returns true when the programme has left the list, and the backend has accepted no start of it in this run of the agent. */
+export function mayBeCancelled({ wish, isAccepted }: Programme): boolean {
+  return wish === 'unlisted' && !isAccepted;
 }
 
 /** Returns true when the rest of a programme is recorded seconds after a failure, and not only at the next poll. */

@@ -105,7 +105,9 @@ export function noteList(schedules: Schedule[], unreported = unreportedProgramme
     const { wish, schedule } = programme;
     // After a sign-out and a new sign-in, the rest of a programme is recorded if the backend agrees.
     const isBack = wish === 'cancelled' && findProgramme(schedule.id) === programme && isOn(programme);
-    if ((wish === 'listed' || isBack) && !listed.has(schedule.id)) programme.wish = 'unlisted';
+    if ((wish !== 'listed' && !isBack) || listed.has(schedule.id)) continue;
+    programme.wish = 'unlisted';
+    if (wish === 'listed') programme.mayLeaveList ||= hasBegun(programme);
   }
   const { allowed } = mayRecordFrom(getPrimaryDevice()?.DeviceID);
   for (const schedule of schedules) {
@@ -263,6 +265,10 @@ function isClosed({ row }: Attempt): boolean {
   return row === 'closed';
 }
 
+function hasBegun({ schedule }: Programme): boolean {
+  return effectiveWindow(schedule).effStartMs < Date.now();
+}
+
 function isOn({ schedule }: Programme): boolean {
   return effectiveWindow(schedule).effEndMs > Date.now();
 }
@@ -303,6 +309,7 @@ function parseProgramme(content: unknown): Programme {
     knownSinceMs: numberOrNull(row.knownSinceMs) ?? Date.now(),
     wish: WISHES.find((known) => known === wish) ?? 'unlisted',
     mayLeaveList: row.mayLeaveList === true,
+    isAccepted: false,
     notFoundCount: numberOrNull(row.notFoundCount) ?? 0,
     attempts: (Array.isArray(attempts) ? attempts : []).map(parseAttempt),
     problem: textOrNull(row.problem),
@@ -310,7 +317,7 @@ function parseProgramme(content: unknown): Programme {
     waiting: isRecord(waiting) ? { sinceMs: numberOrNull(sinceMs) ?? 0, isTold: isTold === true } : null,
     interruptedAtMs: null, // a viewer may have given way in vain only because the agent ended
     startReply: asRecord(row.startReply),
-    isStartAnswered: row.isStartAnswered === true,
+    isStartAnswered: false, // the user may have cancelled it while the agent was off
     isLeftToAnother: row.isLeftToAnother === true,
     toldLoss: LOSSES.find((known) => known === toldLoss) ?? toldBefore,
   };

@@ -116,9 +116,10 @@ export function getStreamUrl(device: TunerDevice, channelNumber: string): string
   return tunerStreamUrl(device.ip, channelNumber);
 }
 
-export async function isDeviceReachable(device: TunerDevice): Promise<boolean> {
-  return readDevice(device.ip, REACHABLE_TIMEOUT_MS).then(
-    () => true,
+/** Returns false when another device answers at the address. */
+export async function isDeviceReachable({ ip, DeviceID }: TunerDevice): Promise<boolean> {
+  return readDevice(ip, REACHABLE_TIMEOUT_MS).then(
+    (device) => device.DeviceID === DeviceID,
     () => false,
   );
 }
@@ -148,7 +149,7 @@ export async function refreshPrimaryDeviceAuth(): Promise<string | null> {
   const primary = getPrimaryDevice();
   if (primary === null) return null;
   const fresh = await readDevice(primary.ip, DEVICE_RECORD_TIMEOUT_MS).catch(() => null);
-  if (fresh === null) return null;
+  if (fresh?.DeviceID !== primary.DeviceID) return null;
   const [current, ...others] = getCachedDevices();
   // A discovery may have replaced the devices in the meantime.
   if (current === primary) setCachedDevices([fresh, ...others]);
@@ -254,15 +255,9 @@ export async function getTunerStatuses(): Promise<TunerStatusRow[]> {
   const answers: boolean[] = [];
   const devices = getCachedDevices();
   for (const device of devices) {
-    try {
-      const items = await readTuners(device.ip);
-      rows.push(...items.map(statusRow));
-      answers.push(true);
-    } catch (error) {
-      const count = device.TunerCount ?? DEFAULT_TUNER_COUNT;
-      for (let tunerIndex = 0; tunerIndex < count; tunerIndex++) rows.push({ tunerIndex, recording: false });
-      answers.push(error instanceof HttpStatusError); // the device answered; it only lacks this page
-    }
+    const status = await tunerStatusesOf(device);
+    rows.push(...status.rows);
+    answers.push(status.hasAnswered);
   }
   reachability = classifyReachability(answers);
   unreachableSince = nextUnreachableSince(unreachableSince, reachability, Date.now());
@@ -272,8 +267,10 @@ export async function getTunerStatuses(): Promise<TunerStatusRow[]> {
   return rows;
 }
 
+/** Returns whether the primary device has a free tuner. Recordings use no other device. */
 export async function isTunerAvailable(): Promise<boolean> {
-  return (await getTunerStatuses()).some((row) => !row.recording);
+  const device = getPrimaryDevice();
+  return device !== null && (await tunerStatusesOf(device)).rows.some((row) => !row.recording);
 }
 
 /** The devices count as reachable when at least one of them answers. */
@@ -325,6 +322,21 @@ async function readTuners(ip: string): Promise<StatusItem[]> {
   const items = await readStatus(ip);
   if (items.length > 0) noteTunerOccupancy(ip, busyTunerIndexes(items));
   return items;
+}
+
+/** When the status page cannot be read, the device's tuners count as free. */
+async function tunerStatusesOf(
+  device: TunerDevice,
+): Promise<{ rows: TunerStatusRow[]; hasAnswered: boolean }> {
+  try {
+    return { rows: (await readTuners(device.ip)).map(statusRow), hasAnswered: true };
+  } catch (error) {
+    const rows = Array.from({ length: device.TunerCount ?? DEFAULT_TUNER_COUNT }, (_, tunerIndex) => ({
+      tunerIndex,
+      recording: false,
+    }));
+    return { rows, hasAnswered: error instanceof HttpStatusError }; // the device answered; it only lacks this page
+  }
 }
 
 async function statusFacts(device: TunerDevice): Promise<DeviceStatusFacts> {

@@ -1,6 +1,6 @@
 /** Reads the pages of a tuner device into typed records. */
 import { httpGetJson, httpGetText } from '../../util/httpGet.js';
-import { asRecord, isRecord, textOrNull } from '../../util/records.js';
+import { asRecord, isRecord, numberOrNull, textOrNull } from '../../util/records.js';
 
 export interface TunerDevice {
   /** The address at which the device answered. */
@@ -61,11 +61,17 @@ export async function readDevice(ip: string, timeoutMs: number): Promise<TunerDe
     ip,
     DeviceID,
     FriendlyName: text(record.FriendlyName),
-    TunerCount: number(record.TunerCount),
+    TunerCount: numberOrNull(record.TunerCount) || (await countTuners(ip)),
     DeviceAuth: text(record.DeviceAuth),
     ModelNumber: text(record.ModelNumber),
     FirmwareVersion: text(record.FirmwareVersion),
   };
+}
+
+/** Older firmware does not report the number of tuners, but its status page has a row for each. */
+async function countTuners(ip: string): Promise<number | undefined> {
+  const tuners = await readStatus(ip).catch(() => []);
+  return tuners.length || undefined;
 }
 
 /**

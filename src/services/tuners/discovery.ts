@@ -2,10 +2,12 @@
  * Runs the searches for tuners, keeps their results, and repeats them while a tuner is missing or not yet
  * registered with the backend.
  */
-import { getCachedDevices, getPrimaryDevice, setCachedDevices } from './deviceCache.js';
+import { getCachedDevices, getCachedLineup, getPrimaryDevice, setCachedDevices } from './deviceCache.js';
+import { acceptsStreams, getPrimarySilentSince } from './deviceClient.js';
 import type { TunerDevice } from './devicePages.js';
-import type { DiscoveryResult, DiscoveryStatus } from './discovery/run.js';
-import { discoverInner, findMissingDevice, findMovedDevice } from './discovery/run.js';
+import { readLineup } from './devicePages.js';
+import type { DiscoveryOptions, DiscoveryResult, DiscoveryStatus } from './discovery/run.js';
+import { discoverInner, findAnswering, findMissingDevice } from './discovery/run.js';
 import { readMissingDevices, writeLastKnownDevices } from './lastKnownDevices.js';
 
 export type { DiscoveryResult, DiscoveryStatus } from './discovery/run.js';
@@ -23,9 +25,16 @@ export interface DiscoveryState {
 
 const RETRY_DELAYS_MS = [15_000, 30_000, 60_000, 120_000, 300_000];
 const RETRY_STEADY_MS = 900_000;
-const LOST_DEVICE_LOOK_MS = 300_000;
-/** Only some of these looks include a scan of the network, because it contacts every address. */
-const LOOKS_PER_SCAN = 3;
+/** How often a new device is asked whether the user has scanned its channels. */
+const CHANNELS_ASKED_MS = 60_000;
+/** How often a lost primary device is looked for by broadcast. */
+const LOOK_MS = 30_000;
+/** How often the maker's cloud is also asked for it. */
+const CLOUD_LOOK_MS = 300_000;
+/** Only some of the looks with the cloud include a scan of the network, because it contacts every address. */
+const CLOUD_LOOKS_PER_SCAN = 3;
+/** A device that only restarts answers again within this time. After it, another device takes its place. */
+const RESTART_MS = 120_000;
 
 let state: DiscoveryState = {
   at: 0,
@@ -34,9 +43,10 @@ let state: DiscoveryState = {
   noTunerSinceMs: null,
   blockedSinceMs: null,
 };
-let lookedForLostAt = Number.NEGATIVE_INFINITY;
-/** How often the primary device has been looked for since it was lost. */
-let looksForLost = 0;
+let lookedAt = Number.NEGATIVE_INFINITY;
+let lookedWithCloudAt = Number.NEGATIVE_INFINITY;
+/** The number of looks with the cloud since the primary device was lost. */
+let cloudLooks = 0;
 /** Null while a search is in progress, and when none is due. */
 let retryTimer: NodeJS.Timeout | null = null;
 let retryAttempt = 0;
@@ -47,15 +57,17 @@ export function getDiscoveryState(): DiscoveryState {
   return state;
 }
 
-/** `onDevices` is called as soon as devices were found and can be used; the backend may not know of them yet. */
-export async function runDiscovery(
-  options: { thorough?: boolean; onDevices?: () => void } = {},
-): Promise<DiscoveryResult> {
+/** Returns true when the primary device lists no channels. It is new, or the user is scanning them. */
+export function lacksChannels(): boolean {
+  return state.status === 'ok' && getCachedLineup().length === 0;
+}
+
+export async function runDiscovery(options: DiscoveryOptions = {}): Promise<DiscoveryResult> {
   const result = await discoverInner({
-    thorough: options.thorough,
+    ...options,
     onDevices: (devices) => {
       rememberDevices(devices);
-      options.onDevices?.();
+      options.onDevices?.(devices);
     },
   });
   const { status, reason } = result;
@@ -80,32 +92,34 @@ export async function rediscoverNow(): Promise<DiscoveryResult> {
 }
 
 /**
- * Looks for a primary device that no longer answers, because the router may have given it another address.
- * Without this every recording would fail until somebody starts a search. If nothing is found, nothing
- * changes.
+ * Looks for a primary device that no longer answers. The router may have given it another address, or it may be broken, and
+ * another device then takes its place until it is back. Without this every recording would fail until somebody starts a
+ * search. If nothing is found, nothing changes. Never rejects.
  */
 export async function followPrimaryDevice(): Promise<void> {
   const lost = getPrimaryDevice();
-  const sinceLastLookMs = Date.now() - lookedForLostAt;
-  if (lost === null || sinceLastLookMs < LOST_DEVICE_LOOK_MS) return;
-  if (sinceLastLookMs > 2 * LOST_DEVICE_LOOK_MS) looksForLost = 0; // the device has answered since then
-  lookedForLostAt = Date.now();
-  const found = await findMovedDevice(lost, looksForLost % LOOKS_PER_SCAN === 0);
-  looksForLost = found === null ? looksForLost + 1 : 0;
-  if (found === null || getPrimaryDevice() !== lost) return;
-  const devices = getCachedDevices().map((device) => (device === lost ? found : device));
-  rememberDevices(devices);
-  console.log(`[hdhomerun] ${found.DeviceID} has moved from ${lost.ip} to ${found.ip}`);
+  if (lost === null || Date.now() - lookedAt < LOOK_MS) return;
+  lookedAt = Date.now();
+  const found = await findAnswering(chooseMethods(lookedAt));
+  const ips = found.filter(({ DeviceID }) => DeviceID === lost.DeviceID).map(({ ip }) => ip);
+  if (ips.includes(lost.ip)) return; // it answers again
+  if (ips.length === 0 && !(await isReplacedBy(found, lost))) return;
+  if (getPrimaryDevice() !== lost) return;
+  const what = ips.length > 0 ? `has moved to ${ips[0]}` : 'is gone — another device takes its place';
+  console.log(`[hdhomerun] ${lost.DeviceID} at ${lost.ip} ${what}`);
+  const { status } = await runDiscovery({ answeringIps: found.map(({ ip }) => ip) });
+  startDiscoveryRetry(status);
 }
 
 /** Repeats the search at growing intervals until the tuners are found and registered. */
 export function startDiscoveryRetry(status: DiscoveryStatus): void {
   stopDiscoveryRetry();
-  if (!shouldKeepRetrying(status) && !isDeviceMissing(status)) return;
+  if (!isOutstanding(status)) return;
   retryAttempt = 0;
   scheduleRetry();
   let what = 'no tuner yet — re-checking';
   if (status === 'unreported') what = 'lineup not delivered yet — re-posting';
+  else if (lacksChannels()) what = 'the tuner lists no channels yet — re-checking';
   else if (status === 'ok') what = 'a known tuner does not answer — re-checking';
   console.log(`[hdhomerun] ${what} automatically, no restart needed`);
 }
@@ -128,7 +142,8 @@ function rememberDevices(devices: readonly TunerDevice[]): void {
 }
 
 function scheduleRetry(): void {
-  retryTimer = setTimeout(retryDiscoveryNow, nextRetryDelayMs(retryAttempt)).unref();
+  const longestMs = lacksChannels() ? CHANNELS_ASKED_MS : RETRY_STEADY_MS;
+  retryTimer = setTimeout(retryDiscoveryNow, Math.min(nextRetryDelayMs(retryAttempt), longestMs)).unref();
   retryAttempt += 1;
 }
 
@@ -141,19 +156,21 @@ async function retry(): Promise<void> {
   const generation = retryGeneration;
   let status: DiscoveryStatus = 'blocked';
   try {
-    if (isDeviceMissing(state.status)) {
-      // The backend knows the others already: until the missing one is back there is nothing to tell.
-      const found = await findMissingDevice();
+    if (state.status === 'ok') {
+      // The backend knows the rest already: until a missing device is back or a new one has channels, there is nothing to tell.
+      const isNew = lacksChannels();
+      const found = await findMissingDevice({ asksCloud: !isNew });
+      const hasNews = found !== null || (isNew && (await listsChannels()));
       if (generation !== retryGeneration) return;
-      if (found === null) return scheduleRetry();
-      writeLastKnownDevices([...getCachedDevices(), found]);
+      if (!hasNews) return scheduleRetry();
+      if (found !== null) writeLastKnownDevices([...getCachedDevices(), found]);
     }
     ({ status } = await runDiscovery());
   } catch (error) {
     console.warn('[hdhomerun] retry: discovery threw', error);
   }
   if (generation !== retryGeneration) return;
-  if (shouldKeepRetrying(status) || isDeviceMissing(status)) return scheduleRetry();
+  if (isOutstanding(status)) return scheduleRetry();
   if (status === 'ok')
     console.log(
       `[hdhomerun] retry: device found and lineup delivered on attempt ${retryAttempt} — retries stopped`,
@@ -161,9 +178,37 @@ async function retry(): Promise<void> {
   retryAttempt = 0;
 }
 
+function isOutstanding(status: DiscoveryStatus): boolean {
+  return shouldKeepRetrying(status) || lacksChannels() || isDeviceMissing(status);
+}
+
 /** True when some of the household's tuners were found, and others not. */
 function isDeviceMissing(status: DiscoveryStatus): boolean {
   return status === 'ok' && readMissingDevices().length > 0;
+}
+
+/** Asks the primary device for its current channels. */
+async function listsChannels(): Promise<boolean> {
+  const device = getPrimaryDevice();
+  return device !== null && (await readLineup(device.ip).catch(() => [])).length > 0;
+}
+
+/** Returns by which methods a lost device is looked for, in addition to the broadcast. */
+function chooseMethods(now: number): { asksCloud: boolean; scans: boolean } {
+  const sinceCloudLookMs = now - lookedWithCloudAt;
+  if (sinceCloudLookMs < CLOUD_LOOK_MS) return { asksCloud: false, scans: false };
+  if (sinceCloudLookMs > 2 * CLOUD_LOOK_MS) cloudLooks = 0; // the device has answered since then
+  lookedWithCloudAt = now;
+  cloudLooks += 1;
+  return { asksCloud: true, scans: cloudLooks % CLOUD_LOOKS_PER_SCAN === 1 };
+}
+
+/** Returns true when one of the devices has to take the place of the lost one. */
+async function isReplacedBy(devices: readonly TunerDevice[], lost: TunerDevice): Promise<boolean> {
+  if (devices.some(({ ip }) => ip === lost.ip)) return true; // the new device was given the address of the old one
+  const silentSince = getPrimarySilentSince();
+  const isSilent = silentSince !== null && Date.now() - silentSince >= RESTART_MS;
+  return isSilent && devices.length > 0 && !(await acceptsStreams(lost));
 }
 
 export function nextRetryDelayMs(attempt: number): number {

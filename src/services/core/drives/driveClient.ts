@@ -6,7 +6,6 @@ import { tmpdir } from 'node:os';
 import { extname, join } from 'node:path';
 import { platformEnv } from '../../../config.js';
 import { createLimit } from '../../../util/limit.js';
-import { asRecord } from '../../../util/records.js';
 import type { Mount } from '../mounts.js';
 import type { Answer, OpenedFile, Question } from './messages.js';
 
@@ -15,8 +14,6 @@ export class DriveSilentError extends Error {}
 
 /** A sleeping drive needs several seconds, and must not count as absent when a recording starts. */
 export const DRIVE_ANSWER_LIMIT_MS = 20_000;
-/** Deleting a folder with thousands of segments is one call. */
-const REMOVAL_LIMIT_MS = 10 * 60_000;
 const IDLE_LIMIT_MS = 5 * 60_000;
 const MAX_CALLS = 16;
 /** More than `MAX_CALLS`, because films are sent at the same time, and the drive is asked whether it is back. */
@@ -82,8 +79,6 @@ function answerWithin(
   call: Question['call'],
   args: readonly unknown[],
 ): Promise<Answer | null> {
-  const isFolderRemoval = call === 'rm' && asRecord(args[1]).recursive === true;
-  const limitMs = isFolderRemoval ? REMOVAL_LIMIT_MS : DRIVE_ANSWER_LIMIT_MS;
   return new Promise((resolve) => {
     let isLate = false;
     const id = send(drive, call, args, (answer) => {
@@ -97,7 +92,7 @@ function answerWithin(
       resolve(null);
     };
     // After a time in which the agent itself was busy, the answer may be there but not read yet.
-    const timer = setTimeout(() => setImmediate(giveUp), limitMs);
+    const timer = setTimeout(() => setImmediate(giveUp), DRIVE_ANSWER_LIMIT_MS);
   });
 }
 

@@ -41,6 +41,8 @@ export interface HealthInput {
   deviceName: string | null;
   /** The time since which the primary device has not answered; null while it answers or sends a channel. */
   deviceSilentSinceMs: number | null;
+  /** True when the primary device lists no channels. */
+  lacksChannels: boolean;
   tuners: { total: number; inUse: number };
   epgLastSyncAtMs: number | null;
   /** The free space of the recordings drive; null when it was not measured. */
@@ -75,6 +77,7 @@ const TUNER_UNCERTAINTY_GRACE_MS = 150_000;
 const DAY_MS = 86_400_000;
 const DRIVE_NOT_MOUNTED = 'Recording drive not mounted';
 const TUNER_SILENT = 'Your HDHomeRun does not answer';
+const TUNER_WITHOUT_CHANNELS = 'Your HDHomeRun lists no channels yet';
 const SCHEDULE_UNKNOWN = 'The recording schedule is not known yet';
 const NO_REMOTE_VIEWING = 'No remote viewing';
 const REMOTE_VIEWING_NEEDS_SIGN_IN = 'Sign in to enable remote viewing';
@@ -140,8 +143,12 @@ export function buildOutlook(
     const what = next ? `“${next.title}” will not record` : 'No recording can start';
     return { willRecord: false, text: `${what} until ${remedy}` };
   }
-  if (problemOf('Tuners'))
-    return { willRecord: false, text: 'Nothing can record from the antenna until the tuner is found' };
+  const tuners = problemOf('Tuners');
+  if (tuners) {
+    const remedy =
+      tuners.detail === TUNER_WITHOUT_CHANNELS ? 'its channels are scanned' : 'the tuner is found';
+    return { willRecord: false, text: `Nothing can record from the antenna until ${remedy}` };
+  }
   if (standby) return { willRecord: true, text: standby };
   if (next) return { willRecord: true, text: `“${next.title}” records ${formatWhen(next.effStartMs)}` };
   if (scheduledCount > 0) return null;
@@ -197,7 +204,9 @@ function headlineFor({ label, level, detail }: HealthItem): string {
     case 'Account':
       return 'Sign in to start recording';
     case 'Tuners':
-      return detail === TUNER_SILENT ? detail : 'No tuner found on this network';
+      return [TUNER_SILENT, TUNER_WITHOUT_CHANNELS].includes(detail)
+        ? detail
+        : 'No tuner found on this network';
     case 'Free space':
       if (detail === DRIVE_NOT_MOUNTED) return DRIVE_NOT_MOUNTED;
       return level === 'bad' ? 'Out of space for new recordings' : 'Storage is filling up';
@@ -280,6 +289,13 @@ function connectionRow(input: HealthInput, now: number): HealthItem {
 function tunersRow(input: HealthInput, now: number): HealthItem {
   const { deviceCount, discoveryStatus: status, deviceSilentSinceMs: silentSince, tuners } = input;
   const label = 'Tuners';
+  if (input.lacksChannels && !silentSince) {
+    return {
+      ...{ label, level: 'warn', detail: TUNER_WITHOUT_CHANNELS },
+      action:
+        'Scan for channels in the HDHomeRun app, or on the page that the HDHomeRun shows in a browser. KORVA asks it again every minute, so the channels appear on their own.',
+    };
+  }
   if (deviceCount > 0 && !silentSince) {
     const name = input.deviceName ?? `${deviceCount} device(s)`;
     const use = tuners.inUse === 0 ? `${tuners.total} free` : `${tuners.inUse} of ${tuners.total} in use`;

@@ -6,6 +6,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { orNull } from '../../../util/orNull.js';
 import { errorText } from '../../../util/records.js';
 import { within } from '../../../util/within.js';
+import { deleteFolder, discardFolder, setAside } from '../../core/folderDeletion.js';
 import {
   buildAudioArgs,
   LOUDNORM_FILTER,
@@ -15,7 +16,6 @@ import {
 } from '../../media/audioArgs.js';
 import { convertVideo, DriveFullError, encodeVideoArgs } from '../conversion.js';
 import { codecOf, copyableVideoOf, probeMedia, soundTracksOf } from '../mediaProbe.js';
-import { discardFolder } from './discardFolder.js';
 import type { GenerationJob, Rendition } from './renditions.js';
 import {
   CACHE_FORMAT_VERSION,
@@ -65,7 +65,7 @@ const TS_PACKET_BYTES = 188;
 const VIDEO_CODECS_OF_CAPS: Record<string, string> = { m: 'mpeg2video', h: 'hevc' };
 const AUDIO_CODECS_OF_CAPS: Record<string, string> = { a: 'ac3', e: 'eac3' };
 
-/** Starts to convert the source. An older conversion in the rendition's folder is removed at once. */
+/** Starts to convert the source. Removes an older conversion in the rendition's folder. */
 export function startGeneration(rendition: Rendition, source: GenerationSource): GenerationJob {
   const stopper = new AbortController();
   const timer = setInterval(() => {
@@ -73,7 +73,9 @@ export function startGeneration(rendition: Rendition, source: GenerationSource):
     console.log(`[hlsCache] discarding ${rendition.kind}:${rendition.cacheId}: its viewer has left`);
     discardRendition(rendition).catch(() => {}); // the next sweep deletes the rest
   }, ABANDONED_CHECK_MS).unref();
-  const done = generate(rendition, source, stopper.signal)
+  const prepared = prepareFolder(rendition);
+  const done = prepared
+    .then(() => generate(rendition, source, stopper.signal))
     .catch(async (error: unknown) => {
       if (error instanceof DriveFullError) await discardFolder(rendition.dir);
       throw error;
@@ -83,7 +85,7 @@ export function startGeneration(rendition: Rendition, source: GenerationSource):
     if (stopper.signal.aborted) return;
     console.warn(`[hlsCache] generate failed ${rendition.kind}:${rendition.cacheId}: ${errorText(error)}`);
   });
-  return { done, stopper };
+  return { prepared, done, stopper };
 }
 
 /** Returns true when the whole source was converted, and has not changed since. */
@@ -95,12 +97,16 @@ export function isWhole({ dir }: Rendition, sourceVersion: string): boolean {
 }
 
 /** Resolves when the playlist lists two segments, or all segments of a short source. */
-export async function waitForPlaylistReady({ dir }: Rendition, { done }: GenerationJob): Promise<void> {
+export async function waitForPlaylistReady(
+  { dir }: Rendition,
+  { prepared, done }: GenerationJob,
+): Promise<void> {
   let isOver = false;
   const end = done.finally(() => {
     isOver = true;
   });
   const untilServable = async () => {
+    await prepared;
     while (!isOver && !isServable(readText(join(dir, PLAYLIST_FILENAME)))) await delay(READY_POLL_MS);
   };
   try {
@@ -121,14 +127,19 @@ export function directDecisions(source: SourceProbe, caps: string): CopyDecision
   };
 }
 
+/** Creates an empty folder. */
+async function prepareFolder({ dir }: Rendition): Promise<void> {
+  const old = await setAside(dir);
+  if (old !== null) deleteFolder(old).catch(() => {}); // the next sweep deletes the rest
+  makeCacheRoot();
+  mkdirSync(dir, { recursive: true });
+}
+
 async function generate(
   { kind, cacheId, dir }: Rendition,
   { path, version, caps, offsetSec }: GenerationSource,
   signal: AbortSignal,
 ): Promise<void> {
-  discardFolder(dir).catch(() => {}); // the next sweep deletes the rest
-  makeCacheRoot();
-  mkdirSync(dir, { recursive: true });
   const source = await probeSource(path, signal);
   const copy = directDecisions(source, caps);
   writeFileSync(join(dir, PROFILE_FILENAME), JSON.stringify(profileOf(source, copy)));

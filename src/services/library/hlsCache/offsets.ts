@@ -5,7 +5,7 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { orNull } from '../../../util/orNull.js';
-import { isDiscarded } from './discardFolder.js';
+import { isDiscarded } from '../../core/folderDeletion.js';
 import type { Rendition } from './renditions.js';
 import { cacheRoot, discardRendition, requestTimes } from './renditions.js';
 

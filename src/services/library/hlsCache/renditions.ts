@@ -4,9 +4,9 @@ import { utimes } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isSafeMediaId } from '../../../util/mediaId.js';
 import { settledWithin } from '../../../util/settledWithin.js';
+import { discardFolder } from '../../core/folderDeletion.js';
 import { getMediaCacheDir } from '../../core/paths.js';
 import { getActiveRecordings } from '../../recording/recorder.js';
-import { discardFolder } from './discardFolder.js';
 
 /** Recordings and library videos. Each kind has its own folder. */
 export const CACHE_KINDS = ['rec', 'lib'] as const;
@@ -21,6 +21,8 @@ export interface Rendition {
 
 /** A running conversion. */
 export interface GenerationJob {
+  /** Resolves when an older conversion is no longer in the rendition's folder. */
+  prepared: Promise<void>;
   /** Rejects when the conversion fails or is stopped. */
   done: Promise<void>;
   stopper: AbortController;

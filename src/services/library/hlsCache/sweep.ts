@@ -5,10 +5,10 @@ import { join } from 'node:path';
 import { config } from '../../../config.js';
 import { orNull } from '../../../util/orNull.js';
 import { createRepeatedTask } from '../../../util/repeatedTask.js';
+import { deleteFolder, discardFolder, isDiscarded } from '../../core/folderDeletion.js';
 import { formatFileSize } from '../../core/units.js';
 import type { CacheEntry } from '../cacheSpace.js';
 import { registerCache } from '../cacheSpace.js';
-import { deleteFolder, discardFolder, isDiscarded } from './discardFolder.js';
 import type { Rendition } from './renditions.js';
 import {
   CACHE_FORMAT_VERSION,

@@ -6,6 +6,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { config } from '../../../config.js';
 import { readRecordingsSpace } from '../../core/diskCheck.js';
 import { areOnSameDrive } from '../../core/driveState.js';
+import { isSpaceBeingFreed } from '../../core/folderDeletion.js';
 import { getRecordingsDir } from '../../core/recordingsDir.js';
 import { GB_PER_RECORDED_HOUR } from '../../core/units.js';
 import { getActiveStreamsInfo, getStreamOutputDir, stopStream } from '../../live/streamer.js';
@@ -16,8 +17,8 @@ import type { DiskInfo } from './diskInfo.js';
 
 const HOUR_MS = 3_600_000;
 const SHORTEST_HOURS = 0.5;
-/** How long it takes at most until the segments of an ended stream have been deleted. */
-const BUFFERS_DELETED_MS = 3000;
+/** How long it takes at most until the encoder of a stopped stream has ended and its segments are being deleted. */
+const ENCODER_END_MS = 3000;
 
 export async function guardDisk({ volumePresent, volumeReason, diskFreeGb }: DiskInfo): Promise<void> {
   if (!volumePresent) {
@@ -32,7 +33,10 @@ export async function guardDisk({ volumePresent, volumeReason, diskFreeGb }: Dis
 
   const floorGb = config.minDiskRuntimeGb;
   if (diskFreeGb >= floorGb || getActiveRecordings().length === 0) return;
-  const freeGb = (await endLiveBuffers()) ? await readFreeGb() : diskFreeGb;
+  const recordingsDir = await getRecordingsDir();
+  await endLiveBuffers(recordingsDir);
+  if (await isSpaceBeingFreed(recordingsDir)) return; // the next heartbeat checks the drive again
+  const freeGb = await readFreeGb();
   if (freeGb === null || freeGb >= floorGb) return;
   const active = getActiveRecordings();
   console.warn(
@@ -51,9 +55,8 @@ export function spaceNeededForNext(): { neededGb: number; forTitle?: string } {
   return { neededGb, forTitle: next.title };
 }
 
-/** Ends the live streams that buffer on the recordings drive. Returns false when there were none. */
-async function endLiveBuffers(): Promise<boolean> {
-  const recordingsDir = await getRecordingsDir();
+/** Ends the live streams that buffer on the recordings drive. Resolves when their segments are being deleted. */
+async function endLiveBuffers(recordingsDir: string): Promise<void> {
   let hasEnded = false;
   for (const { channel } of getActiveStreamsInfo()) {
     if (!(await areOnSameDrive(getStreamOutputDir(channel), recordingsDir))) continue;
@@ -61,8 +64,7 @@ async function endLiveBuffers(): Promise<boolean> {
     stopStream(channel);
     hasEnded = true;
   }
-  if (hasEnded) await delay(BUFFERS_DELETED_MS, undefined, { ref: false });
-  return hasEnded;
+  if (hasEnded) await delay(ENCODER_END_MS, undefined, { ref: false });
 }
 
 /** Returns null when the free space cannot be measured. */

@@ -5,7 +5,8 @@ import { join } from 'node:path';
 import { config } from '../../../config.js';
 import { errorText } from '../../../util/records.js';
 import { createTaskQueue } from '../../../util/taskQueue.js';
-import { access, ifThere, mkdir, readdir, rename, rm, statfs, writeFile } from '../../core/drives.js';
+import { access, mkdir, readdir, statfs, writeFile } from '../../core/drives.js';
+import { deleteFolder, setAside } from '../../core/folderDeletion.js';
 import { resolveLiveBufferDir, STREAM_FOLDER_PREFIX } from '../../core/paths.js';
 import { createOnDrive } from '../../core/recordingsDir.js';
 import { BYTES_PER_GB } from '../../core/units.js';
@@ -44,7 +45,6 @@ const SPARE_SEGMENTS = 10;
 const SEGMENT_NAME = /^stream(?:_\d)?(\d+)\.ts$/;
 
 let base: StreamBase | null = null;
-let discarded = 0;
 /**
  * The next segment number of each channel. It is kept after a stream stops, so that a viewer's position never
  * moves backwards.
@@ -193,14 +193,9 @@ function isInUse(folder: string): boolean {
  * restart meanwhile.
  */
 async function removeAside(folder: string): Promise<void> {
-  discarded += 1;
-  // The folder of a channel never has a dot in its name.
-  const aside = `${folder}.${process.pid}-${discarded}`;
-  const isThere = (await ifThere(rename(folder, aside).then(() => true))) !== null;
-  if (!isThere) return;
-  rm(aside, { recursive: true, force: true }).catch((error) =>
-    console.warn(`[streamer] Failed to clean up ${aside}`, error),
-  );
+  const aside = await setAside(folder);
+  if (aside === null) return;
+  deleteFolder(aside).catch((error) => console.warn(`[streamer] Failed to clean up ${aside}`, error));
 }
 
 function listFolder(dir: string): Promise<string[]> {

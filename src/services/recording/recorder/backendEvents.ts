@@ -53,6 +53,7 @@ const unnamed = new Set<Attempt>();
 export async function reportStart(programme: Programme): Promise<Attempt | null> {
   const { title, id } = programme.schedule;
   if (!isWanted(programme)) return null; // cancelled while its start was prepared
+  const isRepeated = isLeftOut(programme);
   const attempt = beginAttempt(programme);
   if (attempt.row === 'open' || (attempt.row === 'unasked' && programme.isStartAnswered)) return attempt;
   const patienceMs = programme.wish === 'unlisted' ? START_TIMEOUT_MS : PATIENCE_MS;
@@ -60,7 +61,7 @@ export async function reportStart(programme: Programme): Promise<Attempt | null>
     await within(patienceMs, askToStart(programme, attempt), 'the backend takes too long');
   } catch (error) {
     const status = failedStatus(error); // `postRecordingEvent` has logged it
-    if (isRefusal(status, programme)) {
+    if (isRefusal(status, isRepeated)) {
       if (status === 401) programme.problem = 'SIGNED_OUT';
       dropAttempt(programme, attempt);
       return null;
@@ -75,11 +76,11 @@ export async function reportStart(programme: Programme): Promise<Attempt | null>
 }
 
 /** Returns true when the backend does not want the recording. Without an answer, it is recorded all the same. */
-function isRefusal(status: number | null, programme: Programme): boolean {
+function isRefusal(status: number | null, isRepeated: boolean): boolean {
   if (status === null || status === 429 || status >= 500) return false;
   if (status === 401) return !isSessionUncertain();
   // The backend may count a programme as recorded although the agent has only saved a part of it.
-  return status !== 409 || !isLeftOut(programme);
+  return status !== 409 || !isRepeated;
 }
 
 /** Returns the folder that the user has chosen for the programme, or null. */
@@ -205,8 +206,6 @@ async function ask(programme: Programme, attempt: Attempt): Promise<void> {
     const body = { schedule_id: programme.schedule.id };
     const reply = await postRecordingEvent('/api/recordings/start', body, { timeout: START_TIMEOUT_MS });
     programme.startReply = reply;
-    programme.isStartAnswered = true;
-    programme.notFoundCount = 0;
     adopt(programme, attempt, textOrNull(reply.recording_id) ?? textOrNull(reply.recordingId));
   } catch (error) {
     noteRefusal(programme, attempt, failedStatus(error));
@@ -233,6 +232,9 @@ function adopt(programme: Programme, attempt: Attempt, recordingId: string | nul
   const from = attempt.recordingId;
   attempt.row = 'open';
   attempt.recordingId = recordingId ?? from;
+  programme.isStartAnswered = true;
+  programme.isAccepted = true;
+  programme.notFoundCount = 0;
   saveProgrammes();
   if (!readStartOptions(programme.startReply).commercialDetection) {
     markCommercialDetectionOff(attempt.recordingId);

@@ -1,7 +1,7 @@
 /** Watches a tuner device that does not answer, because it may only have restarted and recordings wait for it. */
 import { notifyDeviceUnreachable } from '../../notifications/raisers.js';
 import { acceptsStreams, getPrimaryDevice } from '../../tuners/deviceClient.js';
-import { retryDiscoveryNow } from '../../tuners/discovery.js';
+import { followPrimaryDevice, retryDiscoveryNow } from '../../tuners/discovery.js';
 import { allProgrammes } from '../programmes.js';
 import { effectiveWindow } from '../schedule.js';
 
@@ -32,6 +32,7 @@ export function stopWatchingDevice(): void {
 async function check(): Promise<void> {
   const device = getPrimaryDevice();
   const isBack = device !== null && (await acceptsStreams(device));
+  if (!isBack) void followPrimaryDevice();
   const isNeeded = allProgrammes().some(
     ({ problem, schedule }) =>
       problem === 'DEVICE_UNREACHABLE' && effectiveWindow(schedule).effEndMs > Date.now(),

@@ -15,7 +15,7 @@ import { canFreeTunerForRecording, isTunerChangingHands } from '../../tuners/tun
 import { claimCapturePath, releaseCapturePath } from '../captureFile.js';
 import { mayRecordFrom } from '../deviceClaim.js';
 import type { Attempt, Programme } from '../nextStep.js';
-import { asksFirst, isPartlyRecorded, isWanted } from '../nextStep.js';
+import { asksFirst, isPartlyRecorded, isWanted, mayBeCancelled, waitingAttempt } from '../nextStep.js';
 import type { OutcomeCode } from '../outcome.js';
 import { noteRecorder, programmeOf, stopTracking } from '../programmes.js';
 import { resolveCaptureDir } from '../recordingFolders.js';
@@ -80,6 +80,9 @@ export async function startRecording(
     const problem = await findDiskProblem();
     if (problem !== null) return await prevent(start, problem);
     if (isAskedFirst) {
+      // An earlier run of the agent may have started the attempt. Only a new start shows whether the programme is still wanted.
+      if (mayBeCancelled(programme) && waitingAttempt(programme)?.row === 'open')
+        await endWaiting(programme, 'Agent restarted — recording was interrupted');
       attempt = await reportStart(programme);
       if (attempt === null) return;
     }

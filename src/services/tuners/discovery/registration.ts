@@ -3,7 +3,10 @@ import { getApiClient } from '../../../session/api.js';
 import { invalidateChannelSourceMap } from '../channelSourceMap.js';
 import type { LineupChannel, TunerDevice } from '../devicePages.js';
 
-/** Returns true when the backend accepted the device. */
+/**
+ * Returns true when the backend accepted the device. A device without channels is registered without a list, so that the
+ * account keeps the channels that it has.
+ */
 export async function registerDevice(
   device: TunerDevice,
   channels: readonly LineupChannel[],
@@ -14,12 +17,7 @@ export async function registerDevice(
       device_name: device.FriendlyName,
       tuner_count: device.TunerCount,
       device_auth: device.DeviceAuth,
-      channel_lineup: channels.map((row) => ({
-        number: row.GuideNumber,
-        name: row.GuideName,
-        url: row.URL,
-        drm: Boolean(row.DRM),
-      })),
+      channel_lineup: channels.length === 0 ? undefined : channels.map(listedChannel),
     });
   } catch (error) {
     console.error(`[hdhomerun] Failed to register device ${device.DeviceID}`, error);
@@ -27,6 +25,10 @@ export async function registerDevice(
   }
   console.log(`[hdhomerun] Registered device ${device.DeviceID} (${device.FriendlyName})`);
   return true;
+}
+
+function listedChannel({ GuideNumber, GuideName, URL, DRM }: LineupChannel) {
+  return { number: GuideNumber, name: GuideName, url: URL, drm: Boolean(DRM) };
 }
 
 /** Replaces the account's list of antenna channels. Returns true when the backend accepted it. */

@@ -1,7 +1,7 @@
 /** Runs one search for the household's tuners, from the plan to the registration with the backend. */
 import { errorText } from '../../../util/records.js';
 import { resolveAtsc3Capability } from '../atsc3.js';
-import { setCachedLineup, usableTunerCount } from '../deviceCache.js';
+import { getPrimaryDevice, setCachedLineup, usableTunerCount } from '../deviceCache.js';
 import type { LineupChannel, TunerDevice } from '../devicePages.js';
 import { readLineup } from '../devicePages.js';
 import { inHouseholdOrder, readMissingDevices } from '../lastKnownDevices.js';
@@ -40,21 +40,30 @@ export interface DiscoveryResult {
   reason: string | null;
 }
 
+export interface DiscoveryOptions {
+  /** Also looks for new devices when the remembered ones answer, and scans the network when nothing answers. */
+  thorough?: boolean;
+  /** The addresses of devices that have just answered. Without them, the agent searches. */
+  answeringIps?: readonly string[];
+  /** Called as soon as devices were found and can be used; the backend may not know of them yet. */
+  onDevices?(devices: readonly TunerDevice[]): void;
+}
+
 /**
  * The last lineup of each device. It is used when reading the lineup times out, so that no channels
  * disappear.
  */
 const lastLineups = new Map<string, LineupChannel[]>();
 
-/**
- * Never throws: every failure becomes a status. A thorough search also looks for new devices when the
- * remembered ones answer, and scans the network when nothing answers.
- */
+/** Never throws: every failure becomes a status. */
 export async function discoverInner({
   thorough = false,
-  onDevices = (_devices: readonly TunerDevice[]) => {},
-} = {}): Promise<DiscoveryResult> {
+  answeringIps,
+  onDevices = () => {},
+}: DiscoveryOptions = {}): Promise<DiscoveryResult> {
   const deps = discoveryDeps();
+  const configured = configuredIps(deps.env.staticIp);
+  if (answeringIps !== undefined) return report(answeringIps, configured, onDevices);
   const plan = planDiscovery(deps);
   for (const note of plan.notes) console.log(`[hdhomerun] discovery: ${note}`);
   if (!plan.useUdp && !plan.useCloud && plan.directIps.length === 0) {
@@ -66,7 +75,6 @@ export async function discoverInner({
   const probes = await Promise.all(plan.directIps.map(probeDevice));
   logDirectProbes(probes);
   let ips = probes.filter((probe) => probe.device !== null).map((probe) => probe.ip);
-  const configured = configuredIps(deps.env.staticIp);
   if (ips.length === 0 || (thorough && !ips.some((ip) => configured.includes(ip)))) {
     const [replied, listed] = await Promise.all([udpDiscover(), cloudDiscover()]);
     ips = [...new Set([...ips, ...replied, ...listed])];
@@ -97,32 +105,26 @@ export async function discoverInner({
 }
 
 /**
- * Searches for a primary device that no longer answers at its address, and tells the backend the new
- * addresses of its channels. With `scans`, it also scans the network, because some firewalls drop the
- * replies to broadcasts.
+ * Returns the devices that answer at the known addresses or to a broadcast. With `asksCloud`, it also tries the addresses
+ * that the tuner maker's cloud knows. With `scans`, it scans the network when all this gives no new address, because some
+ * firewalls drop the replies to broadcasts.
  */
-export async function findMovedDevice(lost: TunerDevice, scans: boolean): Promise<TunerDevice | null> {
-  const ips = new Set((await Promise.all([udpDiscover(), cloudDiscover()])).flat());
-  ips.delete(lost.ip);
-  if (ips.size === 0 && scans)
-    for (const ip of (await sweepSubnets(subnetsToSearch()))?.ips ?? []) ips.add(ip);
-  for (const ip of ips) {
-    const { device } = await probeDevice(ip);
-    if (device?.DeviceID !== lost.DeviceID) continue;
-    await tellBackend(device, await fetchLineup(device, true), true);
-    return device;
-  }
-  return null;
+export async function findAnswering({ asksCloud = false, scans = false }): Promise<TunerDevice[]> {
+  const answers = await Promise.all([udpDiscover(), asksCloud ? cloudDiscover() : []]);
+  // The cloud can still have the address at which the primary device was before.
+  const ips = answers.flat().filter((ip) => ip !== getPrimaryDevice()?.ip);
+  if (ips.length === 0 && scans) ips.push(...((await sweepSubnets(subnetsToSearch()))?.ips ?? []));
+  const { directIps } = planDiscovery(discoveryDeps());
+  const probes = await Promise.all([...new Set([...directIps, ...ips])].map(probeDevice));
+  return probes.flatMap(({ device }) => device ?? []);
 }
 
 /** Looks for devices of this household that did not answer the last search, at their old addresses and at new ones. */
-export async function findMissingDevice(): Promise<TunerDevice | null> {
+export async function findMissingDevice(options: { asksCloud: boolean }): Promise<TunerDevice | null> {
   const missing = readMissingDevices();
-  const found = await Promise.all([udpDiscover(), cloudDiscover()]);
-  const ips = new Set([...missing.map(({ ip }) => ip), ...found.flat()]);
-  for (const { device } of await Promise.all([...ips].map(probeDevice)))
-    if (missing.some(({ deviceId }) => deviceId === device?.DeviceID)) return device;
-  return null;
+  if (missing.length === 0) return null;
+  const found = await findAnswering(options);
+  return found.find(({ DeviceID }) => missing.some(({ deviceId }) => deviceId === DeviceID)) ?? null;
 }
 
 function logDirectProbes(probes: readonly ProbeResult[]): void {
@@ -226,13 +228,13 @@ async function fetchLineup(device: TunerDevice, isPrimary: boolean): Promise<Lin
   }
 }
 
-/** Returns true when the backend has taken everything. */
+/** Returns true when the backend has taken everything. A device without channels has none to be posted. */
 async function tellBackend(
   device: TunerDevice,
   lineup: LineupChannel[] | null,
   isPrimary: boolean,
 ): Promise<boolean> {
   const registered = await registerDevice(device, lineup ?? lastLineups.get(device.DeviceID) ?? []);
-  const posted = lineup !== null && (!isPrimary || (await postChannelLineup(lineup)));
+  const posted = lineup !== null && (!isPrimary || lineup.length === 0 || (await postChannelLineup(lineup)));
   return registered && posted;
 }

@@ -1,0 +1,58 @@
+/** Deletes folders with thousands of files, one file at a time, so that everybody else on their drive is served meanwhile. */
+import { dirname, join } from 'node:path';
+import { areOnSameDrive } from './driveState.js';
+import { ifThere, readdir, rename, rm, unlink } from './drives.js';
+
+const MARK = '.tmp-';
+let count = 0;
+/** The folders that are being deleted. */
+const deletions = new Map<string, Promise<void>>();
+
+/** Returns true for the name of a folder that is being deleted, or whose deletion was interrupted. */
+export function isDiscarded(name: string): boolean {
+  return name.includes(MARK);
+}
+
+/**
+ * Resolves when another folder can take the place of this one. Returns the new path of the old folder, for `deleteFolder`, or
+ * null when nothing is left of it.
+ */
+export async function setAside(dir: string): Promise<string | null> {
+  count += 1;
+  const aside = `${dir}${MARK}${Date.now()}-${count}`;
+  try {
+    return await ifThere(rename(dir, aside).then(() => aside));
+  } catch {
+    await deleteFolder(dir); // on Windows, a folder cannot be renamed while a file in it is open
+    return null;
+  }
+}
+
+/** Deletes a folder, if there is one. Simultaneous calls share one deletion. */
+export function deleteFolder(dir: string): Promise<void> {
+  const deletion = deletions.get(dir) ?? deleteFiles(dir).finally(() => deletions.delete(dir));
+  deletions.set(dir, deletion);
+  return deletion;
+}
+
+/** Sets the folder aside and resolves when its files are deleted, too. */
+export async function discardFolder(dir: string): Promise<void> {
+  const aside = await setAside(dir);
+  if (aside !== null) await deleteFolder(aside);
+}
+
+/** Returns true while the drive of this folder gets free space, because another folder there is being deleted. */
+export async function isSpaceBeingFreed(folder: string): Promise<boolean> {
+  for (const dir of deletions.keys()) if (await areOnSameDrive(dirname(dir), folder)) return true;
+  return false;
+}
+
+/** `rm` with `recursive` would queue all files at once, and every other access to the drive behind them. */
+async function deleteFiles(dir: string): Promise<void> {
+  for (const entry of (await ifThere(readdir(dir, { withFileTypes: true }))) ?? []) {
+    const path = join(dir, entry.name);
+    if (entry.isDirectory()) await deleteFiles(path);
+    else await ifThere(unlink(path));
+  }
+  await rm(dir, { recursive: true, force: true }); // something may have been written meanwhile
+}
