@@ -197,7 +197,7 @@ function programmeOf(home: Home, event: Event & { does: 'schedule' | 'recordNow'
     ...{ startMs, endMs, paddingMs, earliestMs: startMs - paddingMs, latestMs: endMs + paddingMs },
     isChanged: false,
     askedMs: home.clock.now,
-    isCancelled: false,
+    cancelledMs: null,
     account: event.account ?? 'user',
     sentMs: null,
     heardMs: null,
@@ -223,13 +223,13 @@ function change(home: Home, event: Change, programme: Programme): void {
       home.noteObstacle('cancel', MIN);
       break;
     case 'again':
-      if (programme.isCancelled || programme.unwantedMs === null || !home.isReachable) return;
+      if (programme.cancelledMs !== null || programme.unwantedMs === null || !home.isReachable) return;
       Object.assign(programme, { unwantedMs: null, askedMs: now, sentMs: null, heardMs: null });
       home.recordNow(programme);
       break;
     case 'move':
     case 'extend':
-      if (programme.isCancelled || (event.does === 'move' && now > programme.startMs)) return;
+      if (programme.cancelledMs !== null || (event.does === 'move' && now > programme.startMs)) return;
       if (event.does === 'move') programme.startMs += event.by * MIN;
       programme.endMs += event.by * MIN;
       noteChange(programme);

@@ -20,7 +20,8 @@ export interface Programme {
   isChanged: boolean;
   /** When the household asked for it. */
   askedMs: number;
-  isCancelled: boolean;
+  /** When the household cancelled it; null when it is still wanted. */
+  cancelledMs: number | null;
   /** When the agent was first sent the schedule as it is now; null before that. */
   sentMs: number | null;
   /** When the agent first heard of the programme; null before that, and after a sign-out. */
@@ -93,20 +94,14 @@ export class Backend {
   pending(): Programme[] {
     const isSaved = (programme: Programme) =>
       this.rows.some((row) => row.programme === programme && /completed|partial/.test(row.status));
-    return this.programmes.filter((programme) => !programme.isCancelled && !isSaved(programme));
+    return this.programmes.filter((programme) => programme.cancelledMs === null && !isSaved(programme));
   }
 
   #isLeftOut(programme: Programme): boolean {
-    if (this.leavesOut === 'begun') return programme.startMs <= this.#clock.now;
+    if (this.leavesOut === 'begun') return programme.startMs - programme.paddingMs <= this.#clock.now;
     const isRunning = () =>
       this.rows.some((row) => row.programme === programme && row.status === 'recording');
     return this.leavesOut === 'running' && isRunning();
-  }
-
-  /** After each start, the agent must ask whether a programme that has left the list is still wanted. */
-  noteAgentStart(): void {
-    this.isAgentListening = true;
-    this.#asked.clear();
   }
 
   addRow(programme: Programme, by: Row['by']): Row {
@@ -190,7 +185,7 @@ export class Backend {
       case 'POST /api/recordings/start': {
         const programme = this.programmes.find(({ id }) => id === body.schedule_id);
         if (programme === undefined || programme.account !== this.#account) return 404;
-        if (programme.isCancelled) {
+        if (programme.cancelledMs !== null) {
           this.#whenHeard = () => {
             programme.refusedMs ??= this.#clock.now;
           };
@@ -223,7 +218,8 @@ export class Backend {
     // A programme that is missing in the list need not be cancelled: it may be recorded in part, or the user may have just asked for
     // it. Then only the answer to a start tells the agent more.
     const cancelled = this.programmes.filter(
-      (one) => one.isCancelled && this.#listed.has(one) && !this.#asked.has(one) && !this.#isLeftOut(one),
+      (one) =>
+        one.cancelledMs !== null && this.#listed.has(one) && !this.#asked.has(one) && !this.#isLeftOut(one),
     );
     return () => {
       const { now } = this.#clock;

@@ -114,7 +114,7 @@ export class Home {
     }
     const agent = startProgram(this.#computer());
     this.agent = agent;
-    this.backend.noteAgentStart();
+    this.backend.isAgentListening = true;
     const { secrets, notifications } = agent.desktop;
     for (const [name, secret] of this.#secrets) secrets.set(name, secret);
     notifications.show = ({ title, body }) => {
@@ -377,7 +377,7 @@ export class Home {
     const running = this.backend.rows.filter(
       (row) => row.programme === programme && row.status === 'recording',
     );
-    if (!isStop) programme.isCancelled = true;
+    if (!isStop) programme.cancelledMs ??= this.clock.now;
     if (running.length === 0 || !this.isReachable) return;
     programme.unwantedMs ??= this.clock.now;
     for (const { id } of running) this.agent?.receive({ type: 'recording:stop', recording_id: id });

@@ -29,13 +29,13 @@ const CAUSES: [RegExp, Obstacle['what'][]][] = [
 /** The household reads one true sentence about each loss, and none when there is no loss. */
 export function checkAlerts(home: Home, result: Result, complain: Complain): void {
   const { programme, fromMs, files, savedMs, lostMs, ownLostMs, byAnother, unnoticedMs } = result;
-  const { title, endMs, askedMs, heardMs, sentMs, isCancelled, isChanged, unwantedMs, account } = programme;
+  const { title, endMs, askedMs, heardMs, sentMs, cancelledMs, isChanged, unwantedMs, account } = programme;
   if (home.agent === null || account !== home.signedInAs) return; // nobody can read anything
   const isAboutLoss = (one: { title: string; atMs: number }) =>
     LOSS.test(one.title) && one.title.includes(`“${title}”`) && one.atMs >= askedMs;
   const alerts = home.agent.getInbox().filter(isAboutLoss);
   const banners = home.banners.filter(isAboutLoss);
-  const isUnwanted = isCancelled || unwantedMs !== null;
+  const isUnwanted = cancelledMs !== null || unwantedMs !== null;
 
   if (alerts.length > 1 && !isChanged) complain('two alerts', alerts.map((one) => one.title).join());
   for (const { title: head, body } of alerts) {

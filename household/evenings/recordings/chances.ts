@@ -48,8 +48,8 @@ export function watchChances(home: Home): Chances {
 }
 
 function isDue(programme: Programme, now: number, isSaved: boolean): boolean {
-  const { startMs, endMs, paddingMs, isCancelled, unwantedMs } = programme;
-  if (isCancelled || unwantedMs !== null || now < startMs - paddingMs) return false;
+  const { startMs, endMs, paddingMs, cancelledMs, unwantedMs } = programme;
+  if (cancelledMs !== null || unwantedMs !== null || now < startMs - paddingMs) return false;
   return now < endMs || (isSaved && endMs + paddingMs - now >= LEAST_PADDING_MS);
 }
 

@@ -7,7 +7,7 @@ import { checkAlerts, checkConditions } from './alerts.js';
 import type { Chances } from './chances.js';
 import { LOOK_MS } from './chances.js';
 import type { Complain, Result, Span } from './results.js';
-import { isClockWrong, RECOVERY_MS, resultOf, savedFiles, timeOf } from './results.js';
+import { isClockWrong, resultOf, savedFiles, timeOf } from './results.js';
 
 const SEC = 1000;
 /** What may be missing of a programme that nothing disturbed. For its rest, the agent waits 30 s for a silent backend. */
@@ -60,41 +60,33 @@ function checkMinutes(home: Home, result: Result, moments: number[], complain: C
 
 /** Nothing is recorded outside the programme's time, or once the agent can know that nobody wants it. */
 function checkUnwanted({ obstacles }: Home, { programme, files }: Result, complain: Complain): void {
-  const { unwantedMs, refusedMs, isCancelled, startMs, paddingMs, earliestMs, latestMs, account } = programme;
-  const isSignedOut = (ms: number) =>
-    obstacles.some((one) => one.what === 'signOut' && one.fromMs + 10 * SEC < ms && ms < one.toMs);
-  for (const { fromMs, toMs } of files) {
-    // If the user asks at the very end, a minute is recorded. If the computer is away then, a recording ends late.
-    const isAway = obstacles.some(
-      (one) =>
-        ['agent off', 'asleep', 'silentDrive'].includes(one.what) &&
-        one.fromMs < latestMs + RECOVERY_MS &&
-        one.toMs > latestMs,
-    );
-    if (fromMs < earliestMs - 10 * SEC || (toMs > latestMs + 1.5 * MIN && !isAway))
-      complain('recorded outside its time', `from ${timeOf(fromMs)} to ${timeOf(toMs)}`);
-    if (account === 'user' && isSignedOut(fromMs)) complain('recorded while signed out', timeOf(fromMs));
-  }
+  const { unwantedMs, refusedMs, cancelledMs, startMs, paddingMs, earliestMs, latestMs, account } = programme;
+  /** Returns how long troubles of these kinds lasted in a time. */
+  const lengthOf = (kinds: string[], fromMs: number, toMs: number) =>
+    obstacles
+      .filter(({ what }) => kinds.includes(what))
+      .reduce((sum, one) => sum + Math.max(0, Math.min(one.toMs, toMs) - Math.max(one.fromMs, fromMs)), 0);
   // Somebody stopped the recording at the programme's old time, and may still want to have it at the new time.
   const isStopOfOldTime = earliestMs < startMs - paddingMs && (unwantedMs ?? startMs) < startMs - paddingMs;
-  if (isStopOfOldTime && !isCancelled) return;
-  // The agent needs two refusals to stop a recording. Time in which the backend or the agent was away does not count.
-  const outageMs = obstacles
-    .filter(
-      ({ what, toMs }) =>
-        (what === 'backend' || what === 'agent off') && refusedMs !== null && toMs > refusedMs,
-    )
-    .reduce((sum, { fromMs, toMs }) => sum + toMs - Math.max(fromMs, refusedMs ?? 0), 0);
-  const knownMs = (unwantedMs ?? Number.POSITIVE_INFINITY) + 20 * SEC;
   for (const { fromMs, toMs } of files) {
+    const times = `recorded from ${timeOf(fromMs)} to ${timeOf(toMs)}`;
+    // If the user asks at the very end, a minute is recorded. If the computer is away then, a recording ends late.
+    const isEndUnheard = lengthOf(['agent off', 'asleep', 'silentDrive'], latestMs, toMs) > 0;
+    if (fromMs < earliestMs - 10 * SEC || (toMs > latestMs + 1.5 * MIN && !isEndUnheard))
+      complain('recorded outside its time', times);
+    if (account === 'user' && lengthOf(['signOut'], fromMs - 10 * SEC, fromMs) === 10 * SEC)
+      complain('recorded while signed out', times);
+    if (isStopOfOldTime && cancelledMs === null) continue;
     // The list also leaves out what is saved in part. So it says nothing about a recording that is running.
-    const isTold = (isCancelled ? fromMs : toMs) > knownMs;
-    const isRefused = refusedMs !== null && toMs > refusedMs + REFUSAL_MS + outageMs;
-    if (isTold || isRefused)
-      complain(
-        'unwanted',
-        `recorded to ${timeOf(toMs)}, unwanted since ${timeOf(refusedMs ?? unwantedMs ?? 0)}`,
-      );
+    const isTold = (cancelledMs === null ? toMs : fromMs) > (unwantedMs ?? toMs) + 20 * SEC;
+    // The agent needs two refusals to stop a recording. Time in which it could not ask does not count.
+    const refusedForMs =
+      toMs - (refusedMs ?? toMs) - lengthOf(['backend', 'agent off', 'signOut'], refusedMs ?? toMs, toMs);
+    // After each start, the agent asks the backend before it takes a tuner for what may be cancelled.
+    const startedMs = obstacles.findLast((one) => one.what === 'agent off' && one.toMs < fromMs)?.toMs ?? 0;
+    const isUnasked =
+      startedMs > (cancelledMs ?? startedMs) && lengthOf(['backend'], startedMs - 10 * SEC, fromMs) === 0;
+    if (isTold || isUnasked || refusedForMs > REFUSAL_MS) complain('unwanted', times);
   }
 }
 
@@ -121,7 +113,7 @@ function checkRows(home: Home, { programme, files, rows }: Result, complain: Com
       ({ what, fromMs: quitMs }) =>
         what === 'quit' && toMs - fromMs < 20 * SEC && Math.abs(toMs - quitMs) < 20 * SEC,
     );
-    if (count === 0 && !programme.isCancelled && !isLeftByQuit) complain('file without row', path);
+    if (count === 0 && programme.cancelledMs === null && !isLeftByQuit) complain('file without row', path);
     if (count > 1) complain('file with several rows', path);
   }
 }

@@ -38,26 +38,34 @@ export type Complain = (what: string, detail: string) => void;
 export const RECOVERY_MS = 100_000;
 const SMALLEST_KEPT_BYTES = 1_048_576;
 const ASKED_LATE_MS = 10_000;
+/** How long it may take until a programme is recorded that was on when the agent heard of it. */
+const HEARD_LATE_MS = 30_000;
 
 export function resultOf(home: Home, programme: Programme): Result {
   const { backend, clock, obstacles } = home;
-  const { startMs, endMs, askedMs } = programme;
-  const fromMs = Math.max(startMs, askedMs + ASKED_LATE_MS);
+  const { startMs, endMs, askedMs, heardMs } = programme;
+  // If the computer was off or asleep, the agent can't know when the household asked.
+  const wasAway = obstacles.some(
+    ({ what, fromMs, toMs }) => ['agent off', 'asleep'].includes(what) && fromMs <= askedMs && askedMs < toMs,
+  );
+  const fromMs = wasAway ? startMs : Math.max(startMs, askedMs + ASKED_LATE_MS);
   const files = savedFiles(home, programme);
   const rows = backend.rows.filter((row) => row.programme === programme);
   const byAnother = rows
     .filter(({ by }) => by === 'another')
     .map(({ startedMs, endedMs }) => ({ fromMs: startedMs, toMs: endedMs ?? clock.now }));
-  // This agent can't tell what another one has missed, and learns only with a heartbeat that it may record again.
-  const leftToAnother = obstacles
+  // The agent can't tell what another one has missed, and learns only with a heartbeat that it may record again. The household
+  // already knows when the agent can't hear of new programmes.
+  const excused = obstacles
     .filter(({ what }) => what === 'anotherRecorder')
     .map((one) => ({ fromMs: one.fromMs, toMs: one.toMs + RECOVERY_MS }));
+  if (!wasAway) excused.push({ fromMs: 0, toMs: (heardMs ?? endMs) + HEARD_LATE_MS });
   const lostMs = (...spans: Span[]) => Math.max(0, endMs - fromMs) - covered(spans, fromMs, endMs);
   return {
     ...{ programme, fromMs, files, byAnother, rows },
     savedMs: covered(files, fromMs, endMs),
     lostMs: lostMs(...files, ...byAnother),
-    ownLostMs: lostMs(...files, ...byAnother, ...leftToAnother),
+    ownLostMs: lostMs(...files, ...byAnother, ...excused),
     unnoticedMs: unnoticedTime(home, programme),
   };
 }
@@ -84,9 +92,12 @@ function covered(spans: Span[], fromMs: number, toMs: number): number {
 
 /** Returns true when the computer's clock was wrong while the programme was on, or while it was on according to that clock. */
 export function isClockWrong({ obstacles }: Home, { earliestMs, latestMs }: Programme): boolean {
+  // If the computer sleeps past the programme's end, the recording ends only when it wakes.
+  const sleeps = obstacles.filter(({ what, fromMs }) => what === 'asleep' && fromMs < latestMs);
+  const overMs = Math.max(latestMs, ...sleeps.map(({ toMs }) => toMs));
   return obstacles.some(({ what, fromMs, toMs, errorMs = 0 }) => {
     const marginMs = Math.abs(errorMs) + 2 * MIN;
-    return what === 'wrongClock' && fromMs - marginMs < latestMs && toMs + marginMs > earliestMs;
+    return what === 'wrongClock' && fromMs - marginMs < overMs && toMs + marginMs > earliestMs;
   });
 }
 
