@@ -3,6 +3,8 @@ import {
   mkdirSync,
   mkdtempSync,
   realpathSync,
+  renameSync,
+  rmSync,
   symlinkSync,
   truncateSync,
   utimesSync,
@@ -87,12 +89,46 @@ test('returns the previous result while it looks for new recordings', async () =
   vi.useRealTimers();
 });
 
+test('a list that is shared for long contains at once what the agent writes and deletes', async () => {
+  const count = () => disk.countRecordingFiles(root, 600_000);
+  const first = put('a/1.ts');
+  expect(await count()).toBe(1);
+  const second = put('a/2.ts');
+  put('.hidden/3.ts');
+  put('unnoticed.ts');
+  for (const path of [second, join(root, '.hidden/3.ts')]) await disk.noteRecordingFile(path);
+  expect(await count()).toBe(2);
+  rmSync(first);
+  await disk.noteRecordingFile(first);
+  expect(await count()).toBe(1);
+});
+
+test('a change during a walk is in the list after it', async () => {
+  const paths = Array.from({ length: 200 }, (_, n) => put(`${n}/x.ts`));
+  const counted = disk.countRecordingFiles(root);
+  for (const path of paths) {
+    rmSync(path);
+    await disk.noteRecordingFile(path);
+  }
+  await counted;
+  await vi.waitFor(async () => expect(await disk.countRecordingFiles(root)).toBe(0));
+});
+
+test('counts again when another drive has been mounted at the folder', async () => {
+  put('1.ts');
+  expect(await disk.countRecordingFiles(root, 600_000)).toBe(1);
+  renameSync(root, `${root} unplugged`);
+  expect(await disk.countRecordingFiles(root, 600_000)).toBe(0);
+  renameSync(`${root} unplugged`, root);
+  expect(await disk.countRecordingFiles(root, 600_000)).toBe(1);
+});
+
 test('reads a hidden folder, such as a waste bin, as seldom as the others', async () => {
   put('.bin/1.ts', 100 * MIB, 1);
   const rate = await storage.measuredBytesPerHourForDir(root);
-  put('.bin/2.ts', 300 * MIB, 1);
+  const second = put('.bin/2.ts', 300 * MIB, 1);
   expect(await storage.measuredBytesPerHourForDir(root)).toBe(rate);
-  disk.forgetSharedRecordings();
+  await disk.noteRecordingFile(second);
   expect(await storage.measuredBytesPerHourForDir(root)).toBeGreaterThan(rate ?? Infinity);
 });
 

@@ -1,5 +1,7 @@
 import { existsSync, linkSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import promises from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import type { MockInstance } from 'vitest';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Backend } from '../../household/backend/backend.js';
 import { startBackend } from '../../household/backend/backend.js';
@@ -9,6 +11,7 @@ let backend: Backend;
 let worker: typeof import('../../src/services/library/purgeWorker.js');
 let recordings: string;
 let installId: string;
+let readdir: MockInstance;
 
 beforeEach(async () => {
   backend = await startBackend();
@@ -16,6 +19,7 @@ beforeEach(async () => {
   const desktop = createFakeShell();
   await backend.session.signIn(desktop.keychain);
   vi.resetModules();
+  readdir = vi.spyOn(promises, 'readdir'); // before the agent's modules copy the function
   (await import('../../src/shell/index.js')).setShell(desktop);
   worker = await import('../../src/services/library/purgeWorker.js');
   recordings = await (await import('../../src/services/core/recordingsDir.js')).getRecordingsDir();
@@ -59,6 +63,18 @@ test('deletes only files of this agent in its own folders, with all their names'
   expect(queued()).toEqual(['other install', 'other device', 'outside', 'way out', 'folder', 'absent drive']);
   expect(readdirSync(recordings).sort()).toEqual(['0000-bbbb.ts', 'Film', 'News']);
   expect([news, film, kept, outside].map(existsSync)).toEqual([false, false, true, true]);
+});
+
+test('reads the names in the recordings folder once for all episodes of a series', async () => {
+  for (const n of [1, 2, 3]) {
+    const episode = file(join(recordings, 'Series', `${n}.ts`));
+    symlinkSync(episode, join(recordings, `0000000${n}.ts`));
+    enqueue(`episode ${n}`, episode);
+  }
+  readdir.mockClear();
+  expect(await worker.runPurgeOnce()).toMatchObject({ confirmed: 3 });
+  expect(readdir.mock.calls.filter(([folder]) => folder === recordings)).toHaveLength(1);
+  expect(readdirSync(recordings)).not.toContain('00000001.ts');
 });
 
 test('the next pass repeats a lost confirmation and does not delete a new file with the same name', async () => {

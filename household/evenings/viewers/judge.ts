@@ -230,12 +230,12 @@ export class Judge {
       viewer.blockedMs = now;
   }
 
-  /** The channels of the tiles that count as using a tuner. They count for a while longer. */
+  /** The channels of the tiles. Also one that has failed counts as a user of its tuner. They count for a while longer. */
   #tiles(): string[] {
     const { agent, clock } = this.#home;
     const isThere = this.#wall.channels.length > 0 || this.#wall.hasVanished;
     const slots = (isThere && agent?.getCompositeStatus().slots) || [];
-    const tiles = slots.flatMap(({ channel, failed }) => (failed ? [] : (channel ?? [])));
+    const tiles = slots.flatMap(({ channel }) => channel ?? []);
     if (tiles.length >= this.#lastTiles.length || clock.now > this.#tilesUntilMs) {
       this.#lastTiles = tiles;
       this.#tilesUntilMs = clock.now + AFTER_RECORDING_MS;

@@ -1,9 +1,10 @@
 /** Defines which files count as recordings, and finds them. */
 import type { Dirent, Stats } from 'node:fs';
-import { join, sep } from 'node:path';
+import { join, relative, sep } from 'node:path';
 import { config } from '../../config.js';
+import { isInside } from '../../util/isInside.js';
 import { errorText } from '../../util/records.js';
-import { lstat, readdir, readlink, realpath, rmdir, stat, unlink } from './drives.js';
+import { ifThere, lstat, readdir, readlink, realpath, rmdir, stat, unlink } from './drives.js';
 
 export interface RecordingFile {
   path: string;
@@ -46,14 +47,31 @@ export interface OrphanSweepResult {
 export const RECORDING_EXTENSION = '.ts';
 export const FLAT_LINK_NAME_RE = /^[0-9a-f-]{8,}\.ts$/i;
 const SHARED_FOR_MS = 30_000;
-/** Some callers ask once a day, and would otherwise get yesterday's result. */
-const MAX_AGE_MS = 5 * 60_000;
+/** Some callers ask once a day, and would otherwise get yesterday's list. */
+const MAX_AGE_FACTOR = 10;
 
-/**
- * The result of the latest walk through each folder. `endedAt` is the end of that walk, in the time of
- * `performance.now()`, and infinite during the next walk.
- */
-const sharedWalks = new Map<string, { files: Promise<readonly RecordingFile[]>; endedAt: number }>();
+type Recordings = readonly RecordingFile[];
+
+/** What is known of the recordings below a folder. */
+interface SharedList {
+  files: Promise<Recordings>;
+  /** The list that a running walk will return. */
+  next: Promise<Recordings> | null;
+  /** When the latest walk ended, in the time of `performance.now()`. */
+  readAtMs: number;
+  /** The folder that it read. */
+  folder: FolderId;
+}
+
+/** Tells a folder from others at the same path: its drive may be unplugged or replaced. */
+type FolderId =
+  | string
+  /** There is no such folder. */
+  | null
+  /** The drive does not answer. */
+  | undefined;
+
+const sharedLists = new Map<string, SharedList>();
 
 export function isFlatLinkName(name: string): boolean {
   return FLAT_LINK_NAME_RE.test(name);
@@ -76,33 +94,60 @@ export async function listRecordingFiles(
 }
 
 /**
- * Returns all recordings below a folder, including files that are too small. The heartbeat and the windows ask often,
- * so the result is shared for 30 seconds, or until `forgetSharedRecordings` is called. After that time, callers get the old
- * result until the next walk has ended, unless it is older than five minutes: a walk through a slow drive would delay the
- * windows.
+ * Returns all recordings below a folder, including files that are too small. The heartbeat and the windows ask often, so the list
+ * is shared for some time. After that, callers get the old list until the next walk through the folder has ended, unless it is
+ * far too old: a walk through a slow drive would delay the windows. What the agent itself changes is in the list at once.
  */
-export function sharedRecordings(root: string): Promise<readonly RecordingFile[]> {
-  const known = sharedWalks.get(root);
-  const ageMs = performance.now() - (known?.endedAt ?? 0);
-  if (known && ageMs < SHARED_FOR_MS) return known.files;
-  const files = readRecordings(root);
-  const shared = { files: known && ageMs < MAX_AGE_MS ? known.files : files, endedAt: Infinity };
-  sharedWalks.set(root, shared);
-  void files.then(() => {
-    shared.files = files;
-    shared.endedAt = performance.now();
-  });
-  return shared.files;
+export async function sharedRecordings(root: string, sharedForMs = SHARED_FOR_MS): Promise<Recordings> {
+  const folder = await identify(root);
+  const unread: SharedList = { files: Promise.resolve([]), next: null, readAtMs: -Infinity, folder };
+  const list = sharedLists.get(root) ?? unread;
+  sharedLists.set(root, list);
+  const isSame = folder === undefined || folder === list.folder;
+  const ageMs = isSame ? performance.now() - list.readAtMs : Infinity;
+  if (ageMs < sharedForMs) return list.files;
+  list.next ??= startWalk(root, list);
+  return ageMs < sharedForMs * MAX_AGE_FACTOR ? list.files : list.next;
 }
 
-/** Call this after a recording has been started, finished or deleted. */
-export function forgetSharedRecordings(): void {
-  sharedWalks.clear();
+/** Call this after the agent has written or deleted a recording. */
+export async function noteRecordingFile(path: string): Promise<void> {
+  const stats = await ifThere(stat(path)).catch(() => undefined);
+  if (stats === undefined) return; // the drive does not answer
+  const others = (files: Recordings) => files.filter((file) => file.path !== path);
+  const file = stats === null ? [] : [factsOf(path, stats)];
+  for (const [root, list] of sharedLists) {
+    if (!isInside(root, path) || relative(root, path).split(sep).some(isHidden)) continue;
+    const update = async (files: Promise<Recordings>) => [...others(await files), ...file];
+    list.files = update(list.files);
+    // A running walk may have passed the file before the change.
+    if (list.next !== null) list.next = update(list.next);
+  }
 }
 
 /** Returns the number of recordings that are large enough to keep. */
-export async function countRecordingFiles(root: string): Promise<number> {
-  return (await sharedRecordings(root)).filter(({ viable }) => viable).length;
+export async function countRecordingFiles(root: string, sharedForMs?: number): Promise<number> {
+  return (await sharedRecordings(root, sharedForMs)).filter(({ viable }) => viable).length;
+}
+
+function startWalk(root: string, list: SharedList): Promise<Recordings> {
+  const walk = async () => {
+    const files = await readRecordings(root);
+    list.folder = await identify(root); // after the walk, which finds less when the drive stops answering
+    list.readAtMs = performance.now();
+    return files;
+  };
+  const next = walk();
+  void next.then(() => {
+    list.files = list.next ?? next;
+    list.next = null;
+  });
+  return next;
+}
+
+async function identify(root: string): Promise<FolderId> {
+  const stats = await ifThere(stat(root)).catch(() => undefined);
+  return stats && `${stats.dev}:${stats.ino}`;
 }
 
 /** Reads one file after the other, so that a slow drive can also answer others. */
@@ -183,7 +228,11 @@ async function removeLink(path: string): Promise<string | undefined> {
 
 /** Returns false for hidden files and folders and for second names. */
 function isRecordingPart(entry: Dirent): boolean {
-  return !entry.name.startsWith('.') && (entry.isDirectory() || !isFlatLinkName(entry.name));
+  return !isHidden(entry.name) && (entry.isDirectory() || !isFlatLinkName(entry.name));
+}
+
+function isHidden(name: string): boolean {
+  return name.startsWith('.');
 }
 
 function isTransportStream(entry: Dirent): boolean {

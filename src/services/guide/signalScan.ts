@@ -9,6 +9,7 @@ import { isAtsc3Only } from '../tuners/deviceCache.js';
 import type { LineupChannel, TunerDevice } from '../tuners/deviceClient.js';
 import { getCachedLineup, getPrimaryDevice } from '../tuners/deviceClient.js';
 import { tunerIsAtsc3Capable } from '../tuners/tunerChoice.js';
+import type { TunerUse } from '../tuners/tunerUse.js';
 import { heldTuners, isTunerChangingHands, tunerUses } from '../tuners/tunerUse.js';
 import { measure } from './signalScan/measure.js';
 import type { ScanRow } from './signalScan/scanBook.js';
@@ -129,16 +130,23 @@ function findTuner(
   { tunerCount, tuners }: DeviceTuners,
 ): ScanTunerChoice {
   const deviceBusy = new Set(tuners.filter(({ idle }) => !idle).map(({ index }) => index));
+  const agentHeld = heldTuners(ip);
+  // Where the device chose the tuner, only the channel tells whose it is.
+  const isShownFor = (use: TunerUse) =>
+    tuners.some(({ index, idle, channel }) => {
+      if (idle) return false;
+      if (use.tuner !== null) return use.heldOn(ip).includes(index);
+      return channel === use.user.channel && !agentHeld.has(index);
+    });
   const claims = tunerUses('live', 'raw', 'recording', 'multiview');
-  const seenClaims = claims.filter((use) => use.heldOn(ip).some((index) => deviceBusy.has(index)));
   return chooseScanTuner({
     tunerCount,
     atsc3Capable: Array.from({ length: tunerCount }, (_, index) => index).filter((index) =>
       tunerIsAtsc3Capable(ip, index),
     ),
     deviceBusy,
-    agentHeld: heldTuners(ip),
-    unseenClaims: claims.length - seenClaims.length,
+    agentHeld,
+    unseenClaims: claims.filter((use) => !isShownFor(use)).length,
     dueSoon: recordingsDue(),
     wantAtsc3: lineup.some(isAtsc3Only),
   });

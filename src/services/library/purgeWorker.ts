@@ -1,15 +1,15 @@
 /** Deletes files that the household has removed from its library, but only in this agent's folders. */
 import type { BigIntStats } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { getApiClient } from '../../session/api.js';
 import { failedStatus } from '../../session/http.js';
 import { asRecord } from '../../util/records.js';
 import { createRepeatedTask } from '../../util/repeatedTask.js';
 import { isDriveThere } from '../core/driveState.js';
-import { lstat, readdir, realpath, unlink } from '../core/drives.js';
+import { lstat, readdir, realpath, stat, unlink } from '../core/drives.js';
 import { resolveRecordingsDir } from '../core/paths.js';
 import { getRecordingsDir } from '../core/recordingsDir.js';
-import { forgetSharedRecordings } from '../core/recordingsOnDisk.js';
+import { noteRecordingFile } from '../core/recordingsOnDisk.js';
 import { getAgentId } from '../core/userConfig.js';
 import type { LibraryFolder } from './libraryFolders.js';
 import { assertPathUnderFolders, getCachedLibraryFolders, resolveAgentId } from './libraryFolders.js';
@@ -22,6 +22,8 @@ interface QueuedItem {
   originAgent: unknown;
 }
 
+/** Returns the paths in the recordings folder that lead to a file. */
+type FindNames = (file: BigIntStats) => Promise<readonly string[]>;
 type Verdict = 'confirmed' | 'refused' | 'skipped' | 'failed';
 export type PurgeCounts = Record<Verdict, number>;
 
@@ -56,11 +58,12 @@ export async function runPurgeOnce(): Promise<PurgeCounts> {
   const recordings = { id: 'recordings', agent_id: '', path: resolveRecordingsDir(), enabled: true };
   const folders = [recordings, ...getCachedLibraryFolders()];
   const confirmed: QueuedItem['id'][] = [];
+  const findNames = createNameFinder();
   for (const item of queue) {
     const isOurs = (owner: unknown, own: string | null) => !owner || owner === own;
     const ours = isOurs(item.agentId, agentId) && isOurs(item.originAgent, installId);
     const isDone = unconfirmed.has(item.id);
-    const verdict = isDone ? 'confirmed' : ours ? await purge(item.path, folders) : 'skipped';
+    const verdict = isDone ? 'confirmed' : ours ? await purge(item.path, folders, findNames) : 'skipped';
     counts[verdict] += 1;
     if (verdict === 'confirmed') confirmed.push(item.id);
   }
@@ -97,7 +100,7 @@ function parseItem({ id, source_path: path, agent_id, origin_agent }: Record<str
   return [{ id, path, agentId: agent_id, originAgent: origin_agent }];
 }
 
-async function purge(path: string, folders: LibraryFolder[]): Promise<Verdict> {
+async function purge(path: string, folders: LibraryFolder[], findNames: FindNames): Promise<Verdict> {
   if (!(await isDriveThere(path))) return 'skipped'; // the file may still exist, so the entry stays in the queue
   try {
     const stats = await lstat(path);
@@ -117,7 +120,7 @@ async function purge(path: string, folders: LibraryFolder[]): Promise<Verdict> {
     );
     return 'refused';
   }
-  const siblings = await unlinkFlatSiblings(target);
+  const siblings = await unlinkFlatSiblings(target, findNames);
   try {
     await unlink(target);
   } catch (error) {
@@ -126,28 +129,49 @@ async function purge(path: string, folders: LibraryFolder[]): Promise<Verdict> {
       return 'failed';
     }
   }
-  forgetSharedRecordings();
+  await noteRecordingFile(target);
   const links = siblings.length > 0 ? ` (+${siblings.length} flat link(s): ${siblings.join(', ')})` : '';
   console.log(`[purgeWorker] deleted ${target}${links}`);
   return 'confirmed';
 }
 
 /**
+ * Only the first call of the returned function reads the recordings folder: after some years it has thousands of names, and a
+ * series has many episodes.
+ */
+function createNameFinder(): FindNames {
+  let known: Promise<Map<string, string[]>> | null = null;
+  const keyOf = ({ dev, ino }: BigIntStats) => `${dev}:${ino}`; // not unique on drives that do not number their files
+  const readNames = async () => {
+    const folder = await getRecordingsDir();
+    const names = new Map<string, string[]>();
+    for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+      if (entry.isDirectory()) continue;
+      const path = join(folder, entry.name);
+      const file = await stat(path, { bigint: true }).catch(() => null);
+      if (file === null) continue;
+      const others = names.get(keyOf(file));
+      if (others) others.push(path);
+      else names.set(keyOf(file), [path]);
+    }
+    return names;
+  };
+  return async (file) => {
+    known ??= readNames();
+    return (await known).get(keyOf(file)) ?? [];
+  };
+}
+
+/**
  * Deletes the other names of a recording, `<recordingId>.ts` in the recordings folder, and returns them. On
  * Windows these are hard links, which would keep the disk space in use.
  */
-async function unlinkFlatSiblings(target: string): Promise<string[]> {
-  const recordingsDir = await getRecordingsDir();
+async function unlinkFlatSiblings(target: string, findNames: FindNames): Promise<string[]> {
+  const stats = await lstat(target, { bigint: true }).catch(() => null);
+  if (stats === null) return [];
   const removed: string[] = [];
-  try {
-    const targetStats = await lstat(target, { bigint: true });
-    for (const name of await readdir(recordingsDir)) {
-      const path = join(recordingsDir, name);
-      if (path !== target && (await unlinkSibling(path, target, targetStats))) removed.push(name);
-    }
-  } catch {
-    // The file or the folder does not exist, so there are no names to delete.
-  }
+  for (const path of await findNames(stats))
+    if (path !== target && (await unlinkSibling(path, target, stats))) removed.push(basename(path));
   return removed;
 }
 

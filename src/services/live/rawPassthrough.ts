@@ -35,7 +35,8 @@ export async function serveRawStream(
   { admit, feed = false }: RawTuneOptions & { feed?: boolean },
 ): Promise<'started' | 'busy' | 'client_gone' | 'tuner_error'> {
   if (response.destroyed) return 'client_gone';
-  const session = sessions.get(channel) ?? openSession(channel, deviceIp, admit);
+  // An encoder whose session has ended in the meantime is refused. It starts again with a tuner of its own.
+  const session = sessions.get(channel) ?? (feed ? null : openSession(channel, deviceIp, admit));
   if (session === null) {
     refuse(response, 'All tuners are busy', 'tuners_busy');
     return 'busy';

@@ -9,7 +9,14 @@ import { startMediaProcess } from '../media/mediaProcess.js';
 import { stopProcess } from '../media/platform.js';
 import { yieldBackgroundTuners } from '../tuners/backgroundTuners.js';
 import { getPrimaryDevice, isAtsc3Channel } from '../tuners/deviceClient.js';
-import { describeTune, HANDOVER_WAITS_MS, planTune, recentTunerOccupancy } from '../tuners/tunerChoice.js';
+import {
+  describeTune,
+  HANDOVER_WAITS_MS,
+  makeIdleTunerGiveWay,
+  planTune,
+  recentTunerOccupancy,
+  TUNER_BUSY_STDERR,
+} from '../tuners/tunerChoice.js';
 import { isTunerChangingHands, TunerUse } from '../tuners/tunerUse.js';
 import type { FeederInput } from './feederArgs.js';
 import { buildFeederArgs } from './feederArgs.js';
@@ -44,6 +51,8 @@ interface Feeder {
   tuner: number | null;
   /** True when a tuner was given back a moment ago. The device may refuse the next stream for a short time. */
   isHandover: boolean;
+  /** True when the device refused the request. */
+  wasRefused: boolean;
   /** True when the source has no audio or no video. */
   missesStream: boolean;
 }
@@ -221,15 +230,21 @@ export class Slot {
       isWebInput: 'url' in input,
       onErrorLine: (line) => {
         if (MISSING_STREAM.test(line)) feeder.missesStream = true;
+        if (TUNER_BUSY_STDERR.test(line)) feeder.wasRefused = true;
         console.error(`${this.tag} ${line}`);
       },
     });
-    const feeder: Feeder = { process, startedAt: Date.now(), tuner, isHandover, missesStream: false };
+    const feeder: Feeder = {
+      ...{ process, tuner, isHandover },
+      startedAt: Date.now(),
+      wasRefused: false,
+      missesStream: false,
+    };
     this.#feeder = feeder;
     // Without an `await` since the choice, so that tiles that start together never choose the same tuner.
     const releaseTuner = 'url' in input ? undefined : this.#tunerUse?.hold(input.deviceIp, tuner);
     process.on('close', (code, signal) => {
-      releaseTuner?.();
+      releaseTuner?.({ wasRefused: feeder.wasRefused });
       if (process.pid !== undefined) this.#onExit(feeder, code, signal);
     });
     process.on('error', (error) => {
@@ -272,16 +287,21 @@ export class Slot {
       return null;
     }
     yieldBackgroundTuners(`multiview feeder for ${channel}`);
+    const deviceBusy = recentTunerOccupancy(ip, FEEDER_OCCUPANCY_MAX_AGE_MS);
     const choice = this.#forceAutoTune
       ? ({ kind: 'auto', reason: 'retrying after the chosen tuner failed fast' } as const)
-      : planTune({
-          ip,
-          needsAtsc3: isAtsc3Channel(channel),
-          deviceBusy: recentTunerOccupancy(ip, FEEDER_OCCUPANCY_MAX_AGE_MS),
-        });
+      : planTune({ ip, needsAtsc3: isAtsc3Channel(channel), deviceBusy });
+    if (choice.kind === 'none') this.#makeRoom();
     const tuner = choice.kind === 'tuner' ? choice.index : null;
     console.log(`${this.tag} feeder tuning ${describeTune(tuner)} — ${choice.reason}`);
     return { channel, deviceIp: ip, tuner };
+  }
+
+  /** Called when the device has no free tuner. Returns true when one becomes free soon. */
+  #makeRoom(): boolean {
+    const ip = getPrimaryDevice()?.ip ?? '';
+    const needsAtsc3 = this.channel !== null && isAtsc3Channel(this.channel);
+    return makeIdleTunerGiveWay({ ip, needsAtsc3 }, this.#tunerUse?.user);
   }
 
   #onExit(feeder: Feeder, code: number | null, signal: NodeJS.Signals | null): void {
@@ -298,7 +318,8 @@ export class Slot {
     const isRapid = Date.now() - feeder.startedAt < FEEDER_RAPID_WINDOW_MS;
     if (isRapid && feeder.tuner !== null) this.#forceAutoTune = true;
     const handoverWait = HANDOVER_WAITS_MS[this.#handoverRetries];
-    if (isRapid && this.consumesTuner && feeder.isHandover && handoverWait !== undefined) {
+    const isTunerComing = feeder.isHandover || (feeder.wasRefused && this.#makeRoom());
+    if (isRapid && this.consumesTuner && isTunerComing && handoverWait !== undefined) {
       this.#handoverRetries += 1;
       this.#retryIn(handoverWait);
       return;

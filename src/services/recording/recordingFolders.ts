@@ -1,9 +1,11 @@
 /** Chooses a capture's folder below the recordings folder, and lists the folders that the user can choose. */
+import type { Dirent } from 'node:fs';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 import { isInside } from '../../util/isInside.js';
 import { errorCode, errorText } from '../../util/records.js';
 import { lstat, readdir, realpath, stat } from '../core/drives.js';
 import { createOnDrive } from '../core/recordingsDir.js';
+import { isFlatLinkName } from '../core/recordingsOnDisk.js';
 import { checkFolderName, showFolderName } from './saveFolder.js';
 
 type RequestedFolderVerdict = { ok: true; name: string; dir: string } | { ok: false; reason: string };
@@ -78,14 +80,20 @@ export async function listRecordingFolders(
   root: string,
   { volumePresent = true }: { volumePresent?: boolean } = {},
 ): Promise<RecordingFoldersListing> {
-  const names = volumePresent ? await readdir(root).catch(() => []) : [];
-  names.sort((a, b) => a.localeCompare(b));
-  const verdicts = await Promise.all(names.map((name) => checkRequestedFolder(root, name)));
-  // The rule would change some names into that of another folder.
-  const folders = verdicts.flatMap((verdict, at) =>
-    verdict.ok && verdict.name === names[at] ? [{ name: verdict.name }] : [],
-  );
+  const entries = volumePresent ? await readdir(root, { withFileTypes: true }).catch(() => []) : [];
+  const names: string[] = [];
+  for (const entry of entries) if (await isOffered(root, entry)) names.push(entry.name);
+  const folders = names.sort((a, b) => a.localeCompare(b)).map((name) => ({ name }));
   return { folders, volumePresent, root: resolve(root), separator: sep };
+}
+
+async function isOffered(root: string, entry: Dirent): Promise<boolean> {
+  const { name } = entry;
+  // Each recording has a link here, too. Only the links to folders are worth a look at the drive.
+  const isLink = entry.isSymbolicLink() && !isFlatLinkName(name);
+  if (!isLink && !entry.isDirectory()) return false;
+  const verdict = isLink ? await checkRequestedFolder(root, name) : checkFolderName(name);
+  return verdict.ok && verdict.name === name; // the rule would change some names into that of another folder
 }
 
 async function showFolder(root: string, title: string, refusal: string | null): Promise<CaptureDirChoice> {

@@ -1,6 +1,7 @@
-/** Decides which tuner of the device a stream or recording asks for. */
+/** Decides which tuner of the device a stream or recording asks for, and frees one when other programs use them. */
 import { within } from '../../util/within.js';
-import { heldTuners } from './tunerUse.js';
+import type { TunerClaimant, TunerUse } from './tunerUse.js';
+import { freeTuner, heldTuners, isTunerChangingHands } from './tunerUse.js';
 
 export type TuneChoice =
   | { kind: 'tuner'; index: number; reason: string }
@@ -26,17 +27,24 @@ export interface ChooseTunerInput {
   prefer?: 'highest';
 }
 
-export interface PlanTuneOptions {
+/** What a tuner must receive, and the address of its device. */
+export interface TunerNeed {
   ip: string;
   needsAtsc3: boolean;
+}
+
+export interface PlanTuneOptions extends TunerNeed {
   deviceBusy: Occupancy;
   prefer?: 'highest';
 }
 
 export const OCCUPANCY_READ_TIMEOUT_MS = 1000;
 
-/** A device's status page is about a second late. After a refusal, it is only believed when this time has passed. */
-export const STATUS_LAG_MS = 1200;
+/**
+ * A device frees the tuner of a refused request after about 300 ms, and its status page is about a second late. So the page is
+ * only believed when this time has passed after a refusal.
+ */
+export const STATUS_LAG_MS = 1500;
 
 /**
  * The waits before a refused request is repeated. A device frees a tuner about 300 ms after the last
@@ -103,6 +111,16 @@ export function planTune({ ip, needsAtsc3, deviceBusy, prefer }: PlanTuneOptions
   const layout = layoutOf(ip);
   if (layout === null) return auto('tuner layout unknown');
   return chooseTuner({ ...layout, deviceBusy, agentHeld: heldTuners(ip), needsAtsc3, prefer });
+}
+
+/**
+ * Call this when the device has no free tuner for a request that our own count has admitted: other programs at home use some
+ * of its tuners. Unless a tuner is being given back anyway, a user that nobody watches gives way. Returns true when a tuner
+ * becomes free soon.
+ */
+export function makeIdleTunerGiveWay({ ip, needsAtsc3 }: TunerNeed, claimant?: TunerClaimant): boolean {
+  const suits = ({ tuner }: TunerUse) => !needsAtsc3 || tuner === null || tunerIsAtsc3Capable(ip, tuner);
+  return isTunerChangingHands() || freeTuner(claimant, suits) !== null;
 }
 
 /** Returns the device's busy tuners; null when the device does not answer in time. */

@@ -1,4 +1,5 @@
 /** Knows how many tuners there are, who uses which and for what, and who gives one up for somebody else. */
+import { STOP_FORCE_MS, STOP_GRACEFUL_MS } from '../media/platform.js';
 
 export type TunerPurpose = 'live' | 'raw' | 'recording' | 'multiview' | 'background';
 
@@ -46,6 +47,8 @@ interface HeldTuner {
 const DEFAULT_TUNER_COUNT = 2;
 /** A device frees a tuner some 300 ms after its connection has closed. */
 const HANDOVER_MS = 2000;
+/** The longest time that stopping a process takes. One that is still there hangs, for example on a silent drive. */
+const LONGEST_STOP_MS = STOP_GRACEFUL_MS + STOP_FORCE_MS;
 /** If there is no idle tuner, a recording also stops watched ones, in this order. */
 const WATCHED_IN_ORDER: readonly TunerPurpose[] = ['live', 'raw', 'multiview'];
 
@@ -60,7 +63,8 @@ export class TunerUse {
   /** The number of the last tuner; null when the device chose it. */
   tuner: number | null = null;
   readonly #held = new Set<HeldTuner>();
-  #isWanted = true;
+  /** When the user left; null while it wants the tuner. */
+  #leftAt: number | null = null;
 
   /**
    * The user counts from now on. Nothing may be awaited between checking that a tuner is free and creating
@@ -72,8 +76,13 @@ export class TunerUse {
   }
 
   get state(): TunerUseState {
-    if (!this.#isWanted) return 'leaving';
+    if (this.#leftAt !== null) return 'leaving';
     return this.#held.size > 0 ? 'inUse' : 'askedFor';
+  }
+
+  /** True while the user is giving its tuner back. False again when the process that holds the tuner cannot be stopped. */
+  get isHandingOver(): boolean {
+    return this.#leftAt !== null && Date.now() - this.#leftAt < LONGEST_STOP_MS;
   }
 
   /**
@@ -97,7 +106,7 @@ export class TunerUse {
    * for this user, so none becomes free.
    */
   leave({ wasRefused = false } = {}): void {
-    this.#isWanted = false;
+    this.#leftAt ??= Date.now();
     this.#forgetWhenOver(wasRefused);
   }
 
@@ -109,7 +118,7 @@ export class TunerUse {
   }
 
   #forgetWhenOver(wasRefused = false): void {
-    const isOver = !this.#isWanted && this.#held.size === 0 && uses.delete(this);
+    const isOver = this.#leftAt !== null && this.#held.size === 0 && uses.delete(this);
     if (!isOver || wasRefused) return;
     // Not at once, because whoever has made this user give way takes the tuner first.
     for (const listener of freedListeners) queueMicrotask(listener);
@@ -148,16 +157,18 @@ export function getMaxConcurrentStreams(): number {
 /**
  * Returns how many tuners count as taken for the claimant. Background work never counts, because it gives way
  * to everybody. A live start that is still waiting for its tuner does not count for a recording, which goes
- * first, nor for another start of the same channel, which replaces it. `suits` limits the count to some of
+ * first, nor for another start of the same channel, which replaces it. Each tile of the multiview has a tuner of
+ * its own, so nobody replaces it. `suits` limits the count to some of
  * the uses.
  */
 export function tunersInUse(claimant?: TunerClaimant, suits?: (use: TunerUse) => boolean): number {
   return takenFrom(claimant, suits).length;
 }
 
-/** Returns true when some user would give way to a recording. */
+/** Returns true when some user would give way to a recording. Background work always does. */
 export function canFreeTunerForRecording(): boolean {
-  return whoGivesWay({ purpose: 'recording', channel: '' }) !== undefined;
+  const isScanning = tunerUses('background').length > 0;
+  return isScanning || whoGivesWay({ purpose: 'recording', channel: '' }) !== undefined;
 }
 
 /**
@@ -174,14 +185,15 @@ export function freeTuner(claimant?: TunerClaimant, suits?: (use: TunerUse) => b
 
 /** Returns true while the device may still refuse a tuner that counts as free here. */
 export function isTunerChangingHands(): boolean {
-  return [...uses].some(({ state }) => state === 'leaving') || Date.now() - lastFreedAt < HANDOVER_MS;
+  return [...uses].some(({ isHandingOver }) => isHandingOver) || Date.now() - lastFreedAt < HANDOVER_MS;
 }
 
 function takenFrom(claimant?: TunerClaimant, suits = (_: TunerUse) => true): TunerUse[] {
   const mayOvertake = ({ state, user }: TunerUse) =>
     state === 'askedFor' &&
     user.purpose !== 'recording' &&
-    (claimant?.purpose === 'recording' || claimant?.channel === user.channel);
+    (claimant?.purpose === 'recording' ||
+      (claimant?.channel === user.channel && user.purpose !== 'multiview'));
   return tunerUses('live', 'raw', 'recording', 'multiview').filter((use) => suits(use) && !mayOvertake(use));
 }
 

@@ -14,6 +14,9 @@ export interface DiskInfo {
   recordingCount: number;
 }
 
+/** The number is sent every minute, and only other programs can change it without the agent's knowledge. */
+const COUNT_SHARED_FOR_MS = 10 * 60_000;
+
 export async function collectDiskInfo(): Promise<DiskInfo> {
   const space = await readRecordingsSpace();
   const { path: recordingsDir, volumePresent, reason, unverified } = space;
@@ -28,6 +31,6 @@ export async function collectDiskInfo(): Promise<DiskInfo> {
     diskTotalBytes: measured ? space.totalBytes : null,
     volumePresent,
     volumeReason: reason,
-    recordingCount: volumePresent ? await countRecordingFiles(recordingsDir) : 0,
+    recordingCount: volumePresent ? await countRecordingFiles(recordingsDir, COUNT_SHARED_FOR_MS) : 0,
   };
 }

@@ -2,7 +2,13 @@
 import type { ClientRequest, IncomingMessage, ServerResponse } from 'node:http';
 import { get } from 'node:http';
 import { errorText } from '../../../util/records.js';
-import { describeTune, HANDOVER_WAITS_MS, planTune, readTunerOccupancy } from '../../tuners/tunerChoice.js';
+import {
+  describeTune,
+  HANDOVER_WAITS_MS,
+  makeIdleTunerGiveWay,
+  planTune,
+  readTunerOccupancy,
+} from '../../tuners/tunerChoice.js';
 import { tunerStreamUrl } from '../../tuners/tunerUrl.js';
 import type { TunerDemand, TunerUser } from '../../tuners/tunerUse.js';
 import { TunerUse } from '../../tuners/tunerUse.js';
@@ -47,7 +53,7 @@ export class RawSession {
   readonly #stall = setTimeout(() => this.end('the tuner sends nothing'), RAW_STALL_MS).unref();
   #expiry: NodeJS.Timeout | undefined;
   #upstream: ClientRequest | null = null;
-  #releaseTuner = () => {};
+  #releaseTuner: ReturnType<TunerUse['hold']> = () => {};
   /** The live stream whose encoder reads this session. */
   #fedStream: TunerUser | null = null;
   /** True from the start of that encoder until it reads. */
@@ -142,10 +148,10 @@ export class RawSession {
   }
 
   async #tune(): Promise<void> {
-    const ip = this.#deviceIp;
-    const deviceBusy = await readTunerOccupancy(ip);
+    const deviceBusy = await readTunerOccupancy(this.#deviceIp);
     if (this.#ended) return;
-    const choice = planTune({ ip, needsAtsc3: false, deviceBusy });
+    const choice = planTune({ ip: this.#deviceIp, needsAtsc3: false, deviceBusy });
+    if (choice.kind === 'none') this.#makeRoom();
     const tuner = choice.kind === 'tuner' ? choice.index : null;
     try {
       await this.#open(tuner, choice.reason, HANDOVER_WAITS_MS);
@@ -173,13 +179,19 @@ export class RawSession {
     }
     console.warn(`[raw:${this.channel}] tuner answered ${statusCode}`);
     answer.destroy();
+    this.#releaseTuner({ wasRefused: true });
     if (statusCode !== 503 || retryMs === undefined) {
       this.end(`tuner answered ${statusCode}`);
       return;
     }
-    this.#releaseTuner();
+    this.#makeRoom();
     await new Promise((resolve) => setTimeout(resolve, retryMs).unref());
     if (!this.#ended) await this.#open(null, 'a tuner may have become free', laterRetries);
+  }
+
+  /** Called when the device has no free tuner. */
+  #makeRoom(): void {
+    makeIdleTunerGiveWay({ ip: this.#deviceIp, needsAtsc3: false }, this.#tunerUse.user);
   }
 
   #request(why: string): Promise<IncomingMessage> {

@@ -8,8 +8,8 @@ import { yieldBackgroundTuners } from '../../tuners/backgroundTuners.js';
 import type { StreamSource } from '../../tuners/channelSourceMap.js';
 import { getChannelCapability, isAtsc3Channel } from '../../tuners/deviceClient.js';
 import type { Occupancy, TuneChoice } from '../../tuners/tunerChoice.js';
-import { planTune, tunerIsAtsc3Capable } from '../../tuners/tunerChoice.js';
-import type { TunerClaimant, TunerUse } from '../../tuners/tunerUse.js';
+import { makeIdleTunerGiveWay, planTune } from '../../tuners/tunerChoice.js';
+import type { TunerClaimant } from '../../tuners/tunerUse.js';
 import { freeTuner, getMaxConcurrentStreams, tunersInUse } from '../../tuners/tunerUse.js';
 import { getAtsc3InUseCount } from './accounting.js';
 import { channelsWithPendingRetry, currentStream, getRecentStartFailure } from './startFailures.js';
@@ -97,21 +97,10 @@ export function assertStartable(channel: string, source: StreamSource): void {
  * awaits anything, so that two starts never count the same tuner as free.
  */
 export function admitTuner(request: TunerRequest): TunerGrant {
-  const { channel } = request;
-  const freed = makeRoom({ purpose: 'live', channel });
-  if (freed === null) throw new TunersBusyError();
-  if (!isAtsc3Channel(channel)) return chooseTuner(request, freed);
-  const freedAtsc3 = makeAtsc3Room({ purpose: 'live', channel });
-  if (freedAtsc3 === null) throw new Atsc3TunersBusyError();
-  return chooseTuner(request, freedAtsc3);
-}
-
-/** Stops a stream that nobody watches and whose tuner receives the channel. Returns its channel, or null. */
-export function freeSuitableTuner(channel: string, deviceIp: string): string | null {
-  const needsAtsc3 = isAtsc3Channel(channel);
-  const suits = ({ tuner }: TunerUse) =>
-    !needsAtsc3 || tuner === null || tunerIsAtsc3Capable(deviceIp, tuner);
-  return freeTuner({ purpose: 'live', channel }, suits);
+  const claimant = { purpose: 'live', channel: request.channel } as const;
+  if (!makeRoom(claimant)) throw new TunersBusyError();
+  if (isAtsc3Channel(request.channel) && !makeAtsc3Room(claimant)) throw new Atsc3TunersBusyError();
+  return chooseTuner(request, claimant);
 }
 
 /** Returns true while a running channel has a new encoder that may not have received the tuner of the old one yet. */
@@ -123,10 +112,10 @@ export function isTakingOver(channel: string): boolean {
 
 /** Returns true when a raw session of the channel may use a tuner. */
 export function admitRawTuner(channel: string): boolean {
-  return makeRoom({ purpose: 'raw', channel }) !== null;
+  return makeRoom({ purpose: 'raw', channel });
 }
 
-function makeRoom(claimant: TunerClaimant): number | null {
+function makeRoom(claimant: TunerClaimant): boolean {
   yieldBackgroundTuners(`${claimant.purpose} tune of ${claimant.channel}`);
   return freeWhile(
     () => tunersInUse(claimant) >= getMaxConcurrentStreams(),
@@ -134,39 +123,31 @@ function makeRoom(claimant: TunerClaimant): number | null {
   );
 }
 
-function makeAtsc3Room(claimant: TunerClaimant): number | null {
+function makeAtsc3Room(claimant: TunerClaimant): boolean {
   return freeWhile(
     () => getAtsc3InUseCount(claimant) >= getAtsc3TunerCount(),
     () => freeTuner(claimant, ({ user }) => isAtsc3Channel(user.channel)),
   );
 }
 
-/** Returns how many tuners were freed, or null when all are still taken. */
-function freeWhile(isFull: () => boolean, free: () => string | null): number | null {
-  let freed = 0;
-  while (isFull()) {
-    if (free() === null) return null;
-    freed += 1;
-  }
-  return freed;
+/** Returns false when all are still taken. */
+function freeWhile(isFull: () => boolean, free: () => string | null): boolean {
+  while (isFull()) if (free() === null) return false;
+  return true;
 }
 
-/**
- * Chooses a tuner. `deviceBusy` was read earlier, so it may still include tuners that have just been freed.
- */
-function chooseTuner(request: TunerRequest, freed: number): TunerGrant {
+function chooseTuner(request: TunerRequest, claimant: TunerClaimant): TunerGrant {
   const { channel, deviceIp, deviceBusy, forceAuto, mustStart, ownTuner } = request;
   if (ownTuner !== null && !forceAuto)
     return { tuner: ownTuner, reason: 'the tuner that the channel has had' };
+  const need = { ip: deviceIp, needsAtsc3: isAtsc3Channel(channel) };
   const choice: TuneChoice = forceAuto
     ? { kind: 'auto', reason: 'the named tuner refused' }
-    : planTune({ ip: deviceIp, needsAtsc3: isAtsc3Channel(channel), deviceBusy });
+    : planTune({ ...need, deviceBusy });
   if (choice.kind === 'tuner') return { tuner: choice.index, reason: choice.reason };
   // The device would give away the tuner of another channel whose encoder is being replaced.
   const others = [...activeStreams.keys(), ...channelsWithPendingRetry()].filter((one) => one !== channel);
   if (!mustStart && others.some(isTakingOver)) throw new TunersBusyError();
-  if (choice.kind === 'auto' || freed > 0) return { tuner: null, reason: choice.reason };
-  const reclaimed = freeSuitableTuner(channel, deviceIp);
-  const how = reclaimed === null ? '' : ` — reclaimed warm ${reclaimed}`;
-  return { tuner: null, reason: `${choice.reason}${how}` };
+  if (choice.kind === 'none') makeIdleTunerGiveWay(need, claimant);
+  return { tuner: null, reason: choice.reason };
 }

@@ -67,9 +67,10 @@ export async function prepareFolder(channel: string, rungCount: number | null): 
   const { dir, fallback } = await resolveStreamBase();
   const hlsDir = folderIn(dir, channel);
   const last = lastStreams.get(channel);
-  const isCurrent =
-    activeStreams.get(channel)?.hlsDir === hlsDir ||
-    (last?.hlsDir === hlsDir && Date.now() - last.endedAt <= ORPHAN_FOLDER_MS);
+  const running = activeStreams.get(channel);
+  const isCurrent = running
+    ? running.hlsDir === hlsDir
+    : last?.hlsDir === hlsDir && Date.now() - last.endedAt <= ORPHAN_FOLDER_MS;
   const continued = isCurrent ? await alignRungs(hlsDir, rungCount) : null;
   if (!isCurrent) {
     // The segments are from before the drive was away, or from an earlier run of the agent.

@@ -302,7 +302,7 @@ function reasonToReap(channel: string, entry: LiveStreamEntry, now: number): str
   if (entry.prewarm && prewarmCapReached(entry.prewarmSince, now)) {
     return `pre-warmed for over ${PREWARM_MAX_MS / 1000}s with no real request`;
   }
-  if (now - entry.lastAccess <= IDLE_TIMEOUT_MS) return null;
+  if (now - entry.lastAccess <= IDLE_TIMEOUT_MS || isAwaited(channel)) return null;
   if (!watched) return `idle for ${seconds(now, entry.lastAccess)}s`;
   holdWarm(entry, now);
   console.log(`[streamer] Channel ${channel} idle — held warm for a break watch`);

@@ -18,7 +18,7 @@ import type { Occupancy } from '../../tuners/tunerChoice.js';
 import { describeTune } from '../../tuners/tunerChoice.js';
 import { tunerStreamUrl } from '../../tuners/tunerUrl.js';
 import { getMaxConcurrentStreams, TunerUse, tunerUses } from '../../tuners/tunerUse.js';
-import { prewarmAfterJoin } from '../prewarm.js';
+import { isSpeculative, prewarmAfterJoin } from '../prewarm.js';
 import type { ProbeKind } from '../probeCache.js';
 import { probeKindFor } from '../probeCache.js';
 import { feedEncoder, hasRawSession, rawFeedUrl } from '../rawPassthrough.js';
@@ -58,6 +58,8 @@ export interface StreamTuning {
   surround?: boolean;
   /** True when the device must choose the tuner, because it refused the one that was named. */
   forceAuto?: boolean;
+  /** Returns false when the stream is no longer needed. Asked when the drive has answered, which can take long. */
+  isWanted?(): boolean;
 }
 
 interface StartRequest {
@@ -77,6 +79,7 @@ interface StartOrder extends StartRequest {
   /** Set when another encoder of the channel is replaced, also one without a picture yet. Its tuner is null if unknown. */
   replaces: { tuner: number | null } | null;
   handoverRetries: LiveStreamEntry['handoverRetries'];
+  wasRefusedBesideFreeTuner: boolean;
 }
 
 bypassProxy(['127.0.0.1']); // ffmpeg reads raw sessions and provider channels from this computer
@@ -86,7 +89,8 @@ const folderSegmentSec = new Map<string, number>();
 
 /**
  * Returns the media playlist of the channel's stream and starts the stream if necessary, without waiting for
- * the first segment. Rejects when the stream is refused; nothing has changed then.
+ * the first segment. Returns null when nobody wants the stream any more. Rejects when the stream is refused; nothing has
+ * changed then.
  */
 export async function startStream(
   channel: string,
@@ -95,19 +99,21 @@ export async function startStream(
   mayRaiseQuality = true,
   source: StreamSource = otaFallbackSource(channel),
   tuning: StreamTuning = {},
-): Promise<string> {
+): Promise<string | null> {
   const request: StartRequest = { channel, deviceIp, quality, source, tuning, mayRaiseQuality };
   const joined = joinStream(request);
   if (joined !== null) return joined;
   return inTurn(channel, async () => {
     assertStartable(channel, source);
     const folder = await prepareFolder(channel, rungsOf(quality)?.length ?? null);
+    let playlist: string | null = null;
     try {
       // Another request may have started the channel in the meantime.
-      return joinStream(request) ?? playlistOf(replaceStream(request, folder));
-    } catch (error) {
-      if (folder.continued === null) discardStreamFolder(channel, folder.hlsDir);
-      throw error;
+      if (tuning.isWanted?.() !== false)
+        playlist = joinStream(request) ?? playlistOf(replaceStream(request, folder));
+      return playlist;
+    } finally {
+      if (playlist === null && folder.continued === null) discardStreamFolder(channel, folder.hlsDir);
     }
   });
 }
@@ -130,7 +136,10 @@ function joinStream(request: StartRequest): string | null {
 function replaceStream(request: StartRequest, folder: PreparedFolder): LiveStreamEntry {
   const { channel, tuning } = request;
   const running = currentStream(channel);
-  const order: StartOrder = { ...request, ...replacing(running), stereoWhy: null, handoverRetries: null };
+  const order: StartOrder = {
+    ...{ ...request, ...replacing(running) },
+    ...{ stereoWhy: null, handoverRetries: null, wasRefusedBesideFreeTuner: false },
+  };
   if (running) {
     const decision = decide(running, request);
     console.log(`[streamer:${channel}] ${decision.why}`);
@@ -167,8 +176,12 @@ function decide(running: LiveStreamEntry, request: StartRequest): JoinDecision {
   );
 }
 
-/** Adds a viewer to a running stream. A stream that was kept or pre-warmed becomes a normal one. */
+/**
+ * Adds a viewer to a running stream. A stream that was kept or pre-warmed becomes a normal one. A pre-warm proves no viewer, so
+ * it does not prolong a normal stream, whose viewer may have vanished.
+ */
 function addViewer(channel: string, entry: LiveStreamEntry, requestIsPrewarm: boolean): void {
+  if (requestIsPrewarm && !isSpeculative({ ...entry, warm: isWarm(entry) })) return;
   const now = Date.now();
   const since = (at: number | null) => Math.round((now - (at ?? now)) / 1000);
   const { prewarm, promoted } = prewarmAfterJoin({ ...entry, warm: isWarm(entry) }, requestIsPrewarm);
@@ -232,6 +245,7 @@ function begin(order: StartOrder, prepared: PreparedFolder): LiveStreamEntry {
     prewarmSince: prewarm ? now : null,
     breakWatchUntil: null,
     handoverRetries: order.handoverRetries,
+    wasRefusedBesideFreeTuner: order.wasRefusedBesideFreeTuner,
     startupWatchdog: null,
     lastProgressAt: null,
     lastProgressValue: -1,
@@ -245,11 +259,13 @@ function begin(order: StartOrder, prepared: PreparedFolder): LiveStreamEntry {
         const nextFolder = await prepareFolder(channel, entry.rungCount);
         if (!isWanted()) return;
         if (activeStreams.get(channel) === entry) stopStream(channel);
-        const { prewarm, stereoWhy, handoverRetries, warmSince, warmHoldMs, breakWatchUntil } = entry;
+        const { prewarm, stereoWhy, handoverRetries, wasRefusedBesideFreeTuner } = entry;
+        const { warmSince, warmHoldMs, breakWatchUntil } = entry;
         const nextTuning = { ...tuning, deviceBusy: null, prewarm, ...change };
         // An encoder that has received the channel leaves its tuner to the next one. One that was refused never had it.
         const replaced = entry.lastProgressAt === null ? {} : replacing(entry);
-        const nextOrder = { ...order, ...replaced, stereoWhy, handoverRetries, tuning: nextTuning };
+        const attempts = { handoverRetries, wasRefusedBesideFreeTuner };
+        const nextOrder = { ...order, ...replaced, ...attempts, stereoWhy, tuning: nextTuning };
         const next = begin(nextOrder, nextFolder);
         Object.assign(next, { warmSince, warmHoldMs, breakWatchUntil });
       }),

@@ -49,6 +49,11 @@ export interface LiveStreamEntry {
    * frees a tuner shortly after the last connection has closed, so a refusal during that time says nothing about the channel.
    */
   handoverRetries: number | null;
+  /**
+   * True when the device had a free tuner a moment after it refused the last attempt. If it refuses the next one too, the
+   * channel has no reception.
+   */
+  wasRefusedBesideFreeTuner: boolean;
   /** Checks the start until the first segment exists; null afterwards. */
   startupWatchdog: NodeJS.Timeout | null;
   lastProgressAt: number | null;

@@ -45,8 +45,8 @@ const BOTH_SIGNS_MS = 5000;
 const REPEATED_SIGN_MS = 1000;
 /** A player that was refused tries again within this time, or asks to stop although it shows nothing. */
 const REFUSED_MS = 10_000;
-/** A new encoder has a picture within this time, unless it gets no tuner. */
-const INTERRUPTION_MS = 10_000;
+/** A player asks for the playlist again within this time, also while there are no new segments. */
+const POLL_MS = 2500;
 const FORGET_PARTY_MS = 24 * 3_600_000;
 
 /** The time of the last request, by channel and consumer key. */
@@ -134,8 +134,8 @@ export function noteStop(channel: string, key: string, now = Date.now()): void {
  */
 export function whoRemains(channel: string, key?: string, now = Date.now()): Remaining {
   const all = parties.get(channel) ?? new Map<string, Party>();
-  const asked = key === undefined ? [...all.values()] : [all.get(partyOf(key))];
-  const found = asked.map((party) => (party ? remainingOf(channel, party, now) : 'nobody'));
+  const asked = [...all].filter(([name]) => key === undefined || name === partyOf(key));
+  const found = asked.map(([name, party]) => remainingOf(channel, name, party, now));
   return found.find((one) => one === 'somebody') ?? found.find((one) => one === 'unclear') ?? 'nobody';
 }
 
@@ -143,10 +143,14 @@ export function whoRemains(channel: string, key?: string, now = Date.now()): Rem
 export function forgetParty(channel: string, key: string): void {
   const party = parties.get(channel)?.get(partyOf(key));
   if (!party) return;
-  const isPolled = [...(consumers.get(channel) ?? [])].some(
-    ([other, at]) => partyOf(other) === partyOf(key) && at > party.stoppedAt + LATE_REQUESTS_MS,
+  party.viewers = isPolled(channel, partyOf(key), party) ? Math.max(1, party.viewers) : 0;
+}
+
+/** Returns true when one of the viewers has sent a request since the last one asked to stop. */
+function isPolled(channel: string, name: string, { stoppedAt }: Party): boolean {
+  return [...(consumers.get(channel) ?? [])].some(
+    ([key, at]) => partyOf(key) === name && at > stoppedAt + LATE_REQUESTS_MS,
   );
-  party.viewers = isPolled ? Math.max(1, party.viewers) : 0;
 }
 
 /** Returns true while somebody waits for the channel's first playlist. */
@@ -160,19 +164,19 @@ function noteFetch(party: Party, now: number): void {
   if (now > party.stoppedAt + LATE_REQUESTS_MS) party.viewers = Math.max(1, party.viewers);
 }
 
-function remainingOf(channel: string, party: Party, now: number): Remaining {
+function remainingOf(channel: string, name: string, party: Party, now: number): Remaining {
   const { viewers, waiting, startedAt, fetchedAt, stoppedAt } = party;
   if (fetchedAt > stoppedAt + LATE_REQUESTS_MS && now - fetchedAt <= WATCHING_MS) return 'somebody';
   // While somebody waits, only the next moments show who has left: this one, whose connection then closes, or another one.
   if (viewers === 0 && waiting === 0) return 'nobody';
-  // Whoever is left fetches the next segment soon. While the encoder is being replaced, there is none.
+  // Whoever is left fetches the next segment soon. While the encoder is being replaced, there is only the playlist.
   const stream = currentStream(channel);
-  const interruptedAt = stream?.resumedAt === null ? stream.replacedAt : null;
-  // After a while, the viewers count as still there: the new encoder may itself be waiting for this answer.
-  if (interruptedAt !== null && now - interruptedAt > INTERRUPTION_MS) return 'somebody';
+  const isInterrupted = stream?.resumedAt === null && stream.replacedAt !== null;
+  if (isInterrupted && isPolled(channel, name, party)) return 'somebody';
   const segmentMs = 1000 * (stream?.segmentSec ?? HLS_SEGMENT_SEC);
   const nextSegmentAt = Math.max(startedAt, stoppedAt, stream?.resumedAt ?? 0) + segmentMs;
-  if (interruptedAt !== null || now < nextSegmentAt + LATE_REQUESTS_MS + FETCH_MS) return 'unclear';
+  const seenBy = isInterrupted ? stoppedAt + POLL_MS : nextSegmentAt + LATE_REQUESTS_MS + FETCH_MS;
+  if (now < seenBy) return 'unclear';
   return waiting > 0 ? 'somebody' : 'nobody';
 }
 

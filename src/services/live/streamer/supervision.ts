@@ -1,11 +1,14 @@
 /** Supervises a starting encoder until its first segment exists, and decides what happens when it fails. */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorText } from '../../../util/records.js';
+import { utimes } from '../../core/drives.js';
 import { describeCommand, TROUBLE } from '../../media/mediaProcess.js';
 import { isAtsc3Channel } from '../../tuners/deviceClient.js';
+import type { TunerNeed } from '../../tuners/tunerChoice.js';
 import {
   describeTune,
   HANDOVER_WAITS_MS,
+  makeIdleTunerGiveWay,
   planTune,
   readTunerOccupancy,
   STATUS_LAG_MS,
@@ -14,7 +17,7 @@ import {
 import { isTunerChangingHands } from '../../tuners/tunerUse.js';
 import type { VideoGeometry } from '../probeCache.js';
 import { dropProbeEntry, onStartFailed, parseVideoGeometry, recordProbeSuccess } from '../probeCache.js';
-import { freeSuitableTuner, isTunerShortage, shortageReason } from './admission.js';
+import { isTunerShortage, shortageReason } from './admission.js';
 import { nextAnswer } from './doubts.js';
 import {
   alignRungs,
@@ -48,6 +51,8 @@ interface SupervisedStart extends LiveStart {
    * The newest segment from before this encoder; null while an older encoder still writes into the folder.
    */
   highestBefore: number | null;
+  /** When the drive last answered after a long wait. The encoder, which writes to it, has been waiting as long. */
+  driveAwakeAt: number;
   tunerBusy: boolean;
   geometry: VideoGeometry | null;
   stderrTail: string[];
@@ -78,6 +83,7 @@ export function superviseStart(live: LiveStart): (errorLine: string) => void {
     ...live,
     handover: entry.hasSegments || isTunerChangingHands() || entry.handoverRetries !== null,
     highestBefore: null,
+    driveAwakeAt: 0,
     tunerBusy: false,
     geometry: null,
     stderrTail: [],
@@ -147,13 +153,32 @@ function noteErrorLine(start: SupervisedStart, line: string, count: number): voi
 }
 
 /** Resolves with true when the encoder has written a segment of its own. */
-async function isPublished({ entry, highestBefore }: SupervisedStart): Promise<boolean> {
-  return highestBefore !== null && (await highestSegmentOnDisk(entry.hlsDir)) > highestBefore;
+async function isPublished(start: SupervisedStart): Promise<boolean> {
+  const { entry, highestBefore } = start;
+  if (highestBefore === null) return false;
+  return (await askDrive(start, highestSegmentOnDisk(entry.hlsDir))) > highestBefore;
+}
+
+/** Resolves when the encoder can write. A sleeping drive may answer questions from memory, but every change has to wait. */
+async function waitForDrive(start: SupervisedStart): Promise<void> {
+  const now = new Date();
+  await askDrive(start, utimes(start.entry.hlsDir, now, now)).catch(() => {});
+}
+
+async function askDrive<Answer>(start: SupervisedStart, answer: Promise<Answer>): Promise<Answer> {
+  const askedAt = Date.now();
+  try {
+    return await answer;
+  } finally {
+    if (Date.now() - askedAt >= PROGRESS_CHECK_INTERVAL_MS) start.driveAwakeAt = Date.now();
+  }
 }
 
 async function checkStart(start: SupervisedStart): Promise<void> {
   const { channel, entry } = start;
+  const stalledSince = () => Math.max(entry.lastProgressAt ?? Date.now(), start.driveAwakeAt);
   const isPlayed = entry.lastProgressAt !== null && (await isPublished(start));
+  if (Date.now() - stalledSince() >= NO_PROGRESS_TIMEOUT_MS) await waitForDrive(start);
   if (entry.startupWatchdog === null) return; // it has ended in the meantime
   const now = Date.now();
   if (isPlayed) {
@@ -168,7 +193,7 @@ async function checkStart(start: SupervisedStart): Promise<void> {
     return;
   }
   const elapsed = now - entry.createdAt;
-  const stalled = now - (entry.lastProgressAt ?? now);
+  const stalled = now - stalledSince();
   const seconds = (ms: number) => Math.round(ms / 1000);
   if (entry.lastProgressAt === null) {
     if (elapsed < FIRST_PROGRESS_GRACE_MS) return;
@@ -190,7 +215,7 @@ function failStart(start: SupervisedStart, what: string): void {
   }
   console.error(`[streamer:${channel}] ${reason} — killing FFmpeg`);
   stopStream(channel);
-  entry.process.once('close', retryWithLongProbe(start, reason));
+  void whenEncodersClosed(entry.hlsDir)?.then(retryWithLongProbe(start, reason));
 }
 
 /** Records the failure and stops the stream. The order matters, because a stop on request records nothing. */
@@ -237,7 +262,7 @@ function continueForViewers(start: SupervisedStart): void {
   const { channel, entry } = start;
   setTimeout(() => discardStreamFolder(channel, entry.hlsDir), ORPHAN_FOLDER_MS).unref();
   const wasReceiving = Date.now() - (entry.lastProgressAt ?? 0) < SILENT_SOURCE_MS;
-  if (entry.tunerUse !== null && wasReceiving && whoRemains(channel) === 'somebody')
+  if (entry.consumesTuner && wasReceiving && whoRemains(channel) === 'somebody')
     retryLater(start, 'restart for its viewers')();
 }
 
@@ -282,6 +307,9 @@ function retryOrFail(start: SupervisedStart, how: string): void {
     );
     entry.handoverRetries = attempt + 1;
     setTimeout(retryLater(start, 'retry after reclaim'), delay).unref();
+  } else if (tunerBusy && entry.viaRaw) {
+    // The channel's raw session has ended in the meantime, so the encoder needs a tuner of its own.
+    setTimeout(retryLater(start, 'retry without the raw session'), 0).unref();
   } else if (isProbeAtFault(start, 'exited')) {
     setTimeout(retryWithLongProbe(start, `${how} before a playlist`), 0).unref();
   } else if (tunerBusy) {
@@ -292,9 +320,9 @@ function retryOrFail(start: SupervisedStart, how: string): void {
 }
 
 /**
- * The device has refused the start. Unless its status page shows a free tuner, other programs at home use tuners that the
- * agent has counted as free. Then a stream that nobody watches gives way, or the channel fails without a cooldown, so that it
- * plays as soon as a tuner is free. Its viewers keep waiting meanwhile.
+ * The device has refused the start. If it had a free tuner, the channel has no reception. Otherwise other programs at home use
+ * tuners that the agent has counted as free. Then a stream that nobody watches gives way, or the channel fails without a
+ * cooldown, so that it plays as soon as a tuner is free. Its viewers keep waiting meanwhile.
  */
 async function failRefusedStart(start: SupervisedStart, how: string): Promise<void> {
   const { channel, entry, deviceIp } = start;
@@ -306,9 +334,15 @@ async function failRefusedStart(start: SupervisedStart, how: string): Promise<vo
     recordStartFailure(channel, shortageReason(channel), false);
     discardStreamFolder(channel, entry.hlsDir);
   });
-  if ((await showsFreeTuner(channel, deviceIp)) && !isTunerChangingHands()) return fail();
+  const need = { ip: deviceIp, needsAtsc3: isAtsc3Channel(channel) };
+  const freeTuner = await findFreeTuner(need);
+  if (freeTuner !== 'none' && !isTunerChangingHands()) {
+    if (freeTuner === 'before' || entry.wasRefusedBesideFreeTuner) return fail();
+    entry.wasRefusedBesideFreeTuner = true;
+    return retryLater(start, 'retry with the tuner that is free now', { forceAuto: true })();
+  }
   while (getPendingRetry(channel)?.entry === entry) {
-    if (isTunerChangingHands() || freeSuitableTuner(channel, deviceIp) !== null) {
+    if (makeIdleTunerGiveWay(need, { purpose: 'live', channel })) {
       entry.handoverRetries = 0;
       return retryLater(start, 'retry with a tuner that becomes free', { forceAuto: true })();
     }
@@ -321,17 +355,16 @@ async function failRefusedStart(start: SupervisedStart, how: string): Promise<vo
 }
 
 /**
- * Returns true when the device's status page shows a free tuner for the channel. The page is late, so another stream or program
- * may have just received that one. Only a second look a moment later is sure.
+ * Returns whether the device had a free tuner already before it refused a request, or has one now. The status page is late: at
+ * first, it still shows the refused request itself, and not yet who else has just received a tuner.
  */
-async function showsFreeTuner(channel: string, ip: string): Promise<boolean> {
-  const isShown = async () => {
-    const deviceBusy = await readTunerOccupancy(ip);
-    return planTune({ ip, needsAtsc3: isAtsc3Channel(channel), deviceBusy }).kind === 'tuner';
-  };
-  if (!(await isShown())) return false;
+async function findFreeTuner(need: TunerNeed): Promise<'before' | 'now' | 'none'> {
+  const look = async () => planTune({ ...need, deviceBusy: await readTunerOccupancy(need.ip) }).kind;
+  const before = await look();
+  if (before === 'auto') return 'none'; // the page cannot be read, and the viewer should not wait for a second look
   await sleep(STATUS_LAG_MS, undefined, { ref: false });
-  return isShown();
+  if ((await look()) !== 'tuner') return 'none';
+  return before === 'tuner' ? 'before' : 'now';
 }
 
 function failForGood({ channel, entry }: SupervisedStart, how: string): void {

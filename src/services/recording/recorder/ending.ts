@@ -1,6 +1,7 @@
 /** Ends captures. Each capture is first removed from the active ones, so that it is reported exactly once. */
 import { isQuitting } from '../../../quit.js';
 import { rm } from '../../core/drives.js';
+import { noteRecordingFile } from '../../core/recordingsOnDisk.js';
 import { asleepMs } from '../../core/sleepJournal.js';
 import { stopProcess } from '../../media/platform.js';
 import { ensureFlatSymlink, releaseCapturePath, removeFlatSymlink, sizeOnDisk } from '../captureFile.js';
@@ -88,6 +89,7 @@ export async function endCapture(recording: ActiveRecording, end: CaptureEnd): P
   } catch (error) {
     console.error(`[recorder] ${describeFailure(end)} ${recording.recordingId}`, error);
   } finally {
+    void noteRecordingFile(filePath);
     releaseCapturePath(filePath);
     stopTracking(attempt);
   }

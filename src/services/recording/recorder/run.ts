@@ -2,6 +2,7 @@
 
 import { errorText, numberOrNull } from '../../../util/records.js';
 import { ifThere, rm, stat } from '../../core/drives.js';
+import { noteRecordingFile } from '../../core/recordingsOnDisk.js';
 import { ensureFlatSymlink, flatLinkPathOf, isWorthKeeping, releaseCapturePath } from '../captureFile.js';
 import { allProgrammes, noteFile, saveProgrammes } from '../programmes.js';
 import { effectiveWindow } from '../schedule.js';
@@ -101,6 +102,7 @@ function watchFile(recording: ActiveRecording, bytesBefore = -1): void {
     const stats = await ifThere(stat(filePath)).catch(() => undefined); // undefined when the drive does not answer
     const size = stats?.size ?? -1;
     if (!activeRecordings.has(recording)) return;
+    if (stats) void noteRecordingFile(filePath);
     if (!isFileMade && size >= 0) {
       recording.isFileMade = true;
       emit('received', recording.recordingId);

@@ -1,7 +1,6 @@
 /** Holds the running captures and the starts in progress, and notifies the recorder's listeners. */
 import type { ChildProcess } from 'node:child_process';
 import type { ClockTimer } from '../../../util/clockTimer.js';
-import { forgetSharedRecordings } from '../../core/recordingsOnDisk.js';
 import type { TunerUse } from '../../tuners/tunerUse.js';
 import type { Attempt, Programme } from '../nextStep.js';
 import type { RecordingOutcome } from '../outcome.js';
@@ -81,7 +80,6 @@ export function onOutcome(listener: (outcome: RecordingOutcome) => void): void {
 
 /** Calls the listeners. An error in a listener does not affect the capture. */
 export function emit<Event extends keyof RecorderEvents>(event: Event, value: RecorderEvents[Event]): void {
-  forgetSharedRecordings(); // every event comes with a new, a finished or a deleted file
   for (const listener of listeners[event]) {
     try {
       listener(value);

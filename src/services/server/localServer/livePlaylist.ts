@@ -113,7 +113,7 @@ async function startAndServe(
     const { status, body, headers } = startRefusal(error);
     return refuse(status, body, headers);
   }
-  return servePlayable(res, channel);
+  return servePlayable(res, request);
 }
 
 /** Throws when the start is refused. Does nothing when the viewer has left before the start. */
@@ -128,7 +128,8 @@ async function startOrJoin(
   const deviceBusy = isJoin || !source.consumesTuner ? null : await readTunerOccupancy(deviceIp);
   if (res.destroyed) return;
   const viewer = { capped: !pathMayCarryBest(path), downshiftFor, prewarm, surround };
-  const tuning = { deviceBusy, ...viewer, ...homeStartTuning(path) };
+  const isWanted = () => !res.destroyed;
+  const tuning = { deviceBusy, isWanted, ...viewer, ...homeStartTuning(path) };
   try {
     // Only viewers at home may raise the quality of a running stream, because away from home it also needs
     // more bandwidth.
@@ -171,13 +172,15 @@ async function isEncrypted({
 }
 
 /** Waits until the stream is playable and sends the playlist. Returns false when it was not sent. */
-async function servePlayable(res: ServerResponse, channel: string): Promise<boolean> {
+async function servePlayable(res: ServerResponse, { channel, prewarm }: LiveRequest): Promise<boolean> {
+  // The viewer may leave while a slow drive reads the playlist.
+  const rewrite = (text: string) => (res.destroyed ? null : forNewPlayer(text));
   for (let polls = 0; polls <= READY_POLLS; polls += 1) {
     const folder = getStreamOutputDir(channel);
     const playlist = await resolveReadyPlaylist(folder, streamRungCount(channel));
     if (res.destroyed) return false;
-    if (playlist !== null && (await servePlaylistOnce(res, playlist, forNewPlayer)) === 'served') {
-      touchStream(channel);
+    if (playlist !== null && (await servePlaylistOnce(res, playlist, rewrite)) === 'served') {
+      if (!prewarm) touchStream(channel);
       return true;
     }
     if (!isStreamingOrRetrying(channel)) {

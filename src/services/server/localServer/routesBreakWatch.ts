@@ -16,7 +16,7 @@ import { readTunerOccupancy } from '../../tuners/tunerChoice.js';
 import type { StreamPath } from '../../viewers/streamPath.js';
 import { answerFailure, CORS, json, methodNotAllowed } from './answers.js';
 import { lineupSource } from './channelSource.js';
-import { homeStartTuning } from './livePlaylist.js';
+import { homeStartTuning, isStreamingOrRetrying } from './livePlaylist.js';
 import { denyUnreadyNetwork } from './playlistSources.js';
 import type { RouteRequest } from './route.js';
 import { startRefusal } from './startRefusal.js';
@@ -67,14 +67,17 @@ async function watchBreaks(
   const deviceBusy = device && (await readTunerOccupancy(device.ip));
   if (setBreakWatch(channel, ttlSec)) return watching(); // a viewer has started the channel in the meantime
   if (!mayStart()) return noTuner();
+  let started: string | null;
   try {
-    const tuning = { deviceBusy, ...homeStartTuning(path) };
-    await startStream(channel, device?.ip ?? '', 'auto', path === 'lan', source, tuning);
+    const isWanted = () => !isStreamingOrRetrying(channel) && mayStart();
+    const tuning = { deviceBusy, isWanted, ...homeStartTuning(path) };
+    started = await startStream(channel, device?.ip ?? '', 'auto', path === 'lan', source, tuning);
   } catch (error) {
     if (isTunerShortage(error)) return noTuner();
     const { status, body } = startRefusal(error);
     return json(res, status, body);
   }
+  if (started === null) return setBreakWatch(channel, ttlSec) ? watching() : noTuner();
   console.log(`[localServer] break watch tuned ${channel} for ${ttlSec}s (no viewer)`);
   setBreakWatch(channel, ttlSec, { noViewer: true });
   watching();

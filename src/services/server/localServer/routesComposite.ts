@@ -46,6 +46,8 @@ interface Command {
 const READY_POLL_MS = 200;
 const READY_POLLS = 150;
 const TUNERS_BUSY_RETRY_SEC = 10;
+/** The responses to commands that are still being prepared. A request to stop ends these commands, too. */
+const preparing = new Set<ServerResponse>();
 const NO_SESSION = { error: 'No composite session is running' };
 
 export function compositeStatus({ res }: RouteRequest): void {
@@ -87,6 +89,7 @@ export async function compositeAssign({ res, query, path }: RouteRequest): Promi
 }
 
 export function compositeStop({ res }: RouteRequest): void {
+  preparing.clear();
   stopComposite('client request');
   json(res, 200, { stopped: true });
 }
@@ -135,17 +138,26 @@ async function runCommand(res: ServerResponse, path: StreamPath, command: Comman
   // A line break could forge log lines.
   if (command.channels.some((channel) => /\p{Cc}/u.test(channel)))
     return json(res, 400, { error: 'A channel number has no control characters' });
+  const isWanted = () => preparing.has(res) && !res.destroyed;
+  preparing.add(res);
   try {
     await withCompositeSources(res, path, command, async (sources) =>
-      json(res, 200, await run(command, sources)),
+      json(res, 200, await run(command, sources, isWanted)),
     );
   } catch (error) {
     if (!serveCompositeError(res, error))
       answerFailure(res, 'composite request failed', error, command.failure);
+  } finally {
+    preparing.delete(res);
   }
 }
 
-async function run(command: Command, sources: CompositeSources): Promise<CompositeStatus> {
+async function run(
+  command: Command,
+  sources: CompositeSources,
+  isWanted: () => boolean,
+): Promise<CompositeStatus> {
+  if (!isWanted()) return getCompositeStatus();
   try {
     return await command.run(sources);
   } catch (error) {
@@ -153,7 +165,7 @@ async function run(command: Command, sources: CompositeSources): Promise<Composi
     const answer = error instanceof CompositeTunersBusyError ? nextAnswer() : null;
     if (answer === null) throw error;
     await answer;
-    return run(command, sources);
+    return run(command, sources, isWanted);
   }
 }
 

@@ -30,15 +30,15 @@ export async function rawStream(request: RouteRequest): Promise<void> {
 }
 
 async function serveFromTuner({ req, res, query }: RouteRequest, channel: string, ip: string): Promise<void> {
+  const feed = query.get('feed') === 'hls' && isLoopbackPeer(req);
   const admit = () => admitRawTuner(channel);
   // The tuner of a channel that somebody has just left may become free.
-  while (!hasRawSession(channel) && !admit()) {
+  while (!feed && !hasRawSession(channel) && !admit()) {
     const answer = nextAnswer();
     if (answer === null) break;
     await answer;
   }
   if (!isPrewarmQuery(query)) {
-    const feed = query.get('feed') === 'hls' && isLoopbackPeer(req);
     await serveRawStream(res, channel, ip, { admit, feed });
     return;
   }
