@@ -1,6 +1,4 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { RecordingOutcome } from '../../src/services/recording/outcome.js';
-import { normalizeSchedule } from '../../src/services/recording/schedule.js';
 import type { Agent } from './agent.js';
 import { startAgent } from './agent.js';
 
@@ -10,100 +8,78 @@ const DAY = 24 * 60 * MIN;
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-const outcome: RecordingOutcome = {
-  recordingId: 'r1',
-  scheduleId: 's1',
-  title: '<b>News & more</b>',
-  channelNumber: '5.1',
-  startedAtMs: 0,
-  filePath: '/recordings/news.ts',
-  result: 'completed',
-  durationSec: 5430,
-  sizeBytes: 4.2e9,
-  willBeRetried: false,
-};
+const film = { recordingId: 'r1', scheduleId: 's1', title: '<b>News & more</b>' };
+type Raise = (agent: Agent) => void;
 
-/** Returns a function that ends an attempt to record a programme, as the recorder does. */
-function followRecorder(agent: Agent): (outcome: RecordingOutcome) => void {
-  const id = `s-${Math.random()}`;
-  const programme = agent.programmeOf(normalizeSchedule({ id }));
-  agent.startNotificationWiring();
-  return (ended) => {
-    const attempt = agent.beginAttempt(programme);
-    attempt.end = 'cutOff';
-    attempt.endedAtMs = Date.now();
-    agent.emit('outcome', { ...ended, scheduleId: id });
-  };
-}
-
-test.each<[string, Partial<RecordingOutcome>, string, string]>([
-  ['completed', {}, 'Recorded “<b>News & more</b>”', '1 hr 31 min · 4.2 GB · Ready to watch.'],
+test.each<[string, Raise, string, string]>([
+  [
+    'completed',
+    (agent) => agent.notifyRecordingCompleted({ ...film, durationSec: 5430, sizeBytes: 4.2e9 }),
+    'Recorded “<b>News & more</b>”',
+    '1 hr 31 min · 4.2 GB · Ready to watch.',
+  ],
   [
     'cut short',
-    { result: 'partial', code: 'FFMPEG_EXIT', durationSec: 90, expectedSec: 3600 },
+    (agent) =>
+      agent.notifyRecordingCutShort({ ...film, capturedSec: 90, expectedSec: 3600, code: 'FFMPEG_EXIT' }),
     'Recording cut short: “<b>News & more</b>”',
     'Saved 2 min of 1 hr. The recording stopped unexpectedly. What was captured is watchable.',
   ],
   [
     'cut short by a quit',
-    { result: 'partial', code: 'AGENT_SHUTDOWN', durationSec: 7, expectedSec: 7 },
+    (agent) => agent.notifyRecordingCutShort({ ...film, capturedSec: 7, code: 'AGENT_SHUTDOWN' }),
     'Recording cut short: “<b>News & more</b>”',
     'Saved 7 sec. KORVA was closed while it was recording. What was captured is watchable.',
   ],
   [
     'failed',
-    { result: 'failed', code: 'SPAWN_FAILED' },
+    (agent) => agent.notifyRecordingFailed({ ...film, code: 'SPAWN_FAILED' }),
     'Recording failed: “<b>News & more</b>”',
     'KORVA couldn’t start recording at all. Nothing was saved.',
   ],
   [
     'not started without a free tuner',
-    { result: 'prevented', code: 'NO_TUNER_AVAILABLE', willBeRetried: true },
+    (agent) => agent.notifyTunerConflict(film),
     'Couldn’t record “<b>News & more</b>”',
     'Your HDHomeRun can only record a few shows at once, and every tuner was busy.',
   ],
   [
     'not started without its drive',
-    { result: 'prevented', code: 'RECORDINGS_VOLUME_ABSENT', willBeRetried: true },
+    (agent) => agent.notifyRecordingFailed({ ...film, code: 'RECORDINGS_VOLUME_ABSENT' }),
     'Recording failed: “<b>News & more</b>”',
     'The recordings drive wasn’t connected. Nothing was saved.',
   ],
-])('notifies of a recording once: %s', async (_, change, title, body) => {
+])('notifies of a recording once: %s', async (what, raise, title, body) => {
   const agent = await startAgent();
   agent.setCategoryEnabled('recordingCompleted', true);
-  const recorder = followRecorder(agent);
-  recorder({ ...outcome, ...change });
-  vi.advanceTimersByTime(MIN);
-  // The next attempt has another recording id.
-  recorder({ ...outcome, ...change, recordingId: change.willBeRetried ? 'r2' : 'r1' });
-  vi.advanceTimersByTime(MIN);
+  for (const _ of ['first', 'second']) {
+    raise(agent);
+    vi.advanceTimersByTime(MIN);
+  }
   expect(agent.desktop.notificationsShown).toHaveLength(1);
   const [banner] = agent.desktop.notificationsShown;
   expect(banner?.title).toBe(title);
   expect(banner?.body.startsWith(body)).toBe(true);
-  expect(agent.unreadAlertCount()).toBe(change.result === undefined ? 0 : 1);
+  expect(agent.unreadAlertCount()).toBe(what === 'completed' ? 0 : 1);
 });
 
-test('says once that a recording was cut short, and never that nothing was saved when its rest fails', async () => {
+test('corrects what was saved of a recording, without a second banner', async () => {
   const agent = await startAgent();
-  const recorder = followRecorder(agent);
-  for (const result of ['partial', 'failed', 'partial'] as const)
-    recorder({ ...outcome, result, code: 'FFMPEG_EXIT', recordingId: result, willBeRetried: true });
+  const tell = (recordingId: string, min: number) =>
+    agent.notifyRecordingCutShort({ ...film, recordingId, capturedSec: min * 60, expectedSec: 3600 });
+  tell('r1', 20);
+  tell('r1', 30); // before its banner is shown
   vi.advanceTimersByTime(MIN);
-  expect(agent.desktop.notificationsShown).toMatchObject([
-    { title: 'Recording cut short: “<b>News & more</b>”' },
-  ]);
-});
-
-test('reports a failure only if the next attempt fails, too', async () => {
-  const agent = await startAgent();
-  const recorder = followRecorder(agent);
-  const failure = { ...outcome, result: 'failed', code: 'FFMPEG_FAILED', willBeRetried: true } as const;
-  for (const count of [0, 1, 1]) {
-    recorder(failure);
-    vi.advanceTimersByTime(MIN);
-    expect(agent.desktop.notificationsShown).toHaveLength(count);
-  }
+  tell('r1', 40);
+  agent.dismissInbox();
+  vi.advanceTimersByTime(MIN);
+  tell('r2', 10);
+  vi.advanceTimersByTime(MIN);
+  tell('r1', 50); // the user has removed this alert
+  vi.advanceTimersByTime(MIN);
+  const saved = ({ body }: { body: string }) => /^Saved \d+ min/.exec(body)?.[0];
+  expect(agent.desktop.notificationsShown.map(saved)).toEqual(['Saved 30 min', 'Saved 10 min']);
+  expect(agent.getInbox().map(saved)).toEqual(['Saved 10 min']);
 });
 
 test('combines six missed recordings into one banner that names five, with an inbox entry each', async () => {
@@ -133,14 +109,14 @@ test('withdraws the alert about a missed programme that is recorded after all, a
   };
   miss('yesterday');
   miss('today');
-  agent.withdrawMissed('today', 'News');
+  agent.withdrawLoss({ kind: 'missed', id: 'today' }, 'News');
   expect(agent.getInbox()).toHaveLength(1);
   miss('yesterday');
   expect(agent.getInbox()).toHaveLength(1);
   miss('today');
   expect(agent.getInbox()).toHaveLength(2);
   agent.notifyMissed({ scheduleId: 'now', title: 'News', channelNumber: '5.1' });
-  agent.withdrawMissed('now', 'News'); // before its banner is shown
+  agent.withdrawLoss({ kind: 'missed', id: 'now' }, 'News'); // before its banner is shown
   vi.advanceTimersByTime(MIN);
   expect([agent.getInbox().length, agent.desktop.notificationsShown.length]).toEqual([2, 3]);
 });

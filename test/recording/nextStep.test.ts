@@ -54,11 +54,8 @@ const steps: [
   ['begun and cut off by a crash', -9, 9, {}, {}, 'record'],
   ['almost over and cut off', -9, 0.4, saved, {}, 'leave'],
   ['longer than its recording', -9, 9, { ...saved, end: 'finished', endMs: noon }, {}, 'record'],
-  ['over', -9, 0, undefined, {}, 'tellMissed'],
-  ['over, its timer late', -9, 0, undefined, { isArmed: true }, 'tellMissed'],
-  ['over and recorded', -9, 0, { ...saved, begunAtMs: noon - 9 * MIN }, {}, 'leave'],
-  ['over and recorded in part', -9, 0, { ...saved, begunAtMs: noon - 5 * MIN }, {}, 'tellCutShort'],
-  ['over and cut off by a crash that has not been settled', -9, 0, {}, {}, 'leave'],
+  ['over, its timer late', -9, 0, undefined, { isArmed: true }, 'leave'],
+  ['over and recorded in part', -9, 0, { ...saved, begunAtMs: noon - 5 * MIN }, {}, 'leave'],
   ['over and was waiting for a tuner', -9, 0, { file: null }, {}, 'giveUp'],
 ];
 test.each(steps)(
@@ -71,15 +68,14 @@ test.each(steps)(
 );
 
 const idle: Facts = { nowMs: noon, isActive: false, isArmed: false };
-test.each<[string, Partial<Programme>, string, string]>([
-  ['another agent has recorded', { isLeftToAnother: true }, 'record', 'leave'],
-  ['the user has stopped', { wish: 'stopped' }, 'leave', 'leave'],
-  ['has left the list before it was recorded', { wish: 'unlisted' }, 'leave', 'leave'],
-  ['the user has started, and the backend does not list', { wish: 'instant' }, 'record', 'tellMissed'],
-  ['the household knows to be missed', { toldLoss: 'missed' }, 'record', 'leave'],
-])('decides the next step for a programme that %s', (_, change, whileItRuns, whenItIsOver) => {
-  const steps = [add(0, 9), add(-9, 0)].map((programme) => nextStep(Object.assign(programme, change), idle));
-  expect(steps).toEqual([whileItRuns, whenItIsOver]);
+test.each<[string, Partial<Programme>, string]>([
+  ['another agent has recorded', { isLeftToAnother: true }, 'record'],
+  ['the user has stopped', { wish: 'stopped' }, 'leave'],
+  ['has left the list before it was recorded', { wish: 'unlisted' }, 'leave'],
+  ['the user has started, and the backend does not list', { wish: 'instant' }, 'record'],
+  ['was missed before the guide moved its end', { isMissed: true }, 'record'],
+])('decides the next step for a programme that %s', (_, change, step) => {
+  expect(nextStep(Object.assign(add(0, 9), change), idle)).toBe(step);
 });
 
 test('records the rest of an unlisted programme, until the backend has not found it twice', () => {
@@ -126,10 +122,10 @@ test.each([
 test('the next airing of a recorded, stopped or missed schedule is a programme of its own', () => {
   const over = [add(-9, 0, { ...saved, end: 'finished', endMs: noon }), add(-9, 0), add(-9, 0)];
   Object.assign(over[1] ?? {}, { wish: 'stopped' });
-  Object.assign(over[2] ?? {}, { toldLoss: 'missed' });
+  Object.assign(over[2] ?? {}, { isMissed: true });
   const again = over.map(({ schedule }) => programmeOf(scheduleOf(schedule.id, 60, 90)));
-  expect(again.map(({ attempts, wish, toldLoss }) => [attempts.length, wish, toldLoss])).toEqual(
-    Array(3).fill([0, 'instant', null]),
+  expect(again.map(({ attempts, wish, isMissed }) => [attempts.length, wish, isMissed])).toEqual(
+    Array(3).fill([0, 'instant', false]),
   );
 });
 

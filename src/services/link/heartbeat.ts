@@ -2,13 +2,14 @@
 
 import { config } from '../../config.js';
 import { isQuitting } from '../../quit.js';
+import { isSignedIn } from '../../session/account.js';
 import { getApiClient } from '../../session/api.js';
 import { getAgentCredential, getToken, jwtSub } from '../../session/auth.js';
 import { failedStatus } from '../../session/http.js';
 import { errorText, isRecord } from '../../util/records.js';
 import { updateTray } from '../core/agentState.js';
 import { noteLocalStreamTokenAccount } from '../core/userConfig.js';
-import { notifyDeviceUnreachable, notifyOffline } from '../notifications/raisers.js';
+import { notifyDeviceUnreachable, notifyOffline, notifySignInRequired } from '../notifications/raisers.js';
 import { standbyLabel } from '../recording/deviceClaim.js';
 import { getActiveRecordings } from '../recording/recorder.js';
 import {
@@ -145,6 +146,8 @@ function noteSuccess({ recordingCount, diskFreeGb, diskTotalGb }: DiskInfo): voi
     updateTray();
   }
   notifyOffline(false);
+  // An earlier run may have told of a sign-out. If that alert stayed, nobody would hear of the next one.
+  if (isSignedIn()) notifySignInRequired(false);
   const standby = standbyLabel();
   console.log(
     `[heartbeat] OK — ${getActiveRecordings().length} active, ${recordingCount} recordings, ${diskFreeGb ?? '?'}/${diskTotalGb ?? '?'} GB free${standby === null ? '' : ` — ${standby}`}`,

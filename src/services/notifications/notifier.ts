@@ -18,6 +18,8 @@ export const MAX_PER_HOUR = 12;
 const LATCH_REARM_MS = 24 * HOUR_MS;
 const RETIRE_SILENTLY_UNDER_MS = 120_000;
 const COALESCE_MS = 8000;
+/** How long after its key the inbox entry of a notification is added, at most. */
+const FILED_WITHIN_MS = 1000;
 
 /** Returns one notification for several, from their labels. */
 export type Summarizer = (labels: string[]) => NotificationPayload;
@@ -115,7 +117,10 @@ export function fireOnce(category: CategoryId, key: string, payload: Notificatio
   return true;
 }
 
-/** Like `fireOnce`, but combines the notification with others of its kind, like `enqueue`. */
+/**
+ * Like `fireOnce`, but combines the notification with others of its kind, like `enqueue`. A later call with the same key
+ * corrects the text in the inbox, without another banner.
+ */
 export function queueOnce(
   category: CategoryId,
   key: string,
@@ -124,6 +129,16 @@ export function queueOnce(
   summarize: Summarizer,
 ): void {
   if (spendKey(key)) enqueue(category, label, payload, summarize);
+  else correct(category, key, payload);
+}
+
+function correct(category: CategoryId, key: string, payload: NotificationPayload): void {
+  const entry = findEntry(category, key, payload.title);
+  if (entry === undefined || entry.body === payload.body) return;
+  entry.body = payload.body;
+  for (const { items } of buckets) for (const item of items) if (item.entry === entry) item.payload = payload; // its banner is not shown yet
+  saveNotifyState();
+  callInboxListener();
 }
 
 /**
@@ -132,13 +147,9 @@ export function queueOnce(
  */
 export function withdraw(category: CategoryId, key: string, title: string): void {
   const state = notifyState();
-  const toldAtMs = state.events[key];
-  if (toldAtMs === undefined) return;
+  if (state.events[key] === undefined) return;
+  const entry = findEntry(category, key, title);
   delete state.events[key];
-  // The same show may have been missed before.
-  const entry = state.inbox.find(
-    (one) => one.category === category && one.title === title && one.atMs >= toldAtMs,
-  );
   state.inbox = state.inbox.filter((one) => one !== entry);
   for (const bucket of buckets) bucket.items = bucket.items.filter((item) => item.entry !== entry);
   saveNotifyState();
@@ -235,6 +246,20 @@ export function markPermissionExplained(): void {
   if (state.permissionExplained) return;
   state.permissionExplained = true;
   saveNotifyState();
+}
+
+/** Returns the inbox entry of a notification of `queueOnce`, unless the user has removed it. */
+function findEntry(category: CategoryId, key: string, title: string): InboxEntry | undefined {
+  const { events, inbox } = notifyState();
+  const toldAtMs = events[key] ?? Number.NaN;
+  // The same show may have been missed before, and again since.
+  return inbox.find(
+    ({ atMs, ...one }) =>
+      one.category === category &&
+      one.title === title &&
+      atMs >= toldAtMs &&
+      atMs < toldAtMs + FILED_WITHIN_MS,
+  );
 }
 
 /** Stores the key. Returns false when it was stored before. */

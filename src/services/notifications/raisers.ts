@@ -1,6 +1,7 @@
 /** Notifies the user of events and conditions. There is one function for each, which contains the text. */
 import { formatFileSize } from '../core/units.js';
 import type { NotificationPayload } from './banner.js';
+import type { CategoryId } from './categories.js';
 import type { Summarizer } from './notifier.js';
 import { fireOnce, queueOnce, setCondition, withdraw } from './notifier.js';
 import { minutes, namedList, quoted } from './wording.js';
@@ -73,6 +74,39 @@ export function problemReason(code: string | undefined): string {
   }
 }
 
+/** An alert about a recording that is lost, or of which a part is lost. */
+export interface LossAlert {
+  kind: 'missed' | 'failed' | 'cutShort' | 'noTuner';
+  /** The recording's id for `failed` and `cutShort`, and the schedule's id for the others. */
+  id: string;
+}
+
+const LOSS_ALERTS: Readonly<
+  Record<LossAlert['kind'], { category: CategoryId; key: string; titleStart: string }>
+> = {
+  missed: { category: 'missed', key: 'missed', titleStart: 'KORVA missed' },
+  failed: { category: 'recordingProblem', key: 'failed', titleStart: 'Recording failed:' },
+  cutShort: { category: 'recordingProblem', key: 'cutshort', titleStart: 'Recording cut short:' },
+  noTuner: { category: 'tunerConflict', key: 'tuner', titleStart: 'Couldn’t record' },
+};
+
+/** Called when an alert about a loss is no longer true. */
+export function withdrawLoss({ kind, id }: LossAlert, title: string): void {
+  const { category, key, titleStart } = LOSS_ALERTS[kind];
+  withdraw(category, `${key}:${id}`, `${titleStart} ${quoted(title)}`);
+}
+
+function queueLoss(
+  { kind, id }: LossAlert,
+  title: string,
+  content: Omit<NotificationPayload, 'title'>,
+  summarize: Summarizer,
+): void {
+  const { category, key, titleStart } = LOSS_ALERTS[kind];
+  const payload = { title: `${titleStart} ${quoted(title)}`, ...content };
+  queueOnce(category, `${key}:${id}`, title, payload, summarize);
+}
+
 export interface MissedNotice {
   scheduleId: string;
   title: string;
@@ -83,31 +117,16 @@ export interface MissedNotice {
 }
 
 export function notifyMissed(missed: MissedNotice): void {
-  const payload: NotificationPayload = {
-    title: missedTitle(missed.title),
-    body: `${missReason(missed.reasonCode, missed.channelNumber)} Nothing was recorded.`,
-    actions: ['again', 'details'],
-    occurredAtMs: missed.airedAtMs,
-  };
-  queueOnce('missed', `missed:${missed.scheduleId}`, missed.title, payload, summarizeMissed);
-}
-
-/** Called when a programme that was reported as missed is recorded after all. */
-export function withdrawMissed(scheduleId: string, title: string): void {
-  withdraw('missed', `missed:${scheduleId}`, missedTitle(title));
-}
-
-function missedTitle(title: string): string {
-  return `KORVA missed ${quoted(title)}`;
+  const { scheduleId: id, title, channelNumber, reasonCode, airedAtMs: occurredAtMs } = missed;
+  const body = `${missReason(reasonCode, channelNumber)} Nothing was recorded.`;
+  const alert: LossAlert = { kind: 'missed', id };
+  queueLoss(alert, title, { body, actions: ['again', 'details'], occurredAtMs }, summarizeMissed);
 }
 
 export function notifyRecordingFailed(failed: { recordingId: string; title: string; code?: string }): void {
-  const payload: NotificationPayload = {
-    title: `Recording failed: ${quoted(failed.title)}`,
-    body: `${problemReason(failed.code)} Nothing was saved.`,
-    actions: ['again', 'details'],
-  };
-  queueOnce('recordingProblem', `failed:${failed.recordingId}`, failed.title, payload, summarizeFailed);
+  const body = `${problemReason(failed.code)} Nothing was saved.`;
+  const alert: LossAlert = { kind: 'failed', id: failed.recordingId };
+  queueLoss(alert, failed.title, { body, actions: ['again', 'details'] }, summarizeFailed);
 }
 
 export function notifyRecordingCutShort(short: {
@@ -120,12 +139,9 @@ export function notifyRecordingCutShort(short: {
   const { capturedSec, expectedSec } = short;
   const ofExpected =
     expectedSec !== undefined && expectedSec > capturedSec ? ` of ${minutes(expectedSec)}` : '';
-  const payload: NotificationPayload = {
-    title: `Recording cut short: ${quoted(short.title)}`,
-    body: `Saved ${minutes(capturedSec)}${ofExpected}. ${problemReason(short.code)} What was captured is watchable.`,
-    actions: ['details'],
-  };
-  queueOnce('recordingProblem', `cutshort:${short.recordingId}`, short.title, payload, summarizeCutShort);
+  const body = `Saved ${minutes(capturedSec)}${ofExpected}. ${problemReason(short.code)} What was captured is watchable.`;
+  const alert: LossAlert = { kind: 'cutShort', id: short.recordingId };
+  queueLoss(alert, short.title, { body, actions: ['details'] }, summarizeCutShort);
 }
 
 export function notifyRecordingCompleted(done: {
@@ -145,21 +161,9 @@ export function notifyRecordingCompleted(done: {
 
 export function notifyTunerConflict(conflict: { scheduleId: string; title: string; detail?: string }): void {
   const detail = conflict.detail ? ` ${conflict.detail}` : '';
-  const payload: NotificationPayload = {
-    title: conflictTitle(conflict.title),
-    body: `Your HDHomeRun can only record a few shows at once, and every tuner was busy.${detail}`,
-    actions: ['again', 'details'],
-  };
-  queueOnce('tunerConflict', `tuner:${conflict.scheduleId}`, conflict.title, payload, summarizeConflicts);
-}
-
-/** Called when the programme is recorded after all, and hardly anything of it is missing. */
-export function withdrawTunerConflict(scheduleId: string, title: string): void {
-  withdraw('tunerConflict', `tuner:${scheduleId}`, conflictTitle(title));
-}
-
-function conflictTitle(title: string): string {
-  return `Couldn’t record ${quoted(title)}`;
+  const body = `Your HDHomeRun can only record a few shows at once, and every tuner was busy.${detail}`;
+  const alert: LossAlert = { kind: 'noTuner', id: conflict.scheduleId };
+  queueLoss(alert, conflict.title, { body, actions: ['again', 'details'] }, summarizeConflicts);
 }
 
 export interface ChannelNotice {

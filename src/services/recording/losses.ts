@@ -1,44 +1,141 @@
-/** Decides what the household is told about a recording: how it has ended, and what is missing. */
-import type { Attempt, Loss, Programme } from './nextStep.js';
-import { dueSinceMs, hasSaved, SLACK_MS } from './nextStep.js';
-import type { RecordingOutcome } from './outcome.js';
+/**
+ * Says what of a programme is lost, and what the household should read about that. Both follow from the programme's record.
+ *
+ * While the rest can still be recorded, the household only hears of a lack of tuners, of the drive or of space, because it can
+ * do something about that. It hears of everything else when nothing more can follow. What it has read before is then corrected
+ * or withdrawn.
+ */
+import type { BlindInterval } from '../core/sleepJournal.js';
+import type { LossAlert } from '../notifications/raisers.js';
+import type { Attempt, Obstacle, Programme } from './nextStep.js';
+import { hasSaved, isPartlyRecorded, isWanted, SLACK_MS } from './nextStep.js';
+import { OUTCOME_CODES } from './outcome.js';
 import { effectiveWindow } from './schedule.js';
 
+/** What is lost of a programme. The times leave out its padding. */
+export interface Loss {
+  savedSec: number;
+  expectedSec: number;
+  /** What has cost the most; undefined when that is unknown. */
+  code: string | undefined;
+}
+
+/** What the record does not say. */
+export interface Facts {
+  nowMs: number;
+  /** True while the programme is being recorded, or its recording is being started. */
+  isActive: boolean;
+  /** The time up to which a running recording of the schedule has received something; null when there is none. */
+  receivedUntilMs: number | null;
+  isQuitting: boolean;
+  /** True when the guide has moved the programme, and its new time has a record of its own. */
+  isMoved: boolean;
+  /** When the computer slept, and when the agent was not running. */
+  away: readonly BlindInterval[];
+}
+
+interface Span {
+  fromMs: number;
+  toMs: number;
+}
+
+/** How long it may take until a programme is recorded that was on when this agent heard of it. */
+const LATE_START_MS = 30_000;
 /** After so long, the household hears of a problem. This is a little less than the time between two polls. */
 const LASTING_PROBLEM_MS = 50_000;
+/** Stands for the time in which another agent has recorded the programme. That time is not lost. */
+const OTHER_AGENT = 'OTHER_AGENT';
+const NO_ROOM = ['RECORDINGS_VOLUME_ABSENT', 'INSUFFICIENT_DISK_SPACE', 'DISK_FULL_RUNTIME'];
+/** These reasons only say that nothing was saved. */
+const VAGUE = ['FFMPEG_FAILED', 'SPAWN_FAILED', 'NO_OUTPUT_FILE'];
+
+/**
+ * Returns what the household should read about the programme from now on: of a loss, of `nothing`, or the same `asBefore`.
+ */
+export function newsOf(programme: Programme, facts: Facts): Loss | 'nothing' | 'asBefore' {
+  const { toldLoss, problem, waiting } = programme;
+  const { nowMs, isActive, receivedUntilMs, isMoved } = facts;
+  if (receivedUntilMs !== null && toldLoss !== null && toldLoss.kind !== 'cutShort') return 'nothing';
+  if (isMoved || isGivenUp(programme) || isUnsettled(programme, isActive)) return 'asBefore';
+  const loss = lossOf(programme, receivedUntilMs);
+  if (isLast(programme, facts)) return loss ?? 'nothing';
+  if (loss === null || toldLoss !== null || isActive) return 'asBefore';
+  const hasRoom = !NO_ROOM.includes(problem ?? '');
+  const isStuck = hasRoom ? waiting?.isTold : isLasting(programme, savedUntilMs(programme), nowMs);
+  return isStuck ? loss : 'asBefore';
+}
+
+/** Returns which alert tells of a loss. One that says that nothing was saved stays while that is so. */
+export function alertFor({ savedSec, code }: Loss, { toldLoss }: Programme): LossAlert['kind'] {
+  if (savedSec > 0) return 'cutShort';
+  if (toldLoss !== null && toldLoss.kind !== 'cutShort') return toldLoss.kind;
+  if (code === 'NO_TUNER_AVAILABLE') return 'noTuner';
+  return OUTCOME_CODES.some((known) => known === code) ? 'failed' : 'missed';
+}
+
+/**
+ * Returns what is lost of the programme if nothing more is recorded; null when hardly a minute is missing. `receivedUntilMs` is
+ * for a recording that is running.
+ */
+export function lossOf(programme: Programme, receivedUntilMs: number | null = null): Loss | null {
+  const { wish, attempts, schedule, knownSinceMs, unheardSinceMs } = programme;
+  const { startMs, endMs } = effectiveWindow(schedule);
+  const saved = savedParts(programme, receivedUntilMs);
+  const firstMs = saved.find(({ toMs }) => toMs > knownSinceMs)?.fromMs ?? Number.POSITIVE_INFINITY;
+  const dueMs = Math.max(knownSinceMs, Math.min(knownSinceMs + LATE_START_MS, firstMs));
+  const fromMs = Math.max(startMs, unheardSinceMs ?? dueMs);
+  // If the user stops a recording that has saved nothing, only the time until then is lost.
+  const isStoppedInVain = wish === 'stopped' && saved.length === 0;
+  const toMs = isStoppedInVain ? Math.min(endMs, attempts.at(-1)?.endedAtMs ?? 0) : endMs;
+  const missing = saved.reduce(without, [{ fromMs, toMs }]);
+  const costs = costsOf(programme, missing);
+  const lostMs = [...costs.values()].reduce((sum, ms) => sum + ms, 0);
+  const savedMs = toMs - fromMs - lengthOf(missing);
+  const slackMs = savedMs > 0 || wish === 'stopped' ? SLACK_MS : 0;
+  if (!(lostMs > slackMs)) return null; // also without valid times
+  const [worst] = [...costs].sort(([, a], [, b]) => b - a);
+  return {
+    savedSec: Math.round(savedMs / 1000),
+    expectedSec: Math.round((savedMs + lostMs) / 1000),
+    code: reasonOf(programme, worst?.[0] ?? null, savedMs > 0),
+  };
+}
+
+/**
+ * Returns the programme's obstacles up to now. Called at every poll and at the end of every recording, while the reasons are
+ * known.
+ */
+export function obstaclesUntilNow(programme: Programme, facts: Facts): Obstacle[] {
+  const { schedule, isLeftToAnother, problem } = programme;
+  const { effStartMs, effEndMs } = effectiveWindow(schedule);
+  const obstacles = [...programme.obstacles];
+  const add = (code: string | null, untilMs: number) => {
+    const last = obstacles.at(-1);
+    const explainedMs = Math.max(effStartMs, last?.untilMs ?? 0);
+    if (!(untilMs > explainedMs && explainedMs < effEndMs)) return;
+    if (last?.code === code) obstacles.pop();
+    obstacles.push({ code, untilMs });
+  };
+  if (lossOf(programme, facts.receivedUntilMs) === null) return obstacles;
+  for (const { kind, fromMs, toMs } of facts.away) {
+    const last = obstacles.at(-1);
+    const hasQuit = last?.code === 'AGENT_SHUTDOWN' && fromMs <= last.untilMs;
+    add(hasQuit ? last.code : kind === 'suspend' ? 'MACHINE_ASLEEP' : 'AGENT_NOT_RUNNING', toMs);
+  }
+  if (!facts.isActive) add(isLeftToAnother ? OTHER_AGENT : problem, facts.nowMs);
+  return obstacles;
+}
 
 /**
  * Returns how many seconds of the programme's beginning are in no file; 0 when it is less than a minute. The time before this
  * agent knew the programme does not count. The loss belongs to the first file.
  */
-export function missingAtStartSec(programme: Programme, attempt: Attempt): number {
-  const before = programme.attempts.slice(0, programme.attempts.indexOf(attempt));
+export function missingAtStartSec({ schedule, knownSinceMs, attempts }: Programme, attempt: Attempt): number {
+  const before = attempts.slice(0, attempts.indexOf(attempt));
   const isFirst = before.every(({ keptUntilMs }) => keptUntilMs === null);
-  const missingMs = attempt.begunAtMs - dueSinceMs(programme);
+  const dueMs = Math.max(effectiveWindow(schedule).startMs, knownSinceMs + LATE_START_MS);
+  const missingMs = attempt.begunAtMs - dueMs;
   return isFirst && missingMs > SLACK_MS ? Math.round(missingMs / 1000) : 0;
-}
-
-/** Returns what the household is told about the end of an attempt. It hears of each loss once. */
-export function newsOf(
-  programme: Programme,
-  outcome: Pick<RecordingOutcome, 'recordingId' | 'result' | 'code' | 'durationSec' | 'willBeRetried'>,
-  nowMs: number,
-): Loss | 'completed' | null {
-  const { wish, attempts, toldLoss } = programme;
-  const { recordingId, result, code, durationSec, willBeRetried } = outcome;
-  if (result === 'completed') return 'completed';
-  if (toldLoss !== null) return null;
-  if (code === 'NO_TUNER_AVAILABLE') return 'noTuner';
-  const mayBeOver = willBeRetried && !isLasting(programme, attempts.at(-2)?.begunAtMs ?? nowMs, nowMs);
-  if (result === 'partial') {
-    // After a quit, nobody knows when the agent runs again.
-    const mayGoOnSoon = mayBeOver && code !== 'AGENT_SHUTDOWN';
-    return mayGoOnSoon && durationSec < SLACK_MS / 1000 ? null : 'cutShort';
-  }
-  if (wish === 'stopped' && durationSec < SLACK_MS / 1000) return null; // the user stopped it before there was a file
-  // A part is saved if only the rest has failed. At its end, the household hears how much.
-  const isPartSaved = attempts.some((one) => one.recordingId !== recordingId && hasSaved(one));
-  return mayBeOver || isPartSaved ? null : 'failed';
 }
 
 /**
@@ -48,4 +145,73 @@ export function newsOf(
 export function isLasting({ schedule, knownSinceMs }: Programme, sinceMs: number, nowMs: number): boolean {
   const { startMs } = effectiveWindow(schedule);
   return nowMs - Math.max(sinceMs, startMs || sinceMs, knownSinceMs) >= LASTING_PROBLEM_MS;
+}
+
+/** Returns true when nobody wants the programme any more. After a sign-out, the household still wants what was begun. */
+function isGivenUp(programme: Programme): boolean {
+  const { wish, notFoundCount } = programme;
+  if (wish === 'stopped') return false;
+  return notFoundCount > 0 || !(wish === 'cancelled' ? isPartlyRecorded(programme) : isWanted(programme));
+}
+
+/** Returns true when nothing more of the programme will be recorded. After a quit, nobody knows when the agent runs again. */
+function isLast({ schedule, wish, problem }: Programme, { nowMs, isActive, isQuitting }: Facts): boolean {
+  const { startMs, effEndMs } = effectiveWindow(schedule);
+  if (isActive) return false;
+  return (
+    wish === 'stopped' ||
+    effEndMs <= nowMs ||
+    (isQuitting && problem === 'AGENT_SHUTDOWN' && startMs <= nowMs)
+  );
+}
+
+/** Returns true while nobody knows how much a recording has saved that a crash cut off. */
+function isUnsettled({ attempts }: Programme, isActive: boolean): boolean {
+  const earlier = isActive ? attempts.slice(0, -1) : attempts;
+  return earlier.some((attempt) => attempt.end === null && hasSaved(attempt));
+}
+
+function savedUntilMs(programme: Programme): number {
+  return Math.max(0, ...savedParts(programme, null).map(({ toMs }) => toMs));
+}
+
+function savedParts({ attempts }: Programme, receivedUntilMs: number | null): Span[] {
+  return attempts.filter(hasSaved).flatMap(({ begunAtMs, keptUntilMs, endedAtMs }) => {
+    const toMs = keptUntilMs ?? endedAtMs ?? receivedUntilMs;
+    return toMs === null ? [] : [{ fromMs: begunAtMs, toMs }];
+  });
+}
+
+/** Returns for each obstacle how much of the missing time it has cost. The last one also explains what comes after it. */
+function costsOf({ obstacles }: Programme, missing: Span[]): Map<string | null, number> {
+  const costs = new Map<string | null, number>();
+  let unexplained = missing;
+  const last = { code: obstacles.at(-1)?.code ?? null, untilMs: Number.POSITIVE_INFINITY };
+  for (const { code, untilMs } of [...obstacles, last]) {
+    const rest = without(unexplained, { fromMs: 0, toMs: untilMs });
+    costs.set(code, (costs.get(code) ?? 0) + lengthOf(unexplained) - lengthOf(rest));
+    unexplained = rest;
+  }
+  costs.delete(OTHER_AGENT);
+  return costs;
+}
+
+function reasonOf({ warning }: Programme, code: string | null, isPartSaved: boolean): string | undefined {
+  const known = code === null || VAGUE.includes(code) ? null : code;
+  // The check before the start may know more, such as that the device lacks the channel.
+  return known ?? (isPartSaved ? undefined : (warning ?? code ?? undefined));
+}
+
+/** Returns what remains of the spans outside another one. */
+function without(spans: Span[], { fromMs, toMs }: Span): Span[] {
+  return spans
+    .flatMap((span) => [
+      { ...span, toMs: Math.min(span.toMs, fromMs) },
+      { ...span, fromMs: Math.max(span.fromMs, toMs) },
+    ])
+    .filter((span) => span.fromMs < span.toMs);
+}
+
+function lengthOf(spans: Span[]): number {
+  return spans.reduce((sum, { fromMs, toMs }) => sum + toMs - fromMs, 0);
 }

@@ -9,14 +9,15 @@
  *   it begins       it is recorded (`record`). Without a tuner, the tuner device or the drive, it is tried again until its end
  *   it is recorded  its end moves with the guide (`extend`). It ends when the user has cancelled it (`stop`)
  *   a failure       the rest is recorded into another file (`record`), also after a crash, a quit or a sleep
- *   it has ended    nothing more happens (`leave`), or the household hears what it has lost (`tellMissed`, `tellCutShort`). If
- *                   the backend still expects a recording that never began, it hears that there is none (`giveUp`)
+ *   it has ended    nothing more happens (`leave`). If the backend still expects a recording that never began, it hears that
+ *                   there is none (`giveUp`)
+ *
+ * `losses.ts` decides what the household hears.
  */
 import type { JsonRecord } from '../../util/records.js';
+import type { LossAlert } from '../notifications/raisers.js';
 import type { Schedule } from './schedule.js';
 import { effectiveWindow } from './schedule.js';
-
-export type Loss = 'cutShort' | 'noTuner' | 'failed' | 'missed';
 
 /** A programme that this agent records, has recorded or will record. */
 export interface Programme {
@@ -58,11 +59,20 @@ export interface Programme {
   isStartAnswered: boolean;
   /** True when another agent of the household records the programme. */
   isLeftToAnother: boolean;
-  /**
-   * What the household has been told about a loss of the programme or of a part of it; null while it has heard of none.
-   * `missed`: the programme is over, and nothing was recorded.
-   */
-  toldLoss: Loss | null;
+  /** Since when the agent was off or asleep, if the programme began before the agent could hear of it; else null. */
+  unheardSinceMs: number | null;
+  /** What has kept this agent from recording, oldest first. Each explains the time since the one before it. */
+  obstacles: Obstacle[];
+  /** The alert that the household has about a loss of the programme or of a part of it; null when it has none. */
+  toldLoss: LossAlert | null;
+  /** True when the programme is over and nothing of it was recorded. */
+  isMissed: boolean;
+}
+
+export interface Obstacle {
+  /** Null when the reason is unknown. */
+  code: string | null;
+  untilMs: number;
 }
 
 /** One recording of a programme, or of a part of it. */
@@ -101,8 +111,7 @@ export interface Facts {
   isArmed: boolean;
 }
 
-export type Step =
-  'reject' | 'stop' | 'leave' | 'giveUp' | 'tellMissed' | 'tellCutShort' | 'extend' | 'record' | 'arm';
+export type Step = 'reject' | 'stop' | 'leave' | 'giveUp' | 'extend' | 'record' | 'arm';
 
 /** Timers are set at most this far ahead. A later start waits for a later poll, which may bring new times. */
 const ARMED_AHEAD_MS = 24 * 24 * 60 * 60 * 1000;
@@ -111,8 +120,6 @@ const CANCELLED_AFTER = 2;
 /** What may be missing of a programme without being a loss. */
 export const SLACK_MS = 60_000;
 const SHORTEST_REST_MS = 30_000;
-/** How long it may take until a programme is recorded that was on when this agent heard of it. */
-const LATE_START_MS = 30_000;
 /**
  * A recording that fails again within this time waits for the next poll, so that a bad source does not add many files. The
  * time is longer than the pause between two polls.
@@ -127,13 +134,9 @@ export function nextStep(programme: Programme, facts: Facts): Step {
   if (isActive) return programme.wish !== 'listed' && isNotFound(programme) ? 'stop' : 'extend';
   const isOver = effEndMs <= nowMs;
   if ((isOver || !isWanted(programme)) && waitingAttempt(programme) !== undefined) return 'giveUp';
-  if (!isWanted(programme) || (isDone(programme) && !isOver)) return 'leave';
+  if (isOver || !isWanted(programme) || isDone(programme)) return 'leave';
   if (Number.isNaN(effStartMs + effEndMs)) return 'reject';
-  const isBegun = isPartlyRecorded(programme);
-  const isExplained = programme.isLeftToAnother || programme.toldLoss === 'missed';
-  if (isOver && !isBegun) return isExplained ? 'leave' : 'tellMissed';
-  if (isOver) return isLossUntold(programme) ? 'tellCutShort' : 'leave';
-  const isRest = isBegun || nowMs - effStartMs > SHORTEST_REST_MS;
+  const isRest = isPartlyRecorded(programme) || nowMs - effStartMs > SHORTEST_REST_MS;
   if (isRest && endMs - nowMs < SHORTEST_REST_MS) return 'leave'; // hardly more than padding is left
   if (effStartMs <= nowMs) return 'record'; // a timer may be late because the computer has just been asleep
   return isArmed || effStartMs - nowMs > ARMED_AHEAD_MS ? 'leave' : 'arm';
@@ -174,31 +177,6 @@ function isDone({ schedule, attempts }: Programme): boolean {
   return !(effectiveWindow(schedule).endMs > (last.endMs ?? Number.POSITIVE_INFINITY) + SLACK_MS);
 }
 
-/** Returns true when the household must still hear that a part is missing. A short failure is not told at once. */
-function isLossUntold(programme: Programme): boolean {
-  const { attempts, toldLoss, notFoundCount } = programme;
-  const isSettled = attempts.every((attempt) => attempt.keptUntilMs !== null || !hasSaved(attempt));
-  const { savedSec, expectedSec } = savedOf(programme);
-  const isLoss = (expectedSec - savedSec) * 1000 > SLACK_MS;
-  return isLoss && isSettled && toldLoss === null && notFoundCount === 0;
-}
-
-/** Returns how much of the programme is in files, and how much there should be. */
-export function savedOf(programme: Programme): { savedSec: number; expectedSec: number } {
-  const { endMs } = effectiveWindow(programme.schedule);
-  const fromMs = dueSinceMs(programme);
-  const savedMs = programme.attempts.reduce((sum, { begunAtMs, keptUntilMs }) => {
-    const ms = Math.min(keptUntilMs ?? 0, endMs) - Math.max(begunAtMs, fromMs);
-    return sum + Math.max(0, ms);
-  }, 0);
-  return { savedSec: Math.round(savedMs / 1000), expectedSec: Math.round((endMs - fromMs) / 1000) };
-}
-
-/** Returns the programme's start, or when a recording could first begin if this agent heard of the programme later. */
-export function dueSinceMs({ schedule, knownSinceMs }: Programme): number {
-  return Math.max(effectiveWindow(schedule).startMs, knownSinceMs + LATE_START_MS);
-}
-
 /**
  * Returns true when the guide has moved a programme so far that its new time is recorded as a programme of its own: it was
  * already recorded, stopped or missed, or the recording that runs cannot be extended to the new end.
@@ -212,7 +190,7 @@ export function isAnotherProgramme(known: Programme, listed: Schedule, nowMs: nu
   const isBegun = last !== undefined && (last.endedAtMs ?? nowMs) > before.startMs;
   // If the user stopped the recording before the programme began, that also counts for the new time.
   const isStopped = known.wish === 'stopped' && (known.attempts.at(-1)?.endedAtMs ?? nowMs) > before.startMs;
-  const isOver = isBegun || isStopped || known.toldLoss === 'missed';
+  const isOver = isBegun || isStopped || known.isMissed;
   return isOver && startMs >= ((isBegun && last.endMs) || before.endMs);
 }
 

@@ -1,41 +1,107 @@
 /**
- * Turns the recorder's outcomes into notifications, so that recorder and notifier need not know each other.
+ * Tells the household how recordings have ended, and keeps what it reads about each programme true. The recorder and the
+ * notifier need not know each other.
  */
+import { isQuitting } from '../../quit.js';
+import { getBlindIntervals } from '../core/sleepJournal.js';
+import type { LossAlert } from '../notifications/raisers.js';
 import {
+  notifyMissed,
   notifyRecordingCompleted,
   notifyRecordingCutShort,
   notifyRecordingFailed,
   notifyTunerConflict,
+  withdrawLoss,
 } from '../notifications/raisers.js';
-import { newsOf } from './losses.js';
+import type { Facts, Loss } from './losses.js';
+import { alertFor, newsOf, obstaclesUntilNow } from './losses.js';
+import type { Programme } from './nextStep.js';
 import type { RecordingOutcome } from './outcome.js';
-import { findAttempt, findProgramme, saveProgrammes } from './programmes.js';
-import { onOutcome } from './recorder.js';
+import { allProgrammes, findProgramme, saveProgrammes } from './programmes.js';
+import { getActiveRecordings, isBeingRecorded, on } from './recorder.js';
+import { effectiveWindow } from './schedule.js';
 
 let listening = false;
 
 export function startNotificationWiring(): void {
   if (listening) return;
   listening = true;
-  onOutcome((outcome) => {
-    try {
-      notifyOf(outcome);
-    } catch (error) {
-      console.error('[notifyWiring] failed to notify for an outcome', error);
-    }
-  });
+  on('received', tellOfLosses);
+  on('outcome', tellOfOutcome);
   console.log('[notifyWiring] Listening for recording outcomes');
 }
 
-function notifyOf(outcome: RecordingOutcome): void {
-  const programme = findAttempt(outcome.recordingId)?.programme ?? findProgramme(outcome.scheduleId);
-  if (programme === undefined) return;
-  const news = newsOf(programme, outcome, Date.now());
-  if (news === 'completed') notifyRecordingCompleted(outcome);
-  if (news === 'cutShort') notifyRecordingCutShort({ ...outcome, capturedSec: outcome.durationSec });
-  if (news === 'noTuner') notifyTunerConflict(outcome);
-  if (news === 'failed') notifyRecordingFailed(outcome);
-  if (news === null || news === 'completed') return;
-  programme.toldLoss = news;
+/**
+ * Compares the record of each programme with what the household has read about it, and tells, corrects or withdraws. Called
+ * whenever a record may have changed: at every poll, when something is received, and when a recording has ended.
+ */
+export function tellOfLosses(): void {
+  for (const programme of allProgrammes()) {
+    try {
+      tellOfLoss(programme);
+    } catch (error) {
+      console.error('[notifyWiring] failed to notify of a loss', error);
+    }
+  }
   saveProgrammes();
+}
+
+function tellOfOutcome(outcome: RecordingOutcome): void {
+  try {
+    if (outcome.result === 'completed') notifyRecordingCompleted(outcome);
+  } catch (error) {
+    console.error('[notifyWiring] failed to notify for an outcome', error);
+  }
+  tellOfLosses();
+}
+
+function tellOfLoss(programme: Programme): void {
+  const facts = factsOf(programme);
+  programme.obstacles = obstaclesUntilNow(programme, facts);
+  const news = newsOf(programme, facts);
+  if (news === 'asBefore') return;
+  const { schedule, toldLoss, wish, attempts } = programme;
+  const kind = news === 'nothing' ? null : alertFor(news, programme);
+  if (toldLoss !== null && toldLoss.kind !== kind) {
+    withdrawLoss(toldLoss, schedule.title);
+    programme.toldLoss = null;
+  }
+  const isOver = effectiveWindow(schedule).effEndMs <= facts.nowMs;
+  programme.isMissed = kind !== null && kind !== 'cutShort' && isOver && wish !== 'stopped';
+  if (news === 'nothing' || kind === null) return;
+  const ofRecording = kind === 'failed' || kind === 'cutShort';
+  const id = (ofRecording && attempts.at(-1)?.recordingId) || schedule.id;
+  programme.toldLoss ??= { kind, id };
+  notify(programme.toldLoss, programme, news);
+}
+
+/** Tells of a loss, or corrects the alert that has already told of it. */
+function notify(
+  { kind, id }: LossAlert,
+  { schedule }: Programme,
+  { savedSec, expectedSec, code }: Loss,
+): void {
+  const { title, channelNumber } = schedule;
+  const airedAtMs = effectiveWindow(schedule).startMs;
+  if (kind === 'missed') notifyMissed({ scheduleId: id, title, channelNumber, reasonCode: code, airedAtMs });
+  if (kind === 'noTuner') notifyTunerConflict({ scheduleId: id, title });
+  if (kind === 'failed') notifyRecordingFailed({ recordingId: id, title, code });
+  if (kind === 'cutShort')
+    notifyRecordingCutShort({ recordingId: id, title, capturedSec: savedSec, expectedSec, code });
+}
+
+function factsOf(programme: Programme): Facts {
+  const { id } = programme.schedule;
+  const nowMs = Date.now();
+  const isReceiving = getActiveRecordings().some(
+    ({ scheduleId, isFileMade }) => scheduleId === id && isFileMade,
+  );
+  return {
+    nowMs,
+    isActive: isBeingRecorded(programme),
+    receivedUntilMs: isReceiving ? nowMs : null,
+    isQuitting: isQuitting(),
+    isMoved: findProgramme(id) !== programme,
+    away: getBlindIntervals(),
+  };
 }

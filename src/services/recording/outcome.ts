@@ -1,18 +1,21 @@
 /** Describes how a capture ended or why it never started. The recorder passes this to its listeners. */
 
-export type OutcomeCode =
-  | 'NO_TUNER_AVAILABLE'
-  | 'RECORDINGS_VOLUME_ABSENT'
-  | 'INSUFFICIENT_DISK_SPACE'
-  | 'NO_SIGNAL'
-  | 'FFMPEG_FAILED'
-  | 'SPAWN_FAILED'
-  | 'NO_OUTPUT_FILE'
-  | 'STREAM_ENDED_EARLY'
-  | 'FFMPEG_EXIT'
-  | 'STOPPED_EARLY'
-  | 'DISK_FULL_RUNTIME'
-  | 'AGENT_SHUTDOWN';
+export const OUTCOME_CODES = [
+  'NO_TUNER_AVAILABLE',
+  'RECORDINGS_VOLUME_ABSENT',
+  'INSUFFICIENT_DISK_SPACE',
+  'NO_SIGNAL',
+  'FFMPEG_FAILED',
+  'SPAWN_FAILED',
+  'NO_OUTPUT_FILE',
+  'STREAM_ENDED_EARLY',
+  'FFMPEG_EXIT',
+  'STOPPED_EARLY',
+  'DISK_FULL_RUNTIME',
+  'AGENT_SHUTDOWN',
+] as const;
+
+export type OutcomeCode = (typeof OUTCOME_CODES)[number];
 
 export interface RecordingOutcome {
   /** The schedule's id when the backend has not given the recording one of its own. */

@@ -4,14 +4,17 @@
  */
 import { join } from 'node:path';
 import { appHome } from '../../config.js';
+import type { JsonRecord } from '../../util/records.js';
 import { asRecord, isRecord, numberOrNull, textOrNull } from '../../util/records.js';
 import { createStateFile } from '../../util/stateFile.js';
+import { getBlindIntervals } from '../core/sleepJournal.js';
 import { scheduleConsumesTuner } from '../live/streamSource.js';
-import { withdrawTunerConflict } from '../notifications/raisers.js';
+import type { LossAlert } from '../notifications/raisers.js';
+import { withdrawLoss } from '../notifications/raisers.js';
 import { getPrimaryDevice } from '../tuners/deviceClient.js';
 import { mayRecordFrom } from './deviceClaim.js';
 import { readEarlierFiles } from './earlierFiles.js';
-import type { Attempt, Programme } from './nextStep.js';
+import type { Attempt, Obstacle, Programme } from './nextStep.js';
 import { hasSaved, isAnotherProgramme, isWanted, waitingAttempt } from './nextStep.js';
 import type { Schedule } from './schedule.js';
 import { effectiveWindow, normalizeSchedule } from './schedule.js';
@@ -43,6 +46,8 @@ const LOSSES = ['cutShort', 'noTuner', 'failed', 'missed'] as const;
 const ROWS = ['unasked', 'asked', 'open', 'closed'] as const;
 /** The text of the file, as this run has written it. */
 let written: string | null = null;
+/** When the last list came; before the first one, when this run began. */
+let listedAtMs = Date.now();
 /** The attempts of this run that are being started, run or are being reported. */
 const tracked = new Set<Attempt>();
 
@@ -69,11 +74,21 @@ export function findProgramme(scheduleId: string): Programme | undefined {
 export function programmeOf(schedule: Schedule): Programme {
   const known = findProgramme(schedule.id);
   if (known !== undefined && !isAnotherProgramme(known, schedule, Date.now())) return known;
-  const knownSinceMs = known && isWanted(known) ? known.knownSinceMs : Date.now();
+  const { knownSinceMs, unheardSinceMs } =
+    known && isWanted(known) ? known : { knownSinceMs: Date.now(), unheardSinceMs: unheardSince(schedule) };
   if (known !== undefined) known.wish = 'cancelled'; // a recording that still runs continues to its planned end
-  const programme = parseProgramme({ schedule, wish: 'instant', knownSinceMs });
+  const programme = parseProgramme({ schedule, wish: 'instant', knownSinceMs, unheardSinceMs });
   file.load().programmes.push(programme);
   return programme;
+}
+
+/** Returns since when the agent was away, if the programme began then, and no list has come since; else null. */
+function unheardSince(schedule: Schedule): number | null {
+  const { startMs } = effectiveWindow(schedule);
+  const away = getBlindIntervals().find(
+    ({ fromMs, toMs }) => toMs >= listedAtMs && fromMs <= startMs && startMs < toMs,
+  );
+  return away?.fromMs ?? null;
 }
 
 /** Writes the records if they have changed. Call this after every change. */
@@ -118,6 +133,7 @@ export function noteList(schedules: Schedule[], unreported = unreportedProgramme
     if (programme.wish !== 'stopped') programme.wish = 'listed';
     noteRecorder(programme, allowed || !scheduleConsumesTuner(schedule));
   }
+  listedAtMs = Date.now();
   forgetUseless();
 }
 
@@ -137,9 +153,15 @@ export function noteRecorder(programme: Programme, isThisAgent: boolean): void {
 export function noteInstant(schedule: Schedule): void {
   const programme = programmeOf(schedule);
   if (!isWanted(programme)) {
-    programme.knownSinceMs = Date.now(); // what was missed while nobody wanted it is no loss
-    programme.toldLoss = null;
-    withdrawTunerConflict(schedule.id, schedule.title); // if no tuner is free again, the household hears of it again
+    // What was missed while nobody wanted it is no loss. If the recording fails again, the household hears of it again.
+    programme.knownSinceMs = Date.now();
+    programme.unheardSinceMs = null;
+    programme.obstacles = [];
+    programme.isMissed = false;
+    if (programme.toldLoss !== null && programme.toldLoss.kind !== 'cutShort') {
+      withdrawLoss(programme.toldLoss, schedule.title);
+      programme.toldLoss = null;
+    }
   }
   if (programme.wish !== 'listed') {
     programme.wish = 'instant';
@@ -285,7 +307,7 @@ function forgetUseless(): void {
 }
 
 function hasHistory({ wish, attempts, toldLoss }: Programme): boolean {
-  return attempts.length > 0 || wish === 'stopped' || toldLoss === 'missed';
+  return attempts.length > 0 || wish === 'stopped' || toldLoss !== null;
 }
 
 function parseRecords(content: unknown): Records {
@@ -301,8 +323,7 @@ function parseRecords(content: unknown): Records {
 /** Fields that are missing get the values of a new record. */
 function parseProgramme(content: unknown): Programme {
   const row = asRecord(content);
-  const { wish, waiting, attempts, toldLoss, isMissed, isLossTold } = row;
-  const toldBefore = isMissed === true ? 'missed' : isLossTold === true ? 'cutShort' : null; // in the first version
+  const { wish, waiting, attempts, obstacles, toldLoss } = row;
   const { sinceMs, isTold } = asRecord(waiting);
   return {
     schedule: normalizeSchedule(row.schedule),
@@ -319,8 +340,23 @@ function parseProgramme(content: unknown): Programme {
     startReply: asRecord(row.startReply),
     isStartAnswered: false, // the user may have cancelled it while the agent was off
     isLeftToAnother: row.isLeftToAnother === true,
-    toldLoss: LOSSES.find((known) => known === toldLoss) ?? toldBefore,
+    unheardSinceMs: numberOrNull(row.unheardSinceMs),
+    obstacles: (Array.isArray(obstacles) ? obstacles : []).map(parseObstacle),
+    toldLoss: parseAlert(row),
+    isMissed: row.isMissed === true || toldLoss === 'missed',
   };
+}
+
+function parseObstacle(content: unknown): Obstacle {
+  const { code, untilMs } = asRecord(content);
+  return { code: textOrNull(code), untilMs: numberOrNull(untilMs) ?? 0 };
+}
+
+/** Version 1.0 stored only the kind of the alert. */
+function parseAlert({ toldLoss, schedule }: JsonRecord): LossAlert | null {
+  const { kind = toldLoss, id = asRecord(schedule).id } = asRecord(toldLoss);
+  const known = LOSSES.find((one) => one === kind);
+  return known === undefined ? null : { kind: known, id: textOrNull(id) ?? '' };
 }
 
 function parseAttempt(content: unknown): Attempt {

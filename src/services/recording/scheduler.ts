@@ -7,18 +7,12 @@ import { failureMessage } from '../../session/http.js';
 import type { ClockTimer } from '../../util/clockTimer.js';
 import { setClockTimer } from '../../util/clockTimer.js';
 import { asRecord, isRecord } from '../../util/records.js';
-import { missReasonCodeFor } from '../core/sleepJournal.js';
 import { resolveStreamUrl } from '../live/streamSource.js';
-import {
-  notifyMissed,
-  notifyRecordingCutShort,
-  withdrawMissed,
-  withdrawTunerConflict,
-} from '../notifications/raisers.js';
 import { onTunerFreed } from '../tuners/tunerUse.js';
-import { missingAtStartSec } from './losses.js';
+import { lossOf } from './losses.js';
 import type { Programme } from './nextStep.js';
-import { isWanted, nextStep, resumesAtOnce, savedOf } from './nextStep.js';
+import { isWanted, nextStep, resumesAtOnce } from './nextStep.js';
+import { tellOfLosses } from './notifyWiring.js';
 import { runPreFlight, warmTveForSchedule } from './preFlight.js';
 import {
   allProgrammes,
@@ -76,15 +70,6 @@ let pollTimer: NodeJS.Timeout | null = null;
 /** The timers of coming recordings by schedule id, with the schedule for which they were set. */
 const startTimers = new Map<string, { schedule: Schedule; timers: ClockTimer[] }>();
 
-on('received', (recordingId) => {
-  const found = findAttempt(recordingId);
-  if (found === undefined) return;
-  const { programme, attempt } = found;
-  if (programme.waiting?.isTold && missingAtStartSec(programme, attempt) === 0)
-    noteRecordedAfterAll(programme);
-  for (const one of allProgrammes())
-    if (one.toldLoss === 'missed' && one.schedule.id === programme.schedule.id) noteRecordedAfterAll(one);
-});
 on('stop', (recordingId) => {
   const programme = findAttempt(recordingId)?.programme;
   if (programme === undefined) return;
@@ -163,8 +148,8 @@ export function getUpcomingSchedules(limit = 5): UpcomingSchedule[] {
 export function getMissedSchedules(sinceMs = MISSED_LOOKBACK_MS): MissedSchedule[] {
   const after = Date.now() - sinceMs;
   return allProgrammes()
-    .filter(({ toldLoss }) => toldLoss === 'missed')
-    .map((programme) => ({ ...viewOf(programme), reasonCode: missCauseFor(programme) }))
+    .filter(({ isMissed }) => isMissed)
+    .map((programme) => ({ ...viewOf(programme), reasonCode: lossOf(programme)?.code }))
     .filter(({ effEndMs }) => effEndMs > after)
     .sort((a, b) => b.effEndMs - a.effEndMs);
 }
@@ -202,7 +187,7 @@ function takeAllSteps(): void {
     if (programme === undefined || !isWanted(programme)) cancelStartTimers(id);
   }
   for (const programme of allProgrammes()) void takeNextStep(programme);
-  saveProgrammes();
+  tellOfLosses();
 }
 
 /** Records the rest of a programme. */
@@ -255,12 +240,6 @@ async function takeNextStep(programme: Programme): Promise<void> {
       break;
     case 'giveUp':
       await endWaiting(programme, programme.waiting ? 'No tuner became free' : 'Nothing was recorded');
-      break;
-    case 'tellMissed':
-      tellMissed(programme);
-      break;
-    case 'tellCutShort':
-      tellCutShort(programme);
       break;
     case 'stop':
       await stopRecording(programme.attempts.at(-1)?.recordingId ?? '');
@@ -316,50 +295,6 @@ function cancelStartTimers(scheduleId: string): void {
 
 function cancelAllStartTimers(): void {
   for (const id of startTimers.keys()) cancelStartTimers(id);
-}
-
-function tellMissed(programme: Programme): void {
-  const { id, title, channelNumber } = programme.schedule;
-  const isTold = programme.toldLoss !== null;
-  programme.toldLoss = 'missed';
-  if (isTold) return;
-  const airedAtMs = viewOf(programme).startMs;
-  notifyMissed({ scheduleId: id, title, channelNumber, reasonCode: missCauseFor(programme), airedAtMs });
-}
-
-/** Called when a crash, a quit or a missing drive has cost a part of a programme, and nobody has been told yet. */
-function tellCutShort(programme: Programme): void {
-  const { savedSec: capturedSec, expectedSec } = savedOf(programme);
-  const { id, title } = programme.schedule;
-  programme.toldLoss = 'cutShort';
-  notifyRecordingCutShort({
-    recordingId: id, // an alert with the id of the last recording may already exist
-    title,
-    capturedSec,
-    expectedSec,
-    code: programme.problem ?? undefined,
-  });
-}
-
-/**
- * Called when a programme is recorded although the household was told that it is lost. The guide may have moved its end, or a
- * tuner has become free in its first minute.
- */
-function noteRecordedAfterAll(programme: Programme): void {
-  const { id, title } = programme.schedule;
-  if (programme.toldLoss !== 'cutShort') programme.toldLoss = null; // what has been cut off is still missing
-  programme.waiting = null;
-  saveProgrammes();
-  withdrawMissed(id, title);
-  withdrawTunerConflict(id, title);
-}
-
-function missCauseFor({ schedule, problem, warning }: Programme): string | undefined {
-  const { effStartMs, effEndMs } = effectiveWindow(schedule);
-  // When ffmpeg failed, the check before the start may know more, such as that the device lacks the channel.
-  const isVague = problem === 'FFMPEG_FAILED' || problem === 'SPAWN_FAILED';
-  const cause = isVague ? (warning ?? problem) : (problem ?? warning);
-  return cause ?? missReasonCodeFor(effStartMs, effEndMs) ?? undefined;
 }
 
 /** Records a programme. Never rejects, because the recorder reports failures itself. */

@@ -140,6 +140,7 @@ async function keep(recording: ActiveRecording, facts: CaptureFacts, verdict: Sa
 
 async function discard(recording: ActiveRecording, facts: CaptureFacts, verdict: Lost): Promise<void> {
   if (verdict.problem) console.error(`[recorder] ${verdict.problem}`);
+  if (!verdict.isFileSought) recording.attempt.failure = verdict.reason; // before the listeners read the record
   announce(recording, facts, verdict);
   if (verdict.isFileSought) return;
   await reportFailure(recording.attempt, verdict.reason, verdict.errorCode);
@@ -167,7 +168,9 @@ function announce(
   if (recording.hasOutcome) return;
   recording.hasOutcome = true;
   const willBeRetried = recording.attempt.end === 'cutOff';
-  if (willBeRetried) recording.programme.problem = verdict.code ?? null;
+  // ffmpeg's exit code alone does not show that the channel has stopped broadcasting.
+  recording.programme.problem =
+    (verdict.code === 'STREAM_ENDED_EARLY' ? 'FFMPEG_EXIT' : verdict.code) ?? null;
   const { recordingId, scheduleId, title, channelNumber, startedAt, filePath } = recording;
   const { result, code, reason, expectedSec } = verdict;
   emit('outcome', {

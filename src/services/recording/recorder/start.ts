@@ -75,7 +75,10 @@ export async function startRecording(
     if (needsTuner && !(await mayUseDevice(programme))) return;
     if (!needsTuner && !isWebSourceUrl(streamUrl)) throw new NonWebSourceError();
     // The rest of a programme is recorded, but a playlist that has ended would be recorded from its beginning every minute.
-    if (!needsTuner && isPartlyRecorded(programme) && (await hasPlaylistEnded(streamUrl))) return;
+    if (!needsTuner && isPartlyRecorded(programme) && (await hasPlaylistEnded(streamUrl))) {
+      programme.problem = 'STREAM_ENDED_EARLY';
+      return;
+    }
     // Checked before the tuner is claimed, because no viewer should give way to a recording that cannot be saved.
     const problem = await findDiskProblem();
     if (problem !== null) return await prevent(start, problem);
@@ -139,7 +142,7 @@ async function prevent({ programme, deadlineAt }: Start, { code, reason }: DiskP
   const { title } = programme.schedule;
   programme.interruptedAtMs = null; // the last viewer gave way in vain because of the drive, not of the channel
   if (isPartlyRecorded(programme)) {
-    // The household has heard of the problem when it ended the first part.
+    programme.problem = code;
     console.warn(`[recorder] ${reason} — the rest of "${title}" waits for the drive`);
     return;
   }
