@@ -102,6 +102,7 @@ export function happen(home: Home, event: Event): void {
       });
       break;
     case 'signOut':
+      if (home.agent === null || home.isAsleep) return;
       home.signOut();
       lasts(() => home.signIn());
       break;

@@ -1,5 +1,5 @@
 /** Compares what the household was told on an evening with what has happened. */
-import { MIN } from '../evening.js';
+import { BEGIN_MS, MIN } from '../evening.js';
 import type { Home, Obstacle } from '../home/home.js';
 import type { Complain, Result } from './results.js';
 import { timeOf } from './results.js';
@@ -13,8 +13,8 @@ const BURST_MS = 15_000;
 
 /** The alerts about a loss. */
 const LOSS = /^(KORVA missed|Recording failed|Recording cut short|Couldn’t record)/;
-/** These are told although the rest may still be recorded, because the household can do something about them. */
-const TOLD_AT_ONCE = /tuner was busy|drive|was closed/;
+/** These are told although the rest may still be recorded, because the household can do something about them. So is a quit. */
+const TOLD_AT_ONCE = /tuner was busy|drive/;
 /** What must have happened when the household is told one of these reasons. */
 const CAUSES: [RegExp, Obstacle['what'][]][] = [
   [/stopped broadcasting|no picture/, ['noSignal', 'refuse', 'webOff', 'restartStream']],
@@ -49,22 +49,30 @@ export function checkAlerts(home: Home, result: Result, complain: Complain): voi
       if (savedMs > MIN) complain('told that nothing is saved', `${text} ${savedMs / MIN} min are`);
     } else if (byAnother.length === 0) {
       const [, saved, all] = /^Saved (.*?)(?: of (.*?))?\. /.exec(body) ?? [];
-      const isWrong = (said: string | undefined, ms: number) =>
-        Math.abs(durationIn(said) - ms) > MIN / 2 + TOLERANCE_MS + unnoticedMs;
-      if (isWrong(saved, savedMs) || isWrong(all, endMs - fromMs))
+      const slackMs = MIN / 2 + TOLERANCE_MS + unnoticedMs;
+      const isWrong = (said: string | undefined, least: number, most: number) =>
+        durationIn(said) < least - slackMs || durationIn(said) > most + slackMs;
+      if (isWrong(saved, savedMs, savedMs) || isWrong(all, savedMs + ownLostMs, endMs - fromMs))
         complain('wrong numbers', `${text} In truth ${savedMs / MIN} of ${(endMs - fromMs) / MIN} min`);
     }
   }
-  const isKnown = heardMs !== null && sentMs !== null && heardMs < endMs - MIN;
+  // A list without all that has begun does not say whether a programme was cancelled while the agent was off.
+  const isDoubtful =
+    home.backend.leavesOut === 'begun' &&
+    home.obstacles.some((one) => one.what === 'agent off' && one.fromMs < endMs && one.toMs > endMs);
+  const isKnown = heardMs !== null && sentMs !== null && heardMs < endMs - MIN && !isDoubtful;
   const isLost = ownLostMs > SHORTEST_LOSS_MS + TOLERANCE_MS + unnoticedMs;
-  if (isLost && isKnown && !isUnwanted && alerts.length === 0)
+  if (isLost && isKnown && !isUnwanted && alerts.length === 0 && byAnother.length === 0)
     complain('untold', `${ownLostMs / MIN} of ${(endMs - fromMs) / MIN} min, ${files.length} files`);
 
   for (const [index, { title: head, body, atMs }] of banners.entries()) {
     if (isChanged) break;
     const next = files.find((file) => file.fromMs > atMs - BURST_MS);
     const isRestSaved = next !== undefined && Math.min(next.toMs, endMs) - next.fromMs > MIN;
-    if (isRestSaved && !TOLD_AT_ONCE.test(body))
+    const isQuit = home.obstacles.some(
+      ({ what, fromMs }) => what === 'quit' && Math.abs(fromMs - atMs) < BURST_MS,
+    );
+    if (isRestSaved && !isQuit && !TOLD_AT_ONCE.test(body))
       complain('told too early', `${timeOf(atMs)} ${head}: ${body}`);
     const before = banners[index - 1];
     const isNews = before === undefined || files.some((one) => one.toMs > before.atMs && one.fromMs < atMs);
@@ -79,6 +87,7 @@ export function checkConditions(home: Home, complain: Complain): void {
   const untold = home.obstacles.find(
     ({ what, fromMs, toMs }) =>
       what === 'signOut' &&
+      fromMs > BEGIN_MS + MIN &&
       toMs - fromMs > 2 * MIN &&
       !home.banners.some(
         ({ title, atMs }) => title.startsWith('Sign in to KORVA') && fromMs <= atMs && atMs <= toMs,

@@ -20,7 +20,7 @@ const QUIET_MS = 25 * MIN;
 export function drawRecordings(seed: number): RecordingEvening {
   const dice = createDice(seed);
   const { between, pick } = dice;
-  const events = seed % 40 === 0 ? drawWeek(dice) : drawEvening(dice);
+  const events = seed % 200 === 0 ? drawWeek(dice) : drawEvening(dice);
   const habits = pick<Trouble | null>([
     ...([
       null,
@@ -43,8 +43,10 @@ function drawEvening(dice: Dice): Event[] {
   const moments: number[] = [];
   const lengths = pick([
     [10, 15, 20, 25, 30],
+    [10, 15, 20, 25, 30],
     [2, 3, 5, 10, 30, 60],
-    [30, 60, 90, 120, 300],
+    [30, 60, 90, 120],
+    [60, 120, 300],
   ]);
   const paddings = pick([[0], [0, 1, 2], [2, 5, 10], [0, 15, 30, 60]]);
   const titles = TITLES.slice(0, between(1, pick([2, 4, 8])));

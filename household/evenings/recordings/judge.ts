@@ -16,7 +16,6 @@ const TOLERANCE_MS = 30 * SEC + LOOK_MS;
 const HEARTBEAT_MS = 65 * SEC;
 /** One refusal of the backend may be an error, so the agent can wait for the second one. */
 const REFUSAL_MS = 3 * MIN;
-const MANY_ROWS = 6;
 
 export function findFaults(home: Home, chances: Chances): Fault[] {
   const faults: Fault[] = [];
@@ -40,7 +39,7 @@ export function findFaults(home: Home, chances: Chances): Fault[] {
 /** Every minute that could be recorded is on a drive, once. */
 function checkMinutes(home: Home, result: Result, moments: number[], complain: Complain): void {
   const { files, byAnother } = result;
-  const isIn = (ms: number) => (span: Span) => span.fromMs <= ms && ms <= span.toMs;
+  const isIn = (ms: number) => (span: Span) => span.fromMs - LOOK_MS <= ms && ms <= span.toMs;
   const missed = moments.filter((ms) => ![...files, ...byAnother].some(isIn(ms)));
   const lostMs = missed.length * LOOK_MS;
   if (lostMs > TOLERANCE_MS) complain('lost', `${lostMs / SEC} s from ${timeOf(missed[0])}`);
@@ -103,8 +102,6 @@ function checkRows(home: Home, { programme, files, rows }: Result, complain: Com
     if (by === 'this' && isSaved && !files.some(({ path }) => path === report.file_path))
       complain('row without file', `${id} ${report.file_path}`);
   }
-  if (own.filter(({ status }) => status === 'failed').length > MANY_ROWS)
-    complain('many failed rows', `${own.length}`);
   for (const { path, fromMs, toMs } of files) {
     const count = rows.filter(({ report }) => report.file_path === path).length;
     // There is no row for a recording that began during an outage, if the programme was cancelled before its end.

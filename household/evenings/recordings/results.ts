@@ -44,9 +44,9 @@ const HEARD_LATE_MS = 30_000;
 export function resultOf(home: Home, programme: Programme): Result {
   const { backend, clock, obstacles } = home;
   const { startMs, endMs, askedMs, heardMs } = programme;
-  // If the computer was off or asleep, the agent can't know when the household asked.
+  // If the programme began while the computer was off or asleep, the agent can't know when the household asked for it.
   const wasAway = obstacles.some(
-    ({ what, fromMs, toMs }) => ['agent off', 'asleep'].includes(what) && fromMs <= askedMs && askedMs < toMs,
+    ({ what, fromMs, toMs }) => ['agent off', 'asleep'].includes(what) && fromMs <= startMs && startMs < toMs,
   );
   const fromMs = wasAway ? startMs : Math.max(startMs, askedMs + ASKED_LATE_MS);
   const files = savedFiles(home, programme);
