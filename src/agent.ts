@@ -27,6 +27,7 @@ import {
 } from './services/away/p2pAccess.js';
 import { cleanUpWebRtc } from './services/away/webRtc.js';
 import { setState, updateTray } from './services/core/agentState.js';
+import { readJournals } from './services/core/journal.js';
 import { getLogFilePath, startFileLogging } from './services/core/log.js';
 import { decideRecordingsDirAtBoot, promptChangeRecordingsDir } from './services/core/recordingsFolder.js';
 import {
@@ -50,7 +51,13 @@ import { cancelScan, onScanStateChange } from './services/library/libraryScanner
 import { startArtworkRefresh, stopArtworkRefresh } from './services/library/posters.js';
 import { startPurgeWorker, stopPurgeWorker } from './services/library/purgeWorker.js';
 import { startRecentRecordings } from './services/library/recentRecordings.js';
-import { agentCredentialHeaders, beatNow, startHeartbeat, stopHeartbeat } from './services/link/heartbeat.js';
+import {
+  agentCredentialHeaders,
+  beatNow,
+  readClaims,
+  startHeartbeat,
+  stopHeartbeat,
+} from './services/link/heartbeat.js';
 import { setRelayTicket, startRelayLink, stopRelayLink } from './services/link/relayLink.js';
 import {
   disconnectAccount,
@@ -67,6 +74,7 @@ import { stopComposite } from './services/multiview/compositor.js';
 import { flushNotifications, initNotifier } from './services/notifications/notifier.js';
 import { notifyRecordingsPathProblem, notifySignInRequired } from './services/notifications/raisers.js';
 import { startAlertResurfacing } from './services/notifications/resurfacing.js';
+import { setClaimReader } from './services/recording/deviceClaim.js';
 import { startNotificationWiring } from './services/recording/notifyWiring.js';
 import { setTveWarmUp } from './services/recording/preFlight.js';
 import { getActiveRecordings, on } from './services/recording/recorder.js';
@@ -146,6 +154,10 @@ const READY: Step[] = [
     why: 'an ffmpeg that a crash left running must not write to files that the next steps check',
     run: sweepOrphans,
   },
+  {
+    why: 'the next steps use the journals, whose drive may have to wake first',
+    run: () => void readJournals(),
+  },
   { why: 'finished recordings are added to the library from here on', run: startRecordingImport },
   {
     why: 'the next step may take programmes off the list that are still on, and must be recorded to their end',
@@ -182,7 +194,7 @@ const READY: Step[] = [
   { why: 'it accepts the same tickets as direct access', run: openPeerToPeer },
   {
     why: 'the backend answers which agent may record from which tuner',
-    run: startHeartbeat,
+    run: startHeartbeats,
   },
   { why: 'apps show the signal of a channel while it is watched', run: startSignalPoller },
   { why: 'the tray must show the first recording that the scheduler starts', run: showRecordingState },
@@ -463,6 +475,11 @@ function openDirectAccess(): void {
 function openPeerToPeer(): void {
   setP2pTrayListener(updateTray);
   startP2pAccess();
+}
+
+function startHeartbeats(): void {
+  setClaimReader(readClaims);
+  startHeartbeat();
 }
 
 function startProviderChannels(): void {

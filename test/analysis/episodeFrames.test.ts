@@ -208,6 +208,27 @@ describe('the thumbnail route', () => {
     expect(Math.floor(bytes / 1024 / 1024)).toBe(400);
   });
 
+  test('asks the backend nothing in the background, where only new recordings get a picture while the limit is reached', async () => {
+    const { sweepFrames, warmFrame } = await import('../../src/services/analysis/episodeFrames.js');
+    const { noteItemMarkers } = await import('../../src/services/analysis/itemFacts.js');
+    truncateSync(join(thumbs(), 'old-3/master.jpg'), 300 * 1024 * 1024);
+    await sweepFrames();
+    const asked = () => home.backend.received('GET /api/library/items/:id').length;
+    const before = asked();
+    vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] });
+    for (const id of ['film', 'listed', 'analysed']) {
+      const { source_path } = await addRecording(home, id, recording);
+      noteItemMarkers(id, { skip_markers: [] });
+      warmFrame(id, source_path, { onlyWithRoom: id !== 'analysed' });
+    }
+    vi.setSystemTime(Date.now() + 3_600_000);
+    vi.advanceTimersByTime(5000);
+    await until(() => existsSync(join(thumbs(), 'analysed/meta.json')));
+    vi.useRealTimers();
+    expect(existsSync(join(thumbs(), 'listed'))).toBe(false);
+    expect(asked()).toBe(before);
+  });
+
   test('looks for a picture again when the drive of the film has gone during the search', async () => {
     const { source_path } = await addRecording(home, 'away', null);
     execFileSync('mkfifo', [source_path]);

@@ -42,6 +42,17 @@ test('keeps the latest 400 lines in memory, shortened and without keepalive line
   expect(log.getLogTail()).toHaveLength(60);
 });
 
+test('the lines about 300 schedules are in the log file, and leave what went wrong before them in memory', () => {
+  log.startFileLogging(folder());
+  console.warn('[main] This session has no keyring — running without');
+  for (let n = 1; n <= 300; n++) {
+    console.log(`[scheduler] Pre-flight in ${n} min for "News"`);
+    console.log(`[scheduler] Recording scheduled in ${n + 5} min: "News"`);
+  }
+  expect(texts()).toEqual(['[main] This session has no keyring — running without']);
+  expect(readFileSync(log.getLogFilePath() ?? '', 'utf8').match(/"News"\n/g)).toHaveLength(600);
+});
+
 test('hides secrets in the console, in memory and in the log file', async () => {
   const { registerSecret } = await import('../../src/util/redact.js');
   log.startFileLogging(folder());

@@ -19,6 +19,8 @@ const VIDEO = {
 export interface FilmRecipe {
   video?: keyof typeof VIDEO;
   audio?: 'aac' | 'ac3';
+  /** ffmpeg's name for the places of the speakers. */
+  layout?: string;
   size?: string;
   rate?: string;
   seconds?: number;
@@ -26,14 +28,21 @@ export interface FilmRecipe {
 
 /** Creates a film and returns its path. The extension of the path determines the container. */
 export async function makeFilm(path: string, recipe: FilmRecipe = {}): Promise<string> {
-  const { video = 'h264', audio = 'aac', size = '160x90', rate = '30', seconds = 20 } = recipe;
+  const {
+    video = 'h264',
+    audio = 'aac',
+    layout = 'mono',
+    size = '160x90',
+    rate = '30',
+    seconds = 20,
+  } = recipe;
   await run('ffmpeg', [
     ...['-v', 'error', '-nostdin', '-y', '-f', 'lavfi', '-i', `testsrc2=s=${size}:r=${rate}:d=${seconds}`],
     ...[
       '-f',
       'lavfi',
       '-i',
-      `sine=b=4:r=48000:d=${seconds}`,
+      `sine=b=4:r=48000:d=${seconds},aformat=channel_layouts=${layout}`,
       ...VIDEO[video].split(' '),
       '-c:a',
       audio,
@@ -81,6 +90,16 @@ export async function announceSilentTrack(film: string, path: string): Promise<s
   const starts = Array.from({ length: packets.length / 188 }, (_, index) => index * 188);
   const kept = starts.filter((at) => !isOfTrack(at)).map((at) => packets.subarray(at, at + 188));
   writeFileSync(path, Buffer.concat(kept));
+  return path;
+}
+
+/** Copies an MP4 film and puts a sound track before its own that ffmpeg does not know. Returns the copy's path. */
+export async function addUnknownTrack(film: string, path: string): Promise<string> {
+  const tracks = ['-map', '0', '-map', '0:a', '-c', 'copy'];
+  await run('ffmpeg', ['-v', 'error', '-nostdin', '-y', '-i', film, ...tracks, path]);
+  const bytes = readFileSync(path);
+  for (const name of ['mp4a', 'esds']) bytes.write('apac', bytes.indexOf(name));
+  writeFileSync(path, bytes);
   return path;
 }
 

@@ -233,6 +233,20 @@ test('converts video with an odd width and height', async () => {
   });
 });
 
+test('fits a film that is larger than full HD into that, also upright, and keeps its frames', async () => {
+  const recipe = { video: 'mjpeg', size: '2880x2160', rate: '60', seconds: 0.2 } as const;
+  const wide = await makeFilm(join(films, 'large.mp4'), recipe);
+  const upright = await turnFilm(wide, join(films, 'large upright.mp4'));
+  for (const [id, source, size] of [
+    ['large', wide, '1440x1080'],
+    ['upright', upright, '1080x1440'],
+  ] as const) {
+    const cached = await play(id, source);
+    await whole(cached);
+    expect(await readFilm(cached.playlistPath)).toEqual({ codecs: ['h264', 'aac'], size, frames: 12 });
+  }
+});
+
 test.each(['', 'am'])(
   'plays a broadcast that announces a silent second sound track, for a player that decodes "%s"',
   async (caps) => {

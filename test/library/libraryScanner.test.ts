@@ -62,6 +62,15 @@ test('a scan adds only the videos, with the facts from ffprobe and their .nfo an
   );
 });
 
+test('adds a .sub file as a subtitle, unless an .idx file beside it shows that it contains pictures', async () => {
+  home.addFilm('Films/Heat.mkv');
+  for (const name of ['Heat.sub', 'Heat.en.sub', 'HEAT.EN.IDX']) home.addFile(`Films/${name}`, 'subtitle');
+  await home.scan();
+  const subtitles = listed().get('Films/Heat.mkv')?.subtitles;
+  expect(subtitles).toMatchObject([{ source_filename: 'Heat.sub' }]);
+  expect(subtitles).toHaveLength(1);
+});
+
 test('a later scan changes only the items of changed films', async () => {
   const names = ['Deleted.mkv', 'Kept.mkv', 'Renamed.mkv', 'Replaced.mkv'];
   for (const name of names) home.addFilm(`Films/${name}`);

@@ -224,6 +224,7 @@ test('ends the alarm about an unreachable tuner only when the primary device ans
   const { notifyDeviceUnreachable } = await import('../../src/services/notifications/raisers.js');
   const { notifyState } = await import('../../src/services/notifications/notifyStore.js');
   const { getCachedDevices, setCachedDevices } = await import('../../src/services/tuners/deviceCache.js');
+  const titles = () => home.desktop.notificationsShown.map(({ title }) => title);
   const [device] = getCachedDevices();
   if (device) setCachedDevices([{ ...device, ip: '127.99.99.99' }, device]);
   notifyDeviceUnreachable(true);
@@ -232,6 +233,12 @@ test('ends the alarm about an unreachable tuner only when the primary device ans
   if (device) setCachedDevices([device]);
   await beat();
   expect(notifyState().latches).toEqual({});
+  expect(titles()).toContain('Your HDHomeRun tuner is back');
+
+  notifyDeviceUnreachable(true);
+  if (device) setCachedDevices([{ ...device, DeviceID: 'ANOTHER' }]);
+  notifyDeviceUnreachable(false);
+  expect(titles()).toContain('KORVA now uses another HDHomeRun tuner');
 });
 
 test.each([

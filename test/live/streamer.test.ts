@@ -13,6 +13,7 @@ const { ip } = box;
 const { readSegmentList } = await import('../../src/services/live/streamer/playlists.js');
 const { activeStreams } = await import('../../src/services/live/streamer/state.js');
 const live = await import('../../src/services/live/streamer.js');
+const { getCachedDevices, setCachedDevices } = await import('../../src/services/tuners/deviceCache.js');
 const { setTunerCount, TunerUse } = await import('../../src/services/tuners/tunerUse.js');
 
 afterAll(() => home.close());
@@ -185,7 +186,7 @@ test('throws a specific error for encrypted channels and for busy ATSC 3.0 tuner
   setTunerCount(2);
 });
 
-test('starts a cooldown after three failed starts and reports when it ends', async () => {
+test('starts a cooldown after three failed starts, which ends when the device has another address', async () => {
   const gone = '5.9'; // the device does not know this channel any more
   for (let i = 0; i < 3; i += 1) {
     await live.startStream(gone, ip);
@@ -193,6 +194,10 @@ test('starts a cooldown after three failed starts and reports when it ends', asy
   }
   expect((await live.getStartupStatus(gone)).failure).toMatchObject({ retryable: false });
   await expect(live.startStream(gone, ip)).rejects.toThrow(live.ChannelUnavailableError);
+  const devices = getCachedDevices();
+  setCachedDevices(devices.map((device) => ({ ...device, ip: '127.0.0.99' })));
+  expect((await live.getStartupStatus(gone)).failure).toBeNull();
+  setCachedDevices(devices);
 });
 
 test('a playlist channel uses no tuner, and its address does not appear in the log', async () => {

@@ -39,3 +39,24 @@ test.each([
   claims.applyClaimResponse(reply, standby);
   expect(claims.standbyLabel()).toBe(label);
 });
+
+test('asks for the claims before a recording unless the backend has just judged the device, and waits for 3 s at most', async () => {
+  vi.useFakeTimers();
+  const ask = vi.fn(async () => void claims.applyClaimResponse([mine], false));
+  claims.setClaimReader(ask);
+  const asksFor = async (deviceId: string) => {
+    ask.mockClear();
+    await claims.refreshClaims(deviceId);
+    return ask.mock.calls.length === 1;
+  };
+  expect([await asksFor('A'), await asksFor('A'), await asksFor('new')]).toEqual([true, false, true]);
+  vi.setSystemTime(Date.now() + 30 * 60_000); // the computer has slept
+  claims.setClaimReader(() => new Promise(() => {}));
+  const isOver = vi.fn();
+  void claims.refreshClaims('A').then(isOver);
+  await vi.advanceTimersByTimeAsync(2900);
+  expect(isOver).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(200);
+  expect(isOver).toHaveBeenCalled();
+  vi.useRealTimers();
+});

@@ -17,6 +17,7 @@ import { normalizeSchedule } from '../../src/services/recording/schedule.js';
 const MIN = 60_000;
 const DAY = 24 * 60 * MIN;
 const noon = Date.parse('2026-03-14T12:00:00Z');
+const idle: Facts = { nowMs: noon, isActive: false, isArmed: false };
 beforeEach(() => void vi.useFakeTimers({ now: noon, toFake: ['Date'] }));
 
 const scheduleOf = (id: string, fromMin: number, toMin: number) => {
@@ -63,11 +64,20 @@ test.each(steps)(
   (_, fromMin, toMin, attempt, facts, step) => {
     const programme = add(fromMin, toMin, attempt);
     programme.knownSinceMs = noon - DAY;
-    expect(nextStep(programme, { nowMs: noon, isActive: false, isArmed: false, ...facts })).toBe(step);
+    expect(nextStep(programme, { ...idle, ...facts })).toBe(step);
   },
 );
 
-const idle: Facts = { nowMs: noon, isActive: false, isArmed: false };
+test.each<[string, number, Partial<Attempt>?]>([
+  ['recordPadding', 10, saved],
+  ['leave', 9, saved],
+  ['leave', 10],
+])('decides on %s when %i minutes of padding are left', (step, minutes, attempt) => {
+  const programme = add(-9, 0, attempt);
+  programme.schedule.endPaddingSec = minutes * 60;
+  expect(nextStep(programme, idle)).toBe(step);
+});
+
 test.each<[string, Partial<Programme>, string]>([
   ['another agent has recorded', { isLeftToAnother: true }, 'record'],
   ['the user has stopped', { wish: 'stopped' }, 'leave'],

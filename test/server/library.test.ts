@@ -84,6 +84,24 @@ test('serves the file itself by ranges and with its content type', async () => {
   expect((await ask('/library/broadcast')).headers['content-type']).toBe('video/MP2T');
 });
 
+const LINE = '1\n“Grüße” – 5 €';
+test.each([
+  ['UTF-8', Buffer.from(LINE)],
+  ['UTF-8 with a broken character', Buffer.concat([Buffer.from(LINE), Buffer.of(0xff)]), `${LINE}\ufffd`],
+  ['Windows-1252', Buffer.from('1\n\x93Gr\xfc\xdfe\x94 \x96 5 \x80', 'latin1')],
+  ['UTF-16', Buffer.from(`\ufeff${LINE}`, 'utf16le')],
+  ['big-endian UTF-16', Buffer.from(`\ufeff${LINE}`, 'utf16le').swap16()],
+  ['UTF-16 without a byte order mark', Buffer.from(LINE, 'utf16le')],
+])('serves a subtitle in %s as UTF-8', async (encoding, bytes, text = LINE) => {
+  const { registerLocalSubtitle } = await import('../../src/services/library/libraryMaps.js');
+  const path = join(folder, `${encoding}.srt`);
+  writeFileSync(path, bytes);
+  registerLocalSubtitle('subtitle', path);
+  const { headers, body } = await ask('/library/film/subtitles/subtitle');
+  expect(headers['content-type']).toBe('text/plain; charset=utf-8');
+  expect(body.toString()).toBe(text);
+});
+
 test('answers all routes of an item that may not be served with the same 404, and logs the reason once', async () => {
   const { warmLibraryMapsFromBackend } = await import('../../src/services/library/libraryMaps.js');
   const { setLibraryFolderEnabled } = await import('../../src/services/library/libraryFolders.js');

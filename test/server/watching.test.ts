@@ -1,4 +1,7 @@
 /** Tests a channel from the first request to the running picture. */
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Browser, Page } from 'playwright-core';
 import { chromium } from 'playwright-core';
@@ -10,7 +13,7 @@ import { LOCAL_PORT } from '../../src/services/core/localPort.js';
 import { findBrowser } from '../../src/shell/linux/browser.js';
 import type { Household } from '../household.js';
 import { startHousehold } from '../household.js';
-import { CONVERSION_LIMIT_MS } from '../library/films.js';
+import { addUnknownTrack, CONVERSION_LIMIT_MS, makeFilm } from '../library/films.js';
 import { ask } from './client.js';
 
 /** About ten seconds of an SD channel, which become two segments. */
@@ -82,6 +85,25 @@ test('plays a finished MPEG-2 recording in the browser from its start, and jumps
   await isSo('video.duration > 8'); // the second segment is converted
   await page.evaluate('video.currentTime = 6.5');
   await isSo('video.currentTime > 7');
+  await page.close();
+});
+
+test('the browser plays films with AAC sound for unusual speakers, and with sound that ffmpeg does not know', async () => {
+  (await import('../../src/services/core/hlsCachedPlaylist.js')).setHlsCachedPlaylist(true);
+  const { addLibraryFolder } = await import('../../src/services/library/libraryFolders.js');
+  const { registerLocalItem } = await import('../../src/services/library/libraryMaps.js');
+  const folder = mkdtempSync(join(tmpdir(), 'films-'));
+  await addLibraryFolder(folder);
+  const surround = await makeFilm(join(folder, 'surround.mp4'), { layout: '5.1(side)' });
+  registerLocalItem('surround', surround);
+  registerLocalItem('phone', await addUnknownTrack(surround, join(folder, 'phone.mp4')));
+  const page = await openPlayer(home.backend);
+  for (const id of ['surround', 'phone']) {
+    const playlist = `http://127.0.0.1:${LOCAL_PORT}/library/${id}/stream.m3u8`;
+    await page.evaluate(`import('/page/player.js').then(({ play }) => { play('${id}', '${playlist}'); })`);
+    const isPlaying = `video.currentTime > 1 && video.webkitAudioDecodedByteCount > 0`;
+    await vi.waitFor(async () => expect(await page.evaluate(isPlaying)).toBe(true), CONVERSION_LIMIT_MS);
+  }
   await page.close();
 });
 

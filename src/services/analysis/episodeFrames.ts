@@ -8,9 +8,17 @@ import { settledWithin } from '../../util/settledWithin.js';
 import { createTaskQueue } from '../../util/taskQueue.js';
 import { DriveSilentError, stat } from '../core/drives.js';
 import type { FrameState, SourceStats } from './episodeFrames/store.js';
-import { deriveWidth, FRAME_RULE, makeMaster, readFrameState, trimFrames } from './episodeFrames/store.js';
+import {
+  CACHE_CAP_BYTES,
+  deriveWidth,
+  FRAME_RULE,
+  makeMaster,
+  readFrameState,
+  trimFrames,
+} from './episodeFrames/store.js';
 import { isBeingRecorded, isHouseBusy } from './houseBusy.js';
 import { itemFacts } from './itemFacts.js';
+import { MASTER_W } from './pictures.js';
 
 export type FrameAnswer =
   /** `etag` changes with the picture and with its width. */
@@ -26,12 +34,16 @@ const NONE_RETRY_MS = 24 * 3_600_000;
 const WARM_TICK_MS = 5000;
 const FACTS_PATIENCE_MS = 500;
 const SWEEP_INTERVAL_MS = 6 * 3_600_000;
+/** The rest is for the pictures of new recordings, and for those that players request. */
+const MAX_LISTED_BYTES = 0.9 * CACHE_CAP_BYTES;
 
 const enqueueJob = createTaskQueue();
 /** The jobs that wait or run, by item id. Their result is null when the computer was too busy. */
 const inflight = new Map<string, Promise<FrameState | null>>();
-/** The files whose pictures will be made in the background, by item id. */
-const warmQueue = new Map<string, string>();
+/** The files whose pictures will be checked, and made if necessary, in the background, by item id. */
+const warmQueue = new Map<string, { file: string; onlyWithRoom: boolean }>();
+/** The size of all stored pictures; null until they have been measured. */
+let storedBytes: number | null = null;
 const warming = createRepeatedTask(warmStep, {
   everyMs: WARM_TICK_MS,
   failure: '[episodeFrames] warm step failed',
@@ -53,8 +65,10 @@ export function stopFrameSweeps(): void {
   warming.stop();
 }
 
-export function sweepFrames(): Promise<{ removed: number; bytes: number }> {
-  return trimFrames((itemId) => inflight.has(itemId));
+export async function sweepFrames(): Promise<{ removed: number; bytes: number }> {
+  const result = await trimFrames((itemId) => inflight.has(itemId));
+  storedBytes = result.bytes;
+  return result;
 }
 
 /** Returns the smallest width that is served and large enough. */
@@ -75,7 +89,7 @@ export async function frameFor(
   if (isBeingRecorded(file)) return { kind: 'recording' };
   const source = await stat(file).catch(() => null);
   if (source === null) return { kind: 'none' };
-  let meta = readFrameState(itemId);
+  let meta = await readFrameState(itemId);
   const markersKnown = meta !== null && (meta.markersKnown || (await markersKnownInTime(itemId)));
   if (!isFresh(meta, source, markersKnown)) {
     if (encoderTooBusy() || (inflight.size >= MAX_QUEUE && !inflight.has(itemId))) return { kind: 'busy' };
@@ -85,14 +99,18 @@ export async function frameFor(
   if (meta.result !== 'ok') return { kind: 'none' };
   const served = snapThumbWidth(width);
   const path = await deriveWidth(itemId, served);
-  if (path === null) return { kind: readFrameState(itemId)?.madeAt === meta.madeAt ? 'none' : 'busy' };
+  if (path === null)
+    return { kind: (await readFrameState(itemId))?.madeAt === meta.madeAt ? 'none' : 'busy' };
   return { kind: 'file', path, etag: `"${Math.round(source.mtimeMs)}-${Date.parse(meta.madeAt)}-${served}"` };
 }
 
-/** Makes the picture of an item in the background, when the house is quiet. */
-export function warmFrame(itemId: string, file: string): void {
-  if (!isSafeMediaId(itemId) || warmQueue.has(itemId)) return;
-  warmQueue.set(itemId, file);
+/**
+ * Makes the picture of an item in the background, when the house is quiet. Call `noteItemMarkers` first, so that the backend need
+ * not be asked. With `onlyWithRoom`, no picture is made while the stored ones fill their limit.
+ */
+export function warmFrame(itemId: string, file: string, { onlyWithRoom = false } = {}): void {
+  if (!isSafeMediaId(itemId) || (onlyWithRoom && warmQueue.has(itemId))) return;
+  warmQueue.set(itemId, { file, onlyWithRoom });
   if (config.makesFramesInBackground) warming.start();
 }
 
@@ -109,25 +127,30 @@ export function isFresh(
   return meta.bug !== 'off' || meta.rule >= FRAME_RULE;
 }
 
+/** Makes the next picture that is missing or outdated. */
 async function warmStep(): Promise<void> {
-  if (isHouseBusy() || inflight.size > 0) return;
-  const [next] = warmQueue;
-  if (next === undefined) {
-    warming.stop();
+  for (const [itemId, { file, onlyWithRoom }] of warmQueue) {
+    if (isHouseBusy() || inflight.size > 0) return;
+    warmQueue.delete(itemId);
+    if (isBeingRecorded(file) || (onlyWithRoom && !(await hasRoom()))) continue;
+    try {
+      const source = await stat(file);
+      const { markersKnown } = await itemFacts(itemId, Infinity);
+      if (isFresh(await readFrameState(itemId), source, markersKnown)) continue;
+      await enqueue(itemId, () => make(itemId, file, source, Infinity));
+    } catch (error) {
+      // Otherwise, the next listing of the recordings brings the item back.
+      if (!(error instanceof DriveSilentError))
+        console.warn(`[episodeFrames] warm ${itemId} failed: ${errorText(error)}`);
+    }
     return;
   }
-  const [itemId, file] = next;
-  warmQueue.delete(itemId);
-  if (isBeingRecorded(file)) return;
-  try {
-    const source = await stat(file);
-    const { markersKnown } = await itemFacts(itemId);
-    if (!isFresh(readFrameState(itemId), source, markersKnown))
-      await enqueue(itemId, () => make(itemId, file, source));
-  } catch (error) {
-    if (error instanceof DriveSilentError) return; // the next listing of the recordings brings the item back
-    console.warn(`[episodeFrames] warm ${itemId} failed: ${errorText(error)}`);
-  }
+  warming.stop();
+}
+
+/** Returns false when the sweep would soon delete a new picture or an older one, which would then be made again. */
+async function hasRoom(): Promise<boolean> {
+  return (storedBytes ?? (await sweepFrames()).bytes) < MAX_LISTED_BYTES;
 }
 
 /** Runs one job at a time. An item has at most one, whose result all requests get. */
@@ -148,8 +171,16 @@ async function markersKnownInTime(itemId: string): Promise<boolean> {
   return (await settledWithin(facts, FACTS_PATIENCE_MS)) && (await facts).markersKnown;
 }
 
-async function make(itemId: string, file: string, source: SourceStats): Promise<FrameState> {
-  return makeMaster(itemId, file, source, await itemFacts(itemId));
+async function make(
+  itemId: string,
+  file: string,
+  source: SourceStats,
+  maxFactsAgeMs?: number,
+): Promise<FrameState> {
+  const made = await makeMaster(itemId, file, source, await itemFacts(itemId, maxFactsAgeMs));
+  const picture = await deriveWidth(itemId, MASTER_W);
+  if (picture !== null && storedBytes !== null) storedBytes += (await stat(picture)).size;
+  return made;
 }
 
 /** A picture that somebody waits for may be made beside a recording, unless the computer is near its limit. */

@@ -29,10 +29,13 @@ export function noteItemMarkers(itemId: string, listed: Listed): ItemFacts {
   return facts;
 }
 
-/** Never rejects. Without an answer of the backend, the markers are unknown. */
-export async function itemFacts(itemId: string): Promise<ItemFacts> {
+/**
+ * Asks the backend if the known facts are older than `maxAgeMs`. Never rejects: without an answer of the backend, the markers are
+ * unknown.
+ */
+export async function itemFacts(itemId: string, maxAgeMs = FACTS_TTL_MS): Promise<ItemFacts> {
   const known = factsCache.get(itemId);
-  if (known && Date.now() - known.atMs < FACTS_TTL_MS) return known.facts;
+  if (known && Date.now() - known.atMs < maxAgeMs) return known.facts;
   const row = await fetchItem(itemId, FACTS_TIMEOUT_MS).then(parseItemRow, () => null);
   return row ? noteItemMarkers(itemId, row) : { markers: [], markersKnown: false, channel: null };
 }

@@ -17,6 +17,11 @@ const MAX_LINE_CHARS = 400;
 const MAX_FILE_BYTES = 2 * 1024 * 1024;
 /** The tunnel's keepalive lines are not kept: they would soon replace all others. */
 const NOISE = ['[tunnel] client ping', '[tunnel] ping received'];
+/**
+ * Lines that only the log file keeps. The scheduler prints two for each programme when the agent starts, and hundreds of them
+ * would replace in memory what went wrong before.
+ */
+const ONLY_IN_FILE = /^\[scheduler\] (Pre-flight|Recording scheduled) in \d+ min/;
 const WRAPPED = { log: 'info', info: 'info', warn: 'warn', error: 'error' } as const;
 
 const ring: LogEntry[] = [];
@@ -103,9 +108,10 @@ function capture(level: LogLevel, args: unknown[]): void {
     const text = redact(args.map(textOf).join(' ')).slice(0, MAX_LINE_CHARS);
     if (NOISE.includes(text)) return;
     const entry = { atMs: Date.now(), level, text };
+    appendToFile(entry);
+    if (ONLY_IN_FILE.test(text)) return;
     ring.push(entry);
     if (ring.length > MAX_LINES) ring.splice(0, ring.length - MAX_LINES);
-    appendToFile(entry);
   } catch {
     // losing a log line is better than stopping the agent
   }

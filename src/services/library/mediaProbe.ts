@@ -15,6 +15,14 @@ export interface MediaStream {
   isRotated: boolean;
   /** The number of audio channels. */
   channels: number | null;
+  /** The places of the speakers, such as "5.1"; null when ffprobe cannot name them. */
+  channelLayout: string | null;
+}
+
+export interface SoundTrack extends MediaStream {
+  codec: string;
+  /** The position among all sound tracks of the file. */
+  index: number;
 }
 
 export interface MediaFacts {
@@ -68,12 +76,14 @@ export function copyableVideoOf({ container, streams }: MediaFacts): string | nu
 }
 
 /**
- * Returns the sound tracks that ffmpeg can convert, with their position among all sound tracks. Broadcasts can announce
- * tracks that they do not send, and ffmpeg fails when one of these is selected.
+ * Returns the sound tracks that ffmpeg can convert; it fails when another one is selected. Broadcasts can announce tracks
+ * that they do not send, and phones add spatial sound in a codec that ffmpeg does not know.
  */
-export function soundTracksOf({ streams }: MediaFacts): (MediaStream & { index: number })[] {
-  const tracks = streams.filter(({ type }) => type === 'audio').map((track, index) => ({ ...track, index }));
-  return tracks.filter(({ channels }) => channels !== 0);
+export function soundTracksOf({ streams }: MediaFacts): SoundTrack[] {
+  const tracks = streams.filter(({ type }) => type === 'audio');
+  return tracks.flatMap((track, index) =>
+    track.codec === null || track.channels === 0 ? [] : [{ ...track, codec: track.codec, index }],
+  );
 }
 
 function parseFacts(value: unknown): MediaFacts {
@@ -86,7 +96,8 @@ function parseFacts(value: unknown): MediaFacts {
     container: textOrNull(format_name),
     durationSec: numberOrNull(duration),
     streams: ordered.map((stream) => {
-      const { codec_type, codec_name, width, height, pix_fmt, side_data_list, channels } = asRecord(stream);
+      const { codec_type, codec_name, width, height, pix_fmt, side_data_list, channels, channel_layout } =
+        asRecord(stream);
       const sideData = Array.isArray(side_data_list) ? side_data_list : [];
       return {
         type: textOrNull(codec_type),
@@ -96,6 +107,7 @@ function parseFacts(value: unknown): MediaFacts {
         pixelFormat: textOrNull(pix_fmt),
         isRotated: sideData.some((data) => Boolean(numberOrNull(asRecord(data).rotation))),
         channels: numberOrNull(channels),
+        channelLayout: textOrNull(channel_layout),
       };
     }),
   };

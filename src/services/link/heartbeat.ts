@@ -10,7 +10,7 @@ import { errorText, isRecord } from '../../util/records.js';
 import { updateTray } from '../core/agentState.js';
 import { noteLocalStreamTokenAccount } from '../core/userConfig.js';
 import { notifyDeviceUnreachable, notifyOffline, notifySignInRequired } from '../notifications/raisers.js';
-import { standbyLabel } from '../recording/deviceClaim.js';
+import { keepClaims, standbyLabel } from '../recording/deviceClaim.js';
 import { getActiveRecordings } from '../recording/recorder.js';
 import {
   acceptsStreams,
@@ -18,7 +18,7 @@ import {
   getTunerStatuses,
   isDeviceReachable,
 } from '../tuners/deviceClient.js';
-import { followPrimaryDevice } from '../tuners/discovery.js';
+import { followPrimaryDevice, lacksChannels } from '../tuners/discovery.js';
 import { getBuildIdentity, warnIfStale } from '../uptime/buildIdentity.js';
 import { guardDisk } from './heartbeat/diskGuard.js';
 import type { DiskInfo } from './heartbeat/diskInfo.js';
@@ -67,6 +67,14 @@ export function stopHeartbeat(): void {
 /** Sends a heartbeat immediately, such as after another account has signed in. */
 export function beatNow(): void {
   if (timer !== null) void beat();
+}
+
+/**
+ * Sends a heartbeat whose reply says from which tuner devices this agent may record. A failure does not count, because the backend
+ * may only be slow.
+ */
+export async function readClaims(): Promise<void> {
+  if (timer !== null) await report(await collectDiskInfo());
 }
 
 export function getHeartbeatState(): HeartbeatState {
@@ -124,14 +132,14 @@ async function report(disk: DiskInfo): Promise<boolean> {
 }
 
 /**
- * Ends the alarm about an unreachable tuner only if the primary device can stream again, because recordings use that
+ * Ends the alarm about an unreachable tuner only if the primary device can stream channels again, because recordings use that
  * one.
  */
 async function checkPrimaryDevice(): Promise<void> {
   const device = getPrimaryDevice();
   if (device === null) return;
   if (await isDeviceReachable(device)) {
-    if (await acceptsStreams(device)) notifyDeviceUnreachable(false);
+    if (!lacksChannels() && (await acceptsStreams(device))) notifyDeviceUnreachable(false);
     return;
   }
   void followPrimaryDevice();
@@ -157,6 +165,7 @@ function noteSuccess({ recordingCount, diskFreeGb, diskTotalGb }: DiskInfo): voi
 function noteFailure(error: unknown): void {
   lastFailAt = Date.now();
   lastFailReason = errorText(error);
+  keepClaims();
   console.error('[heartbeat] Failed', error);
   if (failedStatus(error) === 401) return; // the backend is reachable, but the user is signed out
   failedBeats += 1;

@@ -12,8 +12,8 @@ import { runMediaProcess } from './mediaProcess.js';
 export const LOUDNORM_FILTER = 'loudnorm=I=-16:TP=-1.5:LRA=11';
 export const SURROUND_BITRATE = '384k';
 
-/** The speaker layouts that every AAC frame can name. */
-const AAC_LAYOUTS = 'mono|stereo|3.0|4.0|5.0|5.1';
+/** The speaker layouts that every AAC frame can name. ffmpeg describes others only in the first frame. */
+const AAC_LAYOUTS = ['mono', 'stereo', '3.0', '4.0', '5.0', '5.1'];
 
 export interface AudioOptions {
   /** The number of channels in the source; null or missing when it is unknown. */
@@ -31,11 +31,18 @@ export function surroundAudioEnabled(): boolean {
 
 /**
  * Returns the audio filter for an output whose arguments come from `buildAudioArgs`. The 5.1 sound of broadcasts has
- * side speakers instead of back ones. ffmpeg would describe that only in the first AAC frame, and players that join
- * later would hear nothing.
+ * side speakers instead of back ones, and players that miss the first AAC frame would hear nothing.
  */
 export function withAacLayout(filter: string, surround = surroundAudioEnabled()): string {
-  return surround ? `${filter},aresample,aformat=channel_layouts=${AAC_LAYOUTS}` : filter;
+  return surround ? `${filter},aresample,aformat=channel_layouts=${AAC_LAYOUTS.join('|')}` : filter;
+}
+
+/**
+ * Returns whether players can start at any frame of AAC sound with this speaker layout. They can with 7.1 as well, for which
+ * ffmpeg uses a code that the standard gives to other speakers.
+ */
+export function canJoinAac(layout: string | null): boolean {
+  return layout !== null && [...AAC_LAYOUTS, '7.1'].includes(layout);
 }
 
 export function buildAudioArgs(options: AudioOptions): string[] {

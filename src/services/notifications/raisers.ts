@@ -1,5 +1,6 @@
 /** Notifies the user of events and conditions. There is one function for each, which contains the text. */
 import { formatFileSize } from '../core/units.js';
+import { getPrimaryDevice } from '../tuners/deviceCache.js';
 import type { NotificationPayload } from './banner.js';
 import type { CategoryId } from './categories.js';
 import type { Summarizer } from './notifier.js';
@@ -231,16 +232,27 @@ export function notifyDiskCritical(
   setCondition('diskCritical', 'diskCritical', critical, payload, { allClear });
 }
 
+/** The primary device when the household was last told that it is missing. */
+let missingDeviceId: string | undefined;
+
 export function notifyDeviceUnreachable(unreachable: boolean): void {
+  const deviceId = getPrimaryDevice()?.DeviceID;
+  if (unreachable) missingDeviceId = deviceId;
   const payload: NotificationPayload = {
     title: 'KORVA can’t find your HDHomeRun tuner',
     body: 'Recordings will fail until it’s back. Check that it’s plugged in, powered on, and on the same network as this computer.',
     actions: ['details'],
   };
-  const allClear = {
-    title: 'Your HDHomeRun tuner is back',
-    body: 'KORVA can reach it again, so recordings will run as normal.',
-  };
+  const isReplaced = missingDeviceId !== undefined && missingDeviceId !== deviceId;
+  const allClear = isReplaced
+    ? {
+        title: 'KORVA now uses another HDHomeRun tuner',
+        body: 'The one that it used before still doesn’t answer. Recordings will run as normal.',
+      }
+    : {
+        title: 'Your HDHomeRun tuner is back',
+        body: 'KORVA can reach it again, so recordings will run as normal.',
+      };
   setCondition('deviceProblem', 'deviceUnreachable', unreachable, payload, { allClear });
 }
 

@@ -4,6 +4,7 @@
  * recording.
  */
 import { asRecord, textOrNull } from '../../util/records.js';
+import { settledWithin } from '../../util/settledWithin.js';
 
 /** The backend's lease on one tuner device. */
 interface DeviceClaim {
@@ -16,14 +17,29 @@ interface DeviceClaim {
   ownerSince: string | null;
 }
 
+/** The backend is asked every minute. If it was not asked for longer, the agent has just started or the computer was asleep. */
+const VALID_MS = 120_000;
+/** How much of a programme a silent backend may cost. */
+const PATIENCE_MS = 3000;
+
 let claims: DeviceClaim[] = [];
 let standby = false;
+/** When the backend was last asked for the claims, even if it did not answer. */
+let askedAtMs = 0;
+let askBackend = async (): Promise<void> => {};
+let answer: Promise<void> | null = null;
+
+/** Sets the function that asks the backend for the claims. It resolves when they have been applied. */
+export function setClaimReader(ask: typeof askBackend): void {
+  askBackend = ask;
+}
 
 /**
  * Stores the claims from a heartbeat reply and returns true when they changed. A reply without claims changes
  * nothing.
  */
 export function applyClaimResponse(deviceClaims: unknown, standbyFlag: unknown): boolean {
+  askedAtMs = Date.now();
   if (!Array.isArray(deviceClaims)) return false;
   const before = summary();
   const byDevice = new Map<string, DeviceClaim>();
@@ -34,6 +50,24 @@ export function applyClaimResponse(deviceClaims: unknown, standbyFlag: unknown):
   if (summary() === before) return false;
   for (const claim of claims) logClaim(claim);
   return true;
+}
+
+/** Called when a heartbeat has failed. Recordings then do not wait for the backend, and the claims stay as they are. */
+export function keepClaims(): void {
+  askedAtMs = Date.now();
+}
+
+/**
+ * Asks the backend for the claims unless it has just been asked. Another agent may have taken the device over while this one was off
+ * or asleep. Call this before recording from the device.
+ */
+export async function refreshClaims(deviceId: string | undefined): Promise<void> {
+  const isJudged = claims.length === 0 || claims.some(({ hdhomerunId }) => hdhomerunId === deviceId);
+  if (isJudged && Math.abs(Date.now() - askedAtMs) < VALID_MS) return;
+  answer ??= askBackend().finally(() => {
+    answer = null;
+  });
+  await settledWithin(answer, PATIENCE_MS);
 }
 
 export function mayRecordFrom(

@@ -9,6 +9,8 @@
  *   it begins       it is recorded (`record`). Without a tuner, the tuner device or the drive, it is tried again until its end
  *   it is recorded  its end moves with the guide (`extend`). It ends when the user has cancelled it (`stop`)
  *   a failure       the rest is recorded into another file (`record`), also after a crash, a quit or a sleep
+ *                   Of long padding, which is chosen for programmes that run longer, the rest is recorded if nobody else needs the
+ *                   tuner (`recordPadding`)
  *   it has ended    nothing more happens (`leave`). If the backend still expects a recording that never began, it hears that
  *                   there is none (`giveUp`)
  *
@@ -111,7 +113,7 @@ export interface Facts {
   isArmed: boolean;
 }
 
-export type Step = 'reject' | 'stop' | 'leave' | 'giveUp' | 'extend' | 'record' | 'arm';
+export type Step = 'reject' | 'stop' | 'leave' | 'giveUp' | 'extend' | 'record' | 'recordPadding' | 'arm';
 
 /** Timers are set at most this far ahead. A later start waits for a later poll, which may bring new times. */
 const ARMED_AHEAD_MS = 24 * 24 * 60 * 60 * 1000;
@@ -120,6 +122,8 @@ const CANCELLED_AFTER = 2;
 /** What may be missing of a programme without being a loss. */
 export const SLACK_MS = 60_000;
 const SHORTEST_REST_MS = 30_000;
+/** The household chooses so much padding for programmes that may run longer. */
+const LONG_PADDING_MS = 600_000;
 /**
  * A recording that fails again within this time waits for the next poll, so that a bad source does not add many files. The
  * time is longer than the pause between two polls.
@@ -136,8 +140,11 @@ export function nextStep(programme: Programme, facts: Facts): Step {
   if ((isOver || !isWanted(programme)) && waitingAttempt(programme) !== undefined) return 'giveUp';
   if (isOver || !isWanted(programme) || isDone(programme)) return 'leave';
   if (Number.isNaN(effStartMs + effEndMs)) return 'reject';
-  const isRest = isPartlyRecorded(programme) || nowMs - effStartMs > SHORTEST_REST_MS;
-  if (isRest && endMs - nowMs < SHORTEST_REST_MS) return 'leave'; // hardly more than padding is left
+  const isBegun = isPartlyRecorded(programme);
+  const isRest = isBegun || nowMs - effStartMs > SHORTEST_REST_MS;
+  const isHardlyMoreThanPadding = isRest && endMs - nowMs < SHORTEST_REST_MS;
+  if (isHardlyMoreThanPadding)
+    return isBegun && effEndMs - nowMs >= LONG_PADDING_MS ? 'recordPadding' : 'leave';
   if (effStartMs <= nowMs) return 'record'; // a timer may be late because the computer has just been asleep
   return isArmed || effStartMs - nowMs > ARMED_AHEAD_MS ? 'leave' : 'arm';
 }

@@ -13,7 +13,6 @@ import type { LossAlert } from '../notifications/raisers.js';
 import { withdrawLoss } from '../notifications/raisers.js';
 import { getPrimaryDevice } from '../tuners/deviceClient.js';
 import { mayRecordFrom } from './deviceClaim.js';
-import { readEarlierFiles } from './earlierFiles.js';
 import type { Attempt, Obstacle, Programme } from './nextStep.js';
 import { hasSaved, isAnotherProgramme, isWanted, waitingAttempt } from './nextStep.js';
 import type { Schedule } from './schedule.js';
@@ -36,7 +35,7 @@ const LAST_MINUTE_MS = 60_000;
 
 const file = createStateFile<Records>({
   path: () => join(appHome(), '.trevik', 'programmes.json'),
-  parse: (content) => parseRecords(content ?? readEarlierFiles()),
+  parse: parseRecords,
   toText,
   secret: true, // the address of a playlist may contain a password
   onWriteError: (error) => console.warn('[programmes] could not store what is recorded', error),

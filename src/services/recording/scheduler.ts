@@ -7,8 +7,8 @@ import { failureMessage } from '../../session/http.js';
 import type { ClockTimer } from '../../util/clockTimer.js';
 import { setClockTimer } from '../../util/clockTimer.js';
 import { asRecord, isRecord } from '../../util/records.js';
-import { resolveStreamUrl } from '../live/streamSource.js';
-import { onTunerFreed } from '../tuners/tunerUse.js';
+import { resolveStreamUrl, scheduleConsumesTuner } from '../live/streamSource.js';
+import { getMaxConcurrentStreams, onTunerFreed, tunersInUse } from '../tuners/tunerUse.js';
 import { lossOf } from './losses.js';
 import type { Programme } from './nextStep.js';
 import { isWanted, nextStep, resumesAtOnce } from './nextStep.js';
@@ -26,6 +26,7 @@ import {
 import {
   drainPendingCompletions,
   endWaiting,
+  getActiveRecordings,
   isBeingRecorded,
   notePoll,
   on,
@@ -247,7 +248,9 @@ async function takeNextStep(programme: Programme): Promise<void> {
     case 'extend':
       updateRecordingDeadline(id, window);
       break;
-    case 'record': {
+    case 'record':
+    case 'recordPadding': {
+      if (step === 'recordPadding' && scheduleConsumesTuner(schedule) && isTunerAwaited(nowMs)) break;
       const leftSec = Math.round((window.effEndMs - nowMs) / 1000);
       if (nowMs - window.effStartMs > LATE_MS)
         console.log(
@@ -260,6 +263,17 @@ async function takeNextStep(programme: Programme): Promise<void> {
       setStartTimers(programme);
       break;
   }
+}
+
+/** Returns true when a programme that is on still needs a tuner, and there are not enough for others, too. */
+function isTunerAwaited(nowMs: number): boolean {
+  const running = getActiveRecordings().map(({ programme }) => programme);
+  const waiting = allProgrammes().filter((programme) => {
+    const facts = { nowMs, isActive: running.includes(programme), isArmed: false };
+    return scheduleConsumesTuner(programme.schedule) && nextStep(programme, facts) === 'record';
+  });
+  const inUse = tunersInUse({ purpose: 'recording', channel: '' });
+  return waiting.length > 0 && inUse + waiting.length >= getMaxConcurrentStreams();
 }
 
 /** Sets two timers: one for the check in advance, and one for the start. */

@@ -1,14 +1,15 @@
 /** Converts a source into a rendition. Players can start while ffmpeg is still writing segments and the playlist. */
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { orNull } from '../../../util/orNull.js';
 import { errorText } from '../../../util/records.js';
 import { within } from '../../../util/within.js';
-import { deleteFolder, discardFolder, setAside } from '../../core/folderDeletion.js';
+import { exists, mkdir, readdir, stat, writeFile } from '../../core/drives.js';
+import { discardFolder, discardInBackground } from '../../core/folderDeletion.js';
+import { readCacheFile } from '../../core/journal.js';
+import { createOnDrive } from '../../core/recordingsDir.js';
 import {
   buildAudioArgs,
+  canJoinAac,
   LOUDNORM_FILTER,
   stereoDecodingArgs,
   surroundAudioEnabled,
@@ -42,6 +43,8 @@ export interface SourceProbe {
   /** The same codec, or null if the video must be converted for every player. */
   copyableVideo: string | null;
   audioCodecs: string[];
+  /** False if the audio must be converted for every player. */
+  isAudioCopyable: boolean;
   /** The number of channels of the first audio stream, or 0. */
   audioChannels: number;
   /** ffmpeg's arguments that select the audio streams. */
@@ -61,6 +64,14 @@ const READY_POLL_MS = 250;
 const READY_TIMEOUT_MS = 60_000;
 const ABANDONED_CHECK_MS = 1000;
 const TS_PACKET_BYTES = 188;
+/**
+ * Fits the picture into 1920 × 1080, or 1080 × 1920 if it is upright, without enlarging it. Few computers convert a larger one
+ * as fast as it plays, and the stream's H.264 level does not allow it.
+ */
+const FIT_INTO_HD = [
+  "scale=w='min(iw,if(gt(ih,iw),1080,1920))':h='min(ih,if(gt(ih,iw),1920,1080))'",
+  'force_original_aspect_ratio=decrease:force_divisible_by=2',
+].join(':');
 
 const VIDEO_CODECS_OF_CAPS: Record<string, string> = { m: 'mpeg2video', h: 'hevc' };
 const AUDIO_CODECS_OF_CAPS: Record<string, string> = { a: 'ac3', e: 'eac3' };
@@ -89,11 +100,10 @@ export function startGeneration(rendition: Rendition, source: GenerationSource):
 }
 
 /** Returns true when the whole source was converted, and has not changed since. */
-export function isWhole({ dir }: Rendition, sourceVersion: string): boolean {
-  const playlist = readText(join(dir, PLAYLIST_FILENAME));
-  return (
-    playlist.includes(ENDLIST_MARKER) && readText(join(dir, COMPLETE_MARKER)).endsWith(`\n${sourceVersion}`)
-  );
+export async function isWhole({ dir }: Rendition, sourceVersion: string): Promise<boolean> {
+  const playlist = await readText(join(dir, PLAYLIST_FILENAME));
+  const marker = await readText(join(dir, COMPLETE_MARKER));
+  return playlist.includes(ENDLIST_MARKER) && marker.endsWith(`\n${sourceVersion}`);
 }
 
 /** Resolves when the playlist lists two segments, or all segments of a short source. */
@@ -107,7 +117,7 @@ export async function waitForPlaylistReady(
   });
   const untilServable = async () => {
     await prepared;
-    while (!isOver && !isServable(readText(join(dir, PLAYLIST_FILENAME)))) await delay(READY_POLL_MS);
+    while (!isOver && !isServable(await readText(join(dir, PLAYLIST_FILENAME)))) await delay(READY_POLL_MS);
   };
   try {
     const ready = Promise.race([untilServable(), end]);
@@ -123,16 +133,15 @@ export function directDecisions(source: SourceProbe, caps: string): CopyDecision
   const audio = ['aac', ...decodable(AUDIO_CODECS_OF_CAPS)];
   return {
     video: source.copyableVideo !== null && video.includes(source.copyableVideo),
-    audio: source.audioCodecs.length > 0 && source.audioCodecs.every((codec) => audio.includes(codec)),
+    audio: source.isAudioCopyable && source.audioCodecs.every((codec) => audio.includes(codec)),
   };
 }
 
 /** Creates an empty folder. */
 async function prepareFolder({ dir }: Rendition): Promise<void> {
-  const old = await setAside(dir);
-  if (old !== null) deleteFolder(old).catch(() => {}); // the next sweep deletes the rest
-  makeCacheRoot();
-  mkdirSync(dir, { recursive: true });
+  await discardInBackground(dir);
+  await makeCacheRoot();
+  await mkdir(dir, { recursive: true });
 }
 
 async function generate(
@@ -142,7 +151,7 @@ async function generate(
 ): Promise<void> {
   const source = await probeSource(path, signal);
   const copy = directDecisions(source, caps);
-  writeFileSync(join(dir, PROFILE_FILENAME), JSON.stringify(profileOf(source, copy)));
+  await writeFile(join(dir, PROFILE_FILENAME), JSON.stringify(profileOf(source, copy)));
 
   const name = `${kind}:${cacheId}`;
   const codecs = `video=${source.videoCodec} audio=${source.audioCodecs.join(',')}`;
@@ -167,10 +176,10 @@ async function generate(
     logTag: `[hlsCache] generate start ${name} (${codecs})`,
     onErrorLine: (line) => console.error(`[hlsCache:${name}] ${line}`),
   });
-  if (!readText(join(dir, PLAYLIST_FILENAME)).includes(ENDLIST_MARKER))
+  if (!(await readText(join(dir, PLAYLIST_FILENAME))).includes(ENDLIST_MARKER))
     throw new Error(`ffmpeg produced playlist without ENDLIST for ${name}`);
   if (!(await areSegmentsWhole(dir))) throw new Error('the drive was full for a moment');
-  writeFileSync(join(dir, COMPLETE_MARKER), `${new Date().toISOString()}\n${version}`);
+  await writeFile(join(dir, COMPLETE_MARKER), `${new Date().toISOString()}\n${version}`);
   console.log(`[hlsCache] generate done ${name} → ${dir}`);
 }
 
@@ -191,7 +200,10 @@ async function probeSource(path: string, signal: AbortSignal): Promise<SourcePro
   return {
     videoCodec: codecOf(facts, 'video'),
     copyableVideo: isRotated ? null : copyableVideoOf(facts),
-    audioCodecs: audio.map(({ codec }) => codec ?? 'unknown'),
+    audioCodecs: audio.map(({ codec }) => codec),
+    isAudioCopyable:
+      audio.length > 0 &&
+      audio.every(({ codec, channelLayout }) => codec !== 'aac' || canJoinAac(channelLayout)),
     audioChannels: audio[0]?.channels ?? 0,
     audioMap: audio.flatMap(({ index }) => ['-map', `0:a:${index}`]),
   };
@@ -211,7 +223,7 @@ function buildCodecArgs(copy: CopyDecision, audioChannels: number): string[] {
   const video = copy.video
     ? ['-c:v', 'copy']
     : [
-        ...encodeVideoArgs('scale=trunc(iw/2)*2:trunc(ih/2)*2', 21),
+        ...encodeVideoArgs(FIT_INTO_HD, 21),
         ...['-bsf:v', 'dump_extra', '-force_key_frames', `expr:gte(t,n_forced*${SEGMENT_SEC})`],
       ];
   const audio = copy.audio
@@ -224,11 +236,11 @@ function buildCodecArgs(copy: CopyDecision, audioChannels: number): string[] {
 }
 
 /** Creates the folder with its version. Without one, the next start would delete the cache as outdated. */
-function makeCacheRoot(): void {
+async function makeCacheRoot(): Promise<void> {
   const versionFile = join(cacheRoot(), VERSION_FILE);
-  if (existsSync(versionFile)) return;
-  mkdirSync(cacheRoot(), { recursive: true });
-  writeFileSync(versionFile, CACHE_FORMAT_VERSION);
+  if (await exists(versionFile)) return;
+  await createOnDrive(cacheRoot());
+  await writeFile(versionFile, CACHE_FORMAT_VERSION);
 }
 
 function isServable(playlist: string): boolean {
@@ -236,6 +248,7 @@ function isServable(playlist: string): boolean {
   return segments >= READY_SEGMENT_COUNT || playlist.includes(ENDLIST_MARKER);
 }
 
-function readText(path: string): string {
-  return orNull(() => readFileSync(path, 'utf8')) ?? '';
+/** Returns an empty text when there is no such file. */
+async function readText(path: string): Promise<string> {
+  return (await readCacheFile(path)) ?? '';
 }

@@ -206,8 +206,13 @@ async function postSubtitleWithBackoff(
 async function listSubtitles(folder: string): Promise<Map<string, string[]> | null> {
   try {
     const groups = new Map<string, string[]>();
-    for (const entry of await readdir(folder, { withFileTypes: true })) {
+    const entries = await readdir(folder, { withFileTypes: true });
+    // Beside an `.idx` file of the same name, a `.sub` file contains pictures instead of text.
+    const indexes = entries.map(({ name }) => name.toLowerCase()).filter((name) => name.endsWith('.idx'));
+    const pictures = new Set(indexes.map((name) => name.replace(/idx$/, 'sub')));
+    for (const entry of entries) {
       if (!isSubtitleName(entry.name) || !(entry.isFile() || entry.isSymbolicLink())) continue;
+      if (pictures.has(entry.name.toLowerCase())) continue;
       const group = groups.get(groupOf(entry.name)) ?? [];
       group.push(entry.name);
       groups.set(groupOf(entry.name), group);

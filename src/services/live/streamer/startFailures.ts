@@ -2,6 +2,7 @@
  * Counts the failed starts of each channel. After a few in a row the channel has a cooldown. Also keeps the
  * starts that will be retried.
  */
+import { getPrimaryDevice } from '../../tuners/deviceCache.js';
 import { TunerUse } from '../../tuners/tunerUse.js';
 import type { LiveStreamEntry } from './state.js';
 import { activeStreams } from './state.js';
@@ -14,6 +15,8 @@ export interface StartFailure {
   count: number;
   /** The end of the cooldown; 0 when the channel may be started. */
   cooldownUntil: number;
+  /** The address of the primary device at that time. */
+  deviceIp: string | undefined;
 }
 
 /** A failed start that will be retried automatically. Its viewers keep waiting, and its folder is kept. */
@@ -32,7 +35,7 @@ const recentStartFailures = new Map<string, StartFailure>();
 const pendingRetries = new Map<string, PendingRetry>();
 
 export function recordStartFailure(channel: string, reason: string, countTowardCooldown = true): void {
-  const previous = recentStartFailures.get(channel);
+  const previous = getRecentStartFailure(channel);
   const now = Date.now();
   let count = previous?.count ?? 0;
   let cooldownUntil = previous?.cooldownUntil ?? 0;
@@ -40,7 +43,13 @@ export function recordStartFailure(channel: string, reason: string, countTowardC
     count += 1;
     cooldownUntil = count >= FAILURE_THRESHOLD ? now + COOLDOWN_MS : 0;
   }
-  recentStartFailures.set(channel, { at: now, reason, count, cooldownUntil });
+  recentStartFailures.set(channel, {
+    at: now,
+    reason,
+    count,
+    cooldownUntil,
+    deviceIp: getPrimaryDevice()?.ip,
+  });
   if (countTowardCooldown && cooldownUntil !== 0) {
     console.error(
       `[streamer:${channel}] ${count} consecutive start failures — refusing new attempts for ${COOLDOWN_MS / 1000}s`,
@@ -48,8 +57,10 @@ export function recordStartFailure(channel: string, reason: string, countTowardC
   }
 }
 
+/** Returns null when another device, or the device at another address, may send the channel by now. */
 export function getRecentStartFailure(channel: string): StartFailure | null {
-  return recentStartFailures.get(channel) ?? null;
+  const failure = recentStartFailures.get(channel);
+  return failure && failure.deviceIp === getPrimaryDevice()?.ip ? failure : null;
 }
 
 export function forgetStartFailures(channel: string): void {

@@ -1,6 +1,6 @@
 /** Watches a tuner device that does not answer, because it may only have restarted and recordings wait for it. */
 import { notifyDeviceUnreachable } from '../../notifications/raisers.js';
-import { acceptsStreams, getPrimaryDevice } from '../../tuners/deviceClient.js';
+import { acceptsStreams, getPrimaryDevice, getTunerStatuses } from '../../tuners/deviceClient.js';
 import { followPrimaryDevice, retryDiscoveryNow } from '../../tuners/discovery.js';
 import { allProgrammes } from '../programmes.js';
 import { effectiveWindow } from '../schedule.js';
@@ -20,6 +20,7 @@ export function watchMissingDevice(): void {
   // If viewers have just given way in vain, that was because of the device, not of the channels.
   for (const programme of allProgrammes()) programme.interruptedAtMs = null;
   notifyDeviceUnreachable(true);
+  void getTunerStatuses(); // notes since when the device is silent, after which another one may take its place
   retryDiscoveryNow();
   timer ??= setInterval(() => void check(), CHECK_MS).unref();
 }

@@ -13,7 +13,7 @@ import { hasPlaylistEnded } from '../../tuners/playlistEncryption.js';
 import type { TunerUse } from '../../tuners/tunerUse.js';
 import { canFreeTunerForRecording, isTunerChangingHands } from '../../tuners/tunerUse.js';
 import { claimCapturePath, releaseCapturePath } from '../captureFile.js';
-import { mayRecordFrom } from '../deviceClaim.js';
+import { mayRecordFrom, refreshClaims } from '../deviceClaim.js';
 import type { Attempt, Programme } from '../nextStep.js';
 import { asksFirst, isPartlyRecorded, isWanted, mayBeCancelled, waitingAttempt } from '../nextStep.js';
 import type { OutcomeCode } from '../outcome.js';
@@ -108,6 +108,7 @@ export async function startRecording(
 /** Returns false when another agent records from the tuner device, or when the device does not answer. */
 async function mayUseDevice(programme: Programme): Promise<boolean> {
   const { id, title } = programme.schedule;
+  await refreshClaims(getPrimaryDevice()?.DeviceID);
   const device = getPrimaryDevice();
   const claim = mayRecordFrom(device?.DeviceID);
   noteRecorder(programme, claim.allowed);

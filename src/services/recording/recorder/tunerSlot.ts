@@ -1,5 +1,6 @@
 /** Reserves a tuner for each capture. Recordings have priority over live viewers. */
 import { setTimeout as delay } from 'node:timers/promises';
+import { scheduleConsumesTuner } from '../../live/streamSource.js';
 import { yieldBackgroundTuners } from '../../tuners/backgroundTuners.js';
 import { getPrimaryDevice, isAtsc3Channel } from '../../tuners/deviceClient.js';
 import type { Occupancy, TuneChoice } from '../../tuners/tunerChoice.js';
@@ -41,7 +42,9 @@ const PADDING_OVERLAP_MS = 600_000;
 /** Reserves a tuner for the recording. Returns null when none is free and nobody gives way. */
 export function reserveTuner(programme: Programme): TunerUse | null {
   const { schedule } = programme;
-  if (resuming.size > 0 && !resuming.has(programme)) return null;
+  resuming.delete(programme); // from here on, its own use counts
+  const awaited = [...resuming].filter((one) => scheduleConsumesTuner(one.schedule)).length;
+  if (awaited > 0 && tunersInUse(tunerUserOf(schedule)) + awaited >= getMaxConcurrentStreams()) return null;
   yieldBackgroundTuners(`recording "${schedule.title}"`);
   const free = reserveFreeTuner(schedule);
   if (free !== null || isRecordingOverBy(Date.now() + ENDING_SOON_MS)) return free;

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { contentTypeForPath } from '../../../util/contentTypeForPath.js';
 import { isSafeMediaId } from '../../../util/mediaId.js';
 import { frameFor } from '../../analysis/episodeFrames.js';
+import { readFile } from '../../core/drives.js';
 import { downloadPath, isDownloadQuality, requestDownload } from '../../library/downloadCache.js';
 import type { CachedPlaylist } from '../../library/hlsCache.js';
 import {
@@ -13,6 +14,7 @@ import {
   normalizeCaps,
   PROFILE_FILENAME,
 } from '../../library/hlsCache.js';
+import { subtitleAsUtf8 } from '../../library/subtitleText.js';
 import { firstHeader } from '../../viewers/streamPath.js';
 import { CORS, internalError, json, notFound } from './answers.js';
 import { denyIfOverRemoteLimit } from './awayViewers.js';
@@ -59,8 +61,10 @@ export const libraryFile = guarded('library direct handler', async ({ req, res, 
 export const librarySubtitle = guarded('library subtitle handler', async ({ res, params }) => {
   const [itemId = '', subtitleId = ''] = params;
   const path = await resolveLibrarySubtitlePath(itemId, subtitleId);
-  if (path === null) notFound(res);
-  else await serveFile(res, path, 'text/plain; charset=utf-8');
+  if (path === null) return notFound(res);
+  const text = subtitleAsUtf8(await readFile(path));
+  const content = { 'Content-Type': 'text/plain; charset=utf-8', 'Content-Length': text.length };
+  res.writeHead(200, { ...CORS, ...content }).end(text);
 });
 
 export const libraryDownload = guarded('download route', async ({ req, res, params }) => {
@@ -135,7 +139,7 @@ async function serveSegment(
   const [itemId = ''] = params;
   const isAllowed = (await resolveLibraryItemPath(itemId)) !== null;
   const segment = isAllowed
-    ? getSegmentPath(cacheIdFor(itemId, variant.caps, variant.offsetSec), name, 'lib')
+    ? await getSegmentPath(cacheIdFor(itemId, variant.caps, variant.offsetSec), name, 'lib')
     : null;
   if (segment === null) notFound(res);
   else await serveFileWithRange(req, res, segment, SEGMENT_TYPE);
