@@ -160,10 +160,11 @@ function isUnsettled({ attempts }: Programme, isActive: boolean): boolean {
 }
 
 /** Returns since when the programme should have been recorded. */
-function dueSinceMs({ schedule, knownSinceMs, unheardSinceMs }: Programme, saved: Span[]): number {
+function dueSinceMs({ schedule, knownSinceMs, hasBegunUnheard }: Programme, saved: Span[]): number {
+  const { startMs } = effectiveWindow(schedule);
+  if (hasBegunUnheard) return startMs; // nobody knows whether the household asked for it before
   const firstMs = saved.find(({ toMs }) => toMs > knownSinceMs)?.fromMs ?? Number.POSITIVE_INFINITY;
-  const recordableMs = Math.max(knownSinceMs, Math.min(knownSinceMs + LATE_START_MS, firstMs));
-  return Math.max(effectiveWindow(schedule).startMs, unheardSinceMs ?? recordableMs);
+  return Math.max(startMs, knownSinceMs, Math.min(knownSinceMs + LATE_START_MS, firstMs));
 }
 
 /** If the user has stopped a recording that had saved nothing of the programme, only the time until then is lost. */

@@ -31,8 +31,6 @@ export interface Found {
 /** How long the record of a programme is kept after its end. The list of missed recordings goes back as far. */
 const KEPT_MS = 7 * 24 * 60 * 60 * 1000;
 const LAST_MINUTE_MS = 60_000;
-/** Longer than two polls. */
-const SILENCE_MS = 150_000;
 
 const file = createStateFile<Records>({
   path: () => join(appHome(), '.trevik', 'programmes.json'),
@@ -70,22 +68,23 @@ export function findProgramme(scheduleId: string): Programme | undefined {
   return allProgrammes().findLast(({ schedule }) => schedule.id === scheduleId);
 }
 
-/** Returns the record of a schedule, and adds it when there is none. `unheardSinceMs` is for a new one. */
-export function programmeOf(schedule: Schedule, unheardSinceMs: number | null = null): Programme {
+/** Returns the record of a schedule, and adds it when there is none. */
+export function programmeOf(schedule: Schedule, hasBegunUnheard = false): Programme {
   const known = findProgramme(schedule.id);
   if (known !== undefined && !isAnotherProgramme(known, schedule, Date.now())) return known;
-  const programme = parseProgramme({ schedule, wish: 'instant', knownSinceMs: Date.now(), unheardSinceMs });
+  const programme = parseProgramme({ schedule, wish: 'instant', knownSinceMs: Date.now(), hasBegunUnheard });
   if (known && isWanted(known)) programme.knownSinceMs = known.knownSinceMs;
   if (known !== undefined) known.wish = 'cancelled'; // a recording that still runs continues to its planned end
   file.load().programmes.push(programme);
   return programme;
 }
 
-/** Returns since when the agent could not hear of new programmes, because it was off or got no list; null if it could. */
-function unheardSince(): number | null {
-  const away = getBlindIntervals().find(({ toMs }) => toMs >= listedAtMs);
-  const sinceMs = Math.min(listedAtMs, away?.fromMs ?? listedAtMs);
-  return Date.now() - sinceMs > SILENCE_MS ? sinceMs : null;
+/** Returns true when the programme began while the agent was off or asleep, and no list has come since. */
+function hasBegunUnheard(schedule: Schedule): boolean {
+  const { startMs } = effectiveWindow(schedule);
+  return getBlindIntervals().some(
+    ({ fromMs, toMs }) => toMs >= listedAtMs && fromMs <= startMs && startMs < toMs,
+  );
 }
 
 /** Writes the records if they have changed. Call this after every change. */
@@ -122,9 +121,8 @@ export function noteList(schedules: Schedule[], unreported = unreportedProgramme
     if (wish === 'listed') programme.mayLeaveList ||= hasBegun(programme);
   }
   const { allowed } = mayRecordFrom(getPrimaryDevice()?.DeviceID);
-  const unheardSinceMs = unheardSince();
   for (const schedule of schedules) {
-    const programme = programmeOf(schedule, unheardSinceMs);
+    const programme = programmeOf(schedule, hasBegunUnheard(schedule));
     programme.schedule = schedule;
     programme.notFoundCount = 0;
     programme.mayLeaveList = unreported.some((one) => one !== programme && one.schedule.id === schedule.id);
@@ -153,7 +151,7 @@ export function noteInstant(schedule: Schedule): void {
   if (!isWanted(programme)) {
     // What was missed while nobody wanted it is no loss. If the recording fails again, the household hears of it again.
     programme.knownSinceMs = Date.now();
-    programme.unheardSinceMs = null;
+    programme.hasBegunUnheard = false;
     programme.obstacles = [];
     programme.isMissed = false;
     if (programme.toldLoss !== null && programme.toldLoss.kind !== 'cutShort') {
@@ -338,7 +336,7 @@ function parseProgramme(content: unknown): Programme {
     startReply: asRecord(row.startReply),
     isStartAnswered: false, // the user may have cancelled it while the agent was off
     isLeftToAnother: row.isLeftToAnother === true,
-    unheardSinceMs: numberOrNull(row.unheardSinceMs),
+    hasBegunUnheard: row.hasBegunUnheard === true,
     obstacles: (Array.isArray(obstacles) ? obstacles : []).map(parseObstacle),
     toldLoss: parseAlert(toldLoss),
     isMissed: row.isMissed === true || toldLoss === 'missed',
