@@ -29,7 +29,8 @@ const CAUSES: [RegExp, Obstacle['what'][]][] = [
 /** The household reads one true sentence about each loss, and none when there is no loss. */
 export function checkAlerts(home: Home, result: Result, complain: Complain): void {
   const { programme, fromMs, files, savedMs, lostMs, ownLostMs, byAnother, unnoticedMs } = result;
-  const { title, endMs, askedMs, heardMs, sentMs, cancelledMs, isChanged, unwantedMs, account } = programme;
+  const { title, startMs, endMs, askedMs, heardMs, sentMs, cancelledMs, isChanged, unwantedMs, account } =
+    programme;
   if (home.agent === null || account !== home.signedInAs) return; // nobody can read anything
   const isAboutLoss = (one: { title: string; atMs: number }) =>
     LOSS.test(one.title) && one.title.includes(`“${title}”`) && one.atMs >= askedMs;
@@ -52,7 +53,7 @@ export function checkAlerts(home: Home, result: Result, complain: Complain): voi
       const slackMs = MIN / 2 + TOLERANCE_MS + unnoticedMs;
       const isWrong = (said: string | undefined, least: number, most: number) =>
         durationIn(said) < least - slackMs || durationIn(said) > most + slackMs;
-      if (isWrong(saved, savedMs, savedMs) || isWrong(all, savedMs + ownLostMs, endMs - fromMs))
+      if (isWrong(saved, savedMs, savedMs) || isWrong(all, savedMs + ownLostMs, endMs - startMs))
         complain('wrong numbers', `${text} In truth ${savedMs / MIN} of ${(endMs - fromMs) / MIN} min`);
     }
   }
