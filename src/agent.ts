@@ -27,6 +27,7 @@ import {
 } from './services/away/p2pAccess.js';
 import { cleanUpWebRtc } from './services/away/webRtc.js';
 import { setState, updateTray } from './services/core/agentState.js';
+import { readJournals } from './services/core/journal.js';
 import { getLogFilePath, startFileLogging } from './services/core/log.js';
 import { decideRecordingsDirAtBoot, promptChangeRecordingsDir } from './services/core/recordingsFolder.js';
 import {
@@ -152,6 +153,10 @@ const READY: Step[] = [
   {
     why: 'an ffmpeg that a crash left running must not write to files that the next steps check',
     run: sweepOrphans,
+  },
+  {
+    why: 'the next steps use the journals, whose drive may have to wake first',
+    run: () => void readJournals(),
   },
   { why: 'finished recordings are added to the library from here on', run: startRecordingImport },
   {

@@ -1,5 +1,5 @@
-/** Ends the whole agent while a drive does not answer. */
-import { mkdtempSync, truncateSync } from 'node:fs';
+/** Runs and ends the whole agent while a drive does not answer. */
+import { mkdirSync, mkdtempSync, readdirSync, statSync, symlinkSync, truncateSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
@@ -7,6 +7,7 @@ import type { Desktop } from '../../household/desktop/desktop.js';
 import { startDesktop } from '../../household/desktop/desktop.js';
 import { processesOf, startAgent, stopAgents } from '../../household/harness.js';
 import { removeFolder } from '../../household/removeFolder.js';
+import { startTunerBox } from '../../household/tuner/box.js';
 import { createKeychain } from '../../src/shell/linux/keychain.js';
 import type { LibraryHousehold } from '../library/libraryHousehold.js';
 import { startLibraryHousehold } from '../library/libraryHousehold.js';
@@ -51,3 +52,42 @@ test.runIf(canMountDrives())('ends at once while a player waits for a film on a 
   drive.wake();
   await vi.waitFor(() => expect(processesOf(home)).toEqual([]));
 });
+
+test.runIf(canMountDrives())(
+  'starts, records, reports and ends while ~/Trevik leads to a silent drive, and writes its journals when that answers',
+  async () => {
+    const { backend, root } = household;
+    const [drive, box] = await Promise.all([
+      mountDrive(join(root, 'usb')),
+      startTunerBox({ ip: '127.9.0.2' }),
+    ]);
+    const ownHome = mkdtempSync(join(tmpdir(), 'linked-'));
+    onTestFinished(async () => {
+      drive.unplug();
+      await Promise.all([box.close(), removeFolder(ownHome)]);
+    });
+    mkdirSync(join(drive.inside, 'Trevik'));
+    symlinkSync(join(root, 'usb/Trevik'), join(ownHome, 'Trevik'));
+    backend.schedules.add(0, 600, { title: 'News', channel_number: '2.1' });
+    drive.silence();
+    const agent = await startAgent({
+      home: ownHome,
+      env: {
+        ...{ ...desktop.env, BACKEND_URL: backend.url, HDHOMERUN_IP: box.ip },
+        TREVIK_RECORDINGS_DIR: join(ownHome, 'Recordings'),
+      },
+    });
+    await agent.line('[tunnel] hello_ack');
+    const file = /→ (.+\.ts) \(/.exec(await agent.line('Started: "News"'))?.[1] ?? '';
+    await vi.waitFor(() => expect(statSync(file).size).toBeGreaterThan(1_048_576));
+    const [row] = backend.recordings.rows.values();
+    backend.tunnel.sockets.at(-1)?.send({ type: 'recording:stop', recording_id: row?.id });
+    await vi.waitFor(() => expect(row?.status).toBe('partial'));
+    await vi.waitFor(() => expect(backend.libraryItems.items.at(-1)?.title_raw).toBe('News'));
+    drive.wake();
+    const journal = join(drive.inside, 'Trevik/.cache/library-imports');
+    await vi.waitFor(() => expect(readdirSync(journal)).toHaveLength(1));
+    drive.silence();
+    expect(await agent.stop()).toBe(0);
+  },
+);

@@ -48,7 +48,7 @@ test('on a nearly full drive, keeps a conversion that a viewer opens while other
   const log = vi.spyOn(console, 'log');
   startSpaceWatch();
   while (existsSync(join(conversions, 'old'))) await setImmediate();
-  expect(getSegmentPath('chosen', 'seg_0.ts', 'lib')).not.toBeNull();
+  expect(await getSegmentPath('chosen', 'seg_0.ts', 'lib')).not.toBeNull();
   await vi.waitFor(() => expect(log).toHaveBeenCalledWith(expect.stringContaining('deleted lib:old')));
   stopSpaceWatch();
   expect(readdirSync(conversions)).toEqual(['chosen']);

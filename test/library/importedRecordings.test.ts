@@ -1,7 +1,7 @@
-import { mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ImportRecord } from '../../src/services/library/importedRecordings.js';
 import type { LibraryHousehold } from './libraryHousehold.js';
 import { startLibraryHousehold } from './libraryHousehold.js';
@@ -14,6 +14,7 @@ beforeEach(async () => {
   rmSync(imports, { recursive: true, force: true });
   home = await startLibraryHousehold();
   recordings = await import('../../src/services/library/importedRecordings.js');
+  await recordings.readImportedRecordings();
 });
 afterEach(() => home.close());
 
@@ -65,21 +66,16 @@ test('finds a recording by its id in the recordings folder, and an imported one 
   expect(await recordings.findRecording('aaaaaaaa')).toBeNull();
 });
 
-test('keeps records after a restart, ignores invalid record files, and notices added and deleted ones at once', async () => {
+test('keeps records after a restart, and ignores invalid record files', async () => {
   const [news, film] = [file('News.ts'), file('Film.ts')];
   recordings.saveImportRecord(record('a/b', news));
   recordings.saveImportRecord(record('a/b', film, 'r-2')); // the rest of an interrupted programme
-  await home.restart();
-  recordings = await import('../../src/services/library/importedRecordings.js');
-  const paths = () => recordings.loadImportedRecordings().map(({ source_path }) => source_path);
-  expect(paths().sort()).toEqual([film, news]);
-
-  const later = file('Later.ts');
-  writeFileSync(join(imports, 'later.json'), JSON.stringify(record('later', later)));
+  await vi.waitFor(() => expect(readdirSync(imports).sort()).toEqual(['a_b-r-2.json', 'a_b.json']));
   writeFileSync(join(imports, 'torn.json'), '{"version": 1');
   writeFileSync(join(imports, 'old.json'), JSON.stringify({ ...record('old', film), version: 0 }));
-  expect(await recordings.assertOwnRecording(later)).toBe(later);
-  rmSync(join(imports, 'a_b.json'));
-  expect(await recordings.assertOwnRecording(news)).toBeNull();
-  expect(paths().sort()).toEqual([film, later]);
+  await home.restart();
+  recordings = await import('../../src/services/library/importedRecordings.js');
+  expect(await recordings.assertOwnRecording(news)).toBe(news);
+  const paths = recordings.loadImportedRecordings().map(({ source_path }) => source_path);
+  expect(paths.sort()).toEqual([film, news]);
 });

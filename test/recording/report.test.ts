@@ -102,7 +102,9 @@ function noteCapture(id: string, file?: string, minutes = 0): void {
 }
 
 const journalFile = (name = '') => trevik('.cache/pending-completions', name);
-const journalled = () => (existsSync(journalFile()) ? readdirSync(journalFile()) : []);
+/** Waits until the journal, which is written in the background, has exactly these files. */
+const journalHas = (files: string[]) =>
+  vi.waitFor(() => expect(existsSync(journalFile()) ? readdirSync(journalFile()) : []).toEqual(files));
 const attempts = () => backend.received('POST /api/recordings/complete').length;
 const row = (id: string) => backend.recordings.rows.get(id);
 const cutShort = (id: string) => journal.completionReport(id, '/tv/a.ts', MIB / 2, 60, 'Agent quit');
@@ -112,6 +114,7 @@ test('delivers a report after an outage and a crash exactly once, still as parti
   backend.setFault('POST /api/recordings/complete', 'down');
   expect(await journal.completeWithRetry(cutShort('a-1'))).toEqual({ ok: false, response: null });
   expect(waits).toEqual([1000, 2000, 4000, 8000]);
+  await journalHas(['a-1.json']);
 
   backend.setFault('POST /api/recordings/complete', null);
   await start();
@@ -124,7 +127,7 @@ test('delivers a report after an outage and a crash exactly once, still as parti
   });
   expect(row('a-1')?.report).not.toHaveProperty('firstAttemptAt');
   expect(attempts()).toBe(5 + 1);
-  expect(journalled()).toEqual([]);
+  await journalHas([]);
 });
 
 test.each([
@@ -138,7 +141,7 @@ test.each([
   backend.setFault('POST /api/recordings/complete', { status });
   expect(await journal.completeWithRetry(cutShort('a/1'))).toEqual({ ok, response: null });
   expect(attempts()).toBe(tries);
-  expect(journalled()).toEqual(ok ? [] : ['a_1.json']);
+  await journalHas(ok ? [] : ['a_1.json']);
 });
 
 test.each([
@@ -152,6 +155,7 @@ test.each([
     await journal.completeWithRetry(cutShort('a'));
     const expected = [1000, 2000, 4000, 8000].flatMap((own) => (waited === null ? [own] : [waited, own]));
     expect(waits).toEqual(expected);
+    await journalHas(['a.json']);
   },
 );
 
@@ -175,7 +179,7 @@ test('a replay sends complete and recent reports and deletes the others', async 
   expect(backend.received('POST /api/recordings/complete').map(({ body }) => body.recording_id)).toEqual([
     'day-6.9',
   ]);
-  expect(journalled()).toEqual(['being written.json.77.tmp']);
+  await journalHas(['being written.json.77.tmp']);
   expect(waits).toEqual(Array(5).fill(500));
 });
 
@@ -288,7 +292,7 @@ test.each(crashes.map((crash) => [crash.name, crash.status, crash] as const))(
       records.saveProgrammes(); // the agent has run before
       await leave();
       await start();
-      reconciliation.setImportedFiles(() => [['old', join(root, 'News/imported.ts')]]);
+      reconciliation.setImportedFiles(async () => [['old', join(root, 'News/imported.ts')]]);
       await reconciliation[pass]();
       expect(row('x')?.status, pass).toBe(status);
       if (file) {

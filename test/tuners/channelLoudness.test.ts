@@ -8,6 +8,8 @@ const start = () => {
   return import('../../src/services/tuners/channelLoudness.js');
 };
 
+const stored = () => JSON.parse(readFileSync(join(homedir(), 'Trevik/.cache/channel-loudness.json'), 'utf8'));
+
 test('levels a channel by the median of its last nine measurements, also after a restart', async () => {
   const first = await start();
   expect(first.liveAudioFilter('7.1')).toBe(first.UNLEARNED_LIVE_FILTER);
@@ -18,13 +20,15 @@ test('levels a channel by the median of its last nine measurements, also after a
   expect(first.liveAudioFilter('7.1')).toBe(
     'volume=8.1dB,alimiter=limit=0.84:attack=2:release=50:level=disabled',
   );
+  await vi.waitFor(() => expect(stored()).toEqual({ '7.1': [-45, -24.1, -24.1] }));
   const next = await start();
   for (let count = 0; count < 9; count++) next.recordChannelLoudness('7.1', count % 2 === 0 ? -20 : -22);
   expect(next.learnedLufs('7.1')).toBe(-20);
   next.recordChannelLoudness('5.1', -20);
   next.recordChannelLoudness('5.1', -22);
   expect(next.learnedLufs('5.1')).toBe(-21);
-  const stored = JSON.parse(readFileSync(join(homedir(), 'Trevik/.cache/channel-loudness.json'), 'utf8'));
-  expect(stored).toEqual({ '7.1': [-20, -22, -20, -22, -20, -22, -20, -22, -20], '5.1': [-20, -22] });
+  await vi.waitFor(() =>
+    expect(stored()).toEqual({ '7.1': [-20, -22, -20, -22, -20, -22, -20, -22, -20], '5.1': [-20, -22] }),
+  );
   expect([-40, -5, -16].map(next.gainFor)).toEqual([15, -6, 0]);
 });

@@ -89,7 +89,7 @@ export async function frameFor(
   if (isBeingRecorded(file)) return { kind: 'recording' };
   const source = await stat(file).catch(() => null);
   if (source === null) return { kind: 'none' };
-  let meta = readFrameState(itemId);
+  let meta = await readFrameState(itemId);
   const markersKnown = meta !== null && (meta.markersKnown || (await markersKnownInTime(itemId)));
   if (!isFresh(meta, source, markersKnown)) {
     if (encoderTooBusy() || (inflight.size >= MAX_QUEUE && !inflight.has(itemId))) return { kind: 'busy' };
@@ -99,7 +99,8 @@ export async function frameFor(
   if (meta.result !== 'ok') return { kind: 'none' };
   const served = snapThumbWidth(width);
   const path = await deriveWidth(itemId, served);
-  if (path === null) return { kind: readFrameState(itemId)?.madeAt === meta.madeAt ? 'none' : 'busy' };
+  if (path === null)
+    return { kind: (await readFrameState(itemId))?.madeAt === meta.madeAt ? 'none' : 'busy' };
   return { kind: 'file', path, etag: `"${Math.round(source.mtimeMs)}-${Date.parse(meta.madeAt)}-${served}"` };
 }
 

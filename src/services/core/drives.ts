@@ -8,7 +8,9 @@
  */
 import { closeSync, fstatSync, lstatSync, open, read, readlinkSync } from 'node:fs';
 import promises from 'node:fs/promises';
+import { dirname } from 'node:path';
 import { promisify } from 'node:util';
+import { appHome } from '../../config.js';
 import { orNull } from '../../util/orNull.js';
 import { errorCode } from '../../util/records.js';
 import type { Drive } from './drives/driveClient.js';
@@ -17,7 +19,7 @@ import type { CallName, Files, OpenedFile } from './drives/messages.js';
 import { placeCall, unpackResult } from './drives/messages.js';
 import type { Write } from './drives/sendFile.js';
 import { copyDirectly, copyThroughSocket } from './drives/sendFile.js';
-import { readMounts } from './mounts.js';
+import { mountOf, readMounts } from './mounts.js';
 
 export { DRIVE_ANSWER_LIMIT_MS, DriveSilentError } from './drives/driveClient.js';
 
@@ -80,6 +82,12 @@ export async function exists(path: string): Promise<boolean> {
   return (await ifThere(stat(path))) !== null;
 }
 
+/** Returns false when a folder in the user's home may be on another drive, behind a link or a mount point. Does not touch that drive. */
+export function isOnOwnDisk(path: string): boolean {
+  if (!HAS_PROCESSES || path === appHome()) return true;
+  return isOnOwnDisk(dirname(path)) && mountOf(path).isOwn && readOwnLink(path) === null;
+}
+
 /** Opens a regular file. The caller closes it. */
 export async function openFile(path: string): Promise<OpenFile> {
   const { drive, value } = await run('open', [path]);
@@ -106,12 +114,12 @@ function onOwnDisk(file: number): { opened: OpenFile; isFile: boolean } {
 
 function throughProcess(
   drive: Drive,
-  { file, size, isFile }: OpenedFile,
+  { file, socketPath, size, isFile }: OpenedFile,
 ): { opened: OpenFile; isFile: boolean } {
   drive.openFiles += 1;
   const opened: OpenFile = {
     size,
-    copy: (first, length, write) => copyThroughSocket(drive.socketPath, { file, first, length }, write),
+    copy: (first, length, write) => copyThroughSocket(socketPath, { file, first, length }, write),
     close: async () => closeFile(drive, file),
   };
   return { opened, isFile };

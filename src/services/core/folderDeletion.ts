@@ -1,5 +1,6 @@
 /** Deletes folders with thousands of files, one file at a time, so that everybody else on their drive is served meanwhile. */
 import { dirname, join } from 'node:path';
+import { errorText } from '../../util/records.js';
 import { areOnSameDrive } from './driveState.js';
 import { ifThere, readdir, rename, rm, unlink } from './drives.js';
 
@@ -13,19 +14,17 @@ export function isDiscarded(name: string): boolean {
   return name.includes(MARK);
 }
 
-/**
- * Resolves when another folder can take the place of this one. Returns the new path of the old folder, for `deleteFolder`, or
- * null when nothing is left of it.
- */
-export async function setAside(dir: string): Promise<string | null> {
-  count += 1;
-  const aside = `${dir}${MARK}${Date.now()}-${count}`;
-  try {
-    return await ifThere(rename(dir, aside).then(() => aside));
-  } catch {
-    await deleteFolder(dir); // on Windows, a folder cannot be renamed while a file in it is open
-    return null;
-  }
+/** Resolves when the folder and its files are deleted. Another folder can take its place much earlier. */
+export async function discardFolder(dir: string): Promise<void> {
+  const aside = await setAside(dir);
+  if (aside !== null) await deleteFolder(aside);
+}
+
+/** Resolves when another folder can take the place of this one. Its files are deleted after that. */
+export async function discardInBackground(dir: string): Promise<void> {
+  const aside = await setAside(dir);
+  if (aside === null) return;
+  deleteFolder(aside).catch((error) => console.warn(`[folders] could not delete ${aside}`, errorText(error)));
 }
 
 /** Deletes a folder, if there is one. Simultaneous calls share one deletion. */
@@ -35,16 +34,22 @@ export function deleteFolder(dir: string): Promise<void> {
   return deletion;
 }
 
-/** Sets the folder aside and resolves when its files are deleted, too. */
-export async function discardFolder(dir: string): Promise<void> {
-  const aside = await setAside(dir);
-  if (aside !== null) await deleteFolder(aside);
-}
-
 /** Returns true while the drive of this folder gets free space, because another folder there is being deleted. */
 export async function isSpaceBeingFreed(folder: string): Promise<boolean> {
   for (const dir of deletions.keys()) if (await areOnSameDrive(dirname(dir), folder)) return true;
   return false;
+}
+
+/** Renames the folder. Returns its new path, or null when nothing is left of it. */
+async function setAside(dir: string): Promise<string | null> {
+  count += 1;
+  const aside = `${dir}${MARK}${Date.now()}-${count}`;
+  try {
+    return await ifThere(rename(dir, aside).then(() => aside));
+  } catch {
+    await deleteFolder(dir); // on Windows, a folder cannot be renamed while a file in it is open
+    return null;
+  }
 }
 
 /** `rm` with `recursive` would queue all files at once, and every other access to the drive behind them. */

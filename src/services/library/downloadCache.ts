@@ -5,8 +5,9 @@ import { isSafeMediaId } from '../../util/mediaId.js';
 import { errorText } from '../../util/records.js';
 import { createRepeatedTask } from '../../util/repeatedTask.js';
 import { settledWithin } from '../../util/settledWithin.js';
-import { mkdir, readdir, rename, rm, stat, utimes } from '../core/drives.js';
+import { readdir, rename, rm, stat, utimes } from '../core/drives.js';
 import { getMediaCacheDir } from '../core/paths.js';
+import { createOnDrive } from '../core/recordingsDir.js';
 import type { CacheEntry } from './cacheSpace.js';
 import { isSpaceNeededToRecord, registerCache } from './cacheSpace.js';
 import type { DownloadQuality } from './downloadCache/mp4.js';
@@ -163,7 +164,7 @@ async function prepare(path: string, partPath: string, job: DownloadJob, signal:
   const name = `${basename(path, `.${quality}.mp4`)} (${quality})`;
   job.progress = 0;
   try {
-    await mkdir(downloadsDir(), { recursive: true });
+    await createOnDrive(downloadsDir());
     const onProgress = (progress: number) => {
       job.progress = progress;
     };

@@ -20,6 +20,7 @@ import {
   renditionOf,
   trackJob,
 } from './hlsCache/renditions.js';
+import { whenMigrated } from './hlsCache/sweep.js';
 import { findRecording } from './importedRecordings.js';
 
 export { cacheIdFor, getSegmentPath, normalizeCaps, PROFILE_FILENAME } from './hlsCache/renditions.js';
@@ -50,17 +51,19 @@ export async function ensurePlaylist(
   const version = path && (await fileVersion(path));
   if (!path || !version) return null;
 
-  // No `await` from here to `trackJob`, or two simultaneous requests would start two conversions.
+  await whenMigrated();
   const rendition = renditionOf(kind, cacheIdFor(id, caps, offsetSec));
   let job = jobOf(rendition);
-  const isReady = job === undefined && isWhole(rendition, version);
+  const isReady = !job && (await isWhole(rendition, version));
+  // No `await` from here to `trackJob`, or two simultaneous requests would start two conversions.
+  job ??= jobOf(rendition);
   // While the tunnel is down, the switch is unknown. Then only videos that are being watched continue.
   if (!getHlsCachedPlaylistEnabled() && !job && !(isReady && isInUse(rendition))) return null;
   if (!job && !isReady) {
     if (isSpaceNeededToRecord()) return null;
     job = startGeneration(rendition, { path, version, caps, offsetSec });
     trackJob(rendition, job);
-    if (offsetSec > 0) discardOldOffsets(id, rendition);
+    if (offsetSec > 0) void discardOldOffsets(id, rendition);
   }
   notePlaylistRequest(rendition);
   try {

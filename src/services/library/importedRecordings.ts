@@ -1,14 +1,11 @@
 /** Stores which recordings of this agent were imported into the library. Their files may always be served. */
-import { readdirSync, statSync } from 'node:fs';
-import { join, resolve } from 'node:path';
-import { setImmediate as nextTurn } from 'node:timers/promises';
-import { appHome } from '../../config.js';
-import { readJsonFile, writeJsonAtomic } from '../../util/atomicFile.js';
-import { orNull } from '../../util/orNull.js';
+import { resolve } from 'node:path';
 import { asRecord, errorText, textOrNull } from '../../util/records.js';
 import { exists, realpath } from '../core/drives.js';
+import { createJournalFolder } from '../core/journal.js';
 import { resolveRecordingsDir } from '../core/paths.js';
 import { flatLinkPathOf } from '../recording/captureFile.js';
+import { findAttempt } from '../recording/programmes.js';
 
 /** The content of the file that the agent writes for one imported recording. */
 export interface ImportRecord {
@@ -26,35 +23,24 @@ export interface ImportRecord {
   imported_at: string;
 }
 
-/** The precision of modification times: two changes within this time can leave the folder with the same one. */
-const MTIME_TICK_MS = 20;
-
 /** The records by file name; null for a file without a valid record. */
-const records = new Map<string, ImportRecord | null>();
-/** The files in the folder that have not been read yet. */
-let unread: string[] = [];
-/** The folder's modification time when its files were last listed. */
-let listedMtimeMs = 0;
+const records = createJournalFolder<ImportRecord | null>({
+  folder: 'library-imports',
+  parse: parseRecord,
+  onWriteError: (error, name) =>
+    console.warn(`[libraryImporter] could not persist import record ${name}`, errorText(error)),
+});
 /** The paths of all records, converted by `comparable`; null after a change. */
 let ownFiles: Set<string> | null = null;
 
-/**
- * Returns the records of all imports, including one written a moment ago. The first call reads every file and blocks the
- * agent meanwhile; call `readImportedRecordings` first to avoid that.
- */
+/** Returns the records of all imports, including one added a moment ago. Call `readImportedRecordings` first. */
 export function loadImportedRecordings(): ImportRecord[] {
-  listChangedFolder();
-  for (let name = unread.pop(); name !== undefined; name = unread.pop()) readRecord(name);
-  return [...records.values()].filter((record) => record !== null);
+  return [...records.entries.values()].filter((record) => record !== null);
 }
 
-/** Reads the records without blocking the agent, because a household can have thousands of them. */
-export async function readImportedRecordings(): Promise<void> {
-  listChangedFolder();
-  for (let name = unread.pop(); name !== undefined; name = unread.pop()) {
-    readRecord(name);
-    await nextTurn();
-  }
+/** Resolves with false when the drive of the records does not answer. Then only the records of this run are known. */
+export function readImportedRecordings(): Promise<boolean> {
+  return records.read();
 }
 
 /**
@@ -64,58 +50,34 @@ export async function readImportedRecordings(): Promise<void> {
 export async function assertOwnRecording(path: string): Promise<string | null> {
   const realPath = await realpath(path).catch(() => null);
   if (realPath === null) return null;
-  await readImportedRecordings();
-  ownFiles ??= new Set(loadImportedRecordings().map((record) => comparable(record.real_path)));
+  const areAllKnown = await readImportedRecordings();
+  const files = ownFiles ?? new Set(loadImportedRecordings().map((record) => comparable(record.real_path)));
+  if (areAllKnown) ownFiles = files;
   // The second comparison accepts a recording that was moved to another drive and has a link at its old path.
-  return [realPath, path].some((name) => ownFiles?.has(comparable(name))) ? realPath : null;
+  return [realPath, path].some((name) => files.has(comparable(name))) ? realPath : null;
 }
 
 /**
- * Returns the file of a recording, or null. It has a second name in the recordings folder. After that folder has been changed,
- * its import record still names the file in the old one.
+ * Returns the file of a recording, or null. Most recordings have a link in the recordings folder. USB disks often allow no links,
+ * and the folder may have been changed: then the record of the programme names the file, and later that of its import.
  */
 export async function findRecording(recordingId: string): Promise<string | null> {
   const link = flatLinkPathOf(resolveRecordingsDir(), recordingId);
-  if (link !== null && (await exists(link).catch(() => false))) return link;
+  for (const path of [link, findAttempt(recordingId)?.attempt.file])
+    if (path && (await exists(path).catch(() => false))) return path;
   await readImportedRecordings();
   const record = loadImportedRecordings().find(({ recording_id }) => recording_id === recordingId);
   return record ? assertOwnRecording(record.source_path) : null;
 }
 
-/** Stores the record of an import. Throws when the file cannot be written. */
 export function saveImportRecord(record: ImportRecord): void {
-  loadImportedRecordings();
   const base = safeName(record.schedule_id);
-  const older = records.get(`${base}.json`);
+  const older = records.entries.get(`${base}.json`);
   // An interrupted programme has several recordings with the same schedule. Each gets its own file.
-  const isNameTaken = older && older.recording_id !== record.recording_id;
+  const isNameTaken = older ? older.recording_id !== record.recording_id : !records.isRead;
   const name = isNameTaken ? `${base}-${safeName(record.recording_id)}.json` : `${base}.json`;
-  writeJsonAtomic(join(importsDir(), name), record);
   records.set(name, record);
   ownFiles = null;
-}
-
-function listChangedFolder(): void {
-  const mtimeMs = orNull(() => statSync(importsDir()).mtimeMs) ?? 0;
-  if (mtimeMs === listedMtimeMs) return;
-  listedMtimeMs = Date.now() - mtimeMs > MTIME_TICK_MS ? mtimeMs : Number.NaN; // changed just now: list it again next time
-  const names = new Set(mtimeMs === 0 ? [] : listNames());
-  for (const name of records.keys()) if (!names.has(name)) records.delete(name);
-  unread = [...names].filter((name) => !records.has(name));
-  ownFiles = null;
-}
-
-function listNames(): string[] {
-  try {
-    return readdirSync(importsDir()).filter((name) => name.endsWith('.json'));
-  } catch (error) {
-    console.warn('[libraryImporter] could not list imports dir', errorText(error));
-    return [];
-  }
-}
-
-function readRecord(name: string): void {
-  records.set(name, parseRecord(readJsonFile(join(importsDir(), name))));
 }
 
 function parseRecord(content: unknown): ImportRecord | null {
@@ -144,8 +106,4 @@ function comparable(path: string): string {
 
 function safeName(id: string): string {
   return id.replace(/[^A-Za-z0-9_-]/g, '_');
-}
-
-function importsDir(): string {
-  return join(appHome(), 'Trevik', '.cache', 'library-imports');
 }

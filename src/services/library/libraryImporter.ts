@@ -7,6 +7,7 @@ import type { JsonRecord } from '../../util/records.js';
 import { asRecord, errorCode, errorText, textOrNull } from '../../util/records.js';
 import { isDriveThere } from '../core/driveState.js';
 import { realpath, stat } from '../core/drives.js';
+import { readJournals } from '../core/journal.js';
 import { isStartUnanswered } from '../recording/programmes.js';
 import type { ImportContext } from '../recording/recorder.js';
 import { getActiveRecordings, on, onOutcome, setRecordingImporter } from '../recording/recorder.js';
@@ -67,13 +68,15 @@ export function startRecordingImport(): void {
   onOutcome(({ recordingId, result }) => {
     if (result === 'failed' || result === 'prevented') forgetImport(recordingId);
   });
-  setImportedFiles(() =>
-    loadImportedRecordings().map(({ recording_id, source_path }) => [recording_id, source_path]),
-  );
+  setImportedFiles(async () => {
+    if (!(await readImportedRecordings())) throw new Error('the records of the imports cannot be read');
+    return loadImportedRecordings().map(({ recording_id, source_path }) => [recording_id, source_path]);
+  });
 }
 
 /** Retries the imports that an outage, a quit or a crash prevented. */
 export async function retryPendingImports(): Promise<void> {
+  await readJournals();
   for (const recording of pendingImports(await getAccount())) {
     const stats = await stat(recording.filePath).catch(() => null);
     // The recorder has reported recordings below this size as failed.
@@ -193,22 +196,17 @@ function settleImport(
     return { ok: false, reason: 'post-failed' };
   }
   registerLocalItem(itemId, filePath);
-  try {
-    saveImportRecord({
-      version: 1,
-      schedule_id: scheduleId,
-      recording_id: recordingId,
-      source_path: filePath,
-      real_path: realPath,
-      item_id: itemId,
-      program_title: programTitle,
-      channel_number: channelNumber,
-      imported_at: new Date().toISOString(),
-    });
-  } catch (error) {
-    const text = errorText(error);
-    console.warn(`[libraryImporter] could not persist import record for schedule ${scheduleId}`, text);
-  }
+  saveImportRecord({
+    version: 1,
+    schedule_id: scheduleId,
+    recording_id: recordingId,
+    source_path: filePath,
+    real_path: realPath,
+    item_id: itemId,
+    program_title: programTitle,
+    channel_number: channelNumber,
+    imported_at: new Date().toISOString(),
+  });
   const created = result.created === true;
   console.log(`[libraryImporter] imported "${programTitle}" as library_item ${itemId} (created=${created})`);
   findCommercials(context, itemId, durationSec, result);

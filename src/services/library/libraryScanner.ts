@@ -2,7 +2,8 @@
 import { basename } from 'node:path';
 import { onAccountChange } from '../../session/auth.js';
 import { errorText } from '../../util/records.js';
-import { loadImportedRecordings, readImportedRecordings } from './importedRecordings.js';
+import { readJournals } from '../core/journal.js';
+import { loadImportedRecordings } from './importedRecordings.js';
 import {
   getCachedLibraryFolders,
   isLibraryFeatureEnabled,
@@ -139,7 +140,8 @@ async function scanInto(result: ScanResult, startedAt: number): Promise<void> {
     doubtful: new Set(),
     inUse: new Set(),
   };
-  await readImportedRecordings();
+  // Without their records, imported recordings could be added a second time.
+  if (!(await readJournals())) throw new Error('the records of the recordings cannot be read');
   const discovered = await walkFolders(folders, buildImportedRealPathIndex(), account);
   result.skipped = account.skips;
   result.folders = account.folders;

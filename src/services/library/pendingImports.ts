@@ -1,8 +1,6 @@
 /** Stores which recordings have yet to be imported into the library, so that a quit or a crash does not lose one. */
-import { join } from 'node:path';
-import { appHome } from '../../config.js';
 import { asRecord, numberOrNull, textOrNull } from '../../util/records.js';
-import { createStateFile } from '../../util/stateFile.js';
+import { createJournalFile } from '../core/journal.js';
 import type { ImportContext } from '../recording/recorder.js';
 
 export interface PendingImport extends ImportContext {
@@ -11,12 +9,12 @@ export interface PendingImport extends ImportContext {
 }
 
 /** The pending imports by recording id. */
-const notes = createStateFile<Map<string, PendingImport>>({
-  path: () => join(appHome(), 'Trevik', '.cache', 'pending-imports.json'),
+const notes = createJournalFile<PendingImport>({
+  name: 'pending-imports.json',
   parse: (content) => {
     const { imports } = asRecord(content);
     const parsed = (Array.isArray(imports) ? imports : []).flatMap((note) => parseNote(note) ?? []);
-    return new Map(parsed.map((note) => [note.recordingId, note]));
+    return parsed.map((note) => [note.recordingId, note] as const);
   },
   toText: (imports) => JSON.stringify({ version: 1, imports: [...imports.values()] }, null, 2),
   onWriteError: (error) =>
@@ -27,26 +25,26 @@ const unfinished = new Set<string>();
 
 export function noteRecordingStart(recording: PendingImport): void {
   unfinished.add(recording.recordingId);
-  notes.save(notes.load().set(recording.recordingId, recording));
+  notes.set(recording.recordingId, recording);
 }
 
 /** Marks a recording as finished and updates its entry. Returns the entry, or undefined when there is none. */
 export function noteRecordingEnd(context: ImportContext): PendingImport | undefined {
   unfinished.delete(context.recordingId);
-  const note = notes.load().get(context.recordingId);
+  const note = notes.entries.get(context.recordingId);
   if (note === undefined) return undefined;
   const finished = { ...note, ...context };
-  notes.save(notes.load().set(context.recordingId, finished));
+  notes.set(context.recordingId, finished);
   return finished;
 }
 
 /** Changes the id of a recording. Returns its entry if the recording has finished and can be imported now. */
 export function renameImport(from: string, to: string): PendingImport | undefined {
-  const note = notes.load().get(from);
+  const note = notes.entries.get(from);
   if (note === undefined) return undefined;
-  notes.load().delete(from);
+  notes.delete(from);
   const renamed = { ...note, recordingId: to };
-  notes.save(notes.load().set(to, renamed));
+  notes.set(to, renamed);
   if (!unfinished.delete(from)) return renamed;
   unfinished.add(to);
   return undefined;
@@ -55,19 +53,19 @@ export function renameImport(from: string, to: string): PendingImport | undefine
 /** Deletes the entry of a recording that was imported or will never be. */
 export function forgetImport(recordingId: string): void {
   unfinished.delete(recordingId);
-  if (notes.load().delete(recordingId)) notes.save(notes.load());
+  notes.delete(recordingId);
 }
 
 /** Returns the finished recordings that have yet to be imported into this account's library. */
 export function pendingImports(account: string | null): PendingImport[] {
-  return [...notes.load().values()].filter(
+  return [...notes.entries.values()].filter(
     (note) => note.account === account && !unfinished.has(note.recordingId),
   );
 }
 
 /** Returns true if the file is being recorded, or has yet to be imported into this account's library. */
 export function isRecordingToCome(path: string, account: string | null): boolean {
-  return [...notes.load().values()].some(
+  return [...notes.entries.values()].some(
     (note) => note.filePath === path && (note.account === account || unfinished.has(note.recordingId)),
   );
 }

@@ -58,9 +58,9 @@ interface Loss {
 const DEBOUNCE_MS = 60_000;
 
 let lastRunAt = 0;
-let listImportedFiles: () => Iterable<[recordingId: string, path: string]> = () => [];
+let listImportedFiles: () => Promise<[recordingId: string, path: string][]> = async () => [];
 
-/** Sets the function that lists the files of the recordings in the library. */
+/** Sets the function that lists the files of the recordings in the library. It rejects when they are unknown. */
 export function setImportedFiles(list: typeof listImportedFiles): void {
   listImportedFiles = list;
 }
@@ -187,11 +187,12 @@ async function judge(
   row: RunningRow,
   listFiles: (recordingsDir: string) => Promise<string[]>,
 ): Promise<Found | Loss | null> {
+  if (await isCompletionPending(row.id)) return null;
   const known = findAttempt(row.id);
   const drives = [resolveRecordingsDir(), known?.attempt.file ?? resolveRecordingsDir()];
   const areDrivesThere = async () => (await Promise.all(drives.map(isDriveThere))).every(Boolean);
   const isInHand = known === undefined ? isStartInFlight() : !isLeftOpen(known);
-  if (isInHand || isCompletionPending(row.id)) return null;
+  if (isInHand) return null;
   try {
     if (await areDrivesThere()) {
       const recordingsDir = await getRecordingsDir();
@@ -267,7 +268,7 @@ async function findFile(
  */
 async function filesOfOthers(recordingId: string, recordingsDir: string): Promise<Set<string>> {
   const noted = allAttempts().map((attempt) => [attempt.recordingId, attempt.file] as const);
-  const taken = [...noted, ...listImportedFiles()].flatMap(([id, path]) =>
+  const taken = [...noted, ...(await listImportedFiles())].flatMap(([id, path]) =>
     id === recordingId || path === null ? [] : [path],
   );
   const identities = [...(await listAliases(recordingsDir)), ...taken].map(identityOf);

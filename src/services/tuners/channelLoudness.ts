@@ -2,11 +2,9 @@
  * Remembers how loud each channel is and levels its live sound. None of the filters looks ahead, so the first
  * segment does not wait for audio.
  */
-import { join } from 'node:path';
-import { appHome } from '../../config.js';
 import { median } from '../../util/median.js';
 import { asRecord, errorText } from '../../util/records.js';
-import { createStateFile } from '../../util/stateFile.js';
+import { createJournalFile } from '../core/journal.js';
 
 export const TARGET_LUFS = -16;
 
@@ -19,8 +17,8 @@ const LIMITER = 'alimiter=limit=0.84:attack=2:release=50:level=disabled';
 export const UNLEARNED_LIVE_FILTER = `acompressor=threshold=-26dB:ratio=4:attack=10:release=400:makeup=9dB,${LIMITER}`;
 
 /** The last measurements of each channel, oldest first. */
-const samples = createStateFile({
-  path: () => join(appHome(), 'Trevik', '.cache', 'channel-loudness.json'),
+const samples = createJournalFile({
+  name: 'channel-loudness.json',
   parse: parseSamples,
   toText: (known) => JSON.stringify(Object.fromEntries(known)),
   onWriteError: (error) => console.warn(`[channelLoudness] could not save: ${errorText(error)}`),
@@ -29,14 +27,12 @@ const samples = createStateFile({
 /** Stores the integrated loudness of a finished recording. Values that no broadcast has are ignored. */
 export function recordChannelLoudness(channel: string, lufs: number): void {
   if (channel === '' || !isPlausible(lufs)) return;
-  const known = samples.load();
-  known.set(channel, [...(known.get(channel) ?? []), toTenth(lufs)].slice(-MAX_SAMPLES));
-  samples.save(known);
+  samples.set(channel, [...(samples.entries.get(channel) ?? []), toTenth(lufs)].slice(-MAX_SAMPLES));
 }
 
 /** Returns the median, so that a single unusual programme does not change the channel's level. */
 export function learnedLufs(channel: string): number | null {
-  return median(samples.load().get(channel) ?? []);
+  return median(samples.entries.get(channel) ?? []);
 }
 
 /** Returns the gain in dB, to one decimal. */

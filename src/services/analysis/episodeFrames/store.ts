@@ -1,12 +1,14 @@
 /** Keeps the pictures on disk: for each item a folder with the picture in several widths, and a note about it. */
-import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { isQuitting } from '../../../quit.js';
-import { readJsonFile, writeFileAtomic } from '../../../util/atomicFile.js';
 import { isSafeMediaId } from '../../../util/mediaId.js';
+import { orNull } from '../../../util/orNull.js';
 import { asRecord, errorCode } from '../../../util/records.js';
-import { readdir, rm, stat } from '../../core/drives.js';
+import { createTaskQueue } from '../../../util/taskQueue.js';
+import { exists, readdir, rename, rm, stat } from '../../core/drives.js';
+import { readCacheFile, writeCacheFile } from '../../core/journal.js';
 import { getMediaCacheDir } from '../../core/paths.js';
+import { createOnDrive } from '../../core/recordingsDir.js';
 import { chooseFrame, GRAB_PREFIX } from '../frameChoice.js';
 import type { ItemFacts } from '../itemFacts.js';
 import type { CropRect, LumaStats } from '../pictures.js';
@@ -54,6 +56,8 @@ const DERIVED_QUALITY = '4'; // from 2, the best, to 31
 
 /** The widths that are being made, by path. */
 const deriving = new Map<string, Promise<boolean>>();
+/** Puts finished pictures in their place, one after the other: a small picture must never belong to an older large one. */
+const inTurn = createTaskQueue();
 
 const isGrab = (name: string) => name.startsWith(GRAB_PREFIX);
 const root = () => join(getMediaCacheDir(), 'thumbs');
@@ -63,8 +67,10 @@ function folderOf(itemId: string): string {
   return join(root(), itemId);
 }
 
-export function readFrameState(itemId: string): FrameState | null {
-  const meta = asRecord(readJsonFile(join(folderOf(itemId), 'meta.json')));
+/** Rejects when the drive of the pictures does not answer. */
+export async function readFrameState(itemId: string): Promise<FrameState | null> {
+  const text = (await readCacheFile(join(folderOf(itemId), 'meta.json'))) ?? '';
+  const meta = asRecord(orNull(() => JSON.parse(text)));
   if (typeof meta.madeAt !== 'string') return null;
   return {
     sourceSize: Number(meta.sourceSize),
@@ -86,8 +92,8 @@ export async function makeMaster(
 ): Promise<FrameState> {
   const startedAt = performance.now();
   const folder = folderOf(itemId);
-  mkdirSync(folder, { recursive: true });
-  deleteFiles(folder, isGrab); // the agent may have ended during the last search
+  await createOnDrive(folder);
+  await deleteFiles(folder, isGrab); // the agent may have ended during the last search
   const { chosen, bug, refusedAsBreak, cpuSec } = await chooseFrame(file, folder, facts);
   // At the end of a login session ffmpeg is told to end as well. The next run of the agent must search again.
   if (!chosen && isQuitting()) throw new Error('the agent is quitting');
@@ -104,19 +110,20 @@ export async function makeMaster(
     crop: chosen?.crop ?? null,
     ...{ cpuSec, bug, refusedAsBreak, rule: FRAME_RULE },
   };
-  // No `await` from here on: nobody may see the new picture with the smaller ones of the old picture.
-  deleteFiles(folder, (name) => /^w\d+\.jpg$/.test(name));
-  const master = join(folder, 'master.jpg');
-  if (chosen) renameSync(chosen.path, master);
-  else rmSync(master, { force: true });
-  deleteFiles(folder, isGrab);
-  writeFileAtomic(join(folder, 'meta.json'), JSON.stringify(meta));
+  await inTurn(async () => {
+    await deleteFiles(folder, (name) => /^w\d+\.jpg$/.test(name));
+    const master = join(folder, 'master.jpg');
+    if (chosen) await rename(chosen.path, master);
+    else await rm(master, { force: true });
+    await deleteFiles(folder, isGrab);
+    await writeCacheFile(join(folder, 'meta.json'), JSON.stringify(meta));
+  });
   logMade(itemId, meta, facts, Math.round(performance.now() - startedAt));
   return meta;
 }
 
-function deleteFiles(folder: string, isUnneeded: (name: string) => boolean): void {
-  for (const name of readdirSync(folder)) if (isUnneeded(name)) rmSync(join(folder, name));
+async function deleteFiles(folder: string, isUnneeded: (name: string) => boolean): Promise<void> {
+  for (const name of await readdir(folder)) if (isUnneeded(name)) await rm(join(folder, name));
 }
 
 /** Returns the path of the picture in this width; null when it cannot be made. */
@@ -124,7 +131,7 @@ export async function deriveWidth(itemId: string, width: number): Promise<string
   const folder = folderOf(itemId);
   const master = join(folder, 'master.jpg');
   const path = width === MASTER_W ? master : join(folder, `w${width}.jpg`);
-  if (existsSync(path)) return path;
+  if (await exists(path)) return path;
   if (width === MASTER_W) return null;
   const work =
     deriving.get(path) ??
@@ -136,18 +143,19 @@ export async function deriveWidth(itemId: string, width: number): Promise<string
 }
 
 async function scaleDown(itemId: string, master: string, width: number, path: string): Promise<boolean> {
-  const madeAt = readFrameState(itemId)?.madeAt;
+  const madeAt = (await readFrameState(itemId))?.madeAt;
   const temporary = join(folderOf(itemId), `.w${width}.tmp.jpg`);
   const height = 2 * Math.round((width * 9) / 16 / 2);
   const { code } = await runQuietly('ffmpeg', [
     ...['-nostdin', '-hide_banner', '-v', 'error', '-threads', '1', '-i', master],
     ...['-vf', `scale=${width}:${height}:flags=lanczos`, '-q:v', DERIVED_QUALITY, '-y', temporary],
   ]);
-  const isCurrent = readFrameState(itemId)?.madeAt === madeAt; // else another picture has been chosen in the meantime
-  const isMade = code === 0 && isCurrent && existsSync(temporary);
-  if (isMade) renameSync(temporary, path);
-  else rmSync(temporary, { force: true });
-  return isMade;
+  return inTurn(async () => {
+    const isCurrent = (await readFrameState(itemId))?.madeAt === madeAt; // else another picture has been chosen in the meantime
+    const isMade = code === 0 && isCurrent && (await exists(temporary));
+    await (isMade ? rename(temporary, path) : rm(temporary, { force: true }));
+    return isMade;
+  });
 }
 
 /** Deletes the oldest pictures when all together are too large. Those for which `isInUse` is true are kept. */

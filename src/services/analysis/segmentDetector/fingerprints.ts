@@ -2,9 +2,10 @@
 import { once } from 'node:events';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { readJsonFile, writeFileAtomic } from '../../../util/atomicFile.js';
+import { orNull } from '../../../util/orNull.js';
 import { asRecord, errorText } from '../../../util/records.js';
 import { stat } from '../../core/drives.js';
+import { readCacheFile, writeCacheFile } from '../../core/journal.js';
 import { getMediaCacheDir } from '../../core/paths.js';
 import { startMediaProcess } from '../../media/mediaProcess.js';
 import { decodeHashes, encodeHashes, Fingerprinter, SAMPLE_RATE } from '../fingerprint.js';
@@ -26,7 +27,8 @@ const MAX_ERROR_CHARS = 200;
 export async function fingerprintsFor(id: string, file: string, durationSec: number): Promise<Fingerprints> {
   const { mtimeMs } = await stat(file);
   const path = join(getMediaCacheDir(), 'fingerprints', `${id}.json`);
-  const known = readCached(path, mtimeMs, durationSec);
+  const text = await readCacheFile(path).catch(() => null);
+  const known = text === null ? null : parseCached(text, mtimeMs, durationSec);
   if (known) return known;
   const [headWindow, tailWindow] = windowsFor(durationSec);
   const head = await fingerprintWindow(file, headWindow);
@@ -34,7 +36,7 @@ export async function fingerprintsFor(id: string, file: string, durationSec: num
   const stored = ({ startSec, hashes }: FingerprintWindow) => ({ startSec, b64: encodeHashes(hashes) });
   try {
     const entry = { v: FP_CACHE_VERSION, durationSec, mtimeMs, head: stored(head), tail: stored(tail) };
-    writeFileAtomic(path, JSON.stringify(entry));
+    await writeCacheFile(path, JSON.stringify(entry));
   } catch (error) {
     console.warn(`[segmentDetector] could not cache fingerprints for ${id}: ${errorText(error)}`);
   }
@@ -52,8 +54,8 @@ export function windowsFor(durationSec: number): [head: [number, number], tail: 
   ];
 }
 
-function readCached(path: string, mtimeMs: number, durationSec: number): Fingerprints | null {
-  const entry = asRecord(readJsonFile(path));
+function parseCached(text: string, mtimeMs: number, durationSec: number): Fingerprints | null {
+  const entry = asRecord(orNull(() => JSON.parse(text)));
   const isCurrent =
     entry.v === FP_CACHE_VERSION &&
     entry.mtimeMs === mtimeMs &&

@@ -1,12 +1,12 @@
 /** Converts a source into a rendition. Players can start while ffmpeg is still writing segments and the playlist. */
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { orNull } from '../../../util/orNull.js';
 import { errorText } from '../../../util/records.js';
 import { within } from '../../../util/within.js';
-import { deleteFolder, discardFolder, setAside } from '../../core/folderDeletion.js';
+import { exists, mkdir, readdir, stat, writeFile } from '../../core/drives.js';
+import { discardFolder, discardInBackground } from '../../core/folderDeletion.js';
+import { readCacheFile } from '../../core/journal.js';
+import { createOnDrive } from '../../core/recordingsDir.js';
 import {
   buildAudioArgs,
   canJoinAac,
@@ -100,11 +100,10 @@ export function startGeneration(rendition: Rendition, source: GenerationSource):
 }
 
 /** Returns true when the whole source was converted, and has not changed since. */
-export function isWhole({ dir }: Rendition, sourceVersion: string): boolean {
-  const playlist = readText(join(dir, PLAYLIST_FILENAME));
-  return (
-    playlist.includes(ENDLIST_MARKER) && readText(join(dir, COMPLETE_MARKER)).endsWith(`\n${sourceVersion}`)
-  );
+export async function isWhole({ dir }: Rendition, sourceVersion: string): Promise<boolean> {
+  const playlist = await readText(join(dir, PLAYLIST_FILENAME));
+  const marker = await readText(join(dir, COMPLETE_MARKER));
+  return playlist.includes(ENDLIST_MARKER) && marker.endsWith(`\n${sourceVersion}`);
 }
 
 /** Resolves when the playlist lists two segments, or all segments of a short source. */
@@ -118,7 +117,7 @@ export async function waitForPlaylistReady(
   });
   const untilServable = async () => {
     await prepared;
-    while (!isOver && !isServable(readText(join(dir, PLAYLIST_FILENAME)))) await delay(READY_POLL_MS);
+    while (!isOver && !isServable(await readText(join(dir, PLAYLIST_FILENAME)))) await delay(READY_POLL_MS);
   };
   try {
     const ready = Promise.race([untilServable(), end]);
@@ -140,10 +139,9 @@ export function directDecisions(source: SourceProbe, caps: string): CopyDecision
 
 /** Creates an empty folder. */
 async function prepareFolder({ dir }: Rendition): Promise<void> {
-  const old = await setAside(dir);
-  if (old !== null) deleteFolder(old).catch(() => {}); // the next sweep deletes the rest
-  makeCacheRoot();
-  mkdirSync(dir, { recursive: true });
+  await discardInBackground(dir);
+  await makeCacheRoot();
+  await mkdir(dir, { recursive: true });
 }
 
 async function generate(
@@ -153,7 +151,7 @@ async function generate(
 ): Promise<void> {
   const source = await probeSource(path, signal);
   const copy = directDecisions(source, caps);
-  writeFileSync(join(dir, PROFILE_FILENAME), JSON.stringify(profileOf(source, copy)));
+  await writeFile(join(dir, PROFILE_FILENAME), JSON.stringify(profileOf(source, copy)));
 
   const name = `${kind}:${cacheId}`;
   const codecs = `video=${source.videoCodec} audio=${source.audioCodecs.join(',')}`;
@@ -178,10 +176,10 @@ async function generate(
     logTag: `[hlsCache] generate start ${name} (${codecs})`,
     onErrorLine: (line) => console.error(`[hlsCache:${name}] ${line}`),
   });
-  if (!readText(join(dir, PLAYLIST_FILENAME)).includes(ENDLIST_MARKER))
+  if (!(await readText(join(dir, PLAYLIST_FILENAME))).includes(ENDLIST_MARKER))
     throw new Error(`ffmpeg produced playlist without ENDLIST for ${name}`);
   if (!(await areSegmentsWhole(dir))) throw new Error('the drive was full for a moment');
-  writeFileSync(join(dir, COMPLETE_MARKER), `${new Date().toISOString()}\n${version}`);
+  await writeFile(join(dir, COMPLETE_MARKER), `${new Date().toISOString()}\n${version}`);
   console.log(`[hlsCache] generate done ${name} → ${dir}`);
 }
 
@@ -238,11 +236,11 @@ function buildCodecArgs(copy: CopyDecision, audioChannels: number): string[] {
 }
 
 /** Creates the folder with its version. Without one, the next start would delete the cache as outdated. */
-function makeCacheRoot(): void {
+async function makeCacheRoot(): Promise<void> {
   const versionFile = join(cacheRoot(), VERSION_FILE);
-  if (existsSync(versionFile)) return;
-  mkdirSync(cacheRoot(), { recursive: true });
-  writeFileSync(versionFile, CACHE_FORMAT_VERSION);
+  if (await exists(versionFile)) return;
+  await createOnDrive(cacheRoot());
+  await writeFile(versionFile, CACHE_FORMAT_VERSION);
 }
 
 function isServable(playlist: string): boolean {
@@ -250,6 +248,7 @@ function isServable(playlist: string): boolean {
   return segments >= READY_SEGMENT_COUNT || playlist.includes(ENDLIST_MARKER);
 }
 
-function readText(path: string): string {
-  return orNull(() => readFileSync(path, 'utf8')) ?? '';
+/** Returns an empty text when there is no such file. */
+async function readText(path: string): Promise<string> {
+  return (await readCacheFile(path)) ?? '';
 }

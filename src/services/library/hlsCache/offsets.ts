@@ -2,9 +2,8 @@
  * Limits how many conversions of one video start at an offset. A player that seeks requests another one for every new
  * position, and each of them converts the rest of the video.
  */
-import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { orNull } from '../../../util/orNull.js';
+import { readdir } from '../../core/drives.js';
 import { isDiscarded } from '../../core/folderDeletion.js';
 import type { Rendition } from './renditions.js';
 import { cacheRoot, discardRendition, requestTimes } from './renditions.js';
@@ -15,9 +14,9 @@ const MAX_OFFSETS = 3;
 const WATCHED_AFTER_MS = 10_000;
 
 /** Call this when a conversion from a new offset has started. Keeps it and two others, if possible ones being watched. */
-export function discardOldOffsets(itemId: string, newest: Rendition): void {
+export async function discardOldOffsets(itemId: string, newest: Rendition): Promise<void> {
   const { kind } = newest;
-  const names = orNull(() => readdirSync(join(cacheRoot(), kind))) ?? [];
+  const names = await readdir(join(cacheRoot(), kind)).catch(() => []);
   const others = names
     .filter((name) => name.startsWith(`${itemId}.t-`) && name !== newest.cacheId && !isDiscarded(name))
     .map((name) => ({ kind, cacheId: name, dir: join(cacheRoot(), kind, name) }))

@@ -1,9 +1,8 @@
 /** Names the HLS renditions on disk, and tracks which are being converted and which are being watched. */
-import { existsSync } from 'node:fs';
-import { utimes } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isSafeMediaId } from '../../../util/mediaId.js';
 import { settledWithin } from '../../../util/settledWithin.js';
+import { exists, utimes } from '../../core/drives.js';
 import { discardFolder } from '../../core/folderDeletion.js';
 import { getMediaCacheDir } from '../../core/paths.js';
 import { getActiveRecordings } from '../../recording/recorder.js';
@@ -76,12 +75,17 @@ export function renditionOf(kind: CacheKind, cacheId: string): Rendition {
 }
 
 /** Returns the path of a segment and marks its rendition as used. Returns null when there is no such rendition. */
-export function getSegmentPath(cacheId: string, name: string, kind: CacheKind = 'rec'): string | null {
+export async function getSegmentPath(
+  cacheId: string,
+  name: string,
+  kind: CacheKind = 'rec',
+): Promise<string | null> {
   if (!/^seg_\d+\.ts$/.test(name) || !isSafeMediaId(cacheId)) return null;
   const rendition = renditionOf(kind, cacheId);
-  if (!existsSync(rendition.dir)) return null;
-  noteRequest(rendition);
-  return join(rendition.dir, name);
+  noteRequest(rendition); // before anything else, because it may be about to be deleted
+  if (await exists(rendition.dir)) return join(rendition.dir, name);
+  requests.delete(keyOf(rendition));
+  return null;
 }
 
 export function notePlaylistRequest(rendition: Rendition): void {

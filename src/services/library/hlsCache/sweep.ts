@@ -1,11 +1,10 @@
 /** Limits the size of the HLS cache, and deletes incomplete and outdated renditions. */
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
-import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { config } from '../../../config.js';
-import { orNull } from '../../../util/orNull.js';
 import { createRepeatedTask } from '../../../util/repeatedTask.js';
-import { deleteFolder, discardFolder, isDiscarded } from '../../core/folderDeletion.js';
+import { exists, readdir, stat, writeFile } from '../../core/drives.js';
+import { deleteFolder, discardInBackground, isDiscarded } from '../../core/folderDeletion.js';
+import { readCacheFile } from '../../core/journal.js';
 import { formatFileSize } from '../../core/units.js';
 import type { CacheEntry } from '../cacheSpace.js';
 import { registerCache } from '../cacheSpace.js';
@@ -31,17 +30,23 @@ interface StoredRendition extends Rendition {
 const DEFAULT_CAP_BYTES = 10 * 1024 ** 3;
 const SWEEP_INTERVAL_MS = 3_600_000;
 
-const sweeper = createRepeatedTask(sweepCache, {
+const sweeper = createRepeatedTask(sweep, {
   everyMs: SWEEP_INTERVAL_MS,
   failure: '[hlsCache] sweep failed',
 });
+let migration = Promise.resolve();
 
 registerCache(async () => (await listRenditions()).map(entryOf));
 
 export function startCacheSweeper(): void {
   if (!sweeper.start()) return;
-  migrateCacheFormat();
-  void removeLegacyFolders().then(sweeper.run);
+  migration = migrateCacheFormat().catch(() => {}); // the sweep tries again
+  void migration.then(sweeper.run);
+}
+
+/** Resolves when players can no longer get renditions of an older format. */
+export function whenMigrated(): Promise<void> {
+  return migration;
 }
 
 export function stopCacheSweeper(): void {
@@ -60,9 +65,9 @@ export async function sweepCache(): Promise<void> {
   for (const rendition of renditions) {
     const { kind, cacheId, dir, bytes } = rendition;
     if (jobOf(rendition) || isInUse(rendition) || (kind === 'rec' && isBeingRecorded(cacheId))) continue;
-    const isComplete = existsSync(join(dir, COMPLETE_MARKER));
-    if (isComplete && (total <= cap || rendition === renditions.at(-1))) continue;
     try {
+      const isComplete = await exists(join(dir, COMPLETE_MARKER));
+      if (isComplete && (total <= cap || rendition === renditions.at(-1))) continue;
       await discardRendition(rendition);
       total -= bytes;
       console.log(`[hlsCache] evicted ${nameOf(rendition)} (${formatFileSize(bytes, { zero: '0 B' })})`);
@@ -115,14 +120,20 @@ function entryOf(rendition: StoredRendition): CacheEntry {
   };
 }
 
-function migrateCacheFormat(): void {
+async function sweep(): Promise<void> {
+  await migrateCacheFormat();
+  await removeLegacyFolders();
+  await sweepCache();
+}
+
+async function migrateCacheFormat(): Promise<void> {
   const versionFile = join(cacheRoot(), VERSION_FILE);
-  if (!existsSync(cacheRoot())) return;
-  const version = orNull(() => readFileSync(versionFile, 'utf8').trim()) ?? 'v1';
+  if (!(await exists(cacheRoot()))) return;
+  const version = (await readCacheFile(versionFile))?.trim() ?? 'v1';
   if (version === CACHE_FORMAT_VERSION) return;
-  for (const kind of CACHE_KINDS) discardFolder(join(cacheRoot(), kind)).catch(() => {});
+  for (const kind of CACHE_KINDS) await discardInBackground(join(cacheRoot(), kind));
   console.log(`[hlsCache] cache format ${version} → ${CACHE_FORMAT_VERSION}: wiped stale caches`);
-  orNull(() => writeFileSync(versionFile, CACHE_FORMAT_VERSION)); // if it fails, the next start deletes again
+  await writeFile(versionFile, CACHE_FORMAT_VERSION); // if it fails, the next sweep deletes again
 }
 
 /** Deletes renditions of the first version, which were directly in the cache's root folder. */

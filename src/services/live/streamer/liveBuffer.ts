@@ -6,7 +6,7 @@ import { config } from '../../../config.js';
 import { errorText } from '../../../util/records.js';
 import { createTaskQueue } from '../../../util/taskQueue.js';
 import { access, mkdir, readdir, statfs, writeFile } from '../../core/drives.js';
-import { deleteFolder, setAside } from '../../core/folderDeletion.js';
+import { discardInBackground } from '../../core/folderDeletion.js';
 import { resolveLiveBufferDir, STREAM_FOLDER_PREFIX } from '../../core/paths.js';
 import { createOnDrive } from '../../core/recordingsDir.js';
 import { BYTES_PER_GB } from '../../core/units.js';
@@ -76,7 +76,7 @@ export async function prepareFolder(channel: string, rungCount: number | null): 
     // The segments are from before the drive was away, or from an earlier run of the agent.
     const unused = (await highestSegmentOnDisk(hlsDir)) + 1;
     nextSegments.set(channel, Math.max(unused, nextSegmentOf(channel)));
-    await removeAside(hlsDir);
+    await discardInBackground(hlsDir);
   }
   await mkdir(hlsDir, { recursive: true });
   const isTight = fallback || (await isNearlyFull(dir));
@@ -128,7 +128,7 @@ async function removeStaleFolders(): Promise<void> {
       const channel = name.slice(STREAM_FOLDER_PREFIX.length).replaceAll('_', '.');
       try {
         await inTurn(channel, async () => {
-          if (!isInUse(folder)) await removeAside(folder);
+          if (!isInUse(folder)) await discardInBackground(folder);
         });
         console.log(`[streamer] Removed stale stream dir ${folder}`);
       } catch (error) {
@@ -141,7 +141,7 @@ async function removeStaleFolders(): Promise<void> {
 /** Deletes a channel's folder, unless a stream uses it or is about to. */
 export function discardStreamFolder(channel: string, hlsDir: string): void {
   inTurn(channel, async () => {
-    if (!isInUse(hlsDir) && getPendingRetry(channel) === null) await removeAside(hlsDir);
+    if (!isInUse(hlsDir) && getPendingRetry(channel) === null) await discardInBackground(hlsDir);
   }).catch((error) => console.warn(`[streamer] Failed to clean up ${hlsDir}`, error));
 }
 
@@ -187,16 +187,6 @@ function folderIn(dir: string, channel: string): string {
 
 function isInUse(folder: string): boolean {
   return [...activeStreams.values()].some((entry) => entry.hlsDir === folder);
-}
-
-/**
- * Resolves when the folder has another name. Its thousands of segments are deleted after that, because the channel may
- * restart meanwhile.
- */
-async function removeAside(folder: string): Promise<void> {
-  const aside = await setAside(folder);
-  if (aside === null) return;
-  deleteFolder(aside).catch((error) => console.warn(`[streamer] Failed to clean up ${aside}`, error));
 }
 
 function listFolder(dir: string): Promise<string[]> {

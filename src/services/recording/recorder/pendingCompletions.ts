@@ -1,16 +1,14 @@
 /**
  * Reports every capture worth keeping to the backend. A journal on disk keeps the reports across crashes and
- * outages. A recording whose start the backend has not answered either is started there first.
+ * outages. Without its drive, the recordings are found again by `recordingReconciliation.ts`. A recording whose start the backend has not answered either is started there first.
  */
-import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { basename } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { appHome } from '../../../config.js';
 import { getApiClient } from '../../../session/api.js';
 import { failedBody, failedStatus, failureMessage, isWorthRepeating } from '../../../session/http.js';
-import { writeJsonAtomic } from '../../../util/atomicFile.js';
-import { orNull } from '../../../util/orNull.js';
-import { asRecord, errorCode, errorText } from '../../../util/records.js';
+import { asRecord, errorText } from '../../../util/records.js';
+import { settledWithin } from '../../../util/settledWithin.js';
+import { createJournalFolder } from '../../core/journal.js';
 import { noteSaved } from '../programmes.js';
 import { settleStart } from './backendEvents.js';
 
@@ -45,6 +43,19 @@ const WAITS_BEFORE_ATTEMPTS_MS = [0, 1000, 2000, 4000, 8000];
 const REPLAY_PACE_MS = 500;
 const EXPIRY_DAYS = 7;
 const MS_PER_DAY = 86_400_000;
+/** How long the reconciliation of recordings waits for the journal, whose drive may be asleep. */
+const JOURNAL_PATIENCE_MS = 1000;
+
+/** The reports by file name; null for a malformed file. */
+const journal = createJournalFolder({
+  folder: 'pending-completions',
+  parse: (content) => (isPending(content) ? content : null),
+  onWriteError: (error, name) =>
+    console.warn(
+      `[pendingCompletions] could not write pending file for ${basename(name, '.json')} — falling back to in-memory retry`,
+      errorText(error),
+    ),
+});
 
 /** The reports that are being sent. A replay must not send them again. */
 const sending = new Set<string>();
@@ -92,21 +103,23 @@ export function drainPendingCompletions(): Promise<void> {
 }
 
 async function replayJournal(): Promise<void> {
-  const paths = journalPaths();
-  if (paths.length === 0) return;
-  console.log(`[pendingCompletions] draining ${paths.length} pending completion(s)`);
+  await journal.read();
+  const names = [...journal.entries.keys()];
+  if (names.length === 0) return;
+  console.log(`[pendingCompletions] draining ${names.length} pending completion(s)`);
   let resolved = 0;
-  for (const [index, path] of paths.entries()) {
+  for (const [index, name] of names.entries()) {
     if (index > 0) await delay(REPLAY_PACE_MS, undefined, { ref: false });
-    const report = takeFromJournal(path);
+    const report = takeFromJournal(name);
     if (report !== null && !sending.has(report.recording_id) && (await deliver(report)).ok) resolved += 1;
   }
-  console.log(`[pendingCompletions] drain complete — ${resolved}/${paths.length} resolved`);
+  console.log(`[pendingCompletions] drain complete — ${resolved}/${names.length} resolved`);
 }
 
-/** Returns true when a recording has ended and its report has not reached the backend yet. */
-export function isCompletionPending(recordingId: string): boolean {
-  return sending.has(recordingId) || existsSync(journalPath(recordingId));
+/** Resolves with true when a recording has ended and its report has not reached the backend yet. */
+export async function isCompletionPending(recordingId: string): Promise<boolean> {
+  await settledWithin(journal.read(), JOURNAL_PATIENCE_MS);
+  return sending.has(recordingId) || journal.entries.has(fileNameOf(recordingId));
 }
 
 /** Sends a report, after the start of its recording if the backend has not answered that. */
@@ -119,7 +132,7 @@ async function deliver(report: CompletionReport): Promise<CompletionResult> {
     if (knownId === id) return await send(report);
     const renamed = { ...report, recording_id: knownId };
     addToJournal(renamed);
-    removeFromJournal(journalPath(id));
+    journal.delete(fileNameOf(id));
     return await deliver(renamed);
   } finally {
     sending.delete(id);
@@ -163,37 +176,22 @@ async function waitAsAsked(id: string, said: string, error: unknown, attempt: nu
 }
 
 function settle(recordingId: string): void {
-  removeFromJournal(journalPath(recordingId));
+  journal.delete(fileNameOf(recordingId));
   noteSaved(recordingId);
 }
 
 function addToJournal(report: CompletionReport): void {
-  const pending: PendingCompletion = { version: 1, ...report, firstAttemptAt: new Date().toISOString() };
-  try {
-    writeJsonAtomic(journalPath(report.recording_id), pending);
-  } catch (error) {
-    console.warn(
-      `[pendingCompletions] could not write pending file for ${report.recording_id} — falling back to in-memory retry`,
-      errorText(error),
-    );
-  }
+  const firstAttemptAt = new Date().toISOString();
+  journal.set(fileNameOf(report.recording_id), { version: 1, ...report, firstAttemptAt });
 }
 
-/** Reads a report from the journal. Deletes the file when it is malformed or too old. */
-function takeFromJournal(path: string): CompletionReport | null {
-  let text: string;
-  try {
-    text = readFileSync(path, 'utf8');
-  } catch (error) {
-    // Another attempt has delivered this report in the meantime.
-    if (errorCode(error) !== 'ENOENT')
-      console.warn(`[pendingCompletions] could not read ${basename(path)}`, errorText(error));
-    return null;
-  }
-  const pending: unknown = orNull(() => JSON.parse(text));
-  if (!isPending(pending)) {
-    console.warn(`[pendingCompletions] malformed pending file ${basename(path)} — deleting`);
-    removeFromJournal(path);
+/** Returns a report in the journal. Deletes its file when that is malformed or too old. */
+function takeFromJournal(name: string): CompletionReport | null {
+  const pending = journal.entries.get(name);
+  if (pending === undefined) return null; // another attempt has delivered this report in the meantime
+  if (pending === null) {
+    console.warn(`[pendingCompletions] malformed pending file ${name} — deleting`);
+    journal.delete(name);
     return null;
   }
   const { version: _, firstAttemptAt, ...report } = pending;
@@ -202,7 +200,7 @@ function takeFromJournal(path: string): CompletionReport | null {
   console.warn(
     `[pendingCompletions] giving up on ${report.recording_id} after ${EXPIRY_DAYS} days, deleting`,
   );
-  removeFromJournal(path);
+  journal.delete(name);
   return null;
 }
 
@@ -217,30 +215,6 @@ function isPending(value: unknown): value is PendingCompletion {
   );
 }
 
-function removeFromJournal(path: string): void {
-  try {
-    rmSync(path, { force: true });
-  } catch (error) {
-    const recordingId = basename(path, '.json');
-    console.warn(`[pendingCompletions] could not remove pending file for ${recordingId}`, errorText(error));
-  }
-}
-
-function journalPaths(): string[] {
-  try {
-    const names = readdirSync(journalDir()).filter((name) => name.endsWith('.json'));
-    return names.map((name) => join(journalDir(), name));
-  } catch (error) {
-    if (errorCode(error) !== 'ENOENT')
-      console.warn(`[pendingCompletions] could not list ${journalDir()}`, errorText(error));
-    return [];
-  }
-}
-
-function journalPath(recordingId: string): string {
-  return join(journalDir(), `${recordingId.replace(/[^A-Za-z0-9_-]/g, '_')}.json`);
-}
-
-function journalDir(): string {
-  return join(appHome(), 'Trevik', '.cache', 'pending-completions');
+function fileNameOf(recordingId: string): string {
+  return `${recordingId.replace(/[^A-Za-z0-9_-]/g, '_')}.json`;
 }

@@ -139,7 +139,7 @@ async function serveSegment(
   const [itemId = ''] = params;
   const isAllowed = (await resolveLibraryItemPath(itemId)) !== null;
   const segment = isAllowed
-    ? getSegmentPath(cacheIdFor(itemId, variant.caps, variant.offsetSec), name, 'lib')
+    ? await getSegmentPath(cacheIdFor(itemId, variant.caps, variant.offsetSec), name, 'lib')
     : null;
   if (segment === null) notFound(res);
   else await serveFileWithRange(req, res, segment, SEGMENT_TYPE);

@@ -29,10 +29,10 @@ export async function recordingPlaylist(request: RouteRequest): Promise<void> {
   sendPlaylist(res, wholeFilePlaylist(id, declaredSeconds(id)));
 }
 
-export function cachedSegment({ req, res, params }: RouteRequest): void | Promise<void> {
+export async function cachedSegment({ req, res, params }: RouteRequest): Promise<void> {
   const [id, name = ''] = params;
   if (!isSafeMediaId(id)) return json(res, 400, { error: 'Bad recording id' });
-  const segment = getSegmentPath(id, name);
+  const segment = await getSegmentPath(id, name);
   return segment === null ? notFound(res) : serveFileWithRange(req, res, segment, SEGMENT_TYPE);
 }
 
