@@ -41,7 +41,9 @@ export function headline() {
 }
 
 /** Returns the sentence about a missing sign-in. A recording that was running before continues to its end. */
-export function notSignedIn({ computerLabel, recordingNow }) {
+export function notSignedIn({ computerLabel, recordingNow, isKeyringLocked }) {
+  if (isKeyringLocked)
+    return 'The keyring of this computer is locked, so KORVA can’t read its sign-in and hears of no new recordings.';
   const what = recordingNow.length > 0 ? 'nothing else' : 'nothing';
   return `${computerLabel || 'This PC'} is not signed in, so ${what} will be recorded.`;
 }

@@ -1,5 +1,6 @@
 /** Collects the agent's state for the windows and the diagnostics. Asking for a snapshot changes nothing. */
 import { config } from '../../config.js';
+import { isKeyringLocked } from '../../session/auth.js';
 import { readRecordingsSpace } from '../core/diskCheck.js';
 import type { VolumeSpace } from '../core/driveState.js';
 import { LOCAL_PORT } from '../core/localPort.js';
@@ -170,7 +171,8 @@ async function glanceOf(signedIn: boolean): Promise<GlanceSnapshot> {
     endsAtMs: deadlineAt,
   }));
   const alerts = alertSummary();
-  const overall = overallMark(signedIn, health, alerts.unread, recordingNow.length);
+  const keyringLocked = isKeyringLocked();
+  const overall = overallMark(signedIn || keyringLocked, health, alerts.unread, recordingNow.length);
   const plan = {
     next: getUpcomingSchedules(1)[0] ?? null,
     scheduledCount: getScheduledCount(),
@@ -182,6 +184,7 @@ async function glanceOf(signedIn: boolean): Promise<GlanceSnapshot> {
     outlook: buildOutlook(overall, recordingNow, health, { ...plan, standby: standbyLabel() }),
     version: config.agentVersion,
     signedIn,
+    isKeyringLocked: keyringLocked,
     computerLabel: thisComputer(),
     recordingNow,
     ...plan,
@@ -208,6 +211,7 @@ function healthInput(
   const discovery = getDiscoveryState();
   return {
     signedIn,
+    isKeyringLocked: isKeyringLocked(),
     localServerHealthy: localServerHealthy(),
     heartbeatRunning: heartbeat.running,
     heartbeatLastOkAtMs: heartbeat.lastOkAt,

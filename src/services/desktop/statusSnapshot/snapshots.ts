@@ -24,6 +24,8 @@ export interface GlanceSnapshot {
   outlook: Outlook | null;
   version: string;
   signedIn: boolean;
+  /** True while the stored sign-in cannot be read. */
+  isKeyringLocked: boolean;
   /** "This Mac" or "This PC". */
   computerLabel: string;
   recordingNow: { title: string; channelNumber: string; startedAtMs: number; endsAtMs: number }[];
