@@ -61,6 +61,7 @@ export async function buildPageStates(): Promise<PageStates> {
       tunnel: 'connected',
       heartbeatLastOkAtMs: now - 20_000,
       lanAddress: '192.168.1.5:8089',
+      takenPort: null,
       localServerHealthy: true,
     },
     discoveryStatus: 'none',

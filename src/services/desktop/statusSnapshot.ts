@@ -53,6 +53,7 @@ import { canDownloadInApp, getDownloadStatus } from '../update/updateDownload.js
 import { getUpdateState } from '../update/updater.js';
 import { wakeSettingsLine } from '../uptime/wakeCapability.js';
 import { getWatchdogState } from '../uptime/watchdog.js';
+import { isLocalPortTaken } from '../viewers/localRequest.js';
 import { buildLibraryShape } from './libraryShape.js';
 import type { HealthInput } from './statusSnapshot/health.js';
 import { buildHeadline, buildHealth, buildOutlook, overallMark } from './statusSnapshot/health.js';
@@ -94,6 +95,7 @@ export async function getDetailsSnapshot({ signedIn }: { signedIn: boolean }): P
   const tunnel = getTunnelState();
   const heartbeat = getHeartbeatState();
   const localIp = getLocalIp();
+  const isPortTaken = isLocalPortTaken();
   const { latest, lastCheckAt, lastError } = getUpdateState();
   const { freeGb, volumePresent } = glance.disk;
   return {
@@ -126,7 +128,8 @@ export async function getDetailsSnapshot({ signedIn }: { signedIn: boolean }): P
       backendUrl: config.backendUrl,
       heartbeatLastOkAtMs: heartbeat.lastOkAt,
       heartbeatLastFailReason: heartbeat.lastFailReason,
-      lanAddress: localIp === undefined ? null : `${localIp}:${LOCAL_PORT}`,
+      lanAddress: localIp === undefined || isPortTaken ? null : `${localIp}:${LOCAL_PORT}`,
+      takenPort: isPortTaken ? LOCAL_PORT : null,
       localServerHealthy: localServerHealthy(),
     },
     epg: getGuidePushState(),
