@@ -32,6 +32,8 @@ export interface Found {
 /** How long the record of a programme is kept after its end. The list of missed recordings goes back as far. */
 const KEPT_MS = 7 * 24 * 60 * 60 * 1000;
 const LAST_MINUTE_MS = 60_000;
+/** Longer than two polls. */
+const SILENCE_MS = 150_000;
 
 const file = createStateFile<Records>({
   path: () => join(appHome(), '.trevik', 'programmes.json'),
@@ -69,25 +71,22 @@ export function findProgramme(scheduleId: string): Programme | undefined {
   return allProgrammes().findLast(({ schedule }) => schedule.id === scheduleId);
 }
 
-/** Returns the record of a schedule, and adds it when there is none. */
-export function programmeOf(schedule: Schedule): Programme {
+/** Returns the record of a schedule, and adds it when there is none. `unheardSinceMs` is for a new one. */
+export function programmeOf(schedule: Schedule, unheardSinceMs: number | null = null): Programme {
   const known = findProgramme(schedule.id);
   if (known !== undefined && !isAnotherProgramme(known, schedule, Date.now())) return known;
-  const { knownSinceMs, unheardSinceMs } =
-    known && isWanted(known) ? known : { knownSinceMs: Date.now(), unheardSinceMs: unheardSince(schedule) };
+  const programme = parseProgramme({ schedule, wish: 'instant', knownSinceMs: Date.now(), unheardSinceMs });
+  if (known && isWanted(known)) programme.knownSinceMs = known.knownSinceMs;
   if (known !== undefined) known.wish = 'cancelled'; // a recording that still runs continues to its planned end
-  const programme = parseProgramme({ schedule, wish: 'instant', knownSinceMs, unheardSinceMs });
   file.load().programmes.push(programme);
   return programme;
 }
 
-/** Returns since when the agent was away, if the programme began then, and no list has come since; else null. */
-function unheardSince(schedule: Schedule): number | null {
-  const { startMs } = effectiveWindow(schedule);
-  const away = getBlindIntervals().find(
-    ({ fromMs, toMs }) => toMs >= listedAtMs && fromMs <= startMs && startMs < toMs,
-  );
-  return away?.fromMs ?? null;
+/** Returns since when the agent could not hear of new programmes, because it was off or got no list; null if it could. */
+function unheardSince(): number | null {
+  const away = getBlindIntervals().find(({ toMs }) => toMs >= listedAtMs);
+  const sinceMs = Math.min(listedAtMs, away?.fromMs ?? listedAtMs);
+  return Date.now() - sinceMs > SILENCE_MS ? sinceMs : null;
 }
 
 /** Writes the records if they have changed. Call this after every change. */
@@ -124,8 +123,9 @@ export function noteList(schedules: Schedule[], unreported = unreportedProgramme
     if (wish === 'listed') programme.mayLeaveList ||= hasBegun(programme);
   }
   const { allowed } = mayRecordFrom(getPrimaryDevice()?.DeviceID);
+  const unheardSinceMs = unheardSince();
   for (const schedule of schedules) {
-    const programme = programmeOf(schedule);
+    const programme = programmeOf(schedule, unheardSinceMs);
     programme.schedule = schedule;
     programme.notFoundCount = 0;
     programme.mayLeaveList = unreported.some((one) => one !== programme && one.schedule.id === schedule.id);
@@ -351,7 +351,7 @@ function parseObstacle(content: unknown): Obstacle {
   return { code: textOrNull(code), untilMs: numberOrNull(untilMs) ?? 0 };
 }
 
-/** Version 1.0 stored only the kind of the alert. */
+/** In records of an earlier version, `toldLoss` is only the kind of the alert. */
 function parseAlert({ toldLoss, schedule }: JsonRecord): LossAlert | null {
   const { kind = toldLoss, id = asRecord(schedule).id } = asRecord(toldLoss);
   const known = LOSSES.find((one) => one === kind);
