@@ -155,7 +155,7 @@ function missedStrip({ count, items }) {
 }
 
 function signedOutNotice() {
-  const purpose = snapshot.isKeyringLocked ? 'unlock it' : 'connect it to your KORVA account';
+  const purpose = snapshot.isKeyringLocked ? 'unlock the keyring' : 'connect it to your KORVA account';
   return h(
     'section',
     {},

@@ -83,7 +83,7 @@ const TUNER_WITHOUT_CHANNELS = 'Your HDHomeRun lists no channels yet';
 const SCHEDULE_UNKNOWN = 'The recording schedule is not known yet';
 const NO_REMOTE_VIEWING = 'No remote viewing';
 const REMOTE_VIEWING_NEEDS_SIGN_IN = 'Sign in to enable remote viewing';
-const KEYRING_LOCKED = 'The keyring of this computer is locked';
+const KEYRING_LOCKED = 'Keyring locked';
 const WAIT = 'Nothing to do — this usually clears on its own within a minute.';
 
 export function buildHealth(input: HealthInput, now = Date.now()): HealthItem[] {
@@ -205,7 +205,9 @@ function headlineFor({ label, level, detail }: HealthItem): string {
     case 'Agent':
       return 'The agent has stopped responding';
     case 'Account':
-      return detail === KEYRING_LOCKED ? detail : 'Sign in to start recording';
+      return detail === KEYRING_LOCKED
+        ? 'The keyring of this computer is locked'
+        : 'Sign in to start recording';
     case 'Tuners':
       return [TUNER_SILENT, TUNER_WITHOUT_CHANNELS].includes(detail)
         ? detail
@@ -246,7 +248,7 @@ function accountRow({ signedIn, isKeyringLocked }: HealthInput): HealthItem | nu
   const label = 'Account';
   if (isKeyringLocked) {
     const action =
-      'KORVA can’t read its sign-in there. Unlock the keyring, so that KORVA hears of new and changed recordings.';
+      'Unlock the keyring of this computer, so that KORVA can read its sign-in and hears of new and changed recordings.';
     return { label, level: 'warn', detail: KEYRING_LOCKED, action };
   }
   if (signedIn) return null;
