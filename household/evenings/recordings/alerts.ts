@@ -2,7 +2,7 @@
 import { BEGIN_MS, MIN } from '../evening.js';
 import type { Home, Obstacle } from '../home/home.js';
 import type { Complain, Result } from './results.js';
-import { timeOf } from './results.js';
+import { busyTuners, timeOf } from './results.js';
 
 /** A shorter loss need not be told. */
 const SHORTEST_LOSS_MS = MIN;
@@ -28,7 +28,8 @@ const CAUSES: [RegExp, Obstacle['what'][]][] = [
 
 /** The household reads one true sentence about each loss, and none when there is no loss. */
 export function checkAlerts(home: Home, result: Result, complain: Complain): void {
-  const { programme, fromMs, files, savedMs, lostMs, ownLostMs, byAnother, unnoticedMs } = result;
+  const { programme, fromMs, supposedFromMs, files, savedMs, lostMs, ownLostMs, byAnother, unnoticedMs } =
+    result;
   const { title, endMs, askedMs, heardMs, sentMs, cancelledMs, isChanged, unwantedMs, account } = programme;
   if (home.agent === null || account !== home.signedInAs) return; // nobody can read anything
   const isAboutLoss = (one: { title: string; atMs: number }) =>
@@ -44,7 +45,7 @@ export function checkAlerts(home: Home, result: Result, complain: Complain): voi
     if (causes && !home.obstacles.some((one) => causes.includes(one.what) && isNear(one, result)))
       complain('false reason', text);
     if (isUnwanted || isChanged) continue;
-    if (lostMs < SHORTEST_LOSS_MS - TOLERANCE_MS) complain('false alarm', text);
+    if (lostMs + fromMs - supposedFromMs < SHORTEST_LOSS_MS - TOLERANCE_MS) complain('false alarm', text);
     else if (!head.startsWith('Recording cut short')) {
       if (savedMs > MIN) complain('told that nothing is saved', `${text} ${savedMs / MIN} min are`);
     } else if (byAnother.length === 0) {
@@ -52,7 +53,7 @@ export function checkAlerts(home: Home, result: Result, complain: Complain): voi
       const slackMs = MIN / 2 + TOLERANCE_MS + unnoticedMs;
       const isWrong = (said: string | undefined, least: number, most: number) =>
         durationIn(said) < least - slackMs || durationIn(said) > most + slackMs;
-      if (isWrong(saved, savedMs, savedMs) || isWrong(all, savedMs + ownLostMs, endMs - fromMs))
+      if (isWrong(saved, savedMs, savedMs) || isWrong(all, savedMs + ownLostMs, endMs - supposedFromMs))
         complain('wrong numbers', `${text} In truth ${savedMs / MIN} of ${(endMs - fromMs) / MIN} min`);
     }
   }
@@ -72,11 +73,23 @@ export function checkAlerts(home: Home, result: Result, complain: Complain): voi
     const isQuit = home.obstacles.some(
       ({ what, fromMs }) => what === 'quit' && Math.abs(fromMs - atMs) < BURST_MS,
     );
-    if (isRestSaved && !isQuit && !TOLD_AT_ONCE.test(body))
+    const isFull = busyTuners(home, atMs - BURST_MS) >= home.tuners;
+    if (isRestSaved && !isQuit && !isFull && !TOLD_AT_ONCE.test(body))
       complain('told too early', `${timeOf(atMs)} ${head}: ${body}`);
     const before = banners[index - 1];
     const isNews = before === undefined || files.some((one) => one.toMs > before.atMs && one.fromMs < atMs);
     if (!isNews || before?.title === head) complain('told twice', `${timeOf(atMs)} ${head}: ${body}`);
+  }
+}
+
+/** Before a programme, the household is only warned of a lack of tuners when that is so. */
+export function checkWarnings(home: Home, complain: Complain): void {
+  for (const { title, code, atMs } of home.backend.warnings) {
+    const isTrue = home.obstacles.some(
+      (one) => !['cancel', 'backend'].includes(one.what) && one.fromMs < atMs && one.toMs > atMs - 2 * MIN,
+    );
+    if (code === 'NO_TUNER_AVAILABLE' && !isTrue && busyTuners(home, atMs) < home.tuners)
+      complain('warned for nothing', `${title} at ${timeOf(atMs)}`);
   }
 }
 
