@@ -4,6 +4,7 @@ import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from
 import * as direct from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import * as drives from '../../src/services/core/drives.js';
@@ -17,17 +18,19 @@ const FILM = Buffer.alloc(5_000_000, 'a film');
 const home = homedir();
 const nas = join(home, 'nas');
 const usb = join(nas, 'usb');
-/** A drive that only one test uses. It is mounted all the time, so that no other drive has its device number. */
-const idle = join(home, 'idle');
+/** Drives that only one test uses. They are mounted all the time, so that no other drive has their device numbers. */
+const [idle, healthy] = [join(home, 'idle'), join(home, 'healthy')];
 let nasDrive: TestDrive;
 let usbDrive: TestDrive;
 let idleDrive: TestDrive;
+let healthyDrive: TestDrive;
 
 beforeAll(async () => {
   if (!canMountDrives()) return;
   nasDrive = await mountDrive(nas);
   usbDrive = await mountDrive(usb, '/dev/sdb1');
   idleDrive = await mountDrive(idle);
+  healthyDrive = await mountDrive(healthy);
   for (const folder of [home, nasDrive.inside, usbDrive.inside]) {
     mkdirSync(join(folder, 'Films'));
     writeFileSync(join(folder, 'Films/film.mkv'), FILM);
@@ -37,6 +40,7 @@ afterAll(() => {
   usbDrive?.unplug();
   nasDrive?.unplug();
   idleDrive?.unplug();
+  healthyDrive?.unplug();
 });
 
 /** Reads the given part of a file in pieces, at most `pieces`. */
@@ -174,6 +178,33 @@ test.runIf(canMountDrives())(
     await film.close();
   },
 );
+
+test.runIf(canMountDrives())(
+  'what waited for a silent drive is not written into its empty mount point when the drive is unplugged',
+  async () => {
+    const point = join(home, 'pulled out');
+    const drive = await mountDrive(point);
+    await drives.stat(point);
+    drive.silence();
+    // More than the drive's process does at the same time.
+    const written = Array.from({ length: 40 }, (_, n) =>
+      n % 2 === 0
+        ? drives.mkdir(join(point, `Shows/${n}`), { recursive: true })
+        : drives.writeFile(join(point, `${n}.ts`), 'recording'),
+    );
+    const results = Promise.allSettled(written);
+    await setTimeout(500); // until they have reached the drive
+    drive.unplug();
+    expect(new Set((await results).map(({ status }) => status))).toEqual(new Set(['rejected']));
+    expect(readdirSync(point)).toEqual([]);
+  },
+);
+
+test.runIf(canMountDrives())('reads a drive while there is no space for temporary files', async () => {
+  vi.stubEnv('TMPDIR', '/dev/full');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  expect(await drives.readdir(healthy)).toEqual([]);
+});
 
 test.runIf(canMountDrives())(
   'names the drive that does not answer, even if it has the device number of one that was unplugged',

@@ -1,7 +1,7 @@
 /** Scans folders on drives that are unplugged before and during scans, and prints the library's items after each scan. */
 import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
 import type { ScanState } from '../../src/services/library/libraryScanner.js';
 import { startLibraryHousehold } from './libraryHousehold.js';
 
@@ -106,10 +106,12 @@ function plugInUsb(uuid: string): void {
     mkdirSync(drive);
     run('mount', '-t', 'tmpfs', '/dev/sdb1', drive);
     const { dev } = statSync(drive);
-    const minor = (dev & 0xff) | ((dev >>> 12) & ~0xff);
-    writeFileSync(`/run/udev/data/b0:${minor}`, `E:ID_FS_TYPE=exfat\nE:ID_FS_UUID=${uuid}\n`);
+    reportUuid(`0:${(dev & 0xff) | ((dev >>> 12) & ~0xff)}`, uuid);
   }
   run('mount', '--bind', drive, share);
+}
+function reportUuid(device: string, uuid: string): void {
+  writeFileSync(`/run/udev/data/b${device}`, `E:ID_FS_TYPE=exfat\nE:ID_FS_UUID=${uuid}\n`);
 }
 mkdirSync('/run/udev/data', { recursive: true });
 for (const [uuid, film] of [
@@ -125,5 +127,25 @@ rmSync(`${share}/Holiday.mkv`);
 home.addFilm(`${share}/Christmas.mkv`);
 await home.scan();
 print('two USB drives by turns at one mount point');
+const { now } = Date;
+Date.now = () => now() + 366 * 24 * 3_600_000;
+await home.scan();
+print('only one of them for a year');
+
+const btrfs = join(dirname(share), 'btrfs');
+mkdirSync(btrfs);
+// Every computer has these devices. With btrfs, the number of the mounted disk is another one.
+for (const [name, device] of [
+  ['/dev/null', '1:3'],
+  ['/dev/zero', '1:5'],
+] as const) {
+  reportUuid(device, '9C0D-1E2F');
+  run('mount', '-t', 'tmpfs', name, btrfs);
+  home.addFilm(`${btrfs}/Film.mkv`);
+  if (device === '1:3') home.addFilm(`${btrfs}/Deleted.mkv`);
+  await home.scan();
+  run('umount', '-l', btrfs);
+}
+print('a film deleted on a disk that has got another name');
 await home.close();
 process.exit(0);

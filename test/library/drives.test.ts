@@ -16,7 +16,7 @@ test('keeps the items of films on an unplugged drive, and removes those of films
   const args = ['-rmn', 'sh', '-c', drives, process.execPath, '--import', 'tsx', program];
   const { stdout } = await promisify(execFile)('unshare', args);
   const steps = stdout.match(/^\{"title".*/gm)?.map((line): Step => JSON.parse(line)) ?? [];
-  const [copied, lessOne, lessAll, byTurns] = steps.splice(-4);
+  const [copied, lessOne, lessAll, byTurns, yearLater, renamed] = steps.splice(-6);
   const [first, whole, ...later] = steps;
   const pick = (step: Step | undefined, column: 1 | 2) => step?.rows.map((row) => row[column]);
   expect(pick(first, 2)).toEqual([null, null, null, null, null, null]);
@@ -39,7 +39,10 @@ test('keeps the items of films on an unplugged drive, and removes those of films
   const inShare = (whole?.rows ?? []).filter(([path]) => path.includes('/share/'));
   expect(lessOne?.rows).toEqual(whole?.rows.filter((row) => row !== inShare[1]));
   expect(lessAll?.rows).toEqual(whole?.rows.filter((row) => !inShare.includes(row)));
-  const onUsb = byTurns?.rows.flatMap(([path]) => /share\/(\w+)/.exec(path)?.[1] ?? []);
-  expect(onUsb).toEqual(['Christmas', 'Holiday', 'Wedding']); // nobody can know on which drive a missing film is
+  const namesIn = (folder: string, step: Step | undefined) =>
+    step?.rows.flatMap(([path]) => new RegExp(`${folder}/(\\w+)`).exec(path)?.[1] ?? []);
+  expect(namesIn('share', byTurns)).toEqual(['Christmas', 'Holiday', 'Wedding']); // nobody can know on which drive a missing film is
+  expect(namesIn('share', yearLater)).toEqual(['Christmas']);
+  expect(namesIn('btrfs', renamed)).toEqual(['Film']);
   expect(later[0]?.notice).toContain('2 folders not scanned: Films (/media/ann/one is ');
 });

@@ -77,14 +77,20 @@ export function isOnLocalDisk(path: string): boolean {
 }
 
 /**
- * Returns what tells the drive at a mount point from others that are mounted there at other times: its UUID, or what it is
- * called, such as "nas:/films". Returns an empty text on macOS and Windows.
+ * Returns what tells the drive at a mount point from others that are mounted there at other times: its UUID, or its name on the
+ * network, such as "nas:/films". Returns an empty text for a disk without a UUID, and on macOS and Windows.
  */
 export async function driveIdOf(mountPoint: string): Promise<string> {
   if (process.platform !== 'linux') return '';
   const { device, source } = mountOf(mountPoint);
-  const facts = await readFile(`/run/udev/data/b${device}`, 'utf8').catch(() => '');
-  return /^E:ID_FS_UUID=(.+)$/m.exec(facts)?.[1] ?? source;
+  // Some file systems, such as btrfs, have a device number of their own. Their disk is the device that was mounted.
+  const uuid = (await uuidOf(device)) ?? (isDeviceName(source) ? await uuidOf(await numberOf(source)) : null);
+  return uuid ?? (isDeviceName(source) ? '' : source);
+}
+
+/** Returns true for names such as "/dev/sdb1", which a disk gets anew each time it is connected. */
+export function isDeviceName(driveId: string): boolean {
+  return driveId.startsWith('/dev/');
 }
 
 /** Checks whether the folder's drive is connected. A drive that does not answer counts as absent. */
@@ -210,6 +216,17 @@ async function deepestExisting(path: string, fs: VolumeFs, parentOf = dirname): 
     if (await fs.exists(at)) return at;
     if (parentOf(at) === at) return null;
   }
+}
+
+/** Returns null when the system knows no UUID for the device with this number, such as "8:17". */
+async function uuidOf(device: string): Promise<string | null> {
+  const facts = await readFile(`/run/udev/data/b${device}`, 'utf8').catch(() => '');
+  return /^E:ID_FS_UUID=(.+)$/m.exec(facts)?.[1] ?? null;
+}
+
+async function numberOf(deviceName: string): Promise<string> {
+  const number = (await unlessFailed(stat(deviceName)))?.rdev ?? 0;
+  return `${(number >>> 8) & 0xfff}:${(number & 0xff) | ((number >>> 12) & 0xfff00)}`;
 }
 
 function firstMissing(anchor: string, path: string): string {

@@ -114,12 +114,12 @@ function onOwnDisk(file: number): { opened: OpenFile; isFile: boolean } {
 
 function throughProcess(
   drive: Drive,
-  { file, size, isFile }: OpenedFile,
+  { file, socketPath, size, isFile }: OpenedFile,
 ): { opened: OpenFile; isFile: boolean } {
   drive.openFiles += 1;
   const opened: OpenFile = {
     size,
-    copy: (first, length, write) => copyThroughSocket(drive.socketPath, { file, first, length }, write),
+    copy: (first, length, write) => copyThroughSocket(socketPath, { file, first, length }, write),
     close: async () => closeFile(drive, file),
   };
   return { opened, isFile };

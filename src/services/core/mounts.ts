@@ -26,7 +26,7 @@ export interface Place {
 /** Returns the target of a link, or null when the path is no link. */
 export type ReadLink = (path: string) => string | null | Promise<string | null>;
 
-const IN_MEMORY = ['tmpfs', 'ramfs'];
+const IN_MEMORY = ['tmpfs', 'ramfs', 'devtmpfs'];
 const MAX_LINKS = 40;
 /** A request of a player makes several calls, and usually takes less time than this. */
 const RECENT_MS = 10;

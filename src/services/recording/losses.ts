@@ -44,6 +44,7 @@ const LATE_START_MS = 30_000;
 const LASTING_PROBLEM_MS = 50_000;
 /** Stands for the time in which another agent has recorded the programme. That time is not lost. */
 const OTHER_AGENT = 'OTHER_AGENT';
+const AWAY = ['AGENT_SHUTDOWN', 'AGENT_NOT_RUNNING', 'MACHINE_ASLEEP'];
 const NO_ROOM = ['RECORDINGS_VOLUME_ABSENT', 'INSUFFICIENT_DISK_SPACE', 'DISK_FULL_RUNTIME'];
 /** These reasons only say that nothing was saved. */
 const VAGUE = ['FFMPEG_FAILED', 'SPAWN_FAILED', 'NO_OUTPUT_FILE'];
@@ -113,8 +114,10 @@ export function obstaclesUntilNow(programme: Programme, facts: Facts): Obstacle[
   if (!(fromMs < toMs) || lossOf(programme, receivedUntilMs) === null) return obstacles;
   const whyAway = problem === 'AGENT_SHUTDOWN' ? null : facts.whyAway(fromMs, toMs);
   if (isActive && whyAway === null) return obstacles;
-  const code = whyAway ?? (isLeftToAnother ? OTHER_AGENT : problem);
-  return [...(last?.code === code ? obstacles.slice(0, -1) : obstacles), { code, untilMs: nowMs }];
+  const code = isLeftToAnother ? OTHER_AGENT : (whyAway ?? problem);
+  // The other agent may have begun as soon as this one was away.
+  const isOneWithLast = last?.code === code || (code === OTHER_AGENT && AWAY.includes(last?.code ?? ''));
+  return [...(isOneWithLast ? obstacles.slice(0, -1) : obstacles), { code, untilMs: nowMs }];
 }
 
 /**

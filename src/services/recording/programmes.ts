@@ -71,14 +71,13 @@ export function findProgramme(scheduleId: string): Programme | undefined {
   return allProgrammes().findLast(({ schedule }) => schedule.id === scheduleId);
 }
 
-/** Returns the record of a schedule, and adds it when there is none. */
-export function programmeOf(schedule: Schedule): Programme {
+/** Returns the record of a schedule, and adds it when there is none. `unheardSinceMs` is for a new one. */
+export function programmeOf(schedule: Schedule, unheardSinceMs: number | null = null): Programme {
   const known = findProgramme(schedule.id);
   if (known !== undefined && !isAnotherProgramme(known, schedule, Date.now())) return known;
-  const { knownSinceMs, unheardSinceMs } =
-    known && isWanted(known) ? known : { knownSinceMs: Date.now(), unheardSinceMs: unheardSince() };
+  const programme = parseProgramme({ schedule, wish: 'instant', knownSinceMs: Date.now(), unheardSinceMs });
+  if (known && isWanted(known)) programme.knownSinceMs = known.knownSinceMs;
   if (known !== undefined) known.wish = 'cancelled'; // a recording that still runs continues to its planned end
-  const programme = parseProgramme({ schedule, wish: 'instant', knownSinceMs, unheardSinceMs });
   file.load().programmes.push(programme);
   return programme;
 }
@@ -124,8 +123,9 @@ export function noteList(schedules: Schedule[], unreported = unreportedProgramme
     if (wish === 'listed') programme.mayLeaveList ||= hasBegun(programme);
   }
   const { allowed } = mayRecordFrom(getPrimaryDevice()?.DeviceID);
+  const unheardSinceMs = unheardSince();
   for (const schedule of schedules) {
-    const programme = programmeOf(schedule);
+    const programme = programmeOf(schedule, unheardSinceMs);
     programme.schedule = schedule;
     programme.notFoundCount = 0;
     programme.mayLeaveList = unreported.some((one) => one !== programme && one.schedule.id === schedule.id);

@@ -1,8 +1,6 @@
 /** Starts a process for each drive that is needed, and asks it. */
 import type { ChildProcess } from 'node:child_process';
 import { fork } from 'node:child_process';
-import { mkdtempSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { extname, join } from 'node:path';
 import { platformEnv } from '../../../config.js';
 import { createLimit } from '../../../util/limit.js';
@@ -28,8 +26,6 @@ export interface Drive {
   /** Where the drive is mounted. */
   point: string;
   child: ChildProcess;
-  /** Sends the content of open files. */
-  socketPath: string;
   /** The functions that take the answers, by the id of the question. */
   waiting: Map<number, (answer: Answer) => void>;
   limit: ReturnType<typeof createLimit>;
@@ -138,14 +134,13 @@ function settle(waiting: Drive['waiting'], answer: Answer): void {
 }
 
 function startProcess({ device, point }: Mount): Drive {
-  const socketPath = join(mkdtempSync(join(tmpdir(), 'drive-')), 'socket'); // only this user may enter the folder
-  const child = fork(PROGRAM, [socketPath, device], {
+  const child = fork(PROGRAM, [device], {
     env: { ...platformEnv, UV_THREADPOOL_SIZE: String(THREADS) },
     serialization: 'advanced',
     stdio: [...STDIO],
   });
   const drive: Drive = {
-    ...{ point, child, socketPath, waiting: new Map(), limit: createLimit(MAX_CALLS) },
+    ...{ point, child, waiting: new Map(), limit: createLimit(MAX_CALLS) },
     ...{ isSilent: false, openFiles: 0 },
     idleTimer: setTimeout(() => endWhenIdle(device, drive), IDLE_LIMIT_MS).unref(),
   };

@@ -2,46 +2,69 @@
  * The process of one drive: does the agent's file work there. When the drive stops answering, only this process waits.
  * Nothing here may read the drive synchronously, because the process must always notice that the agent has ended.
  */
+import { once } from 'node:events';
 import { rmSync } from 'node:fs';
 import type { FileHandle } from 'node:fs/promises';
 import promises from 'node:fs/promises';
 import type { Socket } from 'node:net';
 import { createServer } from 'node:net';
-import { dirname } from 'node:path';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { errorCode, errorText } from '../../../util/records.js';
 import { readMounts } from '../mounts.js';
 import type { Answer, FilePart, OpenedFile, Question } from './messages.js';
-import { packResult, placeCall } from './messages.js';
+import { packResult, placeCall, requireMounted } from './messages.js';
 import { copyDirectly } from './sendFile.js';
 
 process.chdir('/'); // so that the drive of the agent's working folder can be removed
-const [socketPath = '', device = ''] = process.argv.slice(2);
+const [device = ''] = process.argv.slice(2);
 const openFiles = new Map<number, FileHandle>();
 let lastFile = 0;
+/** The folder of the socket, which only this user may enter; null before the first film. */
+let socketFolder: string | null = null;
+let listening: Promise<string> | null = null;
 
 process.on('message', (question: Question) => {
   void answer(question).then((reply) => process.send?.(reply));
 });
 process.on('disconnect', () => {
-  rmSync(dirname(socketPath), { recursive: true, force: true });
+  if (socketFolder !== null) rmSync(socketFolder, { recursive: true, force: true });
   process.kill(process.pid, 'SIGKILL'); // a normal exit would wait for the drive
 });
 // The end of a session sends these to all processes, but the agent still finishes its recordings. It ends this process.
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => {});
 
-// Films must not travel as messages: in a large agent, clearing the memory would then take ten times as long.
-createServer((socket) => {
-  socket.on('error', () => {}); // the player has left
-  socket.once('data', (text) => {
-    void sendFile(JSON.parse(text.toString()), socket).finally(() => socket.end());
+/**
+ * Returns the path of the socket that sends films. They must not travel as messages: in a large agent, clearing the memory would
+ * then take ten times as long. Created when it is needed, because a full temporary folder must not matter to other calls.
+ */
+function listen(): Promise<string> {
+  listening ??= startListening().catch((error: unknown) => {
+    listening = null; // there may be space again later
+    throw error;
   });
-}).listen(socketPath);
+  return listening;
+}
+
+async function startListening(): Promise<string> {
+  socketFolder ??= await promises.mkdtemp(join(tmpdir(), 'drive-'));
+  const path = join(socketFolder, 'socket');
+  const server = createServer((socket) => {
+    socket.on('error', () => {}); // the player has left
+    socket.once('data', (text) => {
+      void sendFile(JSON.parse(text.toString()), socket).finally(() => socket.end());
+    });
+  });
+  await once(server.listen(path), 'listening');
+  return path;
+}
 
 async function answer({ id, call, args }: Question): Promise<Answer> {
   try {
     if (call === 'close') return { id, value: await closeFile(Number(args[0])) };
     readMounts(); // the agent may have seen a change that this process has not
     const { mount, path, args: placed } = await placeCall(call, args, readLink, device);
+    requireMounted(device, { call, args }); // checked last, because the drive may have gone while a link was read
     if (!mount.isOwn && mount.device !== device) return { id, moved: placed };
     if (call === 'open') return { id, value: await openFile(path) };
     const result: unknown = await Reflect.apply(promises[call], promises, placed);
@@ -52,11 +75,12 @@ async function answer({ id, call, args }: Question): Promise<Answer> {
 }
 
 async function openFile(path: string): Promise<OpenedFile> {
+  const socketPath = await listen();
   const handle = await promises.open(path);
   const stats = await handle.stat();
   lastFile += 1;
   openFiles.set(lastFile, handle);
-  return { file: lastFile, size: stats.size, isFile: stats.isFile() };
+  return { file: lastFile, socketPath, size: stats.size, isFile: stats.isFile() };
 }
 
 /** Never rejects: if the file is too short or cannot be read, the agent misses the rest. */

@@ -2,7 +2,7 @@
 import { Dirent, lstatSync } from 'node:fs';
 import type * as promises from 'node:fs/promises';
 import type { Place, ReadLink } from '../mounts.js';
-import { findPlace } from '../mounts.js';
+import { findPlace, mountOf } from '../mounts.js';
 
 /** The functions of `node:fs/promises` that work on any drive. */
 export type CallName =
@@ -42,6 +42,8 @@ export type Answer = { id: number } & (
 /** The value of the answer to "open". */
 export interface OpenedFile {
   file: number;
+  /** The socket that sends its content. */
+  socketPath: string;
   size: number;
   isFile: boolean;
 }
@@ -53,6 +55,10 @@ export interface FilePart {
   length: number;
 }
 
+/** These calls change nothing. */
+const READS = new Set([
+  ...['access', 'lstat', 'open', 'readdir', 'readFile', 'readlink', 'realpath', 'stat', 'statfs'],
+]);
 /** These calls are about a link itself, not about its target. */
 const KEEPS_LINK = new Set(['link', 'lstat', 'readlink', 'rename', 'rm', 'rmdir', 'symlink', 'unlink']);
 /** Which arguments are paths. The drive is that of the first one here. By default, only the first argument is a path. */
@@ -83,6 +89,16 @@ export async function placeCall(
   const isOnOneDrive = place.mount.device === other.mount.device || (place.mount.isOwn && other.mount.isOwn);
   if (!isOnOneDrive) throw Object.assign(new Error(`EXDEV: ${call} between two drives`), { code: 'EXDEV' });
   return { ...place, args: placed.with(otherAt, other.path) };
+}
+
+/**
+ * Throws when a call would change something, but its drive is no longer mounted: the path then leads to the empty mount point on
+ * another drive.
+ */
+export function requireMounted(device: string, { call, args }: Pick<Question, 'call' | 'args'>): void {
+  const path = String(args[(PATHS[call] ?? [0])[0]]);
+  if (READS.has(call) || mountOf(path).device === device) return;
+  throw Object.assign(new Error(`ENODEV: the drive of ${path} has been disconnected`), { code: 'ENODEV' });
 }
 
 interface PackedEntry {

@@ -1,9 +1,10 @@
 /** Distinguishes the empty mount point of an unplugged drive from a folder whose files were deleted. */
 import { dirname, join } from 'node:path';
 import { appHome } from '../../../config.js';
-import { asRecord } from '../../../util/records.js';
+import type { JsonRecord } from '../../../util/records.js';
+import { asRecord, numberOrNull } from '../../../util/records.js';
 import { createStateFile } from '../../../util/stateFile.js';
-import { driveIdOf, isDriveThere, isOnLocalDisk } from '../../core/driveState.js';
+import { driveIdOf, isDeviceName, isDriveThere, isOnLocalDisk } from '../../core/driveState.js';
 import { realpath, stat } from '../../core/drives.js';
 
 /**
@@ -14,16 +15,27 @@ import { realpath, stat } from '../../core/drives.js';
  */
 export type DriveState = 'present' | 'absent' | 'doubtful';
 
-/** The folders on which a drive was mounted in any scan, with the ids of all drives that were found there. */
-const mountPoints = createStateFile<Map<string, string[]>>({
+/** When each drive was last found at a mount point, by its id. */
+type Drives = Map<string, number>;
+
+/** A drive that has not been found for so long has been replaced. */
+const REPLACED_AFTER_MS = 365 * 24 * 3_600_000;
+
+/** The folders on which a drive was mounted in any scan, with the drives that were found there. */
+const mountPoints = createStateFile<Map<string, Drives>>({
   path: () => join(appHome(), '.trevik', 'library-mounts.json'),
   parse(content) {
-    const { paths, drives } = asRecord(content);
+    const { paths, drives, seenMs } = asRecord(content);
     const known = Array.isArray(paths) ? paths.filter((path) => typeof path === 'string') : [];
-    return new Map(known.map((path) => [path, idsIn(asRecord(drives)[path])]));
+    return new Map(
+      known.map((path) => [path, drivesIn(asRecord(drives)[path], asRecord(asRecord(seenMs)[path]))]),
+    );
   },
-  toText: (points) =>
-    JSON.stringify({ version: 1, paths: [...points.keys()], drives: Object.fromEntries(points) }, null, 2),
+  toText(points) {
+    const drives = Object.fromEntries([...points].map(([path, found]) => [path, [...found.keys()]]));
+    const seenMs = Object.fromEntries([...points].map(([path, found]) => [path, Object.fromEntries(found)]));
+    return JSON.stringify({ version: 1, paths: [...points.keys()], drives, seenMs }, null, 2);
+  },
   onWriteError: (error) =>
     console.warn('[libraryScanner] could not remember where drives are mounted', error),
 });
@@ -49,16 +61,18 @@ export async function forgetMountPoint(folder: string): Promise<void> {
   if (known.delete(path)) mountPoints.save(known);
 }
 
-/** Remembers the drive that is mounted at the path. Returns how many drives were found there in all scans. */
+/** Remembers the drive that is mounted at the path. Returns how many drives were found there in the last year. */
 async function noteDrive(path: string): Promise<number> {
   const id = await driveIdOf(path);
   const known = mountPoints.load();
-  const ids = known.get(path) ?? [];
-  if (known.has(path) && ids.includes(id)) return ids.length;
-  mountPoints.save(known.set(path, [...ids, id]));
-  return ids.length + 1;
+  const recent = [...(known.get(path) ?? [])].filter(([, ms]) => Date.now() - ms < REPLACED_AFTER_MS);
+  const drives = new Map(recent).set(id, Date.now());
+  mountPoints.save(known.set(path, drives));
+  return drives.size;
 }
 
-function idsIn(value: unknown): string[] {
-  return Array.isArray(value) ? value.filter((id) => typeof id === 'string') : [];
+/** Earlier versions have stored no times, and also names that a disk gets anew each time it is connected. */
+function drivesIn(ids: unknown, seenMs: JsonRecord): Drives {
+  const found = Array.isArray(ids) ? ids.filter((id) => typeof id === 'string' && !isDeviceName(id)) : [];
+  return new Map(found.map((id) => [id, numberOrNull(seenMs[id]) ?? Date.now()]));
 }
