@@ -51,7 +51,7 @@ export function resultOf(home: Home, programme: Programme): Result {
   const fromMs = Math.max(startMs, askedMs + ASKED_LATE_MS);
   const isIn = (ms: number, ...kinds: string[]) =>
     obstacles.some((one) => kinds.includes(one.what) && one.fromMs <= ms && ms < one.toMs);
-  const isUnheard = isIn(askedMs, 'agent off', 'asleep') || isIn(askedMs - POLL_MS, 'backend');
+  const isUnheard = isIn(askedMs, 'agent off', 'asleep', 'signOut') || isIn(askedMs - POLL_MS, 'backend');
   const files = savedFiles(home, programme);
   const rows = backend.rows.filter((row) => row.programme === programme);
   const byAnother = rows
