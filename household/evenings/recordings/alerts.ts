@@ -93,7 +93,12 @@ function checkBanners(home: Home, result: Result, banners: Alert[], complain: Co
     const isRestSaved = next !== undefined && Math.min(next.toMs, programme.endMs) - next.fromMs > MIN;
     const isToldAtOnce = ({ what, fromMs, toMs }: Obstacle) =>
       TOLD_AT_ONCE.includes(what) && fromMs <= atMs && toMs >= atMs - RECOVERY_MS;
-    const hasTuner = busyTuners(home, atMs - BURST_MS) < home.tuners;
+    // The alert may have waited while the computer slept.
+    const sleep = home.obstacles.find(
+      ({ what, toMs }) => what === 'asleep' && toMs <= atMs && toMs > atMs - BURST_MS,
+    );
+    const decidedMs = sleep?.fromMs ?? atMs;
+    const hasTuner = [decidedMs, decidedMs - BURST_MS].every((ms) => busyTuners(home, ms) < home.tuners);
     if (isRestSaved && hasTuner && !home.obstacles.some(isToldAtOnce))
       complain('told too early', `${timeOf(atMs)} ${textOf(banner)}`);
     const before = banners[index - 1];
