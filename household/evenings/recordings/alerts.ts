@@ -18,6 +18,9 @@ const TOLERANCE_MS = 40_000;
 /** An alert may be shown so late, because several of them are shown as one. */
 const BURST_MS = 15_000;
 
+/** What may get lost unheard when another agent of the household begins or ends a recording of the programme. */
+const HAND_OVER_MS = 6 * MIN;
+
 /** The alerts about a loss. */
 const LOSS = /^(KORVA missed|Recording failed|Recording cut short|Couldn’t record)/;
 /**
@@ -55,8 +58,9 @@ export function checkAlerts(home: Home, result: Result, complain: Complain): voi
     home.backend.leavesOut === 'begun' &&
     home.obstacles.some((one) => one.what === 'agent off' && one.fromMs < endMs && one.toMs > endMs);
   const isKnown = heardMs !== null && sentMs !== null && heardMs < endMs - MIN && !isDoubtful;
-  const isLost = ownLostMs > SHORTEST_LOSS_MS + TOLERANCE_MS + unnoticedMs;
-  if (isLost && isKnown && alerts.length + byAnother.length === 0)
+  const handOverMs = byAnother.length * HAND_OVER_MS;
+  const isLost = ownLostMs > SHORTEST_LOSS_MS + TOLERANCE_MS + unnoticedMs + handOverMs;
+  if (isLost && isKnown && alerts.length === 0)
     complain('untold', `${ownLostMs / MIN} of ${(endMs - fromMs) / MIN} min, ${files.length} files`);
 }
 
