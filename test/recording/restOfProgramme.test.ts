@@ -289,8 +289,11 @@ test.each([false, true])(
     film?.process.kill('SIGKILL');
     await until(() => records.allAttempts().some(({ end }) => end === 'cutOff'));
     if (isOtherFreed) await recorder.stopRecording(other?.recordingId ?? '');
-    vi.advanceTimersByTime(3000);
     const recorded = () => recorder.getActiveRecordings().map(({ scheduleId }) => scheduleId);
+    const { getTunerStatuses } = await import('../../src/services/tuners/deviceClient.js');
+    const busy = async () => (await getTunerStatuses()).filter(({ recording }) => recording).length;
+    while ((await busy()) > recorded().length); // the status page is late, and the clock now skips that time
+    vi.advanceTimersByTime(3000);
     await until(() => recorded().length === 2 && recorder.isStartingOrRecording(waiting) === isOtherFreed);
     expect(recorded()).toContain(film?.scheduleId);
   },

@@ -1,10 +1,12 @@
 /** Notifies the user of events and conditions. There is one function for each, which contains the text. */
+import { isKeyringLocked } from '../../session/auth.js';
 import { formatFileSize } from '../core/units.js';
 import { getPrimaryDevice } from '../tuners/deviceCache.js';
 import type { NotificationPayload } from './banner.js';
 import type { CategoryId } from './categories.js';
 import type { Summarizer } from './notifier.js';
 import { fireOnce, queueOnce, setCondition, withdraw } from './notifier.js';
+import { notifyState } from './notifyStore.js';
 import { minutes, namedList, quoted } from './wording.js';
 
 export function thisComputer(): string {
@@ -90,6 +92,11 @@ const LOSS_ALERTS: Readonly<
   cutShort: { category: 'recordingProblem', key: 'cutshort', titleStart: 'Recording cut short:' },
   noTuner: { category: 'tunerConflict', key: 'tuner', titleStart: 'Couldn’t record' },
 };
+
+/** Returns true when the user has been told and the alert was not withdrawn. */
+export function isLossTold({ kind, id }: LossAlert): boolean {
+  return notifyState().events[`${LOSS_ALERTS[kind].key}:${id}`] !== undefined;
+}
 
 /** Called when an alert about a loss is no longer true. */
 export function withdrawLoss({ kind, id }: LossAlert, title: string): void {
@@ -201,13 +208,15 @@ export function notifyOffline(lost: boolean): void {
 
 /** `firstTime` is true when nobody has ever signed in on this computer. */
 export function notifySignInRequired(signedOut: boolean, firstTime = false): void {
-  const payload: NotificationPayload = {
-    title: firstTime ? 'Sign in to KORVA' : 'Sign in to KORVA again',
-    body: firstTime
-      ? 'KORVA isn’t signed in yet, so nothing can be recorded until you sign in.'
-      : 'KORVA is signed out, so nothing can be recorded until you sign back in.',
-    actions: ['signin', 'details'],
-  };
+  const [title, body] = isKeyringLocked()
+    ? [
+        'The keyring of this computer is locked',
+        'KORVA can’t read its sign-in there. New and changed recordings won’t be picked up until you unlock it.',
+      ]
+    : firstTime
+      ? ['Sign in to KORVA', 'KORVA isn’t signed in yet, so nothing can be recorded until you sign in.']
+      : ['Sign in to KORVA again', 'KORVA is signed out, so nothing can be recorded until you sign back in.'];
+  const payload: NotificationPayload = { title, body, actions: ['signin', 'details'] };
   const allClear = {
     title: firstTime ? 'KORVA is signed in' : 'KORVA is signed in again',
     body: 'Scheduled recordings will run as normal.',

@@ -78,19 +78,13 @@ export function alertFor({ savedSec, code }: Loss, { toldLoss }: Programme): Los
  * for a recording that is running.
  */
 export function lossOf(programme: Programme, receivedUntilMs: number | null = null): Loss | null {
-  const { wish, attempts, schedule, knownSinceMs, unheardSinceMs } = programme;
-  const { startMs, endMs } = effectiveWindow(schedule);
   const saved = savedParts(programme, receivedUntilMs);
-  const firstMs = saved.find(({ toMs }) => toMs > knownSinceMs)?.fromMs ?? Number.POSITIVE_INFINITY;
-  const dueMs = Math.max(knownSinceMs, Math.min(knownSinceMs + LATE_START_MS, firstMs));
-  const fromMs = Math.max(startMs, unheardSinceMs ?? dueMs);
-  const missing = saved.reduce(without, [{ fromMs, toMs: endMs }]);
-  const savedMs = endMs - fromMs - lengthOf(missing);
-  // If the user stops a recording that has saved nothing of the programme, only the time until then is lost.
-  const stoppedMs = wish === 'stopped' && savedMs === 0 ? (attempts.at(-1)?.endedAtMs ?? 0) : endMs;
-  const costs = costsOf(programme, without(missing, { fromMs: stoppedMs, toMs: endMs }));
+  const due = { fromMs: dueSinceMs(programme, saved), toMs: effectiveWindow(programme.schedule).endMs };
+  const missing = saved.reduce(without, [due]);
+  const savedMs = lengthOf([due]) - lengthOf(missing);
+  const costs = costsOf(programme, savedMs > 0 ? missing : missingUntilStop(programme, missing));
   const lostMs = [...costs.values()].reduce((sum, ms) => sum + ms, 0);
-  const isAllLost = lostMs > 0 && lostMs === endMs - fromMs;
+  const isAllLost = lostMs > 0 && lostMs === lengthOf([due]);
   if (!isAllLost && !(lostMs > SLACK_MS)) return null; // also without valid times
   const [worst] = [...costs].sort(([, a], [, b]) => b - a);
   return {
@@ -163,6 +157,19 @@ function isLast({ schedule, wish, problem }: Programme, { nowMs, isActive, isQui
 function isUnsettled({ attempts }: Programme, isActive: boolean): boolean {
   const earlier = isActive ? attempts.slice(0, -1) : attempts;
   return earlier.some((attempt) => attempt.end === null && hasSaved(attempt));
+}
+
+/** Returns since when the programme should have been recorded. */
+function dueSinceMs({ schedule, knownSinceMs, unheardSinceMs }: Programme, saved: Span[]): number {
+  const firstMs = saved.find(({ toMs }) => toMs > knownSinceMs)?.fromMs ?? Number.POSITIVE_INFINITY;
+  const recordableMs = Math.max(knownSinceMs, Math.min(knownSinceMs + LATE_START_MS, firstMs));
+  return Math.max(effectiveWindow(schedule).startMs, unheardSinceMs ?? recordableMs);
+}
+
+/** If the user has stopped a recording that had saved nothing of the programme, only the time until then is lost. */
+function missingUntilStop({ wish, attempts }: Programme, missing: Span[]): Span[] {
+  if (wish !== 'stopped') return missing;
+  return without(missing, { fromMs: attempts.at(-1)?.endedAtMs ?? 0, toMs: Number.POSITIVE_INFINITY });
 }
 
 function savedUntilMs(programme: Programme): number {

@@ -4,13 +4,12 @@
  */
 import { join } from 'node:path';
 import { appHome } from '../../config.js';
-import type { JsonRecord } from '../../util/records.js';
 import { asRecord, isRecord, numberOrNull, textOrNull } from '../../util/records.js';
 import { createStateFile } from '../../util/stateFile.js';
 import { getBlindIntervals } from '../core/sleepJournal.js';
 import { scheduleConsumesTuner } from '../live/streamSource.js';
 import type { LossAlert } from '../notifications/raisers.js';
-import { withdrawLoss } from '../notifications/raisers.js';
+import { isLossTold, withdrawLoss } from '../notifications/raisers.js';
 import { getPrimaryDevice } from '../tuners/deviceClient.js';
 import { mayRecordFrom } from './deviceClaim.js';
 import type { Attempt, Obstacle, Programme } from './nextStep.js';
@@ -324,7 +323,7 @@ function parseProgramme(content: unknown): Programme {
   const row = asRecord(content);
   const { wish, waiting, attempts, obstacles, toldLoss } = row;
   const { sinceMs, isTold } = asRecord(waiting);
-  return {
+  const programme: Programme = {
     schedule: normalizeSchedule(row.schedule),
     knownSinceMs: numberOrNull(row.knownSinceMs) ?? Date.now(),
     wish: WISHES.find((known) => known === wish) ?? 'unlisted',
@@ -341,9 +340,11 @@ function parseProgramme(content: unknown): Programme {
     isLeftToAnother: row.isLeftToAnother === true,
     unheardSinceMs: numberOrNull(row.unheardSinceMs),
     obstacles: (Array.isArray(obstacles) ? obstacles : []).map(parseObstacle),
-    toldLoss: parseAlert(row),
+    toldLoss: parseAlert(toldLoss),
     isMissed: row.isMissed === true || toldLoss === 'missed',
   };
+  if (typeof toldLoss === 'string') programme.toldLoss = findAlert(programme);
+  return programme;
 }
 
 function parseObstacle(content: unknown): Obstacle {
@@ -351,11 +352,16 @@ function parseObstacle(content: unknown): Obstacle {
   return { code: textOrNull(code), untilMs: numberOrNull(untilMs) ?? 0 };
 }
 
-/** In records of an earlier version, `toldLoss` is only the kind of the alert. */
-function parseAlert({ toldLoss, schedule }: JsonRecord): LossAlert | null {
-  const { kind = toldLoss, id = asRecord(schedule).id } = asRecord(toldLoss);
+function parseAlert(content: unknown): LossAlert | null {
+  const { kind, id } = asRecord(content);
   const known = LOSSES.find((one) => one === kind);
   return known === undefined ? null : { kind: known, id: textOrNull(id) ?? '' };
+}
+
+/** Finds the alert about a programme in whose record an earlier version has only noted that there is one. */
+function findAlert({ schedule, attempts }: Programme): LossAlert | null {
+  const ids = [schedule.id, ...attempts.flatMap(({ recordingId, firstId }) => [recordingId, firstId])];
+  return LOSSES.flatMap((kind) => ids.map((id) => ({ kind, id }))).find(isLossTold) ?? null;
 }
 
 function parseAttempt(content: unknown): Attempt {
