@@ -270,6 +270,15 @@ test('the tray and the glance say at once that another agent has become the reco
   expect(home.desktop.trayLook.tooltip).toBe('KORVA — Online');
 });
 
+test('the details do not claim that players reach the agent while another user’s agent has its port', async () => {
+  const { setLocalPortTaken } = await import('../../src/services/viewers/localRequest.js');
+  const { LOCAL_PORT: takenPort } = await import('../../src/services/core/localPort.js');
+  setLocalPortTaken(true);
+  expect(await call('status:details')).toMatchObject({ connection: { lanAddress: null, takenPort } });
+  setLocalPortTaken(false);
+  expect(await call('status:details')).toMatchObject({ connection: { takenPort: null } });
+});
+
 test('after "Sign Out" the tray, the headline and the dashboard say so at once', async () => {
   const { createTray } = await import('../../src/services/desktop/tray.js');
   const { setAccountListeners } = await import('../../src/session/account.js');

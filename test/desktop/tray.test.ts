@@ -123,6 +123,12 @@ test.each<[Partial<TrayStatusInput>, string, string]>([
     '● Recording — 2 active',
   ],
   [{ authDead: true, state: 'recording' }, 'KORVA — Sign in required', '● Sign in required'],
+  [{ authDead: true, isKeyringLocked: true }, 'KORVA — Keyring is locked', '● Keyring is locked'],
+  [
+    { authDead: true, isKeyringLocked: true, state: 'recording', activeRecordings: 1 },
+    'KORVA — Recording (1 active)',
+    '● Recording — 1 active',
+  ],
   [{ standby: STANDBY, state: 'error' }, `KORVA — ${STANDBY}`, `● ${STANDBY}`],
   [{ isOffline: true }, 'KORVA — Offline', '● Offline'],
   [{ state: 'error' }, 'KORVA — Error (check agent status)', '● Error'],

@@ -1,4 +1,5 @@
 /** Notifies the user of events and conditions. There is one function for each, which contains the text. */
+import { isKeyringLocked } from '../../session/auth.js';
 import { formatFileSize } from '../core/units.js';
 import { getPrimaryDevice } from '../tuners/deviceCache.js';
 import type { NotificationPayload } from './banner.js';
@@ -207,13 +208,15 @@ export function notifyOffline(lost: boolean): void {
 
 /** `firstTime` is true when nobody has ever signed in on this computer. */
 export function notifySignInRequired(signedOut: boolean, firstTime = false): void {
-  const payload: NotificationPayload = {
-    title: firstTime ? 'Sign in to KORVA' : 'Sign in to KORVA again',
-    body: firstTime
-      ? 'KORVA isn’t signed in yet, so nothing can be recorded until you sign in.'
-      : 'KORVA is signed out, so nothing can be recorded until you sign back in.',
-    actions: ['signin', 'details'],
-  };
+  const [title, body] = isKeyringLocked()
+    ? [
+        'The keyring of this computer is locked',
+        'KORVA can’t read its sign-in there. New and changed recordings won’t be picked up until you unlock it.',
+      ]
+    : firstTime
+      ? ['Sign in to KORVA', 'KORVA isn’t signed in yet, so nothing can be recorded until you sign in.']
+      : ['Sign in to KORVA again', 'KORVA is signed out, so nothing can be recorded until you sign back in.'];
+  const payload: NotificationPayload = { title, body, actions: ['signin', 'details'] };
   const allClear = {
     title: firstTime ? 'KORVA is signed in' : 'KORVA is signed in again',
     body: 'Scheduled recordings will run as normal.',

@@ -12,6 +12,7 @@ import { createNotifications } from './notifications.js';
 import { createOpener } from './opener.js';
 import { createPower } from './power.js';
 import { createProviderBrowser } from './providerBrowser.js';
+import { timeZone } from './timeZone.js';
 import { createTray } from './tray.js';
 import { createWindows } from './windows.js';
 
@@ -29,6 +30,7 @@ export function createLinuxShell(): Shell {
   const { connect: connectOpener, opener } = createOpener();
 
   async function connect(): Promise<string[]> {
+    timeZone.start();
     const { APPIMAGE } = platformEnv;
     const sandbox = hasSandbox() ? 'on' : 'off, since the agent runs as root';
     console.log(
@@ -38,11 +40,13 @@ export function createLinuxShell(): Shell {
     connectOpener(session);
     const keyring = keychain.connect(session).catch(() => false);
     void keyring.then(providerBrowser.connect);
-    keychain.onOpened(() => {
-      // The keyring may have started after the agent. The browsers use it from their next start on.
-      providerBrowser.connect(true);
-      windows.connect(true);
-    });
+    // The browsers follow at their next start. With a locked keyring, they would open only after the user has unlocked it.
+    const useKeyring = (isOpen: boolean) => {
+      providerBrowser.connect(isOpen);
+      windows.connect(isOpen);
+    };
+    keychain.onOpened(() => useKeyring(true)); // it may also have started after the agent
+    keychain.onLocked(() => useKeyring(false));
     const parts: [name: string, present: boolean | Promise<boolean>][] = [
       ['display', keyring.then(windows.connect)],
       ['browser', findBrowser() !== null],
@@ -58,6 +62,7 @@ export function createLinuxShell(): Shell {
   }
 
   async function disconnect(): Promise<void> {
+    timeZone.stop();
     power.disconnect();
     await Promise.all([notifications.delivered(), windows.disconnect(), providerBrowser.disconnect()]);
   }

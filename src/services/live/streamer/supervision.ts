@@ -178,7 +178,7 @@ async function checkStart(start: SupervisedStart): Promise<void> {
   const { channel, entry } = start;
   const stalledSince = () => Math.max(entry.lastProgressAt ?? Date.now(), start.driveAwakeAt);
   const isPlayed = entry.lastProgressAt !== null && (await isPublished(start));
-  if (Date.now() - stalledSince() >= NO_PROGRESS_TIMEOUT_MS) await waitForDrive(start);
+  if (!isPlayed && Date.now() - stalledSince() >= NO_PROGRESS_TIMEOUT_MS) await waitForDrive(start);
   if (entry.startupWatchdog === null) return; // it has ended in the meantime
   const now = Date.now();
   if (isPlayed) {
@@ -189,6 +189,7 @@ async function checkStart(start: SupervisedStart): Promise<void> {
     entry.lastAccess = now;
     if (isWarm(entry)) entry.warmSince = now;
     entry.handoverRetries = null;
+    entry.wasRefusedBesideFreeTuner = false;
     recordProbeSuccess(channel, entry.probe, start.geometry);
     return;
   }
