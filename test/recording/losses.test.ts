@@ -107,7 +107,7 @@ test.each<[string, Programme, number, Partial<Facts>, string]>([
   ['was asked for while it was on', film([[30, 62]], { knownSinceMs: at(30) }), 63, {}, 'nothing'],
   [
     'began while the computer was off',
-    film([[25, 62]], { knownSinceMs: at(25), hasBegunUnheard: true }),
+    film([[25, 62]], { knownSinceMs: at(25), unheardSinceMs: at(-30) }),
     63,
     off,
     'cutShort 35/60 AGENT_NOT_RUNNING',

@@ -165,9 +165,10 @@ function isUnsettled({ attempts }: Programme, isActive: boolean): boolean {
 }
 
 /** Returns since when the programme should have been recorded. */
-function dueSinceMs({ schedule, knownSinceMs, hasBegunUnheard }: Programme, saved: Span[]): number {
+function dueSinceMs({ schedule, knownSinceMs, unheardSinceMs }: Programme, saved: Span[]): number {
   const { startMs } = effectiveWindow(schedule);
-  if (hasBegunUnheard) return startMs; // nobody knows whether the household asked for it before
+  // The household may have asked for it at any time since the agent was away.
+  if (unheardSinceMs !== null) return Math.max(startMs, unheardSinceMs);
   const firstMs = saved.find(({ toMs }) => toMs > knownSinceMs)?.fromMs ?? Number.POSITIVE_INFINITY;
   return Math.max(startMs, knownSinceMs, Math.min(knownSinceMs + LATE_START_MS, firstMs));
 }

@@ -61,8 +61,8 @@ export interface Programme {
   isStartAnswered: boolean;
   /** True when another agent of the household records the programme. */
   isLeftToAnother: boolean;
-  /** True when the programme began while the agent was off or asleep, and the agent heard of it only after that. */
-  hasBegunUnheard: boolean;
+  /** Since when the agent was off or asleep, if it heard of the programme right after that; else null. */
+  unheardSinceMs: number | null;
   /** What has kept this agent from recording, oldest first. Each explains the time since the one before it. */
   obstacles: Obstacle[];
   /** The alert that the household has about a loss of the programme or of a part of it; null when it has none. */

@@ -68,23 +68,20 @@ export function findProgramme(scheduleId: string): Programme | undefined {
   return allProgrammes().findLast(({ schedule }) => schedule.id === scheduleId);
 }
 
-/** Returns the record of a schedule, and adds it when there is none. */
-export function programmeOf(schedule: Schedule, hasBegunUnheard = false): Programme {
+/** Returns the record of a schedule, and adds it when there is none. `unheardSinceMs` is for a new one. */
+export function programmeOf(schedule: Schedule, unheardSinceMs: number | null = null): Programme {
   const known = findProgramme(schedule.id);
   if (known !== undefined && !isAnotherProgramme(known, schedule, Date.now())) return known;
-  const programme = parseProgramme({ schedule, wish: 'instant', knownSinceMs: Date.now(), hasBegunUnheard });
+  const programme = parseProgramme({ schedule, wish: 'instant', knownSinceMs: Date.now(), unheardSinceMs });
   if (known && isWanted(known)) programme.knownSinceMs = known.knownSinceMs;
   if (known !== undefined) known.wish = 'cancelled'; // a recording that still runs continues to its planned end
   file.load().programmes.push(programme);
   return programme;
 }
 
-/** Returns true when the programme began while the agent was off or asleep, and no list has come since. */
-function hasBegunUnheard(schedule: Schedule): boolean {
-  const { startMs } = effectiveWindow(schedule);
-  return getBlindIntervals().some(
-    ({ fromMs, toMs }) => toMs >= listedAtMs && fromMs <= startMs && startMs < toMs,
-  );
+/** Returns since when the agent was off or asleep, if no list has come after that; else null. */
+function awaySince(): number | null {
+  return getBlindIntervals().find(({ toMs }) => toMs >= listedAtMs)?.fromMs ?? null;
 }
 
 /** Writes the records if they have changed. Call this after every change. */
@@ -121,8 +118,9 @@ export function noteList(schedules: Schedule[], unreported = unreportedProgramme
     if (wish === 'listed') programme.mayLeaveList ||= hasBegun(programme);
   }
   const { allowed } = mayRecordFrom(getPrimaryDevice()?.DeviceID);
+  const unheardSinceMs = awaySince();
   for (const schedule of schedules) {
-    const programme = programmeOf(schedule, hasBegunUnheard(schedule));
+    const programme = programmeOf(schedule, unheardSinceMs);
     programme.schedule = schedule;
     programme.notFoundCount = 0;
     programme.mayLeaveList = unreported.some((one) => one !== programme && one.schedule.id === schedule.id);
@@ -151,7 +149,7 @@ export function noteInstant(schedule: Schedule): void {
   if (!isWanted(programme)) {
     // What was missed while nobody wanted it is no loss. If the recording fails again, the household hears of it again.
     programme.knownSinceMs = Date.now();
-    programme.hasBegunUnheard = false;
+    programme.unheardSinceMs = null;
     programme.obstacles = [];
     programme.isMissed = false;
     if (programme.toldLoss !== null && programme.toldLoss.kind !== 'cutShort') {
@@ -336,7 +334,7 @@ function parseProgramme(content: unknown): Programme {
     startReply: asRecord(row.startReply),
     isStartAnswered: false, // the user may have cancelled it while the agent was off
     isLeftToAnother: row.isLeftToAnother === true,
-    hasBegunUnheard: row.hasBegunUnheard === true,
+    unheardSinceMs: numberOrNull(row.unheardSinceMs),
     obstacles: (Array.isArray(obstacles) ? obstacles : []).map(parseObstacle),
     toldLoss: parseAlert(toldLoss),
     isMissed: row.isMissed === true || toldLoss === 'missed',
