@@ -4,6 +4,7 @@ import { benchDesktop } from './bench/desktop.js';
 import { benchDirect } from './bench/direct.js';
 import { benchDrives } from './bench/drives.js';
 import { benchFiles } from './bench/files.js';
+import { benchGrown } from './bench/grown.js';
 import { benchGuide } from './bench/guide.js';
 import { benchLibrary } from './bench/library.js';
 import { benchLink } from './bench/link.js';
@@ -27,6 +28,7 @@ const subjects = {
   playback: benchPlayback,
   provider: benchProvider,
   desktop: benchDesktop,
+  grown: benchGrown,
   multiview: benchMultiview,
   tiles: benchTiles,
 };

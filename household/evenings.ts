@@ -40,7 +40,7 @@ const [what = '1000', kind, processes = String(availableParallelism()), from] = 
 if (from !== undefined) await search(kind as Kind, Number(from), Number(what));
 else if (Number.isNaN(Number(what))) await tell(JSON.parse(readFileSync(what, 'utf8')));
 else
-  for (const one of ['recordings', 'viewers', 'wide'] as const)
+  for (const one of ['recordings', 'viewers'] as const)
     if (kind === undefined || kind === one) await playMany(one, Number(what), Number(processes));
 
 async function playMany(kind: Kind, count: number, processes: number): Promise<void> {

@@ -23,7 +23,7 @@ export async function benchLibrary(): Promise<void> {
   const home = mkdtempSync(join(tmpdir(), 'bench-'));
   const backend = await startBackend();
   try {
-    addFilms(backend, join(home, 'Films'));
+    addFilms(backend, join(home, 'Films'), FILES);
     const desktop = createFakeShell(home);
     await backend.session.signIn(desktop.keychain);
     const env = { ...process.env, HOME: home, BACKEND_URL: backend.url };
@@ -38,10 +38,10 @@ export async function benchLibrary(): Promise<void> {
 }
 
 /** Creates files that use no disk space, and adds them to the library. */
-function addFilms({ library, libraryItems }: Backend, films: string): void {
+export function addFilms({ library, libraryItems }: Backend, films: string, count: number): void {
   const owner = { agent_id: 'device-of-ann' };
   library.folders.set('ann', [{ id: 'films', path: films, enabled: true, ...owner }]);
-  for (let n = 0; n < FILES; n += 1) {
+  for (let n = 0; n < count; n += 1) {
     const folder = join(films, String(Math.floor(n / FILES_PER_FOLDER)));
     if (n % FILES_PER_FOLDER === 0) mkdirSync(folder, { recursive: true });
     const source_path = join(folder, `Film ${n}.mkv`);

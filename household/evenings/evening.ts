@@ -53,8 +53,8 @@ export type Event = { at: number } & (
   | { does: 'crashFfmpeg' }
   /** From now on, only two streams may leave the home at a time. */
   | { does: 'limitAway' }
-  /** The backend's list leaves out the programmes that are being recorded, or every second programme. */
-  | { does: 'leaveOut'; what: 'running' | 'half'; for: number }
+  /** From now on, the backend's list leaves out the programmes that are being recorded, or all that have begun. */
+  | { does: 'leaveOut'; what: 'running' | 'begun' }
   /** The household chooses another padding. */
   | { does: 'pad'; title: string; to: number }
   /** Another account signs in for some time. */
@@ -88,8 +88,7 @@ interface EveningOf<Kind, Happening> {
 
 export type RecordingEvening = EveningOf<'recordings', Event>;
 export type ViewerEvening = EveningOf<'viewers', Event | Scene>;
-export type WideEvening = EveningOf<'wide', Event>;
-export type Evening = RecordingEvening | ViewerEvening | WideEvening;
+export type Evening = RecordingEvening | ViewerEvening;
 
 export interface Fault {
   /** The same words for every fault of this kind. */

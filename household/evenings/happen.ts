@@ -42,7 +42,8 @@ export function happen(home: Home, event: Event): void {
     case 'stopAtHome':
     case 'again':
     case 'move':
-    case 'extend': {
+    case 'extend':
+    case 'pad': {
       const programme = backend.programmes.find(({ title }) => title === event.title);
       if (programme !== undefined) change(home, event, programme);
       break;
@@ -101,6 +102,7 @@ export function happen(home: Home, event: Event): void {
       });
       break;
     case 'signOut':
+      if (home.agent === null || home.isAsleep) return;
       home.signOut();
       lasts(() => home.signIn());
       break;
@@ -142,17 +144,7 @@ export function happen(home: Home, event: Event): void {
       break;
     case 'leaveOut':
       backend.leavesOut = event.what;
-      lasts(() => {
-        backend.leavesOut = 'nothing';
-      });
       break;
-    case 'pad': {
-      const programme = backend.programmes.find(({ title }) => title === event.title);
-      if (programme === undefined || clock.now > programme.endMs) return;
-      programme.paddingMs = event.to * MIN;
-      programme.sentMs = null;
-      break;
-    }
     case 'guest':
       if (home.agent === null || home.isAsleep || home.isGoingOn('signOut')) return;
       home.signOut();
@@ -197,16 +189,16 @@ function endWhenTold(home: Home): void {
 
 function programmeOf(home: Home, event: Event & { does: 'schedule' | 'recordNow' }): Programme {
   const startMs = BEGIN_MS + event.from * MIN;
+  const endMs = BEGIN_MS + event.to * MIN;
+  const paddingMs = event.padding * MIN;
   return {
     id: `s${home.backend.programmes.length + 1}`,
     title: event.title,
     channel: event.channel,
-    startMs,
-    endMs: BEGIN_MS + event.to * MIN,
-    firstStartMs: startMs,
-    paddingMs: event.padding * MIN,
+    ...{ startMs, endMs, paddingMs, earliestMs: startMs - paddingMs, latestMs: endMs + paddingMs },
+    isChanged: false,
     askedMs: home.clock.now,
-    isCancelled: false,
+    cancelledMs: null,
     account: event.account ?? 'user',
     sentMs: null,
     heardMs: null,
@@ -215,7 +207,7 @@ function programmeOf(home: Home, event: Event & { does: 'schedule' | 'recordNow'
   };
 }
 
-type Change = Event & { does: 'cancel' | 'stop' | 'stopAtHome' | 'again' | 'move' | 'extend' };
+type Change = Event & { does: 'cancel' | 'stop' | 'stopAtHome' | 'again' | 'move' | 'extend' | 'pad' };
 
 function change(home: Home, event: Change, programme: Programme): void {
   const { now } = home.clock;
@@ -232,15 +224,27 @@ function change(home: Home, event: Change, programme: Programme): void {
       home.noteObstacle('cancel', MIN);
       break;
     case 'again':
-      if (programme.isCancelled || programme.unwantedMs === null || !home.isReachable) return;
+      if (programme.cancelledMs !== null || programme.unwantedMs === null || !home.isReachable) return;
       Object.assign(programme, { unwantedMs: null, askedMs: now, sentMs: null, heardMs: null });
       home.recordNow(programme);
       break;
     case 'move':
     case 'extend':
-      if (programme.isCancelled || (event.does === 'move' && now > programme.startMs)) return;
+      if (programme.cancelledMs !== null || (event.does === 'move' && now > programme.startMs)) return;
       if (event.does === 'move') programme.startMs += event.by * MIN;
       programme.endMs += event.by * MIN;
-      programme.sentMs = null;
+      noteChange(programme);
+      break;
+    case 'pad':
+      programme.paddingMs = event.to * MIN;
+      noteChange(programme);
   }
+}
+
+function noteChange(programme: Programme): void {
+  const { startMs, endMs, paddingMs } = programme;
+  programme.earliestMs = Math.min(programme.earliestMs, startMs - paddingMs);
+  programme.latestMs = Math.max(programme.latestMs, endMs + paddingMs);
+  programme.isChanged = true;
+  programme.sentMs = null; // the agent does not know it yet
 }

@@ -183,6 +183,20 @@ test('pushes the next guide a day after a clock that was weeks ahead has been se
   expect([hours >= 5, hours < 13]).toEqual([true, true]);
 });
 
+test('fetches no guide for a new device without channels, and fetches it a minute after it has some', async () => {
+  const { getCachedLineup, setCachedLineup } = await import('../../src/services/tuners/deviceCache.js');
+  const lineup = getCachedLineup();
+  await signIn('heidi');
+  push.startHdhrGuidePush();
+  await push.guidePushSignedIn();
+  setCachedLineup([]);
+  await nextAttempt();
+  expect(traffic()).toMatchObject({ fetches: 0, errors: [] });
+  setCachedLineup(lineup);
+  expect(await nextAttempt()).toBeLessThanOrEqual(1 / 60);
+  expect(traffic().fetches).toBe(1);
+});
+
 test('retries once with a fresh DeviceAuth when the guide host refuses it, and never logs or reports it', async () => {
   const printed = (['log', 'warn', 'error'] as const).map((name) => vi.spyOn(console, name));
   await signIn('bob');

@@ -150,6 +150,18 @@ test('cancels the scan when another client takes its tuner, and refuses to start
   for (const free of release) free();
 });
 
+test('scans on the second tuner while a live stream uses the first one by the choice of the device', async () => {
+  const { TunerUse } = await import('../../src/services/tuners/tunerUse.js');
+  const use = new TunerUse({ purpose: 'live', channel: '7.1', label: 'live 7.1' });
+  const release = use.hold(home.box.ip, null);
+  const free = home.box.occupy(0, '7.1');
+  await vi.waitFor(async () => expect((await ask('POST')).status).toBe(202));
+  await ask('DELETE');
+  use.leave();
+  release();
+  free();
+});
+
 const FOUR = {
   tunerCount: 4,
   atsc3Capable: [],

@@ -220,6 +220,18 @@ test('notifies of a lost connection after the second failed heartbeat, and when 
   expect(home.desktop.trayLook.tooltip).toMatch(/Online$/);
 });
 
+test('withdraws the alert about a sign-out of an earlier run when the backend accepts the session', async () => {
+  const { notifySignInRequired } = await import('../../src/services/notifications/raisers.js');
+  const { notifyState } = await import('../../src/services/notifications/notifyStore.js');
+  notifySignInRequired(true);
+  home.backend.setFault(ROUTE, 'down');
+  await beat();
+  expect(notifyState().latches).toHaveProperty('signedOut');
+  home.backend.setFault(ROUTE, null);
+  await beat();
+  expect(notifyState().latches).toEqual({});
+});
+
 test('ends the alarm about an unreachable tuner only when the primary device answers', async () => {
   const { notifyDeviceUnreachable } = await import('../../src/services/notifications/raisers.js');
   const { notifyState } = await import('../../src/services/notifications/notifyStore.js');

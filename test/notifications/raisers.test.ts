@@ -1,3 +1,6 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Agent } from './agent.js';
 import { startAgent } from './agent.js';
@@ -119,6 +122,31 @@ test('withdraws the alert about a missed programme that is recorded after all, a
   agent.withdrawLoss({ kind: 'missed', id: 'now' }, 'News'); // before its banner is shown
   vi.advanceTimersByTime(MIN);
   expect([agent.getInbox().length, agent.desktop.notificationsShown.length]).toEqual([2, 3]);
+});
+
+test('finds the alerts about programmes that an earlier version has recorded, and does not tell of them again', async () => {
+  let agent = await startAgent();
+  agent.notifyMissed({ scheduleId: 'missed', title: 'News', channelNumber: '5.1' });
+  agent.notifyRecordingCutShort({ recordingId: 'r1', title: 'Film', capturedSec: 90 });
+  vi.advanceTimersByTime(MIN);
+  const [start_time, end_time] = [-60, -30].map((min) => new Date(Date.now() + min * MIN).toISOString());
+  const attempt = { recordingId: 'r1', row: 'closed', end: 'cutOff', file: '/tv/a.ts' };
+  const part = { ...attempt, begunAtMs: Date.now() - 60 * MIN, keptUntilMs: Date.now() - 50 * MIN };
+  const recordOf = (title: string, toldLoss: string, attempts: object[]) => ({
+    schedule: { id: toldLoss, title, start_time, end_time },
+    ...{ knownSinceMs: 1, wish: 'listed', toldLoss, attempts },
+  });
+  const programmes = [recordOf('News', 'missed', []), recordOf('Film', 'cutShort', [part])];
+  mkdirSync(join(homedir(), '.trevik'), { recursive: true });
+  writeFileSync(join(homedir(), '.trevik', 'programmes.json'), JSON.stringify({ version: 1, programmes }));
+  agent = await agent.restart();
+  agent.tellOfLosses();
+  vi.advanceTimersByTime(MIN);
+  expect(agent.desktop.notificationsShown).toHaveLength(2);
+  expect(agent.getInbox().map(({ body }) => body)).toEqual([
+    expect.stringContaining('Saved 10 min of 30 min'),
+    expect.stringContaining('Nothing was recorded'),
+  ]);
 });
 
 test('names the free and the needed space when the drive is almost full', async () => {

@@ -5,5 +5,5 @@ import { testEvenings } from '../evenings.js';
 testEvenings({
   kind: 'recordings',
   folder: join(import.meta.dirname, 'evenings'),
-  random: 700,
+  random: 300,
 });

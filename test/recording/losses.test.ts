@@ -27,15 +27,21 @@ function film(parts: Part[], change: Partial<Programme> = {}): Programme {
 }
 
 const idle: Facts = {
-  ...{ nowMs: at(63), isActive: false, receivedUntilMs: null, isQuitting: false, isMoved: false, away: [] },
+  ...{
+    nowMs: at(63),
+    isActive: false,
+    receivedUntilMs: null,
+    isQuitting: false,
+    isMoved: false,
+    whyAway: () => null,
+  },
 };
 const quit = { isQuitting: true };
 const wasQuit = { problem: 'AGENT_SHUTDOWN' };
 const noDrive = { problem: 'RECORDINGS_VOLUME_ABSENT' };
 const crashed: Partial<Attempt> = { end: null, endedAtMs: null, keptUntilMs: null, row: 'open' };
 const isTold = { toldLoss: { kind: 'noTuner', id: 'film' } } as const;
-const asleep = { kind: 'suspend', fromMs: at(20), toMs: at(35) } as const;
-const off = { kind: 'gap', fromMs: at(-30), toMs: at(25) } as const;
+const off = { whyAway: () => 'AGENT_NOT_RUNNING' };
 
 test.each<[string, Programme, number, Partial<Facts>, string]>([
   ['was cut off, and can go on', film([[-2, 20]], { problem: 'FFMPEG_EXIT' }), 21, {}, 'asBefore'],
@@ -57,7 +63,7 @@ test.each<[string, Programme, number, Partial<Facts>, string]>([
       [35, 62],
     ]),
     63,
-    { away: [asleep] },
+    { whyAway: () => 'MACHINE_ASLEEP' },
     'cutShort 45/60 MACHINE_ASLEEP',
   ],
   ['broke off in its padding', film([[-2, 60.5]], wasQuit), 60.5, quit, 'nothing'],
@@ -88,21 +94,22 @@ test.each<[string, Programme, number, Partial<Facts>, string]>([
     {},
     'cutShort 20/60 STOPPED_EARLY',
   ],
+  [
+    'was stopped before it began',
+    film([[-2, -1]], { wish: 'stopped', problem: 'STOPPED_EARLY' }),
+    -1,
+    {},
+    'nothing',
+  ],
   ['was cancelled', film([], { wish: 'unlisted' }), 63, {}, 'asBefore'],
   ['was recorded by another agent', film([], { isLeftToAnother: true }), 63, {}, 'nothing'],
-  [
-    'was on while the computer was off',
-    film([]),
-    63,
-    { away: [{ ...off, toMs: at(62) }] },
-    'missed 0/60 AGENT_NOT_RUNNING',
-  ],
+  ['was on while the computer was off', film([]), 63, off, 'missed 0/60 AGENT_NOT_RUNNING'],
   ['was asked for while it was on', film([[30, 62]], { knownSinceMs: at(30) }), 63, {}, 'nothing'],
   [
     'began while the computer was off',
-    film([[25, 62]], { knownSinceMs: at(25), unheardSinceMs: off.fromMs }),
+    film([[25, 62]], { knownSinceMs: at(25), unheardSinceMs: at(-30) }),
     63,
-    { away: [off] },
+    off,
     'cutShort 35/60 AGENT_NOT_RUNNING',
   ],
 ])('what the household reads about a film that %s', (_, programme, min, facts, expected) => {

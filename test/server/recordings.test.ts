@@ -1,5 +1,5 @@
 /** Tests how recordings are played and which tuners they use. */
-import { writeFileSync } from 'node:fs';
+import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { Household } from '../household.js';
@@ -70,6 +70,15 @@ test('plays a recording from its first minute, and supports byte ranges', async 
   });
   await recorder.stopRecording(id);
   expect((await read(playlist)).body).toContain('#EXTINF:99999,');
+});
+
+test('plays a running recording whose drive has no links, as USB disks often do', async () => {
+  const { resolveRecordingsDir } = await import('../../src/services/core/paths.js');
+  const id = await recordLakeTales();
+  await vi.waitFor(() => rmSync(join(resolveRecordingsDir(), `${id}.ts`)));
+  expect((await read(`/recording/${id}/stream.m3u8`)).body).toContain(`\n${id}.ts\n`);
+  const packet = await ask(`/recording/${id}/${id}.ts`, { headers: { range: 'bytes=0-187' } });
+  expect([packet.status, packet.body[0]]).toEqual([206, 0x47]);
 });
 
 test('an imported recording still plays after the recordings folder was changed, but no other file of the old folder', async () => {

@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { TunerDemand, TunerPurpose } from '../../src/services/tuners/tunerUse.js';
 import {
   canFreeTunerForRecording,
@@ -46,13 +46,15 @@ test('idle streams give way to a viewer, and watched ones only to a recording', 
   expect([canFreeTunerForRecording(), tunersInUse()]).toEqual([false, 1]);
 });
 
-test('a live start that waits for a tuner counts only for other viewers, a reserved recording counts for everybody', () => {
+test('a live start that waits for a tuner counts only for other viewers, a reserved recording or tile for everybody', () => {
   new TunerUse({ purpose: 'live', channel: '2.2', label: 'live 2.2' });
   expect([tunersInUse(viewer), tunersInUse({ ...viewer, channel: '2.2' }), tunersInUse(recording)]).toEqual([
     1, 0, 0,
   ]);
   new TunerUse({ ...recording, label: 'recording' });
   expect([tunersInUse(viewer), tunersInUse(recording)]).toEqual([2, 1]);
+  new TunerUse({ ...viewer, purpose: 'multiview', label: 'tile' });
+  expect(tunersInUse(viewer)).toBe(3);
 });
 
 test('a tuner that is being left counts as free, but stays held until its process has ended', () => {
@@ -61,6 +63,9 @@ test('a tuner that is being left counts as free, but stays held until its proces
   use.leave();
   expect([use.state, tunersInUse(), isTunerChangingHands()]).toEqual(['leaving', 0, true]);
   expect(heldTuners('other box')).toEqual(new Set([1]));
+  vi.useFakeTimers({ now: Date.now() + 20_000 }); // the process hangs on a silent drive
+  expect(isTunerChangingHands()).toBe(false);
+  vi.useRealTimers();
   release();
   expect(heldTuners('other box')).toEqual(new Set());
 });

@@ -5,18 +5,23 @@ import type { Clock } from './clock.js';
 import { sourceOf } from './webChannels.js';
 
 export interface Programme {
-  account: string;
   id: string;
+  /** The account that has scheduled it. */
+  account: string;
   title: string;
   channel: string;
   startMs: number;
   endMs: number;
-  /** The earliest start that the guide has named. */
-  firstStartMs: number;
   paddingMs: number;
+  /** The earliest start and the latest end that it has had, with padding. */
+  earliestMs: number;
+  latestMs: number;
+  /** True when its times or its padding were changed. */
+  isChanged: boolean;
   /** When the household asked for it. */
   askedMs: number;
-  isCancelled: boolean;
+  /** When the household cancelled it; null when it is still wanted. */
+  cancelledMs: number | null;
   /** When the agent was first sent the schedule as it is now; null before that. */
   sentMs: number | null;
   /** When the agent first heard of the programme; null before that, and after a sign-out. */
@@ -35,13 +40,14 @@ export interface Row {
   /** Which agent of the household records it. */
   by: 'this' | 'another';
   report: Record<string, unknown>;
-  endedMs?: number;
+  /** Null while it is being recorded. After a crash, the backend does not know the end. */
+  endedMs: number | null;
 }
 
 /**
  * `down` refuses connections, `silent` never answers, `error` answers 503, `slow` needs up to 25 s, `page` answers
- * everything with a web page, `deaf` does what it is asked but its answers are lost, `lossy` has a bad connection, and
- * `readOnly` answers 503 to everything that would change something.
+ * everything with a web page, `deaf` does what it is asked but its answers are lost, `lossy` has a bad connection, `readOnly`
+ * answers 503 to everything that would change something, and `refusing` no longer accepts the session.
  */
 export type Health =
   'up' | 'down' | 'silent' | 'error' | 'slow' | 'page' | 'deaf' | 'lossy' | 'readOnly' | 'refusing';
@@ -56,8 +62,8 @@ export class Backend {
   isAgentListening = true;
   /** Which agent of the household may record from the tuner box. */
   recorder: 'this' | 'another' = 'this';
-  leavesOut: 'nothing' | 'running' | 'half' = 'nothing';
-  #account = 'user';
+  /** What its list leaves out, although it is still to be recorded. */
+  leavesOut: 'nothing' | 'running' | 'begun' = 'nothing';
   /** Which of them may do so as far as this agent has heard. */
   toldRecorder: 'this' | 'another' = 'this';
   /** The household's channels. */
@@ -68,6 +74,8 @@ export class Backend {
   readonly #asked = new Set<Programme>();
   /** The programmes that an agent has received in a list. */
   readonly #listed = new Set<Programme>();
+  /** The account that sends the present request. */
+  #account = '';
   /** Called when the agent gets the answer to the present request. */
   #whenHeard = () => {};
   readonly #clock: Clock;
@@ -86,12 +94,20 @@ export class Backend {
   pending(): Programme[] {
     const isSaved = (programme: Programme) =>
       this.rows.some((row) => row.programme === programme && /completed|partial/.test(row.status));
-    return this.programmes.filter((programme) => !programme.isCancelled && !isSaved(programme));
+    return this.programmes.filter((programme) => programme.cancelledMs === null && !isSaved(programme));
+  }
+
+  #isLeftOut(programme: Programme): boolean {
+    if (this.leavesOut === 'begun') return programme.startMs - programme.paddingMs <= this.#clock.now;
+    const isRunning = () =>
+      this.rows.some((row) => row.programme === programme && row.status === 'recording');
+    return this.leavesOut === 'running' && isRunning();
   }
 
   addRow(programme: Programme, by: Row['by']): Row {
     const id = `row${this.rows.length + 1}`;
-    const row: Row = { id, programme, status: 'recording', startedMs: this.#clock.now, by, report: {} };
+    const startedMs = this.#clock.now;
+    const row: Row = { id, programme, status: 'recording', startedMs, endedMs: null, by, report: {} };
     this.rows.push(row);
     this.#asked.add(programme);
     return row;
@@ -154,12 +170,7 @@ export class Backend {
   #answer(route: string, body: Record<string, unknown>): object | number {
     switch (route) {
       case 'GET /api/recordings/pending': {
-        const listed = this.pending().filter((one, index) => {
-          if (one.account !== this.#account) return false;
-          if (this.leavesOut === 'half') return index % 2 === 0;
-          const isRunning = this.rows.some((row) => row.programme === one && row.status === 'recording');
-          return this.leavesOut !== 'running' || !isRunning;
-        });
+        const listed = this.pending().filter((one) => one.account === this.#account && !this.#isLeftOut(one));
         this.#whenHeard = this.#noteWhenHeard(listed);
         return { schedules: listed.map(scheduleOf) };
       }
@@ -174,7 +185,7 @@ export class Backend {
       case 'POST /api/recordings/start': {
         const programme = this.programmes.find(({ id }) => id === body.schedule_id);
         if (programme === undefined || programme.account !== this.#account) return 404;
-        if (programme.isCancelled) {
+        if (programme.cancelledMs !== null) {
           this.#whenHeard = () => {
             programme.refusedMs ??= this.#clock.now;
           };
@@ -207,7 +218,8 @@ export class Backend {
     // A programme that is missing in the list need not be cancelled: it may be recorded in part, or the user may have just asked for
     // it. Then only the answer to a start tells the agent more.
     const cancelled = this.programmes.filter(
-      (one) => one.isCancelled && this.#listed.has(one) && !this.#asked.has(one),
+      (one) =>
+        one.cancelledMs !== null && this.#listed.has(one) && !this.#asked.has(one) && !this.#isLeftOut(one),
     );
     return () => {
       const { now } = this.#clock;

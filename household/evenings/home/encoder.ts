@@ -88,11 +88,12 @@ export class Encoder extends Ffmpeg {
     return true;
   }
 
-  #encode(): void {
-    const { now } = this.home.clock;
-    const waitMs = this.home.disk.change(this.path);
+  #encode(hasWaited = false): void {
+    const { disk, clock } = this.home;
+    const { now } = clock;
+    const waitMs = hasWaited && !disk.isSilent ? 0 : disk.change(this.path);
     if (waitMs >= LOOK_MS) {
-      this.after(waitMs, () => this.#encode());
+      this.after(waitMs, () => this.#encode(true));
       return;
     }
     const isSilent = this.#fedMs === null ? this.home.box.silent.has(this.channel) : now - this.#fedMs > 2000;

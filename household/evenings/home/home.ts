@@ -41,10 +41,8 @@ export const NEW_CHANNEL = '105.1';
 const LINEUP = [
   ...CHANNELS.map((GuideNumber) => ({ GuideNumber })),
   { GuideNumber: NEW_CHANNEL, VideoCodec: 'HEVC' },
-  // A lineup of the usual length, for which a scan needs three minutes.
-  ...Array.from({ length: Number(process.env.MORE_CHANNELS ?? 0) }, (_, at) => ({
-    GuideNumber: `${20 + at}.1`,
-  })),
+  // Nobody watches these, but a signal scan needs three minutes for them, as it does at home.
+  ...Array.from({ length: 60 }, (_, at) => ({ GuideNumber: `${106 + at}.1`, VideoCodec: 'HEVC' })),
 ];
 /** What the backend says about them, and about those from the web. */
 const CHANNEL_ROWS = [...LINEUP.map((row) => ({ guide_number: row.GuideNumber })), ...WEB_ROWS];
@@ -71,8 +69,6 @@ export class Home {
   agent: Agent | null = null;
   /** What was shown to the household. */
   readonly banners: { atMs: number; title: string; body: string }[] = [];
-  /** How long a channel of the TV provider needs until it plays. */
-  tvePreparesMs = 0;
   /** True when only two streams may leave the home at a time. */
   isAwayLimited = false;
   readonly tuners: number;
@@ -146,7 +142,6 @@ export class Home {
         TREVIK_RECORDINGS_DIR: RECORDINGS,
         HDHOMERUN_IP: BOX_IP,
         TREVIK_DISCOVERY_SWEEP: 'off',
-        TVE_PREPARES_MS: String(this.tvePreparesMs),
       },
       print: this.#print && ((line) => this.tell(`  ${line}`)),
       startFfmpeg: (args, onErrorLine) => this.#startFfmpeg(args, onErrorLine),
@@ -382,7 +377,7 @@ export class Home {
     const running = this.backend.rows.filter(
       (row) => row.programme === programme && row.status === 'recording',
     );
-    if (!isStop) programme.isCancelled = true;
+    if (!isStop) programme.cancelledMs ??= this.clock.now;
     if (running.length === 0 || !this.isReachable) return;
     programme.unwantedMs ??= this.clock.now;
     for (const { id } of running) this.agent?.receive({ type: 'recording:stop', recording_id: id });
@@ -405,6 +400,11 @@ export class Home {
 
   /** Stops what each viewer watches. */
   readonly #viewers = new Set<() => void>();
+
+  /** Returns true when a tuner is free, or in use by somebody who gives way to a recording. */
+  hasTunerForRecording(): boolean {
+    return this.box.free() + this.#viewers.size + this.network.downloads > 0;
+  }
 
   /** Somebody watches until then. A player that loses its picture asks for it again. */
   watch(channel: string, untilMs: number): void {

@@ -7,9 +7,7 @@ import { Judge } from './judge.js';
 import { Viewer } from './viewer.js';
 import { Wall } from './wall.js';
 
-const isHard = process.env.HARD !== undefined;
 const CHANNELS = [...OLD_CHANNELS, NEW_CHANNEL];
-const DRAWN = isHard ? OLD_CHANNELS.slice(0, 3) : CHANNELS;
 const NAMES = ['A', 'B', 'C', 'D', 'E', 'F', 'G', 'H'];
 /** All others are at home. */
 const PATHS: Record<string, Viewer['path']> = { D: 'p2p', E: 'relay', F: 'relay', G: 'direct', H: 'direct' };
@@ -23,10 +21,15 @@ const END_AT = 19;
 
 export function drawViewers(seed: number): ViewerEvening {
   const { random, between, pick } = createDice(seed);
-  const people =
-    isHard && random() < 0.7
-      ? ['A', 'B', 'C', 'E']
-      : pick([NAMES, NAMES.slice(0, between(1, 4)), NAMES.slice(between(2, 6))]);
+  /** In some households, people get in each other's way all the time. */
+  const isCrowded = random() < 0.4;
+  const people = pick([
+    NAMES,
+    NAMES.slice(0, between(1, 4)),
+    NAMES.slice(between(2, 6)),
+    ['A', 'B', 'C', 'E'],
+  ]);
+  const channels = isCrowded ? OLD_CHANNELS.slice(0, 3) : CHANNELS;
   const moments = [1];
   /** Most events follow soon after another one, because many faults need that. */
   const soon = () => {
@@ -38,7 +41,7 @@ export function drawViewers(seed: number): ViewerEvening {
   const wallOf = () =>
     Array.from({ length: between(1, 3) }, () => pick(random() < 0.2 ? CHANNELS : OLD_CHANNELS));
   const scenes = Array.from({ length: between(2, 24) }, (): Scene => {
-    const [at, who, channel] = [soon(), pick(people), pick(DRAWN)];
+    const [at, who, channel] = [soon(), pick(people), pick(channels)];
     const leaving = pick(['stop', 'stop', 'exit', 'vanish', 'late'] as const);
     const quality = pick(['auto', 'auto', 'best', '720p', '480p', 'raw', 'raw', 'raw'] as const);
     const choose = { at, who, does: 'choose', channel, quality, leaving } as const;
@@ -62,7 +65,7 @@ export function drawViewers(seed: number): ViewerEvening {
     ]);
   });
   const troubles = Array.from({ length: seed % 3 === 0 ? 0 : between(0, 4) }, (_, index): Event => {
-    const [at, channel] = [soon(), pick(DRAWN)];
+    const [at, channel] = [soon(), pick(channels)];
     const lasts = Math.min(pick([0.05, 0.2, 0.5, 1, 3]) * (0.5 + random()), HEALED_AT - at);
     const times = { from: at, to: at + Math.max(0.5, lasts), padding: 0 };
     const record = { at, does: 'recordNow', title: `Show ${index + 1}`, channel, ...times } as const;
@@ -74,7 +77,7 @@ export function drawViewers(seed: number): ViewerEvening {
       { at, does: pick(['pullDrive', 'fillDrive']), for: lasts },
       { at, does: pick(['crashFfmpeg', 'limitAway']) },
       { at, does: pick(['scan', 'sample']) },
-      ...(isHard ? [{ at, does: 'silentDrive', for: pick([0.05, 0.1, 0.2]) } as const] : []),
+      { at, does: 'silentDrive', for: pick([0.05, 0.1, 0.2]) },
     ]);
   });
   const lasts = between(5, 12) / 60;
@@ -88,7 +91,7 @@ export function drawViewers(seed: number): ViewerEvening {
   if (drive !== null) troubles.push(drive);
   return {
     kind: 'viewers',
-    tuners: isHard ? between(2, 3) : between(2, 4),
+    tuners: between(2, isCrowded ? 3 : 4),
     dice: seed,
     events: [...scenes, ...troubles],
   };
@@ -116,19 +119,8 @@ export async function playViewers(
     clock.after(event.at * MIN, () => {
       if (!('who' in event)) return happen(home, event);
       home.tell(`*** ${JSON.stringify(event)}`);
-      if (event.does === 'wallLayout') return wall.layout(event.channels);
-      if (event.does === 'wallAssign') return wall.assign(event.slot, event.channel);
-      if (event.does === 'wall') {
-        wall.start(event.channels);
-        const { channels } = wall;
-        clock.after(
-          event.for * MIN,
-          () => wall.channels.length > 0 && wall.channels === channels && wall.leave(event.leaving),
-        );
-        return;
-      }
       const viewer = viewers.find(({ name }) => name === event.who);
-      if (viewer !== undefined) act(home, judge, viewer, event);
+      if (viewer !== undefined) act({ home, judge, wall, viewer }, event);
     });
   clock.after(FINALE_AT * MIN, () => {
     home.tell('*** all trouble is over, and everybody chooses a channel');
@@ -146,8 +138,21 @@ export async function playViewers(
   return judge.faults;
 }
 
-function act(home: Home, judge: Judge, viewer: Viewer, scene: Scene): void {
+function act(
+  { home, judge, wall, viewer }: { home: Home; judge: Judge; wall: Wall; viewer: Viewer },
+  scene: Scene,
+): void {
   switch (scene.does) {
+    case 'wall':
+      wall.start(scene.channels);
+      wall.leaveAfter(scene.for * MIN, scene.leaving);
+      break;
+    case 'wallAssign':
+      wall.assign(scene.slot, scene.channel);
+      break;
+    case 'wallLayout':
+      wall.layout(scene.channels);
+      break;
     case 'choose':
       judge.noteLeaving(viewer, scene.leaving);
       viewer.choose(scene.channel, scene.quality, scene.leaving);

@@ -59,6 +59,12 @@ export class Wall {
     );
   }
 
+  /** Leaves after this time, unless the player shows a new wall by then. */
+  leaveAfter(ms: number, leaving: Leaving): void {
+    const { channels } = this;
+    this.#home.clock.after(ms, () => this.channels === channels && this.leave(leaving));
+  }
+
   leave(leaving: Leaving): void {
     if (this.channels.length > 0) this.hasVanished = leaving === 'vanish';
     if (this.channels.length > 0 && leaving !== 'vanish') this.#send('/composite/stop');

@@ -6,7 +6,6 @@ import { shell } from '../../shell/index.js';
 import { asRecord, errorText } from '../../util/records.js';
 import { createRepeatedTask } from '../../util/repeatedTask.js';
 import { createStateFile } from '../../util/stateFile.js';
-import { getRecordingsDir } from '../core/recordingsDir.js';
 import { setSkipDetection } from '../library/libraryImporter.js';
 import type { LibraryItemRow } from '../library/libraryItems.js';
 import { isCommercialDetectionOff } from '../recording/recordingOptions.js';
@@ -76,7 +75,6 @@ export function enqueueSkipDetection(
 
 /** Queues the recordings that need an analysis. Returns how many. */
 export async function backfillSkipDetection(): Promise<number> {
-  const recordingsDir = await getRecordingsDir();
   const counts = { queued: 0, renewed: 0, missing: 0, off: 0 };
   try {
     for await (const item of listedItems())
@@ -96,7 +94,7 @@ export async function backfillSkipDetection(): Promise<number> {
   return queued;
 
   async function queueIfNeeded(item: LibraryItemRow): Promise<void> {
-    const file = await recordingFile(item, recordingsDir);
+    const file = await recordingFile(item);
     noteItemMarkers(item.id, item);
     if (file !== null) warmFrame(item.id, file, { onlyWithRoom: true });
     if (isCommercialDetectionOff(item.recording_id) || item.save_as?.commercial_detection === false) {

@@ -1,8 +1,7 @@
 /** Lists the household's library items for the analyses, and finds the files of recordings. */
-import { access } from '../core/drives.js';
+import { findRecording } from '../library/importedRecordings.js';
 import type { LibraryItemRow } from '../library/libraryItems.js';
 import { fetchItemPages } from '../library/libraryItems.js';
-import { flatLinkPathOf } from '../recording/captureFile.js';
 
 const MAX_PAGES = 50;
 
@@ -16,16 +15,7 @@ export async function* listedItems(): AsyncGenerator<LibraryItemRow> {
   }
 }
 
-/** Returns the path under which a recording is played; null when its file cannot be read on this computer. */
-export async function recordingFile(
-  { is_recording, recording_id }: LibraryItemRow,
-  recordingsDir: string,
-): Promise<string | null> {
-  if (!is_recording || !recording_id) return null;
-  const link = flatLinkPathOf(recordingsDir, recording_id);
-  if (link === null) return null;
-  return access(link).then(
-    () => link,
-    () => null,
-  );
+/** Returns the path under which a recording is played; null when its file is not on this computer. */
+export async function recordingFile({ is_recording, recording_id }: LibraryItemRow): Promise<string | null> {
+  return is_recording && recording_id ? findRecording(recording_id) : null;
 }

@@ -4,7 +4,6 @@ import { failedStatus, failureMessage } from '../../session/http.js';
 import { isSafeMediaId } from '../../util/mediaId.js';
 import { errorText } from '../../util/records.js';
 import { createRepeatedTask } from '../../util/repeatedTask.js';
-import { getRecordingsDir } from '../core/recordingsDir.js';
 import { assertPathUnderEnabledFolder } from '../library/libraryFolders.js';
 import type { LibraryItemRow } from '../library/libraryItems.js';
 import { resolveItemSourcePath } from '../library/libraryMaps.js';
@@ -151,7 +150,7 @@ function createLoader(): LoadEpisode {
 async function loadEpisode(item: LibraryItemRow): Promise<EpisodeFingerprints | null> {
   const { id, duration_seconds, skip_markers } = item;
   if (!isSafeMediaId(id) || !duration_seconds) return null;
-  const file = (await recordingFile(item, await getRecordingsDir())) ?? (await libraryFile(id));
+  const file = (await recordingFile(item)) ?? (await libraryFile(id));
   if (file === null) return null;
   await whenHouseIsQuiet();
   const commercials = (skip_markers ?? [])

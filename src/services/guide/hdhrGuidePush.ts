@@ -16,6 +16,7 @@ import { redact, registerSecret } from '../../util/redact.js';
 import { createStateFile } from '../../util/stateFile.js';
 import type { TunerDevice } from '../tuners/deviceClient.js';
 import { getPrimaryDevice, refreshPrimaryDeviceAuth } from '../tuners/deviceClient.js';
+import { lacksChannels } from '../tuners/discovery.js';
 import type { GuideChannel } from './xmltvGuide.js';
 import { parseXmltv } from './xmltvGuide.js';
 
@@ -59,6 +60,7 @@ const CHANNELS_PER_POST = 20;
 const MAX_GUIDE_BYTES = 32 * 1024 * 1024;
 
 const NO_DEVICE = 'no device discovered yet';
+const NO_CHANNELS = 'the device lists no channels yet';
 const OTHER_ACCOUNT = 'another account signed in during the push';
 
 const mark = createStateFile<GuidePushMark>({
@@ -220,7 +222,7 @@ function noteSuccess({ account, channels, programmes, results }: GuidePushOutcom
 function noteFailure(reason: string): void {
   state.lastSkipReason = reason;
   console.warn(`[hdhrGuidePush] skipped: ${reason}`);
-  if (reason === NO_DEVICE) {
+  if (reason === NO_DEVICE || reason === NO_CHANNELS) {
     schedule(discoveryRetryMs);
     discoveryRetryMs = Math.min(DISCOVERY_RETRY_MAX_MS, discoveryRetryMs * 2);
   } else if (reason === OTHER_ACCOUNT) {
@@ -236,6 +238,7 @@ async function runGuidePushOnce(): Promise<GuidePushOutcome> {
   const skip = (reason: string): GuidePushOutcome => ({ pushed: false, reason });
   const device = getPrimaryDevice();
   if (device === null) return skip(NO_DEVICE);
+  if (lacksChannels()) return skip(NO_CHANNELS);
   if (!device.DeviceAuth) return skip('device has no DeviceAuth');
   let guide: GuideChannel[];
   try {

@@ -43,11 +43,6 @@ export function openTunerStream(url: string, onData: (chunk: Buffer) => void): T
   return { ended, close };
 }
 
-/** Returns true when the device had a free tuner but found no signal on the frequency. */
-export function isWithoutSignal(deviceError: string | null): boolean {
-  return /^807\b/.test(deviceError ?? '');
-}
-
 /** Returns a text such as "HTTP 503 804 Tuner In Use". */
 export function describeRefusal({ status, deviceError }: StreamEnd & { kind: 'refused' }): string {
   return `HTTP ${status}${deviceError === null ? '' : ` ${deviceError}`}`;

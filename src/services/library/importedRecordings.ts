@@ -5,6 +5,7 @@ import { exists, realpath } from '../core/drives.js';
 import { createJournalFolder } from '../core/journal.js';
 import { resolveRecordingsDir } from '../core/paths.js';
 import { flatLinkPathOf } from '../recording/captureFile.js';
+import { findAttempt } from '../recording/programmes.js';
 
 /** The content of the file that the agent writes for one imported recording. */
 export interface ImportRecord {
@@ -57,12 +58,13 @@ export async function assertOwnRecording(path: string): Promise<string | null> {
 }
 
 /**
- * Returns the file of a recording, or null. It has a second name in the recordings folder. After that folder has been changed,
- * its import record still names the file in the old one.
+ * Returns the file of a recording, or null. Most recordings have a link in the recordings folder. USB disks often allow no links,
+ * and the folder may have been changed: then the record of the programme names the file, and later that of its import.
  */
 export async function findRecording(recordingId: string): Promise<string | null> {
   const link = flatLinkPathOf(resolveRecordingsDir(), recordingId);
-  if (link !== null && (await exists(link).catch(() => false))) return link;
+  for (const path of [link, findAttempt(recordingId)?.attempt.file])
+    if (path && (await exists(path).catch(() => false))) return path;
   await readImportedRecordings();
   const record = loadImportedRecordings().find(({ recording_id }) => recording_id === recordingId);
   return record ? assertOwnRecording(record.source_path) : null;

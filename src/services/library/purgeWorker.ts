@@ -3,6 +3,7 @@ import type { BigIntStats } from 'node:fs';
 import { basename, join } from 'node:path';
 import { getApiClient } from '../../session/api.js';
 import { failedStatus } from '../../session/http.js';
+import { forEachLimited } from '../../util/limit.js';
 import { asRecord } from '../../util/records.js';
 import { createRepeatedTask } from '../../util/repeatedTask.js';
 import { isDriveThere } from '../core/driveState.js';
@@ -28,6 +29,7 @@ type Verdict = 'confirmed' | 'refused' | 'skipped' | 'failed';
 export type PurgeCounts = Record<Verdict, number>;
 
 const PURGE_INTERVAL_MS = 300_000;
+const READS_AT_ONCE = 4;
 
 const worker = createRepeatedTask(runPurgeOnce, {
   everyMs: PURGE_INTERVAL_MS,
@@ -145,15 +147,15 @@ function createNameFinder(): FindNames {
   const readNames = async () => {
     const folder = await getRecordingsDir();
     const names = new Map<string, string[]>();
-    for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
-      if (entry.isDirectory()) continue;
+    const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+    await forEachLimited(entries, READS_AT_ONCE, async (entry) => {
       const path = join(folder, entry.name);
-      const file = await stat(path, { bigint: true }).catch(() => null);
-      if (file === null) continue;
+      const file = entry.isDirectory() ? null : await stat(path, { bigint: true }).catch(() => null);
+      if (file === null) return;
       const others = names.get(keyOf(file));
       if (others) others.push(path);
       else names.set(keyOf(file), [path]);
-    }
+    });
     return names;
   };
   return async (file) => {

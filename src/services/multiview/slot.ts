@@ -234,12 +234,8 @@ export class Slot {
         console.error(`${this.tag} ${line}`);
       },
     });
-    const feeder: Feeder = {
-      ...{ process, tuner, isHandover },
-      startedAt: Date.now(),
-      wasRefused: false,
-      missesStream: false,
-    };
+    const startedAt = Date.now();
+    const feeder: Feeder = { process, startedAt, tuner, isHandover, wasRefused: false, missesStream: false };
     this.#feeder = feeder;
     // Without an `await` since the choice, so that tiles that start together never choose the same tuner.
     const releaseTuner = 'url' in input ? undefined : this.#tunerUse?.hold(input.deviceIp, tuner);

@@ -136,7 +136,8 @@ function correct(category: CategoryId, key: string, payload: NotificationPayload
   const entry = findEntry(category, key, payload.title);
   if (entry === undefined || entry.body === payload.body) return;
   entry.body = payload.body;
-  for (const { items } of buckets) for (const item of items) if (item.entry === entry) item.payload = payload; // its banner is not shown yet
+  for (const item of [...buckets].flatMap(({ items }) => items))
+    if (item.entry === entry) item.payload = payload; // its banner is not shown yet
   saveNotifyState();
   callInboxListener();
 }

@@ -5,6 +5,7 @@ import type { NotificationPayload } from './banner.js';
 import type { CategoryId } from './categories.js';
 import type { Summarizer } from './notifier.js';
 import { fireOnce, queueOnce, setCondition, withdraw } from './notifier.js';
+import { notifyState } from './notifyStore.js';
 import { minutes, namedList, quoted } from './wording.js';
 
 export function thisComputer(): string {
@@ -90,6 +91,11 @@ const LOSS_ALERTS: Readonly<
   cutShort: { category: 'recordingProblem', key: 'cutshort', titleStart: 'Recording cut short:' },
   noTuner: { category: 'tunerConflict', key: 'tuner', titleStart: 'Couldn’t record' },
 };
+
+/** Returns true when the user has been told and the alert was not withdrawn. */
+export function isLossTold({ kind, id }: LossAlert): boolean {
+  return notifyState().events[`${LOSS_ALERTS[kind].key}:${id}`] !== undefined;
+}
 
 /** Called when an alert about a loss is no longer true. */
 export function withdrawLoss({ kind, id }: LossAlert, title: string): void {

@@ -8,6 +8,7 @@ import { checkVolumePresence } from '../core/driveState.js';
 import { exists, link as hardLink, ifThere, realpath, rm, stat, symlink } from '../core/drives.js';
 import type { CaptureNameParts } from './recordingName.js';
 import { captureFileName } from './recordingName.js';
+import { PORTABLE_NAME_MAX_BYTES } from './saveFolder.js';
 
 const DRIVE_CHECK_MS = 10_000;
 
@@ -24,12 +25,22 @@ const claimed = new Set<string>();
 export async function claimCapturePath(folder: string, parts: CaptureNameParts): Promise<string> {
   const dir = await realpath(folder); // two paths may lead to the same folder
   for (let copy = 1; ; copy += 1) {
-    const path = join(dir, captureFileName({ ...parts, copy }));
+    const path = await pathOnDrive(dir, { ...parts, copy });
     // The reservations are checked last, because another capture may reserve the same path while the drive answers.
     if ((await exists(path)) || claimed.has(claimOf(path))) continue;
     claimed.add(claimOf(path));
     return path;
   }
+}
+
+/** Returns the path of a capture. If the drive refuses the name because it is too long, the path has a shorter one. */
+async function pathOnDrive(dir: string, parts: CaptureNameParts): Promise<string> {
+  const path = join(dir, captureFileName(parts));
+  const isRefused = await exists(path).then(
+    () => false,
+    () => true,
+  );
+  return isRefused ? join(dir, captureFileName(parts, PORTABLE_NAME_MAX_BYTES)) : path;
 }
 
 export function releaseCapturePath(path: string): void {

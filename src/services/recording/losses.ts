@@ -5,7 +5,6 @@
  * do something about that. It hears of everything else when nothing more can follow. What it has read before is then corrected
  * or withdrawn.
  */
-import type { BlindInterval } from '../core/sleepJournal.js';
 import type { LossAlert } from '../notifications/raisers.js';
 import type { Attempt, Obstacle, Programme } from './nextStep.js';
 import { hasSaved, isPartlyRecorded, isWanted, SLACK_MS } from './nextStep.js';
@@ -30,8 +29,8 @@ export interface Facts {
   isQuitting: boolean;
   /** True when the guide has moved the programme, and its new time has a record of its own. */
   isMoved: boolean;
-  /** When the computer slept, and when the agent was not running. */
-  away: readonly BlindInterval[];
+  /** Returns why the agent was off or asleep in that time; null when it was not. */
+  whyAway(fromMs: number, toMs: number): string | null;
 }
 
 interface Span {
@@ -45,6 +44,7 @@ const LATE_START_MS = 30_000;
 const LASTING_PROBLEM_MS = 50_000;
 /** Stands for the time in which another agent has recorded the programme. That time is not lost. */
 const OTHER_AGENT = 'OTHER_AGENT';
+const AWAY = ['AGENT_SHUTDOWN', 'AGENT_NOT_RUNNING', 'MACHINE_ASLEEP'];
 const NO_ROOM = ['RECORDINGS_VOLUME_ABSENT', 'INSUFFICIENT_DISK_SPACE', 'DISK_FULL_RUNTIME'];
 /** These reasons only say that nothing was saved. */
 const VAGUE = ['FFMPEG_FAILED', 'SPAWN_FAILED', 'NO_OUTPUT_FILE'];
@@ -78,21 +78,14 @@ export function alertFor({ savedSec, code }: Loss, { toldLoss }: Programme): Los
  * for a recording that is running.
  */
 export function lossOf(programme: Programme, receivedUntilMs: number | null = null): Loss | null {
-  const { wish, attempts, schedule, knownSinceMs, unheardSinceMs } = programme;
-  const { startMs, endMs } = effectiveWindow(schedule);
   const saved = savedParts(programme, receivedUntilMs);
-  const firstMs = saved.find(({ toMs }) => toMs > knownSinceMs)?.fromMs ?? Number.POSITIVE_INFINITY;
-  const dueMs = Math.max(knownSinceMs, Math.min(knownSinceMs + LATE_START_MS, firstMs));
-  const fromMs = Math.max(startMs, unheardSinceMs ?? dueMs);
-  // If the user stops a recording that has saved nothing, only the time until then is lost.
-  const isStoppedInVain = wish === 'stopped' && saved.length === 0;
-  const toMs = isStoppedInVain ? Math.min(endMs, attempts.at(-1)?.endedAtMs ?? 0) : endMs;
-  const missing = saved.reduce(without, [{ fromMs, toMs }]);
-  const costs = costsOf(programme, missing);
+  const due = { fromMs: dueSinceMs(programme, saved), toMs: effectiveWindow(programme.schedule).endMs };
+  const missing = saved.reduce(without, [due]);
+  const savedMs = lengthOf([due]) - lengthOf(missing);
+  const costs = costsOf(programme, savedMs > 0 ? missing : missingUntilStop(programme, missing));
   const lostMs = [...costs.values()].reduce((sum, ms) => sum + ms, 0);
-  const savedMs = toMs - fromMs - lengthOf(missing);
-  const slackMs = savedMs > 0 || wish === 'stopped' ? SLACK_MS : 0;
-  if (!(lostMs > slackMs)) return null; // also without valid times
+  const isAllLost = lostMs > 0 && lostMs === lengthOf([due]);
+  if (!isAllLost && !(lostMs > SLACK_MS)) return null; // also without valid times
   const [worst] = [...costs].sort(([, a], [, b]) => b - a);
   return {
     savedSec: Math.round(savedMs / 1000),
@@ -106,24 +99,19 @@ export function lossOf(programme: Programme, receivedUntilMs: number | null = nu
  * known.
  */
 export function obstaclesUntilNow(programme: Programme, facts: Facts): Obstacle[] {
-  const { schedule, isLeftToAnother, problem } = programme;
+  const { schedule, obstacles, isLeftToAnother, problem } = programme;
+  const { nowMs, isActive, receivedUntilMs } = facts;
   const { effStartMs, effEndMs } = effectiveWindow(schedule);
-  const obstacles = [...programme.obstacles];
-  const add = (code: string | null, untilMs: number) => {
-    const last = obstacles.at(-1);
-    const explainedMs = Math.max(effStartMs, last?.untilMs ?? 0);
-    if (!(untilMs > explainedMs && explainedMs < effEndMs)) return;
-    if (last?.code === code) obstacles.pop();
-    obstacles.push({ code, untilMs });
-  };
-  if (lossOf(programme, facts.receivedUntilMs) === null) return obstacles;
-  for (const { kind, fromMs, toMs } of facts.away) {
-    const last = obstacles.at(-1);
-    const hasQuit = last?.code === 'AGENT_SHUTDOWN' && fromMs <= last.untilMs;
-    add(hasQuit ? last.code : kind === 'suspend' ? 'MACHINE_ASLEEP' : 'AGENT_NOT_RUNNING', toMs);
-  }
-  if (!facts.isActive) add(isLeftToAnother ? OTHER_AGENT : problem, facts.nowMs);
-  return obstacles;
+  const last = obstacles.at(-1);
+  const fromMs = Math.max(effStartMs, last?.untilMs ?? 0);
+  const toMs = Math.min(effEndMs, nowMs);
+  if (!(fromMs < toMs) || lossOf(programme, receivedUntilMs) === null) return obstacles;
+  const whyAway = problem === 'AGENT_SHUTDOWN' ? null : facts.whyAway(fromMs, toMs);
+  if (isActive && whyAway === null) return obstacles;
+  const code = isLeftToAnother ? OTHER_AGENT : (whyAway ?? problem);
+  // The other agent may have begun as soon as this one was away.
+  const isOneWithLast = last?.code === code || (code === OTHER_AGENT && AWAY.includes(last?.code ?? ''));
+  return [...(isOneWithLast ? obstacles.slice(0, -1) : obstacles), { code, untilMs: nowMs }];
 }
 
 /**
@@ -171,6 +159,19 @@ function isUnsettled({ attempts }: Programme, isActive: boolean): boolean {
   return earlier.some((attempt) => attempt.end === null && hasSaved(attempt));
 }
 
+/** Returns since when the programme should have been recorded. */
+function dueSinceMs({ schedule, knownSinceMs, unheardSinceMs }: Programme, saved: Span[]): number {
+  const firstMs = saved.find(({ toMs }) => toMs > knownSinceMs)?.fromMs ?? Number.POSITIVE_INFINITY;
+  const recordableMs = Math.max(knownSinceMs, Math.min(knownSinceMs + LATE_START_MS, firstMs));
+  return Math.max(effectiveWindow(schedule).startMs, unheardSinceMs ?? recordableMs);
+}
+
+/** If the user has stopped a recording that had saved nothing of the programme, only the time until then is lost. */
+function missingUntilStop({ wish, attempts }: Programme, missing: Span[]): Span[] {
+  if (wish !== 'stopped') return missing;
+  return without(missing, { fromMs: attempts.at(-1)?.endedAtMs ?? 0, toMs: Number.POSITIVE_INFINITY });
+}
+
 function savedUntilMs(programme: Programme): number {
   return Math.max(0, ...savedParts(programme, null).map(({ toMs }) => toMs));
 }
@@ -182,15 +183,19 @@ function savedParts({ attempts }: Programme, receivedUntilMs: number | null): Sp
   });
 }
 
-/** Returns for each obstacle how much of the missing time it has cost. The last one also explains what comes after it. */
+/**
+ * Returns for each obstacle how much of the missing time it has cost. The last one also explains what comes after it, except that
+ * nobody knows how long another agent will record.
+ */
 function costsOf({ obstacles }: Programme, missing: Span[]): Map<string | null, number> {
   const costs = new Map<string | null, number>();
   let unexplained = missing;
-  const last = { code: obstacles.at(-1)?.code ?? null, untilMs: Number.POSITIVE_INFINITY };
-  for (const { code, untilMs } of [...obstacles, last]) {
-    const rest = without(unexplained, { fromMs: 0, toMs: untilMs });
-    costs.set(code, (costs.get(code) ?? 0) + lengthOf(unexplained) - lengthOf(rest));
-    unexplained = rest;
+  const lastCode = obstacles.at(-1)?.code ?? null;
+  const rest = { code: lastCode === OTHER_AGENT ? null : lastCode, untilMs: Number.POSITIVE_INFINITY };
+  for (const { code, untilMs } of [...obstacles, rest]) {
+    const later = without(unexplained, { fromMs: 0, toMs: untilMs });
+    costs.set(code, (costs.get(code) ?? 0) + lengthOf(unexplained) - lengthOf(later));
+    unexplained = later;
   }
   costs.delete(OTHER_AGENT);
   return costs;

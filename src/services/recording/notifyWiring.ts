@@ -3,7 +3,7 @@
  * notifier need not know each other.
  */
 import { isQuitting } from '../../quit.js';
-import { getBlindIntervals } from '../core/sleepJournal.js';
+import { missReasonCodeFor } from '../core/sleepJournal.js';
 import type { LossAlert } from '../notifications/raisers.js';
 import {
   notifyMissed,
@@ -102,6 +102,6 @@ function factsOf(programme: Programme): Facts {
     receivedUntilMs: isReceiving ? nowMs : null,
     isQuitting: isQuitting(),
     isMoved: findProgramme(id) !== programme,
-    away: getBlindIntervals(),
+    whyAway: missReasonCodeFor,
   };
 }

@@ -4,13 +4,12 @@
  */
 import { join } from 'node:path';
 import { appHome } from '../../config.js';
-import type { JsonRecord } from '../../util/records.js';
 import { asRecord, isRecord, numberOrNull, textOrNull } from '../../util/records.js';
 import { createStateFile } from '../../util/stateFile.js';
 import { getBlindIntervals } from '../core/sleepJournal.js';
 import { scheduleConsumesTuner } from '../live/streamSource.js';
 import type { LossAlert } from '../notifications/raisers.js';
-import { withdrawLoss } from '../notifications/raisers.js';
+import { isLossTold, withdrawLoss } from '../notifications/raisers.js';
 import { getPrimaryDevice } from '../tuners/deviceClient.js';
 import { mayRecordFrom } from './deviceClaim.js';
 import type { Attempt, Obstacle, Programme } from './nextStep.js';
@@ -32,6 +31,8 @@ export interface Found {
 /** How long the record of a programme is kept after its end. The list of missed recordings goes back as far. */
 const KEPT_MS = 7 * 24 * 60 * 60 * 1000;
 const LAST_MINUTE_MS = 60_000;
+/** Longer than two polls. */
+const SILENCE_MS = 150_000;
 
 const file = createStateFile<Records>({
   path: () => join(appHome(), '.trevik', 'programmes.json'),
@@ -69,25 +70,22 @@ export function findProgramme(scheduleId: string): Programme | undefined {
   return allProgrammes().findLast(({ schedule }) => schedule.id === scheduleId);
 }
 
-/** Returns the record of a schedule, and adds it when there is none. */
-export function programmeOf(schedule: Schedule): Programme {
+/** Returns the record of a schedule, and adds it when there is none. `unheardSinceMs` is for a new one. */
+export function programmeOf(schedule: Schedule, unheardSinceMs: number | null = null): Programme {
   const known = findProgramme(schedule.id);
   if (known !== undefined && !isAnotherProgramme(known, schedule, Date.now())) return known;
-  const { knownSinceMs, unheardSinceMs } =
-    known && isWanted(known) ? known : { knownSinceMs: Date.now(), unheardSinceMs: unheardSince(schedule) };
+  const programme = parseProgramme({ schedule, wish: 'instant', knownSinceMs: Date.now(), unheardSinceMs });
+  if (known && isWanted(known)) programme.knownSinceMs = known.knownSinceMs;
   if (known !== undefined) known.wish = 'cancelled'; // a recording that still runs continues to its planned end
-  const programme = parseProgramme({ schedule, wish: 'instant', knownSinceMs, unheardSinceMs });
   file.load().programmes.push(programme);
   return programme;
 }
 
-/** Returns since when the agent was away, if the programme began then, and no list has come since; else null. */
-function unheardSince(schedule: Schedule): number | null {
-  const { startMs } = effectiveWindow(schedule);
-  const away = getBlindIntervals().find(
-    ({ fromMs, toMs }) => toMs >= listedAtMs && fromMs <= startMs && startMs < toMs,
-  );
-  return away?.fromMs ?? null;
+/** Returns since when the agent could not hear of new programmes, because it was off or got no list; null if it could. */
+function unheardSince(): number | null {
+  const away = getBlindIntervals().find(({ toMs }) => toMs >= listedAtMs);
+  const sinceMs = Math.min(listedAtMs, away?.fromMs ?? listedAtMs);
+  return Date.now() - sinceMs > SILENCE_MS ? sinceMs : null;
 }
 
 /** Writes the records if they have changed. Call this after every change. */
@@ -124,8 +122,9 @@ export function noteList(schedules: Schedule[], unreported = unreportedProgramme
     if (wish === 'listed') programme.mayLeaveList ||= hasBegun(programme);
   }
   const { allowed } = mayRecordFrom(getPrimaryDevice()?.DeviceID);
+  const unheardSinceMs = unheardSince();
   for (const schedule of schedules) {
-    const programme = programmeOf(schedule);
+    const programme = programmeOf(schedule, unheardSinceMs);
     programme.schedule = schedule;
     programme.notFoundCount = 0;
     programme.mayLeaveList = unreported.some((one) => one !== programme && one.schedule.id === schedule.id);
@@ -324,7 +323,7 @@ function parseProgramme(content: unknown): Programme {
   const row = asRecord(content);
   const { wish, waiting, attempts, obstacles, toldLoss } = row;
   const { sinceMs, isTold } = asRecord(waiting);
-  return {
+  const programme: Programme = {
     schedule: normalizeSchedule(row.schedule),
     knownSinceMs: numberOrNull(row.knownSinceMs) ?? Date.now(),
     wish: WISHES.find((known) => known === wish) ?? 'unlisted',
@@ -341,9 +340,11 @@ function parseProgramme(content: unknown): Programme {
     isLeftToAnother: row.isLeftToAnother === true,
     unheardSinceMs: numberOrNull(row.unheardSinceMs),
     obstacles: (Array.isArray(obstacles) ? obstacles : []).map(parseObstacle),
-    toldLoss: parseAlert(row),
+    toldLoss: parseAlert(toldLoss),
     isMissed: row.isMissed === true || toldLoss === 'missed',
   };
+  if (typeof toldLoss === 'string') programme.toldLoss = findAlert(programme);
+  return programme;
 }
 
 function parseObstacle(content: unknown): Obstacle {
@@ -351,11 +352,16 @@ function parseObstacle(content: unknown): Obstacle {
   return { code: textOrNull(code), untilMs: numberOrNull(untilMs) ?? 0 };
 }
 
-/** Version 1.0 stored only the kind of the alert. */
-function parseAlert({ toldLoss, schedule }: JsonRecord): LossAlert | null {
-  const { kind = toldLoss, id = asRecord(schedule).id } = asRecord(toldLoss);
+function parseAlert(content: unknown): LossAlert | null {
+  const { kind, id } = asRecord(content);
   const known = LOSSES.find((one) => one === kind);
   return known === undefined ? null : { kind: known, id: textOrNull(id) ?? '' };
+}
+
+/** Finds the alert about a programme in whose record an earlier version has only noted that there is one. */
+function findAlert({ schedule, attempts }: Programme): LossAlert | null {
+  const ids = [schedule.id, ...attempts.flatMap(({ recordingId, firstId }) => [recordingId, firstId])];
+  return LOSSES.flatMap((kind) => ids.map((id) => ({ kind, id }))).find(isLossTold) ?? null;
 }
 
 function parseAttempt(content: unknown): Attempt {

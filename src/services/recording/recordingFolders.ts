@@ -3,10 +3,10 @@ import type { Dirent } from 'node:fs';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 import { isInside } from '../../util/isInside.js';
 import { errorCode, errorText } from '../../util/records.js';
-import { lstat, readdir, realpath, stat } from '../core/drives.js';
+import { ifThere, lstat, readdir, realpath, stat } from '../core/drives.js';
 import { createOnDrive } from '../core/recordingsDir.js';
 import { isFlatLinkName } from '../core/recordingsOnDisk.js';
-import { checkFolderName, showFolderName } from './saveFolder.js';
+import { checkFolderName, portableName, showFolderName } from './saveFolder.js';
 
 type RequestedFolderVerdict = { ok: true; name: string; dir: string } | { ok: false; reason: string };
 
@@ -98,10 +98,25 @@ async function isOffered(root: string, entry: Dirent): Promise<boolean> {
 
 async function showFolder(root: string, title: string, refusal: string | null): Promise<CaptureDirChoice> {
   const name = showFolderName(title);
-  const folder = name === '.' || name === '..' ? 'Unknown' : name;
-  const dir = join(root, folder);
-  await createOnDrive(dir); // the drive may have gone since it was checked
-  return { dir, folder, chosen: false, refusal };
+  const folder = await createFolder(root, name === '.' || name === '..' ? 'Unknown' : name);
+  return { dir: join(root, folder), folder, chosen: false, refusal };
+}
+
+/** Creates a folder and returns its name. If the drive does not take the name, the folder gets one that every drive takes. */
+async function createFolder(root: string, name: string): Promise<string> {
+  const portable = portableName(name);
+  const [dir, portableDir] = [join(root, name), join(root, portable)];
+  if (name !== portable) {
+    // FAT drives remove a dot at the end without a word. Then both names lead to the same folder.
+    const isTaken = createOnDrive(dir).then(async () => !(await isSameFolder(dir, portableDir)));
+    if (await isTaken.catch(() => false)) return name;
+  }
+  await createOnDrive(portableDir); // the drive may have gone since it was checked
+  return portable;
+}
+
+async function isSameFolder(dir: string, other: string): Promise<boolean> {
+  return (await stat(dir)).ino === (await ifThere(stat(other)))?.ino;
 }
 
 function realPathOf(path: string): Promise<string> {

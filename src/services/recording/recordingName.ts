@@ -18,14 +18,14 @@ const SEPARATOR = ' - ';
 
 /**
  * Returns a name such as "2026-03-14 - Evening News - S02E05 - Pilot (2).ts". Titles are shortened when the
- * name is too long for a file system.
+ * name is too long.
  */
-export function captureFileName(parts: CaptureNameParts): string {
+export function captureFileName(parts: CaptureNameParts, maxBytes = NAME_MAX_BYTES): string {
   const copy = parts.copy !== undefined && parts.copy > 1 ? ` (${parts.copy})` : '';
   const withTitles = (title: string, episodeTitle: string | null) =>
     `${parts.date}${SEPARATOR}${title}${episodeSuffix({ ...parts, episodeTitle })}${copy}.ts`;
 
-  const room = NAME_MAX_BYTES - Buffer.byteLength(withTitles('', null));
+  const room = maxBytes - Buffer.byteLength(withTitles('', null));
   const title = nameFromTitle(parts.title, room) || 'Unknown';
   const left = room - Buffer.byteLength(title) - SEPARATOR.length;
   return withTitles(title, nameFromTitle(parts.episodeTitle ?? '', left));

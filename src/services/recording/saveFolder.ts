@@ -6,9 +6,13 @@ type FolderNameVerdict = { ok: true; name: string } | { ok: false; reason: strin
 
 /** The longest name that file systems allow. */
 export const NAME_MAX_BYTES = 255;
+/** The longest name that every drive takes. Encrypted folders allow the shortest names. */
+export const PORTABLE_NAME_MAX_BYTES = 143;
 export const SAVE_FOLDER_MAX_LEN = 100;
 
 const FORBIDDEN = /[/\\:*?"<>|]/g;
+/** Drives from Windows refuse them. Tabs and line breaks become spaces instead. */
+const INVISIBLE = /[^\P{Cc}\s]/gu;
 const RESERVED = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(?=\.|$)/i;
 const UNNAMED = 'Unknown';
 
@@ -18,15 +22,22 @@ export function tidySpaces(text: string): string {
 
 /** Converts a text from the guide into a part of a file or folder name. The result may be empty. */
 export function nameFromTitle(title: string, maxBytes = NAME_MAX_BYTES): string {
-  return cutToBytes(tidySpaces(title.replaceAll('\0', '').replace(FORBIDDEN, '-')), maxBytes);
+  return cutToBytes(tidySpaces(title.replace(INVISIBLE, '').replace(FORBIDDEN, '-')), maxBytes);
 }
 
 /** Returns the name of a show's folder, which is used unless the user chooses another; never empty. */
 export function showFolderName(title: string, platform: NodeJS.Platform = process.platform): string {
   const name = nameFromTitle(title);
-  if (platform !== 'win32') return name || UNNAMED;
-  // Windows silently removes trailing dots and reserves some names for devices.
-  return nameFromTitle(name.replace(/[. ]+$/, '').replace(RESERVED, '$1_')) || UNNAMED;
+  return platform === 'win32' ? portableName(name, NAME_MAX_BYTES) : name || UNNAMED;
+}
+
+/**
+ * Converts the name of a folder into one that every drive takes. Windows and the drives that come from it refuse or remove
+ * dots at the end, and reserve some names for devices.
+ */
+export function portableName(name: string, maxBytes = PORTABLE_NAME_MAX_BYTES): string {
+  const allowed = withoutDotsAtEnd(name).replace(RESERVED, '$1_');
+  return withoutDotsAtEnd(cutToBytes(allowed, maxBytes)) || UNNAMED;
 }
 
 /**
@@ -50,6 +61,10 @@ export function checkFolderName(value: unknown): FolderNameVerdict {
 
 function isControlCharacter(character: string): boolean {
   return character < ' ' || character === '\x7f';
+}
+
+function withoutDotsAtEnd(name: string): string {
+  return name.replace(/[. ]+$/, '');
 }
 
 /** Shortens a text at its end without splitting a visible character. */

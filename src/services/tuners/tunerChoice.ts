@@ -58,6 +58,14 @@ export const HANDOVER_WAITS_MS = [400, 800] as const;
  */
 export const TUNER_BUSY_STDERR = /server returned 5xx|503 service unavailable|resource locked/i;
 
+/**
+ * Returns true when the device had a free tuner but found no signal on the frequency. `deviceError` is the header
+ * `X-HDHomeRun-Error` of its answer.
+ */
+export function isWithoutSignal(deviceError: string | null): boolean {
+  return /^807\b/.test(deviceError ?? '');
+}
+
 const recentOccupancy = new Map<string, { busy: ReadonlySet<number>; at: number }>();
 let layoutOf: (ip: string) => TunerLayout | null = () => null;
 let readOccupancy: (ip: string) => Promise<Occupancy> = async () => null;

@@ -2,12 +2,12 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { holdBackgroundTuner } from '../../tuners/backgroundTuners.js';
 import type { TunerDevice } from '../../tuners/deviceClient.js';
-import { describeTune, planTune, recentTunerOccupancy } from '../../tuners/tunerChoice.js';
+import { describeTune, isWithoutSignal, planTune, recentTunerOccupancy } from '../../tuners/tunerChoice.js';
 import { frequencyStreamUrl, tunerStreamUrl, withTuner } from '../../tuners/tunerUrl.js';
 import type { PsipResult } from '../psipParser.js';
 import { PsipCollector } from '../psipParser.js';
 import type { StreamEnd } from '../tunerStream.js';
-import { describeRefusal, isWithoutSignal, openTunerStream, readDeviceTuners } from '../tunerStream.js';
+import { describeRefusal, openTunerStream, readDeviceTuners } from '../tunerStream.js';
 import { agentSideRefusal, DEVICE_POLL_MS } from './gate.js';
 
 interface TuneOutcome {

@@ -1,10 +1,10 @@
 /** Measures the signal of one channel: tunes it and reads the device's status until the values are steady. */
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { LineupChannel } from '../../tuners/deviceClient.js';
-import { HANDOVER_WAITS_MS } from '../../tuners/tunerChoice.js';
+import { HANDOVER_WAITS_MS, isWithoutSignal } from '../../tuners/tunerChoice.js';
 import { tunerStreamUrl } from '../../tuners/tunerUrl.js';
 import type { StreamEnd } from '../tunerStream.js';
-import { describeRefusal, isWithoutSignal, openTunerStream, readDeviceTuners } from '../tunerStream.js';
+import { describeRefusal, openTunerStream, readDeviceTuners } from '../tunerStream.js';
 import type { Sample, ScanReading } from './reading.js';
 import { failedReading, isSteady, summarize } from './reading.js';
 import type { ScanBook } from './scanBook.js';

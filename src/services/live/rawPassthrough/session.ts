@@ -1,10 +1,11 @@
 /** Receives one channel's transport stream from a tuner and forwards it to every reader. */
 import type { ClientRequest, IncomingMessage, ServerResponse } from 'node:http';
 import { get } from 'node:http';
-import { errorText } from '../../../util/records.js';
+import { errorText, textOrNull } from '../../../util/records.js';
 import {
   describeTune,
   HANDOVER_WAITS_MS,
+  isWithoutSignal,
   makeIdleTunerGiveWay,
   planTune,
   readTunerOccupancy,
@@ -154,7 +155,7 @@ export class RawSession {
     if (choice.kind === 'none') this.#makeRoom();
     const tuner = choice.kind === 'tuner' ? choice.index : null;
     try {
-      await this.#open(tuner, choice.reason, HANDOVER_WAITS_MS);
+      await this.#open(tuner, choice.reason);
     } catch (error) {
       if (this.#ended) return;
       console.warn(`[raw:${this.channel}] tuner unreachable: ${errorText(error)}`);
@@ -163,16 +164,17 @@ export class RawSession {
   }
 
   /**
-   * Requests the stream, and repeats the request after each of the delays while the device has no free tuner.
+   * Requests the stream, and repeats the request after each of the delays while the device has no free tuner. If somebody
+   * else has received the one that became free, but another one is coming, the delays begin again.
    */
   async #open(
     tuner: number | null,
     why: string,
-    [retryMs, ...laterRetries]: readonly number[],
+    delays: readonly number[] = HANDOVER_WAITS_MS,
   ): Promise<void> {
     this.#releaseTuner = this.#tunerUse.hold(this.#deviceIp, tuner);
     const answer = await this.#request(why);
-    const { statusCode } = answer;
+    const { statusCode, headers } = answer;
     if (statusCode === 200) {
       this.#receive(answer);
       return;
@@ -180,18 +182,20 @@ export class RawSession {
     console.warn(`[raw:${this.channel}] tuner answered ${statusCode}`);
     answer.destroy();
     this.#releaseTuner({ wasRefused: true });
-    if (statusCode !== 503 || retryMs === undefined) {
+    const hasNoTuner = statusCode === 503 && !isWithoutSignal(textOrNull(headers['x-hdhomerun-error']));
+    const isTunerComing = hasNoTuner && this.#makeRoom();
+    const [retryMs, ...laterDelays] = delays.length === 0 && isTunerComing ? HANDOVER_WAITS_MS : delays;
+    if (!hasNoTuner || retryMs === undefined) {
       this.end(`tuner answered ${statusCode}`);
       return;
     }
-    this.#makeRoom();
     await new Promise((resolve) => setTimeout(resolve, retryMs).unref());
-    if (!this.#ended) await this.#open(null, 'a tuner may have become free', laterRetries);
+    if (!this.#ended) await this.#open(null, 'a tuner may have become free', laterDelays);
   }
 
-  /** Called when the device has no free tuner. */
-  #makeRoom(): void {
-    makeIdleTunerGiveWay({ ip: this.#deviceIp, needsAtsc3: false }, this.#tunerUse.user);
+  /** Called when the device has no free tuner. Returns true when one becomes free soon. */
+  #makeRoom(): boolean {
+    return makeIdleTunerGiveWay({ ip: this.#deviceIp, needsAtsc3: false }, this.#tunerUse.user);
   }
 
   #request(why: string): Promise<IncomingMessage> {

@@ -7,6 +7,7 @@ import type { QualityName } from './quality.js';
 import { currentStream, getPendingRetry, getRecentStartFailure } from './startFailures.js';
 import type { LiveStreamEntry, StereoReason } from './state.js';
 import { activeStreams, isBreakWatched, isWarm } from './state.js';
+import { isAwaited } from './streamConsumers.js';
 
 export interface LiveStreamHold {
   channel: string;
@@ -143,6 +144,7 @@ export async function getStartupStatus(channel: string): Promise<StartupStatus> 
   const retry = getPendingRetry(channel);
   if (retry)
     return { ...status, phase: 'starting', elapsedMs: now - retry.since, quality: retry.entry.quality };
+  if (isAwaited(channel)) return { ...status, phase: 'starting' }; // the drive may be asleep
   const failure = getRecentStartFailure(channel);
   if (!failure) return status;
   const { reason, cooldownUntil } = failure;

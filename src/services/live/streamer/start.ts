@@ -137,8 +137,11 @@ function replaceStream(request: StartRequest, folder: PreparedFolder): LiveStrea
   const { channel, tuning } = request;
   const running = currentStream(channel);
   const order: StartOrder = {
-    ...{ ...request, ...replacing(running) },
-    ...{ stereoWhy: null, handoverRetries: null, wasRefusedBesideFreeTuner: false },
+    ...request,
+    ...replacing(running),
+    stereoWhy: null,
+    handoverRetries: null,
+    wasRefusedBesideFreeTuner: false,
   };
   if (running) {
     const decision = decide(running, request);

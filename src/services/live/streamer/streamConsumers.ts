@@ -169,11 +169,13 @@ function remainingOf(channel: string, name: string, party: Party, now: number): 
   if (fetchedAt > stoppedAt + LATE_REQUESTS_MS && now - fetchedAt <= WATCHING_MS) return 'somebody';
   // While somebody waits, only the next moments show who has left: this one, whose connection then closes, or another one.
   if (viewers === 0 && waiting === 0) return 'nobody';
-  // Whoever is left fetches the next segment soon. While the encoder is being replaced, there is only the playlist.
+  // Whoever is left fetches the next segment soon. While the encoder is being replaced or waits for its drive, there is only
+  // the playlist.
   const stream = currentStream(channel);
-  const isInterrupted = stream?.resumedAt === null && stream.replacedAt !== null;
-  if (isInterrupted && isPolled(channel, name, party)) return 'somebody';
   const segmentMs = 1000 * (stream?.segmentSec ?? HLS_SEGMENT_SEC);
+  const isReplaced = stream?.resumedAt === null && stream.replacedAt !== null;
+  const isInterrupted = isReplaced || now - (stream?.lastProgressAt ?? now) > segmentMs + FETCH_MS;
+  if (isInterrupted && isPolled(channel, name, party)) return 'somebody';
   const nextSegmentAt = Math.max(startedAt, stoppedAt, stream?.resumedAt ?? 0) + segmentMs;
   const seenBy = isInterrupted ? stoppedAt + POLL_MS : nextSegmentAt + LATE_REQUESTS_MS + FETCH_MS;
   if (now < seenBy) return 'unclear';

@@ -178,7 +178,7 @@ async function checkStart(start: SupervisedStart): Promise<void> {
   const { channel, entry } = start;
   const stalledSince = () => Math.max(entry.lastProgressAt ?? Date.now(), start.driveAwakeAt);
   const isPlayed = entry.lastProgressAt !== null && (await isPublished(start));
-  if (Date.now() - stalledSince() >= NO_PROGRESS_TIMEOUT_MS) await waitForDrive(start);
+  if (!isPlayed && Date.now() - stalledSince() >= NO_PROGRESS_TIMEOUT_MS) await waitForDrive(start);
   if (entry.startupWatchdog === null) return; // it has ended in the meantime
   const now = Date.now();
   if (isPlayed) {
@@ -189,6 +189,7 @@ async function checkStart(start: SupervisedStart): Promise<void> {
     entry.lastAccess = now;
     if (isWarm(entry)) entry.warmSince = now;
     entry.handoverRetries = null;
+    entry.wasRefusedBesideFreeTuner = false;
     recordProbeSuccess(channel, entry.probe, start.geometry);
     return;
   }
@@ -294,14 +295,15 @@ function retryOrFail(start: SupervisedStart, how: string): void {
   const attempt = entry.handoverRetries ?? 0;
   const tuner = entry.tunerUse?.tuner ?? null;
   const delay = HANDOVER_WAITS_MS[attempt];
-  if (tunerBusy && tuner !== null && !(start.isOwnTuner && delay !== undefined)) {
+  const isFreedSoon = handover && delay !== undefined;
+  if (tunerBusy && tuner !== null && !(start.isOwnTuner && isFreedSoon)) {
     console.warn(
       `[streamer:${channel}] ${describeTune(tuner)} refused the tune (busy) — retrying on /auto so the device can place it`,
     );
     entry.handoverRetries = handover ? attempt : null;
     const retry = retryLater(start, '/auto retry after a refused tuner', { forceAuto: true });
     setTimeout(retry, 0).unref();
-  } else if (tunerBusy && handover && delay !== undefined) {
+  } else if (tunerBusy && isFreedSoon) {
     console.warn(
       `[streamer:${channel}] tuner still busy right after a reclaim — retrying in ${delay}ms (${attempt + 1}/${HANDOVER_WAITS_MS.length})`,
     );

@@ -3,10 +3,11 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { scheduleConsumesTuner } from '../../live/streamSource.js';
 import { yieldBackgroundTuners } from '../../tuners/backgroundTuners.js';
 import { getPrimaryDevice, isAtsc3Channel } from '../../tuners/deviceClient.js';
-import type { Occupancy, TuneChoice } from '../../tuners/tunerChoice.js';
+import type { Occupancy, TuneChoice, TunerNeed } from '../../tuners/tunerChoice.js';
 import {
   describeTune,
   HANDOVER_WAITS_MS,
+  makeIdleTunerGiveWay,
   planTune,
   readTunerOccupancy,
   STATUS_LAG_MS,
@@ -109,7 +110,7 @@ function closeToViewers(schedule: Schedule): void {
 export function planCaptureTune(schedule: Schedule, streamUrl: string, deviceBusy: Occupancy): string {
   const { title, channelNumber } = schedule;
   const choice = planFor(channelNumber, deviceBusy);
-  if (choice.kind === 'none') freeTuner();
+  if (choice.kind === 'none') makeIdleTunerGiveWay(needOf(channelNumber));
   const index = choice.kind === 'tuner' ? choice.index : null;
   console.log(`[recorder] "${title}" tuning ${describeTune(index)} — ${choice.reason}`);
   return index === null ? streamUrl : (withTuner(streamUrl, index) ?? streamUrl);
@@ -126,8 +127,11 @@ export function readDeviceBusy(): Promise<Occupancy> {
 }
 
 function planFor(channel: string, deviceBusy: Occupancy): TuneChoice {
-  const ip = getPrimaryDevice()?.ip ?? '';
-  return planTune({ ip, needsAtsc3: isAtsc3Channel(channel), deviceBusy });
+  return planTune({ ...needOf(channel), deviceBusy });
+}
+
+function needOf(channel: string): TunerNeed {
+  return { ip: getPrimaryDevice()?.ip ?? '', needsAtsc3: isAtsc3Channel(channel) };
 }
 
 /**

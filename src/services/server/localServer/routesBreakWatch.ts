@@ -69,7 +69,7 @@ async function watchBreaks(
   if (!mayStart()) return noTuner();
   let started: string | null;
   try {
-    const isWanted = () => !isStreamingOrRetrying(channel) && mayStart();
+    const isWanted = () => !res.destroyed && !isStreamingOrRetrying(channel) && mayStart();
     const tuning = { deviceBusy, isWanted, ...homeStartTuning(path) };
     started = await startStream(channel, device?.ip ?? '', 'auto', path === 'lan', source, tuning);
   } catch (error) {

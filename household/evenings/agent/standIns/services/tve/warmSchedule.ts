@@ -1,27 +1,19 @@
-/** Prepares a channel of the simulated TV provider, which takes a while unless it has just played. */
+/** Prepares a channel of the simulated TV provider, which takes a while unless it was used a short time ago. */
 import { setTimeout as delay } from 'node:timers/promises';
-import { allFound } from '../../../../../../src/services/recording/programmes.js';
 import type { Schedule } from '../../../../../../src/services/recording/schedule.js';
 
-const STAYS_READY_MS = 300_000;
-const begunMs = Date.now();
-let preparedMs = Number.NEGATIVE_INFINITY;
+const PREPARES_MS = 45_000;
+const STAYS_READY_MS = 600_000;
+let readyUntilMs = 0;
 let preparing: Promise<void> | null = null;
 
 export async function warmTveForSchedule({ sourceType }: Schedule): Promise<null> {
-  const takesMs = Number(process.env.TVE_PREPARES_MS ?? 0);
-  if (sourceType !== 'tve' || takesMs === 0) return null;
-  const played = allFound()
-    .filter(
-      ({ programme, attempt }) =>
-        programme.schedule.sourceType === 'tve' && attempt.file !== null && attempt.begunAtMs > begunMs,
-    )
-    .map(({ attempt }) => attempt.endedAtMs ?? Date.now());
-  if (Date.now() - Math.max(preparedMs, ...played) < STAYS_READY_MS) return null;
-  preparing ??= delay(takesMs).then(() => {
-    preparedMs = Date.now();
+  if (sourceType !== 'tve') return null;
+  if (Date.now() > readyUntilMs) {
+    preparing ??= delay(PREPARES_MS);
+    await preparing;
     preparing = null;
-  });
-  await preparing;
+  }
+  readyUntilMs = Date.now() + STAYS_READY_MS;
   return null;
 }

@@ -1,0 +1,71 @@
+/** Looks every few seconds which programmes the agent could be recording, as far as the home allows it. */
+import { MIN } from '../evening.js';
+import type { Programme } from '../home/backend.js';
+import type { Home, Obstacle } from '../home/home.js';
+import { WEB_CHANNELS } from '../home/webChannels.js';
+import { RECOVERY_MS, savedFiles } from './results.js';
+
+export const LOOK_MS = 10_000;
+/** With less space, the agent begins no recording. */
+const NEEDED_BYTES = 5.4e9;
+/** After a programme, only so long a rest of its padding is worth another file, in case the broadcast runs late. */
+const LEAST_PADDING_MS = 10 * MIN;
+/** A programme that nobody receives takes a viewer's tuner only every ten minutes. */
+const INTERRUPTION_PAUSE_MS = 10 * MIN;
+/** A recording can go on without them. */
+const HARMLESS = ['backend', 'neighbour', 'cancel'];
+/** A channel from the web can also be recorded without the tuner box. */
+const HARMLESS_FOR_WEB = [...HARMLESS, 'mute', 'boxOff', 'anotherRecorder'];
+
+/** The chances to record each programme. */
+export type Chances = ReadonlyMap<
+  Programme,
+  {
+    /** When something last kept the agent from recording the programme. */
+    hinderedMs: number;
+    /** The times, `LOOK_MS` apart, at which it should be recorded. */
+    moments: number[];
+  }
+>;
+
+/** Returns the chances of an evening that begins. They grow while it goes on. */
+export function watchChances(home: Home): Chances {
+  const all = new Map<Programme, { hinderedMs: number; moments: number[] }>();
+  const look = () => {
+    const { now } = home.clock;
+    for (const programme of home.backend.programmes) {
+      const chances = all.get(programme) ?? { hinderedMs: now, moments: [] };
+      all.set(programme, chances);
+      const isSaved = savedFiles(home, programme).length > 0;
+      if (isHindered(home, programme)) chances.hinderedMs = now;
+      else if (isDue(programme, now, isSaved) && now - chances.hinderedMs >= RECOVERY_MS)
+        chances.moments.push(now);
+    }
+    home.clock.after(LOOK_MS, look);
+  };
+  home.clock.after(LOOK_MS, look);
+  return all;
+}
+
+function isDue(programme: Programme, now: number, isSaved: boolean): boolean {
+  const { startMs, endMs, paddingMs, cancelledMs, unwantedMs } = programme;
+  if (cancelledMs !== null || unwantedMs !== null || now < startMs - paddingMs) return false;
+  return now < endMs || (isSaved && endMs + paddingMs - now >= LEAST_PADDING_MS);
+}
+
+function isHindered(home: Home, programme: Programme): boolean {
+  const { clock, disk, box, obstacles, interruptions } = home;
+  const { channel, sentMs, account } = programme;
+  if (sentMs === null || account !== home.signedInAs || disk.freeBytes() < NEEDED_BYTES) return true;
+  const isWeb = WEB_CHANNELS.includes(channel);
+  const harmless = isWeb ? HARMLESS_FOR_WEB : HARMLESS;
+  const isInTheWay = (one: Obstacle) =>
+    one.fromMs <= clock.now &&
+    one.toMs > clock.now - LOOK_MS &&
+    (one.channel ?? channel) === channel &&
+    !harmless.includes(one.what);
+  if (obstacles.some(isInTheWay)) return true;
+  if (isWeb || savedFiles(home, programme).some(({ isRunning }) => isRunning)) return false;
+  const isViewerSpared = clock.now - (interruptions.at(-1)?.atMs ?? 0) < INTERRUPTION_PAUSE_MS;
+  return isViewerSpared ? box.free() === 0 : !home.hasTunerForRecording();
+}

@@ -1,0 +1,195 @@
+/** Compares what was recorded and told on an evening with what the household would expect. */
+import type { Fault } from '../evening.js';
+import { MIN } from '../evening.js';
+import type { Programme } from '../home/backend.js';
+import type { Home } from '../home/home.js';
+import { checkAlerts, checkConditions } from './alerts.js';
+import type { Chances } from './chances.js';
+import { LOOK_MS } from './chances.js';
+import type { Complain, Result, Span } from './results.js';
+import { isClockWrong, resultOf, savedFiles, timeOf } from './results.js';
+
+const SEC = 1000;
+/** What may be missing of a programme that nothing disturbed. For its rest, the agent waits 30 s for a silent backend. */
+const TOLERANCE_MS = 30 * SEC + LOOK_MS;
+/** The agent hears after this time that another one may use the tuner box. */
+const HEARTBEAT_MS = 65 * SEC;
+/** One refusal of the backend may be an error, so the agent can wait for the second one. */
+const REFUSAL_MS = 3 * MIN;
+
+export function findFaults(home: Home, chances: Chances): Fault[] {
+  const faults: Fault[] = [];
+  for (const programme of home.backend.programmes) {
+    const complain: Complain = (what, detail) =>
+      faults.push({ what, detail: `${programme.title}: ${detail}` });
+    const result = resultOf(home, programme);
+    checkRows(home, result, complain);
+    if (isClockWrong(home, programme)) continue; // nobody can expect the right minutes
+    checkMinutes(home, result, chances.get(programme)?.moments ?? [], complain);
+    checkUnwanted(home, result, complain);
+    checkReports(home, result, complain);
+    checkAlerts(home, result, complain);
+  }
+  const complain: Complain = (what, detail) => faults.push({ what, detail });
+  checkConditions(home, complain);
+  checkInterruptions(home, complain);
+  return faults;
+}
+
+/** Every minute that could be recorded is on a drive, once. */
+function checkMinutes(home: Home, result: Result, moments: number[], complain: Complain): void {
+  const { files, byAnother } = result;
+  const isIn = (ms: number) => (span: Span) => span.fromMs - LOOK_MS <= ms && ms <= span.toMs;
+  const missed = moments.filter((ms) => ![...files, ...byAnother].some(isIn(ms)));
+  const lostMs = missed.length * LOOK_MS;
+  if (lostMs > TOLERANCE_MS) complain('lost', `${lostMs / SEC} s from ${timeOf(missed[0])}`);
+  for (const [index, { fromMs }] of files.entries()) {
+    if ((files[index - 1]?.toMs ?? 0) - fromMs > 10 * SEC)
+      complain('recorded twice', `from ${timeOf(fromMs)}`);
+    const isTold = home.obstacles.some(
+      (one) => one.what === 'anotherRecorder' && isIn(fromMs - HEARTBEAT_MS)(one) && isIn(fromMs)(one),
+    );
+    const isOffline = home.obstacles.some(
+      (one) => one.what === 'backend' && one.fromMs <= fromMs && one.toMs > fromMs - HEARTBEAT_MS,
+    );
+    if (isTold && !isOffline && byAnother.some(isIn(fromMs)))
+      complain('recorded by two agents', `from ${timeOf(fromMs)}`);
+  }
+}
+
+/** Nothing is recorded outside the programme's time, or once the agent can know that nobody wants it. */
+function checkUnwanted({ obstacles }: Home, { programme, files }: Result, complain: Complain): void {
+  const { unwantedMs, refusedMs, cancelledMs, startMs, paddingMs, earliestMs, latestMs, account } = programme;
+  /** Returns how long troubles of these kinds lasted in a time. */
+  const lengthOf = (kinds: string[], fromMs: number, toMs: number) =>
+    obstacles
+      .filter(({ what }) => kinds.includes(what))
+      .reduce((sum, one) => sum + Math.max(0, Math.min(one.toMs, toMs) - Math.max(one.fromMs, fromMs)), 0);
+  // Somebody stopped the recording at the programme's old time, and may still want to have it at the new time.
+  const isStopOfOldTime = earliestMs < startMs - paddingMs && (unwantedMs ?? startMs) < startMs - paddingMs;
+  for (const { fromMs, toMs } of files) {
+    const times = `recorded from ${timeOf(fromMs)} to ${timeOf(toMs)}`;
+    // If the user asks at the very end, a minute is recorded. If the computer is away then, a recording ends late.
+    const isEndUnheard = lengthOf(['agent off', 'asleep', 'silentDrive'], latestMs, toMs) > 0;
+    if (fromMs < earliestMs - 10 * SEC || (toMs > latestMs + 1.5 * MIN && !isEndUnheard))
+      complain('recorded outside its time', times);
+    if (account === 'user' && lengthOf(['signOut'], fromMs - 10 * SEC, fromMs) === 10 * SEC)
+      complain('recorded while signed out', times);
+    if (isStopOfOldTime && cancelledMs === null) continue;
+    // The list also leaves out what is saved in part. So it says nothing about a recording that is running.
+    const isTold = (cancelledMs === null ? toMs : fromMs) > (unwantedMs ?? toMs) + 20 * SEC;
+    // The agent needs two refusals to stop a recording. Time in which it could not ask does not count.
+    const refusedForMs =
+      toMs - (refusedMs ?? toMs) - lengthOf(['backend', 'agent off', 'signOut'], refusedMs ?? toMs, toMs);
+    // After each start, the agent asks the backend before it takes a tuner for what may be cancelled.
+    const startedMs = obstacles.findLast((one) => one.what === 'agent off' && one.toMs < fromMs)?.toMs ?? 0;
+    const isUnasked =
+      startedMs > (cancelledMs ?? startedMs) && lengthOf(['backend'], startedMs - 10 * SEC, fromMs) === 0;
+    if (isTold || isUnasked || refusedForMs > REFUSAL_MS) complain('unwanted', times);
+  }
+}
+
+/** The backend has one row for every recording. */
+function checkRows(home: Home, { programme, files, rows }: Result, complain: Complain): void {
+  const own = rows.filter(({ by }) => by === 'this');
+  // The backend doesn't say whose row it is. After an outage, the agent can take that of another one for its own.
+  const wasAway = home.obstacles.some(({ what }) => what === 'backend');
+  if (own.length < rows.length && wasAway) return;
+  for (const { id, status, report, by } of rows) {
+    if (by === 'another' && report.recording_id !== undefined) complain('ended for another agent', id);
+    if (by === 'this' && status === 'recording') complain('open row', id);
+    const isSaved = status === 'completed' || status === 'partial';
+    if (by === 'this' && isSaved && !files.some(({ path }) => path === report.file_path))
+      complain('row without file', `${id} ${report.file_path}`);
+  }
+  for (const { path, fromMs, toMs } of files) {
+    const count = rows.filter(({ report }) => report.file_path === path).length;
+    // There is no row for a recording that began during an outage, if the programme was cancelled before its end.
+    // After a crash during a quit, ffmpeg goes on for some seconds, when the recording has already been reported.
+    const isLeftByQuit = home.obstacles.some(
+      ({ what, fromMs: quitMs }) =>
+        what === 'quit' && toMs - fromMs < 20 * SEC && Math.abs(toMs - quitMs) < 20 * SEC,
+    );
+    if (count === 0 && programme.cancelledMs === null && !isLeftByQuit) complain('file without row', path);
+    if (count > 1) complain('file with several rows', path);
+  }
+}
+
+/** The rows say what is in the files. */
+function checkReports(home: Home, result: Result, complain: Complain): void {
+  const { programme, fromMs, files, rows, unnoticedMs } = result;
+  const { startMs, endMs, paddingMs, heardMs, sentMs } = programme;
+  // If the user asks in the programme's last minute, the agent records a minute, and most of that comes after the programme.
+  const isAskedAtEnd = fromMs >= endMs - MIN;
+  // Something went wrong near its end, so that a complete recording may look cut short.
+  const isEndDisturbed = home.obstacles.some((one) => Math.abs(one.fromMs - endMs - paddingMs) < 10 * SEC);
+  for (const { id, status, startedMs, report } of rows) {
+    // An attempt can truly fail, and the next one still save the whole programme. But what is saved cannot fail.
+    const isSaved = files.some(({ toMs }) => toMs > endMs - 5 * SEC && toMs < startedMs);
+    if (status === 'failed' && isSaved && !isAskedAtEnd)
+      complain('falsely failed row', `${id}: ${report.error}`);
+    const file = files.find(({ path }) => path === report.file_path);
+    if (file === undefined) continue;
+    const seconds = (file.toMs - file.fromMs) / SEC;
+    // After a crash, the agent doesn't know the length.
+    // If the agent crashes while it quits, it has already reported the recording, but ffmpeg goes on until the next start.
+    const isLeftByQuit = home.obstacles.some(
+      ({ what, fromMs }) => what === 'quit' && fromMs > file.fromMs && fromMs < file.toMs,
+    );
+    const isWrong = Math.abs(Number(report.duration_sec) - seconds) > 20 + unnoticedMs / SEC;
+    if (report.duration_sec && isWrong && !isLeftByQuit)
+      complain('wrong length', `${id}: ${report.duration_sec} s instead of ${seconds} s`);
+    const isWhole = !isAskedAtEnd && file.fromMs < fromMs + MIN && file.toMs > endMs - MIN;
+    // The guide may have moved the end when the recording was already over.
+    const isEndKnown = sentMs !== null && sentMs < file.toMs - 5 * SEC;
+    // A recording that ran when the guide moved the programme by hours is complete at its old end.
+    const isOfOldTime = file.toMs < startMs - paddingMs;
+    if (status === 'completed' && isEndKnown && !isOfOldTime && file.toMs < endMs - 1.5 * MIN - unnoticedMs)
+      complain('falsely complete row', `${id} ends at ${timeOf(file.toMs)}`);
+    const isBeginningKnown = heardMs !== null && heardMs <= startMs && file === files[0];
+    if (status === 'completed' && isBeginningKnown && file.fromMs > startMs + 1.5 * MIN)
+      complain('complete without its beginning', `${id} begins at ${timeOf(file.fromMs)}`);
+    if (status === 'partial' && isWhole && file.toMs > programme.latestMs && !isEndDisturbed)
+      complain('falsely partial row', `${id}: ${report.partial_reason}`);
+  }
+}
+
+/** Nobody loses the picture for nothing, except once in ten minutes to each recording that can't succeed. */
+function checkInterruptions(home: Home, complain: Complain): void {
+  const begun = home.backend.programmes.flatMap((programme) => savedFiles(home, programme));
+  const vain = home.interruptions.filter(({ atMs, freeTuners }) => {
+    const isNear = (ms: number) => ms > atMs - 5 * SEC && ms < atMs + 30 * SEC;
+    return begun.filter(({ fromMs }) => isNear(fromMs)).length <= freeTuners;
+  });
+  for (const { atMs, freeTuners } of vain) {
+    // After an outage, the agent hears only at the next poll that a programme was cancelled.
+    const isDisturbed = home.obstacles.some(
+      ({ what, fromMs, toMs }) =>
+        fromMs < atMs + 30 * SEC && toMs > atMs - (what === 'backend' ? 70 : 10) * SEC,
+    );
+    // The agent may not have heard yet that the guide has moved a programme.
+    const isDue = ({ earliestMs, latestMs }: Programme) =>
+      earliestMs < atMs + MIN && latestMs > atMs - 10 * MIN;
+    // The agent need not wait ten minutes after ffmpeg has crashed, or after the agent, the tuner box or a drive was away. The wait is
+    // also shorter if somebody sets the clock.
+    const mayComeSooner = home.obstacles.some(
+      ({ what, fromMs, toMs }) =>
+        [
+          'agent off',
+          'crash',
+          'boxOff',
+          'pullDrive',
+          'fillDrive',
+          'lowSpace',
+          'silentDrive',
+          'wrongClock',
+        ].includes(what) &&
+        fromMs < atMs &&
+        toMs > atMs - 10 * MIN,
+    );
+    const recent = vain.filter((one) => one.atMs <= atMs && one.atMs > atMs - 9.5 * MIN);
+    if (!isDisturbed) complain('interrupted for nothing', `${timeOf(atMs)}, ${freeTuners} tuners free`);
+    else if (!mayComeSooner && recent.length > home.backend.programmes.filter(isDue).length)
+      complain('interrupted too often', `${recent.length} times in ten minutes before ${timeOf(atMs)}`);
+  }
+}

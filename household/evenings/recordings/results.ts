@@ -1,0 +1,121 @@
+/** What has come of a programme at the end of an evening. */
+import { MIN } from '../evening.js';
+import type { Programme, Row } from '../home/backend.js';
+import type { Home } from '../home/home.js';
+import { WEB_CHANNELS } from '../home/webChannels.js';
+
+export interface Span {
+  fromMs: number;
+  toMs: number;
+}
+
+export interface SavedFile extends Span {
+  path: string;
+  isRunning: boolean;
+}
+
+export interface Result {
+  programme: Programme;
+  /** When its recording could begin at the earliest, because nobody had asked for it before. */
+  fromMs: number;
+  /** The files that are worth keeping, in the order in which they began. */
+  files: SavedFile[];
+  /** What another agent of the household has recorded. */
+  byAnother: Span[];
+  rows: Row[];
+  /** How much of the programme this agent has saved, and how much is in no file at all; without padding. */
+  savedMs: number;
+  lostMs: number;
+  /** The part of that which this agent must know. */
+  ownLostMs: number;
+  /** How wrong the agent may be about the end of a file, because it notices some troubles late. */
+  unnoticedMs: number;
+}
+
+export type Complain = (what: string, detail: string) => void;
+
+/** After a trouble is over, the recording may need the next poll, a silent backend's patience and a tuner. */
+export const RECOVERY_MS = 100_000;
+const SMALLEST_KEPT_BYTES = 1_048_576;
+const ASKED_LATE_MS = 10_000;
+/** How long it may take until a programme is recorded that was on when the agent heard of it. */
+const HEARD_LATE_MS = 30_000;
+
+export function resultOf(home: Home, programme: Programme): Result {
+  const { backend, clock, obstacles } = home;
+  const { startMs, endMs, askedMs, heardMs } = programme;
+  // If the programme began while the computer was off or asleep, the agent can't know when the household asked for it.
+  const wasAway = obstacles.some(
+    ({ what, fromMs, toMs }) => ['agent off', 'asleep'].includes(what) && fromMs <= startMs && startMs < toMs,
+  );
+  const fromMs = wasAway ? startMs : Math.max(startMs, askedMs + ASKED_LATE_MS);
+  const files = savedFiles(home, programme);
+  const rows = backend.rows.filter((row) => row.programme === programme);
+  const byAnother = rows
+    .filter(({ by }) => by === 'another')
+    .map(({ startedMs, endedMs }) => ({ fromMs: startedMs, toMs: endedMs ?? clock.now }));
+  // The agent can't tell what another one has missed, and learns only with a heartbeat that it may record again. The household
+  // already knows when the agent can't hear of new programmes.
+  const excused = obstacles
+    .filter(({ what }) => what === 'anotherRecorder')
+    .map((one) => ({ fromMs: one.fromMs, toMs: one.toMs + RECOVERY_MS }));
+  if (!wasAway) excused.push({ fromMs: 0, toMs: (heardMs ?? endMs) + HEARD_LATE_MS });
+  const lostMs = (...spans: Span[]) => Math.max(0, endMs - fromMs) - covered(spans, fromMs, endMs);
+  return {
+    ...{ programme, fromMs, files, byAnother, rows },
+    savedMs: covered(files, fromMs, endMs),
+    lostMs: lostMs(...files, ...byAnother),
+    ownLostMs: lostMs(...files, ...byAnother, ...excused),
+    unnoticedMs: unnoticedTime(home, programme),
+  };
+}
+
+/** Returns the files of a programme on this agent's drive that are worth keeping. */
+export function savedFiles({ disk, clock }: Home, { title }: Programme): SavedFile[] {
+  return disk
+    .recordings()
+    .filter(([path, media]) => path.includes(`/${title}/`) && disk.sizeOf(media) >= SMALLEST_KEPT_BYTES)
+    .map(([path, { fromMs, toMs }]) => ({ path, fromMs, toMs: toMs ?? clock.now, isRunning: toMs === null }))
+    .sort((a, b) => a.fromMs - b.fromMs);
+}
+
+/** Returns how much of a time the spans cover together. */
+function covered(spans: Span[], fromMs: number, toMs: number): number {
+  let [sum, atMs] = [0, fromMs];
+  for (const span of spans.toSorted((a, b) => a.fromMs - b.fromMs)) {
+    const untilMs = Math.min(span.toMs, toMs);
+    sum += Math.max(0, untilMs - Math.max(span.fromMs, atMs));
+    atMs = Math.max(atMs, untilMs);
+  }
+  return sum;
+}
+
+/** Returns true when the computer's clock was wrong while the programme was on, or while it was on according to that clock. */
+export function isClockWrong({ obstacles }: Home, { earliestMs, latestMs }: Programme): boolean {
+  // If the computer sleeps past the programme's end, the recording ends only when it wakes.
+  const sleeps = obstacles.filter(({ what, fromMs }) => what === 'asleep' && fromMs < latestMs);
+  const overMs = Math.max(latestMs, ...sleeps.map(({ toMs }) => toMs));
+  return obstacles.some(({ what, fromMs, toMs, errorMs = 0 }) => {
+    const marginMs = Math.abs(errorMs) + 2 * MIN;
+    return what === 'wrongClock' && fromMs - marginMs < overMs && toMs + marginMs > earliestMs;
+  });
+}
+
+function unnoticedTime({ obstacles }: Home, { channel, earliestMs }: Programme): number {
+  // A stream from the web can stand still for two minutes. For a silent drive, ffmpeg first keeps its output in memory.
+  const silences = obstacles.filter(({ what, toMs }) => what === 'silentDrive' && toMs > earliestMs);
+  // If somebody also pulls out the silent drive, the agent can no longer see that nothing is written there.
+  const pulls = obstacles.filter(
+    ({ what, fromMs }) =>
+      what === 'pullDrive' && silences.some((silence) => fromMs > silence.fromMs && fromMs < silence.toMs),
+  );
+  return (
+    (WEB_CHANNELS.includes(channel) ? 2 * MIN : 0) +
+    (silences.length > 0 ? MIN : 0) +
+    pulls.reduce((sum, { fromMs, toMs }) => sum + toMs - fromMs, 0)
+  );
+}
+
+export function timeOf(ms = 0): string {
+  return new Date(ms).toISOString().slice(11, 19);
+}
