@@ -104,7 +104,7 @@ async function photograph(screen: Screen): Promise<void> {
 
   await desktop.input('mousemove', '0', '0');
   const icon = { x: screen.width - 60, y: screen.taskbar ? screen.height - screen.taskbar : 0 };
-  for (const name of ['first', 'usual', 'signedOut', 'noSpace', 'full'] as const) {
+  for (const name of ['first', 'usual', 'signedOut', 'locked', 'noSpace', 'full'] as const) {
     state = states[name];
     await showGlance(icon);
     await take(`glance-${name}`);
@@ -125,7 +125,7 @@ async function photograph(screen: Screen): Promise<void> {
   showDetails();
   await whenOpen();
   await take('details-first');
-  for (const name of ['usual', 'noSpace', 'signedOut', 'full'] as const) {
+  for (const name of ['usual', 'noSpace', 'signedOut', 'locked', 'full'] as const) {
     state = states[name];
     await sleep(REFRESH_MS);
     await take(`details-${name}`);

@@ -215,6 +215,8 @@ interface PlatformEnv {
   /** "1" when launchd has started the agent, and starts it again when it fails. */
   TREVIK_LAUNCHD?: string;
   PATH?: string;
+  /** The time zone, if it is not the computer's own. */
+  TZ?: string;
   /** The folder of Windows. */
   SystemRoot?: string;
   DISPLAY?: string;

@@ -121,7 +121,7 @@ function changeFolderButton() {
 }
 
 export function connectionCard(snapshot) {
-  const { heartbeatLastOkAtMs, tunnel, tunnelRetryInSec, localServerHealthy, lanAddress } =
+  const { heartbeatLastOkAtMs, tunnel, tunnelRetryInSec, localServerHealthy, lanAddress, takenPort } =
     snapshot.connection;
   const retry = tunnelRetryInSec ? `Retrying in ${tunnelRetryInSec}s` : 'Retrying…';
   return card(
@@ -133,9 +133,13 @@ export function connectionCard(snapshot) {
       heartbeatLastOkAtMs ? `Last reply ${ago(heartbeatLastOkAtMs)}` : 'No reply yet',
       healthLevel(snapshot, 'KORVA connection'),
     ),
-    row('Watching away from home', TUNNEL_WORDS[tunnel] ?? retry),
+    row('Watching away from home', takenPort ? 'unavailable' : (TUNNEL_WORDS[tunnel] ?? retry)),
     localServerHealthy === false && row(snapshot.computerLabel || 'This PC', 'Not responding', 'bad'),
     row('On your network', lanAddress ?? 'unavailable'),
+    takenPort &&
+      quiet(
+        `Players can’t reach this KORVA, because another program has port ${takenPort}. It may be the KORVA of another user. Recordings are not affected.`,
+      ),
   );
 }
 

@@ -155,10 +155,11 @@ function missedStrip({ count, items }) {
 }
 
 function signedOutNotice() {
+  const purpose = snapshot.isKeyringLocked ? 'unlock the keyring' : 'connect it to your KORVA account';
   return h(
     'section',
     {},
-    h('p', {}, `${notSignedIn(snapshot)} Sign in to connect it to your KORVA account.`),
+    h('p', {}, `${notSignedIn(snapshot)} Sign in to ${purpose}.`),
     h('button', { class: 'primary', click: agent.signIn }, 'Sign In'),
   );
 }

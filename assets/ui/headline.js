@@ -40,8 +40,10 @@ export function headline() {
   ];
 }
 
-/** Returns the sentence about a missing sign-in. A recording that was running before continues to its end. */
-export function notSignedIn({ computerLabel, recordingNow }) {
+/** Returns the sentence about a sign-in that is missing or cannot be read. A recording that was running before continues to its end. */
+export function notSignedIn({ computerLabel, recordingNow, isKeyringLocked }) {
+  if (isKeyringLocked)
+    return 'KORVA can’t read its sign-in in the locked keyring, so it hears of no new recordings.';
   const what = recordingNow.length > 0 ? 'nothing else' : 'nothing';
   return `${computerLabel || 'This PC'} is not signed in, so ${what} will be recorded.`;
 }

@@ -199,9 +199,9 @@ async function runAgent(secrets: [string, string][]): Promise<void> {
   const desktop = createFakeShell(process.env.HOME);
   for (const [entry, secret] of secrets) desktop.secrets.set(entry, secret);
   (await import('../../src/shell/index.js')).setShell(desktop);
-  Object.assign(console, { log() {}, warn() {} }); // the log in memory gets the lines all the same
+  Object.assign(console, { log() {}, warn() {}, error() {} }); // the log in memory gets the lines all the same
   (await import('../../src/services/core/log.js')).installLogCapture();
-  await (await import('../../src/agent.js')).startAgent(null);
+  await (await import('../../src/agent.js')).startAgent();
   const { backfillSkipDetection } = await import('../../src/services/analysis/commercialDetector.js');
   const { runPurgeOnce } = await import('../../src/services/library/purgeWorker.js');
   const loop = monitorEventLoopDelay({ resolution: 1 });

@@ -30,9 +30,9 @@ export interface PageState {
 
 /**
  * `first` is a new agent without a tuner. In `noSpace`, one programme is being recorded and no other can be. `full` has
- * every kind of content at once.
+ * every kind of content at once. In `locked`, the user has left the keyring locked.
  */
-export type PageStates = Record<'first' | 'usual' | 'noSpace' | 'full' | 'signedOut', PageState>;
+export type PageStates = Record<'first' | 'usual' | 'noSpace' | 'full' | 'signedOut' | 'locked', PageState>;
 
 const MIN_MS = 60_000;
 const HOUR_MS = 60 * MIN_MS;
@@ -61,6 +61,7 @@ export async function buildPageStates(): Promise<PageStates> {
       tunnel: 'connected',
       heartbeatLastOkAtMs: now - 20_000,
       lanAddress: '192.168.1.5:8089',
+      takenPort: null,
       localServerHealthy: true,
     },
     discoveryStatus: 'none',
@@ -95,6 +96,7 @@ export async function buildPageStates(): Promise<PageStates> {
     noSpace: stateOf(eveningWithoutSpace(usual, now)),
     full: stateOf(full, { ...controls, ...fullControls(full) }),
     signedOut: stateOf(signedOut),
+    locked: stateOf({ ...signedOut, isKeyringLocked: true }),
   };
 }
 
@@ -205,9 +207,10 @@ function fullControls({ storage, update }: DetailsSnapshot): Partial<GlanceContr
 
 /** Adds the health rows, the overall mark and the sentences on top that follow from the rest. */
 function withHeadline(state: DetailsSnapshot): DetailsSnapshot {
-  const { signedIn, connection, device, recordingNow, alerts } = state;
+  const { signedIn, isKeyringLocked, connection, device, recordingNow, alerts } = state;
   const health = buildHealth({
     signedIn,
+    isKeyringLocked,
     localServerHealthy: connection.localServerHealthy,
     heartbeatRunning: true,
     heartbeatLastOkAtMs: connection.heartbeatLastOkAtMs,
@@ -227,7 +230,7 @@ function withHeadline(state: DetailsSnapshot): DetailsSnapshot {
     recordedBytesPerHour: null,
     volumeAbsentReason: null,
   });
-  const overall = overallMark(signedIn, health, alerts.unread, recordingNow.length);
+  const overall = overallMark(signedIn || isKeyringLocked, health, alerts.unread, recordingNow.length);
   return {
     ...state,
     health,

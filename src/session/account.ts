@@ -3,7 +3,7 @@ import { shell } from '../shell/index.js';
 import {
   clearToken,
   hasStoredSignIn,
-  recheckSession,
+  isKeyringLocked,
   setAuthDeadListener,
   setSignedInListener,
   validateOrRefresh,
@@ -35,6 +35,7 @@ export interface AccountListeners {
 let signedIn = true;
 let isFirstTime = false;
 let signedOutSteps: readonly AccountStep[] = [];
+let tellSessionChange = () => {};
 
 /** False while there is no usable session. */
 export function isSignedIn(): boolean {
@@ -43,6 +44,7 @@ export function isSignedIn(): boolean {
 
 export function setAccountListeners(listeners: AccountListeners): void {
   signedOutSteps = listeners.signedOut;
+  tellSessionChange = () => listeners.sessionChanged(signedIn, isFirstTime);
   setSignedInListener(() => void runSteps(listeners.signedIn));
   setAuthDeadListener((dead) => {
     signedIn = !dead;
@@ -52,14 +54,19 @@ export function setAccountListeners(listeners: AccountListeners): void {
       closeLoginWindow();
       void runSteps(listeners.sessionRestored);
     }
-    listeners.sessionChanged(signedIn, isFirstTime);
+    tellSessionChange();
   });
-  shell().keychain.onOpened(() => {
-    recheckSession().catch((error: unknown) => console.error('[main] session check failed', error));
+  const { keychain } = shell();
+  keychain.onOpened(() => void checkSession());
+  keychain.onLocked(() => {
+    if (keychain.state === 'locked') void checkSession();
   });
 }
 
-/** Checks the stored session, and opens the sign-in window when there is none. Does not wait for the user. */
+/**
+ * Checks the stored session, and opens the sign-in window when there is none. While the keyring is locked, nobody knows whether
+ * there is one. Does not wait for the user.
+ */
 export async function checkSession(): Promise<void> {
   console.log('[main] Checking authentication…');
   try {
@@ -72,12 +79,19 @@ export async function checkSession(): Promise<void> {
     return;
   }
   if (!wasRefreshAnswered()) {
-    console.warn('[main] The backend does not answer — startup continues with the stored session.');
+    const who = isKeyringLocked() ? 'keyring waits for its password' : 'backend does not answer';
+    console.warn(`[main] The ${who} — startup continues with the stored session.`);
     return;
   }
-  console.warn('[main] Not authenticated — opening login window; startup continues.');
+  const isNews = signedIn;
   signedIn = false;
-  signIn('[main] Login window closed without signing in.');
+  if (isKeyringLocked()) {
+    console.warn('[main] The keyring stays locked, so the stored session cannot be read.');
+    tellSessionChange();
+  } else if (isNews) {
+    console.warn('[main] Not authenticated — opening login window; startup continues.');
+    signIn('[main] Login window closed without signing in.');
+  }
 }
 
 /**
@@ -93,12 +107,20 @@ export async function signOutNow(): Promise<void> {
   signIn();
 }
 
-/** Opens the sign-in window and returns at once. */
+/** Opens the sign-in window and returns at once. If the keyring is locked, asks for its password first: it may hold a session. */
 export function signIn(whenNotCompleted = '[main] Sign-in was not completed.'): void {
-  openLoginWindow().then(
+  const completion = isKeyringLocked() ? unlockSession() : openLoginWindow();
+  completion.then(
     (completed) => (completed ? console.log('[main] Login completed.') : console.warn(whenNotCompleted)),
     (error: unknown) => console.error('[main] Login window error', error),
   );
+}
+
+async function unlockSession(): Promise<boolean> {
+  await shell()
+    .keychain.unlock()
+    .catch(() => {}); // the sign-in asks again
+  return (await validateOrRefresh()) || openLoginWindow();
 }
 
 /** Resolves when all steps have ended. A step that fails does not keep the next one from starting. */

@@ -77,7 +77,7 @@ export function getConsecutiveRefreshFailures(): number {
   return refreshFailures;
 }
 
-/** False after a refresh that found no stored credentials, which means that nobody has signed in here. */
+/** False after a refresh that found no stored credentials in an open keyring, which means that nobody has signed in here. */
 export function hasStoredSignIn(): boolean {
   return refreshHadSomething;
 }
@@ -90,6 +90,11 @@ export function wasRefreshAnswered(): boolean {
 /** True while the session may be valid although requests are refused: the keychain is locked, or a refresh got no answer. */
 export function isSessionUncertain(): boolean {
   return keychainFails || !refreshWasAnswered;
+}
+
+/** True while the stored session cannot be read because the keyring is locked. */
+export function isKeyringLocked(): boolean {
+  return keychainFails && shell().keychain.state !== 'open';
 }
 
 export async function getToken(): Promise<string | null> {
@@ -140,10 +145,15 @@ export async function storeDirectKey(value?: string | null): Promise<void> {
   }
 }
 
-/** Returns whether there is a usable session. Called at start-up. */
+/**
+ * Returns whether there is a usable session. Called at start-up, and again when a locked keyring has been opened: its session may
+ * be valid although refreshing failed before.
+ */
 export async function validateOrRefresh(): Promise<boolean> {
-  const signedIn = (await validateToken()) || (await refreshToken());
-  signedOutAtStart = !signedIn && refreshWasAnswered;
+  const isValid = await validateToken();
+  if (isValid) noteGoodSession();
+  const signedIn = isValid || (await refreshToken());
+  signedOutAtStart = !signedIn && (refreshWasAnswered || keychainFails);
   return signedIn;
 }
 
@@ -172,15 +182,6 @@ export function refreshToken(): Promise<boolean> {
   });
   refreshUnderWay = attempt;
   return attempt;
-}
-
-/**
- * Called when a keyring that was locked at start-up has been opened. Its session may be valid although refreshing
- * failed before.
- */
-export async function recheckSession(): Promise<void> {
-  if (await validateToken()) noteGoodSession();
-  else await refreshToken();
 }
 
 /** Called when the backend has accepted the access token, which proves that the session works. */
@@ -298,7 +299,12 @@ async function refreshSession(): Promise<boolean> {
     agentCredential: await getAgentCredential(),
   }));
   if (startedIn !== era) return false;
-  refreshHadSomething = Boolean(held.accessToken ?? held.refreshToken ?? held.agentCredential);
+  const holdsNothing = !(held.accessToken ?? held.refreshToken ?? held.agentCredential);
+  refreshHadSomething = !holdsNothing || isKeyringLocked();
+  if (holdsNothing && shell().keychain.state === 'asking') {
+    refreshWasAnswered = false; // the user may be typing the password of the keyring
+    return false;
+  }
   const byToken = await renewTokens(held);
   const renewal = byToken.kind === 'renewed' ? byToken : await remintSession(held.agentCredential);
   return enqueue(async () => {

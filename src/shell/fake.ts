@@ -6,6 +6,7 @@ import { SharedCookies } from './cookies.js';
 import type {
   BridgeMember,
   DesktopNotification,
+  KeyringState,
   MenuItem,
   PageWatcher,
   PowerEvent,
@@ -59,7 +60,8 @@ export interface FakeShell extends Shell {
   emitPower(event: PowerEvent): void;
   secondLaunch(): void;
   clickTray(): void;
-  openKeyring(): void;
+  /** Lets the keyring ask for its password, or answers that dialog as the user does. */
+  setKeyring(state: KeyringState): void;
   callChannel(channel: string, ...args: unknown[]): unknown;
 }
 
@@ -67,6 +69,8 @@ export function createFakeShell(userDataDir = mkdtempSync(join(tmpdir(), 'shell-
   const power = new Map<PowerEvent, (() => void)[]>();
   const channels = new Map<string, (...args: unknown[]) => unknown>();
   const keyringOpened: (() => void)[] = [];
+  const keyringLocked: (() => void)[] = [];
+  let keyringState: KeyringState = 'open';
   const secondLaunchListeners: (() => void)[] = [];
   const trayClicks: ((at: null) => void)[] = [];
   const beforeQuit: ((quit: { hold(): void }) => void)[] = [];
@@ -92,7 +96,10 @@ export function createFakeShell(userDataDir = mkdtempSync(join(tmpdir(), 'shell-
     emitPower: (event) => power.get(event)?.forEach((listener) => void listener()),
     secondLaunch: () => secondLaunchListeners.forEach((listener) => void listener()),
     clickTray: () => trayClicks.forEach((listener) => void listener(null)),
-    openKeyring: () => keyringOpened.forEach((listener) => void listener()),
+    setKeyring(state) {
+      keyringState = state;
+      for (const listener of state === 'open' ? keyringOpened : keyringLocked) listener();
+    },
     callChannel: (channel, ...args) => channels.get(channel)?.(...args),
 
     lifecycle: {
@@ -172,11 +179,18 @@ export function createFakeShell(userDataDir = mkdtempSync(join(tmpdir(), 'shell-
       show: (notification) => void fake.notificationsShown.push(notification),
     },
     keychain: {
-      unlock: async () => {},
-      get: async (service, account) => fake.secrets.get(entry(service, account)) ?? null,
+      unlock: async () => fake.setKeyring('open'),
+      get state() {
+        return keyringState;
+      },
+      async get(service, account) {
+        if (keyringState !== 'open') throw new Error('the keyring is locked');
+        return fake.secrets.get(entry(service, account)) ?? null;
+      },
       set: async (service, account, secret) => void fake.secrets.set(entry(service, account), secret),
       delete: async (service, account) => void fake.secrets.delete(entry(service, account)),
       onOpened: (listener) => void keyringOpened.push(listener),
+      onLocked: (listener) => void keyringLocked.push(listener),
     },
     providerBrowser: {
       cookies: new SharedCookies(),

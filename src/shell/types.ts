@@ -186,8 +186,13 @@ export interface ShellNotifications {
   show(notification: DesktopNotification): void;
 }
 
+/** `asking` while the keyring waits for its password, and `locked` after the user has closed that dialog. */
+export type KeyringState = 'open' | 'asking' | 'locked';
+
 /** Stores secrets in the desktop's keyring and nowhere else. Every call except `unlock` ends within 5 s. */
 export interface ShellKeychain {
+  /** `open` also on a desktop without a keyring. */
+  readonly state: KeyringState;
   /** Gives the user ten minutes to unlock a locked keyring. Rejects when the user does not. */
   unlock(): Promise<void>;
   /** Returns null only when there is no such entry. Rejects when the keyring cannot be read. */
@@ -198,6 +203,8 @@ export interface ShellKeychain {
   delete(service: string, account: string): Promise<void>;
   /** The listener is called when a keyring that was locked or missing during a read can be used. */
   onOpened(listener: () => void): void;
+  /** The listener is called when a read has to wait for the keyring's password, and when the user has closed that dialog. */
+  onLocked(listener: () => void): void;
 }
 
 /**

@@ -111,7 +111,7 @@ async function faultsOf(page: Page): Promise<unknown> {
   })()`);
 }
 
-test.each(['first', 'usual', 'noSpace', 'full', 'signedOut'] as const)(
+test.each(['first', 'usual', 'noSpace', 'full', 'signedOut', 'locked'] as const)(
   'in the state "%s", glance and details are accessible, fit their windows and load nothing from elsewhere but posters',
   async (state) => {
     for (const name of ['glance', 'details'] as const) {

@@ -13,6 +13,7 @@ const NOW = new Date('2026-03-03T12:00:00').getTime();
 const minutes = (count: number) => count * 60_000;
 const fine: HealthInput = {
   signedIn: true,
+  isKeyringLocked: false,
   localServerHealthy: null,
   heartbeatRunning: true,
   heartbeatLastOkAtMs: NOW,
@@ -171,6 +172,7 @@ test.each<
   [Partial<HealthInput>, { unread?: number; recording?: number; isUnknown?: boolean }, string, string]
 >([
   [{ signedIn: false }, { recording: 1 }, 'signedOut', 'Sign in to start recording'],
+  [{ isKeyringLocked: true }, {}, 'warn', 'The keyring of this computer is locked'],
   [{}, { recording: 1, unread: 1 }, 'warn', 'Recording now · 1 earlier failure you have not seen'],
   [{}, { recording: 2 }, 'recording', 'Recording 2 shows'],
   [{}, { unread: 2 }, 'warn', '2 things failed and you have not seen them'],

@@ -99,7 +99,7 @@ test('shows the tray icon and answers the windows while the agent still waits fo
   setShell(fake);
   process.env.TREVIK_RECORDINGS_DIR = '/mnt/no such drive/Recordings';
   const { startAgent: start } = await import('../../src/agent.js');
-  void start(null);
+  void start();
   await vi.waitFor(() => expect(fake.trayLook.tooltip).toBe('KORVA — Starting…'), 10_000);
   expect(await fake.callChannel('status:details')).toHaveProperty('headline');
   fake.lifecycle.quit(); // the agent starts no further service
@@ -123,6 +123,12 @@ test.each<[Partial<TrayStatusInput>, string, string]>([
     '● Recording — 2 active',
   ],
   [{ authDead: true, state: 'recording' }, 'KORVA — Sign in required', '● Sign in required'],
+  [{ authDead: true, isKeyringLocked: true }, 'KORVA — Keyring is locked', '● Keyring is locked'],
+  [
+    { authDead: true, isKeyringLocked: true, state: 'recording', activeRecordings: 1 },
+    'KORVA — Recording (1 active)',
+    '● Recording — 1 active',
+  ],
   [{ standby: STANDBY, state: 'error' }, `KORVA — ${STANDBY}`, `● ${STANDBY}`],
   [{ isOffline: true }, 'KORVA — Offline', '● Offline'],
   [{ state: 'error' }, 'KORVA — Error (check agent status)', '● Error'],

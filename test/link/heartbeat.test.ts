@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, statSync, writeFileSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -6,7 +6,7 @@ import type { Relay } from '../../household/relay/relay.js';
 import { startRelay } from '../../household/relay/relay.js';
 import type { Household } from '../household.js';
 import { startHousehold, until } from '../household.js';
-import { recordingsDir } from '../recording/files.js';
+import { AHEAD_MS, recordingsDir } from '../recording/files.js';
 
 /** The free space that the recordings drive reports. With null it reports the actual one. */
 const drive = vi.hoisted((): { freeBytes: number | null; reads: number } => ({ freeBytes: null, reads: 0 }));
@@ -93,6 +93,21 @@ test('reports the state of the agent, and connects to the relay in the reply', a
 
   await until(relayLink.getAttachedRelayHost);
   expect(await beat()).toMatchObject({ relayHost: relay.url, relayConfigured: true });
+});
+
+test('reports the right number of recordings after the agent has recorded and deleted one', async () => {
+  home.box.faults.startDelayMs = AHEAD_MS;
+  const count = async () => (await heartbeat.collectDiskInfo()).recordingCount;
+  expect(await count()).toBe(0);
+  const id = await home.record();
+  const [{ filePath: source_path = '' } = {}] = recorder.getActiveRecordings();
+  await until(() => (statSync(source_path, { throwIfNoEntry: false })?.size ?? 0) > 2 ** 20);
+  await recorder.stopRecording(id);
+  await vi.waitFor(async () => expect(await count()).toBe(1));
+  const { runPurgeOnce } = await import('../../src/services/library/purgeWorker.js');
+  home.backend.libraryItems.purgeQueue.push({ id, source_path });
+  await runPurgeOnce();
+  expect(await count()).toBe(0);
 });
 
 test('a missing field in the reply changes nothing, except that a missing relay ticket disconnects', async () => {

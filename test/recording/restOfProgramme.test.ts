@@ -138,6 +138,24 @@ test.each(['is still scheduled', 'was cancelled in the meantime'])(
   },
 );
 
+test.each(['running', 'begun'] as const)(
+  'records a programme, and its rest after a failure, while the list leaves out what is %s',
+  async (leavesOut) => {
+    home.backend.schedules.leavesOut = leavesOut;
+    home.backend.schedules.add(10, 6000, { channel_number: '2.1' });
+    await start();
+    vi.advanceTimersByTime(10_000);
+    const { process: ffmpeg } = await watchable();
+    await nextPoll();
+    ffmpeg.kill('SIGKILL');
+    await vi.waitFor(() => expect(rows()).toEqual(['partial']));
+    await nextPoll();
+    await watchable();
+    expect(rows()).toEqual(['partial', 'recording']);
+    home.backend.schedules.leavesOut = 'nothing';
+  },
+);
+
 test('records the rest of a programme that the backend counts as recorded', async () => {
   home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
   await start();
@@ -289,8 +307,11 @@ test.each([false, true])(
     film?.process.kill('SIGKILL');
     await until(() => records.allAttempts().some(({ end }) => end === 'cutOff'));
     if (isOtherFreed) await recorder.stopRecording(other?.recordingId ?? '');
-    vi.advanceTimersByTime(3000);
     const recorded = () => recorder.getActiveRecordings().map(({ scheduleId }) => scheduleId);
+    const { getTunerStatuses } = await import('../../src/services/tuners/deviceClient.js');
+    const busy = async () => (await getTunerStatuses()).filter(({ recording }) => recording).length;
+    while ((await busy()) > recorded().length); // the status page is late, and the clock now skips that time
+    vi.advanceTimersByTime(3000);
     await until(() => recorded().length === 2 && recorder.isStartingOrRecording(waiting) === isOtherFreed);
     expect(recorded()).toContain(film?.scheduleId);
   },

@@ -165,7 +165,7 @@ test('uses the stored session when a locked keyring is opened later', async () =
   desktop.keychain.get = () => Promise.reject(new Error('the keyring is locked'));
   for (let attempt = 0; attempt < 3; attempt += 1) expect(await auth.refreshToken()).toBe(false);
   desktop.keychain.get = read;
-  await auth.recheckSession();
+  expect(await auth.validateOrRefresh()).toBe(true);
   expect(deadCalls).toEqual([true, false]);
   expect(auth.isAuthDead()).toBe(false);
   expect(refreshes()).toBe(0);
@@ -282,6 +282,33 @@ test('after a sign-out the services forget the account, then the sign-in window 
   expect(heard.slice(1)).toEqual(['signed in: false', 'first, 0 windows', 'last, 0 windows']);
   await vi.waitFor(() => expect(desktop.openWindows).toHaveLength(1));
 });
+
+test.each([
+  ['signed in', true],
+  ['never signed in', false],
+])(
+  'waits for the password of the keyring before it asks a user who is %s to sign in',
+  async (_, hasSession) => {
+    if (hasSession) await backend.session.signIn(desktop.keychain);
+    const account = await import('../../src/session/account.js');
+    const heard: boolean[] = [];
+    const sessionChanged = (isSignedIn: boolean) => void heard.push(isSignedIn);
+    account.setAccountListeners({ signedIn: [], sessionRestored: [], signedOut: [], sessionChanged });
+    desktop.setKeyring('asking');
+    await account.checkSession();
+    for (let i = 0; i < 3; i += 1) await auth.refreshToken();
+    expect([account.isSignedIn(), heard, desktop.openWindows]).toEqual([true, [], []]);
+
+    desktop.setKeyring('locked'); // the user has closed the dialog
+    await vi.waitFor(() => expect(heard).toEqual([false]));
+    expect([auth.isKeyringLocked(), desktop.openWindows]).toEqual([true, []]);
+
+    account.signIn(); // asks for the password again, which the user types now
+    await vi.waitFor(() => expect(desktop.openWindows).toHaveLength(hasSession ? 0 : 1));
+    await vi.waitFor(() => expect(heard).toEqual(hasSession ? [false, true] : [false]));
+    expect(auth.isKeyringLocked()).toBe(false);
+  },
+);
 
 test('the error of a failed request contains no secret when it is printed or turned into JSON', async () => {
   await backend.session.signIn(desktop.keychain);

@@ -45,6 +45,7 @@ trevik.getSite().then(async (site) => trevik.report('facts', {
   failed: await failure(() => trevik.fail()),
   network: await failure(() => fetch(site)),
   image: await image(site + '/poster.png'),
+  time: new Date(2026, 0, 1, 23, 9).toLocaleTimeString([], { hour: 'numeric', minute: '2-digit' }),
 }));
 `;
 
@@ -94,6 +95,11 @@ test('the agent’s own page can call its channels but not the network, and a we
   });
   windows.listen('test:report', (...args) => reports.push(args));
 
+  // The agent runs on a German desktop.
+  vi.spyOn(Intl.DateTimeFormat.prototype, 'resolvedOptions').mockReturnValueOnce({
+    ...new Intl.DateTimeFormat().resolvedOptions(),
+    locale: 'de-DE',
+  });
   const window = await windows.open({
     title: 'Ours',
     width: 340,
@@ -109,6 +115,7 @@ test('the agent’s own page can call its channels but not the network, and a we
     failed: 'the snapshot could not be built',
     network: 'Failed to fetch',
     image: 'refused',
+    time: '23:09',
   });
   expect(asked).toEqual([]);
   window.send('test:shown');

@@ -44,7 +44,9 @@ export function buildDiagnosticsText(snapshot: DetailsSnapshot): string {
     `Heartbeat last ok: ${time(connection.heartbeatLastOkAtMs)}`,
     connection.heartbeatLastFailReason && `Heartbeat last error: ${connection.heartbeatLastFailReason}`,
     `LAN address: ${connection.lanAddress ?? 'unavailable'}`,
-    `Local server healthy: ${connection.localServerHealthy ?? 'not probed yet'}`,
+    connection.takenPort === null
+      ? `Local server healthy: ${connection.localServerHealthy ?? 'not probed yet'}`
+      : `Local server: another program has port ${connection.takenPort}`,
     '',
     `EPG push: last ok ${time(epg.lastSuccessAt)}, channels=${epg.lastChannels ?? '-'}${epg.lastSkipReason ? `, last skip: ${epg.lastSkipReason}` : ''}`,
     `Scheduler last poll: ${time(snapshot.schedulerLastPollAtMs)}`,

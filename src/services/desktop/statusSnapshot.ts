@@ -1,5 +1,6 @@
 /** Collects the agent's state for the windows and the diagnostics. Asking for a snapshot changes nothing. */
 import { config } from '../../config.js';
+import { isKeyringLocked } from '../../session/auth.js';
 import { readRecordingsSpace } from '../core/diskCheck.js';
 import type { VolumeSpace } from '../core/driveState.js';
 import { LOCAL_PORT } from '../core/localPort.js';
@@ -52,6 +53,7 @@ import { canDownloadInApp, getDownloadStatus } from '../update/updateDownload.js
 import { getUpdateState } from '../update/updater.js';
 import { wakeSettingsLine } from '../uptime/wakeCapability.js';
 import { getWatchdogState } from '../uptime/watchdog.js';
+import { isLocalPortTaken } from '../viewers/localRequest.js';
 import { buildLibraryShape } from './libraryShape.js';
 import type { HealthInput } from './statusSnapshot/health.js';
 import { buildHeadline, buildHealth, buildOutlook, overallMark } from './statusSnapshot/health.js';
@@ -93,6 +95,7 @@ export async function getDetailsSnapshot({ signedIn }: { signedIn: boolean }): P
   const tunnel = getTunnelState();
   const heartbeat = getHeartbeatState();
   const localIp = getLocalIp();
+  const isPortTaken = isLocalPortTaken();
   const { latest, lastCheckAt, lastError } = getUpdateState();
   const { freeGb, volumePresent } = glance.disk;
   return {
@@ -125,7 +128,8 @@ export async function getDetailsSnapshot({ signedIn }: { signedIn: boolean }): P
       backendUrl: config.backendUrl,
       heartbeatLastOkAtMs: heartbeat.lastOkAt,
       heartbeatLastFailReason: heartbeat.lastFailReason,
-      lanAddress: localIp === undefined ? null : `${localIp}:${LOCAL_PORT}`,
+      lanAddress: localIp === undefined || isPortTaken ? null : `${localIp}:${LOCAL_PORT}`,
+      takenPort: isPortTaken ? LOCAL_PORT : null,
       localServerHealthy: localServerHealthy(),
     },
     epg: getGuidePushState(),
@@ -170,7 +174,8 @@ async function glanceOf(signedIn: boolean): Promise<GlanceSnapshot> {
     endsAtMs: deadlineAt,
   }));
   const alerts = alertSummary();
-  const overall = overallMark(signedIn, health, alerts.unread, recordingNow.length);
+  const keyringLocked = isKeyringLocked();
+  const overall = overallMark(signedIn || keyringLocked, health, alerts.unread, recordingNow.length);
   const plan = {
     next: getUpcomingSchedules(1)[0] ?? null,
     scheduledCount: getScheduledCount(),
@@ -182,6 +187,7 @@ async function glanceOf(signedIn: boolean): Promise<GlanceSnapshot> {
     outlook: buildOutlook(overall, recordingNow, health, { ...plan, standby: standbyLabel() }),
     version: config.agentVersion,
     signedIn,
+    isKeyringLocked: keyringLocked,
     computerLabel: thisComputer(),
     recordingNow,
     ...plan,
@@ -208,6 +214,7 @@ function healthInput(
   const discovery = getDiscoveryState();
   return {
     signedIn,
+    isKeyringLocked: isKeyringLocked(),
     localServerHealthy: localServerHealthy(),
     heartbeatRunning: heartbeat.running,
     heartbeatLastOkAtMs: heartbeat.lastOkAt,

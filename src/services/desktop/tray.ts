@@ -1,6 +1,7 @@
 /** Shows the tray icon with its tooltip and menu. */
 import { fileURLToPath } from 'node:url';
 import { isSignedIn } from '../../session/account.js';
+import { isKeyringLocked } from '../../session/auth.js';
 import { shell } from '../../shell/index.js';
 import type { Bitmap } from '../../shell/types.js';
 import { getState, setTrayRepaint } from '../core/agentState.js';
@@ -37,6 +38,7 @@ export function trayStatus(): TrayStatusInput {
   return {
     unread: unreadAlertCount(),
     authDead: !isSignedIn(),
+    isKeyringLocked: isKeyringLocked(),
     state: getState(),
     isOffline: getHeartbeatState().isOffline,
     activeRecordings: getActiveRecordings().length,

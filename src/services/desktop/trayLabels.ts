@@ -4,6 +4,8 @@ import type { AgentState } from '../core/agentState.js';
 export interface TrayStatusInput {
   unread: number;
   authDead: boolean;
+  /** True while the stored sign-in cannot be read. */
+  isKeyringLocked?: boolean;
   state: AgentState;
   /** True while the backend cannot be reached. */
   isOffline?: boolean;
@@ -31,11 +33,12 @@ export function trayStatusLabel(input: Omit<TrayStatusInput, 'unread'>): string 
 }
 
 function statusWords(
-  { authDead, state, standby, isOffline }: Omit<TrayStatusInput, 'unread'>,
+  { authDead, isKeyringLocked, state, standby, isOffline }: Omit<TrayStatusInput, 'unread'>,
   recording: string,
   error: string,
 ): string {
-  if (authDead) return 'Sign in required';
+  if (isKeyringLocked && state !== 'recording') return 'Keyring is locked';
+  if (authDead && !isKeyringLocked) return 'Sign in required';
   if (standby !== null && state !== 'recording') return standby;
   return { recording, error, online: isOffline ? 'Offline' : 'Online' }[state];
 }

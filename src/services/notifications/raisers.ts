@@ -1,4 +1,5 @@
 /** Notifies the user of events and conditions. There is one function for each, which contains the text. */
+import { isKeyringLocked } from '../../session/auth.js';
 import { formatFileSize } from '../core/units.js';
 import { getPrimaryDevice } from '../tuners/deviceCache.js';
 import type { NotificationPayload } from './banner.js';
@@ -205,8 +206,20 @@ export function notifyOffline(lost: boolean): void {
   setCondition('offline', 'offline', lost, payload, { allClear });
 }
 
-/** `firstTime` is true when nobody has ever signed in on this computer. */
+/**
+ * Tells that the user has to sign in, or to unlock the keyring with the sign-in. `firstTime` is true when nobody has ever signed in
+ * on this computer.
+ */
 export function notifySignInRequired(signedOut: boolean, firstTime = false): void {
+  const isLocked = signedOut && isKeyringLocked();
+  const lockedPayload: NotificationPayload = {
+    title: 'The keyring of this computer is locked',
+    body: 'KORVA can’t read its sign-in there. New and changed recordings won’t be picked up until you unlock it.',
+    actions: ['signin', 'details'],
+  };
+  const opened = { title: 'The keyring is unlocked', body: 'KORVA can read its sign-in again.' };
+  setCondition('signInRequired', 'keyringLocked', isLocked, lockedPayload, { allClear: opened });
+
   const payload: NotificationPayload = {
     title: firstTime ? 'Sign in to KORVA' : 'Sign in to KORVA again',
     body: firstTime
@@ -218,7 +231,7 @@ export function notifySignInRequired(signedOut: boolean, firstTime = false): voi
     title: firstTime ? 'KORVA is signed in' : 'KORVA is signed in again',
     body: 'Scheduled recordings will run as normal.',
   };
-  setCondition('signInRequired', 'signedOut', signedOut, payload, { allClear });
+  setCondition('signInRequired', 'signedOut', signedOut && !isLocked, payload, { allClear });
 }
 
 export function notifyDiskCritical(

@@ -8,7 +8,7 @@ import type { ClockTimer } from '../../util/clockTimer.js';
 import { setClockTimer } from '../../util/clockTimer.js';
 import { asRecord, isRecord } from '../../util/records.js';
 import { resolveStreamUrl, scheduleConsumesTuner } from '../live/streamSource.js';
-import { getMaxConcurrentStreams, onTunerFreed, tunersInUse } from '../tuners/tunerUse.js';
+import { getMaxConcurrentStreams, onTunerFreed } from '../tuners/tunerUse.js';
 import { lossOf } from './losses.js';
 import type { Programme } from './nextStep.js';
 import { isWanted, nextStep, resumesAtOnce } from './nextStep.js';
@@ -250,7 +250,7 @@ async function takeNextStep(programme: Programme): Promise<void> {
       break;
     case 'record':
     case 'recordPadding': {
-      if (step === 'recordPadding' && scheduleConsumesTuner(schedule) && isTunerAwaited(nowMs)) break;
+      if (step === 'recordPadding' && scheduleConsumesTuner(schedule) && areTunersNeeded(nowMs)) break;
       const leftSec = Math.round((window.effEndMs - nowMs) / 1000);
       if (nowMs - window.effStartMs > LATE_MS)
         console.log(
@@ -265,15 +265,15 @@ async function takeNextStep(programme: Programme): Promise<void> {
   }
 }
 
-/** Returns true when a programme that is on still needs a tuner, and there are not enough for others, too. */
-function isTunerAwaited(nowMs: number): boolean {
+/** Returns true when the programmes that are being recorded, or should be, need all tuners. */
+function areTunersNeeded(nowMs: number): boolean {
   const running = getActiveRecordings().map(({ programme }) => programme);
-  const waiting = allProgrammes().filter((programme) => {
-    const facts = { nowMs, isActive: running.includes(programme), isArmed: false };
-    return scheduleConsumesTuner(programme.schedule) && nextStep(programme, facts) === 'record';
+  const needing = allProgrammes().filter((programme) => {
+    const isActive = running.includes(programme);
+    const isDue = isActive || nextStep(programme, { nowMs, isActive, isArmed: false }) === 'record';
+    return isDue && scheduleConsumesTuner(programme.schedule);
   });
-  const inUse = tunersInUse({ purpose: 'recording', channel: '' });
-  return waiting.length > 0 && inUse + waiting.length >= getMaxConcurrentStreams();
+  return needing.length >= getMaxConcurrentStreams();
 }
 
 /** Sets two timers: one for the check in advance, and one for the start. */

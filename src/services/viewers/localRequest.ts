@@ -20,6 +20,10 @@ export function setLocalPortTaken(taken: boolean): void {
   isPortTaken = taken;
 }
 
+export function isLocalPortTaken(): boolean {
+  return isPortTaken;
+}
+
 /**
  * Resolves with the response as soon as its head has arrived, whatever its status. The signal closes the connection.
  * `label` tells the local server by which path the request came. It replaces a label in the viewer's headers.

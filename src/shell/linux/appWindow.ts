@@ -202,6 +202,9 @@ async function prepare(
   await page.send('Emulation.setDeviceMetricsOverride', trueSize);
   await page.send('Page.enable');
   if ('page' in content) {
+    // Without this, the page names times as in English, because the browser knows other languages only from extra packages.
+    const { locale } = new Intl.DateTimeFormat().resolvedOptions();
+    await page.send('Emulation.setLocaleOverride', { locale });
     await window.installBridge(bridge);
     await servePageFiles(page, pages, content.imagesFrom);
     await load(window, `${PAGE_ORIGIN}/${content.page}`);

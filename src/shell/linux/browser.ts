@@ -11,6 +11,9 @@ import type { JsonRecord } from '../../util/records.js';
 import { asRecord, errorText } from '../../util/records.js';
 import { within } from '../../util/within.js';
 
+/** For a browser that stores no secrets. Otherwise it asks for the password of a locked keyring before it shows a window. */
+export const NO_KEYRING = '--password-store=basic';
+
 const PROGRAMS = ['chromium', 'chromium-browser'];
 const START_LIMIT_MS = 60_000; // a busy computer can take half a minute
 const COMMAND_LIMIT_MS = 15_000;

@@ -12,6 +12,7 @@ import { createNotifications } from './notifications.js';
 import { createOpener } from './opener.js';
 import { createPower } from './power.js';
 import { createProviderBrowser } from './providerBrowser.js';
+import { timeZone } from './timeZone.js';
 import { createTray } from './tray.js';
 import { createWindows } from './windows.js';
 
@@ -29,6 +30,7 @@ export function createLinuxShell(): Shell {
   const { connect: connectOpener, opener } = createOpener();
 
   async function connect(): Promise<string[]> {
+    timeZone.start();
     const { APPIMAGE } = platformEnv;
     const sandbox = hasSandbox() ? 'on' : 'off, since the agent runs as root';
     console.log(
@@ -43,6 +45,8 @@ export function createLinuxShell(): Shell {
       providerBrowser.connect(true);
       windows.connect(true);
     });
+    // Otherwise no window would open before the user has unlocked the keyring for the browser, too.
+    keychain.onLocked(() => windows.connect(false));
     const parts: [name: string, present: boolean | Promise<boolean>][] = [
       ['display', keyring.then(windows.connect)],
       ['browser', findBrowser() !== null],
@@ -58,6 +62,7 @@ export function createLinuxShell(): Shell {
   }
 
   async function disconnect(): Promise<void> {
+    timeZone.stop();
     power.disconnect();
     await Promise.all([notifications.delivered(), windows.disconnect(), providerBrowser.disconnect()]);
   }

@@ -25,6 +25,7 @@ export interface LinuxKeychain extends ShellKeychain {
 export function createKeychain(): LinuxKeychain {
   const known = new Map<string, string | null>();
   const opened: (() => void)[] = [];
+  const locked: (() => void)[] = [];
   let keyring: Keyring | null = null;
   /** The end of the queue of writes: they run in order, however long one of them waits for the keyring to open. */
   let writes: Promise<unknown> = Promise.resolve();
@@ -58,22 +59,32 @@ export function createKeychain(): LinuxKeychain {
     reads.set(key, reading);
     return reading;
   };
-  /** Calls the listeners when the last of the late reads has finished. */
+  /** Calls the listeners when the last of the late reads has ended. */
   const awaitLateRead = async (key: string, reading: Promise<unknown>) => {
     if (late.has(key)) return;
     late.add(key);
+    if (late.size === 1) runAll('keyring locked', locked);
     const found = await reading.then(
       () => true,
       () => false,
     );
     late.delete(key);
-    if (found && late.size === 0) runAll('keyring opened', opened);
+    if (late.size > 0) return;
+    if (found) runAll('keyring opened', opened);
+    else if (keyring?.dismissed) runAll('keyring locked', locked);
   };
 
   return {
+    get state() {
+      if (late.size > 0) return 'asking';
+      return keyring?.dismissed ? 'locked' : 'open';
+    },
     onOpened: (listener) => void opened.push(listener),
+    onLocked: (listener) => void locked.push(listener),
     async unlock() {
+      const wasLocked = keyring?.dismissed;
       if (keyring !== null) await write((keyring) => keyring.openCollection(), DIALOG_LIMIT_MS);
+      if (wasLocked) runAll('keyring opened', opened);
     },
     async connect(bus) {
       if (bus === null) return false;
@@ -100,7 +111,7 @@ export function createKeychain(): LinuxKeychain {
       try {
         return await within(patienceMs, reading, 'the keyring is locked');
       } catch (error) {
-        void awaitLateRead(key, reading);
+        if (reads.has(key)) void awaitLateRead(key, reading);
         throw error;
       }
     },
@@ -124,7 +135,7 @@ class Keyring {
    * True after the user has closed the password dialog. Then only a write may open it again, since the user caused
    * it.
    */
-  private dismissed = false;
+  dismissed = false;
   private readonly prompts = new Set<(error: Error) => void>();
 
   constructor(bus: Bus) {
@@ -145,6 +156,7 @@ class Keyring {
       if (this.dismissed) throw new Error('the keyring is locked');
       await this.unlock(item);
     }
+    this.dismissed = false; // another program may have opened the keyring
     const [secret] = await this.call(item, 'Item', 'GetSecret', 'o', [await this.openSession()]);
     const [, , value] = secret as [string, Buffer, Buffer, string];
     return value.toString('utf8');

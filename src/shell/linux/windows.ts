@@ -6,7 +6,7 @@ import { createTaskQueue } from '../../util/taskQueue.js';
 import type { ShellWindow, ShellWindows, WindowOptions } from '../types.js';
 import { openAppWindow } from './appWindow.js';
 import { Bridge } from './bridge.js';
-import { Browser } from './browser.js';
+import { Browser, NO_KEYRING } from './browser.js';
 import { createBrowserOnDemand, hasDisplay } from './browserOnDemand.js';
 import { Page } from './page.js';
 import { PAGE_ORIGIN, PAGES } from './pageFiles.js';
@@ -59,7 +59,7 @@ async function startBrowser(profile: string, privately: boolean): Promise<Browse
     writeJsonAtomic(file, preferences, { secret: true });
   }
   // Without a keyring the browser would store its cookies unencrypted.
-  const browser = await Browser.start(profile, privately ? ['--incognito'] : []);
+  const browser = await Browser.start(profile, privately ? ['--incognito', NO_KEYRING] : []);
   await browser.send('Target.setAutoAttach', {
     autoAttach: true,
     waitForDebuggerOnStart: false,

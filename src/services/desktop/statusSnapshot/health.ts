@@ -24,6 +24,8 @@ export type OverallMark = 'ok' | 'recording' | 'warn' | 'bad' | 'signedOut';
 
 export interface HealthInput {
   signedIn: boolean;
+  /** True while the stored sign-in cannot be read. */
+  isKeyringLocked: boolean;
   /** Null while the watchdog has not probed the local server. */
   localServerHealthy: boolean | null;
   heartbeatRunning: boolean;
@@ -81,13 +83,14 @@ const TUNER_WITHOUT_CHANNELS = 'Your HDHomeRun lists no channels yet';
 const SCHEDULE_UNKNOWN = 'The recording schedule is not known yet';
 const NO_REMOTE_VIEWING = 'No remote viewing';
 const REMOTE_VIEWING_NEEDS_SIGN_IN = 'Sign in to enable remote viewing';
+const KEYRING_LOCKED = 'Keyring locked';
 const WAIT = 'Nothing to do — this usually clears on its own within a minute.';
 
 export function buildHealth(input: HealthInput, now = Date.now()): HealthItem[] {
   const rows = [
     restartRow(),
     input.localServerHealthy === false && agentRow(),
-    !input.signedIn && accountRow(),
+    accountRow(input),
     connectionRow(input, now),
     tunersRow(input, now),
     guideRow(input.epgLastSyncAtMs, now),
@@ -202,7 +205,9 @@ function headlineFor({ label, level, detail }: HealthItem): string {
     case 'Agent':
       return 'The agent has stopped responding';
     case 'Account':
-      return 'Sign in to start recording';
+      return detail === KEYRING_LOCKED
+        ? 'The keyring of this computer is locked'
+        : 'Sign in to start recording';
     case 'Tuners':
       return [TUNER_SILENT, TUNER_WITHOUT_CHANNELS].includes(detail)
         ? detail
@@ -239,9 +244,16 @@ function agentRow(): HealthItem {
   };
 }
 
-function accountRow(): HealthItem {
+function accountRow({ signedIn, isKeyringLocked }: HealthInput): HealthItem | null {
+  const label = 'Account';
+  if (isKeyringLocked) {
+    const action =
+      'Unlock the keyring of this computer, so that KORVA can read its sign-in and hears of new and changed recordings.';
+    return { label, level: 'warn', detail: KEYRING_LOCKED, action };
+  }
+  if (signedIn) return null;
   const action = 'Open the dashboard and sign in. Nothing will record until you do.';
-  return { label: 'Account', level: 'bad', detail: 'Sign in required', action };
+  return { label, level: 'bad', detail: 'Sign in required', action };
 }
 
 /** A failing heartbeat means offline, even while the tunnel still counts as connected. */
@@ -251,7 +263,8 @@ function connectionRow(input: HealthInput, now: number): HealthItem {
     ...{ label: CONNECTION_LABEL, level, detail },
     ...(action && { action }),
   });
-  // The account's row says what to do. The advice below would contradict it, because nothing is recorded.
+  // The account's row says what to do. The advice below would contradict it.
+  if (input.isKeyringLocked) return row('unknown', 'Not connected');
   if (!input.signedIn) return row('unknown', REMOTE_VIEWING_NEEDS_SIGN_IN);
   if (!heartbeatRunning) return row('unknown', 'Not started');
   if (lastOkAt === null) return row('warn', 'Connecting…', WAIT);

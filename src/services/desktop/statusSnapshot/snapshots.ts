@@ -24,6 +24,8 @@ export interface GlanceSnapshot {
   outlook: Outlook | null;
   version: string;
   signedIn: boolean;
+  /** True while the stored sign-in cannot be read. */
+  isKeyringLocked: boolean;
   /** "This Mac" or "This PC". */
   computerLabel: string;
   recordingNow: { title: string; channelNumber: string; startedAtMs: number; endsAtMs: number }[];
@@ -105,6 +107,8 @@ export interface DetailsSnapshot extends GlanceSnapshot {
     heartbeatLastFailReason: string | null;
     /** For example "192.168.1.20:8089". */
     lanAddress: string | null;
+    /** The port of the local server while another program has it, such as the agent of another user. No player then reaches this agent. */
+    takenPort: number | null;
     /** Null while the local server has not been probed. */
     localServerHealthy: boolean | null;
   };

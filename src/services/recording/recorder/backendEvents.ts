@@ -15,7 +15,7 @@ import { exists } from '../../core/drives.js';
 import { getRecordingsDir } from '../../core/recordingsDir.js';
 import { ensureFlatSymlink, flatLinkPathOf, isWorthKeeping, removeFlatSymlink } from '../captureFile.js';
 import type { Attempt, Programme } from '../nextStep.js';
-import { isLeftOut, isWanted } from '../nextStep.js';
+import { isLeftOut, isPartlyRecorded, isWanted, mayBeCancelled } from '../nextStep.js';
 import {
   allFound,
   beginAttempt,
@@ -26,6 +26,7 @@ import {
   saveProgrammes,
 } from '../programmes.js';
 import { markCommercialDetectionOff, readStartOptions } from '../recordingOptions.js';
+import { effectiveWindow } from '../schedule.js';
 import { emit, getActiveRecordings } from './state.js';
 
 /** A recording that the backend lists as running. */
@@ -55,7 +56,10 @@ export async function reportStart(programme: Programme): Promise<Attempt | null>
   if (!isWanted(programme)) return null; // cancelled while its start was prepared
   const isRepeated = isLeftOut(programme);
   const attempt = beginAttempt(programme);
-  if (attempt.row === 'open' || (attempt.row === 'unasked' && programme.isStartAnswered)) return attempt;
+  // If the rest of the padding cannot be received, the backend must not list a failed recording beside the complete one.
+  const isPadding = isPartlyRecorded(programme) && effectiveWindow(programme.schedule).endMs <= Date.now();
+  const isUnheard = programme.isStartAnswered || (isPadding && !mayBeCancelled(programme));
+  if (attempt.row === 'open' || (attempt.row === 'unasked' && isUnheard)) return attempt;
   const patienceMs = programme.wish === 'unlisted' ? START_TIMEOUT_MS : PATIENCE_MS;
   try {
     await within(patienceMs, askToStart(programme, attempt), 'the backend takes too long');
