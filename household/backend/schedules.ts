@@ -15,6 +15,8 @@ export interface ScheduleRow extends JsonRecord {
 export interface SchedulesState {
   /** All scheduled recordings. Agents do not get those that were recorded, even if only partly. */
   rows: ScheduleRow[];
+  /** What the list leaves out, although it is still to be recorded. */
+  leavesOut: 'nothing' | 'running' | 'begun';
   /** The user's options for a recording, by schedule id. An agent gets them when it starts the recording. */
   startOptions: Map<string, JsonRecord>;
   /** The schedule id of each recording, by recording id. */
@@ -29,6 +31,7 @@ export interface SchedulesState {
 export function addScheduleRoutes(router: Router, recordings: RecordingsState): SchedulesState {
   const state: SchedulesState = {
     rows: [],
+    leavesOut: 'nothing',
     startOptions: new Map(),
     begun: new Map(),
     add(startInSec, endInSec, row = {}) {
@@ -46,14 +49,17 @@ export function addScheduleRoutes(router: Router, recordings: RecordingsState): 
       return added;
     },
   };
-  const isOver = ({ id }: ScheduleRow) =>
-    [...state.begun].some(
+  const isListed = ({ id, start_time }: ScheduleRow) => {
+    if (state.leavesOut === 'begun' && Date.parse(start_time) <= Date.now()) return false;
+    const unlisted = state.leavesOut === 'running' ? /completed|partial|recording/ : /completed|partial/;
+    return ![...state.begun].some(
       ([recording, schedule]) =>
-        schedule === id && /completed|partial/.test(recordings.rows.get(recording)?.status ?? ''),
+        schedule === id && unlisted.test(recordings.rows.get(recording)?.status ?? ''),
     );
+  };
 
   router.route('GET /api/recordings/pending', () => ({
-    body: { schedules: state.rows.filter((row) => !isOver(row)) },
+    body: { schedules: state.rows.filter(isListed) },
   }));
 
   router.route('POST /api/recordings/start', ({ body }) => {

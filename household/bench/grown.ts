@@ -200,7 +200,7 @@ async function runAgent(secrets: [string, string][]): Promise<void> {
   (await import('../../src/shell/index.js')).setShell(desktop);
   Object.assign(console, { log() {}, warn() {}, error() {} }); // the log in memory gets the lines all the same
   (await import('../../src/services/core/log.js')).installLogCapture();
-  await (await import('../../src/agent.js')).startAgent(null);
+  await (await import('../../src/agent.js')).startAgent();
   const { backfillSkipDetection } = await import('../../src/services/analysis/commercialDetector.js');
   const { runPurgeOnce } = await import('../../src/services/library/purgeWorker.js');
   const turns = { areWatched: false, longestMs: 0 };

@@ -138,6 +138,24 @@ test.each(['is still scheduled', 'was cancelled in the meantime'])(
   },
 );
 
+test.each(['running', 'begun'] as const)(
+  'records a programme, and its rest after a failure, while the list leaves out what is %s',
+  async (leavesOut) => {
+    home.backend.schedules.leavesOut = leavesOut;
+    home.backend.schedules.add(10, 6000, { channel_number: '2.1' });
+    await start();
+    vi.advanceTimersByTime(10_000);
+    const { process: ffmpeg } = await watchable();
+    await nextPoll();
+    ffmpeg.kill('SIGKILL');
+    await vi.waitFor(() => expect(rows()).toEqual(['partial']));
+    await nextPoll();
+    await watchable();
+    expect(rows()).toEqual(['partial', 'recording']);
+    home.backend.schedules.leavesOut = 'nothing';
+  },
+);
+
 test('records the rest of a programme that the backend counts as recorded', async () => {
   home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
   await start();

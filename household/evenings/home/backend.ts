@@ -70,6 +70,8 @@ export class Backend {
   readonly lineup: object[];
   readonly programmes: Programme[] = [];
   readonly rows: Row[] = [];
+  /** What the agent has said about programmes that it may not be able to record. */
+  readonly warnings: { title: string; code: unknown; atMs: number }[] = [];
   /** The programmes whose recording an agent has tried to start here, even if the request was refused or lost. */
   readonly #asked = new Set<Programme>();
   /** The programmes that an agent has received in a list. */
@@ -192,6 +194,11 @@ export class Backend {
           return 404;
         }
         return { recording_id: this.addRow(programme, 'this').id };
+      }
+      case 'POST /api/recordings/preflight-warn': {
+        const title = this.programmes.find(({ id }) => id === body.schedule_id)?.title ?? '';
+        this.warnings.push({ title, code: body.error_code, atMs: this.#clock.now });
+        return {};
       }
       case 'POST /api/recordings/complete':
         return this.#end(body, body.partial === true ? 'partial' : 'completed');

@@ -419,7 +419,7 @@ export class Home {
       if (typeof connection === 'object') connection.close();
       if (this.agent !== agent) return; // an agent that has ended does nothing more
       use.leave();
-      release();
+      release({ wasRefused: typeof connection === 'string' });
     };
     const since = clock.now;
     const use = new agent.TunerUse({

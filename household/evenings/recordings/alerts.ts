@@ -2,7 +2,14 @@
 import { BEGIN_MS, MIN } from '../evening.js';
 import type { Home, Obstacle } from '../home/home.js';
 import type { Complain, Result } from './results.js';
-import { timeOf } from './results.js';
+import { busyTuners, RECOVERY_MS, timeOf } from './results.js';
+
+/** An entry of the inbox, or what was shown on the screen. */
+interface Alert {
+  title: string;
+  body: string;
+  atMs: number;
+}
 
 /** A shorter loss need not be told. */
 const SHORTEST_LOSS_MS = MIN;
@@ -11,10 +18,16 @@ const TOLERANCE_MS = 40_000;
 /** An alert may be shown so late, because several of them are shown as one. */
 const BURST_MS = 15_000;
 
+/** What may get lost unheard when another agent of the household begins or ends a recording of the programme. */
+const HAND_OVER_MS = 6 * MIN;
+
 /** The alerts about a loss. */
 const LOSS = /^(KORVA missed|Recording failed|Recording cut short|Couldn’t record)/;
-/** These are told although the rest may still be recorded, because the household can do something about them. So is a quit. */
-const TOLD_AT_ONCE = /tuner was busy|drive/;
+/**
+ * These are told although the rest may still be recorded, like a lack of tuners. The household can do something about them, or
+ * nobody knows when the agent runs again.
+ */
+const TOLD_AT_ONCE = ['pullDrive', 'silentDrive', 'fillDrive', 'lowSpace', 'quit'];
 /** What must have happened when the household is told one of these reasons. */
 const CAUSES: [RegExp, Obstacle['what'][]][] = [
   [/stopped broadcasting|no picture/, ['noSignal', 'refuse', 'webOff', 'restartStream']],
@@ -28,55 +41,84 @@ const CAUSES: [RegExp, Obstacle['what'][]][] = [
 
 /** The household reads one true sentence about each loss, and none when there is no loss. */
 export function checkAlerts(home: Home, result: Result, complain: Complain): void {
-  const { programme, fromMs, files, savedMs, lostMs, ownLostMs, byAnother, unnoticedMs } = result;
+  const { programme, fromMs, files, ownLostMs, byAnother, unnoticedMs } = result;
   const { title, endMs, askedMs, heardMs, sentMs, cancelledMs, isChanged, unwantedMs, account } = programme;
   if (home.agent === null || account !== home.signedInAs) return; // nobody can read anything
-  const isAboutLoss = (one: { title: string; atMs: number }) =>
+  const isAboutLoss = (one: Alert) =>
     LOSS.test(one.title) && one.title.includes(`“${title}”`) && one.atMs >= askedMs;
   const alerts = home.agent.getInbox().filter(isAboutLoss);
-  const banners = home.banners.filter(isAboutLoss);
-  const isUnwanted = cancelledMs !== null || unwantedMs !== null;
+  for (const alert of alerts) checkReason(home, result, alert, complain);
+  if (!isChanged) checkBanners(home, result, home.banners.filter(isAboutLoss), complain);
+  if (!isChanged && alerts.length > 1) complain('two alerts', alerts.map((one) => one.title).join());
 
-  if (alerts.length > 1 && !isChanged) complain('two alerts', alerts.map((one) => one.title).join());
-  for (const { title: head, body } of alerts) {
-    const text = `${head}: ${body}`;
-    const causes = CAUSES.find(([pattern]) => pattern.test(body))?.[1];
-    if (causes && !home.obstacles.some((one) => causes.includes(one.what) && isNear(one, result)))
-      complain('false reason', text);
-    if (isUnwanted || isChanged) continue;
-    if (lostMs < SHORTEST_LOSS_MS - TOLERANCE_MS) complain('false alarm', text);
-    else if (!head.startsWith('Recording cut short')) {
-      if (savedMs > MIN) complain('told that nothing is saved', `${text} ${savedMs / MIN} min are`);
-    } else if (byAnother.length === 0) {
-      const [, saved, all] = /^Saved (.*?)(?: of (.*?))?\. /.exec(body) ?? [];
-      const slackMs = MIN / 2 + TOLERANCE_MS + unnoticedMs;
-      const isWrong = (said: string | undefined, least: number, most: number) =>
-        durationIn(said) < least - slackMs || durationIn(said) > most + slackMs;
-      if (isWrong(saved, savedMs, savedMs) || isWrong(all, savedMs + ownLostMs, endMs - fromMs))
-        complain('wrong numbers', `${text} In truth ${savedMs / MIN} of ${(endMs - fromMs) / MIN} min`);
-    }
-  }
+  if (cancelledMs !== null || unwantedMs !== null) return;
+  if (!isChanged) for (const alert of alerts) checkNumbers(result, alert, complain);
   // A list without all that has begun does not say whether a programme was cancelled while the agent was off.
   const isDoubtful =
     home.backend.leavesOut === 'begun' &&
     home.obstacles.some((one) => one.what === 'agent off' && one.fromMs < endMs && one.toMs > endMs);
   const isKnown = heardMs !== null && sentMs !== null && heardMs < endMs - MIN && !isDoubtful;
-  const isLost = ownLostMs > SHORTEST_LOSS_MS + TOLERANCE_MS + unnoticedMs;
-  if (isLost && isKnown && !isUnwanted && alerts.length === 0 && byAnother.length === 0)
+  const handOverMs = byAnother.length * HAND_OVER_MS;
+  const isLost = ownLostMs > SHORTEST_LOSS_MS + TOLERANCE_MS + unnoticedMs + handOverMs;
+  if (isLost && isKnown && alerts.length === 0)
     complain('untold', `${ownLostMs / MIN} of ${(endMs - fromMs) / MIN} min, ${files.length} files`);
+}
 
-  for (const [index, { title: head, body, atMs }] of banners.entries()) {
-    if (isChanged) break;
-    const next = files.find((file) => file.fromMs > atMs - BURST_MS);
-    const isRestSaved = next !== undefined && Math.min(next.toMs, endMs) - next.fromMs > MIN;
-    const isQuit = home.obstacles.some(
-      ({ what, fromMs }) => what === 'quit' && Math.abs(fromMs - atMs) < BURST_MS,
+function checkReason({ obstacles }: Home, { programme }: Result, alert: Alert, complain: Complain): void {
+  const causes = CAUSES.find(([pattern]) => pattern.test(alert.body))?.[1];
+  const isCause = ({ what, fromMs, toMs }: Obstacle) =>
+    causes?.includes(what) && fromMs < programme.latestMs && toMs > programme.earliestMs - 10 * MIN;
+  if (causes && !obstacles.some(isCause)) complain('false reason', textOf(alert));
+}
+
+function checkNumbers(result: Result, alert: Alert, complain: Complain): void {
+  const { programme, fromMs, supposedFromMs, savedMs, lostMs, ownLostMs, byAnother, unnoticedMs } = result;
+  const { endMs } = programme;
+  const truth = `${textOf(alert)} In truth ${savedMs / MIN} of ${(endMs - fromMs) / MIN} min`;
+  const isLoss = lostMs + fromMs - supposedFromMs > SHORTEST_LOSS_MS - TOLERANCE_MS;
+  const isPart = alert.title.startsWith('Recording cut short');
+  if (!isLoss) complain('false alarm', truth);
+  else if (!isPart && savedMs > MIN) complain('told that nothing is saved', truth);
+  if (!isLoss || !isPart || byAnother.length > 0) return;
+  const [, saved, all] = /^Saved (.*?)(?: of (.*?))?\. /.exec(alert.body) ?? [];
+  const slackMs = MIN / 2 + TOLERANCE_MS + unnoticedMs;
+  const isWrong = (said: string | undefined, least: number, most: number) =>
+    durationIn(said) < least - slackMs || durationIn(said) > most + slackMs;
+  const isAllWrong = isWrong(all, savedMs + ownLostMs, endMs - supposedFromMs);
+  if (isWrong(saved, savedMs, savedMs) || isAllWrong) complain('wrong numbers', truth);
+}
+
+/** What was shown was true at that time, and was not shown again without news. */
+function checkBanners(home: Home, result: Result, banners: Alert[], complain: Complain): void {
+  const { programme, files } = result;
+  for (const [index, banner] of banners.entries()) {
+    const { title, atMs } = banner;
+    const next = files.find(({ fromMs }) => fromMs > atMs - BURST_MS);
+    const isRestSaved = next !== undefined && Math.min(next.toMs, programme.endMs) - next.fromMs > MIN;
+    const isToldAtOnce = ({ what, fromMs, toMs }: Obstacle) =>
+      TOLD_AT_ONCE.includes(what) && fromMs <= atMs && toMs >= atMs - RECOVERY_MS;
+    // The alert may have waited while the computer slept.
+    const sleep = home.obstacles.find(
+      ({ what, toMs }) => what === 'asleep' && toMs <= atMs && toMs > atMs - BURST_MS,
     );
-    if (isRestSaved && !isQuit && !TOLD_AT_ONCE.test(body))
-      complain('told too early', `${timeOf(atMs)} ${head}: ${body}`);
+    const decidedMs = sleep?.fromMs ?? atMs;
+    const hasTuner = [decidedMs, decidedMs - BURST_MS].every((ms) => busyTuners(home, ms) < home.tuners);
+    if (isRestSaved && hasTuner && !home.obstacles.some(isToldAtOnce))
+      complain('told too early', `${timeOf(atMs)} ${textOf(banner)}`);
     const before = banners[index - 1];
     const isNews = before === undefined || files.some((one) => one.toMs > before.atMs && one.fromMs < atMs);
-    if (!isNews || before?.title === head) complain('told twice', `${timeOf(atMs)} ${head}: ${body}`);
+    if (!isNews || before?.title === title) complain('told twice', `${timeOf(atMs)} ${textOf(banner)}`);
+  }
+}
+
+/** Before a programme, the household is only warned of a lack of tuners when that is so. */
+export function checkWarnings(home: Home, complain: Complain): void {
+  for (const { title, code, atMs } of home.backend.warnings) {
+    const isTrue = home.obstacles.some(
+      (one) => !['cancel', 'backend'].includes(one.what) && one.fromMs < atMs && one.toMs > atMs - 2 * MIN,
+    );
+    if (code === 'NO_TUNER_AVAILABLE' && !isTrue && busyTuners(home, atMs) < home.tuners)
+      complain('warned for nothing', `${title} at ${timeOf(atMs)}`);
   }
 }
 
@@ -96,10 +138,7 @@ export function checkConditions(home: Home, complain: Complain): void {
   if (untold !== undefined) complain('untold sign-out', timeOf(untold.fromMs));
 }
 
-/** Returns true when an obstacle can have cost a part of the programme. */
-function isNear({ fromMs, toMs }: Obstacle, { programme }: Result): boolean {
-  return fromMs < programme.latestMs && toMs > programme.earliestMs - 10 * MIN;
-}
+const textOf = ({ title, body }: Alert) => `${title}: ${body}`;
 
 /** Reads a duration such as "1 hr 31 min" or "45 sec". */
 function durationIn(text = ''): number {

@@ -3,7 +3,7 @@ import type { Fault } from '../evening.js';
 import { MIN } from '../evening.js';
 import type { Programme } from '../home/backend.js';
 import type { Home } from '../home/home.js';
-import { checkAlerts, checkConditions } from './alerts.js';
+import { checkAlerts, checkConditions, checkWarnings } from './alerts.js';
 import type { Chances } from './chances.js';
 import { LOOK_MS } from './chances.js';
 import type { Complain, Result, Span } from './results.js';
@@ -32,6 +32,7 @@ export function findFaults(home: Home, chances: Chances): Fault[] {
   }
   const complain: Complain = (what, detail) => faults.push({ what, detail });
   checkConditions(home, complain);
+  checkWarnings(home, complain);
   checkInterruptions(home, complain);
   return faults;
 }

@@ -18,6 +18,8 @@ export interface Result {
   programme: Programme;
   /** When its recording could begin at the earliest, because nobody had asked for it before. */
   fromMs: number;
+  /** The earliest time from which the agent may believe that somebody wanted it. */
+  supposedFromMs: number;
   /** The files that are worth keeping, in the order in which they began. */
   files: SavedFile[];
   /** What another agent of the household has recorded. */
@@ -36,6 +38,8 @@ export type Complain = (what: string, detail: string) => void;
 
 /** After a trouble is over, the recording may need the next poll, a silent backend's patience and a tuner. */
 export const RECOVERY_MS = 100_000;
+/** Between two lists of the backend. */
+const POLL_MS = MIN;
 const SMALLEST_KEPT_BYTES = 1_048_576;
 const ASKED_LATE_MS = 10_000;
 /** How long it may take until a programme is recorded that was on when the agent heard of it. */
@@ -44,11 +48,10 @@ const HEARD_LATE_MS = 30_000;
 export function resultOf(home: Home, programme: Programme): Result {
   const { backend, clock, obstacles } = home;
   const { startMs, endMs, askedMs, heardMs } = programme;
-  // If the programme began while the computer was off or asleep, the agent can't know when the household asked for it.
-  const wasAway = obstacles.some(
-    ({ what, fromMs, toMs }) => ['agent off', 'asleep'].includes(what) && fromMs <= startMs && startMs < toMs,
-  );
-  const fromMs = wasAway ? startMs : Math.max(startMs, askedMs + ASKED_LATE_MS);
+  const fromMs = Math.max(startMs, askedMs + ASKED_LATE_MS);
+  const isIn = (ms: number, ...kinds: string[]) =>
+    obstacles.some((one) => kinds.includes(one.what) && one.fromMs <= ms && ms < one.toMs);
+  const isUnheard = isIn(askedMs, 'agent off', 'asleep', 'signOut') || isIn(askedMs - POLL_MS, 'backend');
   const files = savedFiles(home, programme);
   const rows = backend.rows.filter((row) => row.programme === programme);
   const byAnother = rows
@@ -59,15 +62,28 @@ export function resultOf(home: Home, programme: Programme): Result {
   const excused = obstacles
     .filter(({ what }) => what === 'anotherRecorder')
     .map((one) => ({ fromMs: one.fromMs, toMs: one.toMs + RECOVERY_MS }));
-  if (!wasAway) excused.push({ fromMs: 0, toMs: (heardMs ?? endMs) + HEARD_LATE_MS });
+  if (!isIn(fromMs, 'agent off', 'asleep'))
+    excused.push({ fromMs: 0, toMs: (heardMs ?? endMs) + HEARD_LATE_MS });
   const lostMs = (...spans: Span[]) => Math.max(0, endMs - fromMs) - covered(spans, fromMs, endMs);
   return {
     ...{ programme, fromMs, files, byAnother, rows },
+    // If the agent could not hear of the programme, it doesn't know when the household asked.
+    supposedFromMs: isUnheard ? startMs : fromMs,
     savedMs: covered(files, fromMs, endMs),
     lostMs: lostMs(...files, ...byAnother),
     ownLostMs: lostMs(...files, ...byAnother, ...excused),
     unnoticedMs: unnoticedTime(home, programme),
   };
+}
+
+/** Returns how many tuners were in use by recordings and other programs. */
+export function busyTuners(home: Home, ms: number): number {
+  const isNow = (span: Span) => span.fromMs <= ms && ms < span.toMs;
+  const recorded = home.backend.programmes
+    .filter(({ channel }) => !WEB_CHANNELS.includes(channel))
+    .flatMap((programme) => savedFiles(home, programme));
+  const neighbours = home.obstacles.filter(({ what }) => what === 'neighbour');
+  return recorded.filter(isNow).length + neighbours.filter(isNow).length;
 }
 
 /** Returns the files of a programme on this agent's drive that are worth keeping. */

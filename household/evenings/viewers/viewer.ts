@@ -54,24 +54,23 @@ export class Viewer {
 
   /** A player that decodes the channel itself reads its raw session. */
   get isRaw(): boolean {
-    return (
-      this.#quality === 'raw' && this.path === 'lan' && this.channel !== null && this.channel !== NEW_CHANNEL
-    );
+    return this.channel !== null && this.#quality === 'raw';
   }
 
-  choose(channel: string, quality: Quality, leaving: Leaving): void {
+  /** Only players at home can decode a channel themselves, and none of them can decode `NEW_CHANNEL`. */
+  choose(channel: string, asked: Quality, leaving: Leaving): void {
+    const quality = asked === 'raw' && (this.path !== 'lan' || channel === NEW_CHANNEL) ? 'auto' : asked;
     const before = this.channel;
     const wasRaw = this.isRaw;
-    const isNextRaw = quality === 'raw' && this.path === 'lan' && channel !== NEW_CHANNEL;
     // A player that changes between the encoded and the raw stream leaves the old one first.
-    const isOther = before !== channel || wasRaw !== isNextRaw;
+    const isOther = before !== channel || wasRaw !== (quality === 'raw');
     if (before !== null && isOther && leaving !== 'late') this.#hangUp(leaving);
     if (isOther || this.isPaused) {
       this.hasPicture = false;
       this.brightMs = this.#home.clock.now;
     }
     this.#needsLess = this.path === 'p2p' && !isOther;
-    this.#quality = quality === 'raw' && (this.path !== 'lan' || channel === NEW_CHANNEL) ? 'auto' : quality;
+    this.#quality = quality;
     this.channel = channel;
     this.isPaused = false;
     const old = this.#reply;

@@ -65,6 +65,8 @@ export class TunerUse {
   readonly #held = new Set<HeldTuner>();
   /** When the user left; null while it wants the tuner. */
   #leftAt: number | null = null;
+  /** True when the device had no tuner for the user's last request. */
+  #wasRefused = false;
 
   /**
    * The user counts from now on. Nothing may be awaited between checking that a tuner is free and creating
@@ -96,7 +98,8 @@ export class TunerUse {
     this.tuner = index;
     return (end) => {
       if (!this.#held.delete(held)) return;
-      if (end?.wasRefused !== true) lastFreedAt = Date.now();
+      this.#wasRefused = end?.wasRefused === true;
+      if (!this.#wasRefused) lastFreedAt = Date.now();
       this.#forgetWhenOver();
     };
   }
@@ -107,7 +110,8 @@ export class TunerUse {
    */
   leave({ wasRefused = false } = {}): void {
     this.#leftAt ??= Date.now();
-    this.#forgetWhenOver(wasRefused);
+    this.#wasRefused ||= wasRefused;
+    this.#forgetWhenOver();
   }
 
   /** Returns the numbers of the device's tuners that this user holds. */
@@ -117,9 +121,9 @@ export class TunerUse {
     );
   }
 
-  #forgetWhenOver(wasRefused = false): void {
+  #forgetWhenOver(): void {
     const isOver = this.#leftAt !== null && this.#held.size === 0 && uses.delete(this);
-    if (!isOver || wasRefused) return;
+    if (!isOver || this.#wasRefused) return;
     // Not at once, because whoever has made this user give way takes the tuner first.
     for (const listener of freedListeners) queueMicrotask(listener);
   }
