@@ -1,6 +1,5 @@
 /** Starts every service of the agent in order, and stops them. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { fileURLToPath } from 'node:url';
 import { config, isPackaged } from './config.js';
 import type { QuitTask } from './quit.js';
 import { installQuit, isQuitting } from './quit.js';
@@ -104,12 +103,6 @@ import { startSecurityDownload } from './services/update/securityDownload.js';
 import { startUpdateCheck, stopUpdateCheck } from './services/update/updater.js';
 import { getBuildIdentity, warnIfStale } from './services/uptime/buildIdentity.js';
 import { ensureLaunchdSupervision } from './services/uptime/launchdAgent.js';
-import {
-  describeAppEntry,
-  describeAutostart,
-  ensureLinuxAppEntry,
-  ensureLinuxAutostart,
-} from './services/uptime/linuxAutostart.js';
 import { describeWakeCapability } from './services/uptime/wakeCapability.js';
 import { startWatchdog, stopWatchdog } from './services/uptime/watchdog.js';
 import type { AccountListeners } from './session/account.js';
@@ -296,9 +289,8 @@ let letComputerSleep = () => {};
 let folderFound = Promise.resolve();
 let tunersReported = Promise.resolve();
 
-export async function startAgent(mediaEnvNote: string | null): Promise<void> {
+export async function startAgent(): Promise<void> {
   const { lifecycle } = shell();
-  if (process.platform === 'linux') registerWithDesktop(mediaEnvNote);
   if (process.platform === 'darwin' && isPackaged()) void ensureLaunchdSupervision(process.execPath);
   installQuit(QUIT_FIRST, QUIT_THEN);
   startAnsweringPages(); // a page that loads earlier could never ask for the state
@@ -333,13 +325,6 @@ async function runStep({ run }: Step): Promise<void> {
   } catch (error) {
     console.error(`[main] ${run.name} failed`, error);
   }
-}
-
-function registerWithDesktop(mediaEnvNote: string | null): void {
-  const icon = fileURLToPath(new URL('../assets/icon.png', import.meta.url));
-  console.log(describeAutostart(ensureLinuxAutostart()));
-  console.log(describeAppEntry(ensureLinuxAppEntry(icon)));
-  if (mediaEnvNote !== null) console.log(mediaEnvNote);
 }
 
 function logToFile(): void {

@@ -1,5 +1,6 @@
 /** The entry of the process. Prepares what the services need when they load, then starts the agent. */
 import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { platformEnv } from './config.js'; // first: its `.env` file may name the agent's data folder
 import { isFirstQuitPassRunning } from './quit.js';
 import { installLogCapture } from './services/core/log.js';
@@ -11,6 +12,12 @@ import {
   recordExitReason,
   setExitJournalPath,
 } from './services/uptime/exitJournal.js';
+import {
+  describeAppEntry,
+  describeAutostart,
+  ensureLinuxAppEntry,
+  ensureLinuxAutostart,
+} from './services/uptime/linuxAutostart.js';
 import { setShell, shell } from './shell/index.js';
 import { createLinuxShell } from './shell/linux/index.js';
 
@@ -28,6 +35,15 @@ if (process.platform === 'win32') {
 const mediaEnvNote = applyLinuxMediaEnv(); // before any child process starts: they inherit the environment
 // The process cannot exit while a name lookup is pending, and by default an unanswered lookup takes ten seconds.
 platformEnv.RES_OPTIONS ??= 'timeout:2 attempts:2';
+
+if (process.platform === 'linux') {
+  // A second launch does this as well: after an update, the user opens the new AppImage while the old one is running, and then
+  // deletes the old one.
+  console.log(describeAutostart(ensureLinuxAutostart()));
+  const icon = fileURLToPath(new URL('../assets/icon.png', import.meta.url));
+  console.log(describeAppEntry(ensureLinuxAppEntry(icon)));
+  if (mediaEnvNote !== null) console.log(mediaEnvNote);
+}
 
 setShell(createLinuxShell());
 const { lifecycle } = shell();
@@ -53,7 +69,7 @@ logPreviousExit();
 
 try {
   const { startAgent } = await import('./agent.js');
-  await startAgent(mediaEnvNote);
+  await startAgent();
 } catch (error) {
   console.error('[main] the agent could not start', error);
   lifecycle.exit(1);

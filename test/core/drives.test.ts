@@ -229,7 +229,7 @@ test.runIf(canMountDrives())(
 );
 
 test.runIf(canMountDrives())(
-  'ends the process of a drive that has been idle for five minutes, and starts another one when necessary',
+  'ends the process of a drive that has been idle for five minutes, and starts another one when necessary, even after an update of Node.js',
   async () => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     onTestFinished(() => void vi.useRealTimers());
@@ -244,6 +244,9 @@ test.runIf(canMountDrives())(
 
     await vi.advanceTimersByTimeAsync(5 * 60_000);
     await until(() => !driveProcesses().includes(started ?? ''));
+    const { execPath } = process;
+    process.execPath = '/deleted/by/an/update/node';
+    onTestFinished(() => void Object.assign(process, { execPath }));
     await drives.stat(idle);
     expect(driveProcesses().length).toBe(others.length + 1);
   },

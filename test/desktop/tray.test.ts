@@ -99,7 +99,7 @@ test('shows the tray icon and answers the windows while the agent still waits fo
   setShell(fake);
   process.env.TREVIK_RECORDINGS_DIR = '/mnt/no such drive/Recordings';
   const { startAgent: start } = await import('../../src/agent.js');
-  void start(null);
+  void start();
   await vi.waitFor(() => expect(fake.trayLook.tooltip).toBe('KORVA — Starting…'), 10_000);
   expect(await fake.callChannel('status:details')).toHaveProperty('headline');
   fake.lifecycle.quit(); // the agent starts no further service

@@ -31,11 +31,15 @@ test('starts without a desktop, names what is missing, and leaves no process beh
   expect(journal()).toHaveLength(2);
 });
 
-test('a second instance exits and leaves the first one running', async () => {
-  const first = await startAgent({ home });
-  const second = await startAgent({ home, waitFor: null });
+test('a second instance exits and leaves the first one running, but the AppImage that was opened last starts at login', async () => {
+  const open = (APPIMAGE: string) => startAgent({ home, env: { APPIMAGE }, waitFor: null });
+  const first = await open('/apps/KORVA 1.AppImage');
+  await first.line('[main] Trevik Agent running.');
+  const second = await open('/apps/KORVA 2.AppImage');
   expect(await second.ended).toBe(0);
   await first.line('[main] Second launch');
+  for (const folder of ['.config/autostart', '.local/share/applications'])
+    expect(readFileSync(join(home, folder, 'korva.desktop'), 'utf8')).toContain('/apps/KORVA 2.AppImage');
   await first.stop();
   expect(journal()).toHaveLength(1);
 });

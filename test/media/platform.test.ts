@@ -67,8 +67,8 @@ test('on Windows, writes "q" to ffmpeg and uses taskkill when it does not end', 
   expect(await stopProcess(ignoring, { gracefulMs: 100 })).toBe('forced'); // taskkill is missing here
 });
 
-/** Returns the ffmpeg that a new run chooses on a computer where only these files exist. */
-async function chosenOn(platform: string, exists: (path: string) => boolean): Promise<string> {
+/** Starts a new run on a computer where only these files exist. The returned function chooses its ffmpeg. */
+async function startOn(platform: string, exists: (path: string) => boolean): Promise<() => string> {
   vi.doMock('node:fs', async (original) => ({
     ...(await original<typeof import('node:fs')>()),
     statSync: (path: string) => ({ isFile: () => exists(path) }),
@@ -76,11 +76,24 @@ async function chosenOn(platform: string, exists: (path: string) => boolean): Pr
   vi.resetModules();
   const fresh = await import('../../src/services/media/platform.js');
   pretend(platform);
-  const chosen = fresh.resolveFfmpegBin();
-  exists = () => false;
-  expect(fresh.resolveFfmpegBin()).toBe(chosen);
+  return fresh.resolveFfmpegBin;
+}
+
+async function chosenOn(platform: string, exists: (path: string) => boolean): Promise<string> {
+  let isDeleted = false;
+  const choose = await startOn(platform, (path) => !isDeleted && exists(path));
+  const chosen = choose();
+  isDeleted = true;
+  expect(choose()).toBe(chosen);
   return chosen;
 }
+
+test('uses an ffmpeg that is installed or moved while the agent runs', async () => {
+  let installed = '';
+  const choose = await startOn('linux', (path) => path === installed);
+  choose();
+  for (installed of ['/usr/local/bin/ffmpeg', '/usr/bin/ffmpeg']) expect(choose()).toBe(installed);
+});
 
 test('finds ffmpeg in the known folders, else in the search path, else in the application', async () => {
   const tools = mkdtempSync(join(tmpdir(), 'tools-'));

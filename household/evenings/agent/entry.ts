@@ -34,7 +34,7 @@ setShell(desktop);
 
 /** Resolves when all services have started. */
 export function start(): Promise<void> {
-  return startAgent(null);
+  return startAgent();
 }
 
 /** Handles a message that the backend sends through the tunnel. */

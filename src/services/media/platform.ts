@@ -33,18 +33,18 @@ const WHICH_TIMEOUT_MS = 5000;
 export const APP_ARCHIVE = 'app.archive';
 const IN_ARCHIVE = /(?<=^|[\\/])app\.archive(?![.\w])/;
 
-let ffmpegBin: string | null = null;
-let ffprobeBin: string | null = null;
+const chosen = new Map<string, string>();
 
-/** Returns the path of ffmpeg. It is looked up at the first call; the packaged one is the last resort. */
+/**
+ * Returns the path of ffmpeg. It is looked up at the first call, and again when the file is missing, because the user may install
+ * or update ffmpeg while the agent runs. The packaged one is the last resort.
+ */
 export function resolveFfmpegBin(): string {
-  ffmpegBin ??= findBinary('ffmpeg', FFMPEG_LOCATIONS);
-  return ffmpegBin;
+  return resolveBinary('ffmpeg', FFMPEG_LOCATIONS);
 }
 
 export function resolveFfprobeBin(): string {
-  ffprobeBin ??= findBinary('ffprobe', FFPROBE_LOCATIONS);
-  return ffprobeBin;
+  return resolveBinary('ffprobe', FFPROBE_LOCATIONS);
 }
 
 /**
@@ -156,8 +156,12 @@ function killTree(child: ChildProcess, pid: number, force: boolean): void {
   }
 }
 
-function findBinary(name: 'ffmpeg' | 'ffprobe', locations: string[]): string {
-  return locations.find(isFile) ?? findOnPath(name) ?? resolveUnpacked(packagedBinary(name));
+function resolveBinary(name: 'ffmpeg' | 'ffprobe', locations: string[]): string {
+  const known = chosen.get(name);
+  if (known !== undefined && isFile(known)) return known;
+  const path = locations.find(isFile) ?? findOnPath(name) ?? known ?? resolveUnpacked(packagedBinary(name));
+  chosen.set(name, path);
+  return path;
 }
 
 function findOnPath(name: string): string | null {

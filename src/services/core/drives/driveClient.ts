@@ -21,6 +21,8 @@ const THREADS = 32;
 const PROGRAM = join(import.meta.dirname, `driveProcess${extname(import.meta.filename)}`);
 /** The agent's outputs would stay open until the drive answers, and so would a program that reads them. */
 const STDIO = ['ignore', 'ignore', 'ignore', 'ipc'] as const;
+/** The Node.js that runs the agent. It can still be started after an update has replaced or deleted its file. */
+const NODE = '/proc/self/exe';
 
 export interface Drive {
   /** Where the drive is mounted. */
@@ -135,6 +137,7 @@ function settle(waiting: Drive['waiting'], answer: Answer): void {
 
 function startProcess({ device, point }: Mount): Drive {
   const child = fork(PROGRAM, [device], {
+    execPath: NODE,
     env: { ...platformEnv, UV_THREADPOOL_SIZE: String(THREADS) },
     serialization: 'advanced',
     stdio: [...STDIO],
