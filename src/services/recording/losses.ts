@@ -60,10 +60,11 @@ export function newsOf(programme: Programme, facts: Facts): Loss | 'nothing' | '
   if (isMoved || isGivenUp(programme) || isUnsettled(programme, isActive)) return 'asBefore';
   const loss = lossOf(programme, receivedUntilMs);
   if (isLast(programme, facts)) return loss ?? 'nothing';
-  if (loss === null || toldLoss !== null || isActive) return 'asBefore';
-  const hasRoom = !NO_ROOM.includes(problem ?? '');
-  const isStuck = hasRoom ? waiting?.isTold : isLasting(programme, savedUntilMs(programme), nowMs);
-  return isStuck ? loss : 'asBefore';
+  if (loss === null || problem === null || toldLoss !== null || isActive) return 'asBefore';
+  const isStuck =
+    (problem === 'NO_TUNER_AVAILABLE' && waiting?.isTold) ||
+    (NO_ROOM.includes(problem) && isLasting(programme, savedUntilMs(programme), nowMs));
+  return isStuck ? { ...loss, code: problem } : 'asBefore';
 }
 
 /** Returns which alert tells of a loss. One that says that nothing was saved stays while that is so. */
