@@ -71,19 +71,19 @@ async function benchScan(print: typeof console.log): Promise<void> {
 }
 
 async function benchGuard(home: string, print: typeof console.log): Promise<void> {
-  const { assertOwnRecording } = await import('../../src/services/library/importedRecordings.js');
-  const folder = join(home, 'Trevik', '.cache', 'library-imports');
-  mkdirSync(folder, { recursive: true });
+  const { assertOwnRecording, saveImportRecord } = await import(
+    '../../src/services/library/importedRecordings.js'
+  );
   const path = join(home, 'Recording.ts');
   writeFileSync(path, '');
   const fastest: number[] = [];
   for (const imports of [10, 5000]) {
     for (let n = 0; n < imports; n += 1) {
       const real_path = n === 0 ? path : join(home, `${n}.ts`);
-      const record = { version: 1, schedule_id: `s-${n}`, source_path: real_path, real_path };
-      writeFileSync(join(folder, `s-${n}.json`), JSON.stringify(record));
+      const ids = { schedule_id: `s-${n}`, recording_id: `r-${n}`, item_id: `i-${n}` };
+      const programme = { program_title: 'News', channel_number: '7.1', imported_at: '' };
+      saveImportRecord({ version: 1, ...ids, ...programme, source_path: real_path, real_path });
     }
-    await assertOwnRecording(path); // loads the records into memory
     let best = Infinity;
     for (let call = 0; call < GUARD_CALLS; call += 1) {
       const start = performance.now();

@@ -204,6 +204,7 @@ export async function storeSession(session: NewSession): Promise<void> {
       );
     }
     await storeTokens(session.accessToken, session.refreshToken);
+    refreshHadSomething = true;
     console.log('[auth] Tokens stored via authorization-code exchange.');
   });
   const account = jwtSub(session.accessToken);

@@ -279,6 +279,29 @@ test('the details do not claim that players reach the agent while another userâ€
   expect(await call('status:details')).toMatchObject({ connection: { takenPort: null } });
 });
 
+test('the tray, the glance and an alert name a keyring that the user has left locked, until it is opened', async () => {
+  const { createTray } = await import('../../src/services/desktop/tray.js');
+  const { setAccountListeners } = await import('../../src/session/account.js');
+  const { ACCOUNT } = await import('../../src/agent.js');
+  const { desktop } = home;
+  createTray();
+  setAccountListeners({ ...ACCOUNT, signedIn: [], sessionRestored: [] });
+  const alerts = async () => (await glance()).alerts.items.map(({ title }) => title);
+  const others = await alerts();
+  desktop.setKeyring('locked');
+  const problem = 'The keyring of this computer is locked';
+  await until(() => desktop.trayLook.tooltip.endsWith('Keyring is locked'));
+  expect(await glance()).toMatchObject({
+    headline: expect.stringContaining(problem),
+    signedIn: false,
+  });
+  expect(await alerts()).toEqual([problem, ...others]);
+  desktop.setKeyring('open');
+  await until(() => desktop.trayLook.tooltip.endsWith('Online'));
+  expect(await glance()).toMatchObject({ signedIn: true });
+  expect(await alerts()).toEqual(others);
+});
+
 test('after "Sign Out" the tray, the headline and the dashboard say so at once', async () => {
   const { createTray } = await import('../../src/services/desktop/tray.js');
   const { setAccountListeners } = await import('../../src/session/account.js');

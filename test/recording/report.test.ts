@@ -10,11 +10,12 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { Backend } from '../../household/backend/backend.js';
 import { startBackend } from '../../household/backend/backend.js';
 import { normalizeSchedule } from '../../src/services/recording/schedule.js';
 import { createFakeShell } from '../../src/shell/fake.js';
+import { canMountDrives, mountDrive } from '../silentDrive.js';
 
 /** The waits of the tested code in ms, which does not really wait. */
 const waits = vi.hoisted((): number[] => []);
@@ -190,6 +191,24 @@ test('a replay does not send a report that is already being sent', async () => {
   expect((await first).ok).toBe(true);
   expect(attempts()).toBe(1);
 });
+
+test.runIf(canMountDrives())(
+  'reports a recording after an outage and a crash even if the journal is on a drive that does not answer',
+  async () => {
+    const point = join(process.env.HOME ?? '', 'usb');
+    const drive = await mountDrive(point);
+    onTestFinished(() => drive.unplug());
+    symlinkSync(point, trevik('.cache'));
+    drive.silence();
+    beginCapture('a', 'News', put('News/a.ts'), 30);
+    backend.setFault('POST /api/recordings/complete', 'down');
+    expect((await journal.completeWithRetry(cutShort('a'))).ok).toBe(false);
+    backend.setFault('POST /api/recordings/complete', null);
+    await start();
+    await reconciliation.cleanupStaleRecordings();
+    expect(row('a')?.status).toBe('partial');
+  },
+);
 
 /** What a crash leaves behind of the recording "x" titled "News", and how it is settled. */
 const crashes: { name: string; leave(): void | Promise<void>; status: string; file?: string }[] = [

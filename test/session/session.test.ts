@@ -323,6 +323,21 @@ test.each([
   },
 );
 
+test('a user who signs out is never told that nobody has signed in yet', async () => {
+  const account = await import('../../src/session/account.js');
+  const firstTimes: boolean[] = [];
+  account.setAccountListeners({
+    ...{ signedIn: [], sessionRestored: [], signedOut: [] },
+    sessionChanged: (isSignedIn, isFirstTime) => void (isSignedIn || firstTimes.push(isFirstTime)),
+  });
+  for (const name of ['ann', 'bob']) {
+    await auth.storeSession({ accessToken: `eyJ${name}.x.x`, refreshToken: name, agentCredential: null });
+    await account.signOutNow();
+    await auth.refreshToken(); // the next request of a service finds nothing to sign in with
+  }
+  expect(firstTimes).toEqual([false, false]);
+});
+
 test('the error of a failed request contains no secret when it is printed or turned into JSON', async () => {
   await backend.session.signIn(desktop.keychain);
   backend.setFault('GET /things/:id', { status: 500, body: { echo: stored('refresh_token') } });

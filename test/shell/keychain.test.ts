@@ -95,6 +95,28 @@ test('unlock waits until the user has typed the password, so that the next secre
   await keychain.set(SERVICE, 'jwt', 'stored');
 });
 
+test('asks for the password once for all reads, and again only when the user wants to unlock the keyring', async () => {
+  await lockKeyring();
+  const keychain = await freshKeychain();
+  const [locked, opened] = [vi.fn(), vi.fn()];
+  keychain.onLocked(() => locked(keychain.state));
+  keychain.onOpened(opened);
+  await expect(keychain.get(SERVICE, 'jwt')).rejects.toThrow('locked');
+  expect(locked.mock.calls).toEqual([['asking']]);
+  await desktop.input('key', 'Escape');
+  await vi.waitFor(() => expect(locked.mock.calls).toEqual([['asking'], ['locked']]), { timeout: 10_000 });
+  await expect(keychain.get(SERVICE, 'refresh_token')).rejects.toThrow('locked');
+  expect(keychain.state).toBe('locked');
+
+  const unlocked = keychain.unlock();
+  await desktop.input('search', '--sync', '--onlyvisible', '--class', 'gcr-prompter');
+  await desktop.input('type', KEYRING_PASSWORD);
+  await desktop.input('key', 'Return');
+  await unlocked;
+  expect([keychain.state, opened.mock.calls.length]).toEqual(['open', 1]);
+  expect(await keychain.get(SERVICE, 'jwt')).toBe('stored');
+});
+
 test('works again after the keyring has restarted during a prompt', async () => {
   await lockKeyring();
   const keychain = await freshKeychain();

@@ -454,6 +454,11 @@ export class Home {
     return this.obstacles.some((one) => one.what === what && one.toMs === Number.POSITIVE_INFINITY);
   }
 
+  /** Returns true when there was a trouble of one of these kinds in a time. */
+  had(fromMs: number, toMs: number, ...kinds: string[]): boolean {
+    return this.obstacles.some((one) => kinds.includes(one.what) && one.fromMs <= toMs && one.toMs >= fromMs);
+  }
+
   beginObstacle(what: string, channel?: string): void {
     const { now, errorMs } = this.clock;
     this.obstacles.push({ what, fromMs: now, toMs: Number.POSITIVE_INFINITY, channel, errorMs });

@@ -1,6 +1,6 @@
 /** Compares what the household was told on an evening with what has happened. */
 import { BEGIN_MS, MIN } from '../evening.js';
-import type { Home, Obstacle } from '../home/home.js';
+import type { Home } from '../home/home.js';
 import type { Complain, Result } from './results.js';
 import { busyTuners, RECOVERY_MS, timeOf } from './results.js';
 
@@ -29,7 +29,7 @@ const LOSS = /^(KORVA missed|Recording failed|Recording cut short|Couldn’t rec
  */
 const TOLD_AT_ONCE = ['pullDrive', 'silentDrive', 'fillDrive', 'lowSpace', 'quit'];
 /** What must have happened when the household is told one of these reasons. */
-const CAUSES: [RegExp, Obstacle['what'][]][] = [
+const CAUSES: [RegExp, string[]][] = [
   [/stopped broadcasting|no picture/, ['noSignal', 'refuse', 'webOff', 'restartStream']],
   [/couldn’t reach your HDHomeRun/, ['boxOff', 'mute']],
   [/out of space/, ['fillDrive', 'lowSpace']],
@@ -54,9 +54,7 @@ export function checkAlerts(home: Home, result: Result, complain: Complain): voi
   if (cancelledMs !== null || unwantedMs !== null) return;
   if (!isChanged) for (const alert of alerts) checkNumbers(result, alert, complain);
   // A list without all that has begun does not say whether a programme was cancelled while the agent was off.
-  const isDoubtful =
-    home.backend.leavesOut === 'begun' &&
-    home.obstacles.some((one) => one.what === 'agent off' && one.fromMs < endMs && one.toMs > endMs);
+  const isDoubtful = home.backend.leavesOut === 'begun' && home.had(endMs, endMs, 'agent off');
   const isKnown = heardMs !== null && sentMs !== null && heardMs < endMs - MIN && !isDoubtful;
   const handOverMs = byAnother.length * HAND_OVER_MS;
   const isLost = ownLostMs > SHORTEST_LOSS_MS + TOLERANCE_MS + unnoticedMs + handOverMs;
@@ -64,11 +62,10 @@ export function checkAlerts(home: Home, result: Result, complain: Complain): voi
     complain('untold', `${ownLostMs / MIN} of ${(endMs - fromMs) / MIN} min, ${files.length} files`);
 }
 
-function checkReason({ obstacles }: Home, { programme }: Result, alert: Alert, complain: Complain): void {
+function checkReason(home: Home, { programme }: Result, alert: Alert, complain: Complain): void {
   const causes = CAUSES.find(([pattern]) => pattern.test(alert.body))?.[1];
-  const isCause = ({ what, fromMs, toMs }: Obstacle) =>
-    causes?.includes(what) && fromMs < programme.latestMs && toMs > programme.earliestMs - 10 * MIN;
-  if (causes && !obstacles.some(isCause)) complain('false reason', textOf(alert));
+  if (causes && !home.had(programme.earliestMs - 10 * MIN, programme.latestMs, ...causes))
+    complain('false reason', textOf(alert));
 }
 
 function checkNumbers(result: Result, alert: Alert, complain: Complain): void {
@@ -95,15 +92,13 @@ function checkBanners(home: Home, result: Result, banners: Alert[], complain: Co
     const { title, atMs } = banner;
     const next = files.find(({ fromMs }) => fromMs > atMs - BURST_MS);
     const isRestSaved = next !== undefined && Math.min(next.toMs, programme.endMs) - next.fromMs > MIN;
-    const isToldAtOnce = ({ what, fromMs, toMs }: Obstacle) =>
-      TOLD_AT_ONCE.includes(what) && fromMs <= atMs && toMs >= atMs - RECOVERY_MS;
     // The alert may have waited while the computer slept.
     const sleep = home.obstacles.find(
       ({ what, toMs }) => what === 'asleep' && toMs <= atMs && toMs > atMs - BURST_MS,
     );
     const decidedMs = sleep?.fromMs ?? atMs;
     const hasTuner = [decidedMs, decidedMs - BURST_MS].every((ms) => busyTuners(home, ms) < home.tuners);
-    if (isRestSaved && hasTuner && !home.obstacles.some(isToldAtOnce))
+    if (isRestSaved && hasTuner && !home.had(atMs - RECOVERY_MS, atMs, ...TOLD_AT_ONCE))
       complain('told too early', `${timeOf(atMs)} ${textOf(banner)}`);
     const before = banners[index - 1];
     const isNews = before === undefined || files.some((one) => one.toMs > before.atMs && one.fromMs < atMs);

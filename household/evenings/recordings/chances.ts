@@ -17,20 +17,16 @@ const HARMLESS = ['backend', 'neighbour', 'cancel'];
 /** A channel from the web can also be recorded without the tuner box. */
 const HARMLESS_FOR_WEB = [...HARMLESS, 'mute', 'boxOff', 'anotherRecorder'];
 
-/** The chances to record each programme. */
-export type Chances = ReadonlyMap<
-  Programme,
-  {
-    /** When something last kept the agent from recording the programme. */
-    hinderedMs: number;
-    /** The times, `LOOK_MS` apart, at which it should be recorded. */
-    moments: number[];
-  }
->;
+interface Chances {
+  /** When something last kept the agent from recording the programme. */
+  hinderedMs: number;
+  /** The times, `LOOK_MS` apart, at which it should be recorded. */
+  moments: number[];
+}
 
-/** Returns the chances of an evening that begins. They grow while it goes on. */
-export function watchChances(home: Home): Chances {
-  const all = new Map<Programme, { hinderedMs: number; moments: number[] }>();
+/** Returns the chances to record each programme. They grow while the evening goes on. */
+export function watchChances(home: Home): ReadonlyMap<Programme, Chances> {
+  const all = new Map<Programme, Chances>();
   const look = () => {
     const { now } = home.clock;
     for (const programme of home.backend.programmes) {

@@ -4,10 +4,10 @@ import { MIN } from '../evening.js';
 import type { Programme } from '../home/backend.js';
 import type { Home } from '../home/home.js';
 import { checkAlerts, checkConditions, checkWarnings } from './alerts.js';
-import type { Chances } from './chances.js';
+import type { watchChances } from './chances.js';
 import { LOOK_MS } from './chances.js';
 import type { Complain, Result, Span } from './results.js';
-import { isClockWrong, resultOf, savedFiles, timeOf } from './results.js';
+import { covered, isClockWrong, resultOf, savedFiles, timeOf } from './results.js';
 
 const SEC = 1000;
 /** What may be missing of a programme that nothing disturbed. For its rest, the agent waits 30 s for a silent backend. */
@@ -16,8 +16,12 @@ const TOLERANCE_MS = 30 * SEC + LOOK_MS;
 const HEARTBEAT_MS = 65 * SEC;
 /** One refusal of the backend may be an error, so the agent can wait for the second one. */
 const REFUSAL_MS = 3 * MIN;
+/** After these, a recording may soon take a viewer's tuner again. */
+const NEW_CHANCES = [
+  ...['agent off', 'crash', 'boxOff', 'pullDrive', 'fillDrive', 'lowSpace', 'silentDrive', 'wrongClock'],
+];
 
-export function findFaults(home: Home, chances: Chances): Fault[] {
+export function findFaults(home: Home, chances: ReturnType<typeof watchChances>): Fault[] {
   const faults: Fault[] = [];
   for (const programme of home.backend.programmes) {
     const complain: Complain = (what, detail) =>
@@ -50,42 +54,37 @@ function checkMinutes(home: Home, result: Result, moments: number[], complain: C
     const isTold = home.obstacles.some(
       (one) => one.what === 'anotherRecorder' && isIn(fromMs - HEARTBEAT_MS)(one) && isIn(fromMs)(one),
     );
-    const isOffline = home.obstacles.some(
-      (one) => one.what === 'backend' && one.fromMs <= fromMs && one.toMs > fromMs - HEARTBEAT_MS,
-    );
-    if (isTold && !isOffline && byAnother.some(isIn(fromMs)))
+    if (isTold && byAnother.some(isIn(fromMs)) && !home.had(fromMs - HEARTBEAT_MS, fromMs, 'backend'))
       complain('recorded by two agents', `from ${timeOf(fromMs)}`);
   }
 }
 
 /** Nothing is recorded outside the programme's time, or once the agent can know that nobody wants it. */
-function checkUnwanted({ obstacles }: Home, { programme, files }: Result, complain: Complain): void {
+function checkUnwanted(home: Home, { programme, files }: Result, complain: Complain): void {
   const { unwantedMs, refusedMs, cancelledMs, startMs, paddingMs, earliestMs, latestMs, account } = programme;
-  /** Returns how long troubles of these kinds lasted in a time. */
-  const lengthOf = (kinds: string[], fromMs: number, toMs: number) =>
-    obstacles
-      .filter(({ what }) => kinds.includes(what))
-      .reduce((sum, one) => sum + Math.max(0, Math.min(one.toMs, toMs) - Math.max(one.fromMs, fromMs)), 0);
   // Somebody stopped the recording at the programme's old time, and may still want to have it at the new time.
   const isStopOfOldTime = earliestMs < startMs - paddingMs && (unwantedMs ?? startMs) < startMs - paddingMs;
   for (const { fromMs, toMs } of files) {
     const times = `recorded from ${timeOf(fromMs)} to ${timeOf(toMs)}`;
     // If the user asks at the very end, a minute is recorded. If the computer is away then, a recording ends late.
-    const isEndUnheard = lengthOf(['agent off', 'asleep', 'silentDrive'], latestMs, toMs) > 0;
-    if (fromMs < earliestMs - 10 * SEC || (toMs > latestMs + 1.5 * MIN && !isEndUnheard))
-      complain('recorded outside its time', times);
-    if (account === 'user' && lengthOf(['signOut'], fromMs - 10 * SEC, fromMs) === 10 * SEC)
-      complain('recorded while signed out', times);
+    const isLate =
+      toMs > latestMs + 1.5 * MIN && !home.had(latestMs, toMs, 'agent off', 'asleep', 'silentDrive');
+    if (isLate || fromMs < earliestMs - 10 * SEC) complain('recorded outside its time', times);
+    const isSignedOut = home.obstacles.some(
+      (one) => one.what === 'signOut' && one.fromMs + 10 * SEC < fromMs && fromMs < one.toMs,
+    );
+    if (account === 'user' && isSignedOut) complain('recorded while signed out', times);
     if (isStopOfOldTime && cancelledMs === null) continue;
     // The list also leaves out what is saved in part. So it says nothing about a recording that is running.
     const isTold = (cancelledMs === null ? toMs : fromMs) > (unwantedMs ?? toMs) + 20 * SEC;
     // The agent needs two refusals to stop a recording. Time in which it could not ask does not count.
-    const refusedForMs =
-      toMs - (refusedMs ?? toMs) - lengthOf(['backend', 'agent off', 'signOut'], refusedMs ?? toMs, toMs);
+    const outages = home.obstacles.filter(({ what }) => ['backend', 'agent off', 'signOut'].includes(what));
+    const refusedForMs = toMs - (refusedMs ?? toMs) - covered(outages, refusedMs ?? toMs, toMs);
     // After each start, the agent asks the backend before it takes a tuner for what may be cancelled.
-    const startedMs = obstacles.findLast((one) => one.what === 'agent off' && one.toMs < fromMs)?.toMs ?? 0;
+    const startedMs =
+      home.obstacles.findLast((one) => one.what === 'agent off' && one.toMs < fromMs)?.toMs ?? 0;
     const isUnasked =
-      startedMs > (cancelledMs ?? startedMs) && lengthOf(['backend'], startedMs - 10 * SEC, fromMs) === 0;
+      startedMs > (cancelledMs ?? startedMs) && !home.had(startedMs - 10 * SEC, fromMs, 'backend');
     if (isTold || isUnasked || refusedForMs > REFUSAL_MS) complain('unwanted', times);
   }
 }
@@ -107,10 +106,7 @@ function checkRows(home: Home, { programme, files, rows }: Result, complain: Com
     const count = rows.filter(({ report }) => report.file_path === path).length;
     // There is no row for a recording that began during an outage, if the programme was cancelled before its end.
     // After a crash during a quit, ffmpeg goes on for some seconds, when the recording has already been reported.
-    const isLeftByQuit = home.obstacles.some(
-      ({ what, fromMs: quitMs }) =>
-        what === 'quit' && toMs - fromMs < 20 * SEC && Math.abs(toMs - quitMs) < 20 * SEC,
-    );
+    const isLeftByQuit = toMs - fromMs < 20 * SEC && home.had(toMs - 20 * SEC, toMs + 20 * SEC, 'quit');
     if (count === 0 && programme.cancelledMs === null && !isLeftByQuit) complain('file without row', path);
     if (count > 1) complain('file with several rows', path);
   }
@@ -134,9 +130,7 @@ function checkReports(home: Home, result: Result, complain: Complain): void {
     const seconds = (file.toMs - file.fromMs) / SEC;
     // After a crash, the agent doesn't know the length.
     // If the agent crashes while it quits, it has already reported the recording, but ffmpeg goes on until the next start.
-    const isLeftByQuit = home.obstacles.some(
-      ({ what, fromMs }) => what === 'quit' && fromMs > file.fromMs && fromMs < file.toMs,
-    );
+    const isLeftByQuit = home.had(file.fromMs, file.toMs, 'quit');
     const isWrong = Math.abs(Number(report.duration_sec) - seconds) > 20 + unnoticedMs / SEC;
     if (report.duration_sec && isWrong && !isLeftByQuit)
       complain('wrong length', `${id}: ${report.duration_sec} s instead of ${seconds} s`);
@@ -171,23 +165,7 @@ function checkInterruptions(home: Home, complain: Complain): void {
     // The agent may not have heard yet that the guide has moved a programme.
     const isDue = ({ earliestMs, latestMs }: Programme) =>
       earliestMs < atMs + MIN && latestMs > atMs - 10 * MIN;
-    // The agent need not wait ten minutes after ffmpeg has crashed, or after the agent, the tuner box or a drive was away. The wait is
-    // also shorter if somebody sets the clock.
-    const mayComeSooner = home.obstacles.some(
-      ({ what, fromMs, toMs }) =>
-        [
-          'agent off',
-          'crash',
-          'boxOff',
-          'pullDrive',
-          'fillDrive',
-          'lowSpace',
-          'silentDrive',
-          'wrongClock',
-        ].includes(what) &&
-        fromMs < atMs &&
-        toMs > atMs - 10 * MIN,
-    );
+    const mayComeSooner = home.had(atMs - 10 * MIN, atMs, ...NEW_CHANCES);
     const recent = vain.filter((one) => one.atMs <= atMs && one.atMs > atMs - 9.5 * MIN);
     if (!isDisturbed) complain('interrupted for nothing', `${timeOf(atMs)}, ${freeTuners} tuners free`);
     else if (!mayComeSooner && recent.length > home.backend.programmes.filter(isDue).length)

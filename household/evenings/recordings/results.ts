@@ -49,9 +49,9 @@ export function resultOf(home: Home, programme: Programme): Result {
   const { backend, clock, obstacles } = home;
   const { startMs, endMs, askedMs, heardMs } = programme;
   const fromMs = Math.max(startMs, askedMs + ASKED_LATE_MS);
-  const isIn = (ms: number, ...kinds: string[]) =>
-    obstacles.some((one) => kinds.includes(one.what) && one.fromMs <= ms && ms < one.toMs);
-  const isUnheard = isIn(askedMs, 'agent off', 'asleep', 'signOut') || isIn(askedMs - POLL_MS, 'backend');
+  const isUnheard =
+    home.had(askedMs, askedMs, 'agent off', 'asleep', 'signOut') ||
+    home.had(askedMs - POLL_MS, askedMs, 'backend');
   const files = savedFiles(home, programme);
   const rows = backend.rows.filter((row) => row.programme === programme);
   const byAnother = rows
@@ -62,7 +62,7 @@ export function resultOf(home: Home, programme: Programme): Result {
   const excused = obstacles
     .filter(({ what }) => what === 'anotherRecorder')
     .map((one) => ({ fromMs: one.fromMs, toMs: one.toMs + RECOVERY_MS }));
-  if (!isIn(fromMs, 'agent off', 'asleep'))
+  if (!home.had(fromMs, fromMs, 'agent off', 'asleep'))
     excused.push({ fromMs: 0, toMs: (heardMs ?? endMs) + HEARD_LATE_MS });
   const lostMs = (...spans: Span[]) => Math.max(0, endMs - fromMs) - covered(spans, fromMs, endMs);
   return {
@@ -96,7 +96,7 @@ export function savedFiles({ disk, clock }: Home, { title }: Programme): SavedFi
 }
 
 /** Returns how much of a time the spans cover together. */
-function covered(spans: Span[], fromMs: number, toMs: number): number {
+export function covered(spans: readonly Span[], fromMs: number, toMs: number): number {
   let [sum, atMs] = [0, fromMs];
   for (const span of spans.toSorted((a, b) => a.fromMs - b.fromMs)) {
     const untilMs = Math.min(span.toMs, toMs);

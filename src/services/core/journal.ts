@@ -10,7 +10,7 @@ import { errorText } from '../../util/records.js';
 import { createRepeatedTask } from '../../util/repeatedTask.js';
 import { createTaskQueue } from '../../util/taskQueue.js';
 import { checkVolumePresence } from './driveState.js';
-import { ifThere, readdir, readFile, rename, rm, writeFile } from './drives.js';
+import { DriveSilentError, ifThere, readdir, readFile, rename, rm, writeFile } from './drives.js';
 import { getMediaCacheDir } from './paths.js';
 import { createOnDrive } from './recordingsDir.js';
 
@@ -33,7 +33,7 @@ interface Storage<T> {
   listFiles(): Promise<string[]>;
   /** Returns the name of the file that holds an entry. */
   fileOf(key: string): string;
-  /** Returns the entries of a file. The content is undefined when the file is missing or damaged. */
+  /** Returns the entries of a file. The content is null when the file is damaged. */
   parse(content: unknown, name: string): Iterable<readonly [key: string, entry: T]>;
   /** Returns the text of a file, or null when it is to be deleted. */
   textOf(name: string, entries: ReadonlyMap<string, T>): string | null;
@@ -126,8 +126,19 @@ function createJournal<T>(storage: Storage<T>): Journal<T> {
   const readFiles = async () => {
     const found: (readonly [string, T])[] = [];
     await forEachLimited(await listFiles(), READS_AT_ONCE, async (name) => {
-      const text = (await readCacheFile(pathOf(name)).catch(() => null)) ?? '';
-      found.push(...parse(orNull(() => JSON.parse(text)) ?? undefined, name));
+      try {
+        const text = await readCacheFile(pathOf(name));
+        if (text !== null)
+          found.push(
+            ...parse(
+              orNull(() => JSON.parse(text)),
+              name,
+            ),
+          );
+      } catch (error) {
+        if (error instanceof DriveSilentError) throw error;
+        console.warn(`[journal] could not read ${pathOf(name)}`, errorText(error));
+      }
     });
     // Checked last: a folder without its drive can be an empty mount point.
     const { present, reason } = await checkVolumePresence(pathOf(''));

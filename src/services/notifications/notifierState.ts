@@ -32,6 +32,7 @@ export interface NotifierState {
 const CONDITION_HOLD_LABELS: Readonly<Record<string, string>> = {
   offline: 'Connection lost',
   signedOut: 'Sign-in needed',
+  keyringLocked: 'Keyring locked',
   diskCritical: 'Low disk space',
   deviceUnreachable: 'HDHomeRun unreachable',
 };

@@ -206,22 +206,32 @@ export function notifyOffline(lost: boolean): void {
   setCondition('offline', 'offline', lost, payload, { allClear });
 }
 
-/** `firstTime` is true when nobody has ever signed in on this computer. */
+/**
+ * Tells that the user has to sign in, or to unlock the keyring with the sign-in. `firstTime` is true when nobody has ever signed in
+ * on this computer.
+ */
 export function notifySignInRequired(signedOut: boolean, firstTime = false): void {
-  const [title, body] = isKeyringLocked()
-    ? [
-        'The keyring of this computer is locked',
-        'KORVA can’t read its sign-in there. New and changed recordings won’t be picked up until you unlock it.',
-      ]
-    : firstTime
-      ? ['Sign in to KORVA', 'KORVA isn’t signed in yet, so nothing can be recorded until you sign in.']
-      : ['Sign in to KORVA again', 'KORVA is signed out, so nothing can be recorded until you sign back in.'];
-  const payload: NotificationPayload = { title, body, actions: ['signin', 'details'] };
+  const isLocked = signedOut && isKeyringLocked();
+  const lockedPayload: NotificationPayload = {
+    title: 'The keyring of this computer is locked',
+    body: 'KORVA can’t read its sign-in there. New and changed recordings won’t be picked up until you unlock it.',
+    actions: ['signin', 'details'],
+  };
+  const opened = { title: 'The keyring is unlocked', body: 'KORVA can read its sign-in again.' };
+  setCondition('signInRequired', 'keyringLocked', isLocked, lockedPayload, { allClear: opened });
+
+  const payload: NotificationPayload = {
+    title: firstTime ? 'Sign in to KORVA' : 'Sign in to KORVA again',
+    body: firstTime
+      ? 'KORVA isn’t signed in yet, so nothing can be recorded until you sign in.'
+      : 'KORVA is signed out, so nothing can be recorded until you sign back in.',
+    actions: ['signin', 'details'],
+  };
   const allClear = {
     title: firstTime ? 'KORVA is signed in' : 'KORVA is signed in again',
     body: 'Scheduled recordings will run as normal.',
   };
-  setCondition('signInRequired', 'signedOut', signedOut, payload, { allClear });
+  setCondition('signInRequired', 'signedOut', signedOut && !isLocked, payload, { allClear });
 }
 
 export function notifyDiskCritical(

@@ -38,7 +38,7 @@ export interface Programme {
    * yet when it last listed the programme.
    */
   mayLeaveList: boolean;
-  /** True once the backend has accepted a start of the programme in this run of the agent. */
+  /** True once the backend has accepted a start of the programme. Forgotten when the agent ends or the user signs out. */
   isAccepted: boolean;
   /** How often in a row the backend did not find the schedule when a recording was to start. */
   notFoundCount: number;
@@ -218,7 +218,7 @@ export function asksFirst(programme: Programme): boolean {
   return mayBeCancelled(programme) || isRepeated || problem === 'SIGNED_OUT' || notFoundCount > 0;
 }
 
-/** Returns true when the programme has left the list, and the backend has accepted no start of it in this run of the agent. */
+/** Returns true when the programme has left the list, and only the backend knows whether it is still wanted. */
 export function mayBeCancelled({ wish, isAccepted }: Programme): boolean {
   return wish === 'unlisted' && !isAccepted;
 }

@@ -175,6 +175,10 @@ export function noteInstant(schedule: Schedule): void {
 export function cancelProgrammes(): void {
   for (const programme of allProgrammes()) {
     if (programme.wish !== 'stopped') programme.wish = 'cancelled';
+    // What the backend has said counts only for this account.
+    programme.isAccepted = false;
+    programme.isStartAnswered = false;
+    programme.notFoundCount = 0;
     if (!isOn(programme)) programme.schedule = { ...programme.schedule, streamUrl: null }; // may contain a password
   }
   forgetUseless();

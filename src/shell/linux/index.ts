@@ -40,13 +40,13 @@ export function createLinuxShell(): Shell {
     connectOpener(session);
     const keyring = keychain.connect(session).catch(() => false);
     void keyring.then(providerBrowser.connect);
-    // The browsers follow at their next start. With a locked keyring, they would open only after the user has unlocked it.
-    const useKeyring = (isOpen: boolean) => {
-      providerBrowser.connect(isOpen);
-      windows.connect(isOpen);
-    };
-    keychain.onOpened(() => useKeyring(true)); // it may also have started after the agent
-    keychain.onLocked(() => useKeyring(false));
+    keychain.onOpened(() => {
+      // The keyring may have started after the agent. The browsers use it from their next start on.
+      providerBrowser.connect(true);
+      windows.connect(true);
+    });
+    // Otherwise no window would open before the user has unlocked the keyring for the browser, too.
+    keychain.onLocked(() => windows.connect(false));
     const parts: [name: string, present: boolean | Promise<boolean>][] = [
       ['display', keyring.then(windows.connect)],
       ['browser', findBrowser() !== null],

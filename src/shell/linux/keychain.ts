@@ -82,7 +82,9 @@ export function createKeychain(): LinuxKeychain {
     onOpened: (listener) => void opened.push(listener),
     onLocked: (listener) => void locked.push(listener),
     async unlock() {
+      const wasLocked = keyring?.dismissed;
       if (keyring !== null) await write((keyring) => keyring.openCollection(), DIALOG_LIMIT_MS);
+      if (wasLocked) runAll('keyring opened', opened);
     },
     async connect(bus) {
       if (bus === null) return false;

@@ -11,7 +11,7 @@ import { writeJsonAtomic } from '../../util/atomicFile.js';
 import { createTaskQueue } from '../../util/taskQueue.js';
 import { SharedCookies } from '../cookies.js';
 import type { HiddenPage, PageWatcher, ShellProviderBrowser } from '../types.js';
-import { Browser, NO_KEYRING } from './browser.js';
+import { Browser } from './browser.js';
 import { readCookies, writeCookies } from './browserCookies.js';
 import { createBrowserOnDemand } from './browserOnDemand.js';
 import { Page } from './page.js';
@@ -60,8 +60,7 @@ export function createProviderBrowser(folder: string, idleLimitMs = IDLE_LIMIT_M
     async start() {
       if (!keepsProfile) memoryProfile ??= await createMemoryProfile();
       else if (memoryProfile !== null) await leaveMemoryProfile();
-      const flags = memoryProfile === null ? FLAGS : [...FLAGS, NO_KEYRING];
-      return startBrowser(memoryProfile ?? folder, flags, cookies);
+      return startBrowser(memoryProfile ?? folder, cookies);
     },
     beforeIdleEnd: syncCookies,
   });
@@ -126,7 +125,7 @@ export function createProviderBrowser(folder: string, idleLimitMs = IDLE_LIMIT_M
   };
 }
 
-async function startBrowser(profile: string, flags: string[], cookies: SharedCookies): Promise<Browser> {
+async function startBrowser(profile: string, cookies: SharedCookies): Promise<Browser> {
   const preferences = join(profile, 'Default', 'Preferences');
   if (!existsSync(preferences)) writeJsonAtomic(preferences, PREFERENCES, { secret: true });
   // The browser restores its session, which would also open the previous pages again. A file in place of the folder also
@@ -134,7 +133,7 @@ async function startBrowser(profile: string, flags: string[], cookies: SharedCoo
   const sessions = join(profile, 'Default', 'Sessions');
   await rm(sessions, { recursive: true, force: true });
   await writeFile(sessions, '');
-  const browser = await Browser.start(profile, flags);
+  const browser = await Browser.start(profile, FLAGS);
   try {
     await prepareWindows(browser);
     await browser.send('Browser.grantPermissions', { permissions: [] }); // refuses every permission without asking the user

@@ -84,7 +84,7 @@ export async function getSegmentPath(
   const rendition = renditionOf(kind, cacheId);
   noteRequest(rendition); // before anything else, because it may be about to be deleted
   if (await exists(rendition.dir)) return join(rendition.dir, name);
-  requests.delete(keyOf(rendition));
+  if (!jobOf(rendition)) requests.delete(keyOf(rendition));
   return null;
 }
 
