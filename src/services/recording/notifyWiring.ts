@@ -11,6 +11,7 @@ import {
   notifyRecordingCutShort,
   notifyRecordingFailed,
   notifyTunerConflict,
+  withdrawChannelUnavailable,
   withdrawLoss,
 } from '../notifications/raisers.js';
 import type { Facts, Loss } from './losses.js';
@@ -57,6 +58,8 @@ function tellOfOutcome(outcome: RecordingOutcome): void {
 
 function tellOfLoss(programme: Programme): void {
   const facts = factsOf(programme);
+  const { id: scheduleId, channelNumber } = programme.schedule;
+  if (facts.receivedUntilMs !== null) withdrawChannelUnavailable({ scheduleId, channelNumber });
   programme.obstacles = obstaclesUntilNow(programme, facts);
   const news = newsOf(programme, facts);
   if (news === 'asBefore') return;
