@@ -14,7 +14,6 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { createFakeShell } from '../../src/shell/fake.js';
@@ -156,13 +155,13 @@ function writeJson(folder: string, name: string, content: unknown): void {
   writeFileSync(join(folder, name), JSON.stringify(content));
 }
 
-/** Returns for how long the agent's event loop is held at most while the agent answers a request. */
+/** Returns the longest turn of the agent's event loop while the agent answers a request, in milliseconds. */
 async function heldMs(home: Household, path: string): Promise<number> {
-  await ask(home, 'watchEventLoop');
+  await ask(home, 'watchTurns');
   const answer = await fetch(home.url + path);
   await answer.arrayBuffer();
   if (!answer.ok) throw new Error(`${path} was answered with ${answer.status}`);
-  return Number(await ask(home, 'readEventLoop'));
+  return Number(await ask(home, 'longestTurn'));
 }
 
 async function deleteSeries(home: Household): Promise<string> {
@@ -204,15 +203,22 @@ async function runAgent(secrets: [string, string][]): Promise<void> {
   await (await import('../../src/agent.js')).startAgent();
   const { backfillSkipDetection } = await import('../../src/services/analysis/commercialDetector.js');
   const { runPurgeOnce } = await import('../../src/services/library/purgeWorker.js');
-  const loop = monitorEventLoopDelay({ resolution: 1 });
+  const turns = { areWatched: false, longestMs: 0 };
+  /** Counts processor time, because other programs on the computer delay a turn, but do not make it use more of that. */
+  const watchTurn = (before = process.cpuUsage()) => {
+    const { user, system } = process.cpuUsage(before);
+    turns.longestMs = Math.max(turns.longestMs, (user + system) / 1000);
+    const now = process.cpuUsage();
+    if (turns.areWatched) setImmediate(watchTurn, now);
+  };
   const tasks: Record<string, () => unknown> = {
-    watchEventLoop() {
-      loop.reset();
-      loop.enable();
+    watchTurns() {
+      Object.assign(turns, { areWatched: true, longestMs: 0 });
+      watchTurn();
     },
-    readEventLoop() {
-      loop.disable(); // it would need processor time
-      return Math.round(loop.max / 1e6);
+    longestTurn() {
+      turns.areWatched = false;
+      return Math.round(turns.longestMs);
     },
     async diagnostics() {
       await desktop.callChannel('ui:copy-diagnostics');

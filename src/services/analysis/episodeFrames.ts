@@ -130,7 +130,7 @@ export function isFresh(
 /** Makes the next picture that is missing or outdated. */
 async function warmStep(): Promise<void> {
   for (const [itemId, { file, onlyWithRoom }] of warmQueue) {
-    if (isHouseBusy() || inflight.size > 0) return;
+    if (!warming.isStarted() || isHouseBusy() || inflight.size > 0) return;
     warmQueue.delete(itemId);
     if (isBeingRecorded(file) || (onlyWithRoom && !(await hasRoom()))) continue;
     try {
@@ -148,7 +148,7 @@ async function warmStep(): Promise<void> {
   warming.stop();
 }
 
-/** Returns false when the sweep would soon delete a new picture or an older one, which would then be made again. */
+/** Without room, the next sweep would delete some pictures, and the next listing would have them made again. */
 async function hasRoom(): Promise<boolean> {
   return (storedBytes ?? (await sweepFrames()).bytes) < MAX_LISTED_BYTES;
 }

@@ -1,10 +1,12 @@
 /** Deletes folders with thousands of files, one file at a time, so that everybody else on their drive is served meanwhile. */
 import { dirname, join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { errorText } from '../../util/records.js';
 import { areOnSameDrive } from './driveState.js';
-import { ifThere, readdir, rename, rm, unlink } from './drives.js';
+import { DriveSilentError, ifThere, readdir, rename, rm, unlink } from './drives.js';
 
 const MARK = '.tmp-';
+const RETRY_MS = 60_000;
 let count = 0;
 /** The folders that are being deleted. */
 const deletions = new Map<string, Promise<void>>();
@@ -23,8 +25,7 @@ export async function discardFolder(dir: string): Promise<void> {
 /** Resolves when another folder can take the place of this one. Its files are deleted after that. */
 export async function discardInBackground(dir: string): Promise<void> {
   const aside = await setAside(dir);
-  if (aside === null) return;
-  deleteFolder(aside).catch((error) => console.warn(`[folders] could not delete ${aside}`, errorText(error)));
+  if (aside !== null) void deleteWhenPossible(aside);
 }
 
 /** Deletes a folder, if there is one. Simultaneous calls share one deletion. */
@@ -38,6 +39,18 @@ export function deleteFolder(dir: string): Promise<void> {
 export async function isSpaceBeingFreed(folder: string): Promise<boolean> {
   for (const dir of deletions.keys()) if (await areOnSameDrive(dirname(dir), folder)) return true;
   return false;
+}
+
+/** Waits for a drive that has stopped answering: what is left of a live stream can be gigabytes. Never rejects. */
+async function deleteWhenPossible(dir: string): Promise<void> {
+  try {
+    await deleteFolder(dir);
+  } catch (error) {
+    console.warn(`[folders] could not delete ${dir}`, errorText(error));
+    if (!(error instanceof DriveSilentError)) return;
+    await delay(RETRY_MS, undefined, { ref: false });
+    await deleteWhenPossible(dir);
+  }
 }
 
 /** Renames the folder. Returns its new path, or null when nothing is left of it. */

@@ -47,7 +47,7 @@ export interface OrphanSweepResult {
 export const RECORDING_EXTENSION = '.ts';
 export const FLAT_LINK_NAME_RE = /^[0-9a-f-]{8,}\.ts$/i;
 const SHARED_FOR_MS = 30_000;
-/** Some callers ask once a day, and would otherwise get yesterday's list. */
+/** How many times older than asked for a list may be. Some callers ask once a day, and must not get yesterday's list. */
 const MAX_AGE_FACTOR = 10;
 
 type Recordings = readonly RecordingFile[];
@@ -95,8 +95,8 @@ export async function listRecordingFiles(
 
 /**
  * Returns all recordings below a folder, including files that are too small. The heartbeat and the windows ask often, so the list
- * is shared for some time. After that, callers get the old list until the next walk through the folder has ended, unless it is
- * far too old: a walk through a slow drive would delay the windows. What the agent itself changes is in the list at once.
+ * is shared for some time. After that, callers get the old list until the next walk through the folder has ended, because a walk
+ * through a slow drive would delay them. Only a much older list is not returned. What the agent changes is in the list at once.
  */
 export async function sharedRecordings(root: string, sharedForMs = SHARED_FOR_MS): Promise<Recordings> {
   const folder = await identify(root);

@@ -1,5 +1,6 @@
 /** Stores which recordings of this agent were imported into the library. Their files may always be served. */
 import { resolve } from 'node:path';
+import { mapInTurns } from '../../util/mapInTurns.js';
 import { asRecord, errorText, textOrNull } from '../../util/records.js';
 import { exists, realpath } from '../core/drives.js';
 import { createJournalFolder } from '../core/journal.js';
@@ -31,7 +32,7 @@ const records = createJournalFolder<ImportRecord | null>({
     console.warn(`[libraryImporter] could not persist import record ${name}`, errorText(error)),
 });
 /** The paths of all records, converted by `comparable`; null after a change. */
-let ownFiles: Set<string> | null = null;
+let ownFiles: Promise<Set<string>> | null = null;
 
 /** Returns the records of all imports, including one added a moment ago. Call `readImportedRecordings` first. */
 export function loadImportedRecordings(): ImportRecord[] {
@@ -51,8 +52,8 @@ export async function assertOwnRecording(path: string): Promise<string | null> {
   const realPath = await realpath(path).catch(() => null);
   if (realPath === null) return null;
   const areAllKnown = await readImportedRecordings();
-  const files = ownFiles ?? new Set(loadImportedRecordings().map((record) => comparable(record.real_path)));
-  if (areAllKnown) ownFiles = files;
+  if (areAllKnown) ownFiles ??= listOwnFiles();
+  const files = await (ownFiles ?? listOwnFiles());
   // The second comparison accepts a recording that was moved to another drive and has a link at its old path.
   return [realPath, path].some((name) => files.has(comparable(name))) ? realPath : null;
 }
@@ -78,6 +79,10 @@ export function saveImportRecord(record: ImportRecord): void {
   const name = isNameTaken ? `${base}-${safeName(record.recording_id)}.json` : `${base}.json`;
   records.set(name, record);
   ownFiles = null;
+}
+
+async function listOwnFiles(): Promise<Set<string>> {
+  return new Set(await mapInTurns(loadImportedRecordings(), (record) => comparable(record.real_path)));
 }
 
 function parseRecord(content: unknown): ImportRecord | null {
