@@ -189,8 +189,9 @@ export function notifyChannelUnavailable({ scheduleId, channelNumber, title }: C
 }
 
 /** Called when the programme is being recorded after all, for example because the user has scanned the channels. */
-export function withdrawChannelUnavailable({ scheduleId, channelNumber }: Omit<ChannelNotice, 'title'>): void {
-  withdraw('deviceProblem', `channel:${scheduleId}`, withoutChannel(channelNumber));
+export function withdrawChannelUnavailable(schedule: { id: string; channelNumber: string }): void {
+  const { id, channelNumber } = schedule;
+  withdraw('deviceProblem', `channel:${id}`, withoutChannel(channelNumber));
 }
 
 function withoutChannel(channelNumber: string): string {

@@ -58,8 +58,7 @@ function tellOfOutcome(outcome: RecordingOutcome): void {
 
 function tellOfLoss(programme: Programme): void {
   const facts = factsOf(programme);
-  const { id: scheduleId, channelNumber } = programme.schedule;
-  if (facts.receivedUntilMs !== null) withdrawChannelUnavailable({ scheduleId, channelNumber });
+  if (facts.receivedUntilMs !== null) withdrawChannelUnavailable(programme.schedule);
   programme.obstacles = obstaclesUntilNow(programme, facts);
   const news = newsOf(programme, facts);
   if (news === 'asBefore') return;
