@@ -16,6 +16,7 @@ const TOLERANCE_MS = 30 * SEC + LOOK_MS;
 const HEARTBEAT_MS = 65 * SEC;
 /** One refusal of the backend may be an error, so the agent can wait for the second one. */
 const REFUSAL_MS = 3 * MIN;
+const MANY_ROWS = 6;
 /** After these, a recording may soon take a viewer's tuner again. */
 const NEW_CHANCES = [
   ...['agent off', 'crash', 'boxOff', 'pullDrive', 'fillDrive', 'lowSpace', 'silentDrive', 'wrongClock'],
@@ -102,6 +103,9 @@ function checkRows(home: Home, { programme, files, rows }: Result, complain: Com
     if (by === 'this' && isSaved && !files.some(({ path }) => path === report.file_path))
       complain('row without file', `${id} ${report.file_path}`);
   }
+  // The household's players list each of them.
+  const failed = own.filter(({ status }) => status === 'failed').length;
+  if (failed > MANY_ROWS) complain('many failed rows', `${failed}`);
   for (const { path, fromMs, toMs } of files) {
     const count = rows.filter(({ report }) => report.file_path === path).length;
     // There is no row for a recording that began during an outage, if the programme was cancelled before its end.
