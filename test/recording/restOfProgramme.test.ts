@@ -37,6 +37,23 @@ test('after a quit during a film, the next run of the agent records the rest, un
   expect(records.allProgrammes()).toMatchObject([{ wish: 'stopped' }]);
 });
 
+test('records the rest of a programme that the backend does not find for some seconds, as during an update', async () => {
+  const { id } = home.backend.schedules.add(0, 6000, { channel_number: '2.1' });
+  await start();
+  const { recordingId, process: ffmpeg } = await watchable();
+  await recorder.salvageForShutdown(recordingId);
+  ffmpeg.kill();
+  const route = 'POST /api/recordings/start';
+  home.backend.setFault(route, { status: 404 });
+  for (const starts of [2, 3]) {
+    scheduler.pollScheduleNow();
+    await until(() => home.backend.received(route).length === starts && !recorder.isStartingOrRecording(id));
+  }
+  home.backend.setFault(route, null);
+  await nextPoll();
+  await watchable();
+});
+
 test.each(['viewers', 'other recordings'])(
   'the rest of a cancelled programme takes no tuner from %s, and nobody is told that it was not recorded',
   async (users) => {

@@ -40,8 +40,10 @@ export interface Programme {
   mayLeaveList: boolean;
   /** True once the backend has accepted a start of the programme. Forgotten when the agent ends or the user signs out. */
   isAccepted: boolean;
-  /** How often in a row the backend did not find the schedule when a recording was to start. */
+  /** How often in a row the backend did not find the schedule when a recording was to start. Counted at most once a minute. */
   notFoundCount: number;
+  /** When it was last counted; in epoch ms. */
+  notFoundAtMs: number;
   /** Oldest first. Of those that saved nothing, only the last two are kept. */
   attempts: Attempt[];
   /** Why the programme could not be recorded the last time; null when it could. */
@@ -214,8 +216,7 @@ export function waitingAttempt({ attempts }: Programme): Attempt | undefined {
  */
 export function asksFirst(programme: Programme): boolean {
   const { waiting, problem, notFoundCount } = programme;
-  const isRepeated = isLeftOut(programme) && !waiting?.isTold;
-  return mayBeCancelled(programme) || isRepeated || problem === 'SIGNED_OUT' || notFoundCount > 0;
+  return (isLeftOut(programme) && !waiting?.isTold) || problem === 'SIGNED_OUT' || notFoundCount > 0;
 }
 
 /** Returns true when the programme has left the list, and only the backend knows whether it is still wanted. */

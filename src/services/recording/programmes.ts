@@ -334,6 +334,7 @@ function parseProgramme(content: unknown): Programme {
     mayLeaveList: row.mayLeaveList === true,
     isAccepted: false,
     notFoundCount: numberOrNull(row.notFoundCount) ?? 0,
+    notFoundAtMs: numberOrNull(row.notFoundAtMs) ?? 0,
     attempts: (Array.isArray(attempts) ? attempts : []).map(parseAttempt),
     problem: textOrNull(row.problem),
     warning: textOrNull(row.warning),

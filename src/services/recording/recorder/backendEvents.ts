@@ -45,6 +45,9 @@ const PATIENCE_MS = 10_000;
  */
 const START_TIMEOUT_MS = 30_000;
 
+/** A little less than the time between two polls. */
+const BETWEEN_REFUSALS_MS = 50_000;
+
 /** The start calls that are not answered yet. */
 const calls = new Map<Attempt, Promise<void>>();
 /** The attempts for which the backend may list a new recording whose id has not arrived here yet. */
@@ -225,7 +228,11 @@ async function ask(programme: Programme, attempt: Attempt): Promise<void> {
  */
 function noteRefusal(programme: Programme, attempt: Attempt, status: number | null): void {
   const isRunning = attempt.file !== null && attempt.end === null;
-  if (status === 404) programme.notFoundCount += 1;
+  // Several requests may follow within seconds, for example when the agent starts.
+  if (status === 404 && Math.abs(Date.now() - programme.notFoundAtMs) >= BETWEEN_REFUSALS_MS) {
+    programme.notFoundCount += 1;
+    programme.notFoundAtMs = Date.now();
+  }
   if (status === 404 && isRunning) attempt.row = 'unasked';
   else if (!isWorthRepeating(status)) attempt.row = 'open';
   saveProgrammes();

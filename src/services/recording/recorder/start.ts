@@ -82,7 +82,7 @@ export async function startRecording(
     // Checked before the tuner is claimed, because no viewer should give way to a recording that cannot be saved.
     const problem = await findDiskProblem();
     if (problem !== null) return await prevent(start, problem);
-    if (isAskedFirst) {
+    if (isAskedFirst || mayBeCancelled(programme)) {
       // An earlier run of the agent may have started the attempt. Only a new start shows whether the programme is still wanted.
       if (mayBeCancelled(programme) && waitingAttempt(programme)?.row === 'open')
         await endWaiting(programme, 'Agent restarted — recording was interrupted');
