@@ -69,13 +69,8 @@ export function setAccountListeners(listeners: AccountListeners): void {
  */
 export async function checkSession(): Promise<void> {
   console.log('[main] Checking authentication…');
-  try {
-    if (await validateOrRefresh()) {
-      console.log('[main] Authenticated.');
-      return;
-    }
-  } catch (error) {
-    console.error('[main] Auth check error', error); // the keychain did not store the new token; the next refresh tries again
+  if (await validateOrRefresh()) {
+    console.log('[main] Authenticated.');
     return;
   }
   if (!wasRefreshAnswered()) {

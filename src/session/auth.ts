@@ -365,7 +365,9 @@ function isRefusal(status: number): boolean {
 
 async function keepRenewal(renewal: Renewal, held: Held): Promise<boolean> {
   if (renewal.kind === 'renewed') {
-    await storeTokens(renewal.accessToken, renewal.refreshToken);
+    await storeTokens(renewal.accessToken, renewal.refreshToken).catch((error: unknown) =>
+      console.warn(`[auth] The keyring has not stored the renewed session yet: ${errorText(error)}`),
+    );
     if (renewal.refreshToken !== null) forgetSecret(held.refreshToken);
     if (renewal.reminted)
       console.log('[auth] Session re-minted from the recorder credential — no sign-in needed.');
@@ -382,11 +384,10 @@ async function keepRenewal(renewal: Renewal, held: Held): Promise<boolean> {
 
 /**
  * Stores the refresh token first. If the agent is stopped between the two, the old access token is renewed at the
- * next 401.
+ * next 401. While the keyring is locked or has ended, neither can be stored, but the keychain returns both from memory.
  */
 async function storeTokens(accessToken: string, refreshToken: string | null): Promise<void> {
-  if (refreshToken !== null) await writeSecret(REFRESH_TOKEN, refreshToken);
-  await storeToken(accessToken);
+  await Promise.all([refreshToken && writeSecret(REFRESH_TOKEN, refreshToken), storeToken(accessToken)]);
 }
 
 function countRefresh(renewed: boolean): void {

@@ -113,6 +113,19 @@ test('stays signed in when the agent is killed between storing the two refreshed
   expect(await auth.validateToken()).toBe(true);
 });
 
+test('stays signed in while the keyring is locked and cannot store the renewed session', async () => {
+  await backend.session.signIn(desktop.keychain);
+  backend.session.expireAccessTokens();
+  const write = desktop.keychain.set;
+  desktop.keychain.set = async (...entry) => {
+    await write(...entry); // a desktop's keychain remembers the secret as well
+    throw new Error('the keyring did not open in time');
+  };
+  expect(await auth.refreshToken()).toBe(true);
+  expect(await auth.validateToken()).toBe(true);
+  desktop.keychain.set = write;
+});
+
 test('gets a new session with the recorder credential when the session was revoked', async () => {
   await backend.session.signIn(desktop.keychain);
   backend.session.revokeSessions();

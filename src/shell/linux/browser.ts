@@ -187,8 +187,8 @@ function flagsFor(profile: string): string[] {
     // A new window has one pixel until its page is loaded, so that no empty window flashes up.
     '--window-size=1,1',
     '--window-position=0,0',
-    // `windowManager.ts` needs X11, which also works under Wayland.
-    ...(platformEnv.DISPLAY ? ['--ozone-platform=x11'] : []),
+    // `windowManager.ts` needs X11, which most Wayland desktops offer as well.
+    `--ozone-platform=${platformEnv.DISPLAY ? 'x11' : 'wayland'}`,
     ...(hasSandbox() ? [] : ['--no-sandbox', '--test-type']),
   ];
 }
