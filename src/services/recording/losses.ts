@@ -115,8 +115,10 @@ export function obstaclesUntilNow(programme: Programme, facts: Facts): Obstacle[
     return [...obstacles.slice(0, -1), { ...last, untilMs: Math.max(last.untilMs, begunAtMs) }];
   }
   const code = isLeftToAnother ? OTHER_AGENT : (whyAway ?? problem);
-  // The other agent may have begun as soon as this one was away.
-  const isOneWithLast = last?.code === code || (code === OTHER_AGENT && AWAY.includes(last?.code ?? ''));
+  // The other agent may have begun as soon as this one was away, unless this one has recorded since.
+  const isTakenOver =
+    code === OTHER_AGENT && AWAY.includes(last?.code ?? '') && savedUntilMs(programme) <= fromMs;
+  const isOneWithLast = last?.code === code || isTakenOver;
   return [...(isOneWithLast ? obstacles.slice(0, -1) : obstacles), { code, untilMs: nowMs }];
 }
 
