@@ -63,7 +63,7 @@ export interface Programme {
   isStartAnswered: boolean;
   /** True when another agent of the household records the programme. */
   isLeftToAnother: boolean;
-  /** Since when the agent could not have heard of the programme before; null when it could. */
+  /** Since when the agent was off or asleep, if it heard of the programme right after that; else null. */
   unheardSinceMs: number | null;
   /** What has kept this agent from recording, oldest first. Each explains the time since the one before it. */
   obstacles: Obstacle[];
