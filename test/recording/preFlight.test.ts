@@ -61,6 +61,17 @@ test.each([
   expect(warned()).toEqual([code]);
 });
 
+test('withdraws the alert about a missing channel when the programme is recorded after a channel scan', async () => {
+  const { startNotificationWiring } = await import('../../src/services/recording/notifyWiring.js');
+  startNotificationWiring();
+  const row = { id: 'film', channel_number: '2.7' };
+  await check(row);
+  expect(inbox.getInbox()).toMatchObject([{ title: 'Channel 2.7 isn’t available' }]);
+  home.box.channels = home.box.channels.map((channel) => ({ ...channel, number: '2.7' }));
+  await home.record(row);
+  await vi.waitFor(() => expect(inbox.getInbox()).toEqual([]));
+});
+
 test('counts a tuner that this agent uses for live TV as free, but not those of a second device', async () => {
   const { getCachedDevices, setCachedDevices } = await import('../../src/services/tuners/deviceCache.js');
   setCachedDevices([...getCachedDevices(), { ip: '127.0.0.99', DeviceID: 'SECOND', TunerCount: 2 }]);

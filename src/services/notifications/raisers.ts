@@ -182,10 +182,20 @@ export interface ChannelNotice {
 
 export function notifyChannelUnavailable({ scheduleId, channelNumber, title }: ChannelNotice): void {
   fireOnce('deviceProblem', `channel:${scheduleId}`, {
-    title: `Channel ${channelNumber} isn’t available`,
+    title: withoutChannel(channelNumber),
     body: `Your HDHomeRun doesn’t list it, so ${quoted(title)} can’t record. Run a channel scan in the HDHomeRun app.`,
     actions: ['details'],
   });
+}
+
+/** Called when the programme is being recorded after all, for example because the user has scanned the channels. */
+export function withdrawChannelUnavailable(schedule: { id: string; channelNumber: string }): void {
+  const { id, channelNumber } = schedule;
+  withdraw('deviceProblem', `channel:${id}`, withoutChannel(channelNumber));
+}
+
+function withoutChannel(channelNumber: string): string {
+  return `Channel ${channelNumber} isn’t available`;
 }
 
 export function notifyRecordingsPathProblem(detail: string): void {

@@ -11,6 +11,7 @@ import {
   notifyRecordingCutShort,
   notifyRecordingFailed,
   notifyTunerConflict,
+  withdrawChannelUnavailable,
   withdrawLoss,
 } from '../notifications/raisers.js';
 import type { Facts, Loss } from './losses.js';
@@ -57,6 +58,7 @@ function tellOfOutcome(outcome: RecordingOutcome): void {
 
 function tellOfLoss(programme: Programme): void {
   const facts = factsOf(programme);
+  if (facts.receivedUntilMs !== null) withdrawChannelUnavailable(programme.schedule);
   programme.obstacles = obstaclesUntilNow(programme, facts);
   const news = newsOf(programme, facts);
   if (news === 'asBefore') return;

@@ -115,11 +115,11 @@ export function noteList(schedules: Schedule[], unreported = unreportedProgramme
   const listed = new Set(schedules.map(({ id }) => id));
   for (const programme of allProgrammes()) {
     const { wish, schedule } = programme;
-    // After a sign-out and a new sign-in, the rest of a programme is recorded if the backend agrees.
+    // After a sign-out and a new sign-in, or after another agent had it, the rest of a programme is recorded if the backend agrees.
     const isBack = wish === 'cancelled' && findProgramme(schedule.id) === programme && isOn(programme);
     if ((wish !== 'listed' && !isBack) || listed.has(schedule.id)) continue;
     programme.wish = 'unlisted';
-    if (wish === 'listed') programme.mayLeaveList ||= hasBegun(programme);
+    programme.mayLeaveList ||= hasBegun(programme);
   }
   const { allowed } = mayRecordFrom(getPrimaryDevice()?.DeviceID);
   const unheardSinceMs = unheardSince();
@@ -315,10 +315,10 @@ function hasHistory({ wish, attempts, toldLoss }: Programme): boolean {
 function parseRecords(content: unknown): Records {
   const { version, programmes } = asRecord(content);
   const parsed = (Array.isArray(programmes) ? programmes : []).map(parseProgramme);
-  // Only the backend knows whether another agent has recorded them. It has to list them again.
+  // Only the backend knows whether another agent has recorded them. They wait for its first list.
   for (const programme of parsed)
     if (!hasHistory(programme) && (!isOn(programme) || programme.isLeftToAnother))
-      programme.wish = 'unlisted';
+      programme.wish = 'cancelled';
   return { programmes: parsed, isComplete: version === 1 };
 }
 
