@@ -212,8 +212,10 @@ function costsOf({ obstacles }: Programme, missing: Span[]): Map<string | null, 
 }
 
 function reasonOf({ warning }: Programme, code: string | null, isPartSaved: boolean): string | undefined {
+  // With a free tuner, too, a channel that the device lacks could not have been recorded.
+  if (warning === 'CHANNEL_UNAVAILABLE' && !isPartSaved) return warning;
   const known = code === null || VAGUE.includes(code) ? null : code;
-  // The check before the start may know more, such as that the device lacks the channel.
+  // The check before the start may know more.
   return known ?? (isPartSaved ? undefined : (warning ?? code ?? undefined));
 }
 

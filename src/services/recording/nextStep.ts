@@ -231,7 +231,11 @@ export function resumesAtOnce({ attempts }: Programme): boolean {
   return (last.endedAtMs ?? 0) - (before?.endedAtMs ?? 0) >= REPEATED_FAILURE_MS;
 }
 
-/** Returns false when the programme has recently taken a viewer's tuner for nothing, for example without reception. */
-export function mayInterruptViewer({ interruptedAtMs }: Programme, nowMs: number): boolean {
-  return nowMs - (interruptedAtMs ?? 0) >= INTERRUPTION_PAUSE_MS;
+/**
+ * Returns false when the programme has recently taken a viewer's tuner for nothing, for example without reception. If the
+ * device lacks the channel, one attempt is enough.
+ */
+export function mayInterruptViewer({ interruptedAtMs, warning }: Programme, nowMs: number): boolean {
+  if (interruptedAtMs === null) return true;
+  return warning !== 'CHANNEL_UNAVAILABLE' && nowMs - interruptedAtMs >= INTERRUPTION_PAUSE_MS;
 }
