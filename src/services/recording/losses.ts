@@ -105,6 +105,7 @@ export function obstaclesUntilNow(programme: Programme, facts: Facts): Obstacle[
   const { nowMs, isActive, receivedUntilMs } = facts;
   const { effStartMs, effEndMs } = effectiveWindow(schedule);
   const last = obstacles.at(-1);
+  const before = obstacles.slice(0, -1);
   const fromMs = Math.max(effStartMs, last?.untilMs ?? 0);
   const toMs = Math.min(effEndMs, nowMs);
   if (!(fromMs < toMs) || lossOf(programme, receivedUntilMs) === null) return obstacles;
@@ -112,14 +113,13 @@ export function obstaclesUntilNow(programme: Programme, facts: Facts): Obstacle[
   if (isActive && whyAway === null) {
     if (last === undefined || receivedUntilMs === null) return obstacles;
     const begunAtMs = attempts.at(-1)?.begunAtMs ?? 0; // the last obstacle has lasted until then
-    return [...obstacles.slice(0, -1), { ...last, untilMs: Math.max(last.untilMs, begunAtMs) }];
+    return [...before, { ...last, untilMs: Math.max(last.untilMs, begunAtMs) }];
   }
-  const code = isLeftToAnother ? OTHER_AGENT : (whyAway ?? problem);
+  const now = { code: isLeftToAnother ? OTHER_AGENT : (whyAway ?? problem), untilMs: nowMs };
+  if (last?.code === now.code) return [...before, now];
   // The other agent may have begun as soon as this one was away, unless this one has recorded since.
-  const isTakenOver =
-    code === OTHER_AGENT && AWAY.includes(last?.code ?? '') && savedUntilMs(programme) <= fromMs;
-  const isOneWithLast = last?.code === code || isTakenOver;
-  return [...(isOneWithLast ? obstacles.slice(0, -1) : obstacles), { code, untilMs: nowMs }];
+  const isTakenOver = isLeftToAnother && AWAY.includes(last?.code ?? '') && savedUntilMs(programme) <= fromMs;
+  return isTakenOver ? [...before, now] : [...obstacles, now];
 }
 
 /**
