@@ -1,4 +1,5 @@
 /** Sends HTTP requests to the backend, with errors that are safe to log. No other module uses the HTTP client library. */
+import { setDefaultAutoSelectFamilyAttemptTimeout } from 'node:net';
 import type { AxiosInstance, CreateAxiosDefaults } from 'axios';
 import axios, { isAxiosError } from 'axios';
 import type { JsonRecord } from '../util/records.js';
@@ -8,6 +9,14 @@ export interface HttpAnswer {
   status: number;
   body: JsonRecord;
 }
+
+/**
+ * How long all connections of this process try one address of a host before the next. With the 250 ms of Node.js, a home
+ * without IPv6 could not reach a host that has it while the line is busy: the last address, which is tried longer, is then
+ * an IPv6 address.
+ */
+const ADDRESS_LIMIT_MS = 2000;
+setDefaultAutoSelectFamilyAttemptTimeout(ADDRESS_LIMIT_MS);
 
 export function createHttpClient(defaults: CreateAxiosDefaults): AxiosInstance {
   const client = axios.create(defaults);

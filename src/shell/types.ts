@@ -94,7 +94,7 @@ export interface WindowOptions {
   minSize?: { width: number; height: number };
   /** Shows the window without a frame, above other windows and not in the task bar. */
   popover?: boolean;
-  position?: { x: number; y: number };
+  position?: Point;
   /**
    * Either one of the agent's own pages, which can call the agent through the bridge: an HTML file below `assets/ui/`
    * and the one origin from which it may load images. Or a web address, without the bridge.
@@ -110,11 +110,13 @@ export interface Rect {
   height: number;
 }
 
+export type Point = Pick<Rect, 'x' | 'y'>;
+
 export interface ShellWindow {
   /** Shows the window and gives it the keyboard focus. */
   show(place?: Rect): Promise<void>;
-  /** Returns the part of the window's screen that no taskbar covers. */
-  workArea(): Promise<Rect>;
+  /** Returns the part of a screen that no taskbar covers: of the screen with the point `at`, by default of the window's. */
+  workArea(at?: Point): Promise<Rect>;
   hide(): Promise<void>;
   isVisible(): boolean;
   focus(): Promise<void>;

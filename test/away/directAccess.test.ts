@@ -15,6 +15,7 @@ import {
   startHomeNetwork,
 } from '../../household/router/homeNetwork.js';
 import { listening } from '../../src/services/away/directAccess/listener.js';
+import { renewPorts } from '../../src/services/away/directAccess/reconcile.js';
 import {
   applyDirectFromHeartbeat,
   forgetDirectKey,
@@ -254,8 +255,8 @@ test('renews the forward after half of its lifetime, even if the router has rest
   await beat();
   await home.restartRouter();
   expect(await openPorts()).toEqual([]);
-  for (let minutes = 0; minutes < 61; minutes += 10) {
-    later(10);
+  for (let minutes = 0; minutes < 61; minutes++) {
+    later(1);
     await beat();
   }
   await vi.waitFor(async () => expect(await openPorts()).not.toEqual([]));
@@ -279,6 +280,25 @@ test('opens the ports again at once when the router has restarted and the backen
   expect(await askFromInternet(`[${HOME_IPV6}]`)).toBe(400);
 });
 
+test('opens the ports with the first heartbeat after an outage, also when they were to be renewed while the router restarted', async () => {
+  await beat({ status6: 'on' });
+  await home.restartRouter();
+  later(3);
+  await beat({ status6: 'on' });
+  expect(await askFromInternet()).toBe(400);
+  expect(await askFromInternet(`[${HOME_IPV6}]`)).toBe(400);
+
+  home.pauseRouter();
+  await renewPorts();
+  expect(getDirectHeartbeatBlock()).toMatchObject({ mappingOpen: false, pinholeOpen: false });
+  home.resumeRouter();
+  await home.restartRouter();
+  later(3);
+  await beat({ status6: 'on' });
+  expect(await askFromInternet()).toBe(400);
+  expect(await askFromInternet(`[${HOME_IPV6}]`)).toBe(400);
+});
+
 test('opens the IPv6 firewall within half an hour when this computer gets its IPv6 address late', async () => {
   const address = (change: string) =>
     execFileSync('ip', ['address', change, `${HOME_IPV6}/64`, 'dev', 'eth0', 'nodad']);
@@ -286,8 +306,8 @@ test('opens the IPv6 firewall within half an hour when this computer gets its IP
   await beat({ status6: 'checking' });
   expect(getDirectHeartbeatBlock()).toMatchObject({ mappingOpen: true, pinholeState: 'no_address' });
   address('add');
-  for (let minutes = 0; minutes < 31; minutes += 10) {
-    later(10);
+  for (let minutes = 0; minutes < 31; minutes++) {
+    later(1);
     await beat({ status6: 'checking' });
   }
   await vi.waitFor(() => expect(getDirectHeartbeatBlock().pinholeState).toBe('open'));

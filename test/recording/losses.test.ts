@@ -80,6 +80,13 @@ test.each<[string, Programme, number, Partial<Facts>, string]>([
     'noTuner 0/60 NO_TUNER_AVAILABLE',
   ],
   [
+    'found no free tuner, and whose channel the device lacks',
+    film([], { problem: 'NO_TUNER_AVAILABLE', warning: 'CHANNEL_UNAVAILABLE' }),
+    63,
+    {},
+    'missed 0/60 CHANNEL_UNAVAILABLE',
+  ],
+  [
     'has a tuner after all',
     film([[9, 10, crashed]], isTold),
     10,

@@ -152,7 +152,7 @@ test.each([
   expect(isKept).toBe(what === 'recorded');
 });
 
-test('a programme without reception resumes at the next poll, and interrupts a viewer every ten minutes', () => {
+test('a programme without reception resumes at the next poll, and interrupts a viewer every ten minutes, or once if the device lacks its channel', () => {
   const programme = add(-20, 20, { ...saved, endedAtMs: noon - 60_000 });
   expect(resumesAtOnce(programme)).toBe(true);
   Object.assign(beginAttempt(programme), { row: 'closed', file: null, end: 'cutOff', endedAtMs: noon });
@@ -160,4 +160,6 @@ test('a programme without reception resumes at the next poll, and interrupts a v
   expect(mayInterruptViewer(programme, noon)).toBe(true);
   programme.interruptedAtMs = noon;
   expect([9, 10].map((min) => mayInterruptViewer(programme, noon + min * MIN))).toEqual([false, true]);
+  programme.warning = 'CHANNEL_UNAVAILABLE';
+  expect(mayInterruptViewer(programme, noon + 10 * MIN)).toBe(false);
 });

@@ -81,6 +81,10 @@ export class Home {
   #isAsleep = false;
   /** How often the drive has fallen silent. */
   #silences = 0;
+  /** The account that is signed in. */
+  signedInAs: string | null = 'user';
+  /** The account that signs in as soon as the agent runs. */
+  #account = 'user';
   #isTunnelWanted = false;
   /** The content of the keychain, which each run of the agent finds again. */
   #secrets: [string, string][] = [['Trevik Agent/jwt', TOKEN]];
@@ -177,13 +181,7 @@ export class Home {
 
   #startFfmpeg(args: readonly string[], onErrorLine: (line: string) => void): ChildProcess {
     this.tell(`ffmpeg ${args[args.indexOf('-i') + 1]} → ${args.at(-1)}`);
-    const Program = args.some((one) => one.endsWith('/tile0'))
-      ? Composite
-      : args.includes('hls')
-        ? Encoder
-        : args.includes('rawvideo')
-          ? Feeder
-          : Capture;
+    const Program = programFor(args);
     const process: Program = new Program(this, args, (line: string) => {
       if (this.#processes.includes(process) && this.agent !== null) onErrorLine(line);
     });
@@ -354,11 +352,6 @@ export class Home {
       Object.assign(programme, { heardMs: null, sentMs: null });
   }
 
-  /** Who uses the agent, or will as soon as it runs. */
-  #account = 'user';
-  /** The account that is signed in. */
-  signedInAs: string | null = 'user';
-
   signIn(account = 'user'): void {
     this.#account = account;
     this.#signIn();
@@ -478,4 +471,11 @@ export class Home {
   noteObstacle(what: string, lastsMs = 0, channel?: string): void {
     this.obstacles.push({ what, fromMs: this.clock.now, toMs: this.clock.now + lastsMs, channel });
   }
+}
+
+/** Returns what stands in for an ffmpeg with these arguments. */
+function programFor(args: readonly string[]) {
+  if (args.some((one) => one.endsWith('/tile0'))) return Composite;
+  if (args.includes('hls')) return Encoder;
+  return args.includes('rawvideo') ? Feeder : Capture;
 }

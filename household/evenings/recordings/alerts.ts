@@ -57,7 +57,7 @@ export function checkAlerts(home: Home, result: Result, complain: Complain): voi
   const isDoubtful = home.backend.leavesOut === 'begun' && home.had(endMs, endMs, 'agent off');
   const isKnown = heardMs !== null && sentMs !== null && heardMs < endMs - MIN && !isDoubtful;
   const handOverMs = byAnother.length * HAND_OVER_MS;
-  const isLost = ownLostMs > SHORTEST_LOSS_MS + TOLERANCE_MS + unnoticedMs + handOverMs;
+  const isLost = ownLostMs > 2 * SHORTEST_LOSS_MS + unnoticedMs + handOverMs;
   if (isLost && isKnown && alerts.length === 0)
     complain('untold', `${ownLostMs / MIN} of ${(endMs - fromMs) / MIN} min, ${files.length} files`);
 }
@@ -97,8 +97,7 @@ function checkBanners(home: Home, result: Result, banners: Alert[], complain: Co
       ({ what, toMs }) => what === 'asleep' && toMs <= atMs && toMs > atMs - BURST_MS,
     );
     const decidedMs = sleep?.fromMs ?? atMs;
-    const hasTuner = [decidedMs, decidedMs - BURST_MS].every((ms) => busyTuners(home, ms) < home.tuners);
-    if (isRestSaved && hasTuner && !home.had(atMs - RECOVERY_MS, atMs, ...TOLD_AT_ONCE))
+    if (isRestSaved && hadFreeTuner(home, decidedMs) && !home.had(atMs - RECOVERY_MS, atMs, ...TOLD_AT_ONCE))
       complain('told too early', `${timeOf(atMs)} ${textOf(banner)}`);
     const before = banners[index - 1];
     const isNews = before === undefined || files.some((one) => one.toMs > before.atMs && one.fromMs < atMs);
@@ -112,7 +111,7 @@ export function checkWarnings(home: Home, complain: Complain): void {
     const isTrue = home.obstacles.some(
       (one) => !['cancel', 'backend'].includes(one.what) && one.fromMs < atMs && one.toMs > atMs - 2 * MIN,
     );
-    if (code === 'NO_TUNER_AVAILABLE' && !isTrue && busyTuners(home, atMs) < home.tuners)
+    if (code === 'NO_TUNER_AVAILABLE' && !isTrue && hadFreeTuner(home, atMs))
       complain('warned for nothing', `${title} at ${timeOf(atMs)}`);
   }
 }
@@ -131,6 +130,11 @@ export function checkConditions(home: Home, complain: Complain): void {
       ),
   );
   if (untold !== undefined) complain('untold sign-out', timeOf(untold.fromMs));
+}
+
+/** Returns true when a tuner was free at this time, and had been for a moment. */
+function hadFreeTuner(home: Home, ms: number): boolean {
+  return Math.max(busyTuners(home, ms), busyTuners(home, ms - BURST_MS)) < home.tuners;
 }
 
 const textOf = ({ title, body }: Alert) => `${title}: ${body}`;

@@ -66,7 +66,11 @@ export function resultOf(home: Home, programme: Programme): Result {
     excused.push({ fromMs: 0, toMs: (heardMs ?? endMs) + HEARD_LATE_MS });
   const lostMs = (...spans: Span[]) => Math.max(0, endMs - fromMs) - covered(spans, fromMs, endMs);
   return {
-    ...{ programme, fromMs, files, byAnother, rows },
+    programme,
+    fromMs,
+    files,
+    byAnother,
+    rows,
     // If the agent could not hear of the programme, it doesn't know when the household asked.
     supposedFromMs: isUnheard ? startMs : fromMs,
     savedMs: covered(files, fromMs, endMs),

@@ -2,6 +2,7 @@
  * Direct access: players away from home connect directly to this agent, with tickets from the backend. The listener runs
  * and the router's port is open only while the backend and the user allow it.
  */
+import { config } from '../../config.js';
 import { onAccountChange } from '../../session/auth.js';
 import { asRecord } from '../../util/records.js';
 import type { DirectMode } from '../core/userConfig.js';
@@ -36,6 +37,8 @@ interface TxtRecord {
 }
 
 const ACME_CHALLENGE_ROUTE = '/api/agent/direct/acme-challenge';
+/** A longer time between two replies means that at least one heartbeat got none. */
+const LOST_BEAT_MS = 1.5 * config.heartbeatIntervalMs;
 
 setDirectCredentials(getDirectCredentials);
 onAccountChange(() => void forgetDirectKey());
@@ -60,7 +63,7 @@ export async function stopDirectAccess(): Promise<void> {
  */
 export function applyDirectFromHeartbeat(raw: unknown): Promise<void> {
   if (raw === undefined) return settled();
-  const { backendStatus, backendStatus6 } = arming;
+  const { backendStatus, backendStatus6, confirmedAt } = arming;
   const hasChanged = applyArming(asRecord(raw));
   if (hasChanged) changed(); // peer-to-peer access does not wait for the router
   const lacksListener = arming.deviceKey !== null && getDirectMode() !== 'off' && listening.listener === null;
@@ -68,7 +71,8 @@ export function applyDirectFromHeartbeat(raw: unknown): Promise<void> {
   const isCutOff =
     (backendStatus === 'on' && arming.backendStatus !== 'on') ||
     (backendStatus6 === 'on' && arming.backendStatus6 !== 'on');
-  if (isCutOff) void enqueue(renewPorts);
+  const wasOffline = confirmedAt !== null && Date.now() - confirmedAt > LOST_BEAT_MS;
+  if (isCutOff || wasOffline) void enqueue(renewPorts); // the router may have restarted
   return settled();
 }
 

@@ -1,13 +1,8 @@
 /** Shows the glance: a small window that opens beside the tray icon and closes when the user clicks elsewhere. */
 
 import { shell } from '../../shell/index.js';
-import type { Rect } from '../../shell/types.js';
+import type { Point, Rect } from '../../shell/types.js';
 import { createSingleWindow } from './singleWindow.js';
-
-export interface Point {
-  x: number;
-  y: number;
-}
 
 const GLANCE_WIDTH = 340;
 /** The height until the page has told how much it needs. */
@@ -46,7 +41,7 @@ export function toggleGlance(at: Point | null): void {
 
 export async function showGlance(at: Point | null): Promise<void> {
   icon = at;
-  await glance.show(async (window) => placeGlance(icon, height, await window.workArea()));
+  await glance.show(async (window) => placeGlance(icon, height, await window.workArea(icon ?? undefined)));
   glance.current()?.send('glance:shown');
 }
 
@@ -81,6 +76,6 @@ export async function setGlanceHeight(asked: unknown): Promise<void> {
   height = Math.min(MAX_HEIGHT, Math.max(MIN_HEIGHT, Math.round(asked)));
   const window = glance.current();
   if (!window?.isVisible()) return;
-  const place = placeGlance(icon, height, await window.workArea());
+  const place = placeGlance(icon, height, await window.workArea(icon ?? undefined));
   if (window.isVisible()) await window.show(place);
 }

@@ -53,16 +53,18 @@ const VAGUE = ['FFMPEG_FAILED', 'SPAWN_FAILED', 'NO_OUTPUT_FILE'];
  * Returns what the household should read about the programme from now on: of a loss, of `nothing`, or the same `asBefore`.
  */
 export function newsOf(programme: Programme, facts: Facts): Loss | 'nothing' | 'asBefore' {
-  const { toldLoss, problem, waiting } = programme;
+  const { schedule, toldLoss, problem, waiting } = programme;
   const { nowMs, isActive, receivedUntilMs, isMoved } = facts;
-  if (receivedUntilMs !== null && toldLoss !== null && toldLoss.kind !== 'cutShort') return 'nothing';
+  const isOn = isMoved || nowMs < effectiveWindow(schedule).endMs; // otherwise, only padding is recorded
+  if (receivedUntilMs !== null && isOn && toldLoss !== null && toldLoss.kind !== 'cutShort') return 'nothing';
   if (isMoved || isGivenUp(programme) || isUnsettled(programme, isActive)) return 'asBefore';
   const loss = lossOf(programme, receivedUntilMs);
   if (isLast(programme, facts)) return loss ?? 'nothing';
-  if (loss === null || toldLoss !== null || isActive) return 'asBefore';
-  const hasRoom = !NO_ROOM.includes(problem ?? '');
-  const isStuck = hasRoom ? waiting?.isTold : isLasting(programme, savedUntilMs(programme), nowMs);
-  return isStuck ? loss : 'asBefore';
+  if (loss === null || problem === null || toldLoss !== null || isActive) return 'asBefore';
+  const isStuck =
+    (problem === 'NO_TUNER_AVAILABLE' && waiting?.isTold) ||
+    (NO_ROOM.includes(problem) && isLasting(programme, savedUntilMs(programme), nowMs));
+  return isStuck ? { ...loss, code: problem } : 'asBefore';
 }
 
 /** Returns which alert tells of a loss. One that says that nothing was saved stays while that is so. */
@@ -99,7 +101,7 @@ export function lossOf(programme: Programme, receivedUntilMs: number | null = nu
  * known.
  */
 export function obstaclesUntilNow(programme: Programme, facts: Facts): Obstacle[] {
-  const { schedule, obstacles, isLeftToAnother, problem } = programme;
+  const { schedule, attempts, obstacles, isLeftToAnother, problem } = programme;
   const { nowMs, isActive, receivedUntilMs } = facts;
   const { effStartMs, effEndMs } = effectiveWindow(schedule);
   const last = obstacles.at(-1);
@@ -107,10 +109,16 @@ export function obstaclesUntilNow(programme: Programme, facts: Facts): Obstacle[
   const toMs = Math.min(effEndMs, nowMs);
   if (!(fromMs < toMs) || lossOf(programme, receivedUntilMs) === null) return obstacles;
   const whyAway = problem === 'AGENT_SHUTDOWN' ? null : facts.whyAway(fromMs, toMs);
-  if (isActive && whyAway === null) return obstacles;
+  if (isActive && whyAway === null) {
+    if (last === undefined || receivedUntilMs === null) return obstacles;
+    const begunAtMs = attempts.at(-1)?.begunAtMs ?? 0; // the last obstacle has lasted until then
+    return [...obstacles.slice(0, -1), { ...last, untilMs: Math.max(last.untilMs, begunAtMs) }];
+  }
   const code = isLeftToAnother ? OTHER_AGENT : (whyAway ?? problem);
-  // The other agent may have begun as soon as this one was away.
-  const isOneWithLast = last?.code === code || (code === OTHER_AGENT && AWAY.includes(last?.code ?? ''));
+  // The other agent may have begun as soon as this one was away, unless this one has recorded since.
+  const isTakenOver =
+    code === OTHER_AGENT && AWAY.includes(last?.code ?? '') && savedUntilMs(programme) <= fromMs;
+  const isOneWithLast = last?.code === code || isTakenOver;
   return [...(isOneWithLast ? obstacles.slice(0, -1) : obstacles), { code, untilMs: nowMs }];
 }
 
@@ -161,9 +169,11 @@ function isUnsettled({ attempts }: Programme, isActive: boolean): boolean {
 
 /** Returns since when the programme should have been recorded. */
 function dueSinceMs({ schedule, knownSinceMs, unheardSinceMs }: Programme, saved: Span[]): number {
+  const { startMs } = effectiveWindow(schedule);
+  // The household may have asked for it at any time since the agent was away.
+  if (unheardSinceMs !== null) return Math.max(startMs, unheardSinceMs);
   const firstMs = saved.find(({ toMs }) => toMs > knownSinceMs)?.fromMs ?? Number.POSITIVE_INFINITY;
-  const recordableMs = Math.max(knownSinceMs, Math.min(knownSinceMs + LATE_START_MS, firstMs));
-  return Math.max(effectiveWindow(schedule).startMs, unheardSinceMs ?? recordableMs);
+  return Math.max(startMs, knownSinceMs, Math.min(knownSinceMs + LATE_START_MS, firstMs));
 }
 
 /** If the user has stopped a recording that had saved nothing of the programme, only the time until then is lost. */
@@ -202,8 +212,10 @@ function costsOf({ obstacles }: Programme, missing: Span[]): Map<string | null, 
 }
 
 function reasonOf({ warning }: Programme, code: string | null, isPartSaved: boolean): string | undefined {
+  // With a free tuner, too, a channel that the device lacks could not have been recorded.
+  if (warning === 'CHANNEL_UNAVAILABLE' && !isPartSaved) return warning;
   const known = code === null || VAGUE.includes(code) ? null : code;
-  // The check before the start may know more, such as that the device lacks the channel.
+  // The check before the start may know more.
   return known ?? (isPartSaved ? undefined : (warning ?? code ?? undefined));
 }
 

@@ -63,7 +63,7 @@ export interface Programme {
   isStartAnswered: boolean;
   /** True when another agent of the household records the programme. */
   isLeftToAnother: boolean;
-  /** Since when the agent could not have heard of the programme before; null when it could. */
+  /** Since when the agent was off or asleep, if it heard of the programme right after that; else null. */
   unheardSinceMs: number | null;
   /** What has kept this agent from recording, oldest first. Each explains the time since the one before it. */
   obstacles: Obstacle[];
@@ -231,7 +231,11 @@ export function resumesAtOnce({ attempts }: Programme): boolean {
   return (last.endedAtMs ?? 0) - (before?.endedAtMs ?? 0) >= REPEATED_FAILURE_MS;
 }
 
-/** Returns false when the programme has recently taken a viewer's tuner for nothing, for example without reception. */
-export function mayInterruptViewer({ interruptedAtMs }: Programme, nowMs: number): boolean {
-  return nowMs - (interruptedAtMs ?? 0) >= INTERRUPTION_PAUSE_MS;
+/**
+ * Returns false when the programme has recently taken a viewer's tuner for nothing, for example without reception. If the
+ * device lacks the channel, one attempt is enough.
+ */
+export function mayInterruptViewer({ interruptedAtMs, warning }: Programme, nowMs: number): boolean {
+  if (interruptedAtMs === null) return true;
+  return warning !== 'CHANNEL_UNAVAILABLE' && nowMs - interruptedAtMs >= INTERRUPTION_PAUSE_MS;
 }

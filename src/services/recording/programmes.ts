@@ -31,8 +31,6 @@ export interface Found {
 /** How long the record of a programme is kept after its end. The list of missed recordings goes back as far. */
 const KEPT_MS = 7 * 24 * 60 * 60 * 1000;
 const LAST_MINUTE_MS = 60_000;
-/** Longer than two polls. */
-const SILENCE_MS = 150_000;
 
 const file = createStateFile<Records>({
   path: () => join(appHome(), '.trevik', 'programmes.json'),
@@ -81,11 +79,9 @@ export function programmeOf(schedule: Schedule, unheardSinceMs: number | null = 
   return programme;
 }
 
-/** Returns since when the agent could not hear of new programmes, because it was off or got no list; null if it could. */
-function unheardSince(): number | null {
-  const away = getBlindIntervals().find(({ toMs }) => toMs >= listedAtMs);
-  const sinceMs = Math.min(listedAtMs, away?.fromMs ?? listedAtMs);
-  return Date.now() - sinceMs > SILENCE_MS ? sinceMs : null;
+/** Returns since when the agent was off or asleep, if no list has come after that; else null. */
+function awaySince(): number | null {
+  return getBlindIntervals().find(({ toMs }) => toMs >= listedAtMs)?.fromMs ?? null;
 }
 
 /** Writes the records if they have changed. Call this after every change. */
@@ -122,7 +118,7 @@ export function noteList(schedules: Schedule[], unreported = unreportedProgramme
     programme.mayLeaveList ||= hasBegun(programme);
   }
   const { allowed } = mayRecordFrom(getPrimaryDevice()?.DeviceID);
-  const unheardSinceMs = unheardSince();
+  const unheardSinceMs = awaySince();
   for (const schedule of schedules) {
     const programme = programmeOf(schedule, unheardSinceMs);
     programme.schedule = schedule;

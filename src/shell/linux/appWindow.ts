@@ -5,7 +5,7 @@ import { asRecord } from '../../util/records.js';
 import { settledWithin } from '../../util/settledWithin.js';
 import { within } from '../../util/within.js';
 import { runAll } from '../listeners.js';
-import type { Rect, ShellWindow, WindowOptions } from '../types.js';
+import type { Point, Rect, ShellWindow, WindowOptions } from '../types.js';
 import type { Bridge } from './bridge.js';
 import { BINDING, BLUR } from './bridge.js';
 import type { Browser } from './browser.js';
@@ -81,8 +81,8 @@ class AppWindow implements ShellWindow {
     if (this.visible) await this.focus();
   }
 
-  workArea(): Promise<Rect> {
-    return freeScreen(this.page);
+  workArea(at?: Point): Promise<Rect> {
+    return freeScreen(this.page, at);
   }
 
   async hide(): Promise<void> {
@@ -241,12 +241,21 @@ export async function openEmptyWindow(
   return within(APPEAR_LIMIT_MS, opened, 'the window did not open').finally(stopListening);
 }
 
-/** Returns the part of the screen that no taskbar covers. */
-export async function freeScreen(page: Page): Promise<Rect> {
+/**
+ * Returns the part of a screen that no taskbar covers: of the screen with the point `at`, by default of the page's. Only the agent's
+ * own pages may ask for another screen than theirs.
+ */
+export async function freeScreen(page: Page, at?: Point): Promise<Rect> {
+  const permission = { permission: { name: 'window-management' }, setting: 'granted', origin: PAGE_ORIGIN };
+  if (at) await page.send('Browser.setPermission', permission);
   const { x, y, width, height } = asRecord(
-    await page.run(
-      '({ x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight })',
-    ),
+    await page.run(`(async (at) => {
+      const { screens } = at && screen.isExtended ? await getScreenDetails() : { screens: [] };
+      const isInside = (value, start, length) => value >= start && value < start + length;
+      const { availLeft: x, availTop: y, availWidth: width, availHeight: height } =
+        screens.find((one) => isInside(at.x, one.left, one.width) && isInside(at.y, one.top, one.height)) ?? screen;
+      return { x, y, width, height };
+    })(${JSON.stringify(at)})`),
   );
   return { x: Number(x), y: Number(y), width: Number(width), height: Number(height) };
 }

@@ -96,10 +96,16 @@ export async function closeAll(): Promise<void> {
   await closeListener();
 }
 
-/** Renews the open ports now. A router that has restarted does not know them any more. */
+/**
+ * Asks the router for the ports again now, also after a failure. A router that has restarted does not know them any more,
+ * and while it started, it could not open them.
+ */
 export async function renewPorts(): Promise<void> {
+  mapping.failed = null;
+  pinhole.failed = null;
   if (mapping.held) await renewMapping();
   if (pinhole.held) await renewPinholeNow();
+  await reconcile();
 }
 
 /** Returns whether the router's port leads to an address that this computer no longer uses. */
