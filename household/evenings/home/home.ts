@@ -79,6 +79,8 @@ export class Home {
   /** Called when the agent ends, which also ends what it sends. */
   readonly #feeds = new Set<() => void>();
   #isAsleep = false;
+  /** How often the drive has fallen silent. */
+  #silences = 0;
   /** The account that is signed in. */
   signedInAs: string | null = 'user';
   /** The account that signs in as soon as the agent runs. */
@@ -270,8 +272,10 @@ export class Home {
 
   silenceDrive(): void {
     this.disk.fallSilent();
+    this.#silences += 1;
+    const silence = this.#silences;
     this.clock.after(FFMPEG_PATIENCE_MS, () => {
-      if (!this.disk.isSilent) return;
+      if (!this.disk.isSilent || silence !== this.#silences) return; // it has answered in between
       for (const process of this.#writing()) if (isOnDrive(process.path)) process.freeze();
     });
   }
