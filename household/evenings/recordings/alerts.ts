@@ -18,7 +18,7 @@ const TOLERANCE_MS = 40_000;
 /** An alert may be shown so late, because several of them are shown as one. */
 const BURST_MS = 15_000;
 
-/** What may get lost unheard when another agent of the household begins or ends a recording of the programme. */
+/** What may get lost unheard when the tuner box passes from one agent of the household to the other. */
 const HAND_OVER_MS = 6 * MIN;
 
 /** The alerts about a loss. */
@@ -41,8 +41,9 @@ const CAUSES: [RegExp, string[]][] = [
 
 /** The household reads one true sentence about each loss, and none when there is no loss. */
 export function checkAlerts(home: Home, result: Result, complain: Complain): void {
-  const { programme, fromMs, files, ownLostMs, byAnother, unnoticedMs } = result;
-  const { title, endMs, askedMs, heardMs, sentMs, cancelledMs, isChanged, unwantedMs, account } = programme;
+  const { programme, fromMs, files, ownLostMs, unnoticedMs } = result;
+  const { title, startMs, endMs, askedMs, heardMs, sentMs, cancelledMs, isChanged, unwantedMs, account } =
+    programme;
   if (home.agent === null || account !== home.signedInAs) return; // nobody can read anything
   const isAboutLoss = (one: Alert) =>
     LOSS.test(one.title) && one.title.includes(`“${title}”`) && one.atMs >= askedMs;
@@ -56,7 +57,7 @@ export function checkAlerts(home: Home, result: Result, complain: Complain): voi
   // A list without all that has begun does not say whether a programme was cancelled while the agent was off.
   const isDoubtful = home.backend.leavesOut === 'begun' && home.had(endMs, endMs, 'agent off');
   const isKnown = heardMs !== null && sentMs !== null && heardMs < endMs - MIN && !isDoubtful;
-  const handOverMs = byAnother.length * HAND_OVER_MS;
+  const handOverMs = home.had(startMs, endMs, 'anotherRecorder') ? HAND_OVER_MS : 0;
   const isLost = ownLostMs > 2 * SHORTEST_LOSS_MS + unnoticedMs + handOverMs;
   if (isLost && isKnown && alerts.length === 0)
     complain('untold', `${ownLostMs / MIN} of ${(endMs - fromMs) / MIN} min, ${files.length} files`);

@@ -58,11 +58,12 @@ export function resultOf(home: Home, programme: Programme): Result {
     .filter(({ by }) => by === 'another')
     .map(({ startedMs, endedMs }) => ({ fromMs: startedMs, toMs: endedMs ?? clock.now }));
   // The agent can't tell what another one has missed, and learns only with a heartbeat that it may record again. The household
-  // already knows when the agent can't hear of new programmes.
+  // already knows when the agent can't hear of new programmes, or is signed out.
   const excused = obstacles
     .filter(({ what }) => what === 'anotherRecorder')
     .map((one) => ({ fromMs: one.fromMs, toMs: one.toMs + RECOVERY_MS }));
-  if (!home.had(fromMs, fromMs, 'agent off', 'asleep'))
+  const isSignedOut = home.had(fromMs, fromMs, 'signOut');
+  if (isSignedOut || !home.had(fromMs, fromMs, 'agent off', 'asleep'))
     excused.push({ fromMs: 0, toMs: (heardMs ?? endMs) + HEARD_LATE_MS });
   const lostMs = (...spans: Span[]) => Math.max(0, endMs - fromMs) - covered(spans, fromMs, endMs);
   return {
