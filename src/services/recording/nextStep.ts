@@ -142,13 +142,17 @@ export function nextStep(programme: Programme, facts: Facts): Step {
   if ((isOver || !isWanted(programme)) && waitingAttempt(programme) !== undefined) return 'giveUp';
   if (isOver || !isWanted(programme) || isDone(programme)) return 'leave';
   if (Number.isNaN(effStartMs + effEndMs)) return 'reject';
-  const isBegun = isPartlyRecorded(programme);
-  const isRest = isBegun || nowMs - effStartMs > SHORTEST_REST_MS;
-  const isHardlyMoreThanPadding = isRest && endMs - nowMs < SHORTEST_REST_MS;
-  if (isHardlyMoreThanPadding)
-    return isBegun && effEndMs - nowMs >= LONG_PADDING_MS ? 'recordPadding' : 'leave';
+  if (isOnlyPaddingLeft(programme, nowMs))
+    return effEndMs - nowMs >= LONG_PADDING_MS ? 'recordPadding' : 'leave';
+  const isLate = nowMs - effStartMs > SHORTEST_REST_MS;
+  if (isLate && endMs - nowMs < SHORTEST_REST_MS) return 'leave';
   if (effStartMs <= nowMs) return 'record'; // a timer may be late because the computer has just been asleep
   return isArmed || effStartMs - nowMs > ARMED_AHEAD_MS ? 'leave' : 'arm';
+}
+
+/** Returns true when a part of the programme has been saved, and hardly more than padding is left. */
+export function isOnlyPaddingLeft(programme: Programme, nowMs: number): boolean {
+  return isPartlyRecorded(programme) && effectiveWindow(programme.schedule).endMs - nowMs < SHORTEST_REST_MS;
 }
 
 export function isWanted(programme: Programme): boolean {

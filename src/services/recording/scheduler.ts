@@ -250,7 +250,8 @@ async function takeNextStep(programme: Programme): Promise<void> {
       break;
     case 'record':
     case 'recordPadding': {
-      if (step === 'recordPadding' && scheduleConsumesTuner(schedule) && areTunersNeeded(nowMs)) break;
+      if (step === 'recordPadding' && scheduleConsumesTuner(schedule) && areTunersNeeded(programme, nowMs))
+        break;
       const leftSec = Math.round((window.effEndMs - nowMs) / 1000);
       if (nowMs - window.effStartMs > LATE_MS)
         console.log(
@@ -265,13 +266,18 @@ async function takeNextStep(programme: Programme): Promise<void> {
   }
 }
 
-/** Returns true when the programmes that are being recorded, or should be, need all tuners. */
-function areTunersNeeded(nowMs: number): boolean {
+/**
+ * Returns true when other programmes need all tuners: those that are being recorded or should be, and those whose padding is
+ * earlier in the list.
+ */
+function areTunersNeeded(padding: Programme, nowMs: number): boolean {
   const running = getActiveRecordings().map(({ programme }) => programme);
-  const needing = allProgrammes().filter((programme) => {
+  const all = allProgrammes();
+  const needing = all.filter((programme, at) => {
+    if (!scheduleConsumesTuner(programme.schedule)) return false;
     const isActive = running.includes(programme);
-    const isDue = isActive || nextStep(programme, { nowMs, isActive, isArmed: false }) === 'record';
-    return isDue && scheduleConsumesTuner(programme.schedule);
+    const step = nextStep(programme, { nowMs, isActive, isArmed: false });
+    return isActive || step === 'record' || (step === 'recordPadding' && at < all.indexOf(padding));
   });
   return needing.length >= getMaxConcurrentStreams();
 }

@@ -15,7 +15,7 @@ import { exists } from '../../core/drives.js';
 import { getRecordingsDir } from '../../core/recordingsDir.js';
 import { ensureFlatSymlink, flatLinkPathOf, isWorthKeeping, removeFlatSymlink } from '../captureFile.js';
 import type { Attempt, Programme } from '../nextStep.js';
-import { isLeftOut, isPartlyRecorded, isWanted, mayBeCancelled } from '../nextStep.js';
+import { isLeftOut, isOnlyPaddingLeft, isWanted, mayBeCancelled } from '../nextStep.js';
 import {
   allFound,
   beginAttempt,
@@ -26,7 +26,6 @@ import {
   saveProgrammes,
 } from '../programmes.js';
 import { markCommercialDetectionOff, readStartOptions } from '../recordingOptions.js';
-import { effectiveWindow } from '../schedule.js';
 import { emit, getActiveRecordings } from './state.js';
 
 /** A recording that the backend lists as running. */
@@ -60,7 +59,7 @@ export async function reportStart(programme: Programme): Promise<Attempt | null>
   const isRepeated = isLeftOut(programme);
   const attempt = beginAttempt(programme);
   // If the rest of the padding cannot be received, the backend must not list a failed recording beside the complete one.
-  const isPadding = isPartlyRecorded(programme) && effectiveWindow(programme.schedule).endMs <= Date.now();
+  const isPadding = isOnlyPaddingLeft(programme, Date.now());
   const isUnheard = programme.isStartAnswered || (isPadding && !mayBeCancelled(programme));
   if (attempt.row === 'open' || (attempt.row === 'unasked' && isUnheard)) return attempt;
   const patienceMs = programme.wish === 'unlisted' ? START_TIMEOUT_MS : PATIENCE_MS;
