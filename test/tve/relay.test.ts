@@ -212,6 +212,17 @@ test.each([400, 429, 503, null])(
   },
 );
 
+test('finds a new address when the playlist has had no new segment for half a minute', async () => {
+  const read = async (seconds: number, number: number) => {
+    now += seconds * 1000;
+    mediaPlaylist = `#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:${number}\n#EXTINF:10,\ns.ts?t=TOKEN\n`;
+    await playlist();
+    return harvests.length;
+  };
+  await prepareNetwork('lake');
+  expect([await read(0, 7), await read(25, 8), await read(25, 8), await read(5, 8)]).toEqual([1, 1, 1, 2]);
+});
+
 test('serves a segment whose token has expired since its playlist was read, because a recording would lose it', async () => {
   const segments = [7, 8, 9].map((number) => `#EXTINF:2,\nseg${number}.ts?t=TOKEN\n`);
   mediaPlaylist = `#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:7\n${segments.join('')}`;

@@ -22,7 +22,7 @@ export function playlistState({ status, text = '' }: Response): PlaylistState {
 
 /**
  * Takes the response to a request for a playlist or segment, or null if there was none. `lastGoodAt` is the time when the
- * stream's playlist was last read.
+ * stream's playlist last had a new segment.
  */
 export function hasExpired(response: Response | null, lastGoodAt: number, now: number): boolean {
   if (response !== null && EXPIRED_STATUS.includes(response.status)) return true;

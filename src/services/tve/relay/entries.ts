@@ -25,7 +25,10 @@ export interface RelayEntry {
   readings: { video: Promise<MediaReading> | null; audio: Promise<MediaReading> | null };
   /** How the segments in the playlists are numbered. */
   numbering: { video: Numbering | null; audio: Numbering | null };
-  /** When the media playlists were last read or found. The times are in milliseconds since the epoch, 0 for never. */
+  /**
+   * When the media playlists last had a new segment, or were found. The times are in milliseconds since the epoch, 0 for
+   * never.
+   */
   lastGoodAt: { video: number; audio: number };
   lastHarvestStart: number;
   lastUse: number;

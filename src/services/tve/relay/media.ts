@@ -35,11 +35,15 @@ async function requestMedia(deps: RelayDeps, entry: RelayEntry, kind: MediaKind)
       refuseDrm(deps, entry);
       return { state: 'drm' };
     }
+    const before = entry.numbering[kind]?.next;
     isGood = storePlaylist(entry, kind, answer, deps.now());
-    if (isGood) entry.lastGoodAt[kind] = deps.now();
+    // A network that wants to know whether somebody is still watching can leave the playlist as it is.
+    if (entry.numbering[kind]?.next !== before) entry.lastGoodAt[kind] = deps.now();
   }
   if (!hasExpired(answer, entry.lastGoodAt[kind], deps.now())) return { state: isGood ? 'good' : 'unusable' };
-  const outcome = found === 'finished' ? 'ended' : (answer?.status ?? 'unreachable');
+  const outcome = { finished: 'ended', live: 'stands still', missing: answer?.status ?? 'unreachable' }[
+    found
+  ];
   return { state: 'expired', why: `${kind} playlist ${outcome}` };
 }
 

@@ -7,6 +7,8 @@ import { firstSegmentNumber } from '../../../util/firstSegmentNumber.js';
 export interface Numbering {
   /** What is added to the network's numbers. */
   offset: number;
+  /** The number after the last segment of the newest playlist. */
+  next: number;
   /** The highest number that a playlist has announced so far, plus one. */
   end: number;
   /** When a playlist announced `end`, in milliseconds since the epoch. */
@@ -34,11 +36,12 @@ export function continueNumbers(
     const missed = windowMs > 0 ? Math.round(((now - endAt) / windowMs) * count) : 0;
     offset = end + missed - first - count;
   }
-  if (first + count + offset > end) {
-    end = first + count + offset;
+  const next = first + count + offset;
+  if (next > end) {
+    end = next;
     endAt = now;
   }
-  const numbering = { offset, end, endAt };
+  const numbering = { offset, next, end, endAt };
   if (offset === 0) return { playlist, numbering };
   const lines = withVectors(playlist.trimEnd().split('\n'), first);
   const [start = '', ...rest] = lines.filter((line) => !line.startsWith(NUMBER_TAG));
