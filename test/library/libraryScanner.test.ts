@@ -110,3 +110,16 @@ test('a later scan changes only the items of changed films', async () => {
   for (const name of ['Films/Kept.mkv', 'Films/Replaced.mkv', 'Linked/Other.mkv'])
     expect(after.get(name)?.id).toBe(before.get(name)?.id);
 });
+
+test('does not add films whose folder is renamed during the scan until the next scan finds them', async () => {
+  for (const name of ['Kept.mkv', 'Show/1.mkv', 'Show/2.mkv']) home.addFilm(`Films/${name}`);
+  const { onScanStateChange } = await import('../../src/services/library/libraryScanner.js');
+  const stopListening = onScanStateChange(({ phase }) => {
+    if (phase !== 'probing') return;
+    stopListening();
+    renameSync(join(films, 'Show'), join(films, 'Series'));
+  });
+  expect(await home.scan()).toMatchObject({ scanned: 3, created: 1 });
+  expect([...listed().keys()]).toEqual(['Films/Kept.mkv']);
+  expect(await home.scan()).toMatchObject({ created: 2, removed: 0 });
+});

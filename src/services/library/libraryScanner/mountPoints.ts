@@ -5,7 +5,7 @@ import type { JsonRecord } from '../../../util/records.js';
 import { asRecord, numberOrNull } from '../../../util/records.js';
 import { createStateFile } from '../../../util/stateFile.js';
 import { driveIdOf, isDeviceName, isDriveThere, isOnLocalDisk } from '../../core/driveState.js';
-import { realpath, stat } from '../../core/drives.js';
+import { exists, readdir, realpath, stat } from '../../core/drives.js';
 
 /**
  * `absent` is the empty mount point of an unplugged drive. `doubtful` is a mount point without its drive that contains
@@ -52,6 +52,14 @@ export async function driveStateOf(folder: string, isEmpty: boolean): Promise<Dr
   }
   if (!mountPoints.load().has(path)) return 'present';
   return isEmpty ? 'absent' : 'doubtful';
+}
+
+/** Returns true if a file was deleted or moved, and false if its drive was unplugged. Rejects when its drive does not answer. */
+export async function isDeleted(path: string): Promise<boolean> {
+  if (await exists(path)) return false;
+  let folder = dirname(path);
+  while (!(await exists(folder))) folder = dirname(folder);
+  return (await driveStateOf(folder, (await readdir(folder)).length === 0)) === 'present';
 }
 
 /** Call this for a folder that has replaced the drive that was mounted there. */

@@ -3,12 +3,12 @@ import { getApiClient } from '../../../session/api.js';
 import { failedStatus, failureMessage } from '../../../session/http.js';
 import { forEachLimited } from '../../../util/limit.js';
 import { asRecord, textOrNull } from '../../../util/records.js';
-import { driveAnswers } from '../../core/driveState.js';
 import { registerLocalItem } from '../libraryMaps.js';
 import type { ReadCache } from '../nfoReader.js';
 import { nfoTmdbRef } from '../nfoReader.js';
 import type { DiscoveredFile, LibraryItemPayload, ProbedVideo } from '../videoProbe.js';
 import { itemPayload, probeVideoFile } from '../videoProbe.js';
+import { isDeleted } from './mountPoints.js';
 import { notify } from './notify.js';
 import { sendWithBackoff } from './requests.js';
 import { createProgress, isScanStopped, scanSignal, setScanState } from './state.js';
@@ -84,8 +84,8 @@ async function postBatch(agentId: string, batch: ProbedItem[]): Promise<unknown[
   await forEachLimited(batch.entries(), READ_CONCURRENCY, async ([index, { source_path, ...probed }]) => {
     if (isScanStopped()) return;
     const reference = await nfoTmdbRef(source_path, cache);
-    // The facts about this video may be incomplete, so the next scan adds it.
-    if (!(await driveAnswers(source_path))) return;
+    // If the video was moved during the scan or its drive does not answer, the next scan adds it.
+    if (await isDeleted(source_path).catch(() => true)) return;
     payloads[index] = {
       ...(reference && { nfo_tmdb_ref: reference }),
       ...itemPayload(source_path, probed),
