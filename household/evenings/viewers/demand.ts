@@ -77,7 +77,7 @@ class LateList {
     if (items.length >= this.#items.length || now > this.#untilMs) {
       this.#items = items;
       this.#untilMs = now + AFTER_USE_MS;
-    }
+    } else this.#items = [...items, ...this.#items.slice(items.length)];
     return this.#items;
   }
 }

@@ -66,8 +66,8 @@ export class Wall {
   }
 
   leave(leaving: Leaving): void {
-    if (this.channels.length > 0) this.hasVanished = leaving === 'vanish';
-    if (this.channels.length > 0 && leaving !== 'vanish') this.#send('/composite/stop');
+    // A computer that sleeps does not hear that the player stops.
+    if (this.channels.length > 0) this.hasVanished = leaving === 'vanish' || !this.#send('/composite/stop');
     this.channels = [];
     this.isOn = false;
     this.#askAtMs = Number.POSITIVE_INFINITY;

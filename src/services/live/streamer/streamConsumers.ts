@@ -2,6 +2,7 @@
  * Knows who watches a live channel, as far as the requests show it, so that one viewer who is slow or leaves does not lower
  * the quality or stop the stream for the others.
  */
+import { DRIVE_ANSWER_LIMIT_MS } from '../../core/drives.js';
 import type { StreamPath } from '../../viewers/streamPath.js';
 import { HLS_SEGMENT_SEC } from './segmentCadence.js';
 import { currentStream } from './startFailures.js';
@@ -146,11 +147,13 @@ export function forgetParty(channel: string, key: string): void {
   party.viewers = isPolled(channel, partyOf(key), party) ? Math.max(1, party.viewers) : 0;
 }
 
-/** Returns true when one of the viewers has sent a request since the last one asked to stop. */
-function isPolled(channel: string, name: string, { stoppedAt }: Party): boolean {
-  return [...(consumers.get(channel) ?? [])].some(
-    ([key, at]) => partyOf(key) === name && at > stoppedAt + LATE_REQUESTS_MS,
-  );
+/**
+ * Returns true when one of the viewers has sent a request since the last one asked to stop, and not so long ago that even a
+ * player whose request had to wait for a silent drive would have sent another one.
+ */
+function isPolled(channel: string, name: string, { stoppedAt }: Party, now = Date.now()): boolean {
+  const since = Math.max(stoppedAt + LATE_REQUESTS_MS, now - DRIVE_ANSWER_LIMIT_MS - POLL_MS);
+  return [...(consumers.get(channel) ?? [])].some(([key, at]) => partyOf(key) === name && at > since);
 }
 
 /** Returns true while somebody waits for the channel's first playlist. */
@@ -175,7 +178,7 @@ function remainingOf(channel: string, name: string, party: Party, now: number): 
   const segmentMs = 1000 * (stream?.segmentSec ?? HLS_SEGMENT_SEC);
   const isReplaced = stream?.resumedAt === null && stream.replacedAt !== null;
   const isInterrupted = isReplaced || now - (stream?.lastProgressAt ?? now) > segmentMs + FETCH_MS;
-  if (isInterrupted && isPolled(channel, name, party)) return 'somebody';
+  if (isInterrupted && isPolled(channel, name, party, now)) return 'somebody';
   const nextSegmentAt = Math.max(startedAt, stoppedAt, stream?.resumedAt ?? 0) + segmentMs;
   const seenBy = isInterrupted ? stoppedAt + POLL_MS : nextSegmentAt + LATE_REQUESTS_MS + FETCH_MS;
   if (now < seenBy) return 'unclear';

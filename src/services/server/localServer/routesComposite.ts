@@ -46,7 +46,10 @@ interface Command {
 const READY_POLL_MS = 200;
 const READY_POLLS = 150;
 const TUNERS_BUSY_RETRY_SEC = 10;
-/** The responses to commands that are still being prepared. A request to stop ends these commands, too. */
+/**
+ * The responses to commands that are still being prepared, in the order in which they came. A request to stop ends these
+ * commands, too.
+ */
 const preparing = new Set<ServerResponse>();
 const NO_SESSION = { error: 'No composite session is running' };
 
@@ -60,7 +63,11 @@ export function compositeStart({ res, query, path }: RouteRequest): Promise<void
   return runCommand(res, path, {
     channels,
     sessionCounts: false,
-    run: (sources) => startComposite(query.get('layout') ?? '', channels, sources),
+    run: (sources) => {
+      const status = startComposite(query.get('layout') ?? '', channels, sources);
+      endCommandsBefore(res);
+      return status;
+    },
     failure: 'Multiview request failed',
   });
 }
@@ -149,6 +156,14 @@ async function runCommand(res: ServerResponse, path: StreamPath, command: Comman
       answerFailure(res, 'composite request failed', error, command.failure);
   } finally {
     preparing.delete(res);
+  }
+}
+
+/** Ends the earlier commands that are still being prepared. They must not change the session that has just started. */
+function endCommandsBefore(res: ServerResponse): void {
+  for (const earlier of preparing) {
+    if (earlier === res) return;
+    preparing.delete(earlier);
   }
 }
 
