@@ -52,6 +52,12 @@ test.each<[string, Raise, string, string]>([
     'Recording failed: “<b>News & more</b>”',
     'The recordings drive wasn’t connected. Nothing was saved.',
   ],
+  [
+    'missed because the sign-in at the TV provider had expired',
+    (agent) => agent.notifyMissed({ ...film, channelNumber: '900', reasonCode: 'TVE_SIGN_IN_REQUIRED' }),
+    'KORVA missed “<b>News & more</b>”',
+    'Channel 900 needed your TV provider sign-in again. Nothing was recorded.',
+  ],
 ])('notifies of a recording once: %s', async (what, raise, title, body) => {
   const agent = await startAgent();
   agent.setCategoryEnabled('recordingCompleted', true);

@@ -102,6 +102,13 @@ test.each<[string, Programme, number, Partial<Facts>, string]>([
     'cutShort 20/60 STOPPED_EARLY',
   ],
   [
+    'received nothing more until its end',
+    film([[-2, 20]], { problem: 'STOPPED_EARLY' }),
+    63,
+    {},
+    'cutShort 20/60 undefined',
+  ],
+  [
     'was stopped before it began',
     film([[-2, -1]], { wish: 'stopped', problem: 'STOPPED_EARLY' }),
     -1,

@@ -221,6 +221,10 @@ test('finds a new address when the playlist has had no new segment for half a mi
   };
   await prepareNetwork('lake');
   expect([await read(0, 7), await read(25, 8), await read(25, 8), await read(5, 8)]).toEqual([1, 1, 1, 2]);
+  for (let minute = 0; minute < 60; minute += 1) await read(60, 8);
+  expect(harvests.length).toBeLessThan(10); // each costs a page load, and the network may be off the air
+  await read(10, 9);
+  expect([await read(25, 9), await read(5, 9)].map((count) => count - harvests.length)).toEqual([-1, 0]);
 });
 
 test('serves a segment whose token has expired since its playlist was read, because a recording would lose it', async () => {

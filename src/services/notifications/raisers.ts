@@ -27,6 +27,10 @@ export function missReason(
       return 'KORVA couldn’t reach your HDHomeRun.';
     case 'CHANNEL_UNAVAILABLE':
       return `Channel ${channelNumber || '—'} wasn’t in your HDHomeRun’s channel list.`;
+    case 'TVE_SIGN_IN_REQUIRED':
+      return `Channel ${channelNumber || '—'} needed your TV provider sign-in again.`;
+    case 'TVE_UNAVAILABLE':
+      return `Channel ${channelNumber || '—'} from your TV provider wasn’t playing.`;
     case 'NO_TUNER_AVAILABLE':
       return 'Every tuner was already busy.';
     case 'INSUFFICIENT_DISK_SPACE':

@@ -211,7 +211,13 @@ function costsOf({ obstacles }: Programme, missing: Span[]): Map<string | null, 
   return costs;
 }
 
-function reasonOf({ warning }: Programme, code: string | null, isPartSaved: boolean): string | undefined {
+function reasonOf(
+  { warning, wish }: Programme,
+  obstacle: string | null,
+  isPartSaved: boolean,
+): string | undefined {
+  // If nobody has stopped the recording, it ran until its end, but its source stood still.
+  const code = obstacle === 'STOPPED_EARLY' && wish !== 'stopped' ? null : obstacle;
   // With a free tuner, too, a channel that the device lacks could not have been recorded.
   if (warning === 'CHANNEL_UNAVAILABLE' && !isPartSaved) return warning;
   const known = code === null || VAGUE.includes(code) ? null : code;

@@ -22,10 +22,11 @@ export function playlistState({ status, text = '' }: Response): PlaylistState {
 
 /**
  * Takes the response to a request for a playlist or segment, or null if there was none. `lastGoodAt` is the time when the
- * stream's playlist last had a new segment.
+ * stream's playlist last had a new segment, or was found. `stillMs` tells for how long there had been no new segment when it was
+ * found: a network that is off the air is then harvested less and less often.
  */
-export function hasExpired(response: Response | null, lastGoodAt: number, now: number): boolean {
+export function hasExpired(response: Response | null, lastGoodAt: number, now: number, stillMs = 0): boolean {
   if (response !== null && EXPIRED_STATUS.includes(response.status)) return true;
   if (response !== null && playlistState(response) === 'finished') return true;
-  return Math.abs(now - lastGoodAt) >= PATIENCE_MS; // negative if the clock was set back
+  return Math.abs(now - lastGoodAt) >= Math.max(PATIENCE_MS, stillMs); // negative if the clock was set back
 }

@@ -40,7 +40,9 @@ async function requestMedia(deps: RelayDeps, entry: RelayEntry, kind: MediaKind)
     // A network that wants to know whether somebody is still watching can leave the playlist as it is.
     if (entry.numbering[kind]?.next !== before) entry.lastGoodAt[kind] = deps.now();
   }
-  if (!hasExpired(answer, entry.lastGoodAt[kind], deps.now())) return { state: isGood ? 'good' : 'unusable' };
+  const lastGoodAt = entry.lastGoodAt[kind];
+  const stillMs = lastGoodAt - (entry.numbering[kind]?.endAt ?? lastGoodAt);
+  if (!hasExpired(answer, lastGoodAt, deps.now(), stillMs)) return { state: isGood ? 'good' : 'unusable' };
   const outcome = { finished: 'ended', live: 'stands still', missing: answer?.status ?? 'unreachable' }[
     found
   ];
