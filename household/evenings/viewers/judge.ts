@@ -19,8 +19,11 @@ const SEC = 1000;
 const PATIENCE_MS = 16 * SEC;
 /** A player that was refused because of ATSC 3.0 waits 10 s. */
 const NEW_PATIENCE_MS = PATIENCE_MS + 7 * SEC;
-/** How much longer somebody may wait for a slow drive. After 20 s, the agent writes to another one. */
-const DRIVE_MS = 50 * SEC;
+/**
+ * How much longer somebody may wait for a slow drive: up to 8 s for a start that is lost when the drive falls silent, and 50 s
+ * until the player is refused. After 20 s, the agent writes to another drive.
+ */
+const DRIVE_MS = 58 * SEC;
 /** A channel that has failed three times is refused for a minute. */
 const RECOVERY_MS = 75 * SEC;
 const CRASH_RECOVERY_MS = 10 * SEC;

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { config } from '../../../config.js';
 import { errorText } from '../../../util/records.js';
 import { createTaskQueue } from '../../../util/taskQueue.js';
-import { access, mkdir, readdir, statfs, writeFile } from '../../core/drives.js';
+import { access, DriveSilentError, mkdir, readdir, statfs, writeFile } from '../../core/drives.js';
 import { discardInBackground } from '../../core/folderDeletion.js';
 import { resolveLiveBufferDir, STREAM_FOLDER_PREFIX } from '../../core/paths.js';
 import { createOnDrive } from '../../core/recordingsDir.js';
@@ -64,7 +64,20 @@ export function inTurn<T>(channel: string, task: () => Promise<T>): Promise<T> {
 
 /** Prepares the channel's folder for a new encoder. Call this in turn, and start the encoder in the same turn. */
 export async function prepareFolder(channel: string, rungCount: number | null): Promise<PreparedFolder> {
-  const { dir, fallback } = await resolveStreamBase();
+  const chosen = await resolveStreamBase();
+  try {
+    return await prepareFolderIn(chosen, channel, rungCount);
+  } catch (error) {
+    if (chosen.fallback || !(error instanceof DriveSilentError)) throw error;
+    return prepareFolder(channel, rungCount); // the drive has fallen silent since it was chosen
+  }
+}
+
+async function prepareFolderIn(
+  { dir, fallback }: StreamBase,
+  channel: string,
+  rungCount: number | null,
+): Promise<PreparedFolder> {
   const hlsDir = folderIn(dir, channel);
   const last = lastStreams.get(channel);
   const running = activeStreams.get(channel);

@@ -159,7 +159,8 @@ function replaceStream(request: StartRequest, folder: PreparedFolder): LiveStrea
 /** Returns what a new encoder must know about the one that it replaces. */
 function replacing(old: LiveStreamEntry | undefined): Pick<StartOrder, 'replacedAt' | 'replaces'> {
   return {
-    replacedAt: old?.hasSegments ? Date.now() : null,
+    // One that was itself replacing another has no segments yet, but the channel's viewers have had a picture.
+    replacedAt: old && (old.hasSegments || old.replacedAt !== null) ? Date.now() : null,
     replaces: old ? { tuner: old.tunerUse?.tuner ?? null } : null,
   };
 }

@@ -255,15 +255,15 @@ async function retryUnlessPublished(start: SupervisedStart, how: string): Promis
 }
 
 /**
- * Keeps the segments of a stream that has broken off, for players that ask for the channel again. If somebody is watching, the
- * encoder is also restarted at once, because another channel could take the tuner before they ask. If the source had fallen
+ * Keeps the segments of a stream that has broken off, for players that ask for the channel again. The encoder is also restarted
+ * at once unless nobody is watching, because another channel could take the tuner before they ask. If the source had fallen
  * silent, that would be useless.
  */
 function continueForViewers(start: SupervisedStart): void {
   const { channel, entry } = start;
   setTimeout(() => discardStreamFolder(channel, entry.hlsDir), ORPHAN_FOLDER_MS).unref();
   const wasReceiving = Date.now() - (entry.lastProgressAt ?? 0) < SILENT_SOURCE_MS;
-  if (entry.consumesTuner && wasReceiving && whoRemains(channel) === 'somebody')
+  if (entry.consumesTuner && wasReceiving && whoRemains(channel) !== 'nobody')
     retryLater(start, 'restart for its viewers')();
 }
 
