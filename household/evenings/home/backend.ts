@@ -62,7 +62,7 @@ export class Backend {
   isAgentListening = true;
   /** Which agent of the household may record from the tuner box. */
   recorder: 'this' | 'another' = 'this';
-  /** What its list leaves out, although it is still to be recorded. */
+  /** Which programmes the backend's list leaves out although the household still wants them. */
   leavesOut: 'nothing' | 'running' | 'begun' = 'nothing';
   /** Which of them may do so as far as this agent has heard. */
   toldRecorder: 'this' | 'another' = 'this';

@@ -11,7 +11,7 @@ interface Alert {
   atMs: number;
 }
 
-/** A shorter loss need not be told. */
+/** The agent need not tell the household about a shorter loss. */
 const SHORTEST_LOSS_MS = MIN;
 /** How far the agent may be off with each of its numbers. It rounds them to minutes. */
 const TOLERANCE_MS = 40_000;

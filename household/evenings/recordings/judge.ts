@@ -116,7 +116,7 @@ function checkRows(home: Home, { programme, files, rows }: Result, complain: Com
   }
 }
 
-/** The rows say what is in the files. */
+/** Checks that the backend's rows describe the files on the drive. */
 function checkReports(home: Home, result: Result, complain: Complain): void {
   const { programme, fromMs, files, rows, unnoticedMs } = result;
   const { startMs, endMs, paddingMs, heardMs, sentMs } = programme;
@@ -141,7 +141,7 @@ function checkReports(home: Home, result: Result, complain: Complain): void {
     const isWhole = !isAskedAtEnd && file.fromMs < fromMs + MIN && file.toMs > endMs - MIN;
     // The guide may have moved the end when the recording was already over.
     const isEndKnown = sentMs !== null && sentMs < file.toMs - 5 * SEC;
-    // A recording that ran when the guide moved the programme by hours is complete at its old end.
+    // If the guide moves a programme by hours while it is being recorded, that recording is complete at the programme's old end.
     const isOfOldTime = file.toMs < startMs - paddingMs;
     if (status === 'completed' && isEndKnown && !isOfOldTime && file.toMs < endMs - 1.5 * MIN - unnoticedMs)
       complain('falsely complete row', `${id} ends at ${timeOf(file.toMs)}`);

@@ -8,9 +8,7 @@
  */
 import { closeSync, fstatSync, lstatSync, open, read, readlinkSync } from 'node:fs';
 import promises from 'node:fs/promises';
-import { dirname } from 'node:path';
 import { promisify } from 'node:util';
-import { appHome } from '../../config.js';
 import { orNull } from '../../util/orNull.js';
 import { errorCode } from '../../util/records.js';
 import type { Drive } from './drives/driveClient.js';
@@ -19,7 +17,7 @@ import type { CallName, Files, OpenedFile } from './drives/messages.js';
 import { placeCall, unpackResult } from './drives/messages.js';
 import type { Write } from './drives/sendFile.js';
 import { copyDirectly, copyThroughSocket } from './drives/sendFile.js';
-import { mountOf, readMounts } from './mounts.js';
+import { readMounts } from './mounts.js';
 
 export { DRIVE_ANSWER_LIMIT_MS, DriveSilentError } from './drives/driveClient.js';
 
@@ -80,12 +78,6 @@ export async function ifThere<T>(work: Promise<T>): Promise<T | null> {
 /** Returns whether there is such a file or folder. Rejects when that is unknown, like `ifThere`. */
 export async function exists(path: string): Promise<boolean> {
   return (await ifThere(stat(path))) !== null;
-}
-
-/** Returns false when a folder in the user's home may be on another drive, behind a link or a mount point. Does not touch that drive. */
-export function isOnOwnDisk(path: string): boolean {
-  if (!HAS_PROCESSES || path === appHome()) return true;
-  return isOnOwnDisk(dirname(path)) && mountOf(path).isOwn && readOwnLink(path) === null;
 }
 
 /** Opens a regular file. The caller closes it. */
