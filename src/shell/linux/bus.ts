@@ -46,7 +46,7 @@ export class Bus {
   /** The owner of each watched name. Signals of other senders are ignored. */
   private readonly owners = new Map<string, string>();
   private readonly watchers = new Map<string, ((present: boolean) => void)[]>();
-  /** The names whose owner has changed since it was last asked for. */
+  /** The names about which this bus has sent a signal. */
   private readonly signalled = new Set<string>();
   private readonly subscriptions = new Set<Subscription>();
   private readonly exported = new Map<string, dbus.interface.Interface>();
@@ -75,6 +75,7 @@ export class Bus {
     this.current = connection;
     this.address = address;
     this.isOver = false;
+    this.signalled.clear();
     this.prepare(connection);
     old.disconnect();
     for (const name of this.watchers.keys()) this.setOwner(name, ''); // the old services are out of reach
@@ -179,7 +180,6 @@ export class Bus {
   }
 
   private async findOwner(name: string): Promise<void> {
-    this.signalled.delete(name);
     const [owner = ''] = await this.call(BUS, 'GetNameOwner', 's', [name]).catch(() => []);
     // If the service has just started or ended, the signal about that is newer than this answer.
     if (!this.signalled.has(name)) this.setOwner(name, String(owner));
