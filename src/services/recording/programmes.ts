@@ -307,8 +307,9 @@ function isOn({ schedule }: Programme): boolean {
 function forgetUseless(): void {
   const records = file.load();
   records.programmes = records.programmes.filter((programme) => {
-    const { wish, attempts, schedule } = programme;
-    if (wish === 'listed' || !attempts.every(isClosed)) return true;
+    const { wish, attempts, schedule, account } = programme;
+    const isUnreported = !attempts.every(isClosed) && isSignedInAs(account); // a guest may never sign in again
+    if (wish === 'listed' || isUnreported) return true;
     if (!hasHistory(programme) && !isWanted(programme)) return false;
     return effectiveWindow(schedule).effEndMs > Date.now() - KEPT_MS;
   });
