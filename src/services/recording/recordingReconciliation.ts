@@ -20,7 +20,6 @@ import {
   attemptsLeftOpen,
   findAttempt,
   isLeftOpen,
-  isUnanswered,
   saveProgrammes,
 } from './programmes.js';
 import type { RunningRow } from './recorder.js';
@@ -137,11 +136,9 @@ async function settleStuckRecordings(
  * did not answer, or its answer to their report was lost.
  */
 function unlistedRecordings(rows: RunningRow[]): RunningRow[] {
-  const isUnlisted = ({ programme, attempt }: Known) =>
+  const isUnlisted = ({ attempt }: Known) =>
     attempt.row !== 'asked' && // the list does not say yet which row is meant
-    rows.every(({ id }) => id !== attempt.recordingId) &&
-    // After a sign-out, the row may be in the list of another account.
-    (isUnanswered(attempt) || programme.wish !== 'cancelled');
+    rows.every(({ id }) => id !== attempt.recordingId);
   return attemptsLeftOpen()
     .filter(isUnlisted)
     .map(({ programme, attempt }) => ({ id: attempt.recordingId, title: programme.schedule.title }));
