@@ -10,7 +10,7 @@ import { exists, ifThere, stat } from '../core/drives.js';
 import { resolveRecordingsDir } from '../core/paths.js';
 import { getRecordingsDir } from '../core/recordingsDir.js';
 import { asleepMs } from '../core/sleepJournal.js';
-import { ensureFlatSymlink, flatLinkPathOf } from './captureFile.js';
+import { ensureFlatSymlink, flatLinkPathOf, identityOf } from './captureFile.js';
 import { missingAtStartSec } from './losses.js';
 import type { Attempt } from './nextStep.js';
 import type { Found as Known } from './programmes.js';
@@ -270,10 +270,4 @@ async function filesOfOthers(recordingId: string, recordingsDir: string): Promis
   );
   const identities = [...(await listAliases(recordingsDir)), ...taken].map(identityOf);
   return new Set((await Promise.all(identities)).filter((identity) => identity !== null));
-}
-
-/** Returns a file's identity, which is the same for all its names; null when it does not exist. */
-async function identityOf(path: string): Promise<string | null> {
-  const stats = await stat(path, { bigint: true }).catch(() => null);
-  return stats && `${stats.dev}:${stats.ino}`;
 }
