@@ -27,6 +27,8 @@ export interface Facts {
   /** The time up to which a running recording of the schedule has received something; null when there is none. */
   receivedUntilMs: number | null;
   isQuitting: boolean;
+  /** True when the programme's account has signed out, and nothing more is recorded for it. */
+  isSignedOut: boolean;
   /** True when the guide has moved the programme, and its new time has a record of its own. */
   isMoved: boolean;
   /** Returns why the agent was off or asleep in that time; null when it was not. */
@@ -53,12 +55,13 @@ const VAGUE = ['FFMPEG_FAILED', 'SPAWN_FAILED', 'NO_OUTPUT_FILE'];
  * Returns what the household should read about the programme from now on: of a loss, of `nothing`, or the same `asBefore`.
  */
 export function newsOf(programme: Programme, facts: Facts): Loss | 'nothing' | 'asBefore' {
-  const { schedule, toldLoss, problem, waiting } = programme;
+  const { schedule, toldLoss, waiting } = programme;
   const { nowMs, isActive, receivedUntilMs, isMoved } = facts;
   const isOn = isMoved || nowMs < effectiveWindow(schedule).endMs; // otherwise, only padding is recorded
   if (receivedUntilMs !== null && isOn && toldLoss !== null && toldLoss.kind !== 'cutShort') return 'nothing';
   if (isMoved || isGivenUp(programme) || isUnsettled(programme, isActive)) return 'asBefore';
   const loss = lossOf(programme, receivedUntilMs);
+  const problem = problemOf(programme, facts);
   if (isLast(programme, facts)) return loss ?? 'nothing';
   if (loss === null || problem === null || toldLoss !== null || isActive) return 'asBefore';
   const isStuck =
@@ -101,7 +104,7 @@ export function lossOf(programme: Programme, receivedUntilMs: number | null = nu
  * known.
  */
 export function obstaclesUntilNow(programme: Programme, facts: Facts): Obstacle[] {
-  const { schedule, attempts, obstacles, isLeftToAnother, problem } = programme;
+  const { schedule, attempts, obstacles, isLeftToAnother } = programme;
   const { nowMs, isActive, receivedUntilMs } = facts;
   const { effStartMs, effEndMs } = effectiveWindow(schedule);
   const last = obstacles.at(-1);
@@ -109,6 +112,7 @@ export function obstaclesUntilNow(programme: Programme, facts: Facts): Obstacle[
   const fromMs = Math.max(effStartMs, last?.untilMs ?? 0);
   const toMs = Math.min(effEndMs, nowMs);
   if (!(fromMs < toMs) || lossOf(programme, receivedUntilMs) === null) return obstacles;
+  const problem = problemOf(programme, facts);
   const whyAway = problem === 'AGENT_SHUTDOWN' ? null : facts.whyAway(fromMs, toMs);
   if (isActive && whyAway === null) {
     if (last === undefined || receivedUntilMs === null) return obstacles;
@@ -141,6 +145,11 @@ export function missingAtStartSec({ schedule, knownSinceMs, attempts }: Programm
 export function isLasting({ schedule, knownSinceMs }: Programme, sinceMs: number, nowMs: number): boolean {
   const { startMs } = effectiveWindow(schedule);
   return nowMs - Math.max(sinceMs, startMs || sinceMs, knownSinceMs) >= LASTING_PROBLEM_MS;
+}
+
+/** Returns why the programme is not being recorded; null when that is unknown. */
+function problemOf({ problem }: Programme, { isSignedOut }: Facts): string | null {
+  return isSignedOut ? 'SIGNED_OUT' : problem;
 }
 
 /** Returns true when nobody wants the programme any more. After a sign-out, the household still wants what was begun. */
