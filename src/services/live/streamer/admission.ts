@@ -10,10 +10,9 @@ import { getChannelCapability, isAtsc3Channel } from '../../tuners/deviceClient.
 import type { Occupancy, TuneChoice } from '../../tuners/tunerChoice.js';
 import { makeIdleTunerGiveWay, planTune } from '../../tuners/tunerChoice.js';
 import type { TunerClaimant } from '../../tuners/tunerUse.js';
-import { freeTuner, getMaxConcurrentStreams, tunersInUse } from '../../tuners/tunerUse.js';
+import { freeTuner, getMaxConcurrentStreams, mayTakeFromOthers, tunersInUse } from '../../tuners/tunerUse.js';
 import { getAtsc3InUseCount } from './accounting.js';
-import { channelsWithPendingRetry, currentStream, getRecentStartFailure } from './startFailures.js';
-import { activeStreams } from './state.js';
+import { currentStream, getRecentStartFailure } from './startFailures.js';
 
 /** The old encoder has ended, the device has freed its tuner and accepted the new encoder within this time. */
 const TAKE_OVER_MS = 3000;
@@ -145,9 +144,7 @@ function chooseTuner(request: TunerRequest, claimant: TunerClaimant): TunerGrant
     ? { kind: 'auto', reason: 'the named tuner refused' }
     : planTune({ ...need, deviceBusy });
   if (choice.kind === 'tuner') return { tuner: choice.index, reason: choice.reason };
-  // The device would give away the tuner of another channel whose encoder is being replaced.
-  const others = [...activeStreams.keys(), ...channelsWithPendingRetry()].filter((one) => one !== channel);
-  if (!mustStart && others.some(isTakingOver)) throw new TunersBusyError();
+  if (!mustStart && mayTakeFromOthers(claimant)) throw new TunersBusyError();
   if (choice.kind === 'none') makeIdleTunerGiveWay(need, claimant);
   return { tuner: null, reason: choice.reason };
 }
