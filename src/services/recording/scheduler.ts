@@ -335,7 +335,8 @@ async function record(programme: Programme, isCatchUp: boolean): Promise<void> {
       if (source.code === 'DEVICE_UNREACHABLE') watchMissingDevice();
       return;
     }
-    await warmTveForSchedule(schedule);
+    const failure = await warmTveForSchedule(schedule);
+    if (failure !== null) programme.warning = failure.code; // ffmpeg can only say that nothing came
     // The computer may have slept, or the warm-up may have taken long.
     const leftMs = effectiveWindow(schedule).effEndMs - Date.now();
     if (leftMs > 0) await startRecording(schedule, source.url, leftMs);
