@@ -25,6 +25,11 @@ import { effectiveWindow } from './schedule.js';
 export interface Programme {
   /** The backend's schedule as it was last listed. */
   schedule: Schedule;
+  /**
+   * The account that has scheduled it. Only its session can report the recordings. Null when the agent could not tell who was
+   * signed in.
+   */
+  account: string | null;
   /** When this agent first heard of the programme, or when the user asked for it again after a stop; in epoch ms. */
   knownSinceMs: number;
   /**

@@ -3,6 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { config } from '../../config.js';
 import { isQuitting } from '../../quit.js';
 import { getApiClient } from '../../session/api.js';
+import { getAccount, isSignedInAs, onAccountChange } from '../../session/auth.js';
 import { failureMessage } from '../../session/http.js';
 import type { ClockTimer } from '../../util/clockTimer.js';
 import { setClockTimer } from '../../util/clockTimer.js';
@@ -84,6 +85,7 @@ on('stop', (recordingId) => {
     void takeNextStep(latest); // the guide has moved the programme, and its new time may have come
   }
 });
+onAccountChange(forgetSchedules);
 onTunerFreed(startWaiting);
 onDeviceBack(startWaiting);
 
@@ -206,10 +208,12 @@ function startWaiting(): void {
       void takeNextStep(programme);
 }
 
-/** Returns null when the backend does not answer. */
+/** Returns null when the backend does not answer, or when the list's account has signed out in the meantime. */
 async function fetchSchedules(): Promise<Schedule[] | null> {
   try {
+    const account = await getAccount();
     const { data } = await getApiClient().get('/api/recordings/pending');
+    if (!isSignedInAs(account)) throw new Error('its account has signed out');
     // Treated as an empty list, an empty answer would cancel all recordings.
     if (!isRecord(data) && !Array.isArray(data)) throw new Error('the answer is not a list');
     const { schedules, data: listed } = asRecord(data);

@@ -8,6 +8,7 @@ import { ensureFlatSymlink, releaseCapturePath, removeFlatSymlink, sizeOnDisk } 
 import { missingAtStartSec } from '../losses.js';
 import { findAttempt, saveProgrammes, stopTracking } from '../programmes.js';
 import { readRunningRows, reportFailure } from './backendEvents.js';
+import { followMovedFile } from './movedFile.js';
 import { completeWithRetry, completionReport } from './pendingCompletions.js';
 import type { ActiveRecording } from './state.js';
 import { detach, emit, findByProgramme, getActiveRecordings, starting } from './state.js';
@@ -75,12 +76,14 @@ function findActive(recordingId: string): ActiveRecording | undefined {
  */
 export async function endCapture(recording: ActiveRecording, end: CaptureEnd): Promise<void> {
   if (!detach(recording, isCutOff(end, factsOf(recording)) ? 'cutOff' : 'finished')) return;
-  const { programme, attempt, filePath } = recording;
+  const { programme, attempt } = recording;
   try {
     if (end.by === 'stop' || end.by === 'diskFull') await stopFfmpeg(recording, end);
     const facts = factsOf(recording);
-    if (end.by !== 'spawnError')
-      facts.bytes = await sizeOnDisk(filePath, (reason) => announceAbsentDrive(recording, facts, reason));
+    const measure = () =>
+      sizeOnDisk(recording.filePath, (reason) => announceAbsentDrive(recording, facts, reason));
+    if (end.by !== 'spawnError') facts.bytes = await measure();
+    if (facts.bytes === null && (await followMovedFile(recording))) facts.bytes = await measure();
     const verdict = judgeCapture(end, facts);
     // After a crash or a trouble with the drive, the next attempt may interrupt a viewer again without waiting ten minutes.
     if (!hasReceivedNothing(end, verdict)) programme.interruptedAtMs = null;
@@ -89,8 +92,8 @@ export async function endCapture(recording: ActiveRecording, end: CaptureEnd): P
   } catch (error) {
     console.error(`[recorder] ${describeFailure(end)} ${recording.recordingId}`, error);
   } finally {
-    void noteRecordingFile(filePath);
-    releaseCapturePath(filePath);
+    void noteRecordingFile(recording.filePath);
+    releaseCapturePath(recording.filePath);
     stopTracking(attempt);
   }
 }
