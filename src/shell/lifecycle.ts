@@ -1,7 +1,7 @@
 /** Starts, quits and restarts the process. Only one agent runs for each data folder, and services can delay a quit. */
 
 import { spawn } from 'node:child_process';
-import { mkdirSync, openSync, rmSync, statSync } from 'node:fs';
+import { existsSync, mkdirSync, openSync, rmSync, statSync } from 'node:fs';
 import type { Socket } from 'node:net';
 import { createConnection, createServer } from 'node:net';
 import { homedir } from 'node:os';
@@ -95,7 +95,9 @@ export function createLifecycle(appName: string, desktop: DesktopConnection): Sh
     },
     exit,
     relaunchAfterExit() {
-      relaunch = true;
+      const { APPIMAGE } = platformEnv;
+      relaunch = (APPIMAGE ? [APPIMAGE] : process.argv.slice(0, 2)).every((file) => existsSync(file));
+      return relaunch;
     },
   };
 }

@@ -40,8 +40,11 @@ export interface ShellLifecycle {
   quit(): void;
   /** Ends the process immediately, without calling the quit listeners. */
   exit(code: number): void;
-  /** Makes the agent start again after this process has ended. */
-  relaunchAfterExit(): void;
+  /**
+   * Makes the agent start again after this process has ended. Returns false when that is impossible, because an update has
+   * removed its files.
+   */
+  relaunchAfterExit(): boolean;
 }
 
 export type PowerEvent = 'suspend' | 'resume' | 'lock' | 'unlock';

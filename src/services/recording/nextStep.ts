@@ -188,11 +188,12 @@ export function hasSaved({ keptUntilMs, file, row, failure }: Attempt): boolean 
   return keptUntilMs !== null || (file !== null && row !== 'closed' && failure === null);
 }
 
-/** Returns true when the recording reached the programme's end. The guide may have moved that afterwards. */
+/** Returns true when the recording reached its planned end. That may have moved afterwards, with the guide or the padding. */
 function isDone({ schedule, attempts }: Programme): boolean {
   const last = attempts.at(-1);
   if (last?.end !== 'finished') return false;
-  return !(effectiveWindow(schedule).endMs > (last.endMs ?? Number.POSITIVE_INFINITY) + SLACK_MS);
+  const plannedEndMs = Math.min(effectiveWindow(schedule).effEndMs, last.hardCapAt);
+  return !(plannedEndMs > (last.endedAtMs ?? 0) + SLACK_MS);
 }
 
 /**
