@@ -64,6 +64,11 @@ export function allFound(): Found[] {
   );
 }
 
+/** Returns the programmes whose time, with their padding, is now. */
+export function programmesOnAir(): Programme[] {
+  return allProgrammes().filter((programme) => hasBegun(programme) && isOn(programme));
+}
+
 /** Returns the record of a schedule; the latest one, when the guide has moved a recorded programme to another time. */
 export function findProgramme(scheduleId: string): Programme | undefined {
   return allProgrammes().findLast(({ schedule }) => schedule.id === scheduleId);

@@ -25,6 +25,7 @@ import {
   dropAttempt,
   findAttempt,
   isUnanswered,
+  programmesOnAir,
   saveProgrammes,
 } from '../programmes.js';
 import { markCommercialDetectionOff, readStartOptions } from '../recordingOptions.js';
@@ -166,6 +167,19 @@ export async function readRunningRows(): Promise<RunningRow[]> {
       adopt(programme, attempt, row.id);
   }
   return rows;
+}
+
+/**
+ * Returns the programme of a recording whose id is not known here, because the answer to its start has not arrived yet or because
+ * another agent records it.
+ */
+export async function findRunningProgramme(recordingId: string): Promise<Programme | undefined> {
+  const rows = await readRunningRows().catch(() => []);
+  const own = findAttempt(recordingId)?.programme;
+  const row = rows.find(({ id }) => id === recordingId);
+  if (own !== undefined || row === undefined) return own;
+  const [programme, namesake] = programmesOnAir().filter((one) => isRowOf(row, one));
+  return namesake === undefined ? programme : undefined;
 }
 
 function parseRows(data: unknown): RunningRow[] {

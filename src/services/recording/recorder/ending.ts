@@ -7,7 +7,7 @@ import { stopProcess } from '../../media/platform.js';
 import { ensureFlatSymlink, releaseCapturePath, removeFlatSymlink, sizeOnDisk } from '../captureFile.js';
 import { missingAtStartSec } from '../losses.js';
 import { findAttempt, saveProgrammes, stopTracking } from '../programmes.js';
-import { readRunningRows, reportFailure } from './backendEvents.js';
+import { findRunningProgramme, reportFailure } from './backendEvents.js';
 import { followMovedFile } from './movedFile.js';
 import { completeWithRetry, completionReport } from './pendingCompletions.js';
 import type { ActiveRecording } from './state.js';
@@ -38,9 +38,7 @@ export function setRecordingImporter(importer: (context: ImportContext) => Promi
  * id may be that of an earlier part, if the backend does not know yet that it has ended.
  */
 export async function stopRecording(recordingId: string): Promise<void> {
-  // The backend may know an id that has not arrived here yet.
-  if (findAttempt(recordingId) === undefined) await readRunningRows().catch(() => {});
-  const programme = findAttempt(recordingId)?.programme;
+  const programme = findAttempt(recordingId)?.programme ?? (await findRunningProgramme(recordingId));
   if (programme === undefined) return;
   programme.wish = 'stopped'; // a recording that is being started ends itself
   saveProgrammes();
