@@ -221,6 +221,10 @@ interface PlatformEnv {
   SystemRoot?: string;
   DISPLAY?: string;
   WAYLAND_DISPLAY?: string;
+  /** The file with the key to the display. */
+  XAUTHORITY?: string;
+  XDG_CURRENT_DESKTOP?: string;
+  XDG_SESSION_TYPE?: string;
   DBUS_SESSION_BUS_ADDRESS?: string;
   DBUS_SYSTEM_BUS_ADDRESS?: string;
   XDG_RUNTIME_DIR?: string;

@@ -6,19 +6,25 @@ import { createHttpClient, failedStatus } from './http.js';
 
 type Answer = Promise<AxiosResponse<unknown>>;
 
+export interface RequestOptions extends AxiosRequestConfig {
+  /** The request is only sent for this account. If another one has signed in, it rejects as if there was no answer. */
+  account?: string | null;
+}
+
 /**
  * Paths are relative to the backend's origin. A status outside 2xx rejects; `failedStatus` returns it from the error. A web
  * page in place of the answer rejects as if there was none.
  */
 export interface ApiClient {
   get(path: string, options?: AxiosRequestConfig): Answer;
-  post(path: string, body?: unknown, options?: AxiosRequestConfig): Answer;
+  post(path: string, body?: unknown, options?: RequestOptions): Answer;
   put(path: string, body?: unknown, options?: AxiosRequestConfig): Answer;
   patch(path: string, body?: unknown, options?: AxiosRequestConfig): Answer;
   delete(path: string, options?: AxiosRequestConfig): Answer;
 }
 
-type SentRequest = InternalAxiosRequestConfig & { token?: string | null; replayed?: boolean };
+type SentRequest = InternalAxiosRequestConfig &
+  Pick<RequestOptions, 'account'> & { token?: string | null; replayed?: boolean };
 
 const TIMEOUT_MS = 15_000;
 
@@ -45,6 +51,8 @@ function createApiClient(): ApiClient {
 
   http.interceptors.request.use(async (request: SentRequest) => {
     request.token = await getToken();
+    if (request.account && request.token !== null && jwtSub(request.token) !== request.account)
+      throw new Error(`another account is signed in than the one that ${request.url} is for`);
     if (request.token === null) request.headers.delete('Authorization');
     else request.headers.set('Authorization', `Bearer ${request.token}`);
     return request;

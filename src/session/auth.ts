@@ -35,6 +35,8 @@ let refreshUnderWay: Promise<boolean> | null = null;
 let signedOutAtStart = false;
 /** The account of the last session in this process. It is kept after a sign-out. */
 let lastAccount: string | null = null;
+/** The account that is signed in; null when nobody is, and undefined until the keychain has answered. */
+let account: string | null | undefined;
 
 let onAuthDead = (_dead: boolean) => {};
 let onSignedIn = () => {};
@@ -98,9 +100,11 @@ export function isKeyringLocked(): boolean {
 }
 
 export async function getToken(): Promise<string | null> {
+  const startedIn = era;
   try {
     const token = await readSecret(ACCESS_TOKEN);
     keychainFails = false;
+    if (startedIn === era) account = jwtSub(token);
     return token;
   } catch (error) {
     // Log this once: on a computer without a keychain every request ends here.
@@ -207,7 +211,7 @@ export async function storeSession(session: NewSession): Promise<void> {
     refreshHadSomething = true;
     console.log('[auth] Tokens stored via authorization-code exchange.');
   });
-  const account = jwtSub(session.accessToken);
+  account = jwtSub(session.accessToken);
   if (account !== lastAccount) for (const listener of accountListeners) listener();
   lastAccount = account;
   reportRecovery();
@@ -227,6 +231,7 @@ export function clearToken(): Promise<void> {
     onTokenChange();
     const failure = deletions.find((deletion) => deletion.status === 'rejected');
     if (failure === undefined) {
+      account = null;
       refreshFailures = AUTH_DEAD_THRESHOLD; // nothing is left to refresh with
       onAuthDead(true);
     }
@@ -252,6 +257,19 @@ export function jwtSub(token: string | null | undefined): string | null {
 /** Returns the id of the account that is signed in, else null. */
 export async function getAccount(): Promise<string | null> {
   return jwtSub(await getToken());
+}
+
+/** Returns the id of the account that is signed in, as far as that is known without asking the keychain; else null. */
+export function knownAccount(): string | null {
+  return account ?? null;
+}
+
+/**
+ * Returns false when nobody or another account is signed in. While that is unknown, such as with a locked keyring, the stored
+ * session counts.
+ */
+export function isSignedInAs(wanted: string | null): boolean {
+  return wanted === null || account === undefined || account === wanted;
 }
 
 function changeAccount(change: () => Promise<void>): Promise<void> {

@@ -126,7 +126,7 @@ export function createFakeShell(userDataDir = mkdtempSync(join(tmpdir(), 'shell-
       exit: (code) => {
         fake.exitCode = code;
       },
-      relaunchAfterExit() {},
+      relaunchAfterExit: () => true,
     },
     power: {
       on: (event, listener) => void power.set(event, [...(power.get(event) ?? []), listener]),

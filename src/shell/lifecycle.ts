@@ -1,7 +1,7 @@
 /** Starts, quits and restarts the process. Only one agent runs for each data folder, and services can delay a quit. */
 
 import { spawn } from 'node:child_process';
-import { mkdirSync, openSync, rmSync, statSync } from 'node:fs';
+import { existsSync, mkdirSync, openSync, rmSync, statSync } from 'node:fs';
 import type { Socket } from 'node:net';
 import { createConnection, createServer } from 'node:net';
 import { homedir } from 'node:os';
@@ -19,12 +19,18 @@ export interface DesktopConnection {
   connect(): Promise<string[]>;
   /** Closes windows and releases locks. Not called by `exit`: there, everything ends with the process. */
   disconnect(): Promise<void>;
+  /** Returns what another process needs to find the desktop of this one, or null when there is no display. */
+  address(): string | null;
+  /** Uses the desktop with this address from now on. After a logout, the old one has ended. Never rejects. */
+  moveTo(address: string): Promise<void>;
 }
 
 const DISCONNECT_LIMIT_MS = 1500;
 const EXIT_LIMIT_SEC = 2;
 const TAKEOVER_STALE_MS = 5000;
 const SECOND_LAUNCH = 'open\n';
+/** Begins the message with the desktop of the second launch. An agent of an earlier version ignores it. */
+const DESKTOP = 'desktop ';
 
 export function createLifecycle(appName: string, desktop: DesktopConnection): ShellLifecycle {
   const userDataDir = join(platformEnv.XDG_CONFIG_HOME || join(homedir(), '.config'), 'trevik-agent');
@@ -56,6 +62,12 @@ export function createLifecycle(appName: string, desktop: DesktopConnection): Sh
     });
   };
 
+  const handleMessage = (message: string, launch: Socket) => {
+    if (message === SECOND_LAUNCH) handleSecondLaunch(launch);
+    else if (!message.startsWith(DESKTOP) || quitting) launch.destroy();
+    else void desktop.moveTo(message.slice(DESKTOP.length)).then(() => launch.destroy());
+  };
+
   return {
     userDataDir,
     logDir: join(userDataDir, 'logs'),
@@ -64,7 +76,7 @@ export function createLifecycle(appName: string, desktop: DesktopConnection): Sh
       ready ??= desktop.connect().then((missing) => ({ missing }));
       return ready;
     },
-    requestSingleInstance: () => takeInstanceLock(userDataDir, handleSecondLaunch),
+    requestSingleInstance: () => takeInstanceLock(userDataDir, desktop.address(), handleMessage),
     onSecondLaunch: (listener) => void secondLaunch.push(listener),
     onBeforeQuit: (listener) => void beforeQuit.push(listener),
     onWillQuit: (listener) => void willQuit.push(listener),
@@ -83,7 +95,9 @@ export function createLifecycle(appName: string, desktop: DesktopConnection): Sh
     },
     exit,
     relaunchAfterExit() {
-      relaunch = true;
+      const { APPIMAGE } = platformEnv;
+      relaunch = (APPIMAGE ? [APPIMAGE] : process.argv.slice(0, 2)).every((file) => existsSync(file));
+      return relaunch;
     },
   };
 }
@@ -92,21 +106,25 @@ export function createLifecycle(appName: string, desktop: DesktopConnection): Sh
  * Takes the instance lock, and returns false when another agent holds it. The lock is a socket in the data folder: it
  * ends with its process, and a second launch sends a message through it.
  */
-async function takeInstanceLock(dir: string, onSecondLaunch: (launch: Socket) => void): Promise<boolean> {
+async function takeInstanceLock(
+  dir: string,
+  desktop: string | null,
+  onMessage: (message: string, launch: Socket) => void,
+): Promise<boolean> {
   try {
     mkdirSync(dir, { recursive: true, mode: 0o700 });
     const path = socketPath(dir, 'instance.sock');
     const takeover = join(dir, 'instance.takeover');
-    while (!(await openRunningAgent(path))) {
+    while (!(await openRunningAgent(path, desktop))) {
       // Only one starting process at a time may check whether a socket is stale, and replace it.
       if (!claimFolder(takeover)) {
         await sleep(50);
         continue;
       }
       try {
-        if (await openRunningAgent(path)) return false;
+        if (await openRunningAgent(path, desktop)) return false;
         rmSync(path, { force: true });
-        await listen(path, onSecondLaunch);
+        await listen(path, onMessage);
         return true;
       } finally {
         rmSync(takeover, { recursive: true, force: true });
@@ -140,10 +158,11 @@ function claimFolder(path: string): boolean {
 }
 
 /**
- * Asks the running agent to show its window. Returns false when there is none; while one is quitting, after it has
- * ended.
+ * Asks the running agent to show its window on this desktop. Returns false when there is none; while one is quitting,
+ * after it has ended.
  */
-async function openRunningAgent(path: string): Promise<boolean> {
+async function openRunningAgent(path: string, desktop: string | null): Promise<boolean> {
+  if (desktop !== null && !(await untilClosed(path, DESKTOP + desktop))) return false;
   // A connection also closes when the agent ends, perhaps before it has read the message. Then the second one fails.
   return (await untilClosed(path, SECOND_LAUNCH)) && (await untilClosed(path, ''));
 }
@@ -164,14 +183,11 @@ function untilClosed(path: string, message: string): Promise<boolean> {
 }
 
 /** The listener closes the connection of the other launch. Until then, that program waits. */
-function listen(path: string, onSecondLaunch: (launch: Socket) => void): Promise<void> {
+function listen(path: string, onMessage: (message: string, launch: Socket) => void): Promise<void> {
   return new Promise((resolve, reject) => {
     const server = createServer((socket) => {
       socket.on('error', () => {});
-      socket.once('data', (data) => {
-        if (data.toString() === SECOND_LAUNCH) onSecondLaunch(socket);
-        else socket.destroy();
-      });
+      socket.once('data', (data) => onMessage(data.toString(), socket));
     });
     server.on('error', reject);
     server.listen(path, resolve);

@@ -40,8 +40,11 @@ export interface ShellLifecycle {
   quit(): void;
   /** Ends the process immediately, without calling the quit listeners. */
   exit(code: number): void;
-  /** Makes the agent start again after this process has ended. */
-  relaunchAfterExit(): void;
+  /**
+   * Makes the agent start again after this process has ended. Returns false when that is impossible, because an update has
+   * removed its files.
+   */
+  relaunchAfterExit(): boolean;
 }
 
 export type PowerEvent = 'suspend' | 'resume' | 'lock' | 'unlock';
@@ -256,6 +259,8 @@ export interface WatchedResponse {
   headers: Record<string, string>;
   /** True for the response to the request for the page's own document, also when it is a redirect. */
   isMainFrame: boolean;
+  /** True for the response to a request that a script of the page has made. */
+  isForScript?: boolean;
 }
 
 export interface HiddenPage {

@@ -108,3 +108,14 @@ test('the menu opens one details window, and the port from the prompt stands in 
   await vi.waitFor(async () => expect(await places('.')).toHaveLength(1), WAIT);
   expect(await places('^KORVA$')).toHaveLength(1);
 });
+
+test('after a logout and a login, a second launch brings the tray icon and the window to the new desktop', async () => {
+  await host.stop();
+  await desktop.stop();
+  desktop = await startDesktop(['display', 'keyring'], SCREEN);
+  host = await startTrayHost(desktop.bus);
+  const launch = await startAgent({ home: agent.home, env: desktop.env, waitFor: null });
+  expect(await launch.ended).toBe(0);
+  expect(host.registrations()).toBe(1);
+  await vi.waitFor(async () => expect(await places('^KORVA$')).toHaveLength(1), WAIT);
+});

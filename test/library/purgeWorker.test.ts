@@ -1,4 +1,4 @@
-import { existsSync, linkSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, linkSync, mkdirSync, readdirSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import promises from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { MockInstance } from 'vitest';
@@ -89,6 +89,20 @@ test('the next pass repeats a lost confirmation and does not delete a new file w
   expect(await worker.runPurgeOnce()).toMatchObject({ confirmed: 1 });
   expect(queued()).toEqual([]);
   expect(existsSync(film)).toBe(true);
+});
+
+test('keeps a film that has replaced a deleted one, and deletes a recording that was removed right after its import', async () => {
+  await worker.runPurgeOnce();
+  const film = file(join(recordings, 'film.mkv'));
+  const recording = file(join(recordings, 'news.ts'));
+  const { registerLocalItem } = await import('../../src/services/library/libraryMaps.js');
+  await vi.waitFor(() => expect(Date.now()).toBeGreaterThan(statSync(recording).ctimeMs));
+  registerLocalItem('recording', recording);
+  enqueue('film', film);
+  enqueue('recording', recording);
+  expect(await worker.runPurgeOnce()).toMatchObject({ confirmed: 2 });
+  expect([film, recording].map(existsSync)).toEqual([true, false]);
+  expect(queued()).toEqual([]);
 });
 
 test('does nothing when the account has no library, or the backend is away or sends nonsense', async () => {

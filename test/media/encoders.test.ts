@@ -159,6 +159,15 @@ test('turning hardware encoding off and on takes effect for the next stream', as
   expect(tried()).toEqual([]); // the stored result was used
 });
 
+test('the pipeline is not used any more when a stream has failed and the driver does not work', async () => {
+  await start('linux', 'h264_qsv');
+  expect(await pipeline.detectHardwarePipeline()).not.toBeNull();
+  writeFileSync(join(bench, 'working'), '');
+  expect(await pipeline.hasHardwareFailed()).toBe(true);
+  expect(pipeline.activeHwPipeline()).toBeNull();
+  expect(caps.encoderVerdict()).toBe('fallback');
+});
+
 test('does not report acceleration when only the encoder, but not the whole pipeline, runs in hardware', async () => {
   await start('linux', 'h264_nvenc');
   expect(await pipeline.detectHardwarePipeline()).toBeNull();

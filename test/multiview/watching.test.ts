@@ -18,6 +18,7 @@ beforeAll(async () => {
   home = await startHousehold({ tuners: 4, localServer: true });
   home.box.channels = FLASHING_CHANNELS;
   await home.restart(); // the agent reads the channels anew
+  addPage({ backend: home.backend, agentPort: LOCAL_PORT });
   browser = await chromium.launch({ executablePath: findBrowser() ?? '', args: ['--no-sandbox'] });
 });
 afterAll(async () => {
@@ -27,7 +28,6 @@ afterAll(async () => {
 });
 
 test('shows each channel in its place, and a click on one brings its sound without stopping the picture', async () => {
-  addPage({ backend: home.backend, agentPort: LOCAL_PORT });
   const page = await browser.newPage();
   await page.goto(home.backend.url);
   const startedAt = performance.now();
@@ -61,7 +61,29 @@ test('shows each channel in its place, and a click on one brings its sound witho
     expect(await page.getByRole('heading', { name: `You hear 2${tile + 1}.1` }).count()).toBe(1);
     expect(await page.evaluate('video.paused')).toBe(false);
   }
+  await page.close();
 }, 400_000); // a browser is slow on a busy machine
+
+test('a page that is left frees the tuners of its four channels, and a channel plays again when there are too few for them', async () => {
+  const { isCompositeActive } = await import('../../src/services/multiview/compositor.js');
+  const page = await browser.newPage();
+  await page.goto(home.backend.url);
+  const button = page.getByRole('button', { name: 'Four channels at once' });
+  await button.click();
+  await vi.waitFor(() => expect(isCompositeActive()).toBe(true), WAIT);
+  await page.reload();
+  await vi.waitFor(() => expect(isCompositeActive()).toBe(false), WAIT);
+
+  await home.record({ channel_number: '22.1' });
+  await page.getByRole('button', { name: '21.1' }).click();
+  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(0), WAIT);
+  await button.click();
+  const refusal = page.getByText('Composite needs 4 tuners but only 3 are free');
+  await refusal.waitFor();
+  await vi.waitFor(async () => expect(await timeOf(page)).toBeLessThan(1), WAIT); // the channel starts anew
+  await vi.waitFor(async () => expect(await timeOf(page)).toBeGreaterThan(1), WAIT);
+  expect(await refusal.count()).toBe(1);
+}, 200_000);
 
 const timeOf = (page: Page) => page.evaluate<number>('video.currentTime');
 

@@ -32,6 +32,7 @@ const idle: Facts = {
     isActive: false,
     receivedUntilMs: null,
     isQuitting: false,
+    isSignedOut: false,
     isMoved: false,
     whyAway: () => null,
   },

@@ -36,6 +36,7 @@ function add(fromMin: number, toMin: number, attempt?: Partial<Attempt>): Progra
 }
 
 const saved = { row: 'closed', end: 'cutOff', keptUntilMs: noon } as const;
+const finished = { ...saved, end: 'finished', endMs: noon, endedAtMs: noon } as const;
 const steps: [
   string,
   fromMin: number,
@@ -50,11 +51,11 @@ const steps: [
   ['begun', 0, 9, undefined, {}, 'record'],
   ['begun, its timer late', 0, 9, undefined, { isArmed: true }, 'record'],
   ['begun and recording', 0, 9, {}, { isActive: true }, 'extend'],
-  ['begun, recorded and ended', -9, 9, { ...saved, end: 'finished', endMs: noon + 9 * MIN }, {}, 'leave'],
+  ['begun, recorded and ended', -9, 9, { ...finished, endedAtMs: noon + 9 * MIN }, {}, 'leave'],
   ['begun and cut off', -9, 9, saved, {}, 'record'],
   ['begun and cut off by a crash', -9, 9, {}, {}, 'record'],
   ['almost over and cut off', -9, 0.4, saved, {}, 'leave'],
-  ['longer than its recording', -9, 9, { ...saved, end: 'finished', endMs: noon }, {}, 'record'],
+  ['longer than its recording', -9, 9, finished, {}, 'record'],
   ['over, its timer late', -9, 0, undefined, { isArmed: true }, 'leave'],
   ['over and recorded in part', -9, 0, { ...saved, begunAtMs: noon - 5 * MIN }, {}, 'leave'],
   ['over and was waiting for a tuner', -9, 0, { file: null }, {}, 'giveUp'],
@@ -70,6 +71,7 @@ test.each(steps)(
 
 test.each<[string, number, Partial<Attempt>?]>([
   ['recordPadding', 10, saved],
+  ['recordPadding', 10, finished],
   ['leave', 9, saved],
   ['leave', 10],
 ])('decides on %s when %i minutes of padding are left', (step, minutes, attempt) => {

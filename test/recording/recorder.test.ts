@@ -1,9 +1,9 @@
 /** Tests recordings from a simulated tuner box with the real ffmpeg. */
 import { once } from 'node:events';
-import { existsSync, readlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, readlinkSync, renameSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Household } from '../household.js';
 import { startHousehold } from '../household.js';
@@ -59,6 +59,21 @@ test('records a scheduled programme and reports its start and its end to the bac
   expect(row(id)).toMatchObject({ status: 'completed', report: { file_path: path, duration_sec } });
   expect(ends()).toHaveLength(1);
   expect(records.allAttempts().map(({ row }) => row)).toEqual(['closed']);
+});
+
+test('completes a recording under its new path when the user renames its file and its folder meanwhile', async () => {
+  const id = await home.record({ title: 'News' });
+  const recording = await watchable('News');
+  await vi.waitFor(() => expect(recording.fileId).toBeTruthy());
+  const oldPath = recording.filePath;
+  const folder = join(recordingsDir(), 'Renamed');
+  renameSync(dirname(oldPath), folder);
+  renameSync(join(folder, basename(oldPath)), join(folder, 'Monday.ts'));
+  await recorder.stopRecording(id);
+  const path = join(folder, 'Monday.ts');
+  expect(home.outcomes).toMatchObject([{ filePath: path, code: 'STOPPED_EARLY' }]);
+  expect(row(id)).toMatchObject({ report: { file_path: path } });
+  expect(readlinkSync(join(recordingsDir(), `${id}.ts`))).toBe(path);
 });
 
 test('simultaneous recordings get separate tuners and files, and a playlist channel needs no tuner', async () => {

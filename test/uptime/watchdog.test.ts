@@ -88,6 +88,14 @@ test('does not relaunch the agent right before a recording', async () => {
   expect(home.desktop.quitRequests).toBe(0);
 });
 
+test('does not end an agent that cannot start again because an update has removed its files', async () => {
+  vi.spyOn(home.desktop.lifecycle, 'relaunchAfterExit').mockReturnValue(false);
+  start();
+  await probes(13);
+  expect(restart).toHaveBeenCalledTimes(3);
+  expect(home.desktop.quitRequests).toBe(0);
+});
+
 test('serves players again once another program has left the port', async () => {
   const { startLocalServer, stopLocalServer } = await import('../../src/services/server/localServer.js');
   startLocalServer();

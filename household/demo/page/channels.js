@@ -1,5 +1,5 @@
 /** Lists the channels, plays the one that is clicked, and records a minute of it. */
-import { addAction, addList, ask, button, tell } from './dom.js';
+import { addAction, addList, ask, button, stop, tell } from './dom.js';
 import { onPlay, play, playedChannel } from './player.js';
 
 export async function addChannels(agent) {
@@ -30,7 +30,7 @@ export async function addChannels(agent) {
   onPlay((live) => {
     // Stop the previous channel now, so that its tuner is free. Otherwise it would continue for some time.
     if (previous !== null && previous !== live)
-      void fetch(`${agent}/stream/${encodeURIComponent(previous)}/stop`);
+      void stop(`${agent}/stream/${encodeURIComponent(previous)}/stop`);
     previous = live;
     record.disabled = live === null;
     for (const [number, element] of buttons) element.setAttribute('aria-pressed', number === live);

@@ -45,6 +45,11 @@ export async function ask(url, options) {
   throw new Error(reasonIn(await answer.text()) ?? `${url} answered ${answer.status}`);
 }
 
+/** Asks the agent to stop something that is no longer watched. The request is sent even while the page is being closed. */
+export function stop(url) {
+  return fetch(url, { keepalive: true });
+}
+
 /** Returns the sentence with which the agent explains a refusal, or null. */
 export function reasonIn(body) {
   try {

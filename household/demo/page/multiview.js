@@ -1,6 +1,6 @@
 /** Shows four channels in one picture. A click on one of them brings its sound. */
-import { addAction, ask, byId, tell } from './dom.js';
-import { play, playedChannel } from './player.js';
+import { addAction, ask, byId, stop, tell } from './dom.js';
+import { onPlay, play, playAgain, playedChannel, stopLoading } from './player.js';
 
 const TILES = 4;
 
@@ -9,18 +9,33 @@ export async function addMultiview(agent) {
   const lineup = await ask(`${agent}/channels`);
   const channels = lineup.filter(({ DRM }) => !DRM).map(({ GuideNumber }) => GuideNumber);
   addAction('Four channels at once', start);
-  /** False while this player is replaced by another one of the same picture. */
-  let stopsWithPlayer = true;
+  /** True from the click until something else is played. */
+  let isWanted = false;
+  onPlay(() => {
+    if (isWanted) void stop(`${agent}/composite/stop`);
+    isWanted = false;
+  });
 
   async function start() {
+    isWanted = true;
+    tell('Asking for four tuners…');
     // The channel that is being watched needs no tuner of its own any more.
     const live = playedChannel();
-    if (live !== null) await fetch(`${agent}/stream/${encodeURIComponent(live)}/stop`);
+    if (live !== null) {
+      stopLoading(); // the agent would take the next request for a new viewer
+      await stop(`${agent}/stream/${encodeURIComponent(live)}/stop`);
+    }
     const query = new URLSearchParams({ layout: '4sym', channels: channels.slice(0, TILES).join(',') });
-    const { canvas, slots } = await ask(`${agent}/composite/start?${query}`);
-    stopsWithPlayer = false;
+    if (!isWanted) return;
+    const { canvas, slots } = await ask(`${agent}/composite/start?${query}`).catch((error) => {
+      if (!isWanted) return {};
+      if (live !== null) playAgain();
+      throw error;
+    });
+    if (!isWanted) return;
+    isWanted = false; // so that `play` does not stop the four channels
     const player = play('Four channels at once', `${agent}/composite/master.m3u8`);
-    stopsWithPlayer = true;
+    isWanted = true;
     player.once(Hls.Events.FRAG_BUFFERED, () => tell('Click a channel in the picture to hear it.'));
     video.controls = false; // a click would pause
     video.onclick = ({ offsetX, offsetY }) => {
@@ -34,7 +49,6 @@ export async function addMultiview(agent) {
     player.on(Hls.Events.DESTROYING, () => {
       video.controls = true;
       video.onclick = null;
-      if (stopsWithPlayer) void fetch(`${agent}/composite/stop`);
     });
   }
 }

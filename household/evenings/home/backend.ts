@@ -60,6 +60,8 @@ export class Backend {
   health: Health = 'up';
   /** False while the agent quits, because it then ignores the answers. */
   isAgentListening = true;
+  /** The account that is signed in on the agent's computer; null after a sign-out. */
+  signedInAs: string | null = 'user';
   /** Which agent of the household may record from the tuner box. */
   recorder: 'this' | 'another' = 'this';
   /** Which programmes the backend's list leaves out although the household still wants them. */
@@ -228,7 +230,9 @@ export class Backend {
       (one) =>
         one.cancelledMs !== null && this.#listed.has(one) && !this.#asked.has(one) && !this.#isLeftOut(one),
     );
+    const account = this.#account;
     return () => {
+      if (account !== this.signedInAs) return; // the agent ignores the list of an account that has signed out
       const { now } = this.#clock;
       for (const [index, programme] of listed.entries()) {
         programme.heardMs ??= now;

@@ -81,8 +81,6 @@ export class Home {
   #isAsleep = false;
   /** How often the drive has fallen silent. */
   #silences = 0;
-  /** The account that is signed in. */
-  signedInAs: string | null = 'user';
   /** The account that signs in as soon as the agent runs. */
   #account = 'user';
   #isTunnelWanted = false;
@@ -198,7 +196,7 @@ export class Home {
     this.backend.isAgentListening = false;
     const waitForExit = () => {
       if (this.agent !== agent) return; // it has crashed while quitting
-      if (agent.desktop.exitCode === null) this.clock.after(100, waitForExit);
+      if (agent.desktop.exitCode === null || this.#isAsleep) this.clock.after(100, waitForExit);
       else this.#endAgent('SIGKILL');
     };
     if (how === 'quit') {
@@ -345,7 +343,7 @@ export class Home {
   }
 
   signOut(): void {
-    this.signedInAs = null;
+    this.backend.signedInAs = null;
     void this.agent?.signOutNow();
     // The agent forgets the account's schedule.
     for (const programme of this.backend.programmes)
@@ -360,7 +358,7 @@ export class Home {
   #signIn(): void {
     if (this.agent === null || this.#isAsleep) this.clock.after(RETUNE_MS, () => this.#signIn());
     else {
-      this.signedInAs = this.#account;
+      this.backend.signedInAs = this.#account;
       void this.agent.storeSession({
         accessToken: tokenOf(this.#account),
         refreshToken: 'refresh',
@@ -445,6 +443,10 @@ export class Home {
   }
 
   // What the checks need to know
+
+  get signedInAs(): string | null {
+    return this.backend.signedInAs;
+  }
 
   /** True while a trouble of this kind lasts. */
   isGoingOn(what: string): boolean {

@@ -66,6 +66,11 @@ export class Box {
     return this.#tuners.map(({ user, channel }) => user && channel);
   }
 
+  /** The number of streams that are being received. The box frees a tuner a moment after its stream has ended. */
+  get streams(): number {
+    return this.#cuts.size;
+  }
+
   free(): number {
     return this.#tuners.filter(({ user }) => user === null).length;
   }

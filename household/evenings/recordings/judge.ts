@@ -126,7 +126,10 @@ function checkReports(home: Home, result: Result, complain: Complain): void {
   const isEndDisturbed = home.obstacles.some((one) => Math.abs(one.fromMs - endMs - paddingMs) < 10 * SEC);
   for (const { id, status, startedMs, report } of rows) {
     // An attempt can truly fail, and the next one still save the whole programme. But what is saved cannot fail.
-    const isSaved = files.some(({ toMs }) => toMs > endMs - 5 * SEC && toMs < startedMs);
+    // After each start, the agent has to ask the backend whether it still wants the rest of a long padding.
+    const isSaved = files.some(
+      ({ toMs }) => toMs > endMs - 5 * SEC && toMs < startedMs && !home.had(toMs, startedMs, 'agent off'),
+    );
     if (status === 'failed' && isSaved && !isAskedAtEnd)
       complain('falsely failed row', `${id}: ${report.error}`);
     const file = files.find(({ path }) => path === report.file_path);
@@ -139,13 +142,13 @@ function checkReports(home: Home, result: Result, complain: Complain): void {
     if (report.duration_sec && isWrong && !isLeftByQuit)
       complain('wrong length', `${id}: ${report.duration_sec} s instead of ${seconds} s`);
     const isWhole = !isAskedAtEnd && file.fromMs < fromMs + MIN && file.toMs > endMs - MIN;
-    // The guide may have moved the end when the recording was already over.
-    const isEndKnown = sentMs !== null && sentMs < file.toMs - 5 * SEC;
+    // The agent may not have heard yet that the guide has moved the programme.
+    const isTimeKnown = sentMs !== null && sentMs < file.toMs - 5 * SEC;
     // If the guide moves a programme by hours while it is being recorded, that recording is complete at the programme's old end.
     const isOfOldTime = file.toMs < startMs - paddingMs;
-    if (status === 'completed' && isEndKnown && !isOfOldTime && file.toMs < endMs - 1.5 * MIN - unnoticedMs)
+    if (status === 'completed' && isTimeKnown && !isOfOldTime && file.toMs < endMs - 1.5 * MIN - unnoticedMs)
       complain('falsely complete row', `${id} ends at ${timeOf(file.toMs)}`);
-    const isBeginningKnown = heardMs !== null && heardMs <= startMs && file === files[0];
+    const isBeginningKnown = isTimeKnown && heardMs !== null && heardMs <= startMs && file === files[0];
     if (status === 'completed' && isBeginningKnown && file.fromMs > startMs + 1.5 * MIN)
       complain('complete without its beginning', `${id} begins at ${timeOf(file.fromMs)}`);
     if (status === 'partial' && isWhole && file.toMs > programme.latestMs && !isEndDisturbed)

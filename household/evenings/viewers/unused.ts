@@ -32,9 +32,9 @@ export class Unused {
 
   /** Everybody has left some time ago. */
   lookAtEnd(): void {
-    const { agent, box, tuners, encoders, network } = this.#home;
+    const { agent, box, encoders, network } = this.#home;
     const scans = agent?.tunerUses('background').length ?? 0;
-    if (box.free() + scans < tuners) this.#complain('tuner held for ever', `${box.free()} free`);
+    if (box.streams > scans) this.#complain('tuner held for ever', `${box.streams} streams`);
     const uses = agent?.tunerUses('live', 'raw', 'recording', 'multiview') ?? [];
     if (uses.length > 0) this.#complain('use for ever', uses.map(({ user }) => user.label).join());
     if (encoders.length > 0) this.#complain('ffmpeg for ever', '');

@@ -16,9 +16,15 @@ export interface WarmingOutcome {
   errors: number;
 }
 
-const emptyMaps = () => ({ items: new Map<string, string>(), subtitles: new Map<string, string>() });
+interface Entry {
+  path: string;
+  /** When the backend last listed it, in epoch ms. */
+  listedAtMs: number;
+}
 
-/** Paths by id. A new account gets new maps, so that late answers for the previous account are not added to them. */
+const emptyMaps = () => ({ items: new Map<string, Entry>(), subtitles: new Map<string, Entry>() });
+
+/** Entries by id. A new account gets new maps, so that late answers for the previous account are not added to them. */
 let maps = emptyMaps();
 
 onAccountChange(() => {
@@ -29,10 +35,10 @@ onAccountChange(() => {
 export async function resolveItemSourcePath(itemId: string): Promise<string | null> {
   const { items } = maps;
   const known = items.get(itemId);
-  if (known !== undefined) return known;
+  if (known !== undefined) return known.path;
   try {
     const path = textOrNull((await fetchItem(itemId)).source_path);
-    if (path !== null) items.set(itemId, path);
+    if (path !== null) items.set(itemId, entryOf(path));
     return path;
   } catch (error) {
     if (failedStatus(error) !== 404)
@@ -42,15 +48,20 @@ export async function resolveItemSourcePath(itemId: string): Promise<string | nu
 }
 
 export function resolveSubtitleSourcePath(subtitleId: string): string | null {
-  return maps.subtitles.get(subtitleId) ?? null;
+  return maps.subtitles.get(subtitleId)?.path ?? null;
+}
+
+/** Returns when the backend last listed the item, in epoch ms; 0 when that is unknown. */
+export function itemListedAtMs(itemId: string): number {
+  return maps.items.get(itemId)?.listedAtMs ?? 0;
 }
 
 export function registerLocalItem(itemId: string, sourcePath: string): void {
-  maps.items.set(itemId, sourcePath);
+  maps.items.set(itemId, entryOf(sourcePath));
 }
 
 export function registerLocalSubtitle(subtitleId: string, sourcePath: string): void {
-  maps.subtitles.set(subtitleId, sourcePath);
+  maps.subtitles.set(subtitleId, entryOf(sourcePath));
 }
 
 export function forgetLocalSubtitle(subtitleId: string): void {
@@ -82,12 +93,16 @@ export async function warmLibraryMapsFromBackend(): Promise<WarmingOutcome> {
 }
 
 /** Returns how many entries were added and how many were malformed. */
-function addEntries(map: Map<string, string>, entries: unknown): [added: number, malformed: number] {
+function addEntries(map: Map<string, Entry>, entries: unknown): [added: number, malformed: number] {
   const counts: [number, number] = [0, 0];
   for (const entry of Array.isArray(entries) ? entries : []) {
     const [id, path] = [textOrNull(asRecord(entry).id), textOrNull(asRecord(entry).source_path)];
-    if (id !== null && path !== null) map.set(id, path);
+    if (id !== null && path !== null) map.set(id, entryOf(path));
     counts[id !== null && path !== null ? 0 : 1] += 1;
   }
   return counts;
+}
+
+function entryOf(path: string): Entry {
+  return { path, listedAtMs: Date.now() };
 }

@@ -14,6 +14,7 @@ import { noteRecordingFile } from '../core/recordingsOnDisk.js';
 import { getAgentId } from '../core/userConfig.js';
 import type { LibraryFolder } from './libraryFolders.js';
 import { assertPathUnderFolders, getCachedLibraryFolders, resolveAgentId } from './libraryFolders.js';
+import { itemListedAtMs } from './libraryMaps.js';
 
 interface QueuedItem {
   id: string | number;
@@ -41,6 +42,8 @@ const worker = createRepeatedTask(runPurgeOnce, {
  * by now.
  */
 const unconfirmed = new Set<QueuedItem['id']>();
+/** What the queue contained at the last pass; null before the first one. */
+let lastQueue: { ids: Set<QueuedItem['id']>; atMs: number } | null = null;
 
 export function startPurgeWorker(): void {
   if (worker.start()) console.log(`[purgeWorker] started (every ${PURGE_INTERVAL_MS} ms)`);
@@ -52,7 +55,11 @@ export function stopPurgeWorker(): void {
 
 export async function runPurgeOnce(): Promise<PurgeCounts> {
   const counts: PurgeCounts = { confirmed: 0, refused: 0, skipped: 0, failed: 0 };
+  const atMs = Date.now();
   const queue = await fetchQueue();
+  if (queue === null) return counts;
+  const earlier = lastQueue;
+  lastQueue = { ids: new Set(queue.map(({ id }) => id)), atMs };
   if (queue.length === 0) return counts;
 
   const agentId = await resolveAgentId();
@@ -65,7 +72,8 @@ export async function runPurgeOnce(): Promise<PurgeCounts> {
     const isOurs = (owner: unknown, own: string | null) => !owner || owner === own;
     const ours = isOurs(item.agentId, agentId) && isOurs(item.originAgent, installId);
     const isDone = unconfirmed.has(item.id);
-    const verdict = isDone ? 'confirmed' : ours ? await purge(item.path, folders, findNames) : 'skipped';
+    const purgeNow = () => purge(item.path, folders, findNames, lastInLibraryMs(item.id, earlier));
+    const verdict = isDone ? 'confirmed' : ours ? await purgeNow() : 'skipped';
     counts[verdict] += 1;
     if (verdict === 'confirmed') confirmed.push(item.id);
   }
@@ -85,14 +93,15 @@ export async function runPurgeOnce(): Promise<PurgeCounts> {
   return counts;
 }
 
-async function fetchQueue(): Promise<QueuedItem[]> {
+/** Returns null when the queue is unknown. */
+async function fetchQueue(): Promise<QueuedItem[] | null> {
   try {
     const { items } = asRecord((await getApiClient().get('/api/library/purge-pending')).data);
     return Array.isArray(items) ? items.map(asRecord).flatMap(parseItem) : [];
   } catch (error) {
     // 404 means that the account has no library.
     if (failedStatus(error) !== 404) console.warn('[purgeWorker] purge-pending fetch failed', error);
-    return [];
+    return null;
   }
 }
 
@@ -102,13 +111,31 @@ function parseItem({ id, source_path: path, agent_id, origin_agent }: Record<str
   return [{ id, path, agentId: agent_id, originAgent: origin_agent }];
 }
 
-async function purge(path: string, folders: LibraryFolder[], findNames: FindNames): Promise<Verdict> {
+/**
+ * Returns when the item was last known to be in the library, in epoch ms. A file that has changed since then may be another one
+ * with the same name, such as a better copy. Returns infinity when the time is unknown.
+ */
+function lastInLibraryMs(id: QueuedItem['id'], earlier: typeof lastQueue): number {
+  if (earlier === null || earlier.ids.has(id)) return Number.POSITIVE_INFINITY;
+  return Math.max(earlier.atMs, itemListedAtMs(String(id)));
+}
+
+async function purge(
+  path: string,
+  folders: LibraryFolder[],
+  findNames: FindNames,
+  inLibraryMs: number,
+): Promise<Verdict> {
   if (!(await isDriveThere(path))) return 'skipped'; // the file may still exist, so the entry stays in the queue
   try {
     const stats = await lstat(path);
     if (stats.isDirectory()) {
       console.warn(`[purgeWorker] REFUSED purge of ${path} — is a directory; leaving row queued`);
       return 'refused';
+    }
+    if (stats.ctimeMs > inLibraryMs) {
+      console.log(`[purgeWorker] kept ${path} — it has been replaced since the item was removed`);
+      return 'confirmed';
     }
   } catch (error) {
     if (isMissing(error)) return 'confirmed';

@@ -55,13 +55,19 @@ export function activeHwPipeline(): HwPipeline | null {
   return getHardwareEncoding() ? (finding?.pipeline ?? null) : null;
 }
 
-/** Tries the pipeline once per run; concurrent callers share the trial. Never rejects. */
+/** Tries the pipeline unless that has been done; concurrent callers share the trial. Never rejects. */
 export function detectHardwarePipeline(): Promise<HwPipeline | null> {
-  if (isAnswered()) return Promise.resolve(activeHwPipeline());
-  asking ??= findOut().finally(() => {
-    asking = null;
-  });
-  return asking;
+  return isAnswered() ? Promise.resolve(activeHwPipeline()) : ask();
+}
+
+/**
+ * Returns whether the pipeline has stopped working since it was tried, as after an update or a crash of the graphics driver.
+ * The next streams then use software.
+ */
+export async function hasHardwareFailed(): Promise<boolean> {
+  if (activeHwPipeline() === null || (await ask()) !== null) return false;
+  updateTray();
+  return true;
 }
 
 /**
@@ -79,6 +85,13 @@ export function applyHardwareEncoding(enabled: boolean, who: string): void {
 
 function isAnswered(): boolean {
   return finding !== null && (finding.hardwareOn || !getHardwareEncoding());
+}
+
+function ask(): Promise<HwPipeline | null> {
+  asking ??= findOut().finally(() => {
+    asking = null;
+  });
+  return asking;
 }
 
 async function findOut(): Promise<HwPipeline | null> {

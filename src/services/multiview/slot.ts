@@ -14,10 +14,11 @@ import {
   HANDOVER_WAITS_MS,
   makeIdleTunerGiveWay,
   planTune,
+  readTunerOccupancy,
   recentTunerOccupancy,
   TUNER_BUSY_STDERR,
 } from '../tuners/tunerChoice.js';
-import { isTunerChangingHands, TunerUse } from '../tuners/tunerUse.js';
+import { isTunerChangingHands, mayTakeFromOthers, TunerUse } from '../tuners/tunerUse.js';
 import type { FeederInput } from './feederArgs.js';
 import { buildFeederArgs } from './feederArgs.js';
 import type { SlotHealth } from './slotHealth.js';
@@ -130,6 +131,7 @@ export class Slot {
     this.#noAudio = false;
     this.failReason = null;
     this.#waitingSince = Date.now();
+    this.#feederDownAt = this.#waitingSince;
     this.#rapidFailures = 0;
     this.#handoverRetries = 0;
     this.#stallRestarts = 0;
@@ -287,6 +289,11 @@ export class Slot {
     const choice = this.#forceAutoTune
       ? ({ kind: 'auto', reason: 'retrying after the chosen tuner failed fast' } as const)
       : planTune({ ip, needsAtsc3: isAtsc3Channel(channel), deviceBusy });
+    if (choice.kind !== 'tuner' && this.#tunerUse && mayTakeFromOthers(this.#tunerUse.user)) {
+      void readTunerOccupancy(ip); // for the next choice
+      this.#retryIn(HANDOVER_WAITS_MS[0]);
+      return null;
+    }
     if (choice.kind === 'none') this.#makeRoom();
     const tuner = choice.kind === 'tuner' ? choice.index : null;
     console.log(`${this.tag} feeder tuning ${describeTune(tuner)} — ${choice.reason}`);

@@ -6,6 +6,7 @@ import { isSafeMediaId } from '../../util/mediaId.js';
 import { errorCode, errorText } from '../../util/records.js';
 import { checkVolumePresence } from '../core/driveState.js';
 import { exists, link as hardLink, ifThere, realpath, rm, stat, symlink } from '../core/drives.js';
+import { listRecordingFiles } from '../core/recordingsOnDisk.js';
 import type { CaptureNameParts } from './recordingName.js';
 import { captureFileName } from './recordingName.js';
 import { PORTABLE_NAME_MAX_BYTES } from './saveFolder.js';
@@ -53,6 +54,24 @@ export function releaseCapturePath(path: string): void {
  */
 function claimOf(path: string): string {
   return path.toLowerCase();
+}
+
+/** Returns a file's identity, which is the same for all its names; null when it does not exist. */
+export async function identityOf(path: string): Promise<string | null> {
+  const stats = await stat(path, { bigint: true }).catch(() => null);
+  return stats && `${stats.dev}:${stats.ino}`;
+}
+
+/**
+ * Returns the path of the file with this identity below a folder, or null. Skips the files of other captures, which can have the
+ * identity of a deleted file.
+ */
+export async function findByIdentity(identity: string, folder: string): Promise<string | null> {
+  const isNumbered = !identity.endsWith(':0'); // some drives do not number their files
+  const { files } = await listRecordingFiles(folder, { includeSubFloor: true });
+  for (const { path } of isNumbered ? files : [])
+    if (!claimed.has(claimOf(path)) && (await identityOf(path)) === identity) return path;
+  return null;
 }
 
 /** Returns true when the file is large enough to be kept as a recording. */

@@ -27,6 +27,8 @@ export interface Facts {
   /** The time up to which a running recording of the schedule has received something; null when there is none. */
   receivedUntilMs: number | null;
   isQuitting: boolean;
+  /** True when the programme's account has signed out, and nothing more is recorded for it. */
+  isSignedOut: boolean;
   /** True when the guide has moved the programme, and its new time has a record of its own. */
   isMoved: boolean;
   /** Returns why the agent was off or asleep in that time; null when it was not. */
@@ -40,6 +42,8 @@ interface Span {
 
 /** How long it may take until a programme is recorded that was on when this agent heard of it. */
 const LATE_START_MS = 30_000;
+/** ffmpeg needs about so long before it writes anything. */
+const FIRST_DATA_MS = 5000;
 /** After so long, the household hears of a problem. This is a little less than the time between two polls. */
 const LASTING_PROBLEM_MS = 50_000;
 /** Stands for the time in which another agent has recorded the programme. That time is not lost. */
@@ -53,12 +57,13 @@ const VAGUE = ['FFMPEG_FAILED', 'SPAWN_FAILED', 'NO_OUTPUT_FILE'];
  * Returns what the household should read about the programme from now on: of a loss, of `nothing`, or the same `asBefore`.
  */
 export function newsOf(programme: Programme, facts: Facts): Loss | 'nothing' | 'asBefore' {
-  const { schedule, toldLoss, problem, waiting } = programme;
+  const { schedule, toldLoss, waiting } = programme;
   const { nowMs, isActive, receivedUntilMs, isMoved } = facts;
   const isOn = isMoved || nowMs < effectiveWindow(schedule).endMs; // otherwise, only padding is recorded
   if (receivedUntilMs !== null && isOn && toldLoss !== null && toldLoss.kind !== 'cutShort') return 'nothing';
   if (isMoved || isGivenUp(programme) || isUnsettled(programme, isActive)) return 'asBefore';
   const loss = lossOf(programme, receivedUntilMs);
+  const problem = problemOf(programme, facts);
   if (isLast(programme, facts)) return loss ?? 'nothing';
   if (loss === null || problem === null || toldLoss !== null || isActive) return 'asBefore';
   const isStuck =
@@ -101,7 +106,7 @@ export function lossOf(programme: Programme, receivedUntilMs: number | null = nu
  * known.
  */
 export function obstaclesUntilNow(programme: Programme, facts: Facts): Obstacle[] {
-  const { schedule, attempts, obstacles, isLeftToAnother, problem } = programme;
+  const { schedule, attempts, obstacles, isLeftToAnother } = programme;
   const { nowMs, isActive, receivedUntilMs } = facts;
   const { effStartMs, effEndMs } = effectiveWindow(schedule);
   const last = obstacles.at(-1);
@@ -109,6 +114,7 @@ export function obstaclesUntilNow(programme: Programme, facts: Facts): Obstacle[
   const fromMs = Math.max(effStartMs, last?.untilMs ?? 0);
   const toMs = Math.min(effEndMs, nowMs);
   if (!(fromMs < toMs) || lossOf(programme, receivedUntilMs) === null) return obstacles;
+  const problem = problemOf(programme, facts);
   const whyAway = problem === 'AGENT_SHUTDOWN' ? null : facts.whyAway(fromMs, toMs);
   if (isActive && whyAway === null) {
     if (last === undefined || receivedUntilMs === null) return obstacles;
@@ -141,6 +147,11 @@ export function missingAtStartSec({ schedule, knownSinceMs, attempts }: Programm
 export function isLasting({ schedule, knownSinceMs }: Programme, sinceMs: number, nowMs: number): boolean {
   const { startMs } = effectiveWindow(schedule);
   return nowMs - Math.max(sinceMs, startMs || sinceMs, knownSinceMs) >= LASTING_PROBLEM_MS;
+}
+
+/** Returns why the programme is not being recorded; null when that is unknown. */
+function problemOf({ problem }: Programme, { isSignedOut }: Facts): string | null {
+  return isSignedOut ? 'SIGNED_OUT' : problem;
 }
 
 /** Returns true when nobody wants the programme any more. After a sign-out, the household still wants what was begun. */
@@ -189,7 +200,8 @@ function savedUntilMs(programme: Programme): number {
 function savedParts({ attempts }: Programme, receivedUntilMs: number | null): Span[] {
   return attempts.filter(hasSaved).flatMap(({ begunAtMs, keptUntilMs, endedAtMs }) => {
     const toMs = keptUntilMs ?? endedAtMs ?? receivedUntilMs;
-    return toMs === null ? [] : [{ fromMs: begunAtMs, toMs }];
+    const isEmpty = keptUntilMs === null && (toMs ?? 0) - begunAtMs < FIRST_DATA_MS;
+    return toMs === null || isEmpty ? [] : [{ fromMs: begunAtMs, toMs }];
   });
 }
 

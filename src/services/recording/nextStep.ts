@@ -25,6 +25,11 @@ import { effectiveWindow } from './schedule.js';
 export interface Programme {
   /** The backend's schedule as it was last listed. */
   schedule: Schedule;
+  /**
+   * The account that has scheduled it. Only its session can report the recordings. Null when the agent could not tell who was
+   * signed in.
+   */
+  account: string | null;
   /** When this agent first heard of the programme, or when the user asked for it again after a stop; in epoch ms. */
   knownSinceMs: number;
   /**
@@ -48,7 +53,7 @@ export interface Programme {
   attempts: Attempt[];
   /** Why the programme could not be recorded the last time; null when it could. */
   problem: string | null;
-  /** What the check before its start has found; null when all was well. */
+  /** What the check before its start has found, or the preparation of its TV provider channel; null when all was well. */
   warning: string | null;
   /** Set while the programme waits for a tuner. `isTold` is true when the household knows. */
   waiting: { sinceMs: number; isTold: boolean } | null;
@@ -183,11 +188,12 @@ export function hasSaved({ keptUntilMs, file, row, failure }: Attempt): boolean 
   return keptUntilMs !== null || (file !== null && row !== 'closed' && failure === null);
 }
 
-/** Returns true when the recording reached the programme's end. The guide may have moved that afterwards. */
+/** Returns true when the recording reached its planned end. That may have moved afterwards, with the guide or the padding. */
 function isDone({ schedule, attempts }: Programme): boolean {
   const last = attempts.at(-1);
   if (last?.end !== 'finished') return false;
-  return !(effectiveWindow(schedule).endMs > (last.endMs ?? Number.POSITIVE_INFINITY) + SLACK_MS);
+  const plannedEndMs = Math.min(effectiveWindow(schedule).effEndMs, last.hardCapAt);
+  return !(plannedEndMs > (last.endedAtMs ?? 0) + SLACK_MS);
 }
 
 /**

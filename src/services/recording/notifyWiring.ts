@@ -3,6 +3,7 @@
  * notifier need not know each other.
  */
 import { isQuitting } from '../../quit.js';
+import { isSignedInAs } from '../../session/auth.js';
 import { missReasonCodeFor } from '../core/sleepJournal.js';
 import type { LossAlert } from '../notifications/raisers.js';
 import {
@@ -103,6 +104,7 @@ function factsOf(programme: Programme): Facts {
     isActive: isBeingRecorded(programme),
     receivedUntilMs: isReceiving ? nowMs : null,
     isQuitting: isQuitting(),
+    isSignedOut: !isSignedInAs(programme.account),
     isMoved: findProgramme(id) !== programme,
     whyAway: missReasonCodeFor,
   };

@@ -4,6 +4,7 @@
  */
 import { join } from 'node:path';
 import { appHome } from '../../config.js';
+import { isSignedInAs, knownAccount } from '../../session/auth.js';
 import { asRecord, isRecord, numberOrNull, textOrNull } from '../../util/records.js';
 import { createStateFile } from '../../util/stateFile.js';
 import { getBlindIntervals } from '../core/sleepJournal.js';
@@ -63,6 +64,11 @@ export function allFound(): Found[] {
   );
 }
 
+/** Returns the programmes whose time, with their padding, is now. */
+export function programmesOnAir(): Programme[] {
+  return allProgrammes().filter((programme) => hasBegun(programme) && isOn(programme));
+}
+
 /** Returns the record of a schedule; the latest one, when the guide has moved a recorded programme to another time. */
 export function findProgramme(scheduleId: string): Programme | undefined {
   return allProgrammes().findLast(({ schedule }) => schedule.id === scheduleId);
@@ -72,7 +78,8 @@ export function findProgramme(scheduleId: string): Programme | undefined {
 export function programmeOf(schedule: Schedule, unheardSinceMs: number | null = null): Programme {
   const known = findProgramme(schedule.id);
   if (known !== undefined && !isAnotherProgramme(known, schedule, Date.now())) return known;
-  const programme = parseProgramme({ schedule, wish: 'instant', knownSinceMs: Date.now(), unheardSinceMs });
+  const [account, knownSinceMs] = [knownAccount(), Date.now()];
+  const programme = parseProgramme({ schedule, account, wish: 'instant', knownSinceMs, unheardSinceMs });
   if (known && isWanted(known)) programme.knownSinceMs = known.knownSinceMs;
   if (known !== undefined) known.wish = 'cancelled'; // a recording that still runs continues to its planned end
   file.load().programmes.push(programme);
@@ -106,11 +113,12 @@ export function unreportedProgrammes(): Programme[] {
   return allProgrammes().filter(({ attempts }) => !attempts.every(isClosed));
 }
 
-/** Takes over the backend's list. */
+/** Takes over the backend's list, which says nothing about the programmes of other accounts. */
 export function noteList(schedules: Schedule[], unreported = unreportedProgrammes()): void {
   const listed = new Set(schedules.map(({ id }) => id));
   for (const programme of allProgrammes()) {
-    const { wish, schedule } = programme;
+    const { wish, schedule, account } = programme;
+    if (!isSignedInAs(account)) continue;
     // After a sign-out and a new sign-in, or after another agent had it, the rest of a programme is recorded if the backend agrees.
     const isBack = wish === 'cancelled' && findProgramme(schedule.id) === programme && isOn(programme);
     if ((wish !== 'listed' && !isBack) || listed.has(schedule.id)) continue;
@@ -122,6 +130,7 @@ export function noteList(schedules: Schedule[], unreported = unreportedProgramme
   for (const schedule of schedules) {
     const programme = programmeOf(schedule, unheardSinceMs);
     programme.schedule = schedule;
+    programme.account = knownAccount();
     programme.notFoundCount = 0;
     programme.mayLeaveList = unreported.some((one) => one !== programme && one.schedule.id === schedule.id);
     if (programme.wish !== 'stopped') programme.wish = 'listed';
@@ -167,7 +176,7 @@ export function noteInstant(schedule: Schedule): void {
   saveProgrammes();
 }
 
-/** Called after a sign-out: the next account's list decides what is recorded. */
+/** Called after a sign-out, and when another account has signed in: its list decides what is recorded. */
 export function cancelProgrammes(): void {
   for (const programme of allProgrammes()) {
     if (programme.wish !== 'stopped') programme.wish = 'cancelled';
@@ -233,6 +242,11 @@ export function findAttempt(recordingId: string): Found | undefined {
   );
 }
 
+/** Returns the account to which a recording belongs; null when that is unknown. */
+export function accountOf(recordingId: string): string | null {
+  return findAttempt(recordingId)?.programme.account ?? null;
+}
+
 /** Returns a recording's present id. Code that waits for something must ask again, because the id may change. */
 export function presentId(recordingId: string): string {
   return findAttempt(recordingId)?.attempt.recordingId ?? recordingId;
@@ -250,9 +264,10 @@ export function isUnanswered({ row }: Attempt): boolean {
 
 /**
  * Returns true when an earlier run has left the attempt unreported, or when the backend has not accepted the report of a
- * failure. An attempt that will be continued does not count.
+ * failure. An attempt that will be continued does not count, nor one whose account is not signed in.
  */
 export function isLeftOpen({ programme, attempt }: Found): boolean {
+  if (!isSignedInAs(programme.account)) return false;
   const isContinued = attempt === waitingAttempt(programme) && isWanted(programme) && isOn(programme);
   return !isClosed(attempt) && !tracked.has(attempt) && !isContinued;
 }
@@ -297,8 +312,9 @@ function isOn({ schedule }: Programme): boolean {
 function forgetUseless(): void {
   const records = file.load();
   records.programmes = records.programmes.filter((programme) => {
-    const { wish, attempts, schedule } = programme;
-    if (wish === 'listed' || !attempts.every(isClosed)) return true;
+    const { wish, attempts, schedule, account } = programme;
+    const isUnreported = !attempts.every(isClosed) && isSignedInAs(account); // a guest may never sign in again
+    if (wish === 'listed' || isUnreported) return true;
     if (!hasHistory(programme) && !isWanted(programme)) return false;
     return effectiveWindow(schedule).effEndMs > Date.now() - KEPT_MS;
   });
@@ -325,6 +341,7 @@ function parseProgramme(content: unknown): Programme {
   const { sinceMs, isTold } = asRecord(waiting);
   const programme: Programme = {
     schedule: normalizeSchedule(row.schedule),
+    account: textOrNull(row.account),
     knownSinceMs: numberOrNull(row.knownSinceMs) ?? Date.now(),
     wish: WISHES.find((known) => known === wish) ?? 'unlisted',
     mayLeaveList: row.mayLeaveList === true,

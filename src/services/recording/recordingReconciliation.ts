@@ -10,7 +10,7 @@ import { exists, ifThere, stat } from '../core/drives.js';
 import { resolveRecordingsDir } from '../core/paths.js';
 import { getRecordingsDir } from '../core/recordingsDir.js';
 import { asleepMs } from '../core/sleepJournal.js';
-import { ensureFlatSymlink, flatLinkPathOf } from './captureFile.js';
+import { ensureFlatSymlink, flatLinkPathOf, identityOf } from './captureFile.js';
 import { missingAtStartSec } from './losses.js';
 import type { Attempt } from './nextStep.js';
 import type { Found as Known } from './programmes.js';
@@ -20,7 +20,6 @@ import {
   attemptsLeftOpen,
   findAttempt,
   isLeftOpen,
-  isUnanswered,
   saveProgrammes,
 } from './programmes.js';
 import type { RunningRow } from './recorder.js';
@@ -137,11 +136,9 @@ async function settleStuckRecordings(
  * did not answer, or its answer to their report was lost.
  */
 function unlistedRecordings(rows: RunningRow[]): RunningRow[] {
-  const isUnlisted = ({ programme, attempt }: Known) =>
+  const isUnlisted = ({ attempt }: Known) =>
     attempt.row !== 'asked' && // the list does not say yet which row is meant
-    rows.every(({ id }) => id !== attempt.recordingId) &&
-    // After a sign-out, the row may be in the list of another account.
-    (isUnanswered(attempt) || programme.wish !== 'cancelled');
+    rows.every(({ id }) => id !== attempt.recordingId);
   return attemptsLeftOpen()
     .filter(isUnlisted)
     .map(({ programme, attempt }) => ({ id: attempt.recordingId, title: programme.schedule.title }));
@@ -273,10 +270,4 @@ async function filesOfOthers(recordingId: string, recordingsDir: string): Promis
   );
   const identities = [...(await listAliases(recordingsDir)), ...taken].map(identityOf);
   return new Set((await Promise.all(identities)).filter((identity) => identity !== null));
-}
-
-/** Returns a file's identity, which is the same for all its names; null when it does not exist. */
-async function identityOf(path: string): Promise<string | null> {
-  const stats = await stat(path, { bigint: true }).catch(() => null);
-  return stats && `${stats.dev}:${stats.ino}`;
 }

@@ -3,6 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { config } from '../../config.js';
 import { isQuitting } from '../../quit.js';
 import { getApiClient } from '../../session/api.js';
+import { getAccount, isSignedInAs, onAccountChange } from '../../session/auth.js';
 import { failureMessage } from '../../session/http.js';
 import type { ClockTimer } from '../../util/clockTimer.js';
 import { setClockTimer } from '../../util/clockTimer.js';
@@ -84,6 +85,7 @@ on('stop', (recordingId) => {
     void takeNextStep(latest); // the guide has moved the programme, and its new time may have come
   }
 });
+onAccountChange(forgetSchedules);
 onTunerFreed(startWaiting);
 onDeviceBack(startWaiting);
 
@@ -206,10 +208,12 @@ function startWaiting(): void {
       void takeNextStep(programme);
 }
 
-/** Returns null when the backend does not answer. */
+/** Returns null when the backend does not answer, or when the list's account has signed out in the meantime. */
 async function fetchSchedules(): Promise<Schedule[] | null> {
   try {
+    const account = await getAccount();
     const { data } = await getApiClient().get('/api/recordings/pending');
+    if (!isSignedInAs(account)) throw new Error('its account has signed out');
     // Treated as an empty list, an empty answer would cancel all recordings.
     if (!isRecord(data) && !Array.isArray(data)) throw new Error('the answer is not a list');
     const { schedules, data: listed } = asRecord(data);
@@ -253,11 +257,12 @@ async function takeNextStep(programme: Programme): Promise<void> {
       if (step === 'recordPadding' && scheduleConsumesTuner(schedule) && areTunersNeeded(programme, nowMs))
         break;
       const leftSec = Math.round((window.effEndMs - nowMs) / 1000);
-      if (nowMs - window.effStartMs > LATE_MS)
+      const isCatchUp = nowMs - window.effStartMs > LATE_MS;
+      if (isCatchUp)
         console.log(
           `[scheduler] Catch-up: "${title}" should be recording — starting now with ${leftSec}s remaining`,
         );
-      await record(programme);
+      await record(programme, isCatchUp);
       break;
     }
     case 'arm':
@@ -318,23 +323,28 @@ function cancelAllStartTimers(): void {
 }
 
 /** Records a programme. Never rejects, because the recorder reports failures itself. */
-async function record(programme: Programme): Promise<void> {
+async function record(programme: Programme, isCatchUp: boolean): Promise<void> {
   const { schedule } = programme;
   const { title } = schedule;
   try {
     const source = resolveStreamUrl(schedule);
     if (!source.ok) {
-      console.error(`[scheduler] Cannot record "${title}" (${source.code}): ${source.message}`);
+      const what = isCatchUp ? 'catch up' : 'record';
+      console.error(`[scheduler] Cannot ${what} "${title}" (${source.code}): ${source.message}`);
       programme.problem = source.code;
       if (source.code === 'DEVICE_UNREACHABLE') watchMissingDevice();
       return;
     }
-    await warmTveForSchedule(schedule);
+    const failure = await warmTveForSchedule(schedule);
+    if (failure !== null) programme.warning = failure.code; // ffmpeg can only say that nothing came
     // The computer may have slept, or the warm-up may have taken long.
     const leftMs = effectiveWindow(schedule).effEndMs - Date.now();
     if (leftMs > 0) await startRecording(schedule, source.url, leftMs);
   } catch (error) {
-    console.error(`[scheduler] Recording error for "${title}"`, error);
+    console.error(
+      `[scheduler] ${isCatchUp ? 'Catch-up recording' : 'Recording'} error for "${title}"`,
+      error,
+    );
   }
 }
 

@@ -67,6 +67,8 @@ export function isWithoutSignal(deviceError: string | null): boolean {
 }
 
 const recentOccupancy = new Map<string, { busy: ReadonlySet<number>; at: number }>();
+/** What the tuners of each device last received, in the order of their numbers. */
+const receivedChannels = new Map<string, readonly (string | null)[]>();
 let layoutOf: (ip: string) => TunerLayout | null = () => null;
 let readOccupancy: (ip: string) => Promise<Occupancy> = async () => null;
 
@@ -126,9 +128,24 @@ export function planTune({ ip, needsAtsc3, deviceBusy, prefer }: PlanTuneOptions
  * of its tuners. Unless a tuner is being given back anyway, a user that nobody watches gives way. Returns true when a tuner
  * becomes free soon.
  */
-export function makeIdleTunerGiveWay({ ip, needsAtsc3 }: TunerNeed, claimant?: TunerClaimant): boolean {
-  const suits = ({ tuner }: TunerUse) => !needsAtsc3 || tuner === null || tunerIsAtsc3Capable(ip, tuner);
-  return isTunerChangingHands() || freeTuner(claimant, suits) !== null;
+export function makeIdleTunerGiveWay(need: TunerNeed, claimant?: TunerClaimant): boolean {
+  return isTunerChangingHands() || freeTunerFor(need, claimant) !== null;
+}
+
+/**
+ * Makes a user give way whose tuner can receive what is needed, and returns its channel, or null. Users of whom nobody knows
+ * which tuner they have give way last.
+ */
+export function freeTunerFor({ ip, needsAtsc3 }: TunerNeed, claimant?: TunerClaimant): string | null {
+  const capable = layoutOf(ip)?.atsc3Capable ?? [];
+  if (!needsAtsc3 || capable.length === 0) return freeTuner(claimant);
+  // Where the device chose the tuner, its status page shows which one receives the user's channel.
+  const received = receivedChannels.get(ip) ?? [];
+  const tunerOf = ({ tuner, user }: TunerUse) => tuner ?? received.indexOf(user.channel);
+  return (
+    freeTuner(claimant, (use) => capable.includes(tunerOf(use))) ??
+    freeTuner(claimant, (use) => tunerOf(use) === -1)
+  );
 }
 
 /** Returns the device's busy tuners; null when the device does not answer in time. */
@@ -145,6 +162,10 @@ export async function readTunerOccupancy(
 
 export function noteTunerOccupancy(ip: string, busy: ReadonlySet<number>, at = Date.now()): void {
   recentOccupancy.set(ip, { busy, at });
+}
+
+export function noteReceivedChannels(ip: string, channels: readonly (string | null)[]): void {
+  receivedChannels.set(ip, channels);
 }
 
 /** Returns the last reading if it is recent enough, for callers that cannot wait for a new one. */

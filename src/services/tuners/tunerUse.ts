@@ -17,6 +17,8 @@ export interface TunerUser {
    * recording.
    */
   demand?(): TunerDemand;
+  /** Returns true while a new process may not have received the tuner of the old one yet, which the device frees in between. */
+  isTakingOver?(): boolean;
   /** Stops using the tuner before it returns. */
   giveUp?(reason: string): void;
 }
@@ -190,6 +192,15 @@ export function freeTuner(claimant?: TunerClaimant, suits?: (use: TunerUse) => b
 /** Returns true while the device may still refuse a tuner that counts as free here. */
 export function isTunerChangingHands(): boolean {
   return [...uses].some(({ isHandingOver }) => isHandingOver) || Date.now() - lastFreedAt < HANDOVER_MS;
+}
+
+/**
+ * Returns true while somebody else is about to receive a tuner that the device has just freed or will free. If the claimant
+ * let the device choose now, it could get that one.
+ */
+export function mayTakeFromOthers({ purpose, channel }: TunerClaimant): boolean {
+  const others = tunerUses('live').map(({ user }) => user);
+  return others.some((user) => !(purpose === 'live' && channel === user.channel) && user.isTakingOver?.());
 }
 
 function takenFrom(claimant?: TunerClaimant, suits = (_: TunerUse) => true): TunerUse[] {

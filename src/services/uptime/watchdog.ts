@@ -149,13 +149,18 @@ function attemptRelaunch(): boolean {
     );
     return false;
   }
+  const { lifecycle } = shell();
+  if (!lifecycle.relaunchAfterExit()) {
+    console.error(
+      '[watchdog] local server unrecoverable, but an update has removed the files of this agent — NOT relaunching. Continuing server-restart attempts.',
+    );
+    return false;
+  }
   relaunches.save([...recent, now]);
   console.error(
     `[watchdog] escalating to a relaunch of the agent — local server still unresponsive after ${RESTARTS_BEFORE_RELAUNCH} restart attempts (relaunch ${recent.length + 1}/${RELAUNCH_CAP} in window)`,
   );
   delete platformEnv.TREVIK_LAUNCHD; // the new process inherits the environment, but launchd does not supervise it
-  const { lifecycle } = shell();
-  lifecycle.relaunchAfterExit();
   lifecycle.quit();
   setTimeout(() => lifecycle.exit(1), QUIT_LIMIT_MS).unref();
   return true;

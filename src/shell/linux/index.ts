@@ -5,6 +5,8 @@ import { platformEnv } from '../../config.js';
 import { createLifecycle } from '../lifecycle.js';
 import type { Shell } from '../types.js';
 import { findBrowser, hasSandbox } from './browser.js';
+import { hasDisplay } from './browserOnDemand.js';
+import type { Bus } from './bus.js';
 import { connectBus, sessionAddress, systemAddress } from './bus.js';
 import { createDialogs } from './dialogs.js';
 import { createKeychain } from './keychain.js';
@@ -18,8 +20,19 @@ import { createWindows } from './windows.js';
 
 const APP_NAME = 'KORVA';
 
+/** The environment variables that lead to the user's desktop. After a logout and a login, they can have new values. */
+const DESKTOP_VARIABLES = [
+  'DISPLAY',
+  'WAYLAND_DISPLAY',
+  'XAUTHORITY',
+  'XDG_CURRENT_DESKTOP',
+  'XDG_SESSION_TYPE',
+  'XDG_RUNTIME_DIR',
+  'DBUS_SESSION_BUS_ADDRESS',
+] as const;
+
 export function createLinuxShell(): Shell {
-  const lifecycle = createLifecycle(APP_NAME, { connect, disconnect });
+  const lifecycle = createLifecycle(APP_NAME, { connect, disconnect, address, moveTo });
   const windows = createWindows(join(lifecycle.userDataDir, 'browser'));
   const providerBrowser = createProviderBrowser(join(lifecycle.userDataDir, 'provider-browser'));
   const dialogs = createDialogs(APP_NAME, windows);
@@ -28,6 +41,7 @@ export function createLinuxShell(): Shell {
   const notifications = createNotifications(APP_NAME);
   const keychain = createKeychain();
   const { connect: connectOpener, opener } = createOpener();
+  let session: Bus | null = null;
 
   async function connect(): Promise<string[]> {
     timeZone.start();
@@ -36,7 +50,8 @@ export function createLinuxShell(): Shell {
     console.log(
       `[main] Linux: ${APPIMAGE ? `AppImage ${APPIMAGE}` : 'not an AppImage'}, page sandbox ${sandbox}`,
     );
-    const [session, system] = await Promise.all([connectBus(sessionAddress()), connectBus(systemAddress())]);
+    const [bus, system] = await Promise.all([connectBus(sessionAddress()), connectBus(systemAddress())]);
+    session = bus;
     connectOpener(session);
     const keyring = keychain.connect(session).catch(() => false);
     void keyring.then(providerBrowser.connect);
@@ -61,10 +76,27 @@ export function createLinuxShell(): Shell {
     return parts.flatMap(([name], index) => (found[index] ? [] : [name]));
   }
 
+  async function moveTo(address: string): Promise<void> {
+    const variables = new URLSearchParams(address);
+    for (const name of DESKTOP_VARIABLES) {
+      const value = variables.get(name);
+      if (value) platformEnv[name] = value;
+      else delete platformEnv[name];
+    }
+    await session?.moveTo(sessionAddress()).catch(() => {}); // this desktop has ended, too
+  }
+
   async function disconnect(): Promise<void> {
     timeZone.stop();
     power.disconnect();
     await Promise.all([notifications.delivered(), windows.disconnect(), providerBrowser.disconnect()]);
+  }
+
+  function address(): string | null {
+    if (!hasDisplay()) return null;
+    const variables = new URLSearchParams();
+    for (const name of DESKTOP_VARIABLES) variables.set(name, platformEnv[name] ?? '');
+    return variables.toString();
   }
 
   const clipboard = { writeText: windows.writeClipboard };

@@ -43,8 +43,8 @@ export function createTray(appName: string): LinuxTray {
     async connect(session) {
       if (session === null) return false;
       bus = session;
-      bus.connection.export(ITEM_PATH, item);
-      bus.connection.export(MENU_PATH, menu);
+      bus.export(ITEM_PATH, item);
+      bus.export(MENU_PATH, menu);
       // The tray may start after the agent, or restart. It forgets the icon then, so register it each time.
       await bus.watchName(WATCHER.name, (present) => {
         trayPresent = present;

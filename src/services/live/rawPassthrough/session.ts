@@ -1,6 +1,7 @@
 /** Receives one channel's transport stream from a tuner and forwards it to every reader. */
 import type { ClientRequest, IncomingMessage, ServerResponse } from 'node:http';
 import { get } from 'node:http';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { errorText, textOrNull } from '../../../util/records.js';
 import {
   describeTune,
@@ -12,7 +13,7 @@ import {
 } from '../../tuners/tunerChoice.js';
 import { tunerStreamUrl } from '../../tuners/tunerUrl.js';
 import type { TunerDemand, TunerUser } from '../../tuners/tunerUse.js';
-import { TunerUse } from '../../tuners/tunerUse.js';
+import { mayTakeFromOthers, TunerUse } from '../../tuners/tunerUse.js';
 import { PREWARM_MAX_MS } from '../prewarm.js';
 import { TsAligner } from '../tsGop.js';
 import { JoinPoint } from './joinPoint.js';
@@ -152,6 +153,10 @@ export class RawSession {
     const deviceBusy = await readTunerOccupancy(this.#deviceIp);
     if (this.#ended) return;
     const choice = planTune({ ip: this.#deviceIp, needsAtsc3: false, deviceBusy });
+    if (choice.kind !== 'tuner' && mayTakeFromOthers(this.#tunerUse.user)) {
+      await sleep(HANDOVER_WAITS_MS[0], undefined, { ref: false });
+      return this.#tune();
+    }
     if (choice.kind === 'none') this.#makeRoom();
     const tuner = choice.kind === 'tuner' ? choice.index : null;
     try {
@@ -189,7 +194,8 @@ export class RawSession {
       this.end(`tuner answered ${statusCode}`);
       return;
     }
-    await new Promise((resolve) => setTimeout(resolve, retryMs).unref());
+    do await sleep(retryMs, undefined, { ref: false });
+    while (mayTakeFromOthers(this.#tunerUse.user));
     if (!this.#ended) await this.#open(null, 'a tuner may have become free', laterDelays);
   }
 

@@ -10,10 +10,9 @@ import { getChannelCapability, isAtsc3Channel } from '../../tuners/deviceClient.
 import type { Occupancy, TuneChoice } from '../../tuners/tunerChoice.js';
 import { makeIdleTunerGiveWay, planTune } from '../../tuners/tunerChoice.js';
 import type { TunerClaimant } from '../../tuners/tunerUse.js';
-import { freeTuner, getMaxConcurrentStreams, tunersInUse } from '../../tuners/tunerUse.js';
+import { freeTuner, getMaxConcurrentStreams, mayTakeFromOthers, tunersInUse } from '../../tuners/tunerUse.js';
 import { getAtsc3InUseCount } from './accounting.js';
-import { channelsWithPendingRetry, currentStream, getRecentStartFailure } from './startFailures.js';
-import { activeStreams } from './state.js';
+import { currentStream, getRecentStartFailure } from './startFailures.js';
 
 /** The old encoder has ended, the device has freed its tuner and accepted the new encoder within this time. */
 const TAKE_OVER_MS = 3000;
@@ -70,8 +69,6 @@ export interface TunerRequest {
   deviceBusy: Occupancy;
   /** True when the device must choose the tuner, because it refused the one that was named. */
   forceAuto: boolean;
-  /** True when the channel has just given up another encoder for this one, so that a refusal would end the stream. */
-  mustStart: boolean;
   /** The tuner of the encoder that this one replaces; null when there is none, or when the device chose it. */
   ownTuner: number | null;
 }
@@ -137,7 +134,7 @@ function freeWhile(isFull: () => boolean, free: () => string | null): boolean {
 }
 
 function chooseTuner(request: TunerRequest, claimant: TunerClaimant): TunerGrant {
-  const { channel, deviceIp, deviceBusy, forceAuto, mustStart, ownTuner } = request;
+  const { channel, deviceIp, deviceBusy, forceAuto, ownTuner } = request;
   if (ownTuner !== null && !forceAuto)
     return { tuner: ownTuner, reason: 'the tuner that the channel has had' };
   const need = { ip: deviceIp, needsAtsc3: isAtsc3Channel(channel) };
@@ -145,9 +142,7 @@ function chooseTuner(request: TunerRequest, claimant: TunerClaimant): TunerGrant
     ? { kind: 'auto', reason: 'the named tuner refused' }
     : planTune({ ...need, deviceBusy });
   if (choice.kind === 'tuner') return { tuner: choice.index, reason: choice.reason };
-  // The device would give away the tuner of another channel whose encoder is being replaced.
-  const others = [...activeStreams.keys(), ...channelsWithPendingRetry()].filter((one) => one !== channel);
-  if (!mustStart && others.some(isTakingOver)) throw new TunersBusyError();
+  if (mayTakeFromOthers(claimant)) throw new TunersBusyError();
   if (choice.kind === 'none') makeIdleTunerGiveWay(need, claimant);
   return { tuner: null, reason: choice.reason };
 }

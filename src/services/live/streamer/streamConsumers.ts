@@ -187,7 +187,9 @@ function remainingOf(channel: string, name: string, party: Party, now: number): 
 
 function countDeparture(party: Party, sign: 'stop' | 'close', now: number): void {
   const { left, refusedAt } = party;
-  const isSameViewer = left && now - left.at <= (left.sign === sign ? REPEATED_SIGN_MS : BOTH_SIGNS_MS);
+  const areTwoConnections = left?.sign === 'close' && sign === 'close'; // and so two viewers
+  const sameViewerMs = left?.sign === sign ? REPEATED_SIGN_MS : BOTH_SIGNS_MS;
+  const isSameViewer = left && !areTwoConnections && now - left.at <= sameViewerMs;
   const mayBeRefused = sign === 'stop' && now - refusedAt <= REFUSED_MS;
   const isCounted = !(isSameViewer && left.isCounted) && !mayBeRefused;
   party.left = isSameViewer ? null : { sign, at: now, isCounted };

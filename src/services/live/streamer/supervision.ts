@@ -2,6 +2,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorText } from '../../../util/records.js';
 import { utimes } from '../../core/drives.js';
+import { activeHwPipeline, hasHardwareFailed } from '../../media/hwPipeline.js';
 import { describeCommand, TROUBLE } from '../../media/mediaProcess.js';
 import { isAtsc3Channel } from '../../tuners/deviceClient.js';
 import type { TunerNeed } from '../../tuners/tunerChoice.js';
@@ -222,6 +223,7 @@ function failStart(start: SupervisedStart, what: string): void {
 /** Records the failure and stops the stream. The order matters, because a stop on request records nothing. */
 function killStalledStart(channel: string, reason: string, countTowardCooldown: boolean): void {
   console.error(`[streamer:${channel}] ${reason} — killing FFmpeg`);
+  void hasHardwareFailed(); // for the next start
   recordStartFailure(channel, reason, countTowardCooldown);
   stopStream(channel);
 }
@@ -316,9 +318,23 @@ function retryOrFail(start: SupervisedStart, how: string): void {
     setTimeout(retryWithLongProbe(start, `${how} before a playlist`), 0).unref();
   } else if (tunerBusy) {
     void failRefusedStart(start, how);
+  } else if (entry.consumesTuner && activeHwPipeline() !== null) {
+    void retryInSoftwareOrFail(start, how);
   } else {
     failForGood(start, how);
   }
+}
+
+/** The viewers keep waiting while the hardware is tried. */
+async function retryInSoftwareOrFail(start: SupervisedStart, how: string): Promise<void> {
+  const { channel, entry } = start;
+  const fail = scheduleRetry(channel, entry, () => {
+    cancelRetry(channel);
+    failForGood(start, how);
+  });
+  const canRetry = await hasHardwareFailed();
+  if (canRetry && getPendingRetry(channel)?.entry === entry) retryLater(start, 'retry in software')();
+  else fail();
 }
 
 /**

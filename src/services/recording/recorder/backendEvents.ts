@@ -4,8 +4,9 @@
  * A recording does not wait long for the backend: without an answer it begins under an id made from its schedule's id,
  * and the backend is asked again until it answers. Its id then replaces the first one.
  */
+import type { RequestOptions } from '../../../session/api.js';
 import { getApiClient } from '../../../session/api.js';
-import { isSessionUncertain } from '../../../session/auth.js';
+import { isSessionUncertain, isSignedInAs } from '../../../session/auth.js';
 import { failedBody, failedStatus, failureMessage, isWorthRepeating } from '../../../session/http.js';
 import type { JsonRecord } from '../../../util/records.js';
 import { asRecord, textOrNull } from '../../../util/records.js';
@@ -17,12 +18,14 @@ import { ensureFlatSymlink, flatLinkPathOf, isWorthKeeping, removeFlatSymlink } 
 import type { Attempt, Programme } from '../nextStep.js';
 import { isLeftOut, isOnlyPaddingLeft, isWanted, mayBeCancelled } from '../nextStep.js';
 import {
+  accountOf,
   allFound,
   beginAttempt,
   closeRow,
   dropAttempt,
   findAttempt,
   isUnanswered,
+  programmesOnAir,
   saveProgrammes,
 } from '../programmes.js';
 import { markCommercialDetectionOff, readStartOptions } from '../recordingOptions.js';
@@ -129,11 +132,8 @@ export async function reportFailure(attempt: Attempt, error: string, errorCode?:
 /** Returns true when the backend needs to hear no more of the recording. */
 export async function postFailure(recordingId: string, error: string, errorCode?: string): Promise<boolean> {
   try {
-    await postRecordingEvent('/api/recordings/fail', {
-      recording_id: recordingId,
-      error,
-      ...(errorCode !== undefined && { errorCode }),
-    });
+    const body = { recording_id: recordingId, error, ...(errorCode !== undefined && { errorCode }) };
+    await postRecordingEvent('/api/recordings/fail', body, { account: accountOf(recordingId) });
     return true;
   } catch (failure) {
     return !isWorthRepeating(failedStatus(failure));
@@ -155,6 +155,7 @@ export async function readRunningRows(): Promise<RunningRow[]> {
   const rows = parseRows(data);
   for (const { programme, attempt } of asked) {
     if (!isAsked(attempt)) continue; // the answer has arrived after all
+    if (!isSignedInAs(programme.account)) continue; // the list does not have its row
     const row = rows.find((one) => findAttempt(one.id) === undefined && isRowOf(one, programme));
     if (row === undefined) {
       if (!unnamed.has(attempt)) attempt.row = 'unasked';
@@ -166,6 +167,19 @@ export async function readRunningRows(): Promise<RunningRow[]> {
       adopt(programme, attempt, row.id);
   }
   return rows;
+}
+
+/**
+ * Returns the programme of a recording whose id is not known here, because the answer to its start has not arrived yet or because
+ * another agent records it.
+ */
+export async function findRunningProgramme(recordingId: string): Promise<Programme | undefined> {
+  const rows = await readRunningRows().catch(() => []);
+  const own = findAttempt(recordingId)?.programme;
+  const row = rows.find(({ id }) => id === recordingId);
+  if (own !== undefined || row === undefined) return own;
+  const [programme, namesake] = programmesOnAir().filter((one) => isRowOf(row, one));
+  return namesake === undefined ? programme : undefined;
 }
 
 function parseRows(data: unknown): RunningRow[] {
@@ -200,6 +214,7 @@ function askToStart(programme: Programme, attempt: Attempt): Promise<void> {
 }
 
 async function ask(programme: Programme, attempt: Attempt): Promise<void> {
+  if (!isSignedInAs(programme.account)) throw new Error('its account is not signed in');
   // The answer changes the name under which the file is played.
   if (attempt.file !== null && !(await isDriveThere(attempt.file))) throw new Error('its drive is not there');
   if (isAsked(attempt)) await readRunningRows().catch(() => {});
@@ -210,7 +225,8 @@ async function ask(programme: Programme, attempt: Attempt): Promise<void> {
   unnamed.add(attempt);
   try {
     const body = { schedule_id: programme.schedule.id };
-    const reply = await postRecordingEvent('/api/recordings/start', body, { timeout: START_TIMEOUT_MS });
+    const options = { account: programme.account, timeout: START_TIMEOUT_MS };
+    const reply = await postRecordingEvent('/api/recordings/start', body, options);
     programme.startReply = reply;
     adopt(programme, attempt, textOrNull(reply.recording_id) ?? textOrNull(reply.recordingId));
   } catch (error) {
@@ -242,8 +258,9 @@ function adopt(programme: Programme, attempt: Attempt, recordingId: string | nul
   const from = attempt.recordingId;
   attempt.row = 'open';
   attempt.recordingId = recordingId ?? from;
-  programme.isStartAnswered = true;
-  programme.isAccepted = true;
+  // After a sign-out, the user may cancel the programme without this agent's hearing of it.
+  programme.isStartAnswered = isSignedInAs(programme.account);
+  programme.isAccepted = programme.isStartAnswered;
   programme.notFoundCount = 0;
   saveProgrammes();
   if (!readStartOptions(programme.startReply).commercialDetection) {
@@ -275,7 +292,7 @@ async function renameCapture(file: string, from: string, to: string): Promise<vo
 async function postRecordingEvent(
   endpoint: string,
   body: JsonRecord,
-  options?: { timeout: number },
+  options: RequestOptions,
 ): Promise<JsonRecord> {
   const sent = JSON.stringify(body);
   console.log(`[recorder] → POST ${endpoint}: ${sent}`);

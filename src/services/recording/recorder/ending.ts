@@ -7,7 +7,8 @@ import { stopProcess } from '../../media/platform.js';
 import { ensureFlatSymlink, releaseCapturePath, removeFlatSymlink, sizeOnDisk } from '../captureFile.js';
 import { missingAtStartSec } from '../losses.js';
 import { findAttempt, saveProgrammes, stopTracking } from '../programmes.js';
-import { readRunningRows, reportFailure } from './backendEvents.js';
+import { findRunningProgramme, reportFailure } from './backendEvents.js';
+import { followMovedFile } from './movedFile.js';
 import { completeWithRetry, completionReport } from './pendingCompletions.js';
 import type { ActiveRecording } from './state.js';
 import { detach, emit, findByProgramme, getActiveRecordings, starting } from './state.js';
@@ -37,9 +38,7 @@ export function setRecordingImporter(importer: (context: ImportContext) => Promi
  * id may be that of an earlier part, if the backend does not know yet that it has ended.
  */
 export async function stopRecording(recordingId: string): Promise<void> {
-  // The backend may know an id that has not arrived here yet.
-  if (findAttempt(recordingId) === undefined) await readRunningRows().catch(() => {});
-  const programme = findAttempt(recordingId)?.programme;
+  const programme = findAttempt(recordingId)?.programme ?? (await findRunningProgramme(recordingId));
   if (programme === undefined) return;
   programme.wish = 'stopped'; // a recording that is being started ends itself
   saveProgrammes();
@@ -75,12 +74,14 @@ function findActive(recordingId: string): ActiveRecording | undefined {
  */
 export async function endCapture(recording: ActiveRecording, end: CaptureEnd): Promise<void> {
   if (!detach(recording, isCutOff(end, factsOf(recording)) ? 'cutOff' : 'finished')) return;
-  const { programme, attempt, filePath } = recording;
+  const { programme, attempt } = recording;
   try {
     if (end.by === 'stop' || end.by === 'diskFull') await stopFfmpeg(recording, end);
     const facts = factsOf(recording);
-    if (end.by !== 'spawnError')
-      facts.bytes = await sizeOnDisk(filePath, (reason) => announceAbsentDrive(recording, facts, reason));
+    const measure = () =>
+      sizeOnDisk(recording.filePath, (reason) => announceAbsentDrive(recording, facts, reason));
+    if (end.by !== 'spawnError') facts.bytes = await measure();
+    if (facts.bytes === null && (await followMovedFile(recording))) facts.bytes = await measure();
     const verdict = judgeCapture(end, facts);
     // After a crash or a trouble with the drive, the next attempt may interrupt a viewer again without waiting ten minutes.
     if (!hasReceivedNothing(end, verdict)) programme.interruptedAtMs = null;
@@ -89,8 +90,8 @@ export async function endCapture(recording: ActiveRecording, end: CaptureEnd): P
   } catch (error) {
     console.error(`[recorder] ${describeFailure(end)} ${recording.recordingId}`, error);
   } finally {
-    void noteRecordingFile(filePath);
-    releaseCapturePath(filePath);
+    void noteRecordingFile(recording.filePath);
+    releaseCapturePath(recording.filePath);
     stopTracking(attempt);
   }
 }

@@ -5,11 +5,12 @@
 import { basename } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { getApiClient } from '../../../session/api.js';
+import { isSignedInAs } from '../../../session/auth.js';
 import { failedBody, failedStatus, failureMessage, isWorthRepeating } from '../../../session/http.js';
 import { asRecord, errorText } from '../../../util/records.js';
 import { settledWithin } from '../../../util/settledWithin.js';
 import { createJournalFolder } from '../../core/journal.js';
-import { noteSaved } from '../programmes.js';
+import { accountOf, noteSaved } from '../programmes.js';
 import { settleStart } from './backendEvents.js';
 
 interface CompletionReport {
@@ -125,6 +126,7 @@ export async function isCompletionPending(recordingId: string): Promise<boolean>
 /** Sends a report, after the start of its recording if the backend has not answered that. */
 async function deliver(report: CompletionReport): Promise<CompletionResult> {
   const id = report.recording_id;
+  if (!isSignedInAs(accountOf(id))) return { ok: false, response: null }; // sent when its account signs in again
   sending.add(id);
   try {
     const knownId = await settleStart(id);
@@ -144,7 +146,8 @@ async function send(report: CompletionReport): Promise<CompletionResult> {
   for (const [index, waitMs] of WAITS_BEFORE_ATTEMPTS_MS.entries()) {
     if (waitMs > 0) await delay(waitMs, undefined, { ref: false });
     try {
-      const response = await getApiClient().post('/api/recordings/complete', report);
+      const options = { account: accountOf(id) };
+      const response = await getApiClient().post('/api/recordings/complete', report, options);
       settle(id);
       return { ok: true, response };
     } catch (error) {

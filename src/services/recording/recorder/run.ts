@@ -3,13 +3,20 @@
 import { errorText, numberOrNull } from '../../../util/records.js';
 import { ifThere, rm, stat } from '../../core/drives.js';
 import { noteRecordingFile } from '../../core/recordingsOnDisk.js';
-import { ensureFlatSymlink, flatLinkPathOf, isWorthKeeping, releaseCapturePath } from '../captureFile.js';
+import {
+  ensureFlatSymlink,
+  flatLinkPathOf,
+  identityOf,
+  isWorthKeeping,
+  releaseCapturePath,
+} from '../captureFile.js';
 import { allProgrammes, noteFile, saveProgrammes } from '../programmes.js';
 import { effectiveWindow } from '../schedule.js';
 import type { CaptureExit } from './capture.js';
 import { spawnCapture } from './capture.js';
 import { armDeadline } from './deadline.js';
 import { endCapture } from './ending.js';
+import { followMovedFile } from './movedFile.js';
 import type { ActiveRecording } from './state.js';
 import { activeRecordings, detach, emit } from './state.js';
 import { tuneAgain } from './tunerSlot.js';
@@ -48,6 +55,7 @@ export function runCapture(plan: CapturePlan, url: string, recordingsDir: string
       return flatLinkPathOf(recordingsDir, attempt.recordingId);
     },
     isFileMade: false,
+    fileId: null,
     stalledMs: 0,
     startedAt: new Date(attempt.begunAtMs),
     deadlineTimer: null,
@@ -103,6 +111,8 @@ function watchFile(recording: ActiveRecording, bytesBefore = -1): void {
     const size = stats?.size ?? -1;
     if (!activeRecordings.has(recording)) return;
     if (stats) void noteRecordingFile(filePath);
+    if (stats === null && isFileMade && (await followMovedFile(recording)))
+      return watchFile(recording, bytesBefore);
     if (!isFileMade && size >= 0) {
       recording.isFileMade = true;
       emit('received', recording.recordingId);
@@ -110,6 +120,7 @@ function watchFile(recording: ActiveRecording, bytesBefore = -1): void {
       // A recording has a tuner now, so the viewer who last gave way did not do so in vain.
       for (const programme of allProgrammes()) programme.interruptedAtMs = null;
       saveProgrammes();
+      recording.fileId = await identityOf(filePath);
       await ensureFlatSymlink(filePath, recording.flatLinkPath);
     }
     if (stats === undefined || (isFileMade && size <= bytesBefore))

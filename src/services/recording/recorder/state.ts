@@ -18,6 +18,8 @@ export interface ActiveRecording {
   filePath: string;
   /** True when the file exists. ffmpeg creates it some seconds after its start. */
   isFileMade: boolean;
+  /** The identity of the file, which stays the same when the user renames it; null until the file exists. */
+  fileId: string | null;
   /** How long nothing was written to the file, because its drive did not answer. Leaves out sleep. */
   stalledMs: number;
   /**
