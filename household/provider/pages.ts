@@ -3,7 +3,7 @@
 export interface NetworkSwitches {
   /** Where the user has to sign in. */
   asks: 'on a page of the provider' | 'in a frame';
-  offers: 'hls' | 'drm' | 'dash' | 'advert first' | 'nothing';
+  offers: 'hls' | 'drm' | 'dash' | 'advert first' | 'nothing' | 'only one stream at a time';
   /** If set, the network's page is replaced by a bot check or the status 429, or does not answer. */
   wall: null | 'bot check' | 'slow down' | 'down';
   /** Whether the user's contract with the provider includes the network. */
@@ -54,6 +54,7 @@ async function start() {
   if (answer.status === 401) return choose();
   if (!answer.ok) return void (stage.textContent = 'Your package does not include this channel.');
   const { token } = await answer.json();
+  if ('${offers}' === 'only one stream at a time') return void (stage.textContent = 'You are already watching elsewhere.');
   const stream = (name) => '${edge}/${id}/' + name + '?token=' + token;
   if ('${offers}' === 'dash') return void fetch(stream('manifest.mpd'));
   if ('${offers}' === 'advert first') {

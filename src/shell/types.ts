@@ -259,6 +259,8 @@ export interface WatchedResponse {
   headers: Record<string, string>;
   /** True for the response to the request for the page's own document, also when it is a redirect. */
   isMainFrame: boolean;
+  /** True for the response to a request that a script of the page has made. */
+  isForScript?: boolean;
 }
 
 export interface HiddenPage {

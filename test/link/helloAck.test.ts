@@ -74,6 +74,15 @@ test('sends pending reports, and settles recordings that a crash left open', asy
   expect(backend.received('GET /api/recordings')).toHaveLength(1);
 });
 
+test('reads the schedule at once when the backend is back', async () => {
+  const { startScheduler } = await import('../../src/services/recording/scheduler.js');
+  const polls = () => home.backend.received('GET /api/recordings/pending').length;
+  startScheduler();
+  await until(() => polls() === 1);
+  await home.connectTunnel();
+  await until(() => polls() === 2);
+});
+
 test('accepts only stream requests and transport settings from a relay', async () => {
   const cloud = await home.connectTunnel();
   const relay = await home.attachRelay();

@@ -364,6 +364,19 @@ async function refuseRecording(): Promise<() => void> {
   return giveBack ?? (() => {});
 }
 
+test('reports a programme as missed because its TV provider channel needed a sign-in', async () => {
+  const { setTveRelayBase } = await import('../../src/services/tuners/channelSourceMap.js');
+  const { setTveWarmUp } = await import('../../src/services/recording/preFlight.js');
+  setTveRelayBase('http://127.0.0.1:1/tve/secret');
+  setTveWarmUp(async () => ({ code: 'TVE_SIGN_IN_REQUIRED', message: 'Sign in again' }));
+  home.backend.schedules.add(-10, 60, { source_type: 'tve', stream_url: 'tve:lake' });
+  await start();
+  await vi.waitFor(() => expect(rows()).toEqual(['failed']));
+  await nextPoll();
+  await nextPoll();
+  expect(scheduler.getMissedSchedules()).toMatchObject([{ reasonCode: 'TVE_SIGN_IN_REQUIRED' }]);
+});
+
 test('a recording that finds a tuner at the next poll continues as if it had not been refused', async () => {
   const giveBack = await refuseRecording();
   giveBack();

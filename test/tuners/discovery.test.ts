@@ -230,6 +230,32 @@ test('a device without channels is asked again until it lists some, and no empty
   expect(discovery.lacksChannels()).toBe(false);
 });
 
+test('sends the channels again after a scan has changed them, but no list that is still changing', async () => {
+  const { channels } = box;
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const timers = vi.spyOn(globalThis, 'setTimeout');
+  const plannedLooks = () => timers.mock.calls.filter(([, delayMs]) => delayMs === 60_000).length;
+  try {
+    await discovery.runDiscovery();
+    await discovery.followChannels();
+    expect(plannedLooks()).toBe(0);
+    for (const [look, count] of [2, 4, 5, 5].entries()) {
+      box.channels = channels.slice(0, count);
+      if (look === 0) await discovery.followChannels();
+      else vi.advanceTimersByTime(60_000);
+      await vi.waitFor(() => expect(plannedLooks()).toBe(look + 1));
+    }
+    vi.advanceTimersByTime(60_000);
+    await vi.waitFor(() => expect(vi.getTimerCount()).toBe(0));
+    expect(lineups()).toEqual([
+      expect.objectContaining({ length: 6 }),
+      expect.objectContaining({ length: 5 }),
+    ]);
+  } finally {
+    box.channels = channels;
+  }
+});
+
 test('repeats a registration that the backend did not accept', async () => {
   backend.setFault('POST /system/agent', { status: 500 });
   const { status, reason } = await discovery.runDiscovery();

@@ -51,6 +51,7 @@ test('finds the stream of every playable network and the failure reason of every
     ['refused', { inContract: false }, { reason: 'not_entitled' }],
     ['dash', { offers: 'dash' }, { reason: 'dash_only' }],
     ['silent', { offers: 'nothing' }, { reason: 'needs_sign_in' }],
+    ['limited', { offers: 'only one stream at a time' }, { reason: 'no_stream' }],
     ['walled', { wall: 'bot check' }, { reason: 'bot_defense' }],
     ['busy', { wall: 'slow down' }, { reason: 'rate_limited' }],
   ];
@@ -58,7 +59,7 @@ test('finds the stream of every playable network and the failure reason of every
   for (let next = 0; next < cases.length; next += 2) {
     const pair = cases.slice(next, next + 2); // the agent also runs two harvests at a time
     const results = await Promise.all(
-      pair.map(([id]) => look(id, /dash|silent/.test(id) ? DEADLINE_MS : undefined)),
+      pair.map(([id]) => look(id, /dash|silent|limited/.test(id) ? DEADLINE_MS : undefined)),
     );
     expect(results).toMatchObject(pair.map(([, , expected]) => expected));
   }

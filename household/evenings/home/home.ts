@@ -196,7 +196,7 @@ export class Home {
     this.backend.isAgentListening = false;
     const waitForExit = () => {
       if (this.agent !== agent) return; // it has crashed while quitting
-      if (agent.desktop.exitCode === null) this.clock.after(100, waitForExit);
+      if (agent.desktop.exitCode === null || this.#isAsleep) this.clock.after(100, waitForExit);
       else this.#endAgent('SIGKILL');
     };
     if (how === 'quit') {

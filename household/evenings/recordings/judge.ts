@@ -126,7 +126,10 @@ function checkReports(home: Home, result: Result, complain: Complain): void {
   const isEndDisturbed = home.obstacles.some((one) => Math.abs(one.fromMs - endMs - paddingMs) < 10 * SEC);
   for (const { id, status, startedMs, report } of rows) {
     // An attempt can truly fail, and the next one still save the whole programme. But what is saved cannot fail.
-    const isSaved = files.some(({ toMs }) => toMs > endMs - 5 * SEC && toMs < startedMs);
+    // After each start, the agent has to ask the backend whether it still wants the rest of a long padding.
+    const isSaved = files.some(
+      ({ toMs }) => toMs > endMs - 5 * SEC && toMs < startedMs && !home.had(toMs, startedMs, 'agent off'),
+    );
     if (status === 'failed' && isSaved && !isAskedAtEnd)
       complain('falsely failed row', `${id}: ${report.error}`);
     const file = files.find(({ path }) => path === report.file_path);

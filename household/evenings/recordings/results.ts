@@ -61,7 +61,7 @@ export function resultOf(home: Home, programme: Programme): Result {
   // already knows when the agent can't hear of new programmes, or is signed out.
   const excused = obstacles
     .filter(({ what }) => what === 'anotherRecorder')
-    .map((one) => ({ fromMs: one.fromMs, toMs: one.toMs + RECOVERY_MS }));
+    .map((one) => ({ fromMs: awayBefore(home, one.fromMs), toMs: one.toMs + RECOVERY_MS }));
   const isSignedOut = home.had(fromMs, fromMs, 'signOut');
   if (isSignedOut || !home.had(fromMs, fromMs, 'agent off', 'asleep'))
     excused.push({ fromMs: 0, toMs: (heardMs ?? endMs) + HEARD_LATE_MS });
@@ -79,6 +79,15 @@ export function resultOf(home: Home, programme: Programme): Result {
     ownLostMs: lostMs(...files, ...byAnother, ...excused),
     unnoticedMs: unnoticedTime(home, programme),
   };
+}
+
+/** Returns since when the agent was away if another one took over then or soon after. That one may have recorded since. */
+function awayBefore({ obstacles }: Home, takenOverMs: number): number {
+  const away = obstacles.filter(
+    ({ what, fromMs, toMs }) =>
+      ['agent off', 'asleep'].includes(what) && fromMs < takenOverMs && toMs > takenOverMs - RECOVERY_MS,
+  );
+  return Math.min(takenOverMs, ...away.map(({ fromMs }) => fromMs));
 }
 
 /** Returns how many tuners were in use by recordings and other programs. */

@@ -244,7 +244,7 @@ export class Judge {
       (one) =>
         (one.what === 'agent off' && one.toMs > fromMs && one.fromMs < toMs) ||
         (one.what === 'boxOff' &&
-          one.toMs <= fromMs &&
+          one.fromMs < fromMs &&
           fromMs < one.toMs + RECOVERY_MS &&
           this.#isUnknownBox(one)),
     );

@@ -35,6 +35,8 @@ export class Viewer {
   readonly #home: Home;
   readonly #caller: Caller;
   #quality: Quality = 'auto';
+  /** The run of the agent that got the last request. Its connections end with it. */
+  #askedAgent: Agent | null = null;
   /** The request for the first playlist, while it waits. */
   #reply: Reply | null = null;
   #isPlaying = false;
@@ -124,9 +126,10 @@ export class Viewer {
     const { agent, clock, isAsleep } = this.#home;
     const { channel } = this;
     if (channel === null) return;
-    if (agent === null || isAsleep) {
+    if (agent === null || isAsleep || agent !== this.#askedAgent) {
+      this.#askedAgent = agent;
       const reply = this.#reply;
-      if (agent !== null && this.isRaw) clock.after(500, () => reply?.destroy(), true); // it notices when it wakes
+      if (isAsleep && this.isRaw) clock.after(500, () => reply?.destroy(), true); // it notices when it wakes
       this.#reply = null;
       this.#isPlaying = false;
       this.#askAtMs = Math.min(this.#askAtMs, clock.now + RETRY_MS);
@@ -229,6 +232,7 @@ export class Viewer {
     const { clock } = this.#home;
     const { channel } = this;
     const askedMs = clock.now;
+    this.#askedAgent = this.#home.agent;
     this.#isPlaying = false;
     this.#askAtMs = Number.POSITIVE_INFINITY;
     if (this.isRaw) {

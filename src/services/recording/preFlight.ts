@@ -14,6 +14,7 @@ import {
   isDeviceReachable,
   isTunerAvailable,
 } from '../tuners/deviceClient.js';
+import { followChannels } from '../tuners/discovery.js';
 import { canFreeTunerForRecording } from '../tuners/tunerUse.js';
 import { findProgramme, saveProgrammes } from './programmes.js';
 import { isStartingOrRecording, isTunerExpected } from './recorder.js';
@@ -47,6 +48,7 @@ export function warmTveForSchedule(schedule: Schedule): Promise<PreflightFailure
 export async function runPreFlight(schedule: Schedule): Promise<void> {
   const { id, title, channelNumber } = schedule;
   console.log(`[scheduler] Pre-flight for "${title}" (${id})`);
+  if (scheduleConsumesTuner(schedule)) void followChannels();
   let failure = await checkPreFlight(schedule);
   if (failure !== null) {
     console.warn(

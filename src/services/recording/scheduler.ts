@@ -257,11 +257,12 @@ async function takeNextStep(programme: Programme): Promise<void> {
       if (step === 'recordPadding' && scheduleConsumesTuner(schedule) && areTunersNeeded(programme, nowMs))
         break;
       const leftSec = Math.round((window.effEndMs - nowMs) / 1000);
-      if (nowMs - window.effStartMs > LATE_MS)
+      const isCatchUp = nowMs - window.effStartMs > LATE_MS;
+      if (isCatchUp)
         console.log(
           `[scheduler] Catch-up: "${title}" should be recording — starting now with ${leftSec}s remaining`,
         );
-      await record(programme);
+      await record(programme, isCatchUp);
       break;
     }
     case 'arm':
@@ -322,23 +323,28 @@ function cancelAllStartTimers(): void {
 }
 
 /** Records a programme. Never rejects, because the recorder reports failures itself. */
-async function record(programme: Programme): Promise<void> {
+async function record(programme: Programme, isCatchUp: boolean): Promise<void> {
   const { schedule } = programme;
   const { title } = schedule;
   try {
     const source = resolveStreamUrl(schedule);
     if (!source.ok) {
-      console.error(`[scheduler] Cannot record "${title}" (${source.code}): ${source.message}`);
+      const what = isCatchUp ? 'catch up' : 'record';
+      console.error(`[scheduler] Cannot ${what} "${title}" (${source.code}): ${source.message}`);
       programme.problem = source.code;
       if (source.code === 'DEVICE_UNREACHABLE') watchMissingDevice();
       return;
     }
-    await warmTveForSchedule(schedule);
+    const failure = await warmTveForSchedule(schedule);
+    if (failure !== null) programme.warning = failure.code; // ffmpeg can only say that nothing came
     // The computer may have slept, or the warm-up may have taken long.
     const leftMs = effectiveWindow(schedule).effEndMs - Date.now();
     if (leftMs > 0) await startRecording(schedule, source.url, leftMs);
   } catch (error) {
-    console.error(`[scheduler] Recording error for "${title}"`, error);
+    console.error(
+      `[scheduler] ${isCatchUp ? 'Catch-up recording' : 'Recording'} error for "${title}"`,
+      error,
+    );
   }
 }
 

@@ -4,7 +4,7 @@
  */
 import { getCachedDevices, getCachedLineup, getPrimaryDevice, setCachedDevices } from './deviceCache.js';
 import { acceptsStreams, getPrimarySilentSince } from './deviceClient.js';
-import type { TunerDevice } from './devicePages.js';
+import type { LineupChannel, TunerDevice } from './devicePages.js';
 import { readLineup } from './devicePages.js';
 import type { DiscoveryOptions, DiscoveryResult, DiscoveryStatus } from './discovery/run.js';
 import { discoverInner, findAnswering, findMissingDevice } from './discovery/run.js';
@@ -25,7 +25,7 @@ export interface DiscoveryState {
 
 const RETRY_DELAYS_MS = [15_000, 30_000, 60_000, 120_000, 300_000];
 const RETRY_STEADY_MS = 900_000;
-/** How often a new device is asked whether the user has scanned its channels. */
+/** How often the device is asked for its channels while it has none, and while they are changing. */
 const CHANNELS_ASKED_MS = 60_000;
 /** How often a lost primary device is looked for by broadcast. */
 const LOOK_MS = 30_000;
@@ -47,6 +47,8 @@ let lookedAt = Number.NEGATIVE_INFINITY;
 let lookedWithCloudAt = Number.NEGATIVE_INFINITY;
 /** The number of looks with the cloud since the primary device was lost. */
 let cloudLooks = 0;
+/** The channels that the device listed last, while they are not yet those that the backend knows; null otherwise. */
+let changingChannels: string | null = null;
 /** Null while a search is in progress, and when none is due. */
 let retryTimer: NodeJS.Timeout | null = null;
 let retryAttempt = 0;
@@ -111,6 +113,16 @@ export async function followPrimaryDevice(): Promise<void> {
   startDiscoveryRetry(status);
 }
 
+/**
+ * Called before each recording and once a night. If the user has scanned the channels since the last search, the backend gets
+ * the new list as soon as the scan is over. Never rejects.
+ */
+export async function followChannels(): Promise<void> {
+  if (state.status !== 'ok' || isOutstanding(state.status)) return; // the retries look at the channels, too
+  await hasNewChannels();
+  if (changingChannels !== null && retryTimer === null) startDiscoveryRetry(state.status);
+}
+
 /** Repeats the search at growing intervals until the tuners are found and registered. */
 export function startDiscoveryRetry(status: DiscoveryStatus): void {
   stopDiscoveryRetry();
@@ -120,6 +132,7 @@ export function startDiscoveryRetry(status: DiscoveryStatus): void {
   let what = 'no tuner yet — re-checking';
   if (status === 'unreported') what = 'lineup not delivered yet — re-posting';
   else if (lacksChannels()) what = 'the tuner lists no channels yet — re-checking';
+  else if (changingChannels !== null) what = "the tuner's channels have changed — re-checking";
   else if (status === 'ok') what = 'a known tuner does not answer — re-checking';
   console.log(`[hdhomerun] ${what} automatically, no restart needed`);
 }
@@ -143,7 +156,9 @@ function rememberDevices(devices: readonly TunerDevice[]): void {
 
 function scheduleRetry(): void {
   const longestMs = lacksChannels() ? CHANNELS_ASKED_MS : RETRY_STEADY_MS;
-  retryTimer = setTimeout(retryDiscoveryNow, Math.min(nextRetryDelayMs(retryAttempt), longestMs)).unref();
+  const delayMs =
+    changingChannels === null ? Math.min(nextRetryDelayMs(retryAttempt), longestMs) : CHANNELS_ASKED_MS;
+  retryTimer = setTimeout(retryDiscoveryNow, delayMs).unref();
   retryAttempt += 1;
 }
 
@@ -157,12 +172,11 @@ async function retry(): Promise<void> {
   let status: DiscoveryStatus = 'blocked';
   try {
     if (state.status === 'ok') {
-      // The backend knows the rest already: until a missing device is back or a new one has channels, there is nothing to tell.
-      const isNew = lacksChannels();
-      const found = await findMissingDevice({ asksCloud: !isNew });
-      const hasNews = found !== null || (isNew && (await listsChannels()));
+      // The backend knows the rest already: until a missing device is back or there are new channels, there is nothing to tell.
+      const found = await findMissingDevice({ asksCloud: !lacksChannels() });
+      const hasNews = (await hasNewChannels()) || found !== null;
       if (generation !== retryGeneration) return;
-      if (!hasNews) return scheduleRetry();
+      if (!hasNews) return isOutstanding(state.status) ? scheduleRetry() : undefined;
       if (found !== null) writeLastKnownDevices([...getCachedDevices(), found]);
     }
     ({ status } = await runDiscovery());
@@ -179,18 +193,25 @@ async function retry(): Promise<void> {
 }
 
 function isOutstanding(status: DiscoveryStatus): boolean {
-  return shouldKeepRetrying(status) || lacksChannels() || isDeviceMissing(status);
+  if (status !== 'ok') return shouldKeepRetrying(status);
+  return lacksChannels() || changingChannels !== null || readMissingDevices().length > 0;
 }
 
-/** True when some of the household's tuners were found, and others not. */
-function isDeviceMissing(status: DiscoveryStatus): boolean {
-  return status === 'ok' && readMissingDevices().length > 0;
-}
-
-/** Asks the primary device for its current channels. */
-async function listsChannels(): Promise<boolean> {
+/**
+ * Asks the primary device for its current channels. Returns true when the backend should get them. During a scan the device lists
+ * more and more channels, so a list that the backend has is only replaced by one that no longer changes.
+ */
+async function hasNewChannels(): Promise<boolean> {
   const device = getPrimaryDevice();
-  return device !== null && (await readLineup(device.ip).catch(() => [])).length > 0;
+  const listed = device === null ? '' : namesOf(await readLineup(device.ip).catch(() => []));
+  if (listed === '') return false;
+  const listedBefore = changingChannels;
+  changingChannels = listed === namesOf(getCachedLineup()) ? null : listed;
+  return changingChannels !== null && (lacksChannels() || listed === listedBefore);
+}
+
+function namesOf(lineup: readonly LineupChannel[]): string {
+  return lineup.map(({ GuideNumber, GuideName }) => `${GuideNumber} ${GuideName}`).join('\n');
 }
 
 /** Returns by which methods a lost device is looked for, in addition to the broadcast. */

@@ -126,9 +126,19 @@ export function planTune({ ip, needsAtsc3, deviceBusy, prefer }: PlanTuneOptions
  * of its tuners. Unless a tuner is being given back anyway, a user that nobody watches gives way. Returns true when a tuner
  * becomes free soon.
  */
-export function makeIdleTunerGiveWay({ ip, needsAtsc3 }: TunerNeed, claimant?: TunerClaimant): boolean {
-  const suits = ({ tuner }: TunerUse) => !needsAtsc3 || tuner === null || tunerIsAtsc3Capable(ip, tuner);
-  return isTunerChangingHands() || freeTuner(claimant, suits) !== null;
+export function makeIdleTunerGiveWay(need: TunerNeed, claimant?: TunerClaimant): boolean {
+  return isTunerChangingHands() || freeTunerFor(need, claimant) !== null;
+}
+
+/**
+ * Makes a user give way whose tuner can receive what is needed, and returns its channel, or null. If the device chose the
+ * tuner, that is uncertain, so such a user gives way last.
+ */
+export function freeTunerFor({ ip, needsAtsc3 }: TunerNeed, claimant?: TunerClaimant): string | null {
+  const capable = layoutOf(ip)?.atsc3Capable ?? [];
+  if (!needsAtsc3 || capable.length === 0) return freeTuner(claimant);
+  const isCapable = ({ tuner }: TunerUse) => tuner !== null && capable.includes(tuner);
+  return freeTuner(claimant, isCapable) ?? freeTuner(claimant, ({ tuner }) => tuner === null);
 }
 
 /** Returns the device's busy tuners; null when the device does not answer in time. */

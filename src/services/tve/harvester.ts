@@ -58,7 +58,7 @@ class Harvest {
   private deadline: NodeJS.Timeout | undefined;
   private settling: NodeJS.Timeout | null = null;
   private candidates: HarvestCandidate[] = [];
-  private readonly seen = { authHost: false, dash: false, unreadable: false };
+  private readonly seen = { authHost: false, signedIn: false, dash: false, unreadable: false };
 
   constructor(target: HarvestTarget, settle: (result: HarvestResult) => void) {
     this.target = target;
@@ -107,7 +107,8 @@ class Harvest {
     if (this.seen.dash)
       return failure('dash_only', 'The network only offers a DASH stream, which KORVA does not record yet.');
     if (this.seen.unreadable) return UNREADABLE;
-    if (this.seen.authHost) return failure('needs_sign_in', 'The network asked for a TV provider sign-in.');
+    if (this.seen.authHost && !this.seen.signedIn)
+      return failure('needs_sign_in', 'The network asked for a TV provider sign-in.');
     return failure('no_stream', 'The network page never requested a live stream.');
   }
 
@@ -127,14 +128,17 @@ class Harvest {
     }, CANDIDATE_SETTLE_MS);
   }
 
-  private noteResponse({ url, status, headers, isMainFrame }: WatchedResponse): void {
+  private noteResponse({ url, status, headers, isMainFrame, isForScript }: WatchedResponse): void {
     if (isMainFrame) {
       const judgement = classifyPageResponse({ url, status, headers });
       if (judgement === 'bot_defense') this.finish(BOT_DEFENSE);
       if (judgement === 'rate_limited')
         this.finish(failure('rate_limited', 'The network asked us to slow down.'));
-    } else if (status === 403 && isAuthHost(url) && AUTHORIZE_PATH.test(url)) {
-      this.finish(failure('not_entitled', 'Your TV provider does not include this channel.'));
+    } else if (isAuthHost(url) && AUTHORIZE_PATH.test(url)) {
+      if (status === 403)
+        this.finish(failure('not_entitled', 'Your TV provider does not include this channel.'));
+      // The page may still not play, for example if the provider allows one stream at a time and another network is playing.
+      if (status === 200 && isForScript) this.seen.signedIn = true;
     }
   }
 

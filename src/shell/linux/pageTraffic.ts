@@ -48,6 +48,7 @@ export async function watchTraffic(
       status: Number(status),
       headers: headers as Headers,
       isMainFrame: isMainFrame(params),
+      isForScript: params.type === 'XHR' || params.type === 'Fetch' || undefined,
     };
     const more = responseHeaders.get(requestId);
     if (more === undefined && hasExtraInfo === true) return void incomplete.set(requestId, response);

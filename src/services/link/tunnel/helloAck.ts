@@ -6,6 +6,7 @@ import { retryPendingImports } from '../../library/libraryImporter.js';
 import { warmLibraryMapsFromBackend } from '../../library/libraryMaps.js';
 import { drainPendingCompletions } from '../../recording/recorder.js';
 import { reconcileActiveRecordings } from '../../recording/recordingReconciliation.js';
+import { pollScheduleNow } from '../../recording/scheduler.js';
 import { setRemoteLimitsEnabled } from '../../viewers/remoteSessions.js';
 import { backendBackoff } from '../backoff.js';
 import { MAX_CHUNK_SIZE } from '../tunnelV2.js';
@@ -13,6 +14,8 @@ import type { TunnelLink } from './links.js';
 
 /** The tasks that need a connection to the backend. They are started in this order and not awaited. */
 const CATCH_UP: { run: () => Promise<unknown>; warning: string }[] = [
+  // A programme that was scheduled during an outage may have begun.
+  { run: async () => pollScheduleNow(), warning: '[scheduler] unexpected throw' },
   { run: warmLibraryMapsFromBackend, warning: '[libraryWarming] unexpected throw' },
   { run: refreshLibraryFolders, warning: '[tunnel] library folder refresh unexpected throw' },
   { run: drainPendingCompletions, warning: '[pendingCompletions] drain throw' },

@@ -6,6 +6,7 @@ import { getPrimaryDevice, isAtsc3Channel } from '../../tuners/deviceClient.js';
 import type { Occupancy, TuneChoice, TunerNeed } from '../../tuners/tunerChoice.js';
 import {
   describeTune,
+  freeTunerFor,
   HANDOVER_WAITS_MS,
   makeIdleTunerGiveWay,
   planTune,
@@ -15,7 +16,6 @@ import {
 import { withTuner } from '../../tuners/tunerUrl.js';
 import type { TunerUser } from '../../tuners/tunerUse.js';
 import {
-  freeTuner,
   getMaxConcurrentStreams,
   isTunerChangingHands,
   TunerUse,
@@ -76,7 +76,8 @@ function reserveFreeTuner(schedule: Schedule): TunerUse | null {
 
 function makeViewerGiveWay(programme: Programme): boolean {
   const { schedule } = programme;
-  const channel = mayInterruptViewer(programme, Date.now()) ? freeTuner(tunerUserOf(schedule)) : null;
+  if (!mayInterruptViewer(programme, Date.now())) return false;
+  const channel = freeTunerFor(needOf(schedule.channelNumber), tunerUserOf(schedule));
   if (channel === null) return false;
   programme.interruptedAtMs = Date.now();
   console.log(

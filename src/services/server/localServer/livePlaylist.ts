@@ -29,14 +29,13 @@ import {
 } from '../../live/streamer.js';
 import type { StreamSource } from '../../tuners/channelSourceMap.js';
 import { isTveSourceType } from '../../tuners/channelSourceMap.js';
-import { getPrimaryDevice } from '../../tuners/deviceClient.js';
-import { retryDiscoveryNow } from '../../tuners/discovery.js';
 import { probeStreamEncryption } from '../../tuners/playlistEncryption.js';
 import { readTunerOccupancy } from '../../tuners/tunerChoice.js';
 import type { StreamPath } from '../../viewers/streamPath.js';
 import { json } from './answers.js';
 import { servePlaylistOnce } from './files.js';
 import { startRefusal } from './startRefusal.js';
+import { deviceForViewers } from './viewersDevice.js';
 
 export interface LiveRequest {
   channel: string;
@@ -53,9 +52,6 @@ export interface LiveRequest {
 
 const READY_POLL_MS = 200;
 const READY_POLLS = 150;
-const SEARCH_INTERVAL_MS = 15_000;
-
-let searchedAt = 0;
 
 export async function serveLivePlaylist(res: ServerResponse, request: LiveRequest): Promise<void> {
   const { channel, consumer, prewarm } = request;
@@ -96,11 +92,8 @@ async function startAndServe(
     json(res, status, body, headers);
     return false;
   };
-  const device = source.consumesTuner ? getPrimaryDevice() : null;
-  if (source.consumesTuner && device === null) {
-    searchDevice();
-    return refuse(503, { error: 'No HDHomeRun device available' });
-  }
+  const device = source.consumesTuner ? deviceForViewers() : null;
+  if (source.consumesTuner && device === null) return refuse(503, { error: 'No HDHomeRun device available' });
   await stopStuckStream(channel);
   // A running stream needs no further checks.
   if (!isStreamActive(channel) && (await isEncrypted(source))) {
@@ -140,13 +133,6 @@ async function startOrJoin(
     await Promise.race([answer, closed]);
     await startOrJoin(res, request, deviceIp, closed);
   }
-}
-
-/** Players repeat a refused request every few seconds, but a search asks every address of the home network. */
-function searchDevice(): void {
-  if (Date.now() - searchedAt < SEARCH_INTERVAL_MS) return;
-  searchedAt = Date.now();
-  retryDiscoveryNow();
 }
 
 /** Stops a stream whose drive no longer answers, so that the next one writes to another drive. */

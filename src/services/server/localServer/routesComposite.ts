@@ -25,13 +25,13 @@ import {
   touchComposite,
   warmTveSources,
 } from '../../multiview/compositor.js';
-import { getPrimaryDevice } from '../../tuners/deviceClient.js';
 import { readTunerOccupancy } from '../../tuners/tunerChoice.js';
 import type { StreamPath } from '../../viewers/streamPath.js';
 import { answerFailure, json, notFound, playlistNotReady } from './answers.js';
 import { SEGMENT_TYPE, serveFile, servePlaylistOnce } from './files.js';
 import { denyPlaylistSource } from './playlistSources.js';
 import type { RouteRequest } from './route.js';
+import { deviceForViewers } from './viewersDevice.js';
 
 interface Command {
   /** The channels that the command adds. */
@@ -196,7 +196,8 @@ async function withCompositeSources(
   await refuseEncryptedSources(sources);
   await warmTveSources(sources);
   // The feeders that start now use this reading to choose their tuners.
-  const device = getPrimaryDevice();
+  const needsTuner = [...sources.values()].some(({ consumesTuner }) => consumesTuner);
+  const device = needsTuner ? deviceForViewers() : null;
   if (device !== null) await readTunerOccupancy(device.ip);
   await next(sources);
 }

@@ -3,11 +3,12 @@
  */
 import { hasRawSession, prewarmRawStream, serveRawStream } from '../../live/rawPassthrough.js';
 import { admitRawTuner, isPrewarmQuery, nextAnswer } from '../../live/streamer.js';
-import { getPrimaryDevice, isAtsc3Channel } from '../../tuners/deviceClient.js';
+import { isAtsc3Channel } from '../../tuners/deviceClient.js';
 import { isLoopbackPeer } from '../../viewers/streamPath.js';
 import { answerFailure, json } from './answers.js';
 import { lineupSource } from './channelSource.js';
 import type { RouteRequest } from './route.js';
+import { deviceForViewers } from './viewersDevice.js';
 
 export async function rawStream(request: RouteRequest): Promise<void> {
   const { res, params, path } = request;
@@ -21,7 +22,7 @@ export async function rawStream(request: RouteRequest): Promise<void> {
     if (source === null) return;
     if (!source.consumesTuner)
       return refuse(409, 'Only an antenna channel has a tuner stream', 'raw_not_antenna');
-    const device = getPrimaryDevice();
+    const device = deviceForViewers();
     if (device === null) return refuse(503, 'No HDHomeRun device available');
     await serveFromTuner(request, channel, device.ip);
   } catch (error) {
