@@ -18,7 +18,7 @@ import {
 import { isTunerChangingHands } from '../../tuners/tunerUse.js';
 import type { VideoGeometry } from '../probeCache.js';
 import { dropProbeEntry, onStartFailed, parseVideoGeometry, recordProbeSuccess } from '../probeCache.js';
-import { isTunerShortage, shortageReason } from './admission.js';
+import { isTunerShortage, shortageOf } from './admission.js';
 import { nextAnswer } from './doubts.js';
 import {
   alignRungs,
@@ -349,7 +349,7 @@ async function failRefusedStart(start: SupervisedStart, how: string): Promise<vo
     cancelRetry(channel);
     if (!isFull) return failForGood(start, how);
     console.warn(`[streamer:${channel}] the device has no free tuner`);
-    recordStartFailure(channel, shortageReason(channel), false);
+    recordStartFailure(channel, shortageOf(channel).message, false);
     discardStreamFolder(channel, entry.hlsDir);
   });
   const need = { ip: deviceIp, needsAtsc3: isAtsc3Channel(channel) };
