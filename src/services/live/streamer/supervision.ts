@@ -9,7 +9,6 @@ import type { TunerNeed } from '../../tuners/tunerChoice.js';
 import {
   describeTune,
   HANDOVER_WAITS_MS,
-  makeIdleTunerGiveWay,
   planTune,
   readTunerOccupancy,
   STATUS_LAG_MS,
@@ -19,7 +18,7 @@ import { isTunerChangingHands } from '../../tuners/tunerUse.js';
 import type { VideoGeometry } from '../probeCache.js';
 import { dropProbeEntry, onStartFailed, parseVideoGeometry, recordProbeSuccess } from '../probeCache.js';
 import { isTunerShortage, shortageOf } from './admission.js';
-import { nextAnswer } from './doubts.js';
+import { awaitIdleTuner, nextAnswer } from './doubts.js';
 import {
   alignRungs,
   discardStreamFolder,
@@ -359,14 +358,10 @@ async function failRefusedStart(start: SupervisedStart, how: string): Promise<vo
     entry.wasRefusedBesideFreeTuner = true;
     return retryLater(start, 'retry with the tuner that is free now', { forceAuto: true })();
   }
-  while (getPendingRetry(channel)?.entry === entry) {
-    if (makeIdleTunerGiveWay(need, { purpose: 'live', channel })) {
-      entry.handoverRetries = 0;
-      return retryLater(start, 'retry with a tuner that becomes free', { forceAuto: true })();
-    }
-    const answer = nextAnswer();
-    if (answer === null) break;
-    await answer;
+  const isPending = () => getPendingRetry(channel)?.entry === entry;
+  if (await awaitIdleTuner(need, { purpose: 'live', channel }, isPending)) {
+    entry.handoverRetries = 0;
+    return retryLater(start, 'retry with a tuner that becomes free', { forceAuto: true })();
   }
   isFull = true;
   fail();
