@@ -15,8 +15,8 @@ import {
 import { tunerStreamUrl } from '../../tuners/tunerUrl.js';
 import type { TunerDemand, TunerUser } from '../../tuners/tunerUse.js';
 import { mayTakeFromOthers, TunerUse } from '../../tuners/tunerUse.js';
+import { awaitIdleTuner } from '../doubts.js';
 import { PREWARM_MAX_MS } from '../prewarm.js';
-import { awaitIdleTuner } from '../streamer/doubts.js';
 import { TsAligner } from '../tsGop.js';
 import { JoinPoint } from './joinPoint.js';
 

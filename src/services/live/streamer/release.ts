@@ -9,10 +9,10 @@ import { DriveSilentError } from '../../core/drives.js';
 import { stopProcess } from '../../media/platform.js';
 import type { TunerUser } from '../../tuners/tunerUse.js';
 import { endRemoteSession, setLiveStreams } from '../../viewers/remoteSessions.js';
+import { trackDoubt } from '../doubts.js';
 import { PREWARM_MAX_MS, prewarmCapReached } from '../prewarm.js';
 import { dropRawFeeds } from '../rawPassthrough.js';
 import { isTakingOver, isTunerShortage, shortageOf } from './admission.js';
-import { trackDoubt } from './doubts.js';
 import { discardStreamFolder, isNearlyFull, rememberStream } from './liveBuffer.js';
 import {
   cancelRetry,

@@ -15,10 +15,10 @@ import {
   TUNER_BUSY_STDERR,
 } from '../../tuners/tunerChoice.js';
 import { isTunerChangingHands } from '../../tuners/tunerUse.js';
+import { awaitIdleTuner, nextAnswer } from '../doubts.js';
 import type { VideoGeometry } from '../probeCache.js';
 import { dropProbeEntry, onStartFailed, parseVideoGeometry, recordProbeSuccess } from '../probeCache.js';
 import { isTunerShortage, shortageOf } from './admission.js';
-import { awaitIdleTuner, nextAnswer } from './doubts.js';
 import {
   alignRungs,
   discardStreamFolder,

@@ -3,9 +3,9 @@
  * no tuner is free waits for the answers before it is refused.
  */
 
-import type { TunerNeed } from '../../tuners/tunerChoice.js';
-import { makeIdleTunerGiveWay } from '../../tuners/tunerChoice.js';
-import type { TunerClaimant } from '../../tuners/tunerUse.js';
+import type { TunerNeed } from '../tuners/tunerChoice.js';
+import { makeIdleTunerGiveWay } from '../tuners/tunerChoice.js';
+import type { TunerClaimant } from '../tuners/tunerUse.js';
 
 const CHECK_INTERVAL_MS = 100;
 
