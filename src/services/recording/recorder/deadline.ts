@@ -2,17 +2,24 @@
 import { setClockTimer } from '../../../util/clockTimer.js';
 import { saveProgrammes } from '../programmes.js';
 import type { ScheduleWindow } from '../schedule.js';
-import { endCapture } from './ending.js';
+import { effectiveWindow } from '../schedule.js';
+import { dropCapture, endCapture } from './ending.js';
 import type { ActiveRecording } from './state.js';
 import { getActiveRecordings } from './state.js';
 
 export function armDeadline(recording: ActiveRecording): void {
+  const { programme, title, recordingId, deadlineAt } = recording;
   recording.deadlineTimer?.cancel();
-  recording.deadlineTimer = setClockTimer(recording.deadlineAt, () => {
-    const { title, recordingId } = recording;
+  const end = () => {
     console.log(`[recorder] Scheduled end reached for "${title}" — stopping ${recordingId}`);
     void endCapture(recording, { by: 'stop' });
-  });
+  };
+  // Two operating systems on one computer often leave each other a clock that is hours ahead until it is set from the network.
+  const checkStart = () => {
+    if (effectiveWindow(programme.schedule).effStartMs <= Date.now()) armDeadline(recording);
+    else void dropCapture(recording, 'The clock was ahead, and the programme has not begun yet');
+  };
+  recording.deadlineTimer = setClockTimer(deadlineAt, end, checkStart);
 }
 
 /** Extends a capture to the programme's new padded end. Returns false when that is not later, or when the limit is reached. */
