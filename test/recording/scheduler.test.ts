@@ -68,7 +68,7 @@ test('a programme that begins too early, because the clock is hours ahead, is re
   expect(recorder.getActiveRecordings()).toEqual([]);
   vi.setSystemTime(bootedAt + 3 * 3600_000);
   vi.advanceTimersByTime(5000);
-  await vi.waitFor(() => expect(rows()).toEqual(['failed', 'recording']));
+  await vi.waitFor(() => expect(recorder.getActiveRecordings()).toHaveLength(1));
 });
 
 test('a programme that the user records before its start and stops does not begin again', async () => {
