@@ -31,6 +31,11 @@ export function missReason(
       return `Channel ${channelNumber || '—'} needed your TV provider sign-in again.`;
     case 'TVE_UNAVAILABLE':
       return `Channel ${channelNumber || '—'} from your TV provider wasn’t playing.`;
+    case 'DRM_UNSUPPORTED':
+      return `Channel ${channelNumber || '—'} is encrypted, so KORVA can’t record it.`;
+    case 'NO_STREAM_URL':
+    case 'STREAM_URL_NOT_WEB':
+      return `Channel ${channelNumber || '—'} had no web address to record from.`;
     case 'NO_TUNER_AVAILABLE':
       return 'Every tuner was already busy.';
     case 'INSUFFICIENT_DISK_SPACE':
