@@ -71,6 +71,16 @@ test('a programme that begins too early, because the clock is hours ahead, is re
   await vi.waitFor(() => expect(recorder.getActiveRecordings()).toHaveLength(1));
 });
 
+test('a recording that has run for a while goes on when the clock is set back to before its programme', async () => {
+  home.backend.schedules.add(0, 3600);
+  await start();
+  const recording = await until(() => recorder.getActiveRecordings()[0]);
+  recording.startedAtMonotonicMs -= 6 * MIN;
+  vi.setSystemTime(Date.now() - 60 * MIN);
+  vi.advanceTimersByTime(10_000);
+  expect(recorder.getActiveRecordings()).toEqual([recording]);
+});
+
 test('a programme that the user records before its start and stops does not begin again', async () => {
   const { handleRecordingStart } = await import('../../src/services/link/tunnel/recordingCommands.js');
   const schedule = home.backend.schedules.add(600, 1200, { channel_number: '2.1' });
