@@ -342,7 +342,9 @@ export class Home {
     this.#connectTunnel(0);
   }
 
+  /** The trouble lasts until the usual account has signed in again. */
   signOut(): void {
+    if (!this.isGoingOn('signOut')) this.beginObstacle('signOut');
     this.backend.signedInAs = null;
     void this.agent?.signOutNow();
     // The agent forgets the account's schedule.
@@ -359,6 +361,7 @@ export class Home {
     if (this.agent === null || this.#isAsleep) this.clock.after(RETUNE_MS, () => this.#signIn());
     else {
       this.backend.signedInAs = this.#account;
+      if (this.#account === 'user') this.endObstacle('signOut');
       void this.agent.storeSession({
         accessToken: tokenOf(this.#account),
         refreshToken: 'refresh',
