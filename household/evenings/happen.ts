@@ -104,7 +104,8 @@ export function happen(home: Home, event: Event): void {
     case 'signOut':
       if (home.agent === null || home.isAsleep) return;
       home.signOut();
-      lasts(() => home.signIn());
+      home.beginObstacle('signOut');
+      clock.after(event.for * MIN, () => home.signIn());
       break;
     case 'anotherRecorder':
       home.otherAgent.start();
@@ -153,10 +154,7 @@ export function happen(home: Home, event: Event): void {
         home.signIn('guest');
         clock.after(event.for * MIN, () => {
           home.signOut();
-          clock.after(0.3 * MIN, () => {
-            home.signIn();
-            home.endObstacle('signOut');
-          });
+          clock.after(0.3 * MIN, () => home.signIn());
         });
       });
       break;
