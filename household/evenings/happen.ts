@@ -104,7 +104,6 @@ export function happen(home: Home, event: Event): void {
     case 'signOut':
       if (home.agent === null || home.isAsleep) return;
       home.signOut();
-      home.beginObstacle('signOut');
       clock.after(event.for * MIN, () => home.signIn());
       break;
     case 'anotherRecorder':
@@ -149,7 +148,6 @@ export function happen(home: Home, event: Event): void {
     case 'guest':
       if (home.agent === null || home.isAsleep || home.isGoingOn('signOut')) return;
       home.signOut();
-      home.beginObstacle('signOut');
       clock.after(0.3 * MIN, () => {
         home.signIn('guest');
         clock.after(event.for * MIN, () => {

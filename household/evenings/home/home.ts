@@ -345,7 +345,9 @@ export class Home {
     this.#connectTunnel(0);
   }
 
+  /** The trouble lasts until the usual account has signed in again. */
   signOut(): void {
+    if (!this.isGoingOn('signOut')) this.beginObstacle('signOut');
     this.backend.signedInAs = null;
     void this.agent?.signOutNow();
     // The agent forgets the account's schedule.
