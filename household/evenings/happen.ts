@@ -104,7 +104,7 @@ export function happen(home: Home, event: Event): void {
     case 'signOut':
       if (home.agent === null || home.isAsleep) return;
       home.signOut();
-      lasts(() => home.signIn());
+      clock.after(event.for * MIN, () => home.signIn());
       break;
     case 'anotherRecorder':
       home.otherAgent.start();
@@ -148,15 +148,11 @@ export function happen(home: Home, event: Event): void {
     case 'guest':
       if (home.agent === null || home.isAsleep || home.isGoingOn('signOut')) return;
       home.signOut();
-      home.beginObstacle('signOut');
       clock.after(0.3 * MIN, () => {
         home.signIn('guest');
         clock.after(event.for * MIN, () => {
           home.signOut();
-          clock.after(0.3 * MIN, () => {
-            home.signIn();
-            home.endObstacle('signOut');
-          });
+          clock.after(0.3 * MIN, () => home.signIn());
         });
       });
       break;

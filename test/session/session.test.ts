@@ -83,6 +83,20 @@ test('a web page with status 200 counts as no answer, but an empty answer is one
   expect((await api.getApiClient().get('/things/1')).status).toBe(200);
 });
 
+test('sends a request that is for an account only while that account is signed in', async () => {
+  await backend.session.signIn(desktop.keychain);
+  backend.route('POST /report', () => ({}));
+  const report = (account: string) => api.getApiClient().post('/report', {}, { account });
+  const whoIsIn = () => ['ann', 'bob'].filter(auth.isSignedInAs);
+  expect(whoIsIn()).toEqual(['ann', 'bob']); // unknown until the keychain has answered
+  await report('ann');
+  await expect(report('bob')).rejects.toThrow('another account');
+  expect(backend.received('POST /report')).toHaveLength(1);
+  expect(whoIsIn()).toEqual(['ann']);
+  await auth.clearToken();
+  expect(whoIsIn()).toEqual([]);
+});
+
 test('sends no credentials when a request is redirected to another host', async () => {
   await backend.session.signIn(desktop.keychain);
   const elsewhere = await startBackend();

@@ -14,6 +14,7 @@ import { Encoder } from './encoder.js';
 import { Composite, Feeder } from './multiviewPrograms.js';
 import { Network } from './network.js';
 import { OtherAgent } from './otherAgent.js';
+import type { Connection } from './tunerBox.js';
 import { Box } from './tunerBox.js';
 import { WEB_ROWS, WebChannels } from './webChannels.js';
 
@@ -66,6 +67,8 @@ export class Home {
   readonly otherAgent: OtherAgent;
   readonly obstacles: Obstacle[] = [];
   readonly interruptions: Interruption[] = [];
+  /** The recordings' connections to the tuner box, also those through which nothing came. */
+  readonly recorderConnections: Connection[] = [];
   agent: Agent | null = null;
   /** What was shown to the household. */
   readonly banners: { atMs: number; title: string; body: string }[] = [];
@@ -342,7 +345,9 @@ export class Home {
     this.#connectTunnel(0);
   }
 
+  /** The trouble lasts until the usual account has signed in again. */
   signOut(): void {
+    if (!this.isGoingOn('signOut')) this.beginObstacle('signOut');
     this.backend.signedInAs = null;
     void this.agent?.signOutNow();
     // The agent forgets the account's schedule.
@@ -359,6 +364,7 @@ export class Home {
     if (this.agent === null || this.#isAsleep) this.clock.after(RETUNE_MS, () => this.#signIn());
     else {
       this.backend.signedInAs = this.#account;
+      if (this.#account === 'user') this.endObstacle('signOut');
       void this.agent.storeSession({
         accessToken: tokenOf(this.#account),
         refreshToken: 'refresh',

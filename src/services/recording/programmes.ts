@@ -180,10 +180,9 @@ export function noteInstant(schedule: Schedule): void {
 export function cancelProgrammes(): void {
   for (const programme of allProgrammes()) {
     if (programme.wish !== 'stopped') programme.wish = 'cancelled';
-    // What the backend has said counts only for this account.
+    // The user may cancel it without this agent's hearing of that.
     programme.isAccepted = false;
     programme.isStartAnswered = false;
-    programme.notFoundCount = 0;
     if (!isOn(programme)) programme.schedule = { ...programme.schedule, streamUrl: null }; // may contain a password
   }
   forgetUseless();
