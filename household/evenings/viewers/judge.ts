@@ -9,7 +9,7 @@ import { Demand } from './demand.js';
 import { Unused } from './unused.js';
 import type { Leaving, Viewer } from './viewer.js';
 import type { Wall } from './wall.js';
-import { WallJudge } from './wallJudge.js';
+import { UNKNOWN_BOX, WallJudge } from './wallJudge.js';
 
 const SEC = 1000;
 /**
@@ -32,8 +32,6 @@ const LOST_MS = PATIENCE_MS + CRASH_RECOVERY_MS + 2 * SEC;
 /** A player may load the newest picture this long after it was broadcast, when the drive is far away. */
 const BEHIND_MS = 8 * SEC;
 const PREWARM_MS = 100 * SEC;
-/** The agent searches for the box then. That a picture follows is checked on the screen. */
-const UNKNOWN_BOX = /No HDHomeRun device/;
 const BUSY_REASON = /tuners in use|tuners are busy|capable tuner|could not start this channel/i;
 const LIMIT_REASON = 'already sending';
 /** After so long without a request, a stream no longer counts towards the limit. A computer that wakes up notices it late. */

@@ -104,7 +104,9 @@ export function admitTuner(request: TunerRequest): TunerGrant {
 export function isTakingOver(channel: string): boolean {
   const entry = currentStream(channel);
   if (!entry || entry.replacedAt === null || entry.tunerUse === null) return false;
-  return entry.lastProgressAt === null && Date.now() - entry.replacedAt < TAKE_OVER_MS;
+  return (
+    entry.lastProgressAt === null && (entry.isRestarting || Date.now() - entry.replacedAt < TAKE_OVER_MS)
+  );
 }
 
 /** Returns true when a raw session of the channel may use a tuner. */

@@ -246,6 +246,7 @@ function begin(order: StartOrder, prepared: PreparedFolder): LiveStreamEntry {
     ...sound,
     createdAt: now,
     replacedAt: order.replacedAt,
+    isRestarting: false,
     resumedAt: null,
     lastAccess: now,
     warmSince: null,
@@ -266,7 +267,10 @@ function begin(order: StartOrder, prepared: PreparedFolder): LiveStreamEntry {
     releaseTuner: () => {},
     restart: (isWanted, change) =>
       inTurn(channel, async () => {
-        const nextFolder = await prepareFolder(channel, entry.rungCount);
+        entry.isRestarting = true;
+        const nextFolder = await prepareFolder(channel, entry.rungCount).finally(() => {
+          entry.isRestarting = false;
+        });
         if (!isWanted()) return;
         if (activeStreams.get(channel) === entry) stopForNext(channel, entry);
         const { prewarm, stereoWhy, handoverRetries, wasRefusedBesideFreeTuner } = entry;
