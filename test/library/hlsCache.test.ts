@@ -168,6 +168,16 @@ test('reuses a finished conversion until its source file is replaced, whatever t
   expect((await readFilm(changed.playlistPath)).frames).toBe(8 * 30);
 });
 
+test('a film that is replaced while it is converted plays to its end for those who are watching it', async () => {
+  const source = await lengthenFilm(join(films, 'short.ts'), 6, join(films, 'upgraded.ts'));
+  const old = await play('upgraded', source);
+  renameSync(await makeFilm(join(films, 'better.ts'), { seconds: 8 }), source);
+  await vi.waitFor(() => expect(converterOf(old)).toBeNaN(), CONVERSION_LIMIT_MS);
+  const { playlistPath } = await play('upgraded', source); // as players do every few seconds
+  expect((await readFilm(playlistPath)).frames).toBe(6 * 20 * 30);
+  expect(conversions()).toBe(1);
+});
+
 test('converts again when the source disappeared during the first conversion', async () => {
   const drive = join(films, 'drive.ts');
   const unplugged = join(films, 'unplugged.ts');

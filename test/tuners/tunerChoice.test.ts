@@ -72,6 +72,20 @@ test('concurrent requests get different tuners, and releasing one twice has no e
   ]);
 });
 
+test('a recording of an ATSC 3.0 channel takes a tuner that receives it, also where the device chose the tuner', () => {
+  choice.setTunerLayoutProvider(() => ({ tunerCount: 4, atsc3Capable: [0, 1] }));
+  choice.noteReceivedChannels('box', ['7.1', '5.1', '2.1', null]);
+  const tuners = { '2.1': null, '9.1': null, '4.1': 3, '5.1': 1, '7.1': null };
+  for (const [since, [channel, tuner]] of Object.entries(tuners).entries()) {
+    const demand = () => ({ by: 'viewer' as const, since });
+    new account.TunerUse({ purpose: 'live', channel, label: channel, demand }).hold('box', tuner);
+  }
+  const free = (needsAtsc3: boolean) =>
+    choice.freeTunerFor({ ip: 'box', needsAtsc3 }, { purpose: 'recording', channel: '105.1' });
+  expect(Array.from({ length: 4 }, () => free(true))).toEqual(['5.1', '7.1', '9.1', null]);
+  expect(free(false)).toBe('2.1');
+});
+
 test.each([
   ['is late', () => new Promise<null>(() => {})],
   ['fails', () => Promise.reject(new Error('no route'))],

@@ -21,6 +21,9 @@ export interface Conversion {
 /** Thrown when the result does not fit on the drive of the caches. */
 export class DriveFullError extends Error {}
 
+/** Thrown at the end of a conversion during which the source was replaced. ffmpeg has usually read the old file to its end. */
+export class SourceReplacedError extends Error {}
+
 const MAX_ERROR_CHARS = 300;
 const FULL_DRIVE_CHECK_MS = 1000;
 /** ffmpeg's messages when a drive is unplugged or a network share stops answering. It then still exits with status 0. */
@@ -73,8 +76,9 @@ async function runConversion(conversion: Conversion): Promise<void> {
     const details = errors.trim().slice(0, MAX_ERROR_CHARS);
     throw new Error(`ffmpeg exit code=${code} signal=${killedBy}: ${details}`);
   }
-  if (!isReadWhole || (await fileVersion(source)) !== version)
-    throw new Error('the source went away or changed while it was read');
+  const versionNow = await fileVersion(source);
+  if (!isReadWhole || versionNow === null) throw new Error('the source went away while it was read');
+  if (versionNow !== version) throw new SourceReplacedError('the source was replaced while it was read');
 }
 
 /** Returns arguments for H.264 that every player decodes. The encoder needs a `scale` to an even width and height. */

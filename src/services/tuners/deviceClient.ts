@@ -15,7 +15,12 @@ import {
 } from './deviceCache.js';
 import type { StatusItem, TunerDevice } from './devicePages.js';
 import { readDevice, readLineup, readStatus, readTunerPage } from './devicePages.js';
-import { noteTunerOccupancy, setTunerLayoutProvider, setTunerOccupancyReader } from './tunerChoice.js';
+import {
+  noteReceivedChannels,
+  noteTunerOccupancy,
+  setTunerLayoutProvider,
+  setTunerOccupancyReader,
+} from './tunerChoice.js';
 import type { TunerPageFacts } from './tunerPage.js';
 import { parseTunerPage } from './tunerPage.js';
 import { STREAM_PORT, tunerStreamUrl } from './tunerUrl.js';
@@ -315,12 +320,16 @@ export function busyTunerIndexes(items: readonly StatusItem[]): Set<number> {
 }
 
 /**
- * Reads a device's tuners and notes which of them are busy, for the choice of the next tuner. An empty list
- * is not noted: it says nothing about the tuners.
+ * Reads a device's tuners and notes which of them are busy and what they receive, for the choice of the next tuner. An
+ * empty list says nothing about which are busy.
  */
 async function readTuners(ip: string): Promise<StatusItem[]> {
   const items = await readStatus(ip);
   if (items.length > 0) noteTunerOccupancy(ip, busyTunerIndexes(items));
+  const channels: (string | null)[] = [];
+  for (const [position, item] of items.entries())
+    channels[tunerIndexOfStatusItem(item, position)] = item.channel;
+  noteReceivedChannels(ip, channels);
   return items;
 }
 

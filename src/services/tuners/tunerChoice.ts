@@ -67,6 +67,8 @@ export function isWithoutSignal(deviceError: string | null): boolean {
 }
 
 const recentOccupancy = new Map<string, { busy: ReadonlySet<number>; at: number }>();
+/** What the tuners of each device last received, in the order of their numbers. */
+const receivedChannels = new Map<string, readonly (string | null)[]>();
 let layoutOf: (ip: string) => TunerLayout | null = () => null;
 let readOccupancy: (ip: string) => Promise<Occupancy> = async () => null;
 
@@ -131,14 +133,19 @@ export function makeIdleTunerGiveWay(need: TunerNeed, claimant?: TunerClaimant):
 }
 
 /**
- * Makes a user give way whose tuner can receive what is needed, and returns its channel, or null. If the device chose the
- * tuner, that is uncertain, so such a user gives way last.
+ * Makes a user give way whose tuner can receive what is needed, and returns its channel, or null. Users of whom nobody knows
+ * which tuner they have give way last.
  */
 export function freeTunerFor({ ip, needsAtsc3 }: TunerNeed, claimant?: TunerClaimant): string | null {
   const capable = layoutOf(ip)?.atsc3Capable ?? [];
   if (!needsAtsc3 || capable.length === 0) return freeTuner(claimant);
-  const isCapable = ({ tuner }: TunerUse) => tuner !== null && capable.includes(tuner);
-  return freeTuner(claimant, isCapable) ?? freeTuner(claimant, ({ tuner }) => tuner === null);
+  // Where the device chose the tuner, its status page shows which one receives the user's channel.
+  const received = receivedChannels.get(ip) ?? [];
+  const tunerOf = ({ tuner, user }: TunerUse) => tuner ?? received.indexOf(user.channel);
+  return (
+    freeTuner(claimant, (use) => capable.includes(tunerOf(use))) ??
+    freeTuner(claimant, (use) => tunerOf(use) === -1)
+  );
 }
 
 /** Returns the device's busy tuners; null when the device does not answer in time. */
@@ -155,6 +162,10 @@ export async function readTunerOccupancy(
 
 export function noteTunerOccupancy(ip: string, busy: ReadonlySet<number>, at = Date.now()): void {
   recentOccupancy.set(ip, { busy, at });
+}
+
+export function noteReceivedChannels(ip: string, channels: readonly (string | null)[]): void {
+  receivedChannels.set(ip, channels);
 }
 
 /** Returns the last reading if it is recent enough, for callers that cannot wait for a new one. */

@@ -15,7 +15,7 @@ import {
   surroundAudioEnabled,
   withAacLayout,
 } from '../../media/audioArgs.js';
-import { convertVideo, DriveFullError, encodeVideoArgs } from '../conversion.js';
+import { convertVideo, DriveFullError, encodeVideoArgs, SourceReplacedError } from '../conversion.js';
 import { codecOf, copyableVideoOf, probeMedia, soundTracksOf } from '../mediaProbe.js';
 import type { GenerationJob, Rendition } from './renditions.js';
 import {
@@ -63,6 +63,11 @@ const READY_SEGMENT_COUNT = 2;
 const READY_POLL_MS = 250;
 const READY_TIMEOUT_MS = 60_000;
 const ABANDONED_CHECK_MS = 1000;
+/**
+ * How long a finished conversion is still served when its source has been replaced. Within this time, the players that are
+ * watching it load the end of its playlist. A new conversion would stop their picture until it has come as far.
+ */
+const LAST_PLAYLIST_MS = 30_000;
 const TS_PACKET_BYTES = 188;
 /**
  * Fits the picture into 1920 × 1080, or 1080 × 1920 if it is upright, without enlarging it. Few computers convert a larger one
@@ -89,6 +94,8 @@ export function startGeneration(rendition: Rendition, source: GenerationSource):
     .then(() => generate(rendition, source, stopper.signal))
     .catch(async (error: unknown) => {
       if (error instanceof DriveFullError) await discardFolder(rendition.dir);
+      if (error instanceof SourceReplacedError)
+        await delay(LAST_PLAYLIST_MS, undefined, { ref: false, signal: stopper.signal }).catch(() => {});
       throw error;
     })
     .finally(() => clearInterval(timer));

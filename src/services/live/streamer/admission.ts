@@ -69,8 +69,6 @@ export interface TunerRequest {
   deviceBusy: Occupancy;
   /** True when the device must choose the tuner, because it refused the one that was named. */
   forceAuto: boolean;
-  /** True when the channel has just given up another encoder for this one, so that a refusal would end the stream. */
-  mustStart: boolean;
   /** The tuner of the encoder that this one replaces; null when there is none, or when the device chose it. */
   ownTuner: number | null;
 }
@@ -136,7 +134,7 @@ function freeWhile(isFull: () => boolean, free: () => string | null): boolean {
 }
 
 function chooseTuner(request: TunerRequest, claimant: TunerClaimant): TunerGrant {
-  const { channel, deviceIp, deviceBusy, forceAuto, mustStart, ownTuner } = request;
+  const { channel, deviceIp, deviceBusy, forceAuto, ownTuner } = request;
   if (ownTuner !== null && !forceAuto)
     return { tuner: ownTuner, reason: 'the tuner that the channel has had' };
   const need = { ip: deviceIp, needsAtsc3: isAtsc3Channel(channel) };
@@ -144,7 +142,7 @@ function chooseTuner(request: TunerRequest, claimant: TunerClaimant): TunerGrant
     ? { kind: 'auto', reason: 'the named tuner refused' }
     : planTune({ ...need, deviceBusy });
   if (choice.kind === 'tuner') return { tuner: choice.index, reason: choice.reason };
-  if (!mustStart && mayTakeFromOthers(claimant)) throw new TunersBusyError();
+  if (mayTakeFromOthers(claimant)) throw new TunersBusyError();
   if (choice.kind === 'none') makeIdleTunerGiveWay(need, claimant);
   return { tuner: null, reason: choice.reason };
 }

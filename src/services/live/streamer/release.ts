@@ -11,7 +11,7 @@ import type { TunerUser } from '../../tuners/tunerUse.js';
 import { endRemoteSession, setLiveStreams } from '../../viewers/remoteSessions.js';
 import { PREWARM_MAX_MS, prewarmCapReached } from '../prewarm.js';
 import { dropRawFeeds } from '../rawPassthrough.js';
-import { isTakingOver, shortageReason } from './admission.js';
+import { isTakingOver, isTunerShortage, shortageReason } from './admission.js';
 import { trackDoubt } from './doubts.js';
 import { discardStreamFolder, isNearlyFull, rememberStream } from './liveBuffer.js';
 import {
@@ -326,7 +326,8 @@ async function shortenBuffers(): Promise<void> {
     console.warn(`[streamer:${channel}] the drive is nearly full — viewers can only go back ${minutes} min`);
     await entry.restart(() => activeStreams.get(channel) === entry);
   } catch (error) {
-    if (!(error instanceof DriveSilentError))
+    if (!(error instanceof DriveSilentError || isTunerShortage(error)))
+      // it is tried again soon
       console.error(`[streamer:${channel}] the buffer could not be shortened`, error);
   }
 }

@@ -17,12 +17,12 @@ import { bypassProxy } from '../../tuners/proxyBypass.js';
 import type { Occupancy } from '../../tuners/tunerChoice.js';
 import { describeTune } from '../../tuners/tunerChoice.js';
 import { tunerStreamUrl } from '../../tuners/tunerUrl.js';
-import { getMaxConcurrentStreams, TunerUse, tunerUses } from '../../tuners/tunerUse.js';
+import { getMaxConcurrentStreams, mayTakeFromOthers, TunerUse, tunerUses } from '../../tuners/tunerUse.js';
 import { isSpeculative, prewarmAfterJoin } from '../prewarm.js';
 import type { ProbeKind } from '../probeCache.js';
 import { probeKindFor } from '../probeCache.js';
 import { feedEncoder, hasRawSession, rawFeedUrl } from '../rawPassthrough.js';
-import { admitTuner, assertStartable, isTakingOver } from './admission.js';
+import { admitTuner, assertStartable, isTakingOver, TunersBusyError } from './admission.js';
 import { trackDoubt } from './doubts.js';
 import { buildLadderArgs, buildSingleArgs } from './encoderArgs.js';
 import type { JoinDecision } from './joinRule.js';
@@ -149,11 +149,17 @@ function replaceStream(request: StartRequest, folder: PreparedFolder): LiveStrea
     if (decision.kind === 'respawn') order.quality = decision.quality;
     if (running.surround && !tuning.surround) order.stereoWhy = 'browser_joined';
     // A start that waits for its retry is replaced, but its segments remain.
-    if (activeStreams.has(channel)) stopStream(channel);
+    if (activeStreams.has(channel)) stopForNext(channel, running);
   }
   const started = begin(order, folder);
   if (running) started.breakWatchUntil = running.breakWatchUntil;
   return started;
+}
+
+/** Stops the channel's encoder, so that another one can start. Throws when that one could not have the tuner at once. */
+function stopForNext(channel: string, { tunerUse }: LiveStreamEntry): void {
+  if (tunerUse?.tuner === null && mayTakeFromOthers(tunerUse.user)) throw new TunersBusyError();
+  stopStream(channel);
 }
 
 /** Returns what a new encoder must know about the one that it replaces. */
@@ -262,7 +268,7 @@ function begin(order: StartOrder, prepared: PreparedFolder): LiveStreamEntry {
       inTurn(channel, async () => {
         const nextFolder = await prepareFolder(channel, entry.rungCount);
         if (!isWanted()) return;
-        if (activeStreams.get(channel) === entry) stopStream(channel);
+        if (activeStreams.get(channel) === entry) stopForNext(channel, entry);
         const { prewarm, stereoWhy, handoverRetries, wasRefusedBesideFreeTuner } = entry;
         const { warmSince, warmHoldMs, breakWatchUntil } = entry;
         const nextTuning = { ...tuning, deviceBusy: null, prewarm, ...change };
@@ -303,19 +309,15 @@ interface StreamInput {
 
 /** Chooses the encoder's input: a web address, the channel's raw session, or a tuner of its own. */
 function chooseInput(order: StartOrder): StreamInput {
-  const { channel, deviceIp, source, tuning, replaces, handoverRetries } = order;
+  const { channel, deviceIp, source, tuning, replaces } = order;
   if (!source.consumesTuner) return { streamUrl: source.url ?? '', viaRaw: false, tuner: null };
   if (hasRawSession(channel)) {
     console.log(`[streamer:${channel}] reading the channel's raw session — no second tuner`);
     return { streamUrl: rawFeedUrl(channel), viaRaw: true, tuner: null };
   }
   const { deviceBusy = null, forceAuto = false } = tuning;
-  const mustStart = replaces !== null && handoverRetries === null; // a retry can be postponed
   const ownTuner = replaces?.tuner ?? null;
-  const { tuner, reason } = admitTuner({
-    ...{ channel, deviceIp, deviceBusy },
-    ...{ forceAuto, mustStart, ownTuner },
-  });
+  const { tuner, reason } = admitTuner({ channel, deviceIp, deviceBusy, forceAuto, ownTuner });
   console.log(`[streamer:${channel}] ${describeTune(tuner)} — ${reason}`);
   return { streamUrl: tunerStreamUrl(deviceIp, channel, tuner), viaRaw: false, tuner };
 }
