@@ -140,8 +140,9 @@ export class Judge {
     const detail = `${name} on ${channel}: ${status} ${reason}`;
     if (reason.includes(LIMIT_REASON)) this.#checkLimit(viewer, detail);
     else if (BUSY_REASON.test(reason)) {
-      // A recording that is about to connect has its tuner already.
-      const isFree = box.free() > 0 && agent !== null && agent.tunersInUse() < tuners;
+      // A recording that is about to connect has its tuner already, and may keep the others from viewers for a moment.
+      const isRecording = this.#demand.recordings() > 0;
+      const isFree = box.free() > 0 && !isRecording && agent !== null && agent.tunersInUse() < tuners;
       if (/in use/.test(reason) && channel === NEW_CHANNEL && isFree && status === 502)
         this.#complain('free, but in use', detail);
       // A slow drive also delays the answer.
@@ -243,7 +244,7 @@ export class Judge {
     return this.#home.obstacles.some(
       (one) =>
         (one.what === 'agent off' && one.toMs > fromMs && one.fromMs < toMs) ||
-        (one.what === 'boxOff' &&
+        (['boxOff', 'mute'].includes(one.what) &&
           one.fromMs < fromMs &&
           fromMs < one.toMs + RECOVERY_MS &&
           this.#isUnknownBox(one)),

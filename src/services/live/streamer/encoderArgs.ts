@@ -21,6 +21,11 @@ const OPENING = [
   ...['-nostdin', '-hide_banner', '-loglevel', 'error', '-progress', 'pipe:1'],
   ...['-rw_timeout', INPUT_RW_TIMEOUT_US],
 ];
+/**
+ * For the time of a lost reception, ffmpeg repeats the last picture, and this filter adds silence. Browsers stop for ever at a
+ * segment that has a picture but no sound.
+ */
+const FILL_LOST_SOUND = 'aresample=async=1';
 const SOFTWARE_SPEED = ['-preset', 'ultrafast', '-tune', 'zerolatency'];
 /**
  * A restarted encoder continues the playlist in its folder, and stopping never marks a playlist as finished.
@@ -161,7 +166,7 @@ function inputArgs({ streamUrl, webSource }: EncodeInput): string[] {
 }
 
 function audioFilter(input: EncodeInput): string {
-  return withAacLayout(input.audioFilter, input.surround);
+  return `${FILL_LOST_SOUND},${withAacLayout(input.audioFilter, input.surround)}`;
 }
 
 function audioOutput({ surround }: EncodeInput): string[] {
