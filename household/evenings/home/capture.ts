@@ -48,6 +48,7 @@ export class Capture extends Ffmpeg {
     else if (connection === 'off') this.after(GIVE_UP_MS, () => this.fail('Connection timed out'));
     else {
       this.connection = connection;
+      this.home.recorderConnections.push(connection);
       const channel = url.slice(url.lastIndexOf('/v') + 2);
       if (box.refused.has(channel)) this.refuseLater();
       else if (box.silent.has(channel)) this.after(GIVE_UP_MS, () => this.fail('Input/output error'));

@@ -74,7 +74,7 @@ export class Encoder extends Ffmpeg {
       },
     );
     if (feed === null) this.fail('Connection refused');
-    else this.connection = { index: -1, close: () => feed.destroy() };
+    else this.connection = { close: () => feed.destroy() };
   }
 
   kill(signal = 'SIGTERM'): boolean {

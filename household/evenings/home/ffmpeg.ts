@@ -13,6 +13,7 @@ export interface Surroundings {
   readonly disk: Disk;
   readonly box: Box;
   readonly web: WebChannels;
+  readonly recorderConnections: Connection[];
   readFeed(url: string, onPart: () => void, onEnd: (status: number) => void): { destroy(): void } | null;
 }
 
@@ -24,7 +25,7 @@ export class Ffmpeg extends EventEmitter {
   isFrozen = false;
   protected readonly home: Surroundings;
   protected readonly url: string;
-  connection: Connection | null = null;
+  connection: Pick<Connection, 'close'> | null = null;
   readonly #onErrorLine: (line: string) => void;
 
   constructor(home: Surroundings, pid: number, args: readonly string[], onErrorLine: (line: string) => void) {

@@ -14,6 +14,7 @@ import { Encoder } from './encoder.js';
 import { Composite, Feeder } from './multiviewPrograms.js';
 import { Network } from './network.js';
 import { OtherAgent } from './otherAgent.js';
+import type { Connection } from './tunerBox.js';
 import { Box } from './tunerBox.js';
 import { WEB_ROWS, WebChannels } from './webChannels.js';
 
@@ -66,6 +67,8 @@ export class Home {
   readonly otherAgent: OtherAgent;
   readonly obstacles: Obstacle[] = [];
   readonly interruptions: Interruption[] = [];
+  /** The recordings' connections to the tuner box, also those through which nothing came. */
+  readonly recorderConnections: Connection[] = [];
   agent: Agent | null = null;
   /** What was shown to the household. */
   readonly banners: { atMs: number; title: string; body: string }[] = [];

@@ -3,6 +3,9 @@ import type { Clock } from './clock.js';
 
 export interface Connection {
   index: number;
+  fromMs: number;
+  /** Infinity until it is closed. */
+  toMs: number;
   close(): void;
 }
 
@@ -48,11 +51,17 @@ export class Box {
     const user = {};
     this.#cuts.set(user, onCut);
     this.#set(tuner, user);
-    const close = () => {
-      if (!this.#cuts.delete(user)) return;
-      this.#clock.after(FREED_AFTER_MS, () => tuner.user === user && this.#set(tuner, null));
+    const connection: Connection = {
+      index,
+      fromMs: this.#clock.now,
+      toMs: Number.POSITIVE_INFINITY,
+      close: () => {
+        if (!this.#cuts.delete(user)) return;
+        connection.toMs = this.#clock.now;
+        this.#clock.after(FREED_AFTER_MS, () => tuner.user === user && this.#set(tuner, null));
+      },
     };
-    return { index, close };
+    return connection;
   }
 
   powerOff(): void {

@@ -98,7 +98,11 @@ function checkBanners(home: Home, result: Result, banners: Alert[], complain: Co
       ({ what, toMs }) => what === 'asleep' && toMs <= atMs && toMs > atMs - BURST_MS,
     );
     const decidedMs = sleep?.fromMs ?? atMs;
-    if (isRestSaved && hadFreeTuner(home, decidedMs) && !home.had(atMs - RECOVERY_MS, atMs, ...TOLD_AT_ONCE))
+    if (
+      isRestSaved &&
+      hadFreeTuner(home, decidedMs) &&
+      !home.had(decidedMs - RECOVERY_MS, atMs, ...TOLD_AT_ONCE)
+    )
       complain('told too early', `${timeOf(atMs)} ${textOf(banner)}`);
     const before = banners[index - 1];
     const isNews = before === undefined || files.some((one) => one.toMs > before.atMs && one.fromMs < atMs);

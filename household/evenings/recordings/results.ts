@@ -91,13 +91,10 @@ function awayBefore({ obstacles }: Home, takenOverMs: number): number {
 }
 
 /** Returns how many tuners were in use by recordings and other programs. */
-export function busyTuners(home: Home, ms: number): number {
-  const isNow = (span: Span) => span.fromMs <= ms && ms < span.toMs;
-  const recorded = home.backend.programmes
-    .filter(({ channel }) => !WEB_CHANNELS.includes(channel))
-    .flatMap((programme) => savedFiles(home, programme));
-  const neighbours = home.obstacles.filter(({ what }) => what === 'neighbour');
-  return recorded.filter(isNow).length + neighbours.filter(isNow).length;
+export function busyTuners({ obstacles, recorderConnections }: Home, ms: number): number {
+  const neighbours = obstacles.filter(({ what }) => what === 'neighbour');
+  return [...recorderConnections, ...neighbours].filter(({ fromMs, toMs }) => fromMs <= ms && ms < toMs)
+    .length;
 }
 
 /** Returns the files of a programme on this agent's drive that are worth keeping. */

@@ -42,8 +42,8 @@ interface Span {
 
 /** How long it may take until a programme is recorded that was on when this agent heard of it. */
 const LATE_START_MS = 30_000;
-/** ffmpeg needs about so long before it writes anything. */
-const FIRST_DATA_MS = 5000;
+/** Less counts as nothing: while its drive is away, nobody knows whether such a short recording has a file at all. */
+const SHORTEST_PART_SEC = 10;
 /** After so long, the household hears of a problem. This is a little less than the time between two polls. */
 const LASTING_PROBLEM_MS = 50_000;
 /** Stands for the time in which another agent has recorded the programme. That time is not lost. */
@@ -200,8 +200,8 @@ function savedUntilMs(programme: Programme): number {
 function savedParts({ attempts }: Programme, receivedUntilMs: number | null): Span[] {
   return attempts.filter(hasSaved).flatMap(({ begunAtMs, keptUntilMs, endedAtMs }) => {
     const toMs = keptUntilMs ?? endedAtMs ?? receivedUntilMs;
-    const isEmpty = keptUntilMs === null && (toMs ?? 0) - begunAtMs < FIRST_DATA_MS;
-    return toMs === null || isEmpty ? [] : [{ fromMs: begunAtMs, toMs }];
+    const seconds = Math.round(((toMs ?? 0) - begunAtMs) / 1000);
+    return toMs === null || seconds < SHORTEST_PART_SEC ? [] : [{ fromMs: begunAtMs, toMs }];
   });
 }
 
@@ -233,8 +233,9 @@ function reasonOf(
   // With a free tuner, too, a channel that the device lacks could not have been recorded.
   if (warning === 'CHANNEL_UNAVAILABLE' && !isPartSaved) return warning;
   const known = code === null || VAGUE.includes(code) ? null : code;
-  // The check before the start may know more.
-  return known ?? (isPartSaved ? undefined : (warning ?? code ?? undefined));
+  // The check before the start may know more. A TV provider's sign-in can also expire while the recording runs.
+  const explains = !isPartSaved || warning === 'TVE_SIGN_IN_REQUIRED';
+  return known ?? (explains ? (warning ?? code ?? undefined) : undefined);
 }
 
 /** Returns what remains of the spans outside another one. */

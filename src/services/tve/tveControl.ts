@@ -31,6 +31,7 @@ import {
 import { harvestNetwork, resetRelayState, startTveRelay, stopTveRelay } from './relay.js';
 import { isSignInWindowOpen, openSignInWindow } from './signInWindow.js';
 import { sessionUpstreamFetch } from './tveSession.js';
+import { warnRecordingsOfSignIn } from './warmSchedule.js';
 
 /** The state that the desktop shows, and that is part of every command result. */
 export interface TveState {
@@ -193,7 +194,10 @@ async function syncOnce(): Promise<void> {
       harvest,
       fetch: sessionUpstreamFetch,
       target: targetFor,
-      onVerdict: noteHarvest,
+      onVerdict(id, result) {
+        noteHarvest(id, result);
+        if (!result.ok && result.reason === 'needs_sign_in') warnRecordingsOfSignIn(id);
+      },
       now: Date.now,
     });
     isRelayUp = true;

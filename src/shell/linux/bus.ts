@@ -71,6 +71,7 @@ export class Bus {
     if (address === null || (address === this.address && !this.isOver)) return;
     const connection = await openConnection(address);
     if (connection === null) return;
+    this.failPending();
     const old = this.current;
     this.current = connection;
     this.address = address;
@@ -201,8 +202,12 @@ export class Bus {
     connection._connection.stream.once('close', () => {
       if (connection !== this.current) return;
       this.isOver = true;
-      for (const fail of this.pending) fail(new Error('the message bus has ended'));
+      this.failPending();
     });
+  }
+
+  private failPending(): void {
+    for (const fail of this.pending) fail(new Error('the message bus has ended'));
   }
 
   private setOwner(name: string, owner: string): void {
