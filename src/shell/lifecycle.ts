@@ -19,7 +19,7 @@ export interface DesktopConnection {
   connect(): Promise<string[]>;
   /** Closes windows and releases locks. Not called by `exit`: there, everything ends with the process. */
   disconnect(): Promise<void>;
-  /** Returns what another process needs to find the desktop of this one, or null when there is no display. */
+  /** Returns what another process needs to find the desktop of this one, or null when this one has none. */
   address(): string | null;
   /** Uses the desktop with this address from now on. After a logout, the old one has ended. Never rejects. */
   moveTo(address: string): Promise<void>;

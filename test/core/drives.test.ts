@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process';
 import { lookup } from 'node:dns/promises';
-import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import * as direct from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
@@ -18,6 +18,7 @@ const FILM = Buffer.alloc(5_000_000, 'a film');
 const home = homedir();
 const nas = join(home, 'nas');
 const usb = join(nas, 'usb');
+const temporary = join(home, 'tmp');
 /** Drives that only one test uses. They are mounted all the time, so that no other drive has their device numbers. */
 const [idle, healthy] = [join(home, 'idle'), join(home, 'healthy')];
 let nasDrive: TestDrive;
@@ -31,6 +32,8 @@ beforeAll(async () => {
   usbDrive = await mountDrive(usb, '/dev/sdb1');
   idleDrive = await mountDrive(idle);
   healthyDrive = await mountDrive(healthy);
+  process.env.TMPDIR = temporary;
+  mkdirSync(temporary);
   for (const folder of [home, nasDrive.inside, usbDrive.inside]) {
     mkdirSync(join(folder, 'Films'));
     writeFileSync(join(folder, 'Films/film.mkv'), FILM);
@@ -149,6 +152,16 @@ test.runIf(canMountDrives()).each([
   await deletion;
   expect(readdirSync(folder)).not.toContain('stream');
 });
+
+test.runIf(canMountDrives())(
+  'plays films from a drive after somebody has emptied the temporary folder',
+  async () => {
+    const film = join(nas, 'Films/film.mkv');
+    await readPart(film, 0, 1);
+    for (const name of readdirSync(temporary)) rmSync(join(temporary, name), { recursive: true });
+    expect((await readPart(film, 0, FILM.length)).equals(FILM)).toBe(true);
+  },
+);
 
 test.runIf(canMountDrives())(
   'a silent drive delays only what is asked of it, until it answers again',

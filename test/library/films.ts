@@ -66,6 +66,14 @@ export async function turnFilm(film: string, path: string): Promise<string> {
   return path;
 }
 
+/** Copies a film whose sound then starts this many seconds after its picture. Returns the copy's path. */
+export async function delaySound(film: string, seconds: number, path: string): Promise<string> {
+  const inputs = ['-i', film, '-itsoffset', String(seconds), '-i', film];
+  const args = [...inputs, '-map', '0:v', '-map', '1:a', '-c', 'copy', path];
+  await run('ffmpeg', ['-v', 'error', '-nostdin', '-y', ...args]);
+  return path;
+}
+
 /** Copies an MP4 film and puts a cover picture before its video, as some tagging tools do. Returns the copy's path. */
 export async function addCover(film: string, path: string): Promise<string> {
   const cover = ['-f', 'lavfi', '-i', 'color=s=60x90:r=1:d=1', '-map', '0', '-map', '1'];

@@ -11,6 +11,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { loadProgramme } from '../../household/tuner/programmes.js';
 import { setHlsCachedPlaylist } from '../../src/services/core/hlsCachedPlaylist.js';
 import { isAbandoned, renditionOf } from '../../src/services/library/hlsCache/renditions.js';
 import type { CachedPlaylist } from '../../src/services/library/hlsCache.js';
@@ -25,6 +26,7 @@ import {
   addCover,
   announceSilentTrack,
   CONVERSION_LIMIT_MS,
+  delaySound,
   lengthenFilm,
   makeFilm,
   readFilm,
@@ -65,6 +67,13 @@ const conversions = () =>
 
 const whole = ({ cacheDir }: CachedPlaylist) =>
   vi.waitFor(() => expect(readdirSync(cacheDir)).toContain('.complete'), CONVERSION_LIMIT_MS);
+
+/** Decodes the sound of a file and returns its length. */
+async function soundSecondsOf(path: string): Promise<number> {
+  const decode = ['-i', path, '-ac', '1', '-ar', '8000', '-f', 's16le', '-'];
+  const { output } = await runMediaProcess('ffmpeg', decode);
+  return output.length / 2 / 8000;
+}
 
 /** Returns the process id of the ffmpeg that writes into the playlist's folder. */
 function converterOf({ cacheDir }: CachedPlaylist): number {
@@ -152,6 +161,16 @@ test.each([
   },
 );
 
+test.each([0, 2])(
+  'the first segment from second %d of a film has sound, also when the sound of the film starts later',
+  async (offsetSec) => {
+    const late = await delaySound(film, 9, join(films, 'late.mkv'));
+    const cached = (await ensurePlaylist('late', 'lib', late, '', offsetSec)) as CachedPlaylist;
+    await whole(cached);
+    expect(await soundSecondsOf(join(cached.cacheDir, 'seg_00000.ts'))).toBeGreaterThan(3);
+  },
+);
+
 test('reuses a finished conversion until its source file is replaced, whatever the modification times are', async () => {
   const source = await makeFilm(join(films, 'replaced.mp4'));
   const nextYear = Date.now() / 1000 + 31_536_000;
@@ -227,9 +246,16 @@ test('loses no sound of a recording when the broadcast changes from surround to 
   writeFileSync(recording, await surroundThenStereo(5));
   const playlist = await play('evening', recording);
   await whole(playlist);
-  const decode = ['-i', playlist.playlistPath, '-ac', '1', '-ar', '8000', '-f', 's16le', '-'];
-  const { output } = await runMediaProcess('ffmpeg', decode);
-  expect(output.length / 2 / 8000).toBeCloseTo(10, 0);
+  expect(await soundSecondsOf(playlist.playlistPath)).toBeCloseTo(10, 0);
+});
+
+test('the sound of a recording stays with the picture after the reception was lost for four seconds', async () => {
+  const broadcast = await loadProgramme('sd');
+  const recording = join(films, 'lost.ts');
+  writeFileSync(recording, Buffer.concat([broadcast.between(0, 4), broadcast.between(8, 12)]));
+  const playlist = await play('lost', recording);
+  await whole(playlist);
+  expect(await soundSecondsOf(playlist.playlistPath)).toBeCloseTo(12, 0);
 });
 
 test('converts video with an odd width and height', async () => {

@@ -123,3 +123,13 @@ test('does not add films whose folder is renamed during the scan until the next 
   expect([...listed().keys()]).toEqual(['Films/Kept.mkv']);
   expect(await home.scan()).toMatchObject({ created: 2, removed: 0 });
 });
+
+test('does not add the films of a folder that the user removes from the library during the scan', async () => {
+  home.addFilm('Films/Film.mkv');
+  const { onScanStateChange } = await import('../../src/services/library/libraryScanner.js');
+  const stopListening = onScanStateChange(({ phase }) => {
+    if (phase === 'probing') home.backend.library.folders.clear();
+  });
+  expect(await home.scan()).toMatchObject({ scanned: 1, created: 0 });
+  stopListening();
+});

@@ -3,7 +3,7 @@
  * elsewhere.
  */
 import { execFileSync, spawn } from 'node:child_process';
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -293,4 +293,16 @@ test('new streams use the temporary folder when the buffer folder is not writabl
   expect((await resolveStreamBase()).fallback).toBe(true);
   expect(live.getStreamOutputDir('5.1')).toBe(join(tmpdir(), 'trevik-stream-5_1'));
   expect(live.getStreamOutputDir('2.2')).toBe(before);
+});
+
+test('after a start, deletes the folders of earlier streams, but not one that another computer writes to', async () => {
+  const { dir } = await resolveStreamBase();
+  const [left = '', shared = ''] = ['7_1', '8_1'].map((name) => join(dir, `trevik-stream-${name}`));
+  for (const folder of [left, shared]) mkdirSync(folder);
+  live.cleanupStaleStreamDirs();
+  seconds(119);
+  utimesSync(shared, new Date(), new Date());
+  seconds(1);
+  await vi.waitFor(() => expect(existsSync(left)).toBe(false));
+  expect(existsSync(shared)).toBe(true);
 });

@@ -1,12 +1,13 @@
 /** Tests the arguments of live streams with the real ffmpeg. */
 import { execFile } from 'node:child_process';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { TunerBox } from '../../household/tuner/box.js';
 import { startTunerBox } from '../../household/tuner/box.js';
+import { loadProgramme } from '../../household/tuner/programmes.js';
 import { probeArgs } from '../../src/services/live/probeCache.js';
 import { buildLadderArgs, buildSingleArgs } from '../../src/services/live/streamer/encoderArgs.js';
 import { readSegmentList } from '../../src/services/live/streamer/playlists.js';
@@ -86,4 +87,23 @@ test('no rendition of a ladder exceeds its maximum size', async () => {
   });
   const sizes = await produce(args, 2, [join(folder, 'stream_0.m3u8'), join(folder, 'stream_1.m3u8')]);
   expect(sizes).toEqual(['1280x720', '852x480']);
+});
+
+test('every segment has sound after the reception was lost for four seconds', async () => {
+  const broadcast = await loadProgramme('sd');
+  const received = join(folder, 'received.ts');
+  writeFileSync(received, Buffer.concat([broadcast.between(0, 4), broadcast.between(8, 12)]));
+  const args = buildLadderArgs({
+    ...{ ...encode('2.2'), streamUrl: received, rungs: ['480p'], listSize: 100, segmentSec: 1 },
+    outputPattern: join(folder, 'lost_%v.m3u8'),
+  });
+  await run(resolveFfmpegBin(), args);
+  const names = (await readSegmentList(join(folder, 'lost_0.m3u8')))?.text.match(/^.+\.ts$/gm) ?? [];
+  expect(names.length).toBeGreaterThan(10);
+  const count = ['-v', 'error', '-select_streams', 'a', '-show_entries', 'packet=size', '-of', 'csv=p=0'];
+  names.pop(); // the last segment can be too short for sound
+  for (const name of names) {
+    const { stdout } = await run(resolveFfprobeBin(), [...count, join(folder, name)]);
+    expect([name, stdout]).toEqual([name, expect.stringMatching(/\d/)]);
+  }
 });

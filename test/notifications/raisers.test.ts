@@ -58,6 +58,12 @@ test.each<[string, Raise, string, string]>([
     'KORVA missed “<b>News & more</b>”',
     'Channel 900 needed your TV provider sign-in again. Nothing was recorded.',
   ],
+  [
+    'missed because its channel is encrypted',
+    (agent) => agent.notifyMissed({ ...film, channelNumber: '9.1', reasonCode: 'DRM_UNSUPPORTED' }),
+    'KORVA missed “<b>News & more</b>”',
+    'Channel 9.1 is encrypted, so KORVA can’t record it. Nothing was recorded.',
+  ],
 ])('notifies of a recording once: %s', async (what, raise, title, body) => {
   const agent = await startAgent();
   agent.setCategoryEnabled('recordingCompleted', true);

@@ -110,6 +110,13 @@ test.each<[string, Programme, number, Partial<Facts>, string]>([
     'cutShort 20/60 undefined',
   ],
   [
+    'received nothing more because the TV provider wanted a new sign-in',
+    film([[-2, 20]], { problem: 'STOPPED_EARLY', warning: 'TVE_SIGN_IN_REQUIRED' }),
+    63,
+    {},
+    'cutShort 20/60 TVE_SIGN_IN_REQUIRED',
+  ],
+  [
     'was stopped before it began',
     film([[-2, -1]], { wish: 'stopped', problem: 'STOPPED_EARLY' }),
     -1,

@@ -264,7 +264,7 @@ const crashes: { name: string; leave(): void | Promise<void>; status: string; fi
     name: 'an alias with a relative target',
     leave() {
       backend.recordings.begin('x', 'News');
-      put('Shows/a.ts');
+      putAt(-60, 'Shows/a.ts');
       symlinkSync('Shows/a.ts', join(root, 'x.ts'));
     },
     status: 'completed',
@@ -295,6 +295,14 @@ const crashes: { name: string; leave(): void | Promise<void>; status: string; fi
     leave() {
       putAt(-60, 'News/old episode.ts');
       backend.recordings.begin('x', 'News');
+    },
+    status: 'recording',
+  },
+  {
+    name: 'nothing of its own, because another agent records it into the same folder',
+    leave() {
+      backend.recordings.begin('x', 'News');
+      symlinkSync(put('News/a.ts'), join(root, 'x.ts'));
     },
     status: 'recording',
   },

@@ -54,6 +54,33 @@ test('starts a programme on time when the computer wakes shortly before it', asy
   await vi.waitFor(() => expect(recorder.getActiveRecordings()).toHaveLength(1));
 });
 
+test('a programme that begins too early, because the clock is hours ahead, is recorded again at its time', async () => {
+  home.backend.schedules.add(3 * 3600, 4 * 3600);
+  const bootedAt = Date.now();
+  vi.setSystemTime(bootedAt + 3 * 3600_000);
+  await start();
+  const { filePath } = await until(() => recorder.getActiveRecordings()[0]);
+  await vi.waitFor(() => expect(existsSync(filePath)).toBe(true));
+  vi.setSystemTime(bootedAt);
+  vi.advanceTimersByTime(5000);
+  await vi.waitFor(() => expect([rows(), existsSync(filePath)]).toEqual([['failed'], false]));
+  await nextPoll();
+  expect(recorder.getActiveRecordings()).toEqual([]);
+  vi.setSystemTime(bootedAt + 3 * 3600_000);
+  vi.advanceTimersByTime(5000);
+  await vi.waitFor(() => expect(recorder.getActiveRecordings()).toHaveLength(1));
+});
+
+test('a recording that has run for a while goes on when the clock is set back to before its programme', async () => {
+  home.backend.schedules.add(0, 3600);
+  await start();
+  const recording = await until(() => recorder.getActiveRecordings()[0]);
+  recording.startedAtMonotonicMs -= 6 * MIN;
+  vi.setSystemTime(Date.now() - 60 * MIN);
+  vi.advanceTimersByTime(10_000);
+  expect(recorder.getActiveRecordings()).toEqual([recording]);
+});
+
 test('a programme that the user records before its start and stops does not begin again', async () => {
   const { handleRecordingStart } = await import('../../src/services/link/tunnel/recordingCommands.js');
   const schedule = home.backend.schedules.add(600, 1200, { channel_number: '2.1' });

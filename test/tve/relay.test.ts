@@ -6,6 +6,9 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { programmeOf } from '../../src/services/recording/programmes.js';
+import type { ActiveRecording } from '../../src/services/recording/recorder/state.js';
+import { activeRecordings } from '../../src/services/recording/recorder/state.js';
 import { normalizeSchedule } from '../../src/services/recording/schedule.js';
 import type { HarvestFailureReason, HarvestResult } from '../../src/services/tve/harvestResult.js';
 import type { RelayDeps } from '../../src/services/tve/relay.js';
@@ -17,7 +20,7 @@ import {
   stopTveRelay,
 } from '../../src/services/tve/relay.js';
 import { sessionUpstreamFetch } from '../../src/services/tve/tveSession.js';
-import { warmTveForSchedule } from '../../src/services/tve/warmSchedule.js';
+import { warmTveForSchedule, warnRecordingsOfSignIn } from '../../src/services/tve/warmSchedule.js';
 import { createFakeShell } from '../../src/shell/fake.js';
 import { setShell } from '../../src/shell/index.js';
 import { redact } from '../../src/util/redact.js';
@@ -307,6 +310,16 @@ test('reports before a recording starts that its network needs a sign-in or does
   harvest = async () => found();
   now += 6 * HOUR_MS;
   expect(await warmTveForSchedule(schedule)).toBeNull();
+});
+
+test('notes a needed sign-in at the running recordings of the network', () => {
+  const programmes = ['lake', 'harbour'].map((id) =>
+    programmeOf(normalizeSchedule({ id, source_type: 'tve', stream_url: `tve:${id}` })),
+  );
+  for (const programme of programmes) activeRecordings.add({ programme } as ActiveRecording);
+  warnRecordingsOfSignIn('lake');
+  activeRecordings.clear();
+  expect(programmes.map(({ warning }) => warning)).toEqual(['TVE_SIGN_IN_REQUIRED', null]);
 });
 
 test('runs one harvest per network for all callers, and at most two harvests at once', async () => {

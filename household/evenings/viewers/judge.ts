@@ -9,7 +9,7 @@ import { Demand } from './demand.js';
 import { Unused } from './unused.js';
 import type { Leaving, Viewer } from './viewer.js';
 import type { Wall } from './wall.js';
-import { WallJudge } from './wallJudge.js';
+import { UNKNOWN_BOX, WallJudge } from './wallJudge.js';
 
 const SEC = 1000;
 /**
@@ -32,8 +32,6 @@ const LOST_MS = PATIENCE_MS + CRASH_RECOVERY_MS + 2 * SEC;
 /** A player may load the newest picture this long after it was broadcast, when the drive is far away. */
 const BEHIND_MS = 8 * SEC;
 const PREWARM_MS = 100 * SEC;
-/** The agent searches for the box then. That a picture follows is checked on the screen. */
-const UNKNOWN_BOX = /No HDHomeRun device/;
 const BUSY_REASON = /tuners in use|tuners are busy|capable tuner|could not start this channel/i;
 const LIMIT_REASON = 'already sending';
 /** After so long without a request, a stream no longer counts towards the limit. A computer that wakes up notices it late. */
@@ -140,8 +138,9 @@ export class Judge {
     const detail = `${name} on ${channel}: ${status} ${reason}`;
     if (reason.includes(LIMIT_REASON)) this.#checkLimit(viewer, detail);
     else if (BUSY_REASON.test(reason)) {
-      // A recording that is about to connect has its tuner already.
-      const isFree = box.free() > 0 && agent !== null && agent.tunersInUse() < tuners;
+      // A recording that is about to connect has its tuner already, and may keep the others from viewers for a moment.
+      const isRecording = this.#demand.recordings() > 0;
+      const isFree = box.free() > 0 && !isRecording && agent !== null && agent.tunersInUse() < tuners;
       if (/in use/.test(reason) && channel === NEW_CHANNEL && isFree && status === 502)
         this.#complain('free, but in use', detail);
       // A slow drive also delays the answer.
@@ -243,7 +242,7 @@ export class Judge {
     return this.#home.obstacles.some(
       (one) =>
         (one.what === 'agent off' && one.toMs > fromMs && one.fromMs < toMs) ||
-        (one.what === 'boxOff' &&
+        (['boxOff', 'mute'].includes(one.what) &&
           one.fromMs < fromMs &&
           fromMs < one.toMs + RECOVERY_MS &&
           this.#isUnknownBox(one)),

@@ -4,6 +4,8 @@ import { NEW_CHANNEL } from '../home/home.js';
 import type { Demand } from './demand.js';
 import type { Wall } from './wall.js';
 
+/** The agent searches for the box then. That a picture follows is checked on the screen. */
+export const UNKNOWN_BOX = /No HDHomeRun device/;
 const SEC = 1000;
 /** After any trouble, a tile may have given up, and then it stays black. */
 const RECOVERY_MS = 75 * SEC;
@@ -43,7 +45,7 @@ export class WallJudge {
     const { clock, tuners } = this.#home;
     const { channels } = this.#wall;
     const detail = `wall ${channels}: ${status} ${reason}`;
-    if (this.#isTrouble()) return;
+    if (this.#isTrouble() || UNKNOWN_BOX.test(reason)) return;
     const [, needed, free] = /needs (\d) tuners but only (\d) are free/.exec(reason) ?? [];
     const isFree = tuners - this.#othersNeed();
     if (free === undefined) {

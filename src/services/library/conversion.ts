@@ -1,6 +1,7 @@
 /** Converts videos with ffmpeg for the HLS cache and the download cache. */
 import { once } from 'node:events';
 import { startMediaProcess } from '../media/mediaProcess.js';
+import { identityOf } from '../recording/captureFile.js';
 import { isCacheDriveFull } from './cacheSpace.js';
 import { fileVersion } from './fileVersion.js';
 
@@ -21,7 +22,7 @@ export interface Conversion {
 /** Thrown when the result does not fit on the drive of the caches. */
 export class DriveFullError extends Error {}
 
-/** Thrown at the end of a conversion during which the source was replaced. ffmpeg has usually read the old file to its end. */
+/** Thrown when another file has taken the source's name. ffmpeg has read the old one to its end. */
 export class SourceReplacedError extends Error {}
 
 const MAX_ERROR_CHARS = 300;
@@ -49,7 +50,7 @@ export async function convertVideo(conversion: Conversion): Promise<void> {
 
 async function runConversion(conversion: Conversion): Promise<void> {
   const { source, inputArgs, outputArgs, signal, logTag, niceness, onErrorLine, onOutput } = conversion;
-  const version = await fileVersion(source);
+  const [version, identity] = await Promise.all([fileVersion(source), identityOf(source)]);
   const base = ['-nostdin', '-y', '-hide_banner', '-loglevel', 'error'];
   // The capital V leaves out cover pictures, which some films list before their video.
   const input = [...inputArgs, '-i', source, '-map', '0:V:0', '-dn', '-sn'];
@@ -77,8 +78,10 @@ async function runConversion(conversion: Conversion): Promise<void> {
     throw new Error(`ffmpeg exit code=${code} signal=${killedBy}: ${details}`);
   }
   const versionNow = await fileVersion(source);
-  if (!isReadWhole || versionNow === null) throw new Error('the source went away while it was read');
-  if (versionNow !== version) throw new SourceReplacedError('the source was replaced while it was read');
+  if (isReadWhole && versionNow === version) return;
+  if (isReadWhole && versionNow !== null && (await identityOf(source)) !== identity)
+    throw new SourceReplacedError('the source was replaced while it was read');
+  throw new Error('the source went away or changed while it was read');
 }
 
 /** Returns arguments for H.264 that every player decodes. The encoder needs a `scale` to an even width and height. */

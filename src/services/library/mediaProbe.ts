@@ -36,6 +36,8 @@ export interface MediaFacts {
 /** Without a limit, ffprobe would wait forever for a network drive that does not respond. */
 const TIME_LIMIT_MS = 30_000;
 const MAX_ERROR_CHARS = 300;
+/** ffprobe reads the whole file when a track is empty. */
+const SOUND_START_LIMIT_MS = 5000;
 
 /** Rejects when ffprobe cannot read the file within 30 s, or when the signal is aborted. */
 export async function probeMedia(path: string, signal?: AbortSignal): Promise<MediaFacts> {
@@ -84,6 +86,25 @@ export function soundTracksOf({ streams }: MediaFacts): SoundTrack[] {
   return tracks.flatMap((track, index) =>
     track.codec === null || track.channels === 0 ? [] : [{ ...track, codec: track.codec, index }],
   );
+}
+
+/**
+ * Returns at which second of a video a sound track starts, or 0 if that is unknown. The streams in `MediaFacts` do not tell: in
+ * Matroska files, ffprobe gives 0 for sound that starts late.
+ */
+export async function soundStartOf(
+  path: string,
+  { index }: SoundTrack,
+  signal?: AbortSignal,
+): Promise<number> {
+  const firstPacket = ['-select_streams', `a:${index}`, '-read_intervals', '%+#1'];
+  const times = ['-show_entries', 'packet=pts_time:format=start_time', '-of', 'default=nk=1:nw=1'];
+  const { output } = await runMediaProcess('ffprobe', ['-v', 'error', ...firstPacket, ...times, path], {
+    timeLimitMs: SOUND_START_LIMIT_MS,
+    signal,
+  });
+  const [soundSec = Number.NaN, fileSec = Number.NaN] = output.toString().trim().split(/\s+/).map(Number);
+  return soundSec - fileSec || 0;
 }
 
 function parseFacts(value: unknown): MediaFacts {

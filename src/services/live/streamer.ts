@@ -3,6 +3,7 @@
  * modules in `streamer/` do.
  */
 
+export { nextAnswer } from './doubts.js';
 export { isPrewarmQuery, isPrewarmUrl, PREWARM_MAX_MS, prewarmCapReached } from './prewarm.js';
 export {
   canStartBreakWatchStream,
@@ -18,7 +19,6 @@ export {
   isTunerShortage,
   TunersBusyError,
 } from './streamer/admission.js';
-export { nextAnswer } from './streamer/doubts.js';
 export { cleanupStaleStreamDirs, getStreamOutputDir } from './streamer/liveBuffer.js';
 export {
   declareCaptions,

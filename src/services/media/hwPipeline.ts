@@ -122,7 +122,7 @@ async function runsEndToEnd(chain: HwPipeline): Promise<boolean> {
   const quiet = ['-hide_banner', '-loglevel', 'error'];
   const sample = join(tmpdir(), `trevik-hwprobe-${process.pid}.ts`);
   const picture = ['-f', 'lavfi', '-i', 'testsrc2=size=640x480:rate=30:duration=1'];
-  const interlaced = ['-c:v', 'mpeg2video', '-flags', '+ilme+ildct', '-top', '1'];
+  const interlaced = ['-vf', 'setfield=tff', '-c:v', 'mpeg2video', '-flags', '+ilme+ildct'];
   const filters = `${chain.deinterlace},${chain.scale(320, 240)}`;
   const input = [...chain.decodeArgs('mpeg2video'), '-i', sample];
   const output = ['-vf', filters, '-c:v', chain.encoder, '-frames:v', '5', '-f', 'null', '-'];

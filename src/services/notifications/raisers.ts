@@ -31,6 +31,11 @@ export function missReason(
       return `Channel ${channelNumber || '—'} needed your TV provider sign-in again.`;
     case 'TVE_UNAVAILABLE':
       return `Channel ${channelNumber || '—'} from your TV provider wasn’t playing.`;
+    case 'DRM_UNSUPPORTED':
+      return `Channel ${channelNumber || '—'} is encrypted, so KORVA can’t record it.`;
+    case 'NO_STREAM_URL':
+    case 'STREAM_URL_NOT_WEB':
+      return `Channel ${channelNumber || '—'} had no web address to record from.`;
     case 'NO_TUNER_AVAILABLE':
       return 'Every tuner was already busy.';
     case 'INSUFFICIENT_DISK_SPACE':
@@ -74,6 +79,8 @@ export function problemReason(code: string | undefined): string {
       return 'The recordings drive wasn’t connected.';
     case 'STOPPED_EARLY':
       return 'It was stopped before the scheduled end.';
+    case 'TVE_SIGN_IN_REQUIRED':
+      return 'The channel needed your TV provider sign-in again.';
     case 'AGENT_SHUTDOWN':
       return 'KORVA was closed while it was recording.';
     default:

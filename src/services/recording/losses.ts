@@ -233,8 +233,9 @@ function reasonOf(
   // With a free tuner, too, a channel that the device lacks could not have been recorded.
   if (warning === 'CHANNEL_UNAVAILABLE' && !isPartSaved) return warning;
   const known = code === null || VAGUE.includes(code) ? null : code;
-  // The check before the start may know more.
-  return known ?? (isPartSaved ? undefined : (warning ?? code ?? undefined));
+  // The check before the start may know more. A TV provider's sign-in can also expire while the recording runs.
+  const explains = !isPartSaved || warning === 'TVE_SIGN_IN_REQUIRED';
+  return known ?? (explains ? (warning ?? code ?? undefined) : undefined);
 }
 
 /** Returns what remains of the spans outside another one. */

@@ -55,6 +55,8 @@ interface Loss {
 }
 
 const DEBOUNCE_MS = 60_000;
+/** A recording whose file was last written longer ago has ended. */
+const STILL_WRITTEN_MS = 600_000;
 
 let lastRunAt = 0;
 let listImportedFiles: () => Promise<[recordingId: string, path: string][]> = async () => [];
@@ -194,8 +196,9 @@ async function judge(
     if (await areDrivesThere()) {
       const recordingsDir = await getRecordingsDir();
       const path = await findFile(row, known?.attempt, () => listFiles(recordingsDir), recordingsDir);
-      const isBegunElsewhere = path === null && known === undefined && areRecordsComplete();
-      if (isBegunElsewhere) return null; // another agent of the household may be recording this
+      const isBegunElsewhere = known === undefined && areRecordsComplete();
+      // Another agent of the household may be recording this, perhaps into the same folder of a server.
+      if (isBegunElsewhere && (path === null || (await isStillWritten(path)))) return null;
       const verdict = path === null ? { loss: 'not found' } : await measure(path, known);
       // The crash may have come before the second name was created, and players ask for a recording by its id.
       const alias = flatLinkPathOf(recordingsDir, row.id);
@@ -208,6 +211,10 @@ async function judge(
     console.warn(`[reconciliation] ${row.id} is left for later — ${errorText(error)}`);
   }
   return null;
+}
+
+async function isStillWritten(path: string): Promise<boolean> {
+  return Date.now() - (await stat(path)).mtimeMs < STILL_WRITTEN_MS;
 }
 
 async function measure(path: string, known: Known | undefined): Promise<Found | Loss> {

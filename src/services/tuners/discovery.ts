@@ -203,15 +203,17 @@ function isOutstanding(status: DiscoveryStatus): boolean {
  */
 async function hasNewChannels(): Promise<boolean> {
   const device = getPrimaryDevice();
-  const listed = device === null ? '' : namesOf(await readLineup(device.ip).catch(() => []));
-  if (listed === '') return false;
+  const lineup = device === null ? [] : await readLineup(device.ip).catch(() => []);
+  if (lineup.length === 0) return false;
+  const listed = summaryOf(lineup);
   const listedBefore = changingChannels;
-  changingChannels = listed === namesOf(getCachedLineup()) ? null : listed;
+  changingChannels = listed === summaryOf(getCachedLineup()) ? null : listed;
   return changingChannels !== null && (lacksChannels() || listed === listedBefore);
 }
 
-function namesOf(lineup: readonly LineupChannel[]): string {
-  return lineup.map(({ GuideNumber, GuideName }) => `${GuideNumber} ${GuideName}`).join('\n');
+/** Returns what a scan can change. The rest, such as the signal, is different at each look. */
+function summaryOf(lineup: readonly LineupChannel[]): string {
+  return JSON.stringify(lineup.map(({ GuideNumber, GuideName, DRM }) => [GuideNumber, GuideName, DRM]));
 }
 
 /** Returns by which methods a lost device is looked for, in addition to the broadcast. */

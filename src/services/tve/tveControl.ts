@@ -7,6 +7,7 @@ import { shell } from '../../shell/index.js';
 import type { JsonRecord } from '../../util/records.js';
 import { textOrNull } from '../../util/records.js';
 import { createRepeatedTask } from '../../util/repeatedTask.js';
+import { pollScheduleNow } from '../recording/scheduler.js';
 import { invalidateChannelSourceMap } from '../tuners/channelSourceMap.js';
 import { harvest } from './harvester.js';
 import type { TveVerdict } from './networks.js';
@@ -31,6 +32,7 @@ import {
 import { harvestNetwork, resetRelayState, startTveRelay, stopTveRelay } from './relay.js';
 import { isSignInWindowOpen, openSignInWindow } from './signInWindow.js';
 import { sessionUpstreamFetch } from './tveSession.js';
+import { warnRecordingsOfSignIn } from './warmSchedule.js';
 
 /** The state that the desktop shows, and that is part of every command result. */
 export interface TveState {
@@ -112,6 +114,7 @@ export async function openTveSignIn(): Promise<boolean> {
     onClosed(played) {
       console.log(`[tve] sign-in walk closed (${played.length} network(s) played) — checking every network`);
       resetRelayState({ keepPlaying: true });
+      pollScheduleNow(); // a programme may be waiting for the sign-in
       void checkAfterSignIn();
     },
   });
@@ -193,7 +196,10 @@ async function syncOnce(): Promise<void> {
       harvest,
       fetch: sessionUpstreamFetch,
       target: targetFor,
-      onVerdict: noteHarvest,
+      onVerdict(id, result) {
+        noteHarvest(id, result);
+        if (!result.ok && result.reason === 'needs_sign_in') warnRecordingsOfSignIn(id);
+      },
       now: Date.now,
     });
     isRelayUp = true;

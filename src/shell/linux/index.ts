@@ -93,7 +93,7 @@ export function createLinuxShell(): Shell {
   }
 
   function address(): string | null {
-    if (!hasDisplay()) return null;
+    if (!hasDisplay() || sessionAddress() === null) return null;
     const variables = new URLSearchParams();
     for (const name of DESKTOP_VARIABLES) variables.set(name, platformEnv[name] ?? '');
     return variables.toString();

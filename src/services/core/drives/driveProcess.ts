@@ -3,7 +3,7 @@
  * Nothing here may read the drive synchronously, because the process must always notice that the agent has ended.
  */
 import { once } from 'node:events';
-import { rmSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import type { FileHandle } from 'node:fs/promises';
 import promises from 'node:fs/promises';
 import type { Socket } from 'node:net';
@@ -39,6 +39,10 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal
  * then take ten times as long. Created when it is needed, because a full temporary folder must not matter to other calls.
  */
 function listen(): Promise<string> {
+  if (socketFolder !== null && !existsSync(socketFolder)) {
+    socketFolder = null; // somebody has cleaned up the temporary folder
+    listening = null;
+  }
   listening ??= startListening().catch((error: unknown) => {
     listening = null; // there may be space again later
     throw error;

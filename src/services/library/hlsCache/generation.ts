@@ -10,13 +10,14 @@ import { createOnDrive } from '../../core/recordingsDir.js';
 import {
   buildAudioArgs,
   canJoinAac,
+  FILL_LOST_SOUND,
   LOUDNORM_FILTER,
   stereoDecodingArgs,
   surroundAudioEnabled,
   withAacLayout,
 } from '../../media/audioArgs.js';
 import { convertVideo, DriveFullError, encodeVideoArgs, SourceReplacedError } from '../conversion.js';
-import { codecOf, copyableVideoOf, probeMedia, soundTracksOf } from '../mediaProbe.js';
+import { codecOf, copyableVideoOf, probeMedia, soundStartOf, soundTracksOf } from '../mediaProbe.js';
 import type { GenerationJob, Rendition } from './renditions.js';
 import {
   CACHE_FORMAT_VERSION,
@@ -47,6 +48,8 @@ export interface SourceProbe {
   isAudioCopyable: boolean;
   /** The number of channels of the first audio stream, or 0. */
   audioChannels: number;
+  /** True if the sound starts so late that the first segment could be without any. */
+  isAudioLate: boolean;
   /** ffmpeg's arguments that select the audio streams. */
   audioMap: string[];
 }
@@ -59,6 +62,10 @@ export interface CopyDecision {
 
 const ENDLIST_MARKER = '#EXT-X-ENDLIST';
 const SEGMENT_SEC = 6;
+/** Browsers stop at a segment with sound when the first one had none. Then silence is put before the sound. */
+const LATE_SOUND_SEC = SEGMENT_SEC / 2;
+/** The silence is only made when ffmpeg has read the first sound. Until then it keeps the copied video in memory. */
+const LATE_SOUND_ARGS = ['-muxing_queue_data_threshold', '250000000'];
 const READY_SEGMENT_COUNT = 2;
 const READY_POLL_MS = 250;
 const READY_TIMEOUT_MS = 60_000;
@@ -156,7 +163,7 @@ async function generate(
   { path, version, caps, offsetSec }: GenerationSource,
   signal: AbortSignal,
 ): Promise<void> {
-  const source = await probeSource(path, signal);
+  const source = await probeSource(path, offsetSec, signal);
   const copy = directDecisions(source, caps);
   await writeFile(join(dir, PROFILE_FILENAME), JSON.stringify(profileOf(source, copy)));
 
@@ -174,7 +181,7 @@ async function generate(
       ...(seconds > 0 ? [...seekArgs, '-ss', String(seconds)] : []),
     ],
     outputArgs: [
-      ...[...source.audioMap, ...buildCodecArgs(copy, source.audioChannels)],
+      ...[...source.audioMap, ...buildCodecArgs(copy, source)],
       ...['-f', 'hls', '-hls_time', String(SEGMENT_SEC), '-hls_segment_type', 'mpegts'],
       ...['-hls_playlist_type', 'event', '-hls_flags', 'independent_segments'],
       ...['-hls_segment_filename', join(dir, 'seg_%05d.ts'), join(dir, PLAYLIST_FILENAME)],
@@ -200,18 +207,23 @@ async function areSegmentsWhole(dir: string): Promise<boolean> {
   return true;
 }
 
-async function probeSource(path: string, signal: AbortSignal): Promise<SourceProbe> {
+async function probeSource(path: string, offsetSec: number, signal: AbortSignal): Promise<SourceProbe> {
   const facts = await probeMedia(path, signal);
   const audio = soundTracksOf(facts);
+  const [first] = audio;
+  const isAudioLate =
+    first !== undefined && (await soundStartOf(path, first, signal)) - offsetSec > LATE_SOUND_SEC;
   const isRotated = facts.streams.some((stream) => stream.isRotated); // HLS segments cannot tell players to turn it
   return {
     videoCodec: codecOf(facts, 'video'),
     copyableVideo: isRotated ? null : copyableVideoOf(facts),
     audioCodecs: audio.map(({ codec }) => codec),
     isAudioCopyable:
-      audio.length > 0 &&
+      first !== undefined &&
+      !isAudioLate &&
       audio.every(({ codec, channelLayout }) => codec !== 'aac' || canJoinAac(channelLayout)),
-    audioChannels: audio[0]?.channels ?? 0,
+    audioChannels: first?.channels ?? 0,
+    isAudioLate,
     audioMap: audio.flatMap(({ index }) => ['-map', `0:a:${index}`]),
   };
 }
@@ -226,17 +238,18 @@ function profileOf({ videoCodec, audioCodecs }: SourceProbe, copy: CopyDecision)
   };
 }
 
-function buildCodecArgs(copy: CopyDecision, audioChannels: number): string[] {
+function buildCodecArgs(copy: CopyDecision, { audioChannels, isAudioLate }: SourceProbe): string[] {
   const video = copy.video
     ? ['-c:v', 'copy']
     : [
         ...encodeVideoArgs(FIT_INTO_HD, 21),
         ...['-bsf:v', 'dump_extra', '-force_key_frames', `expr:gte(t,n_forced*${SEGMENT_SEC})`],
       ];
+  const filter = `${FILL_LOST_SOUND}${isAudioLate ? ':first_pts=0' : ''},${withAacLayout(LOUDNORM_FILTER)}`;
   const audio = copy.audio
     ? ['-c:a', 'copy']
     : [
-        ...['-af', withAacLayout(LOUDNORM_FILTER)],
+        ...['-af', filter, ...(isAudioLate ? LATE_SOUND_ARGS : [])],
         ...buildAudioArgs({ channels: audioChannels, stereoBitrate: '160k' }),
       ];
   return [...video, ...audio];

@@ -1,8 +1,10 @@
 /** Probes the videos that a scan found and sends them to the backend. */
 import { getApiClient } from '../../../session/api.js';
 import { failedStatus, failureMessage } from '../../../session/http.js';
+import { isInside } from '../../../util/isInside.js';
 import { forEachLimited } from '../../../util/limit.js';
 import { asRecord, textOrNull } from '../../../util/records.js';
+import { getCachedLibraryFolders, refreshLibraryFolders } from '../libraryFolders.js';
 import { registerLocalItem } from '../libraryMaps.js';
 import type { ReadCache } from '../nfoReader.js';
 import { nfoTmdbRef } from '../nfoReader.js';
@@ -91,7 +93,12 @@ async function postBatch(agentId: string, batch: ProbedItem[]): Promise<unknown[
       ...itemPayload(source_path, probed),
     };
   });
-  const items = payloads.flat(); // without the gaps
+  await refreshLibraryFolders();
+  // The user may have removed a folder since the scan began. No later scan would remove its films.
+  const folders = getCachedLibraryFolders().filter(({ enabled }) => enabled);
+  const items = payloads
+    .flat() // without the gaps
+    .filter(({ source_path }) => folders.some(({ path }) => isInside(path, source_path)));
   if (items.length === 0) return [];
   try {
     const body = { agent_id: agentId, items };

@@ -3,6 +3,7 @@ import type { ClientRequest, IncomingMessage, ServerResponse } from 'node:http';
 import { get } from 'node:http';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorText, textOrNull } from '../../../util/records.js';
+import type { TunerNeed } from '../../tuners/tunerChoice.js';
 import {
   describeTune,
   HANDOVER_WAITS_MS,
@@ -14,6 +15,7 @@ import {
 import { tunerStreamUrl } from '../../tuners/tunerUrl.js';
 import type { TunerDemand, TunerUser } from '../../tuners/tunerUse.js';
 import { mayTakeFromOthers, TunerUse } from '../../tuners/tunerUse.js';
+import { awaitIdleTuner } from '../doubts.js';
 import { PREWARM_MAX_MS } from '../prewarm.js';
 import { TsAligner } from '../tsGop.js';
 import { JoinPoint } from './joinPoint.js';
@@ -152,12 +154,12 @@ export class RawSession {
   async #tune(): Promise<void> {
     const deviceBusy = await readTunerOccupancy(this.#deviceIp);
     if (this.#ended) return;
-    const choice = planTune({ ip: this.#deviceIp, needsAtsc3: false, deviceBusy });
+    const choice = planTune({ ...this.#need, deviceBusy });
     if (choice.kind !== 'tuner' && mayTakeFromOthers(this.#tunerUse.user)) {
       await sleep(HANDOVER_WAITS_MS[0], undefined, { ref: false });
       return this.#tune();
     }
-    if (choice.kind === 'none') this.#makeRoom();
+    if (choice.kind === 'none') makeIdleTunerGiveWay(this.#need, this.#tunerUse.user);
     const tuner = choice.kind === 'tuner' ? choice.index : null;
     try {
       await this.#open(tuner, choice.reason);
@@ -188,7 +190,8 @@ export class RawSession {
     answer.destroy();
     this.#releaseTuner({ wasRefused: true });
     const hasNoTuner = statusCode === 503 && !isWithoutSignal(textOrNull(headers['x-hdhomerun-error']));
-    const isTunerComing = hasNoTuner && this.#makeRoom();
+    const isTunerComing =
+      hasNoTuner && (await awaitIdleTuner(this.#need, this.#tunerUse.user, () => !this.#ended));
     const [retryMs, ...laterDelays] = delays.length === 0 && isTunerComing ? HANDOVER_WAITS_MS : delays;
     if (!hasNoTuner || retryMs === undefined) {
       this.end(`tuner answered ${statusCode}`);
@@ -199,9 +202,8 @@ export class RawSession {
     if (!this.#ended) await this.#open(null, 'a tuner may have become free', laterDelays);
   }
 
-  /** Called when the device has no free tuner. Returns true when one becomes free soon. */
-  #makeRoom(): boolean {
-    return makeIdleTunerGiveWay({ ip: this.#deviceIp, needsAtsc3: false }, this.#tunerUse.user);
+  get #need(): TunerNeed {
+    return { ip: this.#deviceIp, needsAtsc3: false };
   }
 
   #request(why: string): Promise<IncomingMessage> {

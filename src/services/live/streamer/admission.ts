@@ -38,9 +38,9 @@ export function isTunerShortage(error: unknown): boolean {
   return error instanceof TunersBusyError || error instanceof Atsc3TunersBusyError;
 }
 
-/** Returns what viewers read when a channel has no picture only because others use the tuners. */
-export function shortageReason(channel: string): string {
-  return (isAtsc3Channel(channel) ? new Atsc3TunersBusyError() : new TunersBusyError()).message;
+/** Returns the error for a channel that has no picture only because others use the tuners. */
+export function shortageOf(channel: string): Error {
+  return isAtsc3Channel(channel) ? new Atsc3TunersBusyError() : new TunersBusyError();
 }
 
 export class DrmChannelError extends Error {
@@ -104,7 +104,9 @@ export function admitTuner(request: TunerRequest): TunerGrant {
 export function isTakingOver(channel: string): boolean {
   const entry = currentStream(channel);
   if (!entry || entry.replacedAt === null || entry.tunerUse === null) return false;
-  return entry.lastProgressAt === null && Date.now() - entry.replacedAt < TAKE_OVER_MS;
+  return (
+    entry.lastProgressAt === null && (entry.isRestarting || Date.now() - entry.replacedAt < TAKE_OVER_MS)
+  );
 }
 
 /** Returns true when a raw session of the channel may use a tuner. */
@@ -142,7 +144,7 @@ function chooseTuner(request: TunerRequest, claimant: TunerClaimant): TunerGrant
     ? { kind: 'auto', reason: 'the named tuner refused' }
     : planTune({ ...need, deviceBusy });
   if (choice.kind === 'tuner') return { tuner: choice.index, reason: choice.reason };
-  if (mayTakeFromOthers(claimant)) throw new TunersBusyError();
+  if (mayTakeFromOthers(claimant)) throw shortageOf(channel);
   if (choice.kind === 'none') makeIdleTunerGiveWay(need, claimant);
   return { tuner: null, reason: choice.reason };
 }

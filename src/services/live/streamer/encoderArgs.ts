@@ -1,6 +1,6 @@
 /** Builds the ffmpeg arguments of live streams: one rendition, or several renditions from one decoder. */
 import { webSourceInputArgs } from '../../../util/webSource.js';
-import { buildAudioArgs, withAacLayout } from '../../media/audioArgs.js';
+import { buildAudioArgs, FILL_LOST_SOUND, withAacLayout } from '../../media/audioArgs.js';
 import type { HwPipeline } from '../../media/hwPipeline.js';
 import type { ProbeKind } from '../probeCache.js';
 import { probeArgs } from '../probeCache.js';
@@ -161,7 +161,7 @@ function inputArgs({ streamUrl, webSource }: EncodeInput): string[] {
 }
 
 function audioFilter(input: EncodeInput): string {
-  return withAacLayout(input.audioFilter, input.surround);
+  return `${FILL_LOST_SOUND},${withAacLayout(input.audioFilter, input.surround)}`;
 }
 
 function audioOutput({ surround }: EncodeInput): string[] {

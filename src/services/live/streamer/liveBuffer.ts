@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { config } from '../../../config.js';
 import { errorText } from '../../../util/records.js';
 import { createTaskQueue } from '../../../util/taskQueue.js';
-import { access, DriveSilentError, mkdir, readdir, statfs, writeFile } from '../../core/drives.js';
+import { access, DriveSilentError, mkdir, readdir, stat, statfs, writeFile } from '../../core/drives.js';
 import { discardInBackground } from '../../core/folderDeletion.js';
 import { resolveLiveBufferDir, STREAM_FOLDER_PREFIX } from '../../core/paths.js';
 import { createOnDrive } from '../../core/recordingsDir.js';
@@ -128,9 +128,12 @@ export function getStreamOutputDir(channel: string): string {
   return activeStreams.get(channel)?.hlsDir ?? folderIn(base?.dir ?? resolveLiveBufferDir(), channel);
 }
 
-/** Deletes the folders that an earlier run left behind. Nobody waits for it, because their drive may be asleep. */
+/**
+ * Deletes the folders that an earlier run left behind. This waits until they are old, because a folder that is still written to
+ * belongs to another computer that records to the same server.
+ */
 export function cleanupStaleStreamDirs(): void {
-  void removeStaleFolders();
+  setTimeout(removeStaleFolders, 2 * ORPHAN_FOLDER_MS).unref();
 }
 
 async function removeStaleFolders(): Promise<void> {
@@ -140,6 +143,7 @@ async function removeStaleFolders(): Promise<void> {
       if (!name.startsWith(STREAM_FOLDER_PREFIX) || isInUse(folder)) continue;
       const channel = name.slice(STREAM_FOLDER_PREFIX.length).replaceAll('_', '.');
       try {
+        if (Date.now() - (await stat(folder)).mtimeMs < ORPHAN_FOLDER_MS) continue;
         await inTurn(channel, async () => {
           if (!isInUse(folder)) await discardInBackground(folder);
         });

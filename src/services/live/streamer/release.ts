@@ -9,10 +9,10 @@ import { DriveSilentError } from '../../core/drives.js';
 import { stopProcess } from '../../media/platform.js';
 import type { TunerUser } from '../../tuners/tunerUse.js';
 import { endRemoteSession, setLiveStreams } from '../../viewers/remoteSessions.js';
+import { trackDoubt } from '../doubts.js';
 import { PREWARM_MAX_MS, prewarmCapReached } from '../prewarm.js';
 import { dropRawFeeds } from '../rawPassthrough.js';
-import { isTakingOver, isTunerShortage, shortageReason } from './admission.js';
-import { trackDoubt } from './doubts.js';
+import { isTakingOver, isTunerShortage, shortageOf } from './admission.js';
 import { discardStreamFolder, isNearlyFull, rememberStream } from './liveBuffer.js';
 import {
   cancelRetry,
@@ -188,7 +188,7 @@ export function tunerUserOf(channel: string, entry: LiveStreamEntry): TunerUser 
         const idle = seconds(Date.now(), since);
         console.log(`[streamer] Reclaiming warm channel ${channel} (idle ${idle}s) — ${reason}`);
       } else if (entry.startupWatchdog !== null || isAwaited(channel)) {
-        recordStartFailure(channel, shortageReason(channel), false); // what its viewers are told
+        recordStartFailure(channel, shortageOf(channel).message, false); // what its viewers are told
       }
       stopStream(channel);
     },

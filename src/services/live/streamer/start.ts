@@ -18,12 +18,12 @@ import type { Occupancy } from '../../tuners/tunerChoice.js';
 import { describeTune } from '../../tuners/tunerChoice.js';
 import { tunerStreamUrl } from '../../tuners/tunerUrl.js';
 import { getMaxConcurrentStreams, mayTakeFromOthers, TunerUse, tunerUses } from '../../tuners/tunerUse.js';
+import { trackDoubt } from '../doubts.js';
 import { isSpeculative, prewarmAfterJoin } from '../prewarm.js';
 import type { ProbeKind } from '../probeCache.js';
 import { probeKindFor } from '../probeCache.js';
 import { feedEncoder, hasRawSession, rawFeedUrl } from '../rawPassthrough.js';
-import { admitTuner, assertStartable, isTakingOver, TunersBusyError } from './admission.js';
-import { trackDoubt } from './doubts.js';
+import { admitTuner, assertStartable, isTakingOver, shortageOf } from './admission.js';
 import { buildLadderArgs, buildSingleArgs } from './encoderArgs.js';
 import type { JoinDecision } from './joinRule.js';
 import { decideJoin } from './joinRule.js';
@@ -158,7 +158,7 @@ function replaceStream(request: StartRequest, folder: PreparedFolder): LiveStrea
 
 /** Stops the channel's encoder, so that another one can start. Throws when that one could not have the tuner at once. */
 function stopForNext(channel: string, { tunerUse }: LiveStreamEntry): void {
-  if (tunerUse?.tuner === null && mayTakeFromOthers(tunerUse.user)) throw new TunersBusyError();
+  if (tunerUse?.tuner === null && mayTakeFromOthers(tunerUse.user)) throw shortageOf(channel);
   stopStream(channel);
 }
 
@@ -246,6 +246,7 @@ function begin(order: StartOrder, prepared: PreparedFolder): LiveStreamEntry {
     ...sound,
     createdAt: now,
     replacedAt: order.replacedAt,
+    isRestarting: false,
     resumedAt: null,
     lastAccess: now,
     warmSince: null,
@@ -266,7 +267,10 @@ function begin(order: StartOrder, prepared: PreparedFolder): LiveStreamEntry {
     releaseTuner: () => {},
     restart: (isWanted, change) =>
       inTurn(channel, async () => {
-        const nextFolder = await prepareFolder(channel, entry.rungCount);
+        entry.isRestarting = true;
+        const nextFolder = await prepareFolder(channel, entry.rungCount).finally(() => {
+          entry.isRestarting = false;
+        });
         if (!isWanted()) return;
         if (activeStreams.get(channel) === entry) stopForNext(channel, entry);
         const { prewarm, stereoWhy, handoverRetries, wasRefusedBesideFreeTuner } = entry;

@@ -29,6 +29,8 @@ export interface LiveStreamEntry {
   createdAt: number;
   /** When it replaced another encoder of the channel, for example to change the quality; otherwise null. */
   replacedAt: number | null;
+  /** True while its restart waits for the drive. */
+  isRestarting: boolean;
   /** When its first segment appeared, if it replaced another encoder. */
   resumedAt: number | null;
   /** The time of the last request that proved a viewer. */

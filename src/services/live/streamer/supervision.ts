@@ -9,17 +9,16 @@ import type { TunerNeed } from '../../tuners/tunerChoice.js';
 import {
   describeTune,
   HANDOVER_WAITS_MS,
-  makeIdleTunerGiveWay,
   planTune,
   readTunerOccupancy,
   STATUS_LAG_MS,
   TUNER_BUSY_STDERR,
 } from '../../tuners/tunerChoice.js';
 import { isTunerChangingHands } from '../../tuners/tunerUse.js';
+import { awaitIdleTuner, nextAnswer } from '../doubts.js';
 import type { VideoGeometry } from '../probeCache.js';
 import { dropProbeEntry, onStartFailed, parseVideoGeometry, recordProbeSuccess } from '../probeCache.js';
-import { isTunerShortage, shortageReason } from './admission.js';
-import { nextAnswer } from './doubts.js';
+import { isTunerShortage, shortageOf } from './admission.js';
 import {
   alignRungs,
   discardStreamFolder,
@@ -349,7 +348,7 @@ async function failRefusedStart(start: SupervisedStart, how: string): Promise<vo
     cancelRetry(channel);
     if (!isFull) return failForGood(start, how);
     console.warn(`[streamer:${channel}] the device has no free tuner`);
-    recordStartFailure(channel, shortageReason(channel), false);
+    recordStartFailure(channel, shortageOf(channel).message, false);
     discardStreamFolder(channel, entry.hlsDir);
   });
   const need = { ip: deviceIp, needsAtsc3: isAtsc3Channel(channel) };
@@ -359,14 +358,10 @@ async function failRefusedStart(start: SupervisedStart, how: string): Promise<vo
     entry.wasRefusedBesideFreeTuner = true;
     return retryLater(start, 'retry with the tuner that is free now', { forceAuto: true })();
   }
-  while (getPendingRetry(channel)?.entry === entry) {
-    if (makeIdleTunerGiveWay(need, { purpose: 'live', channel })) {
-      entry.handoverRetries = 0;
-      return retryLater(start, 'retry with a tuner that becomes free', { forceAuto: true })();
-    }
-    const answer = nextAnswer();
-    if (answer === null) break;
-    await answer;
+  const isPending = () => getPendingRetry(channel)?.entry === entry;
+  if (await awaitIdleTuner(need, { purpose: 'live', channel }, isPending)) {
+    entry.handoverRetries = 0;
+    return retryLater(start, 'retry with a tuner that becomes free', { forceAuto: true })();
   }
   isFull = true;
   fail();

@@ -2,17 +2,30 @@
 import { setClockTimer } from '../../../util/clockTimer.js';
 import { saveProgrammes } from '../programmes.js';
 import type { ScheduleWindow } from '../schedule.js';
-import { endCapture } from './ending.js';
+import { effectiveWindow } from '../schedule.js';
+import { dropCapture, endCapture } from './ending.js';
 import type { ActiveRecording } from './state.js';
 import { getActiveRecordings } from './state.js';
 
+/** How long after the beginning of a recording a clock that is set back is believed. */
+const CLOCK_SET_WITHIN_MS = 300_000;
+
 export function armDeadline(recording: ActiveRecording): void {
+  const { programme, title, recordingId, deadlineAt } = recording;
   recording.deadlineTimer?.cancel();
-  recording.deadlineTimer = setClockTimer(recording.deadlineAt, () => {
-    const { title, recordingId } = recording;
+  const end = () => {
     console.log(`[recorder] Scheduled end reached for "${title}" — stopping ${recordingId}`);
     void endCapture(recording, { by: 'stop' });
-  });
+  };
+  // Two operating systems on one computer often leave each other a clock that is hours ahead until it is set from the network.
+  // That happens soon after the start of the computer. Later, the new time may be the wrong one, and no recording may be lost.
+  const checkStart = () => {
+    const hasBegun = effectiveWindow(programme.schedule).effStartMs <= Date.now();
+    const isNew = performance.now() - recording.startedAtMonotonicMs < CLOCK_SET_WITHIN_MS;
+    if (hasBegun || !isNew) armDeadline(recording);
+    else void dropCapture(recording, 'The clock was ahead, and the programme has not begun yet');
+  };
+  recording.deadlineTimer = setClockTimer(deadlineAt, end, checkStart);
 }
 
 /** Extends a capture to the programme's new padded end. Returns false when that is not later, or when the limit is reached. */

@@ -96,6 +96,18 @@ export async function endCapture(recording: ActiveRecording, end: CaptureEnd): P
   }
 }
 
+/** Ends a capture that has nothing of its programme, and deletes its file. The programme is recorded when its time comes. */
+export async function dropCapture(recording: ActiveRecording, reason: string): Promise<void> {
+  if (!detach(recording, 'waits')) return;
+  const { programme, title, filePath, flatLinkPath } = recording;
+  console.warn(`[recorder] ${reason} — "${title}"`);
+  await stopFfmpeg(recording, { by: 'stop' });
+  await rm(filePath, { force: true }).catch(() => {});
+  await removeFlatSymlink(flatLinkPath);
+  releaseCapturePath(filePath);
+  await endWaiting(programme, reason);
+}
+
 async function stopFfmpeg({ process, recordingId }: ActiveRecording, { by }: CaptureEnd): Promise<void> {
   if (by === 'stop') console.log(`[recorder] Manual stop for ${recordingId}`);
   if ((await stopProcess(process)) !== 'abandoned') return;

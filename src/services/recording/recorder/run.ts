@@ -58,6 +58,7 @@ export function runCapture(plan: CapturePlan, url: string, recordingsDir: string
     fileId: null,
     stalledMs: 0,
     startedAt: new Date(attempt.begunAtMs),
+    startedAtMonotonicMs: performance.now(),
     deadlineTimer: null,
     hasOutcome: false,
   };

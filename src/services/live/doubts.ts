@@ -3,6 +3,10 @@
  * no tuner is free waits for the answers before it is refused.
  */
 
+import type { TunerNeed } from '../tuners/tunerChoice.js';
+import { makeIdleTunerGiveWay } from '../tuners/tunerChoice.js';
+import type { TunerClaimant } from '../tuners/tunerUse.js';
+
 const CHECK_INTERVAL_MS = 100;
 
 const doubts = new Set<Promise<void>>();
@@ -24,4 +28,22 @@ export function trackDoubt(settle: () => boolean): void {
 /** Resolves when the next question is answered. Returns null when there is none. */
 export function nextAnswer(): Promise<void> | null {
   return doubts.size > 0 ? Promise.race(doubts) : null;
+}
+
+/**
+ * Like `makeIdleTunerGiveWay`, but while a question is open, waits for its answer before it gives up. Returns false when
+ * `isWanted` does.
+ */
+export async function awaitIdleTuner(
+  need: TunerNeed,
+  claimant: TunerClaimant,
+  isWanted: () => boolean,
+): Promise<boolean> {
+  while (isWanted()) {
+    if (makeIdleTunerGiveWay(need, claimant)) return true;
+    const answer = nextAnswer();
+    if (answer === null) return false;
+    await answer;
+  }
+  return false;
 }
