@@ -11,6 +11,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { loadProgramme } from '../../household/tuner/programmes.js';
 import { setHlsCachedPlaylist } from '../../src/services/core/hlsCachedPlaylist.js';
 import { isAbandoned, renditionOf } from '../../src/services/library/hlsCache/renditions.js';
 import type { CachedPlaylist } from '../../src/services/library/hlsCache.js';
@@ -246,6 +247,15 @@ test('loses no sound of a recording when the broadcast changes from surround to 
   const playlist = await play('evening', recording);
   await whole(playlist);
   expect(await soundSecondsOf(playlist.playlistPath)).toBeCloseTo(10, 0);
+});
+
+test('the sound of a recording stays with the picture after the reception was lost for four seconds', async () => {
+  const broadcast = await loadProgramme('sd');
+  const recording = join(films, 'lost.ts');
+  writeFileSync(recording, Buffer.concat([broadcast.between(0, 4), broadcast.between(8, 12)]));
+  const playlist = await play('lost', recording);
+  await whole(playlist);
+  expect(await soundSecondsOf(playlist.playlistPath)).toBeCloseTo(12, 0);
 });
 
 test('converts video with an odd width and height', async () => {

@@ -6,6 +6,12 @@ import { config } from '../../config.js';
 import { runMediaProcess } from './mediaProcess.js';
 
 /**
+ * Adds silence for the time of a lost reception. Without it, browsers stop for ever at a segment that has a picture but no sound,
+ * and after `LOUDNORM_FILTER`, which does not keep gaps, the sound would be ahead of the picture.
+ */
+export const FILL_LOST_SOUND = 'aresample=async=1';
+
+/**
  * Levels the loudness (EBU R128) in one pass. The filter changes the sample rate, so the output must set it
  * again: `buildAudioArgs` does.
  */

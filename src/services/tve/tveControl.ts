@@ -7,6 +7,7 @@ import { shell } from '../../shell/index.js';
 import type { JsonRecord } from '../../util/records.js';
 import { textOrNull } from '../../util/records.js';
 import { createRepeatedTask } from '../../util/repeatedTask.js';
+import { pollScheduleNow } from '../recording/scheduler.js';
 import { invalidateChannelSourceMap } from '../tuners/channelSourceMap.js';
 import { harvest } from './harvester.js';
 import type { TveVerdict } from './networks.js';
@@ -113,6 +114,7 @@ export async function openTveSignIn(): Promise<boolean> {
     onClosed(played) {
       console.log(`[tve] sign-in walk closed (${played.length} network(s) played) — checking every network`);
       resetRelayState({ keepPlaying: true });
+      pollScheduleNow(); // a programme may be waiting for the sign-in
       void checkAfterSignIn();
     },
   });

@@ -71,7 +71,7 @@ export class Bus {
     if (address === null || (address === this.address && !this.isOver)) return;
     const connection = await openConnection(address);
     if (connection === null) return;
-    this.failPending();
+    this.forgetServices();
     const old = this.current;
     this.current = connection;
     this.address = address;
@@ -79,7 +79,6 @@ export class Bus {
     this.signalled.clear();
     this.prepare(connection);
     old.disconnect();
-    for (const name of this.watchers.keys()) this.setOwner(name, ''); // the old services are out of reach
     for (const [path, object] of this.exported) connection.export(path, object);
     for (const { rule } of this.subscriptions) await this.call(BUS, 'AddMatch', 's', [rule]);
     for (const name of this.watchers.keys()) await this.findOwner(name);
@@ -202,12 +201,14 @@ export class Bus {
     connection._connection.stream.once('close', () => {
       if (connection !== this.current) return;
       this.isOver = true;
-      this.failPending();
+      this.forgetServices();
     });
   }
 
-  private failPending(): void {
+  /** Called when the services of this bus are out of reach. */
+  private forgetServices(): void {
     for (const fail of this.pending) fail(new Error('the message bus has ended'));
+    for (const name of this.watchers.keys()) this.setOwner(name, '');
   }
 
   private setOwner(name: string, owner: string): void {

@@ -10,6 +10,7 @@ import { createOnDrive } from '../../core/recordingsDir.js';
 import {
   buildAudioArgs,
   canJoinAac,
+  FILL_LOST_SOUND,
   LOUDNORM_FILTER,
   stereoDecodingArgs,
   surroundAudioEnabled,
@@ -244,11 +245,11 @@ function buildCodecArgs(copy: CopyDecision, { audioChannels, isAudioLate }: Sour
         ...encodeVideoArgs(FIT_INTO_HD, 21),
         ...['-bsf:v', 'dump_extra', '-force_key_frames', `expr:gte(t,n_forced*${SEGMENT_SEC})`],
       ];
-  const filter = withAacLayout(LOUDNORM_FILTER);
+  const filter = `${FILL_LOST_SOUND}${isAudioLate ? ':first_pts=0' : ''},${withAacLayout(LOUDNORM_FILTER)}`;
   const audio = copy.audio
     ? ['-c:a', 'copy']
     : [
-        ...(isAudioLate ? ['-af', `aresample=first_pts=0,${filter}`, ...LATE_SOUND_ARGS] : ['-af', filter]),
+        ...['-af', filter, ...(isAudioLate ? LATE_SOUND_ARGS : [])],
         ...buildAudioArgs({ channels: audioChannels, stereoBitrate: '160k' }),
       ];
   return [...video, ...audio];

@@ -1,6 +1,6 @@
 /** Builds the ffmpeg arguments of live streams: one rendition, or several renditions from one decoder. */
 import { webSourceInputArgs } from '../../../util/webSource.js';
-import { buildAudioArgs, withAacLayout } from '../../media/audioArgs.js';
+import { buildAudioArgs, FILL_LOST_SOUND, withAacLayout } from '../../media/audioArgs.js';
 import type { HwPipeline } from '../../media/hwPipeline.js';
 import type { ProbeKind } from '../probeCache.js';
 import { probeArgs } from '../probeCache.js';
@@ -21,11 +21,6 @@ const OPENING = [
   ...['-nostdin', '-hide_banner', '-loglevel', 'error', '-progress', 'pipe:1'],
   ...['-rw_timeout', INPUT_RW_TIMEOUT_US],
 ];
-/**
- * For the time of a lost reception, ffmpeg repeats the last picture, and this filter adds silence. Browsers stop for ever at a
- * segment that has a picture but no sound.
- */
-const FILL_LOST_SOUND = 'aresample=async=1';
 const SOFTWARE_SPEED = ['-preset', 'ultrafast', '-tune', 'zerolatency'];
 /**
  * A restarted encoder continues the playlist in its folder, and stopping never marks a playlist as finished.
