@@ -142,11 +142,14 @@ export function stopDiscoveryRetry(): void {
   retryGeneration += 1;
 }
 
-/** Called when a recording needs a tuner and none is known. Searches now if the next search is due later. */
+/**
+ * Called when a recording or a viewer needs a tuner and none is known. If the next search is due later, searches now, and then
+ * again at growing intervals.
+ */
 export function retryDiscoveryNow(): void {
   if (retryTimer === null) return;
-  clearRetryTimer();
-  void retry();
+  retryAttempt = 0;
+  startRetry();
 }
 
 function rememberDevices(devices: readonly TunerDevice[]): void {
@@ -158,8 +161,13 @@ function scheduleRetry(): void {
   const longestMs = lacksChannels() ? CHANNELS_ASKED_MS : RETRY_STEADY_MS;
   const delayMs =
     changingChannels === null ? Math.min(nextRetryDelayMs(retryAttempt), longestMs) : CHANNELS_ASKED_MS;
-  retryTimer = setTimeout(retryDiscoveryNow, delayMs).unref();
+  retryTimer = setTimeout(startRetry, delayMs).unref();
   retryAttempt += 1;
+}
+
+function startRetry(): void {
+  clearRetryTimer();
+  void retry();
 }
 
 function clearRetryTimer(): void {
