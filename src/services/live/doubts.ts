@@ -12,7 +12,7 @@ const CHECK_INTERVAL_MS = 100;
 const doubts = new Set<Promise<void>>();
 
 /** Calls `settle` until it returns true. */
-export function trackDoubt(settle: () => boolean): void {
+export function trackPossibleRelease(settle: () => boolean): void {
   if (settle()) return;
   const doubt = new Promise<void>((resolve) => {
     const timer = setInterval(() => {
@@ -26,7 +26,7 @@ export function trackDoubt(settle: () => boolean): void {
 }
 
 /** Resolves when the next question is answered. Returns null when there is none. */
-export function nextAnswer(): Promise<void> | null {
+export function nextPossibleRelease(): Promise<void> | null {
   return doubts.size > 0 ? Promise.race(doubts) : null;
 }
 
@@ -41,9 +41,9 @@ export async function awaitIdleTuner(
 ): Promise<boolean> {
   while (isWanted()) {
     if (makeIdleTunerGiveWay(need, claimant)) return true;
-    const answer = nextAnswer();
-    if (answer === null) return false;
-    await answer;
+    const release = nextPossibleRelease();
+    if (release === null) return false;
+    await release;
   }
   return false;
 }

@@ -26,9 +26,9 @@ import {
 } from './programmes.js';
 import {
   drainPendingCompletions,
-  endWaiting,
+  endAttemptWithoutFile,
   getActiveRecordings,
-  isBeingRecorded,
+  isProgrammeActive,
   notePoll,
   on,
   onDeviceBack,
@@ -232,7 +232,7 @@ async function takeNextStep(programme: Programme): Promise<void> {
   const { id, title, startTime, endTime } = schedule;
   const window = effectiveWindow(schedule);
   const nowMs = Date.now();
-  const isActive = isBeingRecorded(programme);
+  const isActive = isProgrammeActive(programme);
   const isArmed = isDeepStrictEqual(startTimers.get(id)?.schedule, schedule);
   const step = nextStep(programme, { nowMs, isActive, isArmed });
   switch (step) {
@@ -244,7 +244,10 @@ async function takeNextStep(programme: Programme): Promise<void> {
     case 'leave':
       break;
     case 'giveUp':
-      await endWaiting(programme, programme.waiting ? 'No tuner became free' : 'Nothing was recorded');
+      await endAttemptWithoutFile(
+        programme,
+        programme.waiting ? 'No tuner became free' : 'Nothing was recorded',
+      );
       break;
     case 'stop':
       await stopRecording(programme.attempts.at(-1)?.recordingId ?? '');
