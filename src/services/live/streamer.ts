@@ -3,7 +3,7 @@
  * modules in `streamer/` do.
  */
 
-export { nextPossibleRelease } from './doubts.js';
+export { nextPossibleRelease } from './possibleReleases.js';
 export { isPrewarmQuery, isPrewarmUrl, PREWARM_MAX_MS, prewarmCapReached } from './prewarm.js';
 export {
   canStartBreakWatchStream,

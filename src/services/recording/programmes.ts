@@ -8,7 +8,6 @@ import { isSignedInAs, knownAccount } from '../../session/auth.js';
 import { asRecord, isRecord, numberOrNull, textOrNull } from '../../util/records.js';
 import { createStateFile } from '../../util/stateFile.js';
 import { getBlindIntervals } from '../core/sleepJournal.js';
-import { scheduleConsumesTuner } from '../live/streamSource.js';
 import type { LossAlert } from '../notifications/raisers.js';
 import { isLossTold, withdrawLoss } from '../notifications/raisers.js';
 import { getPrimaryDevice } from '../tuners/deviceClient.js';
@@ -17,6 +16,7 @@ import type { Attempt, Obstacle, Programme } from './nextStep.js';
 import { attemptWithoutFile, hasSaved, isAnotherProgramme, isWanted } from './nextStep.js';
 import type { Schedule } from './schedule.js';
 import { effectiveWindow, normalizeSchedule } from './schedule.js';
+import { scheduleConsumesTuner } from './streamSource.js';
 
 interface Records {
   programmes: Programme[];

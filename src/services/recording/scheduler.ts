@@ -8,7 +8,6 @@ import { failureMessage } from '../../session/http.js';
 import type { ClockTimer } from '../../util/clockTimer.js';
 import { setClockTimer } from '../../util/clockTimer.js';
 import { asRecord, isRecord } from '../../util/records.js';
-import { resolveStreamUrl, scheduleConsumesTuner } from '../live/streamSource.js';
 import { getMaxConcurrentStreams, onTunerFreed } from '../tuners/tunerUse.js';
 import { lossOf } from './losses.js';
 import type { Programme } from './nextStep.js';
@@ -43,6 +42,7 @@ import {
 import { repeatFailedReconciliation } from './recordingReconciliation.js';
 import type { Schedule, ScheduleWindow } from './schedule.js';
 import { effectiveWindow, normalizeSchedule } from './schedule.js';
+import { resolveStreamUrl, scheduleConsumesTuner } from './streamSource.js';
 
 export { effectiveWindow, normalizeSchedule } from './schedule.js';
 

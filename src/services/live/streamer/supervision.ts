@@ -15,7 +15,7 @@ import {
   TUNER_BUSY_STDERR,
 } from '../../tuners/tunerChoice.js';
 import { isTunerChangingHands } from '../../tuners/tunerUse.js';
-import { awaitIdleTuner, nextPossibleRelease } from '../doubts.js';
+import { awaitIdleTuner, nextPossibleRelease } from '../possibleReleases.js';
 import type { VideoGeometry } from '../probeCache.js';
 import { dropProbeEntry, onStartFailed, parseVideoGeometry, recordProbeSuccess } from '../probeCache.js';
 import { isTunerShortage, shortageOf } from './admission.js';

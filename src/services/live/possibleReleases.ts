@@ -1,6 +1,6 @@
 /**
- * Keeps open questions about tuners, such as whether a channel is still watched after a viewer has left. A start for which
- * no tuner is free waits for the answers before it is refused.
+ * Tracks what may become free in a moment: a channel that others may still watch after a viewer has left, or the tuner
+ * that a new encoder takes over from the old one. A start that finds no free tuner waits for that before it is refused.
  */
 
 import type { TunerNeed } from '../tuners/tunerChoice.js';
@@ -9,29 +9,29 @@ import type { TunerClaimant } from '../tuners/tunerUse.js';
 
 const CHECK_INTERVAL_MS = 100;
 
-const doubts = new Set<Promise<void>>();
+const pending = new Set<Promise<void>>();
 
-/** Calls `settle` until it returns true. */
+/** Calls `settle` until it returns true. Something may become free until then. */
 export function trackPossibleRelease(settle: () => boolean): void {
   if (settle()) return;
-  const doubt = new Promise<void>((resolve) => {
+  const release = new Promise<void>((resolve) => {
     const timer = setInterval(() => {
       if (!settle()) return;
       clearInterval(timer);
-      doubts.delete(doubt);
+      pending.delete(release);
       resolve();
     }, CHECK_INTERVAL_MS).unref();
   });
-  doubts.add(doubt);
+  pending.add(release);
 }
 
-/** Resolves when the next question is answered. Returns null when there is none. */
+/** Resolves when the next release has happened or will not happen. Returns null when none is possible. */
 export function nextPossibleRelease(): Promise<void> | null {
-  return doubts.size > 0 ? Promise.race(doubts) : null;
+  return pending.size > 0 ? Promise.race(pending) : null;
 }
 
 /**
- * Like `makeIdleTunerGiveWay`, but while a question is open, waits for its answer before it gives up. Returns false when
+ * Like `makeIdleTunerGiveWay`, but while something may become free, waits for that before it gives up. Returns false when
  * `isWanted` does.
  */
 export async function awaitIdleTuner(
