@@ -191,6 +191,8 @@ export function refreshToken(): Promise<boolean> {
 /** Called when the backend has accepted the access token, which proves that the session works. */
 export function noteTokenAccepted(): void {
   if (signedOutAtStart) reportRecovery();
+  // The backend may have refused every session for some minutes. A refresh shows whether it still does.
+  else if (isAuthDead() && account) void refreshToken();
 }
 
 /** Stores the result of a sign-in. */

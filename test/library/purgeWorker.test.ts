@@ -1,6 +1,7 @@
 import { existsSync, linkSync, mkdirSync, readdirSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import promises from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import type { MockInstance } from 'vitest';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Backend } from '../../household/backend/backend.js';
@@ -93,6 +94,7 @@ test('the next pass repeats a lost confirmation and does not delete a new file w
 
 test('keeps a film that has replaced a deleted one, and deletes a recording that was removed right after its import', async () => {
   await worker.runPurgeOnce();
+  await delay(20); // the times of files are some milliseconds behind the clock
   const film = file(join(recordings, 'film.mkv'));
   const recording = file(join(recordings, 'news.ts'));
   const { registerLocalItem } = await import('../../src/services/library/libraryMaps.js');

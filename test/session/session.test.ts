@@ -186,6 +186,16 @@ test('reports a dead session once after three refusals in a row, and its recover
   expect(auth.getConsecutiveRefreshFailures()).toBe(0);
 });
 
+test('a session that the backend refused for some time works again after the next accepted request', async () => {
+  await backend.session.signIn(desktop.keychain);
+  backend.setFault('*', { status: 401 });
+  for (let attempt = 0; attempt < 3; attempt += 1)
+    await expect(api.getApiClient().get('/things/1')).rejects.toThrow();
+  backend.setFault('*', null);
+  await api.getApiClient().get('/things/2');
+  await vi.waitFor(() => expect(deadCalls).toEqual([true, false]));
+});
+
 test('uses the stored session when a locked keyring is opened later', async () => {
   await backend.session.signIn(desktop.keychain);
   const read = desktop.keychain.get;

@@ -144,6 +144,8 @@ export class Backend {
         if (health === 'page') return later(delayMs / 2, { status: 200, data: '<html>Please wait</html>' });
         this.#whenHeard = () => {};
         if (token !== null) this.#account = accountOf(token);
+        if (path === '/auth/refresh' && token)
+          return later(delayMs / 2, { status: 200, data: { access_token: token } });
         const answer =
           token === null ? this.#answerStranger(path) : this.#answer(`${method} ${path}`, asRecord(body));
         if (path.startsWith('/api/recordings/') && method === 'POST')

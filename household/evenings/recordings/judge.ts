@@ -126,9 +126,13 @@ function checkReports(home: Home, result: Result, complain: Complain): void {
   const isEndDisturbed = home.obstacles.some((one) => Math.abs(one.fromMs - endMs - paddingMs) < 10 * SEC);
   for (const { id, status, startedMs, report } of rows) {
     // An attempt can truly fail, and the next one still save the whole programme. But what is saved cannot fail.
-    // After each start, the agent has to ask the backend whether it still wants the rest of a long padding.
+    // After each start and each sign-in, the agent has to ask the backend whether it still wants the rest of a long padding.
     const isSaved = files.some(
-      ({ toMs }) => toMs > endMs - 5 * SEC && toMs < startedMs && !home.had(toMs, startedMs, 'agent off'),
+      (one) =>
+        one.toMs > endMs - 5 * SEC &&
+        one.toMs < startedMs &&
+        !home.had(one.toMs, startedMs, 'agent off') &&
+        !home.had(one.fromMs, startedMs, 'signOut'),
     );
     if (status === 'failed' && isSaved && !isAskedAtEnd)
       complain('falsely failed row', `${id}: ${report.error}`);

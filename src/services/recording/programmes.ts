@@ -121,6 +121,7 @@ export function noteList(schedules: Schedule[], unreported = unreportedProgramme
     if (!isSignedInAs(account)) continue;
     // After a sign-out and a new sign-in, or after another agent had it, the rest of a programme is recorded if the backend agrees.
     const isBack = wish === 'cancelled' && findProgramme(schedule.id) === programme && isOn(programme);
+    if (isBack) programme.problem = null; // nobody has tried since
     if ((wish !== 'listed' && !isBack) || listed.has(schedule.id)) continue;
     programme.wish = 'unlisted';
     programme.mayLeaveList ||= hasBegun(programme);

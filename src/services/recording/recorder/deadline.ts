@@ -33,9 +33,11 @@ export function updateRecordingDeadline(scheduleId: string, { endMs, effEndMs }:
   const recording = getActiveRecordings().find((one) => one.scheduleId === scheduleId);
   if (recording === undefined) return false;
   const { title, attempt, deadlineAt } = recording;
+  if (endMs > (attempt.endMs ?? 0)) {
+    attempt.endMs = endMs; // at its end, also after a crash, the recording is compared with it
+    saveProgrammes();
+  }
   if (!(effEndMs > deadlineAt)) return false;
-  attempt.endMs = Math.max(endMs, attempt.endMs ?? 0); // after a crash the recording is compared with it
-  saveProgrammes();
   const proposed = Math.min(effEndMs, attempt.hardCapAt);
   if (proposed <= deadlineAt) {
     console.warn(`[recorder] Overtime extension for "${title}" ignored — hard cap reached`);

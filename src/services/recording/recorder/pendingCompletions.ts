@@ -105,7 +105,8 @@ export function drainPendingCompletions(): Promise<void> {
 
 async function replayJournal(): Promise<void> {
   await journal.read();
-  const names = [...journal.entries.keys()];
+  const due = [...journal.entries].filter(([, report]) => report === null || canBeSent(report));
+  const names = due.map(([name]) => name);
   if (names.length === 0) return;
   console.log(`[pendingCompletions] draining ${names.length} pending completion(s)`);
   let resolved = 0;
@@ -123,10 +124,15 @@ export async function isCompletionPending(recordingId: string): Promise<boolean>
   return sending.has(recordingId) || journal.entries.has(fileNameOf(recordingId));
 }
 
+/** Returns false while the recording's account is not signed in. The report is sent when it signs in again. */
+function canBeSent({ recording_id }: CompletionReport): boolean {
+  return isSignedInAs(accountOf(recording_id));
+}
+
 /** Sends a report, after the start of its recording if the backend has not answered that. */
 async function deliver(report: CompletionReport): Promise<CompletionResult> {
   const id = report.recording_id;
-  if (!isSignedInAs(accountOf(id))) return { ok: false, response: null }; // sent when its account signs in again
+  if (!canBeSent(report)) return { ok: false, response: null };
   sending.add(id);
   try {
     const knownId = await settleStart(id);

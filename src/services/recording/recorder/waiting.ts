@@ -30,9 +30,11 @@ export async function waitForTuner(programme: Programme, reason: string): Promis
   programme.waiting = { sinceMs, isTold };
   saveProgrammes();
   if (!isTold) return;
-  // The user may cancel the programme while it waits. A listed one is not cancelled.
-  if (programme.wish !== 'listed') programme.isStartAnswered = false;
-  if (!wasTold) announceNoStart(programme, { result: 'prevented', code: 'NO_TUNER_AVAILABLE', reason });
+  if (!wasTold) {
+    // The user may now cancel the programme. The next attempt asks the backend, but not each one after it.
+    programme.isStartAnswered = false;
+    announceNoStart(programme, { result: 'prevented', code: 'NO_TUNER_AVAILABLE', reason });
+  }
   if (waitingAttempt(programme) !== undefined) await endWaiting(programme, reason);
   else if (!wasTold) await postFailure(id, reason);
 }
