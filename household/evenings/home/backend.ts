@@ -260,7 +260,10 @@ function accountOf(token: string): string {
 
 export function scheduleOf({ id, title, channel, startMs, endMs, paddingMs }: Programme): object {
   return {
-    ...{ id, title, channel_number: channel, ...sourceOf(channel) },
+    id,
+    title,
+    channel_number: channel,
+    ...sourceOf(channel),
     start_time: new Date(startMs).toISOString(),
     end_time: new Date(endMs).toISOString(),
     start_padding_min: paddingMs / 60_000,

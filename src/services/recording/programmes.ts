@@ -91,7 +91,10 @@ function awaySince(): number | null {
   return getBlindIntervals().find(({ toMs }) => toMs >= listedAtMs)?.fromMs ?? null;
 }
 
-/** Writes the records if they have changed. Call this after every change. */
+/**
+ * Writes the records if they have changed. `tellOfLosses` calls this at every poll and when a recording has ended. Call it
+ * yourself right after a change that a crash must not undo until then.
+ */
 export function saveProgrammes(): void {
   const records = file.load();
   const text = toText(records);
