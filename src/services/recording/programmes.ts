@@ -122,7 +122,8 @@ export function noteList(schedules: Schedule[], unreported = unreportedProgramme
   for (const programme of allProgrammes()) {
     const { wish, schedule, account } = programme;
     if (!isSignedInAs(account)) continue;
-    // After a sign-out and a new sign-in, or after another agent had it, the rest of a programme is recorded if the backend agrees.
+    // After a sign-out and a new sign-in, or after another agent had it, the rest of a programme is recorded if the backend
+    // agrees.
     const isBack = wish === 'cancelled' && findProgramme(schedule.id) === programme && isOn(programme);
     if (isBack) programme.problem = null; // nobody has tried since
     if ((wish !== 'listed' && !isBack) || listed.has(schedule.id)) continue;
