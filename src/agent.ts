@@ -68,6 +68,7 @@ import {
 import { cleanupStaleStreamDirs, stopAllStreams } from './services/live/streamer.js';
 import { detectBestEncoder } from './services/media/ffmpegCaps.js';
 import { detectHardwarePipeline } from './services/media/hwPipeline.js';
+import { learnFfmpegOptions } from './services/media/mediaProcess.js';
 import { sweepOrphanFfmpeg } from './services/media/orphanSweep.js';
 import { stopComposite } from './services/multiview/compositor.js';
 import { flushNotifications, initNotifier } from './services/notifications/notifier.js';
@@ -378,6 +379,7 @@ function showTray(): void {
 }
 
 function findEncoder(): void {
+  void learnFfmpegOptions();
   void Promise.all([detectBestEncoder(), detectHardwarePipeline()]).then(updateTray);
 }
 

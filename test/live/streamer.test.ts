@@ -186,6 +186,27 @@ test('throws a specific error for encrypted channels and for busy ATSC 3.0 tuner
   setTunerCount(2);
 });
 
+test('an ATSC 3.0 channel gets the idle tuner that receives it, even if another one has been idle for longer', async () => {
+  const devices = getCachedDevices();
+  setCachedDevices(devices.map((device) => ({ ...device, ModelNumber: 'HDFX-4K', TunerCount: 4 })));
+  setTunerCount(4);
+  const gaveWay: string[] = [];
+  const uses = ['2.1', '2.2', '5.1', '7.1'].map((channel, since) => {
+    const demand = () => ({ by: 'nobody' as const, since });
+    const giveUp = () => void gaveWay.push(channel);
+    const use = new TunerUse({ purpose: 'raw', channel, label: channel, demand, giveUp });
+    return { use, release: use.hold(ip, 3 - since) };
+  });
+  await live.startStream('105.1', ip);
+  expect(gaveWay).toEqual(['5.1']);
+  for (const { use, release } of uses) {
+    use.leave();
+    release();
+  }
+  setCachedDevices(devices);
+  setTunerCount(2);
+});
+
 test('starts a cooldown after three failed starts, which ends when the device has another address', async () => {
   const gone = '5.9'; // the device does not know this channel any more
   for (let i = 0; i < 3; i += 1) {

@@ -7,8 +7,8 @@ import { getAtsc3TunerCount } from '../../tuners/atsc3.js';
 import { yieldBackgroundTuners } from '../../tuners/backgroundTuners.js';
 import type { StreamSource } from '../../tuners/channelSourceMap.js';
 import { getChannelCapability, isAtsc3Channel } from '../../tuners/deviceClient.js';
-import type { Occupancy, TuneChoice } from '../../tuners/tunerChoice.js';
-import { makeIdleTunerGiveWay, planTune } from '../../tuners/tunerChoice.js';
+import type { Occupancy, TuneChoice, TunerNeed } from '../../tuners/tunerChoice.js';
+import { freeTunerFor, makeIdleTunerGiveWay, planTune } from '../../tuners/tunerChoice.js';
 import type { TunerClaimant } from '../../tuners/tunerUse.js';
 import { freeTuner, getMaxConcurrentStreams, mayTakeFromOthers, tunersInUse } from '../../tuners/tunerUse.js';
 import { getAtsc3InUseCount } from './accounting.js';
@@ -94,10 +94,13 @@ export function assertStartable(channel: string, source: StreamSource): void {
  * awaits anything, so that two starts never count the same tuner as free.
  */
 export function admitTuner(request: TunerRequest): TunerGrant {
-  const claimant = { purpose: 'live', channel: request.channel } as const;
-  if (!makeRoom(claimant)) throw new TunersBusyError();
-  if (isAtsc3Channel(request.channel) && !makeAtsc3Room(claimant)) throw new Atsc3TunersBusyError();
-  return chooseTuner(request, claimant);
+  const { channel, deviceIp } = request;
+  const claimant = { purpose: 'live', channel } as const;
+  const need = { ip: deviceIp, needsAtsc3: isAtsc3Channel(channel) };
+  if (!makeRoom(claimant, () => freeTunerFor(need, claimant) ?? freeTuner(claimant)))
+    throw new TunersBusyError();
+  if (need.needsAtsc3 && !makeAtsc3Room(claimant)) throw new Atsc3TunersBusyError();
+  return chooseTuner(request, claimant, need);
 }
 
 /** Returns true while a running channel has a new encoder that may not have received the tuner of the old one yet. */
@@ -114,12 +117,9 @@ export function admitRawTuner(channel: string): boolean {
   return makeRoom({ purpose: 'raw', channel });
 }
 
-function makeRoom(claimant: TunerClaimant): boolean {
+function makeRoom(claimant: TunerClaimant, free = () => freeTuner(claimant)): boolean {
   yieldBackgroundTuners(`${claimant.purpose} tune of ${claimant.channel}`);
-  return freeWhile(
-    () => tunersInUse(claimant) >= getMaxConcurrentStreams(),
-    () => freeTuner(claimant),
-  );
+  return freeWhile(() => tunersInUse(claimant) >= getMaxConcurrentStreams(), free);
 }
 
 function makeAtsc3Room(claimant: TunerClaimant): boolean {
@@ -135,11 +135,10 @@ function freeWhile(isFull: () => boolean, free: () => string | null): boolean {
   return true;
 }
 
-function chooseTuner(request: TunerRequest, claimant: TunerClaimant): TunerGrant {
-  const { channel, deviceIp, deviceBusy, forceAuto, ownTuner } = request;
+function chooseTuner(request: TunerRequest, claimant: TunerClaimant, need: TunerNeed): TunerGrant {
+  const { channel, deviceBusy, forceAuto, ownTuner } = request;
   if (ownTuner !== null && !forceAuto)
     return { tuner: ownTuner, reason: 'the tuner that the channel has had' };
-  const need = { ip: deviceIp, needsAtsc3: isAtsc3Channel(channel) };
   const choice: TuneChoice = forceAuto
     ? { kind: 'auto', reason: 'the named tuner refused' }
     : planTune({ ...need, deviceBusy });
