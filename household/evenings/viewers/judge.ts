@@ -216,7 +216,10 @@ export class Judge {
     const isTaken = (one: string | null) =>
       one !== null &&
       (one === '' || recordings > 0 || needed.has(one) || needed.has(`raw ${one}`) || tiles.includes(one));
-    const hasNoNewTuner = channel === NEW_CHANNEL && box.channels.slice(0, NEW_TUNERS).every(isTaken);
+    // A tile or a recording has its tuner already before it connects.
+    const promised = recordings + tiles.filter((one) => one === NEW_CHANNEL).length;
+    const hasNoNewTuner =
+      channel === NEW_CHANNEL && (promised >= NEW_TUNERS || box.channels.slice(0, NEW_TUNERS).every(isTaken));
     if (needed.size + neighbours + recordings + tiles.length >= tuners || hasNoNewTuner)
       viewer.blockedMs = now;
   }
