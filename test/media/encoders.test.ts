@@ -205,3 +205,15 @@ test('an AppImage keeps its stored result when it is mounted elsewhere', async (
   expect(caps.cacheKey(join(bench, 'none'))).toMatch(/appimage:none@unknown$/);
   expect(caps.cacheKey('/usr/bin/ffmpeg')).toBe(`linux/${process.arch}//usr/bin/ffmpeg`);
 });
+
+test('an ffmpeg that knows an option only by its older name gets that name', async () => {
+  await start('linux');
+  writeFileSync(
+    join(bench, 'ffmpeg'),
+    '#!/bin/sh\n[ "$1" = -h ] && echo "-vsync  video sync method" || echo "$*"\n',
+  );
+  const { learnFfmpegOptions, runMediaProcess } = await import('../../src/services/media/mediaProcess.js');
+  await learnFfmpegOptions();
+  const { output } = await runMediaProcess('ffmpeg', ['-fps_mode', 'passthrough']);
+  expect(output.toString()).toBe('-vsync passthrough\n');
+});

@@ -55,6 +55,9 @@ const SHELL = '/bin/sh';
 const CD = ['-c', 'cd "$0" && exec "$@"'] as const;
 const MAX_OUTPUT_BYTES = 8_000_000;
 const MAX_ERROR_CHARS = 2_000_000;
+const OPTIONS_LIMIT_MS = 15_000;
+/** How the installed ffmpeg calls the option `-fps_mode`. */
+let fpsMode = '-fps_mode';
 
 /**
  * The running children, with the signal that each gets when the agent ends. Outside Windows they would
@@ -64,6 +67,12 @@ const running = new Map<ChildProcess, NodeJS.Signals>();
 process.on('exit', () => {
   for (const [child, signal] of running) child.kill(signal);
 });
+
+/** Called at the start of the agent. Some Linux systems still have an ffmpeg before 5.1, which knows `-fps_mode` by its older name. */
+export async function learnFfmpegOptions(): Promise<void> {
+  const { code, output } = await runMediaProcess('ffmpeg', ['-h', 'long'], { timeLimitMs: OPTIONS_LIMIT_MS });
+  if (code === 0 && !output.includes('-fps_mode')) fpsMode = '-vsync';
+}
 
 /**
  * Starts ffmpeg or ffprobe. The caller listens for `error` (the program could not be started) and `close`
@@ -77,9 +86,10 @@ export function startMediaProcess(
   const { stdio = ['ignore', 'pipe', 'pipe'], isWebInput = false, logTag } = options;
   const path = program === 'ffmpeg' ? resolveFfmpegBin() : resolveFfprobeBin();
   const folder = options.cwd !== undefined && isOnOtherDrive(options.cwd) ? options.cwd : null;
+  const understood = args.map((arg) => (arg === '-fps_mode' ? fpsMode : arg));
   const child = spawn(
     folder === null ? path : SHELL,
-    folder === null ? args : [...CD, folder, path, ...args],
+    folder === null ? understood : [...CD, folder, path, ...understood],
     {
       stdio,
       cwd: folder === null ? options.cwd : undefined,

@@ -121,7 +121,9 @@ export function obstaclesUntilNow(programme: Programme, facts: Facts): Obstacle[
     const begunAtMs = attempts.at(-1)?.begunAtMs ?? 0; // the last obstacle has lasted until then
     return [...before, { ...last, untilMs: Math.max(last.untilMs, begunAtMs) }];
   }
-  const now = { code: isLeftToAnother ? OTHER_AGENT : (whyAway ?? problem), untilMs: nowMs };
+  // Without a new reason, the last one has lasted until now, as when another agent has just given the tuner box back.
+  const code = isLeftToAnother ? OTHER_AGENT : (whyAway ?? problem ?? last?.code ?? null);
+  const now = { code, untilMs: nowMs };
   if (last?.code === now.code) return [...before, now];
   // The other agent may have begun as soon as this one was away, unless this one has recorded since.
   const isTakenOver = isLeftToAnother && AWAY.includes(last?.code ?? '') && savedUntilMs(programme) <= fromMs;
