@@ -36,7 +36,8 @@ beforeEach(async () => {
   backend = await startBackend();
   await backend.session.signIn(desktop.keychain);
   process.env.BACKEND_URL = backend.url;
-  for (const folder of [trevik(), privateFolder()]) rmSync(folder, { recursive: true, force: true });
+  for (const folder of [trevik(), privateFolder()])
+    rmSync(folder, { recursive: true, maxRetries: 3, force: true });
   root = trevik('Recordings');
   mkdirSync(root, { recursive: true });
   await start();

@@ -150,8 +150,10 @@ export function noteList(schedules: Schedule[], unreported = unreportedProgramme
  * late for the other agent to begin.
  */
 export function noteRecorder(programme: Programme, isThisAgent: boolean): void {
-  if (Date.now() < effectiveWindow(programme.schedule).endMs - LAST_MINUTE_MS)
-    programme.isLeftToAnother = !isThisAgent;
+  if (!(Date.now() < effectiveWindow(programme.schedule).endMs - LAST_MINUTE_MS)) return;
+  const obstacle = programme.obstacles.at(-1);
+  if (programme.isLeftToAnother && isThisAgent && obstacle) obstacle.untilMs = Date.now(); // it has lasted until now
+  programme.isLeftToAnother = !isThisAgent;
 }
 
 /**

@@ -259,6 +259,15 @@ async function takeNextStep(programme: Programme): Promise<void> {
     case 'recordPadding': {
       if (step === 'recordPadding' && scheduleConsumesTuner(schedule) && areTunersNeeded(programme, nowMs))
         break;
+      // The guide may have moved the programme into the time of the recording that runs at its old time. When that has stopped,
+      // this one begins.
+      const earlier = getActiveRecordings().find(
+        (one) => one.scheduleId === id && one.programme !== programme,
+      );
+      if (earlier !== undefined) {
+        await stopRecording(earlier.recordingId);
+        break;
+      }
       const leftSec = Math.round((window.effEndMs - nowMs) / 1000);
       const isCatchUp = nowMs - window.effStartMs > LATE_MS;
       if (isCatchUp)
