@@ -10,8 +10,8 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
-import { showDetails } from '../src/services/desktop/details.js';
-import { showDirectPort } from '../src/services/desktop/directPort.js';
+import { showDetailsWindow } from '../src/services/desktop/details.js';
+import { showDirectPortWindow } from '../src/services/desktop/directPort.js';
 import { hideGlance, showGlance } from '../src/services/desktop/glance.js';
 import { startAnsweringPages } from '../src/services/desktop/pageAnswers.js';
 import { createFakeShell } from '../src/shell/fake.js';
@@ -122,7 +122,7 @@ async function photograph(screen: Screen): Promise<void> {
     for (const end = Date.now() + OPEN_LIMIT_MS; page === before && Date.now() < end; ) await sleep(50);
   };
   state = states.first;
-  showDetails();
+  showDetailsWindow();
   await whenOpen();
   await take('details-first');
   for (const name of ['usual', 'noSpace', 'signedOut', 'locked', 'full'] as const) {
@@ -133,7 +133,7 @@ async function photograph(screen: Screen): Promise<void> {
   await page?.run(`document.querySelector('[aria-label^="Stop the recording"]').click()`);
   await takeParts('details-full-stop');
 
-  showDirectPort();
+  showDirectPortWindow();
   await whenOpen();
   await desktop.input('type', '27017');
   await desktop.input('key', 'Return');

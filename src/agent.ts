@@ -36,7 +36,7 @@ import {
   stopSleepJournal,
 } from './services/core/sleepJournal.js';
 import { getAgentId, rotateLocalStreamTokenForSignOut } from './services/core/userConfig.js';
-import { showDetails } from './services/desktop/details.js';
+import { showDetailsWindow } from './services/desktop/details.js';
 import { startAnsweringPages } from './services/desktop/pageAnswers.js';
 import { installRecorderControlHost } from './services/desktop/recorderControlHost.js';
 import { createTray } from './services/desktop/tray.js';
@@ -297,7 +297,7 @@ export async function startAgent(): Promise<void> {
   startAnsweringPages(); // a page that loads earlier could never ask for the state
   lifecycle.onSecondLaunch(() => {
     console.log('[main] Second launch — this agent is already running');
-    showDetails();
+    showDetailsWindow();
   });
 
   const { missing } = await lifecycle.whenReady();
@@ -425,7 +425,7 @@ async function reportTuners(onDevices: () => void): Promise<void> {
 
 function startNotifications(): void {
   initNotifier({
-    showDetails,
+    showDetails: showDetailsWindow,
     openDashboard: () => void shell().opener.openExternal(config.dashboardUrl),
     signIn: () => signIn(),
     chooseDrive: () =>

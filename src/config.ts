@@ -133,7 +133,7 @@ export const config = Object.freeze({
 
   // analysis
   /** Whether the commercial breaks of live streams are followed. */
-  get followsLiveBreaks() {
+  get liveBreaksEnabled() {
     return env.TREVIK_LIVE_BREAKS !== '0';
   },
   /** Whether pictures of recordings are made before somebody asks for them. */

@@ -101,7 +101,7 @@ export async function startHousehold(options: HouseholdOptions = {}): Promise<Ho
     async record(row = {}, seconds = 300) {
       const recorder = await import('../src/services/recording/recorder.js');
       const { normalizeSchedule } = await import('../src/services/recording/schedule.js');
-      const { resolveStreamUrl } = await import('../src/services/live/streamSource.js');
+      const { resolveStreamUrl } = await import('../src/services/recording/streamSource.js');
       const schedule = normalizeSchedule(
         backend.schedules.add(0, seconds, { channel_number: '2.1', ...row }),
       );

@@ -1,6 +1,6 @@
 /** The glance: one sentence that says whether tonight is recorded, what needs a person, and the controls. */
 import { createPainter, forgetGroups, group, h, mark } from './dom.js';
-import { cancelConfirm, drawControls, forgetConfirm, startControls } from './glanceControls.js';
+import { cancelConfirm, forgetConfirm, refreshControls, startControls } from './glanceControls.js';
 import { headline, notSignedIn, readSnapshot, snapshot } from './headline.js';
 import { alertWhen, clockTime, dayPrefix, plural } from './words.js';
 
@@ -39,7 +39,7 @@ draw();
 void refresh();
 
 async function refresh() {
-  void drawControls();
+  void refreshControls();
   await readSnapshot(agent.getGlance);
   draw();
 }

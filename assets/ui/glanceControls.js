@@ -16,7 +16,7 @@ export function startControls(options) {
   paint = createPainter(host.container);
 }
 
-export async function drawControls() {
+export async function refreshControls() {
   try {
     const answer = await agent.getGlanceControls();
     sections = Array.isArray(answer) ? answer : [];

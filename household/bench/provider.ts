@@ -32,13 +32,13 @@ async function relayNetworks(login: string, edge: string): Promise<string> {
   const { createFakeShell } = await import('../../src/shell/fake.js');
   const { setShell } = await import('../../src/shell/index.js');
   const { startTveRelay } = await import('../../src/services/tve/relay.js');
-  const { readText, sessionUpstreamFetch } = await import('../../src/services/tve/tveSession.js');
+  const { fetchText, sessionUpstreamFetch } = await import('../../src/services/tve/tveSession.js');
   setShell(createFakeShell());
   const base = await startTveRelay({
     async harvest({ id }) {
-      const { text } = await readText(sessionUpstreamFetch, `${login}/authorize?network=${id}`, {});
+      const { text } = await fetchText(sessionUpstreamFetch, `${login}/authorize?network=${id}`, {});
       const masterUrl = `${edge}/${id}/master.m3u8?token=${JSON.parse(text).token}`;
-      const master = await readText(sessionUpstreamFetch, masterUrl, {});
+      const master = await fetchText(sessionUpstreamFetch, masterUrl, {});
       return {
         ok: true,
         masterUrl,

@@ -29,7 +29,7 @@ export interface HttpOptions {
 }
 
 /** Returns the response, whatever its status. Rejects on a timeout or a network error, which keeps its error code. */
-export function httpExchange(
+export function httpRequest(
   url: string,
   { method, headers, body, timeoutMs, maxBytes = MAX_BYTES }: HttpOptions,
 ): Promise<HttpAnswer> {
@@ -61,9 +61,9 @@ export function httpExchange(
   });
 }
 
-/** Returns the body of a 2xx response. Rejects with `HttpStatusError` for another status, and like `httpExchange`. */
+/** Returns the body of a 2xx response. Rejects with `HttpStatusError` for another status, and like `httpRequest`. */
 export async function httpGetText(url: string, timeoutMs: number, maxBytes?: number): Promise<string> {
-  const { status, text } = await httpExchange(url, { timeoutMs, maxBytes });
+  const { status, text } = await httpRequest(url, { timeoutMs, maxBytes });
   if (status < 200 || status > 299) throw new HttpStatusError(status);
   return text;
 }

@@ -4,7 +4,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import {
   parseDarwinV6Route,
   parseLinuxRoutes,
-  parseLinuxV6Routes,
+  parseLinuxV6Route,
   parseWindowsV6Route,
 } from '../../src/services/away/defaultGateway.js';
 import {
@@ -88,11 +88,11 @@ test.each([
   ['Linux', parseLinuxRoutes(LINUX_ROUTES), '192.168.1.1'],
   [
     'Linux, link-local',
-    parseLinuxV6Routes(linuxV6('fe80000000000000021122fffe334455')),
+    parseLinuxV6Route(linuxV6('fe80000000000000021122fffe334455')),
     'fe80::211:22ff:fe33:4455%eth0',
   ],
-  ['Linux, global', parseLinuxV6Routes(linuxV6('2a000001000200030000000000000001')), '2a00:1:2:3::1'],
-  ['Linux, none', parseLinuxV6Routes(linuxV6(ZEROS)), null],
+  ['Linux, global', parseLinuxV6Route(linuxV6('2a000001000200030000000000000001')), '2a00:1:2:3::1'],
+  ['Linux, none', parseLinuxV6Route(linuxV6(ZEROS)), null],
   ['macOS, link-local', parseDarwinV6Route('    gateway: fe80::1\n  interface: en0\n'), 'fe80::1%en0'],
   ['macOS, with its zone', parseDarwinV6Route('gateway: fe80::1%en1\ninterface: en0'), 'fe80::1%en1'],
   ['macOS, global', parseDarwinV6Route('gateway: 2a00::1\ninterface: en0'), '2a00::1'],

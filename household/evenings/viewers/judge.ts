@@ -50,6 +50,9 @@ export class Judge {
   readonly #demand: Demand;
   readonly #unused: Unused;
   readonly #wallJudge: WallJudge;
+  /** How many recordings there were at the last look, and when the last one took a tuner, maybe from a viewer. */
+  #recordings = 0;
+  #recordingMs = 0;
   /** When somebody last saw a new picture of each channel. */
   readonly #shown = new Map<string, number>();
 
@@ -144,7 +147,7 @@ export class Judge {
       if (/in use/.test(reason) && channel === NEW_CHANNEL && isFree && status === 502)
         this.#complain('free, but in use', detail);
       // A slow drive also delays the answer.
-      const trueMs = Math.max(viewer.blockedMs, viewer.excusedMs, disk.heldUpMs);
+      const trueMs = Math.max(viewer.blockedMs, viewer.excusedMs, disk.heldUpMs, this.#recordingMs);
       if (clock.now - trueMs > 5 * SEC && !this.#isDriveStuck()) this.#complain('false busy', detail, viewer);
       if (!viewer.isRaw && this.#isWithoutReception(viewer, channel))
         this.#complain('busy without reception', detail, viewer);
@@ -212,11 +215,16 @@ export class Judge {
     const needed = this.#demand.streams(viewer);
     const neighbours = this.#demand.neighbours().length;
     const recordings = this.#demand.recordings();
+    if (recordings > this.#recordings) this.#recordingMs = now;
+    this.#recordings = recordings;
     const tiles = this.#demand.tiles();
     const isTaken = (one: string | null) =>
       one !== null &&
       (one === '' || recordings > 0 || needed.has(one) || needed.has(`raw ${one}`) || tiles.includes(one));
-    const hasNoNewTuner = channel === NEW_CHANNEL && box.channels.slice(0, NEW_TUNERS).every(isTaken);
+    // A tile or a recording has its tuner already before it connects.
+    const promised = recordings + tiles.filter((one) => one === NEW_CHANNEL).length;
+    const hasNoNewTuner =
+      channel === NEW_CHANNEL && (promised >= NEW_TUNERS || box.channels.slice(0, NEW_TUNERS).every(isTaken));
     if (needed.size + neighbours + recordings + tiles.length >= tuners || hasNoNewTuner)
       viewer.blockedMs = now;
   }

@@ -11,9 +11,9 @@ import type { LibraryItemRow } from '../library/libraryItems.js';
 import { isCommercialDetectionOff } from '../recording/recordingOptions.js';
 import { recordChannelLoudness } from '../tuners/channelLoudness.js';
 import { warmFrame } from './episodeFrames.js';
-import { whenHouseIsQuiet } from './houseBusy.js';
+import { waitUntilIdle } from './houseBusy.js';
 import { noteItemMarkers } from './itemFacts.js';
-import { listedItems, recordingFile } from './listedItems.js';
+import { listAllItems, recordingFile } from './listedItems.js';
 import { AnalysisPreempted, analyzeFile } from './recordingAnalysis.js';
 import { nudgeSegmentDetection } from './segmentDetector.js';
 
@@ -77,7 +77,7 @@ export function enqueueSkipDetection(
 export async function backfillSkipDetection(): Promise<number> {
   const counts = { queued: 0, renewed: 0, missing: 0, off: 0 };
   try {
-    for await (const item of listedItems())
+    for await (const item of listAllItems())
       if (item.is_recording && item.recording_id) await queueIfNeeded(item);
   } catch (error) {
     const status = failedStatus(error);
@@ -120,7 +120,7 @@ function needsReanalysis(itemId: string): boolean {
 
 async function drain(): Promise<void> {
   for (let job = queue[0]; job !== undefined; job = queue[0]) {
-    await whenHouseIsQuiet();
+    await waitUntilIdle();
     try {
       await analyzeAndReport(job);
     } catch (error) {

@@ -16,7 +16,7 @@ import {
   readFrameState,
   trimFrames,
 } from './episodeFrames/store.js';
-import { isBeingRecorded, isHouseBusy } from './houseBusy.js';
+import { isFileBeingRecorded, isHouseBusy } from './houseBusy.js';
 import { itemFacts } from './itemFacts.js';
 import { MASTER_W } from './pictures.js';
 
@@ -86,7 +86,7 @@ export async function frameFor(
 ): Promise<FrameAnswer> {
   const file = isSafeMediaId(itemId) ? await resolve(itemId) : null;
   if (file === null) return { kind: 'none' };
-  if (isBeingRecorded(file)) return { kind: 'recording' };
+  if (isFileBeingRecorded(file)) return { kind: 'recording' };
   const source = await stat(file).catch(() => null);
   if (source === null) return { kind: 'none' };
   let meta = await readFrameState(itemId);
@@ -132,7 +132,7 @@ async function warmStep(): Promise<void> {
   for (const [itemId, { file, onlyWithRoom }] of warmQueue) {
     if (!warming.isStarted() || isHouseBusy() || inflight.size > 0) return;
     warmQueue.delete(itemId);
-    if (isBeingRecorded(file) || (onlyWithRoom && !(await hasRoom()))) continue;
+    if (isFileBeingRecorded(file) || (onlyWithRoom && !(await hasRoom()))) continue;
     try {
       const source = await stat(file);
       const { markersKnown } = await itemFacts(itemId, Infinity);

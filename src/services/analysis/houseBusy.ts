@@ -13,12 +13,12 @@ export function isHouseBusy(): boolean {
 }
 
 /** Waits as long as the house is busy, without a limit. */
-export async function whenHouseIsQuiet(): Promise<void> {
+export async function waitUntilIdle(): Promise<void> {
   while (isHouseBusy()) await new Promise((resolve) => setTimeout(resolve, CAPTURE_POLL_MS).unref());
 }
 
 /** Returns true when a running recording writes this file. `path` is its real path, or the one by recording id. */
-export function isBeingRecorded(path: string): boolean {
+export function isFileBeingRecorded(path: string): boolean {
   return getActiveRecordings().some(
     ({ filePath, flatLinkPath }) => path === filePath || path === flatLinkPath,
   );

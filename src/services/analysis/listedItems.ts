@@ -6,7 +6,7 @@ import { fetchItemPages } from '../library/libraryItems.js';
 const MAX_PAGES = 50;
 
 /** Yields up to 10,000 items. Rejects when the backend does not answer as it should. */
-export async function* listedItems(): AsyncGenerator<LibraryItemRow> {
+export async function* listAllItems(): AsyncGenerator<LibraryItemRow> {
   let pages = 0;
   for await (const page of fetchItemPages()) {
     yield* page;

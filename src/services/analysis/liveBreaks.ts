@@ -27,7 +27,7 @@ const supervision = createRepeatedTask(superviseLiveBreaks, {
 });
 
 export function startLiveBreaks(): void {
-  if (config.followsLiveBreaks) supervision.start();
+  if (config.liveBreaksEnabled) supervision.start();
 }
 
 export function stopLiveBreaks(): void {

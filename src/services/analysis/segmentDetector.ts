@@ -7,8 +7,8 @@ import { createRepeatedTask } from '../../util/repeatedTask.js';
 import { assertPathUnderEnabledFolder } from '../library/libraryFolders.js';
 import type { LibraryItemRow } from '../library/libraryItems.js';
 import { resolveItemSourcePath } from '../library/libraryMaps.js';
-import { whenHouseIsQuiet } from './houseBusy.js';
-import { listedItems, recordingFile } from './listedItems.js';
+import { waitUntilIdle } from './houseBusy.js';
+import { listAllItems, recordingFile } from './listedItems.js';
 import type { TimeSpan } from './markers.js';
 import { toMarker } from './markers.js';
 import type { EpisodeFingerprints, SegmentVerdict } from './segmentDecision.js';
@@ -60,7 +60,7 @@ export async function sweepSegments(): Promise<void> {
 async function listItems(): Promise<LibraryItemRow[] | null> {
   const items: LibraryItemRow[] = [];
   try {
-    for await (const item of listedItems()) items.push(item);
+    for await (const item of listAllItems()) items.push(item);
     return items;
   } catch (error) {
     if (failedStatus(error) !== 404) console.warn(`[segmentDetector] list failed: ${failureMessage(error)}`);
@@ -152,7 +152,7 @@ async function loadEpisode(item: LibraryItemRow): Promise<EpisodeFingerprints | 
   if (!isSafeMediaId(id) || !duration_seconds) return null;
   const file = (await recordingFile(item)) ?? (await libraryFile(id));
   if (file === null) return null;
-  await whenHouseIsQuiet();
+  await waitUntilIdle();
   const commercials = (skip_markers ?? [])
     .filter(({ kind = 'commercial' }) => kind === 'commercial')
     .map(({ start_sec, end_sec }) => ({ start: start_sec, end: end_sec }));

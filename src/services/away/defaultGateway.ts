@@ -27,7 +27,7 @@ export async function defaultGateway(): Promise<string | null> {
 export async function defaultGatewayV6(): Promise<string | null> {
   switch (process.platform) {
     case 'linux':
-      return parseLinuxV6Routes(await readRoutes('/proc/net/ipv6_route'));
+      return parseLinuxV6Route(await readRoutes('/proc/net/ipv6_route'));
     case 'darwin':
       return parseDarwinV6Route(await programOutput('/sbin/route', ['-n', 'get', '-inet6', 'default']));
     case 'win32':
@@ -46,7 +46,7 @@ export function parseLinuxRoutes(text: string): string | null {
   return null;
 }
 
-export function parseLinuxV6Routes(text: string): string | null {
+export function parseLinuxV6Route(text: string): string | null {
   const none = '0'.repeat(32);
   for (const line of text.split('\n')) {
     const [destination, prefixLength, , , nextHop = none, , , , , device = ''] = line.trim().split(/\s+/);

@@ -2,7 +2,7 @@
 import { createSocket } from 'node:dgram';
 import { isIP, isIPv4 } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { httpExchange } from '../../util/httpGet.js';
+import { httpRequest } from '../../util/httpGet.js';
 import { getLocalAddresses } from '../core/localAddresses.js';
 import type { GrantedPort } from './pcp.js';
 import {
@@ -129,7 +129,7 @@ async function readExternalAddress(service: IgdService): Promise<string | null> 
 export async function fetchIgdDescriptions(gatewayHost: string): Promise<IgdDescription[]> {
   const descriptions: IgdDescription[] = [];
   for (const location of await searchLocations(gatewayHost)) {
-    const answer = await httpExchange(location, HTTP_LIMITS).catch(() => null);
+    const answer = await httpRequest(location, HTTP_LIMITS).catch(() => null);
     if (answer?.status === 200) descriptions.push({ location, xml: answer.text });
   }
   if (descriptions.length === 0)
@@ -214,7 +214,7 @@ export async function soap(
     '</s:Body></s:Envelope>\r\n',
   ].join('');
   const headers = { 'Content-Type': 'text/xml; charset="utf-8"', SOAPAction: `"${serviceType}#${action}"` };
-  const { status, text } = await httpExchange(controlUrl, { method: 'POST', headers, body, ...HTTP_LIMITS });
+  const { status, text } = await httpRequest(controlUrl, { method: 'POST', headers, body, ...HTTP_LIMITS });
   if (status === 200) return text;
   const code = /^\d{1,5}$/.exec(elementText(text, 'errorCode', 'i') ?? '')?.[0];
   throw new UpnpError(

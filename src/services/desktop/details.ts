@@ -13,4 +13,4 @@ const details = createSingleWindow('details', () =>
   }),
 );
 
-export const showDetails = () => void details.show();
+export const showDetailsWindow = () => void details.show();

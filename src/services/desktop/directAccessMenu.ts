@@ -3,7 +3,7 @@ import type { MenuItem } from '../../shell/types.js';
 import { getDirectTrayState, setDirectModeFromTray } from '../away/directAccess.js';
 import { p2pTrayWords } from '../away/p2pAccess.js';
 import { updateTray } from '../core/agentState.js';
-import { showDirectPort } from './directPort.js';
+import { showDirectPortWindow } from './directPort.js';
 import { DIRECT_MODE_OPTIONS } from './glanceControls.js';
 
 export function directAccessMenu(): MenuItem {
@@ -25,7 +25,7 @@ export function directAccessMenu(): MenuItem {
       ...choices,
       { type: 'separator' },
       { label: `Port: ${port}`, enabled: false },
-      { label: 'Change Port…', click: showDirectPort },
+      { label: 'Change Port…', click: showDirectPortWindow },
     ],
   };
 }

@@ -19,7 +19,7 @@ const prompt = createSingleWindow('directPort', () =>
   }),
 );
 
-export const showDirectPort = () => void prompt.show();
+export const showDirectPortWindow = () => void prompt.show();
 
 /** Returns what to tell the user when the port cannot be used. */
 export async function setDirectPort(asked: unknown): Promise<{ ok: boolean; error?: string }> {

@@ -29,7 +29,7 @@ import {
   openRecordingsFolder,
   rescanTuners,
 } from './actions.js';
-import { showDirectPort } from './directPort.js';
+import { showDirectPortWindow } from './directPort.js';
 import { hideGlance } from './glance.js';
 import type { GlanceActionRequest, GlanceControlsInput } from './glanceControls.js';
 import { parseGlanceAction } from './glanceControls.js';
@@ -110,7 +110,7 @@ export async function runGlanceAction(request: GlanceActionRequest): Promise<voi
       return updateTray();
     case 'change-direct-port':
       hideGlance();
-      return showDirectPort();
+      return showDirectPortWindow();
     case 'open-recordings-folder':
       hideGlance();
       return openRecordingsFolder();

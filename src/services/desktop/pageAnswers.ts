@@ -26,7 +26,7 @@ import { getUpdateState } from '../update/updater.js';
 import { changeRecordingsFolder, inBackground, openDashboard, openRecordingsFolder } from './actions.js';
 import type { BridgeHandlers } from './bridge.js';
 import { installBridge } from './bridge.js';
-import { showDetails } from './details.js';
+import { showDetailsWindow } from './details.js';
 import { buildDiagnosticsText } from './diagnostics.js';
 import { setDirectPort } from './directPort.js';
 import { hideGlance, setGlanceHeight } from './glance.js';
@@ -65,7 +65,7 @@ const HANDLERS: BridgeHandlers = {
 
   setGlanceHeight: (height) => inBackground(setGlanceHeight(height)),
   closeGlance: hideGlance,
-  openDetails: leavingGlance(showDetails),
+  openDetails: leavingGlance(showDetailsWindow),
   openDashboard: leavingGlance(openDashboard),
   openReleasePage: leavingGlance(openReleasePage),
   startUpdateDownload: () => void startUpdateDownload(getUpdateState().latest),

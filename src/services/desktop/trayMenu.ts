@@ -19,7 +19,7 @@ import {
   openRecordingsFolder,
   rescanTuners,
 } from './actions.js';
-import { showDetails } from './details.js';
+import { showDetailsWindow } from './details.js';
 import { directAccessMenu } from './directAccessMenu.js';
 import { SIGN_OUT_CONFIRM } from './glanceControls.js';
 import { buildLibrarySubmenu } from './libraryMenu.js';
@@ -39,10 +39,10 @@ export function buildTrayMenu(status: TrayStatusInput): MenuItem[] {
     { label: trayStatusLabel(status), enabled: false },
     ...(status.authDead ? [{ label: 'Sign In…', click: () => signIn() }] : []),
     LINE,
-    ...(unread === null ? [] : [{ label: unread, click: showDetails }]),
+    ...(unread === null ? [] : [{ label: unread, click: showDetailsWindow }]),
     ...updateRows(),
     { label: 'Open Dashboard', click: openDashboard },
-    { label: 'Agent Status…', click: showDetails },
+    { label: 'Agent Status…', click: showDetailsWindow },
     { label: 'Rescan for Tuners', click: () => void rescanTuners('tray').catch(() => {}) },
     ...providerSubmenu(),
     LINE,

@@ -6,7 +6,7 @@ import { getAutoInstallUpdates, setAutoInstallUpdates } from '../core/userConfig
 import { currentUpdateAdvice } from '../update/currentUpdateAdvice.js';
 import { canDownloadInApp } from '../update/updateDownload.js';
 import { getUpdateState } from '../update/updater.js';
-import { showDetails } from './details.js';
+import { showDetailsWindow } from './details.js';
 import { hideGlance } from './glance.js';
 import { updateActionLabel } from './glanceControls.js';
 
@@ -18,7 +18,7 @@ export function updateRows(): MenuItem[] {
 
 /** Opens the details window, which downloads the installer, or the release page where that is not possible. */
 export function openUpdateDownload(inApp: boolean, url: string): void {
-  if (inApp) showDetails();
+  if (inApp) showDetailsWindow();
   else void shell().opener.openExternal(url);
 }
 

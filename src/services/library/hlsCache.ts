@@ -7,12 +7,12 @@ import { isSafeMediaId } from '../../util/mediaId.js';
 import { getHlsCachedPlaylistEnabled, isHlsCachedPlaylistRefused } from '../core/hlsCachedPlaylist.js';
 import { isSpaceNeededToRecord } from './cacheSpace.js';
 import { fileVersion } from './fileVersion.js';
-import { isWhole, startGeneration, waitForPlaylistReady } from './hlsCache/generation.js';
+import { isCacheFresh, startGeneration, waitForPlaylistReady } from './hlsCache/generation.js';
 import { discardOldOffsets } from './hlsCache/offsets.js';
 import type { CacheKind } from './hlsCache/renditions.js';
 import {
   cacheIdFor,
-  isBeingRecorded,
+  isActiveRecording,
   isInUse,
   jobOf,
   notePlaylistRequest,
@@ -43,7 +43,7 @@ export async function ensurePlaylist(
   offsetSec = 0,
 ): Promise<CachedPlaylist | null> {
   if (isHlsCachedPlaylistRefused() || !isSafeMediaId(id)) return null;
-  if (kind === 'rec' && isBeingRecorded(id)) {
+  if (kind === 'rec' && isActiveRecording(id)) {
     console.log(`[hlsCache] active recording ${id} — bypassing cache`);
     return null;
   }
@@ -54,7 +54,7 @@ export async function ensurePlaylist(
   await whenMigrated();
   const rendition = renditionOf(kind, cacheIdFor(id, caps, offsetSec));
   let job = jobOf(rendition);
-  const isReady = !job && (await isWhole(rendition, version));
+  const isReady = !job && (await isCacheFresh(rendition, version));
   // No `await` from here to `trackJob`, or two simultaneous requests would start two conversions.
   job ??= jobOf(rendition);
   // While the tunnel is down, the switch is unknown. Then only videos that are being watched continue.

@@ -3,7 +3,7 @@
  * modules in `streamer/` do.
  */
 
-export { nextAnswer } from './doubts.js';
+export { nextPossibleRelease } from './possibleReleases.js';
 export { isPrewarmQuery, isPrewarmUrl, PREWARM_MAX_MS, prewarmCapReached } from './prewarm.js';
 export {
   canStartBreakWatchStream,
@@ -22,7 +22,7 @@ export {
 export { cleanupStaleStreamDirs, getStreamOutputDir } from './streamer/liveBuffer.js';
 export {
   declareCaptions,
-  isPlayable,
+  isLivePlaylistReady,
   remoteLiveWindow,
   resolveReadyPlaylist,
 } from './streamer/playlists.js';

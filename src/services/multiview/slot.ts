@@ -26,7 +26,7 @@ import { deriveSlotHealth, HEALTH_THRESHOLDS, HEALTH_THRESHOLDS_M3U } from './sl
 import type { CompositeSlotSource } from './sources.js';
 import { AR, AUDIO_QUANTUM, FPS, FRAME_BYTES, TILE_H, TILE_W } from './tileFormat.js';
 import { Relay } from './tileRelay.js';
-import { MIN_VIDEO_HOLD, VideoHold } from './videoHold.js';
+import { VIDEO_HOLD_MIN_FRAMES, VideoHold } from './videoHold.js';
 
 /**
  * A feeder that waits for a silent tuner ignores a polite signal. It keeps the tuner, which the next feeder may need.
@@ -72,7 +72,7 @@ export class Slot {
   readonly video = new Relay({
     quantum: FRAME_BYTES,
     quantaPerSec: FPS,
-    backlogLimit: MIN_VIDEO_HOLD,
+    backlogLimit: VIDEO_HOLD_MIN_FRAMES,
     blank: BLACK_FRAME,
     repeats: true,
   });

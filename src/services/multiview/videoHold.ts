@@ -4,7 +4,7 @@
  */
 import type { Relay } from './tileRelay.js';
 
-export const MIN_VIDEO_HOLD = 3;
+export const VIDEO_HOLD_MIN_FRAMES = 3;
 const MAX_FRAMES = 15;
 const CALM_MS = 30_000;
 
@@ -34,5 +34,5 @@ export class VideoHold {
 
 export function nextVideoHold(current: number, dropped: number, msSinceLastDrop: number): number {
   if (dropped > 0) return Math.min(MAX_FRAMES, current * 2);
-  return msSinceLastDrop >= CALM_MS ? Math.max(MIN_VIDEO_HOLD, current - 3) : current;
+  return msSinceLastDrop >= CALM_MS ? Math.max(VIDEO_HOLD_MIN_FRAMES, current - 3) : current;
 }

@@ -144,7 +144,7 @@ export function nextStep(programme: Programme, facts: Facts): Step {
   const { endMs, effStartMs, effEndMs } = effectiveWindow(programme.schedule);
   if (isActive) return programme.wish !== 'listed' && isNotFound(programme) ? 'stop' : 'extend';
   const isOver = effEndMs <= nowMs;
-  if ((isOver || !isWanted(programme)) && waitingAttempt(programme) !== undefined) return 'giveUp';
+  if ((isOver || !isWanted(programme)) && attemptWithoutFile(programme) !== undefined) return 'giveUp';
   if (isOver || !isWanted(programme) || isDone(programme)) return 'leave';
   if (Number.isNaN(effStartMs + effEndMs)) return 'reject';
   if (isOnlyPaddingLeft(programme, nowMs))
@@ -214,7 +214,7 @@ export function isAnotherProgramme(known: Programme, listed: Schedule, nowMs: nu
 }
 
 /** Returns the attempt that has no file yet. The next attempt continues it, so that the backend has one row for both. */
-export function waitingAttempt({ attempts }: Programme): Attempt | undefined {
+export function attemptWithoutFile({ attempts }: Programme): Attempt | undefined {
   const last = attempts.at(-1);
   return last?.file === null && last.end === null && last.row !== 'closed' ? last : undefined;
 }

@@ -20,7 +20,7 @@ import { alertFor, newsOf, obstaclesUntilNow } from './losses.js';
 import type { Programme } from './nextStep.js';
 import type { RecordingOutcome } from './outcome.js';
 import { allProgrammes, findProgramme, saveProgrammes } from './programmes.js';
-import { getActiveRecordings, isBeingRecorded, on } from './recorder.js';
+import { getActiveRecordings, isProgrammeActive, on } from './recorder.js';
 import { effectiveWindow } from './schedule.js';
 
 let listening = false;
@@ -101,7 +101,7 @@ function factsOf(programme: Programme): Facts {
   );
   return {
     nowMs,
-    isActive: isBeingRecorded(programme),
+    isActive: isProgrammeActive(programme),
     receivedUntilMs: isReceiving ? nowMs : null,
     isQuitting: isQuitting(),
     isSignedOut: !isSignedInAs(programme.account),

@@ -6,7 +6,6 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { config } from '../../config.js';
 import { getApiClient } from '../../session/api.js';
 import { checkSpaceToRecord } from '../core/diskCheck.js';
-import { resolveStreamUrl, scheduleConsumesTuner } from '../live/streamSource.js';
 import { notifyChannelUnavailable, notifyDeviceUnreachable } from '../notifications/raisers.js';
 import {
   getPrimaryDevice,
@@ -19,6 +18,7 @@ import { canFreeTunerForRecording } from '../tuners/tunerUse.js';
 import { findProgramme, saveProgrammes } from './programmes.js';
 import { isStartingOrRecording, isTunerExpected } from './recorder.js';
 import type { Schedule } from './schedule.js';
+import { resolveStreamUrl, scheduleConsumesTuner } from './streamSource.js';
 
 export interface PreflightFailure {
   code: string;

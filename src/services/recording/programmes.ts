@@ -8,15 +8,15 @@ import { isSignedInAs, knownAccount } from '../../session/auth.js';
 import { asRecord, isRecord, numberOrNull, textOrNull } from '../../util/records.js';
 import { createStateFile } from '../../util/stateFile.js';
 import { getBlindIntervals } from '../core/sleepJournal.js';
-import { scheduleConsumesTuner } from '../live/streamSource.js';
 import type { LossAlert } from '../notifications/raisers.js';
 import { isLossTold, withdrawLoss } from '../notifications/raisers.js';
 import { getPrimaryDevice } from '../tuners/deviceClient.js';
 import { mayRecordFrom } from './deviceClaim.js';
 import type { Attempt, Obstacle, Programme } from './nextStep.js';
-import { hasSaved, isAnotherProgramme, isWanted, waitingAttempt } from './nextStep.js';
+import { attemptWithoutFile, hasSaved, isAnotherProgramme, isWanted } from './nextStep.js';
 import type { Schedule } from './schedule.js';
 import { effectiveWindow, normalizeSchedule } from './schedule.js';
+import { scheduleConsumesTuner } from './streamSource.js';
 
 interface Records {
   programmes: Programme[];
@@ -194,7 +194,7 @@ export function cancelProgrammes(): void {
 
 /** Starts an attempt, or continues the one that waits. */
 export function beginAttempt(programme: Programme): Attempt {
-  const attempt = waitingAttempt(programme) ?? addAttempt(programme);
+  const attempt = attemptWithoutFile(programme) ?? addAttempt(programme);
   attempt.begunAtMs = Date.now();
   tracked.add(attempt);
   saveProgrammes();
@@ -270,7 +270,7 @@ export function isUnanswered({ row }: Attempt): boolean {
  */
 export function isLeftOpen({ programme, attempt }: Found): boolean {
   if (!isSignedInAs(programme.account)) return false;
-  const isContinued = attempt === waitingAttempt(programme) && isWanted(programme) && isOn(programme);
+  const isContinued = attempt === attemptWithoutFile(programme) && isWanted(programme) && isOn(programme);
   return !isClosed(attempt) && !tracked.has(attempt) && !isContinued;
 }
 

@@ -7,9 +7,9 @@ export type { RunningRow } from './recorder/backendEvents.js';
 export {
   isStartInFlight,
   postFailure,
-  readRunningRows,
   repeatUnansweredStarts,
   reportFailure,
+  syncRunningRows,
 } from './recorder/backendEvents.js';
 export { updateRecordingDeadline } from './recorder/deadline.js';
 export type { ImportContext } from './recorder/ending.js';
@@ -32,7 +32,7 @@ export type { ActiveRecording } from './recorder/state.js';
 export {
   countRecordings,
   getActiveRecordings,
-  isBeingRecorded,
+  isProgrammeActive,
   isStartingOrRecording,
   on,
   onOutcome,
@@ -40,4 +40,4 @@ export {
 } from './recorder/state.js';
 export { isTunerExpected } from './recorder/tunerSlot.js';
 export { describeLateStart, isShort } from './recorder/verdict.js';
-export { endWaiting, notePoll } from './recorder/waiting.js';
+export { endAttemptWithoutFile, notePoll } from './recorder/waiting.js';

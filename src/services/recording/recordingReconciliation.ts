@@ -31,9 +31,9 @@ import {
   isShort,
   isStartInFlight,
   postFailure,
-  readRunningRows,
   reportFailure,
   sizeInMib,
+  syncRunningRows,
 } from './recorder.js';
 import { effectiveWindow } from './schedule.js';
 import { findStaleFile, listAliases, walkRecordings } from './staleFileLookup.js';
@@ -115,7 +115,7 @@ export async function reconcileActiveRecordings(): Promise<void> {
 async function settleStuckRecordings(
   isAtStart: boolean,
 ): Promise<{ count: number; recovered: number; failed: number }> {
-  const rows = await readRunningRows();
+  const rows = await syncRunningRows();
   const stuck = [...rows, ...unlistedRecordings(rows)];
   const count = { count: stuck.length, recovered: 0, failed: 0 };
   let files: Promise<string[]> | undefined; // the walk is slow, and most files are found without it

@@ -8,7 +8,6 @@ import { failureMessage } from '../../session/http.js';
 import type { ClockTimer } from '../../util/clockTimer.js';
 import { setClockTimer } from '../../util/clockTimer.js';
 import { asRecord, isRecord } from '../../util/records.js';
-import { resolveStreamUrl, scheduleConsumesTuner } from '../live/streamSource.js';
 import { getMaxConcurrentStreams, onTunerFreed } from '../tuners/tunerUse.js';
 import { lossOf } from './losses.js';
 import type { Programme } from './nextStep.js';
@@ -26,9 +25,9 @@ import {
 } from './programmes.js';
 import {
   drainPendingCompletions,
-  endWaiting,
+  endAttemptWithoutFile,
   getActiveRecordings,
-  isBeingRecorded,
+  isProgrammeActive,
   notePoll,
   on,
   onDeviceBack,
@@ -43,6 +42,7 @@ import {
 import { repeatFailedReconciliation } from './recordingReconciliation.js';
 import type { Schedule, ScheduleWindow } from './schedule.js';
 import { effectiveWindow, normalizeSchedule } from './schedule.js';
+import { resolveStreamUrl, scheduleConsumesTuner } from './streamSource.js';
 
 export { effectiveWindow, normalizeSchedule } from './schedule.js';
 
@@ -232,7 +232,7 @@ async function takeNextStep(programme: Programme): Promise<void> {
   const { id, title, startTime, endTime } = schedule;
   const window = effectiveWindow(schedule);
   const nowMs = Date.now();
-  const isActive = isBeingRecorded(programme);
+  const isActive = isProgrammeActive(programme);
   const isArmed = isDeepStrictEqual(startTimers.get(id)?.schedule, schedule);
   const step = nextStep(programme, { nowMs, isActive, isArmed });
   switch (step) {
@@ -244,7 +244,10 @@ async function takeNextStep(programme: Programme): Promise<void> {
     case 'leave':
       break;
     case 'giveUp':
-      await endWaiting(programme, programme.waiting ? 'No tuner became free' : 'Nothing was recorded');
+      await endAttemptWithoutFile(
+        programme,
+        programme.waiting ? 'No tuner became free' : 'Nothing was recorded',
+      );
       break;
     case 'stop':
       await stopRecording(programme.attempts.at(-1)?.recordingId ?? '');

@@ -22,7 +22,7 @@ import { AUTH_DOMAINS, isHostOf } from './knownServices.js';
 import type { PlaylistState } from './streamLife.js';
 import { playlistState } from './streamLife.js';
 import type { FetchedText } from './tveSession.js';
-import { readText, replayHeaders, sessionUpstreamFetch } from './tveSession.js';
+import { fetchText, replayHeaders, sessionUpstreamFetch } from './tveSession.js';
 
 /** A playlist that the page asked for. */
 type HarvestCandidate = Pick<WatchedRequest, 'url' | 'headers'>;
@@ -206,7 +206,7 @@ function chosenRenditions(masterText: string, baseUrl: string): string[] | null 
 
 async function readPlaylist(url: string, headers: Record<string, string>): Promise<ReadPlaylist> {
   try {
-    const answer = await readText(sessionUpstreamFetch, url, headers);
+    const answer = await fetchText(sessionUpstreamFetch, url, headers);
     return { ...answer, state: playlistState(answer) };
   } catch {
     return MISSING;

@@ -80,7 +80,7 @@ export async function sessionUpstreamFetch(
 }
 
 /** Reads a playlist. Rejects if it does not arrive in time or is too large. */
-export async function readText(
+export async function fetchText(
   fetch: UpstreamFetch,
   url: string,
   headers: Record<string, string>,

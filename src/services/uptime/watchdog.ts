@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { platformEnv } from '../../config.js';
 import { isQuitting } from '../../quit.js';
 import { shell } from '../../shell/index.js';
-import { httpExchange } from '../../util/httpGet.js';
+import { httpRequest } from '../../util/httpGet.js';
 import { createStateFile } from '../../util/stateFile.js';
 import { LOCAL_PORT } from '../core/localPort.js';
 import { countRecordings } from '../recording/recorder.js';
@@ -115,7 +115,7 @@ function noteStall(): void {
 /** An open port proves nothing, because a server that hangs still accepts connections. */
 async function probe(): Promise<boolean> {
   try {
-    return (await httpExchange(PROBE_URL, { timeoutMs: PROBE_TIMEOUT_MS })).status === 200;
+    return (await httpRequest(PROBE_URL, { timeoutMs: PROBE_TIMEOUT_MS })).status === 200;
   } catch {
     return false;
   }

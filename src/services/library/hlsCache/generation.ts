@@ -114,7 +114,7 @@ export function startGeneration(rendition: Rendition, source: GenerationSource):
 }
 
 /** Returns true when the whole source was converted, and has not changed since. */
-export async function isWhole({ dir }: Rendition, sourceVersion: string): Promise<boolean> {
+export async function isCacheFresh({ dir }: Rendition, sourceVersion: string): Promise<boolean> {
   const playlist = await readText(join(dir, PLAYLIST_FILENAME));
   const marker = await readText(join(dir, COMPLETE_MARKER));
   return playlist.includes(ENDLIST_MARKER) && marker.endsWith(`\n${sourceVersion}`);

@@ -135,7 +135,7 @@ export async function discardRendition(rendition: Rendition): Promise<void> {
   await discardFolder(rendition.dir);
 }
 
-export function isBeingRecorded(id: string): boolean {
+export function isActiveRecording(id: string): boolean {
   return getActiveRecordings().some(({ recordingId }) => recordingId === id);
 }
 

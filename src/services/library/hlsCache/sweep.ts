@@ -15,7 +15,7 @@ import {
   COMPLETE_MARKER,
   cacheRoot,
   discardRendition,
-  isBeingRecorded,
+  isActiveRecording,
   isInUse,
   jobOf,
   VERSION_FILE,
@@ -64,7 +64,7 @@ export async function sweepCache(): Promise<void> {
   renditions.sort((a, b) => a.lastUsedMs - b.lastUsedMs);
   for (const rendition of renditions) {
     const { kind, cacheId, dir, bytes } = rendition;
-    if (jobOf(rendition) || isInUse(rendition) || (kind === 'rec' && isBeingRecorded(cacheId))) continue;
+    if (jobOf(rendition) || isInUse(rendition) || (kind === 'rec' && isActiveRecording(cacheId))) continue;
     try {
       const isComplete = await exists(join(dir, COMPLETE_MARKER));
       if (isComplete && (total <= cap || rendition === renditions.at(-1))) continue;

@@ -1,13 +1,13 @@
 /** Handles the backend's commands to record the current programme of a channel, and to stop a recording. */
 import type { JsonRecord } from '../../../util/records.js';
 import { isRecord, textOrNull } from '../../../util/records.js';
-import { resolveStreamUrl } from '../../live/streamSource.js';
 import { warmTveForSchedule } from '../../recording/preFlight.js';
 import { noteInstant } from '../../recording/programmes.js';
 import { startRecording, stopRecording } from '../../recording/recorder.js';
 import type { Schedule } from '../../recording/schedule.js';
 import { effectiveWindow, normalizeSchedule } from '../../recording/schedule.js';
 import { pollScheduleNow } from '../../recording/scheduler.js';
+import { resolveStreamUrl } from '../../recording/streamSource.js';
 
 const DEFAULT_START_PADDING_MIN = 2;
 const DEFAULT_END_PADDING_MIN = 5;

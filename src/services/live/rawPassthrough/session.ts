@@ -15,7 +15,7 @@ import {
 import { tunerStreamUrl } from '../../tuners/tunerUrl.js';
 import type { TunerDemand, TunerUser } from '../../tuners/tunerUse.js';
 import { mayTakeFromOthers, TunerUse } from '../../tuners/tunerUse.js';
-import { awaitIdleTuner } from '../doubts.js';
+import { awaitIdleTuner } from '../possibleReleases.js';
 import { PREWARM_MAX_MS } from '../prewarm.js';
 import { TsAligner } from '../tsGop.js';
 import { JoinPoint } from './joinPoint.js';

@@ -30,7 +30,7 @@ export function mediaPlaylists(hlsDir: string, rungCount: number | null): string
 }
 
 /** Returns true when a player can start with this media playlist. */
-export function isPlayable(text: string): boolean {
+export function isLivePlaylistReady(text: string): boolean {
   return /#EXT-X-ENDLIST/i.test(text) || segmentCount(text) >= LIVE_READY_SEGMENTS;
 }
 
@@ -41,7 +41,7 @@ export function isPlayable(text: string): boolean {
 export async function resolveReadyPlaylist(hlsDir: string, rungCount: number | null): Promise<string | null> {
   const variants = mediaPlaylists(hlsDir, rungCount);
   const texts = await Promise.all(variants.map(readText));
-  if (!texts.every((text) => text !== null && isPlayable(text))) return null;
+  if (!texts.every((text) => text !== null && isLivePlaylistReady(text))) return null;
   const master = join(hlsDir, MASTER_PLAYLIST_NAME);
   if (await exists(master).catch(() => false)) return master; // only the master playlist can declare captions
   return rungCount === null ? (variants[0] ?? null) : null;

@@ -9,7 +9,7 @@ import { DriveSilentError } from '../../core/drives.js';
 import { stopProcess } from '../../media/platform.js';
 import type { TunerUser } from '../../tuners/tunerUse.js';
 import { endRemoteSession, setLiveStreams } from '../../viewers/remoteSessions.js';
-import { trackDoubt } from '../doubts.js';
+import { trackPossibleRelease } from '../possibleReleases.js';
 import { PREWARM_MAX_MS, prewarmCapReached } from '../prewarm.js';
 import { dropRawFeeds } from '../rawPassthrough.js';
 import { isTakingOver, isTunerShortage, shortageOf } from './admission.js';
@@ -142,7 +142,7 @@ export function releaseStream(
     return;
   }
   noteStop(channel, consumer);
-  trackDoubt(() => {
+  trackPossibleRelease(() => {
     const others = whoRemains(channel, consumer);
     if (others === 'nobody') {
       forgetParty(channel, consumer);

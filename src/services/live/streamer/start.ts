@@ -18,7 +18,7 @@ import type { Occupancy } from '../../tuners/tunerChoice.js';
 import { describeTune } from '../../tuners/tunerChoice.js';
 import { tunerStreamUrl } from '../../tuners/tunerUrl.js';
 import { getMaxConcurrentStreams, mayTakeFromOthers, TunerUse, tunerUses } from '../../tuners/tunerUse.js';
-import { trackDoubt } from '../doubts.js';
+import { trackPossibleRelease } from '../possibleReleases.js';
 import { isSpeculative, prewarmAfterJoin } from '../prewarm.js';
 import type { ProbeKind } from '../probeCache.js';
 import { probeKindFor } from '../probeCache.js';
@@ -296,7 +296,7 @@ function begin(order: StartOrder, prepared: PreparedFolder): LiveStreamEntry {
   });
   activeStreams.set(channel, entry);
   cancelRetry(channel);
-  trackDoubt(() => !isTakingOver(channel));
+  trackPossibleRelease(() => !isTakingOver(channel));
   ensureCleanupTimer();
   const place = entry.tunerUse ? ` on ${describeTune(tuner)}` : '';
   console.log(

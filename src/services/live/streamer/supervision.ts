@@ -15,7 +15,7 @@ import {
   TUNER_BUSY_STDERR,
 } from '../../tuners/tunerChoice.js';
 import { isTunerChangingHands } from '../../tuners/tunerUse.js';
-import { awaitIdleTuner, nextAnswer } from '../doubts.js';
+import { awaitIdleTuner, nextPossibleRelease } from '../possibleReleases.js';
 import type { VideoGeometry } from '../probeCache.js';
 import { dropProbeEntry, onStartFailed, parseVideoGeometry, recordProbeSuccess } from '../probeCache.js';
 import { isTunerShortage, shortageOf } from './admission.js';
@@ -410,8 +410,8 @@ function retryLater(start: SupervisedStart, what: string, change?: { forceAuto: 
       if (!isWanted()) return;
       // Other streams took the tuner first. That is not the channel's fault, so it causes no cooldown.
       const isShortage = isTunerShortage(error);
-      const answer = isShortage ? nextAnswer() : null;
-      if (answer !== null) return void answer.then(retryLater(start, what, change));
+      const release = isShortage ? nextPossibleRelease() : null;
+      if (release !== null) return void release.then(retryLater(start, what, change));
       cancelRetry(channel);
       console.error(`[streamer:${channel}] ${what} failed: ${errorText(error)}`);
       recordStartFailure(channel, `Channel ${channel} unavailable — ${errorText(error)}`, !isShortage);

@@ -149,7 +149,7 @@ export function isStartInFlight(): boolean {
  * Returns the recordings that the backend lists as running. Recordings for which the answer to the start was lost get their ids from
  * this list. Rejects when the backend does not answer.
  */
-export async function readRunningRows(): Promise<RunningRow[]> {
+export async function syncRunningRows(): Promise<RunningRow[]> {
   const asked = allFound().filter(({ attempt }) => isAsked(attempt));
   const { data } = await getApiClient().get('/api/recordings?status=recording');
   const rows = parseRows(data);
@@ -174,7 +174,7 @@ export async function readRunningRows(): Promise<RunningRow[]> {
  * another agent records it.
  */
 export async function findRunningProgramme(recordingId: string): Promise<Programme | undefined> {
-  const rows = await readRunningRows().catch(() => []);
+  const rows = await syncRunningRows().catch(() => []);
   const own = findAttempt(recordingId)?.programme;
   const row = rows.find(({ id }) => id === recordingId);
   if (own !== undefined || row === undefined) return own;
@@ -217,7 +217,7 @@ async function ask(programme: Programme, attempt: Attempt): Promise<void> {
   if (!isSignedInAs(programme.account)) throw new Error('its account is not signed in');
   // The answer changes the name under which the file is played.
   if (attempt.file !== null && !(await isDriveThere(attempt.file))) throw new Error('its drive is not there');
-  if (isAsked(attempt)) await readRunningRows().catch(() => {});
+  if (isAsked(attempt)) await syncRunningRows().catch(() => {});
   if (!isUnanswered(attempt)) return;
   if (isAsked(attempt)) throw new Error('the backend does not say whether it has a row for it');
   attempt.row = 'asked';

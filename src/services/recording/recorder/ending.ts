@@ -14,7 +14,7 @@ import type { ActiveRecording } from './state.js';
 import { detach, emit, findByProgramme, getActiveRecordings, starting } from './state.js';
 import type { CaptureEnd, CaptureFacts, Lost, Saved, Verdict } from './verdict.js';
 import { hasReceivedNothing, isCutOff, isShort, judgeCapture } from './verdict.js';
-import { endWaiting } from './waiting.js';
+import { endAttemptWithoutFile } from './waiting.js';
 
 /** A finished recording that is added to the library. */
 export interface ImportContext {
@@ -44,7 +44,8 @@ export async function stopRecording(recordingId: string): Promise<void> {
   saveProgrammes();
   const recording = findByProgramme(programme);
   if (recording !== undefined) await endCapture(recording, { by: 'stop' });
-  else if (!starting.has(programme)) await endWaiting(programme, 'Stopped before anything was recorded');
+  else if (!starting.has(programme))
+    await endAttemptWithoutFile(programme, 'Stopped before anything was recorded');
 }
 
 /** Stops a recording because its drive is almost full. */
@@ -105,7 +106,7 @@ export async function dropCapture(recording: ActiveRecording, reason: string): P
   await rm(filePath, { force: true }).catch(() => {});
   await removeFlatSymlink(flatLinkPath);
   releaseCapturePath(filePath);
-  await endWaiting(programme, reason);
+  await endAttemptWithoutFile(programme, reason);
 }
 
 async function stopFfmpeg({ process, recordingId }: ActiveRecording, { by }: CaptureEnd): Promise<void> {

@@ -75,18 +75,18 @@ export function runCapture(plan: CapturePlan, url: string, recordingsDir: string
 async function followCapture(recording: ActiveRecording, firstExit: Promise<CaptureExit>): Promise<void> {
   try {
     let exit = await firstExit;
-    const attempts = tuneAgain(recording);
+    const retries = tuneAgain(recording);
     while (exit.wasRefused && !(await isWorthKeeping(recording.filePath))) {
-      const attempt = await attempts.next();
+      const retry = await retries.next();
       if (!activeRecordings.has(recording)) return;
-      if (attempt.done) {
-        if (!attempt.value.isFull) break;
+      if (retry.done) {
+        if (!retry.value.isFull) break;
         recording.tunerUse?.leave({ wasRefused: true });
         detach(recording, 'waits');
         releaseCapturePath(recording.filePath);
         return await waitForTuner(recording.programme, 'Every tuner of the device is in use');
       }
-      console.warn(`[recorder] ${attempt.value}`);
+      console.warn(`[recorder] ${retry.value}`);
       await rm(recording.filePath, { force: true }); // ffmpeg does not overwrite files
       if (!activeRecordings.has(recording)) return;
       recording.attempt.begunAtMs = Date.now(); // nothing was recorded before, and the computer may have slept

@@ -7,7 +7,6 @@ import { checkSpaceToRecord } from '../../core/diskCheck.js';
 import { checkVolumePresence } from '../../core/driveState.js';
 import { resolveRecordingsDir } from '../../core/paths.js';
 import { getRecordingsDir } from '../../core/recordingsDir.js';
-import { scheduleConsumesTuner } from '../../live/streamSource.js';
 import { acceptsStreams, getPrimaryDevice } from '../../tuners/deviceClient.js';
 import { hasPlaylistEnded } from '../../tuners/playlistEncryption.js';
 import type { TunerUse } from '../../tuners/tunerUse.js';
@@ -15,12 +14,13 @@ import { canFreeTunerForRecording, isTunerChangingHands } from '../../tuners/tun
 import { claimCapturePath, releaseCapturePath } from '../captureFile.js';
 import { mayRecordFrom, refreshClaims } from '../deviceClaim.js';
 import type { Attempt, Programme } from '../nextStep.js';
-import { asksFirst, isPartlyRecorded, isWanted, mayBeCancelled, waitingAttempt } from '../nextStep.js';
+import { asksFirst, attemptWithoutFile, isPartlyRecorded, isWanted, mayBeCancelled } from '../nextStep.js';
 import type { OutcomeCode } from '../outcome.js';
 import { noteRecorder, programmeOf, stopTracking } from '../programmes.js';
 import { resolveCaptureDir } from '../recordingFolders.js';
 import { fileEpisodeParts, readStartOptions } from '../recordingOptions.js';
 import type { Schedule } from '../schedule.js';
+import { scheduleConsumesTuner } from '../streamSource.js';
 import { chosenFolder, reportStart } from './backendEvents.js';
 import { watchMissingDevice } from './missingDevice.js';
 import { runCapture } from './run.js';
@@ -32,7 +32,7 @@ import {
   readDeviceBusy,
   reserveTuner,
 } from './tunerSlot.js';
-import { announceNoStart, endWaiting, waitForTuner } from './waiting.js';
+import { announceNoStart, endAttemptWithoutFile, waitForTuner } from './waiting.js';
 
 /** A request to record a programme now. */
 interface Start {
@@ -84,8 +84,8 @@ export async function startRecording(
     if (problem !== null) return await prevent(start, problem);
     if (isAskedFirst || mayBeCancelled(programme)) {
       // An earlier run of the agent may have started the attempt. Only a new start shows whether the programme is still wanted.
-      if (mayBeCancelled(programme) && waitingAttempt(programme)?.row === 'open')
-        await endWaiting(programme, 'Agent restarted — recording was interrupted');
+      if (mayBeCancelled(programme) && attemptWithoutFile(programme)?.row === 'open')
+        await endAttemptWithoutFile(programme, 'Agent restarted — recording was interrupted');
       attempt = await reportStart(programme);
       if (attempt === null) return;
     }
@@ -150,7 +150,7 @@ async function prevent({ programme, deadlineAt }: Start, { code, reason }: DiskP
   if ((await reportStart(programme)) === null) return;
   console.error(`[recorder] ${reason} — aborting "${title}"`);
   announceNoStart(programme, { result: 'prevented', code, reason }, deadlineAt);
-  await endWaiting(programme, reason, code);
+  await endAttemptWithoutFile(programme, reason, code);
 }
 
 async function beginCapture(start: Start, attempt: Attempt, tunerUse: TunerUse | null): Promise<void> {
@@ -161,7 +161,8 @@ async function beginCapture(start: Start, attempt: Attempt, tunerUse: TunerUse |
     filePath = await chooseFile(programme, recordingsDir);
     const deviceBusy = tunerUse ? await readDeviceBusy() : null;
     if (isQuitting()) return; // the agent's next run continues the attempt
-    if (!isWanted(programme)) return await endWaiting(programme, 'Stopped before anything was recorded');
+    if (!isWanted(programme))
+      return await endAttemptWithoutFile(programme, 'Stopped before anything was recorded');
     // Nothing may be awaited from here until the capture runs, so that others see its tuner as taken.
     const url = tunerUse ? planCaptureTune(programme.schedule, streamUrl, deviceBusy) : streamUrl;
     runCapture({ ...start, attempt, tunerUse, filePath }, url, recordingsDir);
@@ -171,7 +172,7 @@ async function beginCapture(start: Start, attempt: Attempt, tunerUse: TunerUse |
     if (!volume.present) return await prevent(start, driveAbsent(volume.reason));
     const reason = errorText(error);
     announceNoStart(programme, { result: 'failed', code: 'SPAWN_FAILED', reason }, deadlineAt);
-    await endWaiting(programme, reason);
+    await endAttemptWithoutFile(programme, reason);
     throw error;
   } finally {
     if (filePath !== null && findByProgramme(programme) === undefined) releaseCapturePath(filePath);

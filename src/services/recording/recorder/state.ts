@@ -107,8 +107,8 @@ export function isStartingOrRecording(scheduleId: string): boolean {
   return programmesInHand().some(({ schedule }) => schedule.id === scheduleId);
 }
 
-/** Like `isStartingOrRecording`, when the guide has moved a programme and its schedule has several records. */
-export function isBeingRecorded(programme: Programme): boolean {
+/** Like `isStartingOrRecording`, for one of the programmes that the schedule has after the guide has moved it. */
+export function isProgrammeActive(programme: Programme): boolean {
   return programmesInHand().includes(programme);
 }
 

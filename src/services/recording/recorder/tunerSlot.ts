@@ -1,6 +1,5 @@
 /** Reserves a tuner for each capture. Recordings have priority over live viewers. */
 import { setTimeout as delay } from 'node:timers/promises';
-import { scheduleConsumesTuner } from '../../live/streamSource.js';
 import { yieldBackgroundTuners } from '../../tuners/backgroundTuners.js';
 import { getPrimaryDevice, isAtsc3Channel } from '../../tuners/deviceClient.js';
 import type { Occupancy, TuneChoice, TunerNeed } from '../../tuners/tunerChoice.js';
@@ -25,6 +24,7 @@ import {
 import type { Programme } from '../nextStep.js';
 import { mayInterruptViewer } from '../nextStep.js';
 import type { Schedule } from '../schedule.js';
+import { scheduleConsumesTuner } from '../streamSource.js';
 import type { ActiveRecording } from './state.js';
 import { activeRecordings, getActiveRecordings, resuming } from './state.js';
 

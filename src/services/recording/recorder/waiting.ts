@@ -4,7 +4,7 @@
  */
 import { isLasting } from '../losses.js';
 import type { Programme } from '../nextStep.js';
-import { waitingAttempt } from '../nextStep.js';
+import { attemptWithoutFile } from '../nextStep.js';
 import type { OutcomeCode, RecordingOutcome } from '../outcome.js';
 import { saveProgrammes, stopTracking } from '../programmes.js';
 import { postFailure, reportFailure } from './backendEvents.js';
@@ -35,13 +35,17 @@ export async function waitForTuner(programme: Programme, reason: string): Promis
     programme.isStartAnswered = false;
     announceNoStart(programme, { result: 'prevented', code: 'NO_TUNER_AVAILABLE', reason });
   }
-  if (waitingAttempt(programme) !== undefined) await endWaiting(programme, reason);
+  if (attemptWithoutFile(programme) !== undefined) await endAttemptWithoutFile(programme, reason);
   else if (!wasTold) await postFailure(id, reason);
 }
 
 /** Ends an attempt that has no file. */
-export async function endWaiting(programme: Programme, reason: string, code?: OutcomeCode): Promise<void> {
-  const attempt = waitingAttempt(programme);
+export async function endAttemptWithoutFile(
+  programme: Programme,
+  reason: string,
+  code?: OutcomeCode,
+): Promise<void> {
+  const attempt = attemptWithoutFile(programme);
   if (attempt === undefined) return;
   attempt.end = 'cutOff';
   attempt.endedAtMs = Date.now();
@@ -59,7 +63,7 @@ export function announceNoStart(
   programme.problem = how.code ?? null;
   emit('outcome', {
     ...{ scheduleId, title, channelNumber, ...how },
-    recordingId: waitingAttempt(programme)?.recordingId ?? scheduleId,
+    recordingId: attemptWithoutFile(programme)?.recordingId ?? scheduleId,
     startedAtMs: Date.now(),
     filePath: '',
     durationSec: 0,

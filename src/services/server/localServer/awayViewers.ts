@@ -3,7 +3,7 @@
  * number of bytes sent.
  */
 import type { ServerResponse } from 'node:http';
-import { nextAnswer } from '../../live/streamer.js';
+import { nextPossibleRelease } from '../../live/streamer.js';
 import type { SessionKind } from '../../viewers/remoteSessions.js';
 import { admitRemoteStream, expectPlaylist, noteRemoteBytes } from '../../viewers/remoteSessions.js';
 import type { StreamPath } from '../../viewers/streamPath.js';
@@ -46,8 +46,8 @@ export async function denyIfOverRemoteLimit(
 ): Promise<boolean> {
   let refusal = admitRemoteStream(path, kind, target);
   // A viewer who has just left another stream may still count.
-  for (let answer = nextAnswer(); refusal && answer; answer = nextAnswer()) {
-    await answer;
+  for (let release = nextPossibleRelease(); refusal && release; release = nextPossibleRelease()) {
+    await release;
     if (res.destroyed) return true;
     refusal = admitRemoteStream(path, kind, target);
   }

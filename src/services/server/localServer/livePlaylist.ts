@@ -13,11 +13,11 @@ import {
   getRecentStartFailure,
   getStreamOutputDir,
   HOME_SEGMENT_SEC,
-  isPlayable,
+  isLivePlaylistReady,
   isStartRetryPending,
   isStreamActive,
   isTunerShortage,
-  nextAnswer,
+  nextPossibleRelease,
   pathMayCarryBest,
   releaseStart,
   resolveReadyPlaylist,
@@ -128,9 +128,9 @@ async function startOrJoin(
     // more bandwidth.
     await startStream(channel, deviceIp, quality, path === 'lan', source, tuning);
   } catch (error) {
-    const answer = isTunerShortage(error) ? nextAnswer() : null;
-    if (answer === null) throw error;
-    await Promise.race([answer, closed]);
+    const release = isTunerShortage(error) ? nextPossibleRelease() : null;
+    if (release === null) throw error;
+    await Promise.race([release, closed]);
     await startOrJoin(res, request, deviceIp, closed);
   }
 }
@@ -183,5 +183,5 @@ async function servePlayable(res: ServerResponse, { channel, prewarm }: LiveRequ
 /** Checks the text being sent, not an earlier read: the encoder may have restarted in between. */
 function forNewPlayer(text: string): string | null {
   const isMaster = text.includes('#EXT-X-STREAM-INF');
-  return isMaster || isPlayable(text) ? declareCaptions(text) : null;
+  return isMaster || isLivePlaylistReady(text) ? declareCaptions(text) : null;
 }

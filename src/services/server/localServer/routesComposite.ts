@@ -2,7 +2,7 @@
 import type { ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { nextAnswer } from '../../live/streamer.js';
+import { nextPossibleRelease } from '../../live/streamer.js';
 import type { CompositeSources, CompositeStatus } from '../../multiview/compositor.js';
 import {
   assignSlot,
@@ -177,9 +177,9 @@ async function run(
     return await command.run(sources);
   } catch (error) {
     // The tuner of a channel that somebody has just left may become free.
-    const answer = error instanceof CompositeTunersBusyError ? nextAnswer() : null;
-    if (answer === null) throw error;
-    await answer;
+    const release = error instanceof CompositeTunersBusyError ? nextPossibleRelease() : null;
+    if (release === null) throw error;
+    await release;
     return run(command, sources, isWanted);
   }
 }

@@ -7,7 +7,7 @@ import {
   getStreamAudioInfo,
   getStreamOutputDir,
   HOME_SEGMENT_SEC,
-  isPlayable,
+  isLivePlaylistReady,
   isPrewarmQuery,
   isSurroundQuery,
   parseReleaseReason,
@@ -73,7 +73,7 @@ export async function variantPlaylist({ res, params, path }: RouteRequest): Prom
   touchStream(channel, 'poll');
   const isLong = path !== 'lan' && streamSegmentSec(channel) === HOME_SEGMENT_SEC;
   const outcome = await servePlaylistOnce(res, file, (text) => {
-    if (!isPlayable(text)) return null;
+    if (!isLivePlaylistReady(text)) return null;
     return isLong ? remoteLiveWindow(text) : text;
   });
   if (outcome === 'missing') notFound(res);

@@ -2,7 +2,7 @@
  * Serves the unchanged transport stream of antenna channels, for players at home that decode it themselves.
  */
 import { hasRawSession, prewarmRawStream, serveRawStream } from '../../live/rawPassthrough.js';
-import { admitRawTuner, isPrewarmQuery, nextAnswer } from '../../live/streamer.js';
+import { admitRawTuner, isPrewarmQuery, nextPossibleRelease } from '../../live/streamer.js';
 import { isAtsc3Channel } from '../../tuners/deviceClient.js';
 import { isLoopbackPeer } from '../../viewers/streamPath.js';
 import { answerFailure, json } from './answers.js';
@@ -35,9 +35,9 @@ async function serveFromTuner({ req, res, query }: RouteRequest, channel: string
   const admit = () => admitRawTuner(channel);
   // The tuner of a channel that somebody has just left may become free.
   while (!feed && !hasRawSession(channel) && !admit()) {
-    const answer = nextAnswer();
-    if (answer === null) break;
-    await answer;
+    const release = nextPossibleRelease();
+    if (release === null) break;
+    await release;
   }
   if (!isPrewarmQuery(query)) {
     await serveRawStream(res, channel, ip, { admit, feed });

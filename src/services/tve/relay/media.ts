@@ -5,7 +5,7 @@ import { DRM } from '../harvestResult.js';
 import { classifyEncryption, rewriteMediaPlaylist } from '../hlsPlaylist.js';
 import { hasExpired, playlistState } from '../streamLife.js';
 import type { FetchedText } from '../tveSession.js';
-import { readText } from '../tveSession.js';
+import { fetchText } from '../tveSession.js';
 import { resourcePath } from './addresses.js';
 import type { MediaKind, MediaReading, RelayEntry } from './entries.js';
 import { freeze } from './freezes.js';
@@ -23,7 +23,7 @@ export function readMedia(deps: RelayDeps, entry: RelayEntry, kind: MediaKind): 
 async function requestMedia(deps: RelayDeps, entry: RelayEntry, kind: MediaKind): Promise<MediaReading> {
   const uri = entry.renditions[kind]?.uri;
   if (!uri) return { state: 'unusable' };
-  const answer = await readText(deps.fetch, uri, entry.headers).catch((error: unknown) => {
+  const answer = await fetchText(deps.fetch, uri, entry.headers).catch((error: unknown) => {
     console.warn(`[tve] ${entry.id}: the ${kind} playlist is unreachable (${errorText(error)})`);
     return null;
   });

@@ -4,8 +4,6 @@ import { webSourceProblem } from '../../util/webSource.js';
 import { consumesTuner, isTveSourceType, tveMasterUrl, tveNetworkIdOf } from '../tuners/channelSourceMap.js';
 import { getPrimaryDevice, getStreamUrl } from '../tuners/deviceClient.js';
 
-export { consumesTuner, OTA_SOURCE_TYPE } from '../tuners/channelSourceMap.js';
-
 /** The fields of a schedule entry that matter here. */
 export interface ScheduledSource {
   title: string;
