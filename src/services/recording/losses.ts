@@ -172,10 +172,13 @@ function isLast({ schedule, wish, problem }: Programme, { nowMs, isActive, isQui
   );
 }
 
-/** Returns true while nobody knows how much a recording has saved that a crash cut off. */
-function isUnsettled({ attempts }: Programme, isActive: boolean): boolean {
+/** Returns true while nobody knows how much a recording has saved: a crash cut it off, or its file is still being looked at. */
+function isUnsettled({ attempts, problem }: Programme, isActive: boolean): boolean {
   const earlier = isActive ? attempts.slice(0, -1) : attempts;
-  return earlier.some((attempt) => attempt.end === null && hasSaved(attempt));
+  return earlier.some(
+    (attempt) =>
+      attempt.keptUntilMs === null && hasSaved(attempt) && (attempt.end === null || problem === null),
+  );
 }
 
 /** Returns since when the programme should have been recorded. */

@@ -170,6 +170,8 @@ async function discard(recording: ActiveRecording, facts: CaptureFacts, verdict:
 function announceAbsentDrive(recording: ActiveRecording, facts: CaptureFacts, reason: string): void {
   const { capturedSec, programmeSec: expectedSec } = facts;
   if (!isShort(capturedSec, expectedSec)) return; // the file may be complete
+  // While a drive is silent, nothing is saved there.
+  if (recording.attempt.endedAtMs !== null) recording.attempt.endedAtMs -= recording.stalledMs;
   announce(recording, facts, { result: 'partial', code: 'RECORDINGS_VOLUME_ABSENT', reason, expectedSec });
 }
 
