@@ -58,12 +58,12 @@ export class WallJudge {
 
   #checkCount(): void {
     const { agent, clock, isAsleep } = this.#home;
-    const { channels, isOn, hasVanished } = this.#wall;
+    const { channels, isOn, hasVanished, darkMs } = this.#wall;
     const held = agent === null || isAsleep ? 0 : agent.tunerUses('multiview').length;
     const expected = isOn ? channels.length : 0;
     const isStarting = channels.length > 0 && !isOn;
     if (held <= expected || isStarting) this.#fittingMs = clock.now;
-    else if (clock.now - this.#fittingMs > (hasVanished ? VANISHED_MS : STOPPED_MS)) {
+    else if (clock.now - Math.max(this.#fittingMs, darkMs) > (hasVanished ? VANISHED_MS : STOPPED_MS)) {
       this.#complain('tiles for nobody', `${held} instead of ${expected}`);
       this.#fittingMs = clock.now;
     }
