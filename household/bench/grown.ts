@@ -110,7 +110,9 @@ async function startHousehold(size: Size, ip: string, onDrive: boolean): Promise
   agent.send([...desktop.secrets]);
   await once(agent, 'message');
   return {
-    ...{ backend, agent, url: `http://127.0.0.1:${port}` },
+    backend,
+    agent,
+    url: `http://127.0.0.1:${port}`,
     async end() {
       agent.kill('SIGKILL');
       await Promise.all([once(agent, 'exit'), backend.close(), box.close()]);

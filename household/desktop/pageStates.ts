@@ -69,7 +69,10 @@ export async function buildPageStates(): Promise<PageStates> {
     encoder: { ...snapshot.encoder, verdict: 'accelerated', summary: 'Quick Sync — hardware accelerated' },
     storage: {
       ...snapshot.storage,
-      ...{ dir: controls.recordingsDir, freeGb: 950.2, totalGb: 2000, recordingCount: 0 },
+      dir: controls.recordingsDir,
+      freeGb: 950.2,
+      totalGb: 2000,
+      recordingCount: 0,
     },
     recent: [],
     library: buildLibraryShape([]),
@@ -139,7 +142,9 @@ function fullEvening(usual: DetailsSnapshot, now: number): DetailsSnapshot {
   const inbox = inboxOf(now);
   const unread = inbox.filter(({ readAtMs }) => readAtMs === null);
   const missed = [LONG_TITLE, 'Nature Hour', 'Quiz', 'Harbour Stories'].map((title, n) => ({
-    ...{ title, channelNumber: '5.1', atMs: now - (n + 2) * DAY_MS },
+    title,
+    channelNumber: '5.1',
+    atMs: now - (n + 2) * DAY_MS,
     reason: missReason('MACHINE_ASLEEP', '5.1'),
   }));
   const oddNow = { title: MARKUP_TITLE, channelNumber: '6.1', startedAtMs: now - 5 * MIN_MS };
@@ -183,7 +188,10 @@ function fullEvening(usual: DetailsSnapshot, now: number): DetailsSnapshot {
     updateDownloadable: true,
     updateDownload: {
       ...usual.updateDownload,
-      ...{ version: '9.9.9', phase: 'downloading', percent: 40, progressText: '40 of 100 MB' },
+      version: '9.9.9',
+      phase: 'downloading',
+      percent: 40,
+      progressText: '40 of 100 MB',
     },
   };
 }
@@ -273,7 +281,11 @@ function libraryOf(now: number, freeGb: number): LibraryShape {
   const poster = (n: number) => `https://${config.posterImageHost}/posters/${n % POSTERS}.png`;
   const recordings = (title: string, count: number, posterUrl: (n: number) => string | undefined) =>
     Array.from({ length: count }, (_, n) => ({
-      ...{ title, atMs: now - n * DAY_MS, sizeBytes: 7.2e9, durationSec: 4500, failed: false },
+      title,
+      atMs: now - n * DAY_MS,
+      sizeBytes: 7.2e9,
+      durationSec: 4500,
+      failed: false,
       posterUrl: posterUrl(n),
     }));
   return buildLibraryShape(
@@ -289,22 +301,26 @@ function libraryOf(now: number, freeGb: number): LibraryShape {
 
 function signalOf(hdhomerunId: string, tunerIndex: number, quality: number | null, now: number): TunerSignal {
   return {
-    ...{
-      hdhomerunId,
-      tunerIndex,
-      channelVct: `${7 - tunerIndex}.1`,
-      channelName: 'HILL',
-      isRecording: false,
-    },
-    ...{ signalStrengthPct: quality, signalQualityPct: quality, symbolQualityPct: 100 },
-    ...{ frequencyHz: 533e6, targetIp: null, networkRateBps: null, sampledAt: new Date(now).toISOString() },
+    hdhomerunId,
+    tunerIndex,
+    channelVct: `${7 - tunerIndex}.1`,
+    channelName: 'HILL',
+    isRecording: false,
+    signalStrengthPct: quality,
+    signalQualityPct: quality,
+    symbolQualityPct: 100,
+    frequencyHz: 533e6,
+    targetIp: null,
+    networkRateBps: null,
+    sampledAt: new Date(now).toISOString(),
   };
 }
 
 function holdOf(tunerIndex: number, title: string, sinceMs: number): DetailsSnapshot['tunerHolds'][number] {
   const heldSinceTs = new Date(sinceMs).toISOString();
   return {
-    ...{ hdhomerunId: BOX.id, tunerIndex },
+    hdhomerunId: BOX.id,
+    tunerIndex,
     hold: { kind: 'recording', recordingId: `recording${tunerIndex}`, title, heldSinceTs },
   };
 }

@@ -206,7 +206,10 @@ export function createFakeShell(userDataDir = mkdtempSync(join(tmpdir(), 'shell-
       async openWalk(options) {
         const closed: (() => void)[] = [];
         const walk: FakeWalk = {
-          ...{ options, bar: '', url: '', focused: 0 },
+          options,
+          bar: '',
+          url: '',
+          focused: 0,
           async close() {
             fake.walk = null;
             for (const listener of closed.splice(0)) listener();

@@ -226,8 +226,8 @@ export class Backend {
   /** Returns a function that notes what the agent knows from the list. Call it when the list arrives. */
   #noteWhenHeard(listed: Programme[]): () => void {
     const times = listed.map(({ startMs, endMs }) => startMs + endMs);
-    // A programme that is missing in the list need not be cancelled: it may be recorded in part, or the user may have just asked for
-    // it. Then only the answer to a start tells the agent more.
+    // A programme that is missing in the list need not be cancelled: it may be recorded in part, or the user may have just
+    // asked for it. Then only the answer to a start tells the agent more.
     const cancelled = this.programmes.filter(
       (one) =>
         one.cancelledMs !== null && this.#listed.has(one) && !this.#asked.has(one) && !this.#isLeftOut(one),
@@ -260,7 +260,10 @@ function accountOf(token: string): string {
 
 export function scheduleOf({ id, title, channel, startMs, endMs, paddingMs }: Programme): object {
   return {
-    ...{ id, title, channel_number: channel, ...sourceOf(channel) },
+    id,
+    title,
+    channel_number: channel,
+    ...sourceOf(channel),
     start_time: new Date(startMs).toISOString(),
     end_time: new Date(endMs).toISOString(),
     start_padding_min: paddingMs / 60_000,

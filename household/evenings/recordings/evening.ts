@@ -62,7 +62,7 @@ function drawEvening(dice: Dice): Event[] {
       ? from + random() * Math.min(5, to - from - 1)
       : pick([0, 0, 0, from - padding - 1, from + 3]);
     const does = isNow ? 'recordNow' : 'schedule';
-    events.push({ at: Math.max(0, at), does, ...{ title, channel, from, to, padding } });
+    events.push({ at: Math.max(0, at), does, title, channel, from, to, padding });
     moments.push(from - padding, from, to, to + padding, (from + to) / 2);
     before = { to, channel };
   }
@@ -94,7 +94,11 @@ function drawWeek(dice: Dice): Event[] {
       {
         at: isKnownEarly ? 0 : Math.max(0, day * DAY - 600),
         does: 'schedule',
-        ...{ title, channel, from, to: from + lasts, padding },
+        title,
+        channel,
+        from,
+        to: from + lasts,
+        padding,
       },
     ];
     if (night !== null)

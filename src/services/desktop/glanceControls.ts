@@ -326,7 +326,10 @@ function scanRows({
 /** There is no way to sign in here: while signed out, the glance begins with a button for it. */
 function accountSection(): ControlSection {
   const row = (action: GlanceAction, label: string, confirm: ControlConfirm): ControlRow => ({
-    ...{ kind: 'action', action, label, confirm },
+    kind: 'action',
+    action,
+    label,
+    confirm,
     tone: 'danger',
   });
   return {

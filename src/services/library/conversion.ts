@@ -59,7 +59,9 @@ async function runConversion(conversion: Conversion): Promise<void> {
   let isWrittenWhole = true;
   const child = startMediaProcess('ffmpeg', [...base, ...input, ...outputArgs], {
     stdio: ['ignore', onOutput ? 'pipe' : 'ignore', 'pipe'],
-    ...{ signal, logTag, niceness },
+    signal,
+    logTag,
+    niceness,
     onErrorLine(line) {
       if (errors.length < MAX_ERROR_CHARS) errors += `${line}\n`;
       if (READ_FAILURE.test(line)) isReadWhole = false;

@@ -70,8 +70,8 @@ export function beatNow(): void {
 }
 
 /**
- * Sends a heartbeat whose reply says from which tuner devices this agent may record. A failure does not count, because the backend
- * may only be slow.
+ * Sends a heartbeat whose reply says from which tuner devices this agent may record. A failure does not count, because the
+ * backend may only be slow.
  */
 export async function readClaims(): Promise<void> {
   if (timer !== null) await report(await collectDiskInfo());

@@ -1,6 +1,17 @@
 /**
- * Live television: one shared stream per channel for all its viewers. This module only exports what the
- * modules in `streamer/` do.
+ * Live television: one shared stream per channel for all its viewers. This module only exports what its parts in `streamer/`
+ * do. They work in this order:
+ *
+ *   start             adds a viewer to the channel's running stream (`joinRule`), or starts an encoder
+ *   liveBuffer        prepares the folder for its segments
+ *   admission         chooses its tuner. Streams that nobody watches give way
+ *   encoderArgs       builds the arguments of its ffmpeg
+ *   supervision       checks it until the first segment exists, and tries again after a failure (`startFailures`)
+ *   playlists         adapts what ffmpeg writes for the players
+ *   streamConsumers   knows who is watching
+ *   release           keeps the stream for a while after the last viewer has left (`warmHold`), and stops it
+ *
+ * `state` holds the running streams.
  */
 
 export { nextPossibleRelease } from './possibleReleases.js';

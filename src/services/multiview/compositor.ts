@@ -178,7 +178,10 @@ function createSession(layout: string): CompositeSession {
   const slots = rectsNamed(layout).map((_, index) => createSlot(index));
   const gate = new StartGate(slots);
   const session: CompositeSession = {
-    ...{ layout, slots, gate, baseDir },
+    layout,
+    slots,
+    gate,
+    baseDir,
     tileServer: new TileServer(slots, (endpoint) => gate.note(endpoint)),
     epoch: 0,
     epochStartedAt: now,

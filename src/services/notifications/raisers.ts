@@ -228,8 +228,8 @@ export function notifyOffline(lost: boolean): void {
 }
 
 /**
- * Tells that the user has to sign in, or to unlock the keyring with the sign-in. `firstTime` is true when nobody has ever signed in
- * on this computer.
+ * Tells that the user has to sign in, or to unlock the keyring with the sign-in. `firstTime` is true when nobody has ever
+ * signed in on this computer.
  */
 export function notifySignInRequired(signedOut: boolean, firstTime = false): void {
   const isLocked = signedOut && isKeyringLocked();

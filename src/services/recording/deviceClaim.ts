@@ -58,8 +58,8 @@ export function keepClaims(): void {
 }
 
 /**
- * Asks the backend for the claims unless it has just been asked. Another agent may have taken the device over while this one was off
- * or asleep. Call this before recording from the device.
+ * Asks the backend for the claims unless it has just been asked. Another agent may have taken the device over while this one
+ * was off or asleep. Call this before recording from the device.
  */
 export async function refreshClaims(deviceId: string | undefined): Promise<void> {
   const isJudged = claims.length === 0 || claims.some(({ hdhomerunId }) => hdhomerunId === deviceId);

@@ -91,7 +91,10 @@ function awaySince(): number | null {
   return getBlindIntervals().find(({ toMs }) => toMs >= listedAtMs)?.fromMs ?? null;
 }
 
-/** Writes the records if they have changed. Call this after every change. */
+/**
+ * Writes the records if they have changed. `tellOfLosses` calls this at every poll and when a recording has ended. Call it
+ * yourself right after a change that a crash must not undo until then.
+ */
 export function saveProgrammes(): void {
   const records = file.load();
   const text = toText(records);
@@ -126,7 +129,8 @@ export function noteList(
   for (const programme of allProgrammes()) {
     const { wish, schedule, account } = programme;
     if (!isSignedInAs(account)) continue;
-    // After a sign-out and a new sign-in, or after another agent had it, the rest of a programme is recorded if the backend agrees.
+    // After a sign-out and a new sign-in, or after another agent had it, the rest of a programme is recorded if the backend
+    // agrees.
     const isBack = wish === 'cancelled' && findProgramme(schedule.id) === programme && isOn(programme);
     if (isBack) programme.problem = null; // nobody has tried since
     if ((wish !== 'listed' && !isBack) || listed.has(schedule.id)) continue;

@@ -1,6 +1,17 @@
 /**
- * Records scheduled programmes with one ffmpeg per capture, and reports how each ended. This module only
- * exports what the modules in `recorder/` do.
+ * Records scheduled programmes with one ffmpeg per capture, and reports how each ended. This module only exports what its
+ * parts in `recorder/` do. They work in this order:
+ *
+ *   start                checks the tuner device and the drive, and chooses the file
+ *   tunerSlot            reserves a tuner. Without one, the programme is tried again later (`waiting`)
+ *   backendEvents        tells the backend that the recording starts, or why it does not
+ *   run, capture         run ffmpeg, again if the device refuses
+ *   deadline             ends the capture at the end of the programme, which can move
+ *   ending               ends the capture, whatever the reason
+ *   verdict              decides whether the file is worth keeping, and what is said about it
+ *   pendingCompletions   reports the file to the backend, after a restart if necessary
+ *
+ * `state` holds the running captures.
  */
 
 export type { RunningRow } from './recorder/backendEvents.js';

@@ -69,7 +69,11 @@ async function walk(networks: readonly WalkNetwork[], callbacks: SignInCallbacks
 
   const window = await shell().providerBrowser.openWalk({
     title: 'Sign in to your TV provider — KORVA (Beta)',
-    ...{ width: 1180, height: 860, minWidth: 720, minHeight: 520, barHeight: BAR_HEIGHT },
+    width: 1180,
+    height: 860,
+    minWidth: 720,
+    minHeight: 520,
+    barHeight: BAR_HEIGHT,
     barLinkPrefix: BAR_COMMAND,
     onBarLink(command) {
       if (command === 'skip') moveOn();

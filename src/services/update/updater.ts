@@ -73,7 +73,11 @@ export function onSecurityUpdateState(listener: (required: boolean) => void): vo
 export function getUpdateState(): UpdateState {
   const origin = webOrigin(config.backendUrl);
   return {
-    ...{ currentVersion: config.agentVersion, latest, lastCheckAt, lastError, ...security },
+    currentVersion: config.agentVersion,
+    latest,
+    lastCheckAt,
+    lastError,
+    ...security,
     securityPageUrl: origin === null ? null : `${origin}/download`,
   };
 }

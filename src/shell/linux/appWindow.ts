@@ -242,8 +242,8 @@ export async function openEmptyWindow(
 }
 
 /**
- * Returns the part of a screen that no taskbar covers: of the screen with the point `at`, by default of the page's. Only the agent's
- * own pages may ask for another screen than theirs.
+ * Returns the part of a screen that no taskbar covers: of the screen with the point `at`, by default of the page's. Only the
+ * agent's own pages may ask for another screen than theirs.
  */
 export async function freeScreen(page: Page, at?: Point): Promise<Rect> {
   const permission = { permission: { name: 'window-management' }, setting: 'granted', origin: PAGE_ORIGIN };

@@ -101,7 +101,15 @@ export function createLinuxShell(): Shell {
 
   const clipboard = { writeText: windows.writeClipboard };
   return {
-    ...{ lifecycle, power, tray, windows, dialogs, notifications, keychain, clipboard, opener },
+    lifecycle,
+    power,
+    tray,
+    windows,
+    dialogs,
+    notifications,
+    keychain,
+    clipboard,
+    opener,
     providerBrowser,
   };
 }

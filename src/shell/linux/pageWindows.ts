@@ -30,7 +30,10 @@ export async function prepareWindows(browser: Browser): Promise<void> {
   async function openKeeperWindow(): Promise<void> {
     keeperAddress = `${KEEPER_ADDRESS}<!--${randomUUID()}-->`;
     const { targetId } = await browser.send('Target.createTarget', {
-      ...{ url: keeperAddress, newWindow: true, windowState: 'minimized', focus: false },
+      url: keeperAddress,
+      newWindow: true,
+      windowState: 'minimized',
+      focus: false,
     });
     keeperWindow = (await browser.send('Browser.getWindowForTarget', { targetId })).windowId;
     await browser.send('Browser.setWindowBounds', {

@@ -108,7 +108,10 @@ export async function makeMaster(
     atSec: chosen?.at ?? null,
     stats: chosen?.stats ?? null,
     crop: chosen?.crop ?? null,
-    ...{ cpuSec, bug, refusedAsBreak, rule: FRAME_RULE },
+    cpuSec,
+    bug,
+    refusedAsBreak,
+    rule: FRAME_RULE,
   };
   await inTurn(async () => {
     await deleteFiles(folder, (name) => /^w\d+\.jpg$/.test(name));

@@ -143,8 +143,12 @@ function startProcess({ device, point }: Mount): Drive {
     stdio: [...STDIO],
   });
   const drive: Drive = {
-    ...{ point, child, waiting: new Map(), limit: createLimit(MAX_CALLS) },
-    ...{ isSilent: false, openFiles: 0 },
+    point,
+    child,
+    waiting: new Map(),
+    limit: createLimit(MAX_CALLS),
+    isSilent: false,
+    openFiles: 0,
     idleTimer: setTimeout(() => endWhenIdle(device, drive), IDLE_LIMIT_MS).unref(),
   };
   drives.set(device, drive);

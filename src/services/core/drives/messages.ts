@@ -1,6 +1,6 @@
 /**
- * What the agent and the process of a drive say to each other. After an update, an agent that has not been restarted yet starts the
- * new version of that process, so a message must keep its meaning.
+ * What the agent and the process of a drive say to each other. After an update, an agent that has not been restarted yet
+ * starts the new version of that process, so a message must keep its meaning.
  */
 import { Dirent, lstatSync } from 'node:fs';
 import type * as promises from 'node:fs/promises';

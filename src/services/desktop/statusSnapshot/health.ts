@@ -260,7 +260,9 @@ function accountRow({ signedIn, isKeyringLocked }: HealthInput): HealthItem | nu
 function connectionRow(input: HealthInput, now: number): HealthItem {
   const { heartbeatRunning, heartbeatLastOkAtMs: lastOkAt, tunnelPhase, tunnelRetryInSec } = input;
   const row = (level: HealthLevel, detail: string, action?: string): HealthItem => ({
-    ...{ label: CONNECTION_LABEL, level, detail },
+    label: CONNECTION_LABEL,
+    level,
+    detail,
     ...(action && { action }),
   });
   // The account's row says what to do. The advice below would contradict it.
@@ -304,7 +306,9 @@ function tunersRow(input: HealthInput, now: number): HealthItem {
   const label = 'Tuners';
   if (input.lacksChannels && !silentSince) {
     return {
-      ...{ label, level: 'warn', detail: TUNER_WITHOUT_CHANNELS },
+      label,
+      level: 'warn',
+      detail: TUNER_WITHOUT_CHANNELS,
       action:
         'Scan for channels in the HDHomeRun app, or on the page that the HDHomeRun shows in a browser. KORVA asks it again every minute, so the channels appear on their own.',
     };

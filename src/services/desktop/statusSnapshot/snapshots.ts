@@ -39,7 +39,10 @@ export interface GlanceSnapshot {
   deviceConfirm: DeviceConfirm;
   health: HealthItem[];
   disk: DiskSummary;
-  /** The missed recordings that the user has not acknowledged. `items` are the latest three in the glance, and all in the details. */
+  /**
+   * The missed recordings that the user has not acknowledged. `items` are the latest three in the glance, and all in the
+   * details.
+   */
   missed: { count: number; items: MissedItem[] };
   alerts: AlertSummary;
   epgLastSyncAtMs: number | null;
@@ -107,7 +110,10 @@ export interface DetailsSnapshot extends GlanceSnapshot {
     heartbeatLastFailReason: string | null;
     /** For example "192.168.1.20:8089". */
     lanAddress: string | null;
-    /** The port of the local server while another program has it, such as the agent of another user. No player then reaches this agent. */
+    /**
+     * The port of the local server while another program has it, such as the agent of another user. No player then reaches
+     * this agent.
+     */
     takenPort: number | null;
     /** Null while the local server has not been probed. */
     localServerHealthy: boolean | null;

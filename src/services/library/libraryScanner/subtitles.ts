@@ -171,7 +171,10 @@ async function describeSidecar(videoPath: string, subPath: string): Promise<Subt
   return {
     source_path: subPath,
     source_filename: name,
-    ...{ format, language, language_name, forced },
+    format,
+    language,
+    language_name,
+    forced,
     default_track: false,
     size_bytes: size,
   };

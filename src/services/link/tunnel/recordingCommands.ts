@@ -71,7 +71,9 @@ export function instantSchedule(row: JsonRecord, now: number): Schedule {
     ...schedule,
     startTime: Number.isNaN(startMs) ? new Date(now).toISOString() : schedule.startTime,
     endTime: Number.isNaN(endMs) ? new Date(endWithoutGuide).toISOString() : schedule.endTime,
-    ...{ episodeTitle: undefined, seasonNumber: undefined, episodeNumber: undefined },
+    episodeTitle: undefined,
+    seasonNumber: undefined,
+    episodeNumber: undefined,
   };
 }
 

@@ -291,7 +291,9 @@ function begin(order: StartOrder, prepared: PreparedFolder): LiveStreamEntry {
     entry.releaseTuner = entry.tunerUse.hold(deviceIp, tuner);
   }
   const noteErrorLine = superviseStart({
-    ...{ channel, deviceIp, entry },
+    channel,
+    deviceIp,
+    entry,
     isOwnTuner: tuner !== null && tuner === order.replaces?.tuner,
   });
   activeStreams.set(channel, entry);

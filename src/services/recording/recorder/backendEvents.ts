@@ -146,8 +146,8 @@ export function isStartInFlight(): boolean {
 }
 
 /**
- * Returns the recordings that the backend lists as running. Recordings for which the answer to the start was lost get their ids from
- * this list. Rejects when the backend does not answer.
+ * Returns the recordings that the backend lists as running. Recordings for which the answer to the start was lost get their
+ * ids from this list. Rejects when the backend does not answer.
  */
 export async function syncRunningRows(): Promise<RunningRow[]> {
   const asked = allFound().filter(({ attempt }) => isAsked(attempt));

@@ -122,7 +122,10 @@ function factsOf(recording: ActiveRecording): CaptureFacts {
   const { programme, attempt, recordingId, title, filePath, isFileMade, deadlineAt, stalledMs } = recording;
   const { begunAtMs, endMs } = attempt;
   return {
-    ...{ recordingId, title, filePath, isFileMade },
+    recordingId,
+    title,
+    filePath,
+    isFileMade,
     bytes: null,
     capturedSec: Math.round((Date.now() - begunAtMs - stalledMs - asleepMs(begunAtMs, Date.now())) / 1000),
     requestedSec: Math.ceil((deadlineAt - begunAtMs) / 1000),
@@ -190,7 +193,15 @@ function announce(
   const { recordingId, scheduleId, title, channelNumber, startedAt, filePath } = recording;
   const { result, code, reason, expectedSec } = verdict;
   emit('outcome', {
-    ...{ recordingId, scheduleId, title, channelNumber, filePath, result, code, reason, expectedSec },
+    recordingId,
+    scheduleId,
+    title,
+    channelNumber,
+    filePath,
+    result,
+    code,
+    reason,
+    expectedSec,
     startedAtMs: startedAt.getTime(),
     durationSec: facts.capturedSec,
     sizeBytes: facts.bytes ?? 0,

@@ -1,6 +1,7 @@
 /**
- * Reports every capture worth keeping to the backend. A journal on disk keeps the reports across crashes and
- * outages. Without its drive, the recordings are found again by `recordingReconciliation.ts`. A recording whose start the backend has not answered either is started there first.
+ * Reports every capture worth keeping to the backend. A journal on disk keeps the reports across crashes and outages.
+ * Without its drive, the recordings are found again by `recordingReconciliation.ts`. A recording whose start the backend has
+ * not answered either is started there first.
  */
 import { basename } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';

@@ -47,7 +47,12 @@ export function runCapture(plan: CapturePlan, url: string, recordingsDir: string
   noteFile(attempt, filePath);
   const { process, exit } = spawnCapture(plan, url);
   const recording: ActiveRecording = {
-    ...{ ...plan, process, scheduleId, title, channelNumber, deadlineAt },
+    ...plan,
+    process,
+    scheduleId,
+    title,
+    channelNumber,
+    deadlineAt,
     get recordingId() {
       return attempt.recordingId;
     },

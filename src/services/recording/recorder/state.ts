@@ -36,7 +36,10 @@ export interface ActiveRecording {
   startedAt: Date;
   /** The same by `performance.now()`, which does not change when the clock is set. */
   startedAtMonotonicMs: number;
-  /** The programme's end with padding, when the capture is stopped. Overtime moves it, but never past the attempt's `hardCapAt`. */
+  /**
+   * The programme's end with padding, when the capture is stopped. Overtime moves it, but never past the attempt's
+   * `hardCapAt`.
+   */
   deadlineAt: number;
   deadlineTimer: ClockTimer | null;
   /** True when the listeners have been told how the capture ended. */

@@ -62,7 +62,10 @@ export function announceNoStart(
   const { id: scheduleId, title, channelNumber } = programme.schedule;
   programme.problem = how.code ?? null;
   emit('outcome', {
-    ...{ scheduleId, title, channelNumber, ...how },
+    scheduleId,
+    title,
+    channelNumber,
+    ...how,
     recordingId: attemptWithoutFile(programme)?.recordingId ?? scheduleId,
     startedAtMs: Date.now(),
     filePath: '',

@@ -1,4 +1,7 @@
-/** Serves the multiview: its control, its playlists and its segments. All commands are GET, because the tunnel carries nothing else. */
+/**
+ * Serves the multiview: its control, its playlists and its segments. All commands are GET, because the tunnel carries
+ * nothing else.
+ */
 import type { ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';

@@ -54,8 +54,14 @@ export async function livePlaylist(request: RouteRequest): Promise<void> {
     const downshiftFor = isDownshift ? consumer : null;
     const surround = isSurroundQuery(query);
     await serveLivePlaylist(res, {
-      ...{ channel, quality, path, consumer, source },
-      ...{ downshiftFor, prewarm, surround },
+      channel,
+      quality,
+      path,
+      consumer,
+      source,
+      downshiftFor,
+      prewarm,
+      surround,
     });
   } catch (error) {
     answerFailure(res, `live tune of ${channel} failed`, error, 'Stream failed to start');
