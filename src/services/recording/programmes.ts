@@ -117,8 +117,8 @@ export function unreportedProgrammes(): Programme[] {
 }
 
 /**
- * Takes over the backend's list, which says nothing about the programmes of other accounts. It was asked for at `askedAtMs`, perhaps
- * before a sleep.
+ * Takes over the backend's list, which says nothing about the programmes of other accounts. It was asked for at `askedAtMs`,
+ * perhaps before a sleep.
  */
 export function noteList(
   schedules: Schedule[],
