@@ -462,7 +462,11 @@ test('a refused recording is reported once when the next poll finds no tuner eit
 });
 
 test.each([
-  ['is encrypted', 'DRM_UNSUPPORTED', 'Channel 9.1 is encrypted, so KORVA can’t record it. Nothing was recorded.'],
+  [
+    'is encrypted',
+    'DRM_UNSUPPORTED',
+    'Channel 9.1 is encrypted, so KORVA can’t record it. Nothing was recorded.',
+  ],
   [
     'has no reception',
     'NO_SIGNAL',
