@@ -51,9 +51,7 @@ export function resultOf(home: Home, programme: Programme): Result {
   const { backend, clock, obstacles } = home;
   const { startMs, endMs, askedMs, heardMs } = programme;
   const fromMs = Math.max(startMs, askedMs + ASKED_LATE_MS);
-  const isUnheard =
-    home.had(askedMs, askedMs, 'agent off', 'asleep', 'signOut') ||
-    home.had(askedMs - POLL_MS, askedMs, 'backend');
+  const isUnheard = home.had(askedMs - POLL_MS, askedMs, 'agent off', 'asleep', 'signOut', 'backend');
   const files = savedFiles(home, programme);
   const rows = backend.rows.filter((row) => row.programme === programme);
   const byAnother = rows
