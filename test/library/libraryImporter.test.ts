@@ -1,5 +1,13 @@
 import { execFileSync } from 'node:child_process';
-import { appendFileSync, mkdirSync, rmSync, symlinkSync } from 'node:fs';
+import {
+  appendFileSync,
+  mkdirSync,
+  readdirSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+} from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -136,4 +144,34 @@ test('a scan of the recordings folder adds no recording that is being recorded o
   expect(items().map(({ source_path, title_raw }) => [source_path, title_raw])).toEqual([
     [news.filePath, 'News'],
   ]);
+});
+
+test('finds, keeps and deletes a recording that the household has renamed together with its folder', async () => {
+  const { setRecordingsDir } = await import('../../src/services/core/recordingsDir.js');
+  const { assertOwnRecording, findRecording } = await import(
+    '../../src/services/library/importedRecordings.js'
+  );
+  const { runPurgeOnce } = await import('../../src/services/library/purgeWorker.js');
+  const recordings = await home.addFolder('Recordings');
+  await setRecordingsDir(recordings);
+  const [news, film] = [recorded('Show/News'), recorded('Show/Film')].map((context, n) => ({
+    ...context,
+    recordingId: `r-${n}`,
+  }));
+  for (const context of [news, film]) if (context) await importer.importRecording(context);
+  const oldPath = news?.filePath ?? '';
+  const newPath = join(recordings, 'Holidays', 'Our favourite.ts');
+  renameSync(join(recordings, 'Show'), join(recordings, 'Holidays'));
+  renameSync(join(recordings, 'Holidays', 'News.ts'), newPath);
+
+  expect(await findRecording('r-0')).toBe(newPath);
+  expect(realpathSync(join(recordings, 'r-0.ts'))).toBe(newPath);
+  expect(await assertOwnRecording(film?.filePath ?? '')).toBe(join(recordings, 'Holidays', 'Film.ts'));
+  const before = items().map(({ id }) => id);
+  expect(await home.scan()).toMatchObject({ created: 0, removed: 0 });
+  expect(items().map(({ id }) => id)).toEqual(before);
+
+  home.backend.libraryItems.purgeQueue.push({ id: 'news', source_path: oldPath });
+  expect(await runPurgeOnce()).toMatchObject({ confirmed: 1 });
+  expect(readdirSync(join(recordings, 'Holidays'))).toEqual(['Film.ts']);
 });

@@ -12,6 +12,7 @@ import { resolveRecordingsDir } from '../core/paths.js';
 import { getRecordingsDir } from '../core/recordingsDir.js';
 import { noteRecordingFile } from '../core/recordingsOnDisk.js';
 import { getAgentId } from '../core/userConfig.js';
+import { assertOwnRecording } from './importedRecordings.js';
 import type { LibraryFolder } from './libraryFolders.js';
 import { assertPathUnderFolders, getCachedLibraryFolders, resolveAgentId } from './libraryFolders.js';
 import { itemListedAtMs } from './libraryMaps.js';
@@ -138,7 +139,10 @@ async function purge(
       return 'confirmed';
     }
   } catch (error) {
-    if (isMissing(error)) return 'confirmed';
+    if (isMissing(error)) {
+      const moved = await assertOwnRecording(path); // the household may have renamed it
+      return moved === null ? 'confirmed' : purge(moved, folders, findNames, inLibraryMs);
+    }
     console.warn(`[purgeWorker] lstat failed for ${path}`, error);
     return 'failed';
   }
