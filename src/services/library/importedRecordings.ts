@@ -123,6 +123,16 @@ export function saveImportRecord(record: ImportRecord): void {
   ownFiles = null;
 }
 
+/**
+ * Call this when a recording has been removed from the library. Otherwise a copy that the household keeps would be taken for the
+ * moved recording, and would not be added to the library. `path` is the one that the backend knows.
+ */
+export function forgetImportedRecording(path: string): void {
+  for (const [name, record] of records.entries)
+    if (record !== null && comparable(record.source_path) === comparable(path)) records.delete(name);
+  ownFiles = null;
+}
+
 async function ownFileAt(path: string): Promise<string | null> {
   const areAllKnown = await readImportedRecordings();
   const realPath = await realpath(path).catch(() => null);

@@ -12,7 +12,7 @@ import { resolveRecordingsDir } from '../core/paths.js';
 import { getRecordingsDir } from '../core/recordingsDir.js';
 import { noteRecordingFile } from '../core/recordingsOnDisk.js';
 import { getAgentId } from '../core/userConfig.js';
-import { assertOwnRecording } from './importedRecordings.js';
+import { forgetImportedRecording, readImportedRecordings } from './importedRecordings.js';
 import type { LibraryFolder } from './libraryFolders.js';
 import { assertPathUnderFolders, getCachedLibraryFolders, resolveAgentId } from './libraryFolders.js';
 import { itemListedAtMs } from './libraryMaps.js';
@@ -128,6 +128,7 @@ async function purge(
   inLibraryMs: number,
 ): Promise<Verdict> {
   if (!(await isDriveThere(path))) return 'skipped'; // the file may still exist, so the entry stays in the queue
+  if (!(await readImportedRecordings())) return 'skipped'; // the recording could not be forgotten
   try {
     const stats = await lstat(path);
     if (stats.isDirectory()) {
@@ -140,8 +141,8 @@ async function purge(
     }
   } catch (error) {
     if (isMissing(error)) {
-      const moved = await assertOwnRecording(path); // the household may have renamed it
-      return moved === null ? 'confirmed' : purge(moved, folders, findNames, inLibraryMs);
+      forgetImportedRecording(path);
+      return 'confirmed';
     }
     console.warn(`[purgeWorker] lstat failed for ${path}`, error);
     return 'failed';
@@ -162,6 +163,7 @@ async function purge(
       return 'failed';
     }
   }
+  forgetImportedRecording(path);
   await noteRecordingFile(target);
   const links = siblings.length > 0 ? ` (+${siblings.length} flat link(s): ${siblings.join(', ')})` : '';
   console.log(`[purgeWorker] deleted ${target}${links}`);
