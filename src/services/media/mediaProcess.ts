@@ -68,7 +68,10 @@ process.on('exit', () => {
   for (const [child, signal] of running) child.kill(signal);
 });
 
-/** Called at the start of the agent. Some Linux systems still have an ffmpeg before 5.1, which knows `-fps_mode` by its older name. */
+/**
+ * Called at the start of the agent. Some Linux systems still have an ffmpeg before 5.1, which knows `-fps_mode` by its older
+ * name.
+ */
 export async function learnFfmpegOptions(): Promise<void> {
   const { code, output } = await runMediaProcess('ffmpeg', ['-h', 'long'], { timeLimitMs: OPTIONS_LIMIT_MS });
   if (code === 0 && !output.includes('-fps_mode')) fpsMode = '-vsync';

@@ -45,7 +45,7 @@ const LOSSES = ['cutShort', 'noTuner', 'failed', 'missed'] as const;
 const ROWS = ['unasked', 'asked', 'open', 'closed'] as const;
 /** The text of the file, as this run has written it. */
 let written: string | null = null;
-/** When the last list came; before the first one, when this run began. */
+/** When the last list was asked for; before the first one, when this run began. */
 let listedAtMs = Date.now();
 /** The attempts of this run that are being started, run or are being reported. */
 const tracked = new Set<Attempt>();
@@ -86,7 +86,7 @@ export function programmeOf(schedule: Schedule, unheardSinceMs: number | null = 
   return programme;
 }
 
-/** Returns since when the agent was off or asleep, if no list has come after that; else null. */
+/** Returns since when the agent was off or asleep, if no list has been asked for and received after that; else null. */
 function awaySince(): number | null {
   return getBlindIntervals().find(({ toMs }) => toMs >= listedAtMs)?.fromMs ?? null;
 }
@@ -116,8 +116,15 @@ export function unreportedProgrammes(): Programme[] {
   return allProgrammes().filter(({ attempts }) => !attempts.every(isClosed));
 }
 
-/** Takes over the backend's list, which says nothing about the programmes of other accounts. */
-export function noteList(schedules: Schedule[], unreported = unreportedProgrammes()): void {
+/**
+ * Takes over the backend's list, which says nothing about the programmes of other accounts. It was asked for at `askedAtMs`,
+ * perhaps before a sleep.
+ */
+export function noteList(
+  schedules: Schedule[],
+  unreported = unreportedProgrammes(),
+  askedAtMs = Date.now(),
+): void {
   const listed = new Set(schedules.map(({ id }) => id));
   for (const programme of allProgrammes()) {
     const { wish, schedule, account } = programme;
@@ -141,7 +148,7 @@ export function noteList(schedules: Schedule[], unreported = unreportedProgramme
     if (programme.wish !== 'stopped') programme.wish = 'listed';
     noteRecorder(programme, allowed || !scheduleConsumesTuner(schedule));
   }
-  listedAtMs = Date.now();
+  listedAtMs = askedAtMs;
   forgetUseless();
 }
 

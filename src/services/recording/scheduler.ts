@@ -95,10 +95,11 @@ onDeviceBack(startWaiting);
  */
 export async function readSchedules(): Promise<void> {
   const unreported = unreportedProgrammes();
+  const askedAtMs = Date.now();
   const schedules = await fetchSchedules();
   // A slow answer may come after the first poll.
   if (schedules === null || lastPollAt !== null) return;
-  noteList(schedules, unreported);
+  noteList(schedules, unreported, askedAtMs);
   saveProgrammes();
 }
 
@@ -169,11 +170,12 @@ export function getLastPollAt(): number | null {
 
 async function poll(): Promise<void> {
   const unreported = unreportedProgrammes();
+  const askedAtMs = Date.now();
   const schedules = await fetchSchedules();
   if (pollTimer === null || isQuitting()) return; // the records must keep a recording that the quit interrupts
   if (schedules !== null) {
     console.log(`[scheduler] Poll: ${schedules.length} schedule(s)`);
-    noteList(schedules, unreported);
+    noteList(schedules, unreported, askedAtMs);
     lastPollAt = Date.now();
     void drainPendingCompletions();
     void repeatFailedReconciliation();
