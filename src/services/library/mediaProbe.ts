@@ -97,22 +97,24 @@ export async function soundTracksOf(
 }
 
 /**
- * Returns at which second of a video a sound track starts, or null if none was found. The streams in `MediaFacts` do not tell:
- * in Matroska files, ffprobe gives 0 for sound that starts late.
+ * Returns at which second of a video a sound track starts, or null if no sound that ffmpeg can decode was found. The streams in
+ * `MediaFacts` do not tell: in Matroska files, ffprobe gives 0 for sound that starts late.
  */
 export async function soundStartOf(
   path: string,
   { index }: SoundTrack,
   signal?: AbortSignal,
 ): Promise<number | null> {
-  const firstPacket = ['-select_streams', `a:${index}`, '-read_intervals', '%+#1'];
-  const times = ['-show_entries', 'packet=pts_time:format=start_time', '-of', 'default=nk=1:nw=1'];
-  const { output } = await runMediaProcess('ffprobe', ['-v', 'error', ...firstPacket, ...times, path], {
+  // The first packets can be damaged.
+  const firstPackets = ['-select_streams', `a:${index}`, '-read_intervals', '%+#10'];
+  const entries = 'frame=best_effort_timestamp_time:format=start_time';
+  const times = ['-show_entries', entries, '-of', 'default=nk=1:nw=1'];
+  const { output } = await runMediaProcess('ffprobe', ['-v', 'error', ...firstPackets, ...times, path], {
     timeLimitMs: SOUND_START_LIMIT_MS,
     signal,
   });
-  const [soundSec = Number.NaN, fileSec = Number.NaN] = output.toString().trim().split(/\s+/).map(Number);
-  return numberOrNull(soundSec - fileSec);
+  const [soundSec, ...others] = output.toString().trim().split(/\s+/).map(Number);
+  return numberOrNull(Number(soundSec) - Number(others.at(-1)));
 }
 
 function parseFacts(value: unknown): MediaFacts {
