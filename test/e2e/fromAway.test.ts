@@ -136,23 +136,36 @@ test('a player that connects directly and reports each stop through the tunnel c
   await agent.stop();
 }, 300_000);
 
-test('opens the port when the backend asks for it, and closes it after a crash at the next start', async () => {
+test('opens the port when the backend asks for it, also after a restart of the router, and closes it after a crash at the next start', async () => {
   backend.direct.arm({ onDemand: true, status6: 'checking' });
   const agent = await start();
   await agent.line('[direct] listening');
-  const tunnel = await vi.waitUntil(() => backend.tunnel.sockets.at(-1));
+  const announceViewer = async () => {
+    const tunnel = await vi.waitUntil(() => backend.tunnel.sockets.at(-1));
+    await vi.waitUntil(() => tunnel.messages.some(({ type }) => type === 'hello'));
+    tunnel.send({ type: 'direct:open', requestId: 'r1', reason: 'viewer_start' });
+    const answer = await vi.waitUntil(() =>
+      tunnel.messages.find(({ type }) => type === 'direct:open_result'),
+    );
+    expect(answer).toMatchObject({
+      requestId: 'r1',
+      ok: true,
+      externalIp: PUBLIC_IP,
+      closesInSec: 300,
+      v6Ok: true,
+    });
+    expect(await network.openPorts()).not.toEqual([]);
+    return tunnel;
+  };
   expect(await network.openPorts()).toEqual([]);
-  tunnel.send({ type: 'direct:open', requestId: 'r1', reason: 'viewer_start' });
-  const answer = await vi.waitUntil(() => tunnel.messages.find(({ type }) => type === 'direct:open_result'));
-  expect(answer).toMatchObject({
-    requestId: 'r1',
-    ok: true,
-    externalIp: PUBLIC_IP,
-    closesInSec: 300,
-    v6Ok: true,
-  });
+  const tunnel = await announceViewer();
   await agent.line('(viewer_start)');
-  expect(await network.openPorts()).not.toEqual([]);
+
+  await network.restartRouter();
+  expect(await network.openPorts()).toEqual([]);
+  tunnel.socket.terminate();
+  await vi.waitUntil(() => backend.tunnel.sockets.at(-1) !== tunnel);
+  await announceViewer();
 
   await agent.stop('SIGKILL');
   expect(await network.openPorts()).not.toEqual([]);

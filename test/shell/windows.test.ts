@@ -10,6 +10,7 @@ import type { Desktop } from '../../household/desktop/desktop.js';
 import { startDesktop } from '../../household/desktop/desktop.js';
 import { processesOf } from '../../household/harness.js';
 import { createDialogs } from '../../src/shell/linux/dialogs.js';
+import type { Page } from '../../src/shell/linux/page.js';
 import { PAGE_ORIGIN, PAGES, readPageFile } from '../../src/shell/linux/pageFiles.js';
 import type { LinuxWindows } from '../../src/shell/linux/windows.js';
 import { createWindows } from '../../src/shell/linux/windows.js';
@@ -268,6 +269,17 @@ test('a message box with a long text fits on the screen', async () => {
   }, WAIT);
   await desktop.input('key', 'Return');
   expect(await asking).toBe(0);
+});
+
+test('closes a window when the process of its page has ended', async () => {
+  const closed = vi.fn();
+  const window = await windows.open({ title: 'Crash', width: 300, height: 200, content: { url: site } });
+  window.onClosed(closed);
+  const { page } = window as unknown as { page: Page };
+  page.send('Page.crash').catch(() => {});
+  await vi.waitFor(() => expect(closed).toHaveBeenCalledOnce(), WAIT);
+  const search = () => desktop.input('search', '--onlyvisible', '--name', 'Theirs');
+  await vi.waitFor(() => expect(search()).rejects.toThrow(), WAIT);
 });
 
 test('reports the windows of a killed browser as closed, and starts a new browser for the next window', async () => {

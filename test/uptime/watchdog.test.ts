@@ -13,7 +13,7 @@ let answer: (response: ServerResponse) => void;
 const restart = vi.fn();
 
 beforeEach(async () => {
-  answer = () => {}; // another program has the port, accepts connections and never answers
+  answer = () => {}; // the server accepts connections and never answers
   home = await startHousehold({ tuners: 1, localServer: (_request, response) => answer(response) });
   watchdog = await import('../../src/services/uptime/watchdog.js');
   restart.mockReset();
@@ -96,15 +96,16 @@ test('does not end an agent that cannot start again because an update has remove
   expect(home.desktop.quitRequests).toBe(0);
 });
 
-test('serves players again once another program has left the port', async () => {
+test('does not relaunch the agent while another program has the port, and serves players again once the port is free', async () => {
   const { startLocalServer, stopLocalServer } = await import('../../src/services/server/localServer.js');
   startLocalServer();
   start(() => {
     stopLocalServer();
     startLocalServer();
   });
-  await probes(2);
+  await probes(11);
   expect(watchdog.getWatchdogState()).toMatchObject({ running: true, localServerHealthy: false });
+  expect(home.desktop.quitRequests).toBe(0);
   await home.stopLocalServer();
   await until(() => watchdog.getWatchdogState().consecutiveFailures === 2);
   await probes(1);

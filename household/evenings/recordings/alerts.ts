@@ -106,10 +106,7 @@ function checkBanners(home: Home, result: Result, banners: Alert[], complain: Co
       complain('told too early', `${timeOf(atMs)} ${textOf(banner)}`);
     const before = banners[index - 1];
     const isNews = before === undefined || files.some((one) => one.toMs > before.atMs && one.fromMs < atMs);
-    // When something is recorded, "Couldn't record" is withdrawn. It is told again if only seconds were saved. "Cut short"
-    // is corrected.
-    const isCorrection = before?.title === title && title.startsWith('Recording cut short');
-    if (!isNews || isCorrection) complain('told twice', `${timeOf(atMs)} ${textOf(banner)}`);
+    if (!isNews || before?.title === title) complain('told twice', `${timeOf(atMs)} ${textOf(banner)}`);
   }
 }
 

@@ -76,6 +76,11 @@ export function applyDirectFromHeartbeat(raw: unknown): Promise<void> {
   return settled();
 }
 
+/** Called when the tunnel is connected again: the router may have restarted, and then no longer knows the open ports. */
+export function renewDirectPorts(): Promise<void> {
+  return enqueue(renewPorts);
+}
+
 /** Deletes the key for tickets. Call it when the user signs out or another account signs in. */
 export async function forgetDirectKey(): Promise<void> {
   applyArming({}); // like a reply that no longer allows direct access

@@ -42,8 +42,8 @@ interface Span {
 
 /** How long it may take until a programme is recorded that was on when this agent heard of it. */
 const LATE_START_MS = 30_000;
-/** Less counts as nothing: while its drive is away, nobody knows whether such a short recording has a file at all. */
-const SHORTEST_PART_SEC = 10;
+/** Until somebody has seen its file, a shorter recording counts as nothing, because ffmpeg needs some seconds before it writes. */
+const SHORTEST_UNSEEN_SEC = 10;
 /** After so long, the household hears of a problem. This is a little less than the time between two polls. */
 const LASTING_PROBLEM_MS = 50_000;
 /** Stands for the time in which another agent has recorded the programme. That time is not lost. */
@@ -72,10 +72,11 @@ export function newsOf(programme: Programme, facts: Facts): Loss | 'nothing' | '
   return isStuck ? { ...loss, code: problem } : 'asBefore';
 }
 
-/** Returns which alert tells of a loss. One that says that nothing was saved stays while that is so. */
+/** Returns which alert tells of a loss. One that says that nothing was saved stays until more than some seconds are saved. */
 export function alertFor({ savedSec, code }: Loss, { toldLoss }: Programme): LossAlert['kind'] {
+  const told = toldLoss?.kind ?? 'cutShort';
+  if (told !== 'cutShort' && savedSec <= SHORTEST_UNSEEN_SEC) return told;
   if (savedSec > 0) return 'cutShort';
-  if (toldLoss !== null && toldLoss.kind !== 'cutShort') return toldLoss.kind;
   if (code === 'NO_TUNER_AVAILABLE') return 'noTuner';
   return OUTCOME_CODES.some((known) => known === code) ? 'failed' : 'missed';
 }
@@ -203,8 +204,8 @@ function savedUntilMs(programme: Programme): number {
 function savedParts({ attempts }: Programme, receivedUntilMs: number | null): Span[] {
   return attempts.filter(hasSaved).flatMap(({ begunAtMs, keptUntilMs, endedAtMs }) => {
     const toMs = keptUntilMs ?? endedAtMs ?? receivedUntilMs;
-    const seconds = Math.round(((toMs ?? 0) - begunAtMs) / 1000);
-    return toMs === null || seconds < SHORTEST_PART_SEC ? [] : [{ fromMs: begunAtMs, toMs }];
+    const isTooShort = keptUntilMs === null && (toMs ?? 0) - begunAtMs < SHORTEST_UNSEEN_SEC * 1000;
+    return toMs === null || isTooShort ? [] : [{ fromMs: begunAtMs, toMs }];
   });
 }
 

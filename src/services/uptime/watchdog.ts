@@ -11,6 +11,7 @@ import { createStateFile } from '../../util/stateFile.js';
 import { LOCAL_PORT } from '../core/localPort.js';
 import { countRecordings } from '../recording/recorder.js';
 import { getUpcomingSchedules } from '../recording/scheduler.js';
+import { isLocalPortTaken } from '../viewers/localRequest.js';
 
 export interface WatchdogState {
   running: boolean;
@@ -134,6 +135,12 @@ function restart(restartLocalServer: () => void): void {
 
 /** Returns false when the agent must not be relaunched now. */
 function attemptRelaunch(): boolean {
+  if (isLocalPortTaken()) {
+    console.error(
+      `[watchdog] another program has port ${LOCAL_PORT}, and a relaunch would not free it — NOT relaunching. Continuing server-restart attempts.`,
+    );
+    return false;
+  }
   const now = Date.now();
   const [next] = getUpcomingSchedules(1);
   if (countRecordings() > 0 || (next !== undefined && next.effStartMs - now < RELAUNCH_TIME_MS)) {

@@ -69,6 +69,8 @@ class AppWindow implements ShellWindow {
     this.page = page;
     this.ids = ids;
     void page.ended.then(() => this.end());
+    // When memory is short, the system ends the pages' processes first. The window would show only an error from then on.
+    page.on('Inspector.targetCrashed', () => void this.close());
   }
 
   async show(place?: Rect): Promise<void> {

@@ -1,5 +1,6 @@
 /** Applies the settings that the backend or a relay sends when it has accepted a connection. */
 import type { JsonRecord } from '../../../util/records.js';
+import { renewDirectPorts } from '../../away/directAccess.js';
 import { setHlsCachedPlaylist } from '../../core/hlsCachedPlaylist.js';
 import { refreshLibraryFolders } from '../../library/libraryFolders.js';
 import { retryPendingImports } from '../../library/libraryImporter.js';
@@ -16,6 +17,8 @@ import type { TunnelLink } from './links.js';
 const CATCH_UP: { run: () => Promise<unknown>; warning: string }[] = [
   // A programme that was scheduled during an outage may have begun.
   { run: async () => pollScheduleNow(), warning: '[scheduler] unexpected throw' },
+  // The router may have restarted, and the backend may announce a viewer at any moment.
+  { run: renewDirectPorts, warning: '[direct] unexpected throw' },
   { run: warmLibraryMapsFromBackend, warning: '[libraryWarming] unexpected throw' },
   { run: refreshLibraryFolders, warning: '[tunnel] library folder refresh unexpected throw' },
   { run: drainPendingCompletions, warning: '[pendingCompletions] drain throw' },
