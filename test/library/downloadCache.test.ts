@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readdirSync, truncateSync, utimesSync, writeFile
 import { dirname, join } from 'node:path';
 import { afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { downloadPath, requestDownload, sweepDownloads } from '../../src/services/library/downloadCache.js';
-import { CONVERSION_LIMIT_MS, makeFilm, readFilm } from './films.js';
+import { CONVERSION_LIMIT_MS, delaySound, makeFilm, readFilm } from './films.js';
 
 const films = join(process.env.HOME ?? '', 'Films');
 const downloads = dirname(downloadPath('any', 'source'));
@@ -50,6 +50,12 @@ test('prepares a download again when its source file was replaced', async () => 
   expect(await stateOf('replaced', film)).toBe('queued');
   await ready();
   expect((await readFilm(downloadPath('replaced', 'source'))).frames).toBe(4 * 30);
+});
+
+test('the download of a recording has sound when the sound starts after nine seconds', async () => {
+  const late = await delaySound(await makeFilm(join(films, 'sound.mp4')), 9, join(films, 'late.ts'));
+  await vi.waitFor(async () => expect(await stateOf('late', late)).toBe('ready'), CONVERSION_LIMIT_MS);
+  expect((await readFilm(downloadPath('late', 'source'))).codecs).toEqual(['h264', 'aac']);
 });
 
 test('the sweep deletes partial files, downloads unused for a week, and the least recently used beyond 20 GiB, but not the last one', async () => {

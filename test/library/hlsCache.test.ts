@@ -161,11 +161,15 @@ test.each([
   },
 );
 
-test.each([0, 2])(
-  'the first segment from second %d of a film has sound, also when the sound of the film starts later',
-  async (offsetSec) => {
-    const late = await delaySound(film, 9, join(films, 'late.mkv'));
-    const cached = (await ensurePlaylist('late', 'lib', late, '', offsetSec)) as CachedPlaylist;
+test.each([
+  [0, 'mkv'],
+  [2, 'mkv'],
+  [0, 'ts'], // ffprobe does not find the number of channels
+])(
+  'the first segment from second %d of a film as .%s has sound, also when the sound of the film starts later',
+  async (offsetSec, type) => {
+    const late = await delaySound(film, 9, join(films, `late.${type}`));
+    const cached = (await ensurePlaylist(`late-${type}`, 'lib', late, '', offsetSec)) as CachedPlaylist;
     await whole(cached);
     expect(await soundSecondsOf(join(cached.cacheDir, 'seg_00000.ts'))).toBeGreaterThan(3);
   },

@@ -27,6 +27,8 @@ export class SourceReplacedError extends Error {}
 
 const MAX_ERROR_CHARS = 300;
 const FULL_DRIVE_CHECK_MS = 1000;
+/** Until ffmpeg has read the first sound, which can start late, it keeps the video in memory: up to this many frames. */
+const MAX_EARLY_FRAMES = 10_000;
 /** ffmpeg's messages when a drive is unplugged or a network share stops answering. It then still exits with status 0. */
 const READ_FAILURE = /(?:Input\/output error|Host is down|timed out)$/;
 /** ffmpeg can report success after these messages, too. */
@@ -54,10 +56,11 @@ async function runConversion(conversion: Conversion): Promise<void> {
   const base = ['-nostdin', '-y', '-hide_banner', '-loglevel', 'error'];
   // The capital V leaves out cover pictures, which some films list before their video.
   const input = [...inputArgs, '-i', source, '-map', '0:V:0', '-dn', '-sn'];
+  const queue = ['-max_muxing_queue_size', String(MAX_EARLY_FRAMES)];
   let errors = '';
   let isReadWhole = true;
   let isWrittenWhole = true;
-  const child = startMediaProcess('ffmpeg', [...base, ...input, ...outputArgs], {
+  const child = startMediaProcess('ffmpeg', [...base, ...input, ...queue, ...outputArgs], {
     stdio: ['ignore', onOutput ? 'pipe' : 'ignore', 'pipe'],
     signal,
     logTag,

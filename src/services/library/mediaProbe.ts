@@ -81,30 +81,40 @@ export function copyableVideoOf({ container, streams }: MediaFacts): string | nu
  * Returns the sound tracks that ffmpeg can convert; it fails when another one is selected. Broadcasts can announce tracks
  * that they do not send, and phones add spatial sound in a codec that ffmpeg does not know.
  */
-export function soundTracksOf({ streams }: MediaFacts): SoundTrack[] {
-  const tracks = streams.filter(({ type }) => type === 'audio');
-  return tracks.flatMap((track, index) =>
-    track.codec === null || track.channels === 0 ? [] : [{ ...track, codec: track.codec, index }],
-  );
+export async function soundTracksOf(
+  path: string,
+  { streams }: MediaFacts,
+  signal?: AbortSignal,
+): Promise<SoundTrack[]> {
+  const tracks = streams
+    .filter(({ type }) => type === 'audio')
+    .flatMap((track, index) => (track.codec === null ? [] : [{ ...track, codec: track.codec, index }]));
+  const heard = tracks.filter(({ channels }) => channels !== 0);
+  if (heard.length > 0) return heard;
+  // ffprobe only listens to the first seconds of a recording. The sound can start later, when its reception was bad.
+  const starts = await Promise.all(tracks.map((track) => soundStartOf(path, track, signal)));
+  return tracks.filter((_, index) => starts[index] !== null);
 }
 
 /**
- * Returns at which second of a video a sound track starts, or 0 if that is unknown. The streams in `MediaFacts` do not tell: in
- * Matroska files, ffprobe gives 0 for sound that starts late.
+ * Returns at which second of a video a sound track starts, or null if no sound that ffmpeg can decode was found. The streams in
+ * `MediaFacts` do not tell: in Matroska files, ffprobe gives 0 for sound that starts late.
  */
 export async function soundStartOf(
   path: string,
   { index }: SoundTrack,
   signal?: AbortSignal,
-): Promise<number> {
-  const firstPacket = ['-select_streams', `a:${index}`, '-read_intervals', '%+#1'];
-  const times = ['-show_entries', 'packet=pts_time:format=start_time', '-of', 'default=nk=1:nw=1'];
-  const { output } = await runMediaProcess('ffprobe', ['-v', 'error', ...firstPacket, ...times, path], {
+): Promise<number | null> {
+  // The first packets can be damaged.
+  const firstPackets = ['-select_streams', `a:${index}`, '-read_intervals', '%+#10'];
+  const entries = 'frame=best_effort_timestamp_time:format=start_time';
+  const times = ['-show_entries', entries, '-of', 'default=nk=1:nw=1'];
+  const { output } = await runMediaProcess('ffprobe', ['-v', 'error', ...firstPackets, ...times, path], {
     timeLimitMs: SOUND_START_LIMIT_MS,
     signal,
   });
-  const [soundSec = Number.NaN, fileSec = Number.NaN] = output.toString().trim().split(/\s+/).map(Number);
-  return soundSec - fileSec || 0;
+  const [soundSec, ...others] = output.toString().trim().split(/\s+/).map(Number);
+  return numberOrNull(Number(soundSec) - Number(others.at(-1)));
 }
 
 function parseFacts(value: unknown): MediaFacts {

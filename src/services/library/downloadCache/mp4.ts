@@ -30,7 +30,7 @@ export async function convertToMp4({
   onProgress,
 }: Mp4Request): Promise<void> {
   const facts = await probeMedia(source, signal);
-  const [sound] = soundTracksOf(facts);
+  const [sound] = await soundTracksOf(source, facts, signal);
   const stall = new AbortController();
   let writtenUs = 0;
   let lastSeen = '';
@@ -49,7 +49,7 @@ export async function convertToMp4({
       inputArgs: ['-progress', 'pipe:1'],
       outputArgs: [
         ...(sound ? ['-map', `0:a:${sound.index}`] : []),
-        ...downloadCodecArgs(quality, copyableVideoOf(facts), sound?.codec ?? null),
+        ...downloadCodecArgs(quality, copyableVideoOf(facts), sound?.channels ? sound.codec : null),
         ...['-movflags', '+faststart', '-f', 'mp4', target],
       ],
       signal: AbortSignal.any([signal, stall.signal]),

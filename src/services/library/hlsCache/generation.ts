@@ -46,8 +46,8 @@ export interface SourceProbe {
   audioCodecs: string[];
   /** False if the audio must be converted for every player. */
   isAudioCopyable: boolean;
-  /** The number of channels of the first audio stream, or 0. */
-  audioChannels: number;
+  /** The number of channels of the first audio stream, or null if it is unknown. */
+  audioChannels: number | null;
   /** True if the sound starts so late that the first segment could be without any. */
   isAudioLate: boolean;
   /** ffmpeg's arguments that select the audio streams. */
@@ -64,8 +64,6 @@ const ENDLIST_MARKER = '#EXT-X-ENDLIST';
 const SEGMENT_SEC = 6;
 /** Browsers stop at a segment with sound when the first one had none. Then silence is put before the sound. */
 const LATE_SOUND_SEC = SEGMENT_SEC / 2;
-/** The silence is only made when ffmpeg has read the first sound. Until then it keeps the copied video in memory. */
-const LATE_SOUND_ARGS = ['-muxing_queue_data_threshold', '250000000'];
 const READY_SEGMENT_COUNT = 2;
 const READY_POLL_MS = 250;
 const READY_TIMEOUT_MS = 60_000;
@@ -209,10 +207,10 @@ async function areSegmentsWhole(dir: string): Promise<boolean> {
 
 async function probeSource(path: string, offsetSec: number, signal: AbortSignal): Promise<SourceProbe> {
   const facts = await probeMedia(path, signal);
-  const audio = soundTracksOf(facts);
+  const audio = await soundTracksOf(path, facts, signal);
   const [first] = audio;
-  const isAudioLate =
-    first !== undefined && (await soundStartOf(path, first, signal)) - offsetSec > LATE_SOUND_SEC;
+  const soundStartSec = first ? await soundStartOf(path, first, signal) : null;
+  const isAudioLate = soundStartSec !== null && soundStartSec - offsetSec > LATE_SOUND_SEC;
   const isRotated = facts.streams.some((stream) => stream.isRotated); // HLS segments cannot tell players to turn it
   return {
     videoCodec: codecOf(facts, 'video'),
@@ -222,7 +220,7 @@ async function probeSource(path: string, offsetSec: number, signal: AbortSignal)
       first !== undefined &&
       !isAudioLate &&
       audio.every(({ codec, channelLayout }) => codec !== 'aac' || canJoinAac(channelLayout)),
-    audioChannels: first?.channels ?? 0,
+    audioChannels: first?.channels || null,
     isAudioLate,
     audioMap: audio.flatMap(({ index }) => ['-map', `0:a:${index}`]),
   };
@@ -248,10 +246,7 @@ function buildCodecArgs(copy: CopyDecision, { audioChannels, isAudioLate }: Sour
   const filter = `${FILL_LOST_SOUND}${isAudioLate ? ':first_pts=0' : ''},${withAacLayout(LOUDNORM_FILTER)}`;
   const audio = copy.audio
     ? ['-c:a', 'copy']
-    : [
-        ...['-af', filter, ...(isAudioLate ? LATE_SOUND_ARGS : [])],
-        ...buildAudioArgs({ channels: audioChannels, stereoBitrate: '160k' }),
-      ];
+    : [...['-af', filter], ...buildAudioArgs({ channels: audioChannels, stereoBitrate: '160k' })];
   return [...video, ...audio];
 }
 
