@@ -1,8 +1,18 @@
 import { execFileSync } from 'node:child_process';
-import { appendFileSync, mkdirSync, rmSync, symlinkSync } from 'node:fs';
+import {
+  appendFileSync,
+  copyFileSync,
+  mkdirSync,
+  readdirSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+} from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { resolveFfmpegBin } from '../../src/services/media/platform.js';
 import type { ImportContext } from '../../src/services/recording/recorder.js';
 import type { LibraryHousehold } from './libraryHousehold.js';
@@ -137,3 +147,52 @@ test('a scan of the recordings folder adds no recording that is being recorded o
     [news.filePath, 'News'],
   ]);
 });
+
+test('finds a recording that the household has renamed together with its folder, and a scan keeps its item', async () => {
+  const recordings = await useRecordingsFolder();
+  const { assertOwnRecording, findRecording } = await import(
+    '../../src/services/library/importedRecordings.js'
+  );
+  const news = recorded('Show/News', { recordingId: 'r-1' });
+  const film = recorded('Show/Film', { recordingId: 'r-2' });
+  for (const context of [news, film]) await importer.importRecording(context);
+  const newPath = join(recordings, 'Holidays', 'Our favourite.ts');
+  renameSync(join(recordings, 'Show'), join(recordings, 'Holidays'));
+  renameSync(join(recordings, 'Holidays', 'News.ts'), newPath);
+
+  expect(await findRecording('r-1')).toBe(newPath);
+  expect(realpathSync(join(recordings, 'r-1.ts'))).toBe(newPath);
+  expect(await assertOwnRecording(film.filePath)).toBe(join(recordings, 'Holidays', 'Film.ts'));
+  const before = items().map(({ id }) => id);
+  expect(await home.scan()).toMatchObject({ created: 0, removed: 0 });
+  expect(items().map(({ id }) => id)).toEqual(before);
+});
+
+test('a copy that the household has made of a recording stays when the recording is deleted, and is in the library', async () => {
+  const recordings = await useRecordingsFolder();
+  const { runPurgeOnce } = await import('../../src/services/library/purgeWorker.js');
+  const news = recorded('News');
+  const copy = join(recordings, 'Our favourite.ts');
+  copyFileSync(news.filePath, copy);
+  for (const path of [news.filePath, copy]) utimesSync(path, 1_800_000_000, 1_800_000_000); // file managers keep the time
+  await importer.importRecording(news);
+
+  const { libraryItems } = home.backend;
+  libraryItems.items = [];
+  for (const id of ['deleted', 'confirmation lost']) {
+    libraryItems.purgeQueue.push({ id, source_path: news.filePath });
+    expect(await runPurgeOnce()).toMatchObject({ confirmed: 1 });
+    await home.scan();
+    expect(items().map(({ source_path }) => source_path)).toEqual([copy]);
+  }
+  expect(readdirSync(recordings)).toEqual(['Our favourite.ts']);
+  await vi.waitFor(() => expect(readdirSync(join(homedir(), 'Trevik/.cache/library-imports'))).toEqual([]));
+});
+
+/** Makes a folder of the library the recordings folder. */
+async function useRecordingsFolder(): Promise<string> {
+  const { setRecordingsDir } = await import('../../src/services/core/recordingsDir.js');
+  const folder = await home.addFolder('Recordings');
+  await setRecordingsDir(folder);
+  return folder;
+}

@@ -461,6 +461,30 @@ test('a refused recording is reported once when the next poll finds no tuner eit
   await vi.waitFor(() => expect(rows()).toEqual(['failed', 'recording']));
 });
 
+test.each([
+  [
+    'is encrypted',
+    'DRM_UNSUPPORTED',
+    'Channel 9.1 is encrypted, so KORVA can’t record it. Nothing was recorded.',
+  ],
+  [
+    'has no reception',
+    'NO_SIGNAL',
+    'The channel came through with no picture — usually a weak antenna signal. Nothing was saved.',
+  ],
+])('says that the channel %s when nothing could be recorded', async (_, reasonCode, body) => {
+  const { getInbox } = await import('../../src/services/notifications/inbox.js');
+  const hasSignal = reasonCode !== 'NO_SIGNAL';
+  if (!hasSignal) home.box.channels = home.box.channels.map((one) => ({ ...one, reception: 'none' }));
+  home.backend.schedules.add(-10, 60, { channel_number: hasSignal ? '9.1' : '2.1' });
+  await start();
+  await vi.waitFor(() => expect(rows()).toEqual(['failed']));
+  await nextPoll();
+  await nextPoll();
+  expect(scheduler.getMissedSchedules()).toMatchObject([{ reasonCode }]);
+  await vi.waitFor(() => expect(getInbox()).toMatchObject([{ body }]));
+});
+
 test('waits for an unreachable tuner device without reporting a failure, and reports a miss at the end', async () => {
   await home.box.powerOff();
   home.backend.schedules.add(0, 6000, { channel_number: '2.1' });

@@ -6,13 +6,22 @@ import { WEB_CHANNELS } from './webChannels.js';
 
 const POLL_MS = 60_000;
 
+interface Surroundings {
+  clock: Clock;
+  backend: Backend;
+  box: Box;
+  recorderConnections: Connection[];
+}
+
 export class OtherAgent {
+  readonly #recorderConnections: Connection[];
   readonly #clock: Clock;
   readonly #backend: Backend;
   readonly #box: Box;
   #recordings: { row: Row; connection: Connection }[] = [];
 
-  constructor({ clock, backend, box }: { clock: Clock; backend: Backend; box: Box }) {
+  constructor({ clock, backend, box, recorderConnections }: Surroundings) {
+    this.#recorderConnections = recorderConnections;
     this.#clock = clock;
     this.#backend = backend;
     this.#box = box;
@@ -45,6 +54,7 @@ export class OtherAgent {
       if (!isOn || isRecorded || WEB_CHANNELS.includes(programme.channel)) continue;
       const connection = this.#box.open(`/auto/v${programme.channel}`, () => {});
       if (typeof connection === 'string') continue;
+      this.#recorderConnections.push(connection);
       this.#recordings.push({ row: this.#backend.addRow(programme, 'another'), connection });
     }
     this.#clock.after(POLL_MS, () => this.#poll());

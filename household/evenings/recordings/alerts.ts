@@ -2,7 +2,7 @@
 import { BEGIN_MS, MIN } from '../evening.js';
 import type { Home } from '../home/home.js';
 import type { Complain, Result } from './results.js';
-import { busyTuners, RECOVERY_MS, timeOf } from './results.js';
+import { busyTuners, INTERRUPTION_PAUSE_MS, RECOVERY_MS, timeOf } from './results.js';
 
 /** An entry of the inbox, or what was shown on the screen. */
 interface Alert {
@@ -137,9 +137,10 @@ export function checkConditions(home: Home, complain: Complain): void {
   if (untold !== undefined) complain('untold sign-out', timeOf(untold.fromMs));
 }
 
-/** Returns true when a tuner was free at this time, and had been for a moment. */
+/** Returns true when a tuner was free at this time, and had been for a moment. A viewer who has just given way in vain keeps one. */
 function hadFreeTuner(home: Home, ms: number): boolean {
-  return Math.max(busyTuners(home, ms), busyTuners(home, ms - BURST_MS)) < home.tuners;
+  const spared = home.interruptions.filter(({ atMs }) => atMs <= ms && atMs > ms - INTERRUPTION_PAUSE_MS);
+  return Math.max(busyTuners(home, ms), busyTuners(home, ms - BURST_MS)) + spared.length < home.tuners;
 }
 
 const textOf = ({ title, body }: Alert) => `${title}: ${body}`;

@@ -3,15 +3,13 @@ import { MIN } from '../evening.js';
 import type { Programme } from '../home/backend.js';
 import type { Home, Obstacle } from '../home/home.js';
 import { WEB_CHANNELS } from '../home/webChannels.js';
-import { RECOVERY_MS, savedFiles } from './results.js';
+import { INTERRUPTION_PAUSE_MS, RECOVERY_MS, savedFiles } from './results.js';
 
 export const LOOK_MS = 10_000;
 /** With less space, the agent begins no recording. */
 const NEEDED_BYTES = 5.4e9;
 /** After a programme, only so long a rest of its padding is worth another file, in case the broadcast runs late. */
 const LEAST_PADDING_MS = 10 * MIN;
-/** A programme that nobody receives takes a viewer's tuner only every ten minutes. */
-const INTERRUPTION_PAUSE_MS = 10 * MIN;
 /** A recording can go on without them. */
 const HARMLESS = ['backend', 'neighbour', 'cancel'];
 /** A channel from the web can also be recorded without the tuner box. */

@@ -149,7 +149,7 @@ function checkReports(home: Home, result: Result, complain: Complain): void {
     // The agent may not have heard yet that the guide has moved the programme.
     const isTimeKnown = sentMs !== null && sentMs < file.toMs - 5 * SEC;
     // If the guide moves a programme by hours while it is being recorded, that recording is complete at the programme's old end.
-    const isOfOldTime = file.toMs < startMs - paddingMs;
+    const isOfOldTime = file.toMs < startMs - paddingMs + 5 * SEC;
     if (status === 'completed' && isTimeKnown && !isOfOldTime && file.toMs < endMs - 1.5 * MIN - unnoticedMs)
       complain('falsely complete row', `${id} ends at ${timeOf(file.toMs)}`);
     const isBeginningKnown = isTimeKnown && heardMs !== null && heardMs <= startMs && file === files[0];

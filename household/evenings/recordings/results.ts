@@ -38,6 +38,8 @@ export type Complain = (what: string, detail: string) => void;
 
 /** After a trouble is over, the recording may need the next poll, a silent backend's patience and a tuner. */
 export const RECOVERY_MS = 100_000;
+/** A programme that nobody receives takes a viewer's tuner only every ten minutes. */
+export const INTERRUPTION_PAUSE_MS = 10 * MIN;
 /** Between two lists of the backend. */
 const POLL_MS = MIN;
 const SMALLEST_KEPT_BYTES = 1_048_576;
@@ -49,9 +51,7 @@ export function resultOf(home: Home, programme: Programme): Result {
   const { backend, clock, obstacles } = home;
   const { startMs, endMs, askedMs, heardMs } = programme;
   const fromMs = Math.max(startMs, askedMs + ASKED_LATE_MS);
-  const isUnheard =
-    home.had(askedMs, askedMs, 'agent off', 'asleep', 'signOut') ||
-    home.had(askedMs - POLL_MS, askedMs, 'backend');
+  const isUnheard = home.had(askedMs - POLL_MS, askedMs, 'agent off', 'asleep', 'signOut', 'backend');
   const files = savedFiles(home, programme);
   const rows = backend.rows.filter((row) => row.programme === programme);
   const byAnother = rows

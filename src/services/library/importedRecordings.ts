@@ -5,8 +5,10 @@ import { asRecord, errorText, textOrNull } from '../../util/records.js';
 import { exists, realpath } from '../core/drives.js';
 import { createJournalFolder } from '../core/journal.js';
 import { resolveRecordingsDir } from '../core/paths.js';
-import { flatLinkPathOf } from '../recording/captureFile.js';
+import { sharedRecordings } from '../core/recordingsOnDisk.js';
+import { ensureFlatSymlink, flatLinkPathOf } from '../recording/captureFile.js';
 import { findAttempt } from '../recording/programmes.js';
+import { versionOf } from './fileVersion.js';
 
 /** The content of the file that the agent writes for one imported recording. */
 export interface ImportRecord {
@@ -15,14 +17,19 @@ export interface ImportRecord {
   recording_id: string;
   /** The path that the recorder used and that the backend knows. */
   source_path: string;
-  /** The same path with its links resolved. */
+  /** Where the file is now, with its links resolved. The household may have renamed it since. */
   real_path: string;
+  /** The file's `fileVersion`, by which it is found again. Earlier agents did not store it. */
+  file_version?: string;
   item_id: string;
   program_title: string;
   channel_number: string;
   /** ISO 8601. */
   imported_at: string;
 }
+
+/** A recording that was renamed a moment ago must be found, but many requests for deleted ones must not cause as many walks. */
+const LIST_SHARED_FOR_MS = 1000;
 
 /** The records by file name; null for a file without a valid record. */
 const records = createJournalFolder<ImportRecord | null>({
@@ -46,16 +53,51 @@ export function readImportedRecordings(): Promise<boolean> {
 
 /**
  * Returns the real path of a file that this agent recorded and imported, else null. Such a file may be served even if it
- * is outside the library folders. Other files in the same folder are refused.
+ * is outside the library folders. Other files in the same folder are refused. `path` may be the one at which the file was
+ * recorded, even if the household has renamed it since.
  */
 export async function assertOwnRecording(path: string): Promise<string | null> {
-  const realPath = await realpath(path).catch(() => null);
-  if (realPath === null) return null;
-  const areAllKnown = await readImportedRecordings();
-  if (areAllKnown) ownFiles ??= listOwnFiles();
-  const files = await (ownFiles ?? listOwnFiles());
-  // The second comparison accepts a recording that was moved to another drive and has a link at its old path.
-  return [realPath, path].some((name) => files.has(comparable(name))) ? realPath : null;
+  const found = await ownFileAt(path);
+  if (found !== null) return found;
+  const record = loadImportedRecordings().findLast(
+    ({ source_path }) => comparable(source_path) === comparable(path),
+  );
+  if (record === undefined) return null;
+  const moved = await ownFileAt(record.real_path);
+  if (moved !== null) return moved;
+  await followMovedRecordings();
+  return ownFileAt(record.real_path);
+}
+
+/**
+ * Finds the imported recordings that the household has renamed or moved within the recordings folder, and notes where they are
+ * now. Never rejects.
+ */
+export async function followMovedRecordings(): Promise<void> {
+  const folder = await realpath(resolveRecordingsDir()).catch(() => null);
+  if (folder === null || !(await readImportedRecordings())) return;
+  const versions = new Map<string, string>();
+  const paths = new Map<string, string>();
+  for (const { path, sizeBytes, mtimeMs } of await sharedRecordings(folder, LIST_SHARED_FOR_MS)) {
+    versions.set(path, versionOf(sizeBytes, mtimeMs));
+    paths.set(versionOf(sizeBytes, mtimeMs), path);
+  }
+  for (const [name, record] of records.entries) {
+    if (record === null) continue;
+    const { real_path: oldPath, file_version: version } = record;
+    const versionThere = versions.get(oldPath);
+    const path = paths.get(version ?? '');
+    if (version === versionThere) continue;
+    if (version === undefined) {
+      record.file_version = versionThere;
+    } else if (path !== undefined) {
+      console.log(`[library] "${record.program_title}" was moved from ${oldPath} to ${path}`);
+      record.real_path = path;
+      await ensureFlatSymlink(path, flatLinkPathOf(folder, record.recording_id));
+    } else continue;
+    records.set(name, record);
+    ownFiles = null;
+  }
 }
 
 /**
@@ -81,6 +123,26 @@ export function saveImportRecord(record: ImportRecord): void {
   ownFiles = null;
 }
 
+/**
+ * Call this when a recording has been removed from the library. Otherwise a copy that the household keeps would be taken for the
+ * moved recording, and would not be added to the library. `path` is the one that the backend knows.
+ */
+export function forgetImportedRecording(path: string): void {
+  for (const [name, record] of records.entries)
+    if (record !== null && comparable(record.source_path) === comparable(path)) records.delete(name);
+  ownFiles = null;
+}
+
+async function ownFileAt(path: string): Promise<string | null> {
+  const areAllKnown = await readImportedRecordings();
+  const realPath = await realpath(path).catch(() => null);
+  if (realPath === null) return null;
+  if (areAllKnown) ownFiles ??= listOwnFiles();
+  const files = await (ownFiles ?? listOwnFiles());
+  // The second comparison accepts a recording that was moved to another drive and has a link at its old path.
+  return [realPath, path].some((name) => files.has(comparable(name))) ? realPath : null;
+}
+
 async function listOwnFiles(): Promise<Set<string>> {
   return new Set(await mapInTurns(loadImportedRecordings(), (record) => comparable(record.real_path)));
 }
@@ -94,6 +156,7 @@ function parseRecord(content: unknown): ImportRecord | null {
     recording_id: text('recording_id'),
     source_path: text('source_path'),
     real_path: text('real_path'),
+    file_version: textOrNull(fields.file_version) ?? undefined,
     item_id: text('item_id'),
     program_title: text('program_title'),
     channel_number: text('channel_number'),

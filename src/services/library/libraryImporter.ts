@@ -17,7 +17,13 @@ import {
   shouldDetectCommercials,
 } from '../recording/recordingOptions.js';
 import { setImportedFiles } from '../recording/recordingReconciliation.js';
-import { loadImportedRecordings, readImportedRecordings, saveImportRecord } from './importedRecordings.js';
+import { fileVersion } from './fileVersion.js';
+import {
+  followMovedRecordings,
+  loadImportedRecordings,
+  readImportedRecordings,
+  saveImportRecord,
+} from './importedRecordings.js';
 import { resolveAgentId } from './libraryFolders.js';
 import { registerLocalItem } from './libraryMaps.js';
 import {
@@ -70,8 +76,9 @@ export function startRecordingImport(): void {
   });
   setImportedFiles(async () => {
     if (!(await readImportedRecordings())) throw new Error('the records of the imports cannot be read');
-    return loadImportedRecordings().map(({ recording_id, source_path }) => [recording_id, source_path]);
+    return loadImportedRecordings().map(({ recording_id, real_path }) => [recording_id, real_path]);
   });
+  void followMovedRecordings(); // the household may have renamed some while the agent was off
 }
 
 /** Retries the imports that an outage, a quit or a crash prevented. */
@@ -142,6 +149,7 @@ async function runImport(context: ImportContext): Promise<ImportResult> {
 
   const item = await describeRecording(context, stats.size);
   const realPath = await realpath(filePath).catch(() => filePath);
+  const version = (await fileVersion(realPath)) ?? undefined;
   let reply: unknown;
   try {
     const body = { agent_id: agentId, items: [item] };
@@ -154,7 +162,7 @@ async function runImport(context: ImportContext): Promise<ImportResult> {
     const said = `${status ?? 'ERR'} ${failureMessage(error)}`;
     return refuse('post-failed', `POST /api/library/items failed for "${context.programTitle}": ${said}`);
   }
-  const result = settleImport(context, realPath, item.duration_seconds, asRecord(reply));
+  const result = settleImport(context, [realPath, version], item.duration_seconds, asRecord(reply));
   forgetImport(recordingId);
   return result;
 }
@@ -182,7 +190,7 @@ async function describeRecording(context: ImportContext, bytes: number) {
 /** Handles the backend's answer to an import. */
 function settleImport(
   context: ImportContext,
-  realPath: string,
+  [realPath, version]: [path: string, version: string | undefined],
   durationSec: number | null,
   { results, failures }: JsonRecord,
 ): ImportResult {
@@ -202,6 +210,7 @@ function settleImport(
     recording_id: recordingId,
     source_path: filePath,
     real_path: realPath,
+    file_version: version,
     item_id: itemId,
     program_title: programTitle,
     channel_number: channelNumber,

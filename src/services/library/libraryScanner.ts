@@ -3,7 +3,7 @@ import { basename } from 'node:path';
 import { onAccountChange } from '../../session/auth.js';
 import { errorText } from '../../util/records.js';
 import { readJournals } from '../core/journal.js';
-import { loadImportedRecordings } from './importedRecordings.js';
+import { followMovedRecordings, loadImportedRecordings } from './importedRecordings.js';
 import {
   getCachedLibraryFolders,
   isLibraryFeatureEnabled,
@@ -142,6 +142,7 @@ async function scanInto(result: ScanResult, startedAt: number): Promise<void> {
   };
   // Without their records, imported recordings could be added a second time.
   if (!(await readJournals())) throw new Error('the records of the recordings cannot be read');
+  await followMovedRecordings(); // so that they keep their items
   const discovered = await walkFolders(folders, buildImportedRealPathIndex(), account);
   result.skipped = account.skips;
   result.folders = account.folders;

@@ -12,6 +12,7 @@ import { resolveRecordingsDir } from '../core/paths.js';
 import { getRecordingsDir } from '../core/recordingsDir.js';
 import { noteRecordingFile } from '../core/recordingsOnDisk.js';
 import { getAgentId } from '../core/userConfig.js';
+import { forgetImportedRecording, readImportedRecordings } from './importedRecordings.js';
 import type { LibraryFolder } from './libraryFolders.js';
 import { assertPathUnderFolders, getCachedLibraryFolders, resolveAgentId } from './libraryFolders.js';
 import { itemListedAtMs } from './libraryMaps.js';
@@ -127,6 +128,7 @@ async function purge(
   inLibraryMs: number,
 ): Promise<Verdict> {
   if (!(await isDriveThere(path))) return 'skipped'; // the file may still exist, so the entry stays in the queue
+  if (!(await readImportedRecordings())) return 'skipped'; // the recording could not be forgotten
   try {
     const stats = await lstat(path);
     if (stats.isDirectory()) {
@@ -138,7 +140,10 @@ async function purge(
       return 'confirmed';
     }
   } catch (error) {
-    if (isMissing(error)) return 'confirmed';
+    if (isMissing(error)) {
+      forgetImportedRecording(path);
+      return 'confirmed';
+    }
     console.warn(`[purgeWorker] lstat failed for ${path}`, error);
     return 'failed';
   }
@@ -158,6 +163,7 @@ async function purge(
       return 'failed';
     }
   }
+  forgetImportedRecording(path);
   await noteRecordingFile(target);
   const links = siblings.length > 0 ? ` (+${siblings.length} flat link(s): ${siblings.join(', ')})` : '';
   console.log(`[purgeWorker] deleted ${target}${links}`);

@@ -53,7 +53,10 @@ export interface Programme {
   attempts: Attempt[];
   /** Why the programme could not be recorded the last time; null when it could. */
   problem: string | null;
-  /** What the check before its start has found, or the preparation of its TV provider channel; null when all was well. */
+  /**
+   * What the check before its start has found, the preparation of its TV provider channel, the lineup or a refusal of the tuner
+   * device; null when all was well.
+   */
   warning: string | null;
   /** Set while the programme waits for a tuner. `isTold` is true when the household knows. */
   waiting: { sinceMs: number; isTold: boolean } | null;

@@ -8,6 +8,7 @@ import { failureMessage } from '../../session/http.js';
 import type { ClockTimer } from '../../util/clockTimer.js';
 import { setClockTimer } from '../../util/clockTimer.js';
 import { asRecord, isRecord } from '../../util/records.js';
+import { getChannelCapability } from '../tuners/deviceClient.js';
 import { getMaxConcurrentStreams, onTunerFreed } from '../tuners/tunerUse.js';
 import { lossOf } from './losses.js';
 import type { Programme } from './nextStep.js';
@@ -349,8 +350,11 @@ async function record(programme: Programme, isCatchUp: boolean): Promise<void> {
       if (source.code === 'DEVICE_UNREACHABLE') watchMissingDevice();
       return;
     }
+    // ffmpeg can only say that nothing came.
     const failure = await warmTveForSchedule(schedule);
-    if (failure !== null) programme.warning = failure.code; // ffmpeg can only say that nothing came
+    if (failure !== null) programme.warning = failure.code;
+    if (source.consumesTuner && getChannelCapability(schedule.channelNumber)?.drm)
+      programme.warning = 'DRM_UNSUPPORTED';
     // The computer may have slept, or the warm-up may have taken long.
     const leftMs = effectiveWindow(schedule).effEndMs - Date.now();
     if (leftMs > 0) await startRecording(schedule, source.url, leftMs);

@@ -153,6 +153,8 @@ export async function* tuneAgain(recording: ActiveRecording): AsyncGenerator<str
     if (await staysFull(channelNumber)) return { isFull: true };
   }
   yield `the device reports a free tuner for "${title}" — trying once more`;
+  const hasFreeTuner = planFor(channelNumber, await readDeviceBusy()).kind === 'tuner';
+  if (hasFreeTuner) programme.warning ??= 'NO_SIGNAL'; // otherwise, the device would not have refused again
   return { isFull: false };
 }
 
