@@ -38,6 +38,8 @@ const TIME_LIMIT_MS = 30_000;
 const MAX_ERROR_CHARS = 300;
 /** ffprobe reads the whole file when a track is empty. */
 const SOUND_START_LIMIT_MS = 5000;
+/** Until the first sound, a conversion keeps the video in memory, and a viewer waits for the first picture. */
+const LATEST_SOUND_SEC = 150;
 
 /** Rejects when ffprobe cannot read the file within 30 s, or when the signal is aborted. */
 export async function probeMedia(path: string, signal?: AbortSignal): Promise<MediaFacts> {
@@ -93,7 +95,7 @@ export async function soundTracksOf(
   if (heard.length > 0) return heard;
   // ffprobe only listens to the first seconds of a recording. The sound can start later, when its reception was bad.
   const starts = await Promise.all(tracks.map((track) => soundStartOf(path, track, signal)));
-  return tracks.filter((_, index) => starts[index] !== null);
+  return tracks.filter((_, index) => (starts[index] ?? Infinity) < LATEST_SOUND_SEC);
 }
 
 /**
