@@ -232,6 +232,11 @@ interface PlatformEnv {
   XDG_DATA_HOME?: string;
   /** Changed by the agent: where ffmpeg looks for charset modules. */
   GCONV_PATH?: string;
+  https_proxy?: string;
+  HTTPS_PROXY?: string;
+  /** The proxy for all protocols without one of their own. */
+  all_proxy?: string;
+  ALL_PROXY?: string;
   /** Changed by the agent: the hosts that ffmpeg reaches without a proxy. */
   no_proxy?: string;
   NO_PROXY?: string;

@@ -2,6 +2,7 @@
 import { setDefaultAutoSelectFamilyAttemptTimeout } from 'node:net';
 import type { AxiosInstance, CreateAxiosDefaults } from 'axios';
 import axios, { isAxiosError } from 'axios';
+import { platformEnv } from '../config.js';
 import type { JsonRecord } from '../util/records.js';
 import { asRecord, textOrNull } from '../util/records.js';
 
@@ -19,7 +20,7 @@ const ADDRESS_LIMIT_MS = 2000;
 setDefaultAutoSelectFamilyAttemptTimeout(ADDRESS_LIMIT_MS);
 
 export function createHttpClient(defaults: CreateAxiosDefaults): AxiosInstance {
-  const client = axios.create(defaults);
+  const client = axios.create(hasSocksProxy() ? { ...defaults, proxy: false } : defaults);
   client.interceptors.response.use(undefined, (error: unknown) => Promise.reject(withoutSecrets(error)));
   return client;
 }
@@ -72,6 +73,12 @@ export function failureMessage(error: unknown): string {
 
 // Session requests have secrets in their bodies. Following a redirect would send these to another server.
 const sessionClient = createHttpClient({ maxRedirects: 0, validateStatus: () => true });
+
+/** Returns true when the environment names a SOCKS proxy. The HTTP client cannot use one, and would never reach the backend. */
+function hasSocksProxy(): boolean {
+  const { https_proxy, HTTPS_PROXY, all_proxy, ALL_PROXY } = platformEnv;
+  return /^socks/i.test(https_proxy || HTTPS_PROXY || all_proxy || ALL_PROXY || '');
+}
 
 /**
  * Hides the request and the response, which contain tokens, when the error is printed or turned into JSON. Code can

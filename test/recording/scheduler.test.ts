@@ -71,6 +71,16 @@ test('a programme that begins too early, because the clock is hours ahead, is re
   await vi.waitFor(() => expect(recorder.getActiveRecordings()).toHaveLength(1));
 });
 
+test('a programme that seemed to be over, because the clock was hours ahead, is recorded as soon as the clock is right', async () => {
+  home.backend.schedules.add(-10, 3600);
+  vi.setSystemTime(Date.now() + 3 * 3600_000);
+  await start();
+  expect(recorder.getActiveRecordings()).toEqual([]);
+  vi.setSystemTime(Date.now() - 3 * 3600_000);
+  vi.advanceTimersByTime(5000);
+  await until(() => recorder.getActiveRecordings()[0]); // the clock stands still, so this is long before the next regular poll
+});
+
 test('a recording that has run for a while goes on when the clock is set back to before its programme', async () => {
   home.backend.schedules.add(0, 3600);
   await start();

@@ -70,6 +70,7 @@ const LATE_MS = 1000;
 
 let lastPollAt: number | null = null;
 let pollTimer: NodeJS.Timeout | null = null;
+let clockWatch: ClockTimer | null = null;
 /** The timers of coming recordings by schedule id, with the schedule for which they were set. */
 const startTimers = new Map<string, { schedule: Schedule; timers: ClockTimer[] }>();
 
@@ -107,6 +108,7 @@ export async function readSchedules(): Promise<void> {
 export function startScheduler(): void {
   if (pollTimer !== null) return;
   pollTimer = setInterval(() => void poll(), config.schedulerPollIntervalMs).unref();
+  watchClock();
   void poll();
   setTimeout(() => {
     // The stored programmes count until the backend answers.
@@ -124,6 +126,7 @@ export function pollScheduleNow(): void {
 export function stopScheduler(): void {
   if (pollTimer !== null) clearInterval(pollTimer);
   pollTimer = null;
+  clockWatch?.cancel();
   stopWatchingDevice();
   cancelAllStartTimers();
   resuming.clear();
@@ -167,6 +170,15 @@ export function getScheduledCount(): number {
 /** Returns the time of the last successful poll; null before the first. */
 export function getLastPollAt(): number | null {
   return lastPollAt;
+}
+
+/** Polls when the clock is set back. While it was ahead, a programme that is on seemed to be over. */
+function watchClock(): void {
+  const followClock = () => {
+    watchClock();
+    void poll();
+  };
+  clockWatch = setClockTimer(Number.POSITIVE_INFINITY, () => {}, followClock);
 }
 
 async function poll(): Promise<void> {
