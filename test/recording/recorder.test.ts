@@ -1,6 +1,6 @@
 /** Tests recordings from a simulated tuner box with the real ffmpeg. */
 import { once } from 'node:events';
-import { existsSync, readlinkSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readlinkSync, renameSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { basename, dirname, join } from 'node:path';
@@ -75,6 +75,30 @@ test('completes a recording under its new path when the user renames its file an
   expect(row(id)).toMatchObject({ report: { file_path: path } });
   expect(readlinkSync(join(recordingsDir(), `${id}.ts`))).toBe(path);
 });
+
+test.runIf(process.platform === 'linux')(
+  'completes a recording whose file the user moves out of the recordings folder meanwhile, but not to the trash',
+  async () => {
+    const { followMovedFile } = await import('../../src/services/recording/recorder/movedFile.js');
+    const id = await home.record({ title: 'News' });
+    const recording = await watchable('News');
+    await vi.waitFor(() => expect(recording.fileId).toBeTruthy());
+    const path = join(recordingsDir(), '..', 'Monday.ts');
+    renameSync(recording.filePath, path);
+    expect(await followMovedFile(recording)).toBe(true);
+    await recorder.stopRecording(id);
+    expect(home.outcomes).toMatchObject([{ filePath: path, code: 'STOPPED_EARLY' }]);
+    expect(row(id)).toMatchObject({ report: { file_path: path } });
+
+    await home.record({ title: 'Deleted' });
+    const deleted = await watchable('Deleted');
+    await vi.waitFor(() => expect(deleted.fileId).toBeTruthy());
+    const trash = join(recordingsDir(), '..', '.Trash-1000');
+    mkdirSync(trash);
+    renameSync(deleted.filePath, join(trash, 'Deleted.ts'));
+    expect(await followMovedFile(deleted)).toBe(false);
+  },
+);
 
 test('simultaneous recordings get separate tuners and files, and a playlist channel needs no tuner', async () => {
   const playlist = { source_type: 'playlist', stream_url: `http://${home.box.ip}:5004/tuner2/v2.1` };

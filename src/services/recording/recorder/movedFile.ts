@@ -2,18 +2,24 @@
 import { realpath } from '../../core/drives.js';
 import { resolveRecordingsDir } from '../../core/paths.js';
 import { noteRecordingFile } from '../../core/recordingsOnDisk.js';
-import { ensureFlatSymlink, findByIdentity, releaseCapturePath } from '../captureFile.js';
+import { openFilesOf } from '../../media/openFiles.js';
+import { ensureFlatSymlink, findByIdentity, identityOf, releaseCapturePath } from '../captureFile.js';
 import { noteFile } from '../programmes.js';
 import type { ActiveRecording } from './state.js';
 
 /**
- * Call this when a capture's file is missing. Returns true if it is elsewhere in the recordings folder, where ffmpeg continues to
- * write to it. The recording then has the new path. Never rejects.
+ * Call this when a capture's file is missing. Returns true if it has another path, under which ffmpeg continues to write to it.
+ * The recording then has the new path. Never rejects.
  */
 export async function followMovedFile(recording: ActiveRecording): Promise<boolean> {
   const { attempt, fileId, filePath } = recording;
   if (fileId === null) return false;
-  const find = async () => findByIdentity(fileId, await realpath(resolveRecordingsDir()));
+  const find = async () => {
+    // The file may be outside the recordings folder, or that folder itself was renamed.
+    for (const open of await openFilesOf(recording.process))
+      if (!isHidden(open) && (await identityOf(open)) === fileId) return open;
+    return findByIdentity(fileId, await realpath(resolveRecordingsDir()));
+  };
   const path = await find().catch(() => null); // the drive may be away
   if (path === null) {
     recording.fileId = null; // the search is slow, so a deleted file is not searched for again
@@ -26,4 +32,9 @@ export async function followMovedFile(recording: ActiveRecording): Promise<boole
   for (const changed of [filePath, path]) void noteRecordingFile(changed);
   await ensureFlatSymlink(path, recording.flatLinkPath);
   return true;
+}
+
+/** Returns true for a path in a hidden folder. The trash is one, and a deleted recording is not kept. */
+function isHidden(path: string): boolean {
+  return path.includes('/.');
 }
