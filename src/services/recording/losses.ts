@@ -66,6 +66,8 @@ export function newsOf(programme: Programme, facts: Facts): Loss | 'nothing' | '
   const problem = problemOf(programme, facts);
   if (isLast(programme, facts)) return loss ?? 'nothing';
   if (loss === null || problem === null || toldLoss !== null || isActive) return 'asBefore';
+  // After a start or a sleep, the problem may be over. The next attempt shows that.
+  if (facts.whyAway(nowMs - LASTING_PROBLEM_MS, nowMs) !== null) return 'asBefore';
   const isStuck =
     (problem === 'NO_TUNER_AVAILABLE' && waiting?.isTold) ||
     (NO_ROOM.includes(problem) && isLasting(programme, savedUntilMs(programme), nowMs));
