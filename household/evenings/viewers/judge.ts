@@ -120,7 +120,7 @@ export class Judge {
     if (viewer.blockedMs === now && (!viewer.hasPicture || mayLose))
       viewer.excusedMs = Math.max(now, viewer.excusedMs);
     const patienceMs = channel === NEW_CHANNEL ? NEW_PATIENCE_MS : PATIENCE_MS;
-    const sinceMs = Math.max(viewer.brightMs, viewer.excusedMs);
+    const sinceMs = Math.max(viewer.brightMs, viewer.excusedMs, this.#recordingMs);
     const waitedMs = Math.min(DRIVE_MS, Math.max(0, this.#driveMs() - sinceMs));
     if (now - sinceMs - waitedMs > patienceMs) {
       this.#complain(
