@@ -367,9 +367,9 @@ async function record(programme: Programme, isCatchUp: boolean): Promise<void> {
     if (failure !== null) programme.warning = failure.code;
     if (source.consumesTuner && getChannelCapability(schedule.channelNumber)?.drm)
       programme.warning = 'DRM_UNSUPPORTED';
-    // The computer may have slept, or the warm-up may have taken long.
+    // The computer may have slept, or the warm-up may have taken long. The user may have signed out since.
     const leftMs = effectiveWindow(schedule).effEndMs - Date.now();
-    if (leftMs > 0) await startRecording(schedule, source.url, leftMs);
+    if (leftMs > 0 && isWanted(programme)) await startRecording(schedule, source.url, leftMs);
   } catch (error) {
     console.error(
       `[scheduler] ${isCatchUp ? 'Catch-up recording' : 'Recording'} error for "${title}"`,
