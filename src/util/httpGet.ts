@@ -61,7 +61,7 @@ export function httpRequest(
   });
 }
 
-/** Returns the body of a 2xx response. Rejects with `HttpStatusError` for another status, and like `httpRequest`. */
+/** Returns the body of a 2xx response. Rejects with `HttpStatusError` for another status, and whenever `httpRequest` rejects. */
 export async function httpGetText(url: string, timeoutMs: number, maxBytes?: number): Promise<string> {
   const { status, text } = await httpRequest(url, { timeoutMs, maxBytes });
   if (status < 200 || status > 299) throw new HttpStatusError(status);

@@ -246,7 +246,7 @@ function buildCodecArgs(copy: CopyDecision, { audioChannels, isAudioLate }: Sour
   const filter = `${FILL_LOST_SOUND}${isAudioLate ? ':first_pts=0' : ''},${withAacLayout(LOUDNORM_FILTER)}`;
   const audio = copy.audio
     ? ['-c:a', 'copy']
-    : [...['-af', filter], ...buildAudioArgs({ channels: audioChannels, stereoBitrate: '160k' })];
+    : ['-af', filter, ...buildAudioArgs({ channels: audioChannels, stereoBitrate: '160k' })];
   return [...video, ...audio];
 }
 

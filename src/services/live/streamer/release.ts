@@ -326,8 +326,8 @@ async function shortenBuffers(): Promise<void> {
     console.warn(`[streamer:${channel}] the drive is nearly full — viewers can only go back ${minutes} min`);
     await entry.restart(() => activeStreams.get(channel) === entry);
   } catch (error) {
+    // A silent drive or a lack of tuners is no fault: the next look tries again.
     if (!(error instanceof DriveSilentError || isTunerShortage(error)))
-      // it is tried again soon
       console.error(`[streamer:${channel}] the buffer could not be shortened`, error);
   }
 }
