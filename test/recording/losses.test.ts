@@ -43,6 +43,7 @@ const wasQuit = { problem: 'AGENT_SHUTDOWN' };
 const noDrive = { problem: 'RECORDINGS_VOLUME_ABSENT' };
 const crashed: Partial<Attempt> = { end: null, endedAtMs: null, keptUntilMs: null, row: 'open' };
 const isTold = { toldLoss: { kind: 'noTuner', id: 'film' } } as const;
+const leftToAnother = { byAnother: [{ fromMs: at(-2), toMs: null }] };
 const off = { whyAway: () => 'AGENT_NOT_RUNNING' };
 
 test.each<[string, Programme, number, Partial<Facts>, string]>([
@@ -126,7 +127,7 @@ test.each<[string, Programme, number, Partial<Facts>, string]>([
     'nothing',
   ],
   ['was cancelled', film([], { wish: 'unlisted' }), 63, {}, 'asBefore'],
-  ['was recorded by another agent', film([], { isLeftToAnother: true }), 63, {}, 'nothing'],
+  ['was recorded by another agent', film([], leftToAnother), 63, {}, 'nothing'],
   ['was on while the computer was off', film([]), 63, off, 'missed 0/60 AGENT_NOT_RUNNING'],
   ['was asked for while it was on', film([[30, 62]], { knownSinceMs: at(30) }), 63, {}, 'nothing'],
   [
