@@ -279,7 +279,7 @@ test('leaves a programme to another agent without telling the backend', async ()
   await home.record();
   expect([begun(), ends(), home.outcomes]).toEqual([[], [], []]);
   const [schedule] = home.backend.schedules.rows;
-  expect(records.findProgramme(schedule?.id ?? '')?.isLeftToAnother).toBe(true);
+  expect(records.findProgramme(schedule?.id ?? '')?.byAnother).toMatchObject([{ toMs: null }]);
 });
 
 test('overtime extends a recording up to its cap, and a capture without a picture leaves no file', async () => {

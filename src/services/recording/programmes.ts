@@ -32,6 +32,8 @@ export interface Found {
 /** How long the record of a programme is kept after its end. The list of missed recordings goes back as far. */
 const KEPT_MS = 7 * 24 * 60 * 60 * 1000;
 const LAST_MINUTE_MS = 60_000;
+/** After a start or a sleep, the agent hears within this time who may use the tuner device. */
+const CLAIMS_HEARD_MS = 120_000;
 
 const file = createStateFile<Records>({
   path: () => join(appHome(), '.trevik', 'programmes.json'),
@@ -157,10 +159,15 @@ export function noteList(
  * late for the other agent to begin.
  */
 export function noteRecorder(programme: Programme, isThisAgent: boolean): void {
-  if (!(Date.now() < effectiveWindow(programme.schedule).endMs - LAST_MINUTE_MS)) return;
-  const obstacle = programme.obstacles.at(-1);
-  if (programme.isLeftToAnother && isThisAgent && obstacle) obstacle.untilMs = Date.now(); // it has lasted until now
-  programme.isLeftToAnother = !isThisAgent;
+  const { schedule, byAnother } = programme;
+  const nowMs = Date.now();
+  if (!(nowMs < effectiveWindow(schedule).endMs - LAST_MINUTE_MS)) return;
+  const current = byAnother.find(({ toMs }) => toMs === null);
+  if (isThisAgent && current) current.toMs = nowMs;
+  if (isThisAgent || current) return;
+  // The other agent may have begun as soon as this one was off or asleep.
+  const absence = getBlindIntervals().findLast(({ toMs }) => toMs > nowMs - CLAIMS_HEARD_MS);
+  byAnother.push({ fromMs: absence?.fromMs ?? nowMs, toMs: null });
 }
 
 /**
@@ -341,16 +348,17 @@ function parseRecords(content: unknown): Records {
   const { version, programmes } = asRecord(content);
   const parsed = (Array.isArray(programmes) ? programmes : []).map(parseProgramme);
   // Only the backend knows whether another agent has recorded them. They wait for its first list.
-  for (const programme of parsed)
-    if (!hasHistory(programme) && (!isOn(programme) || programme.isLeftToAnother))
-      programme.wish = 'cancelled';
+  for (const programme of parsed) {
+    const isLeftToAnother = programme.byAnother.some(({ toMs }) => toMs === null);
+    if (!hasHistory(programme) && (!isOn(programme) || isLeftToAnother)) programme.wish = 'cancelled';
+  }
   return { programmes: parsed, isComplete: version === 1 };
 }
 
 /** Fields that are missing get the values of a new record. */
 function parseProgramme(content: unknown): Programme {
   const row = asRecord(content);
-  const { wish, waiting, attempts, obstacles, toldLoss } = row;
+  const { wish, waiting, attempts, byAnother, obstacles, toldLoss } = row;
   const { sinceMs, isTold } = asRecord(waiting);
   const programme: Programme = {
     schedule: normalizeSchedule(row.schedule),
@@ -368,7 +376,7 @@ function parseProgramme(content: unknown): Programme {
     interruptedAtMs: null, // a viewer may have given way in vain only because the agent ended
     startReply: asRecord(row.startReply),
     isStartAnswered: false, // the user may have cancelled it while the agent was off
-    isLeftToAnother: row.isLeftToAnother === true,
+    byAnother: (Array.isArray(byAnother) ? byAnother : []).map(parseSpan),
     unheardSinceMs: numberOrNull(row.unheardSinceMs),
     obstacles: (Array.isArray(obstacles) ? obstacles : []).map(parseObstacle),
     toldLoss: parseAlert(toldLoss),
@@ -376,6 +384,11 @@ function parseProgramme(content: unknown): Programme {
   };
   if (typeof toldLoss === 'string') programme.toldLoss = findAlert(programme);
   return programme;
+}
+
+function parseSpan(content: unknown): Programme['byAnother'][number] {
+  const { fromMs, toMs } = asRecord(content);
+  return { fromMs: numberOrNull(fromMs) ?? 0, toMs: numberOrNull(toMs) };
 }
 
 function parseObstacle(content: unknown): Obstacle {
